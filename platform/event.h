@@ -1,0 +1,29 @@
+// Events that threads of different owners wait for, on eventfd and poll.
+#pragma once
+#include <cstdint>
+#include <span>
+
+namespace platform {
+
+class Event {
+ public:
+  explicit Event(bool manual_reset, bool set = false);
+  ~Event();
+  Event(const Event&) = delete;
+  Event& operator=(const Event&) = delete;
+  void set();
+  void reset();
+  bool wait(int64_t milliseconds = -1);  // -1: no limit; an event without manual reset is taken
+  int descriptor() const { return fd_; }  // readable while set: for poll loops of one's own
+
+ private:
+  friend int wait_any(std::span<Event* const>, int64_t);
+  bool take();
+  int fd_;
+  bool manual_;
+};
+
+// The index of the first one that is set, or -1 on time-out. Exactly one waiter takes an event without manual reset.
+int wait_any(std::span<Event* const> events, int64_t milliseconds = -1);
+
+}  // namespace platform

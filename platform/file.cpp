@@ -1,0 +1,107 @@
+#include "platform/file.h"
+
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <memory>
+
+namespace platform {
+namespace {
+
+void tell(std::string* error, int code) {
+  if (error) *error = strerror(code);
+}
+
+struct Descriptor {
+  int fd;
+  ~Descriptor() {
+    if (fd >= 0) close(fd);
+  }
+};
+
+std::string resolved(const std::string& path) {
+  const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), &free);
+  return real ? std::string(real.get()) : path;
+}
+
+}  // namespace
+
+std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit, std::string* error) {
+  const Descriptor file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+  struct stat info;
+  if (file.fd < 0 || fstat(file.fd, &info) != 0) {
+    tell(error, errno);
+    return {};
+  }
+  if (!S_ISREG(info.st_mode)) {
+    tell(error, S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    return {};
+  }
+  if (static_cast<uint64_t>(info.st_size) > limit) {
+    tell(error, EFBIG);
+    return {};
+  }
+  std::vector<uint8_t> data(static_cast<size_t>(info.st_size));
+  size_t at = 0;
+  while (at < data.size()) {
+    const ssize_t n = read(file.fd, data.data() + at, data.size() - at);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) {
+      tell(error, errno);
+      return {};
+    }
+    if (n == 0) break;  // shortened meanwhile
+    at += static_cast<size_t>(n);
+  }
+  data.resize(at);
+  return data;
+}
+
+bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error) {
+  const std::string target = resolved(path);
+  struct stat old;
+  const bool replaces = stat(target.c_str(), &old) == 0;
+  if (replaces && !S_ISREG(old.st_mode)) {
+    tell(error, S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
+    return false;
+  }
+  if (replaces && access(target.c_str(), W_OK) != 0) {  // a rename alone would replace a protected file
+    tell(error, errno);
+    return false;
+  }
+  std::string beside = target + ".XXXXXX";
+  const Descriptor file{mkostemp(beside.data(), O_CLOEXEC)};
+  if (file.fd < 0) {
+    tell(error, errno);
+    return false;
+  }
+  const auto fail = [&](int code) {
+    tell(error, code);
+    unlink(beside.c_str());
+    return false;
+  };
+  size_t at = 0;
+  while (at < data.size()) {
+    const ssize_t n = write(file.fd, data.data() + at, data.size() - at);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return fail(errno);
+    at += static_cast<size_t>(n);
+  }
+  mode_t mode;
+  if (replaces) {
+    mode = old.st_mode & 07777;
+  } else {
+    const mode_t mask = umask(0);
+    umask(mask);
+    mode = 0666 & ~mask;
+  }
+  if (fchmod(file.fd, mode) != 0 || fsync(file.fd) != 0) return fail(errno);
+  if (rename(beside.c_str(), target.c_str()) != 0) return fail(errno);
+  return true;
+}
+
+}  // namespace platform

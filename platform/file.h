@@ -1,0 +1,18 @@
+// Whole files. Paths are UTF-8.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+// Regular files only (never a pipe or device); nothing above the limit. error says why when nothing comes back.
+std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit = UINT64_MAX,
+                                              std::string* error = nullptr);
+// Writes beside, then renames: the old file stays as it was until the new one is complete, also when the disk is full.
+// Keeps the mode of a file that it replaces and follows a link to it.
+bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error = nullptr);
+
+}  // namespace platform

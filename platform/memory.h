@@ -1,0 +1,19 @@
+// Large blocks and how much there is of them.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+namespace platform {
+
+uint64_t memory_available();  // bytes that can be taken without swapping
+
+struct BigBlockFree {
+  void operator()(uint8_t* p) const noexcept;
+};
+using BigBlock = std::unique_ptr<uint8_t[], BigBlockFree>;
+// Not set to zero; null when there is no memory. Blocks of 2 MB and more lie on a 2 MB boundary with huge pages, which
+// makes the first write to a large image several times faster.
+BigBlock big_block(size_t bytes);
+
+}  // namespace platform

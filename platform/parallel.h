@@ -1,0 +1,55 @@
+// Loops on all processors. Only parallel.cpp includes oneTBB. A result never depends on the number of threads; waiting
+// threads sleep.
+#pragma once
+#include <functional>
+#include <memory>
+#include <type_traits>
+
+namespace platform {
+
+namespace detail {
+using BandCall = void (*)(void* f, int first, int last);
+void for_bands(int rows, int smallest, BandCall call, void* f);
+}  // namespace detail
+
+// f(first, last) on bands of rows that cover 0..rows-1 once. Returns when all are done; an exception of f comes out
+// here. May be nested.
+template <class F>
+void for_rows(int rows, F&& f) {
+  using Body = std::remove_reference_t<F>;
+  detail::for_bands(rows, 1, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
+                    const_cast<std::remove_const_t<Body>*>(&f));
+}
+
+// The same with bands of at least `smallest` rows, for loops with a cost for each band.
+template <class F>
+void for_rows(int rows, int smallest, F&& f) {
+  using Body = std::remove_reference_t<F>;
+  detail::for_bands(rows, smallest, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
+                    const_cast<std::remove_const_t<Body>*>(&f));
+}
+
+int processor_count();
+
+// Limits the for_rows calls inside f to this many threads; with low_priority they get
+// processors only when no other loop wants them.
+class Workers {
+ public:
+  explicit Workers(int threads, bool low_priority = false);
+  ~Workers();
+  Workers(const Workers&) = delete;
+  Workers& operator=(const Workers&) = delete;
+  int threads() const;
+  template <class F>
+  void run(F&& f) {
+    using Body = std::remove_reference_t<F>;
+    execute([](void* p) { (*static_cast<Body*>(p))(); }, const_cast<std::remove_const_t<Body>*>(&f));
+  }
+
+ private:
+  void execute(void (*call)(void*), void* f);
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace platform

@@ -1,0 +1,73 @@
+#include "platform/paths.h"
+
+#include <limits.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+
+namespace platform {
+namespace {
+std::mutex names_mutex;
+std::string company_name = "Halvoria", application_name = "Ortelan";
+}  // namespace
+
+void set_data_names(std::string company, std::string application) {
+  std::lock_guard lock(names_mutex);
+  company_name = safe_file_name(company);
+  application_name = safe_file_name(application);
+}
+
+std::string executable_path() {
+  std::error_code error;
+  return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
+std::string get_user_data_path(std::string_view extension) {
+  namespace fs = std::filesystem;
+  fs::path folder;
+  if (const char* data = getenv("XDG_DATA_HOME"); data && *data == '/') {
+    folder = data;
+  } else if (const char* home = getenv("HOME"); home && *home == '/') {
+    folder = fs::path(home) / ".local/share";
+  } else {
+    return {};
+  }
+  {
+    std::lock_guard lock(names_mutex);
+    folder = folder / company_name / application_name;
+  }
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) return {};
+  return (folder / (fs::path(executable_path()).filename().string() + std::string(extension))).string();
+}
+
+std::string find_exe_side_file(std::string_view file_name) {
+  namespace fs = std::filesystem;
+  const fs::path folder = fs::path(executable_path()).parent_path();
+  for (const fs::path& place : {folder.parent_path(), folder}) {
+    std::error_code error;
+    const fs::path file = place / file_name;
+    if (fs::exists(file, error)) return file.string();
+  }
+  return {};
+}
+
+std::string safe_file_name(std::string_view text) {
+  std::string out;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    out += byte < 32 || byte == 127 || c == '/' || c == '\\' ? '_' : c;
+  }
+  if (out.size() > 200) {
+    size_t end = 200;
+    while (end > 0 && (static_cast<unsigned char>(out[end]) & 0xC0) == 0x80) --end;  // not inside a character
+    out.resize(end);
+  }
+  if (out == "." || out == "..") out.assign(out.size(), '_');
+  return out;
+}
+
+}  // namespace platform

@@ -1,0 +1,274 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+#include <thread>
+
+#include "platform/bytes.h"
+#include "platform/bzip2.h"
+#include "platform/clock.h"
+#include "platform/event.h"
+#include "platform/file.h"
+#include "platform/math.h"
+#include "platform/md5.h"
+#include "platform/message.h"
+#include "platform/packed_dib.h"
+#include "platform/parallel.h"
+#include "platform/paths.h"
+#include "platform/settings.h"
+#include "platform/text.h"
+
+namespace platform {
+namespace {
+
+TEST(Math, RoundsHalvesAwayFromZeroAndSaturates) {
+  EXPECT_EQ(mul_div(5, 1, 2), 3);
+  EXPECT_EQ(mul_div(-5, 1, 2), -3);
+  EXPECT_EQ(mul_div(5, 1, -2), -3);
+  EXPECT_EQ(mul_div(INT32_MAX, INT32_MAX, INT32_MAX), INT32_MAX);
+  EXPECT_EQ(mul_div(INT32_MAX, 2, 1), -1);
+  EXPECT_EQ(mul_div(1, 1, 0), -1);
+  EXPECT_EQ(round_int(2.5), 3);
+  EXPECT_EQ(round_int(-2.4), -1);  // truncated towards zero
+  EXPECT_EQ(round_int(1e300), INT32_MAX);
+  EXPECT_EQ(round_int(-1e300), INT32_MIN);
+  EXPECT_EQ(round_int(NAN), 0);
+}
+
+TEST(Messages, KeepOrderReplaceFramesAndFreeWhatNobodyTakes) {
+  int wakes = 0;
+  const WindowId window = add_window([&] { ++wakes; });
+  auto held = std::make_shared<int>(7);
+  std::weak_ptr<int> watch = held;
+  std::string order;
+  EXPECT_TRUE(post_message(window, 1));
+  EXPECT_TRUE(post_latest(window, 2, 10));
+  EXPECT_TRUE(post_call(window, [&] { order += "call "; }));
+  EXPECT_TRUE(post_latest(window, 2, 11));  // takes the place of the first
+  EXPECT_TRUE(post_message(window, 3, 0, 0, std::move(held)));
+  EXPECT_EQ(wakes, 4);
+  Message m;
+  for (size_t left = 4; left > 1; --left) {
+    EXPECT_EQ(next_message(window, m), left);
+    order += std::to_string(m.number) + ":" + std::to_string(m.w) + " ";
+  }
+  EXPECT_EQ(order, "1:0 2:11 call 0:0 ");
+  EXPECT_FALSE(watch.expired());
+  remove_window(window);
+  EXPECT_TRUE(watch.expired());
+  EXPECT_FALSE(post_message(window, 1));
+  EXPECT_NE(add_window([] {}), window);
+}
+
+TEST(Messages, ManyThreadsWhileTheWindowGoes) {
+  for (int round = 0; round < 50; ++round) {
+    std::atomic<int> wakes = 0;
+    const WindowId window = add_window([&] { ++wakes; });
+    std::vector<std::jthread> threads;
+    for (int t = 0; t < 3; ++t) {
+      threads.emplace_back([&] {
+        while (post_message(window, 1)) {}
+      });
+    }
+    Message m;
+    for (int i = 0; i < 20; ++i) next_message(window, m);
+    remove_window(window);
+    const int now = wakes;
+    threads.clear();
+    EXPECT_EQ(wakes, now);  // no wake after the window went
+  }
+}
+
+TEST(Settings, KeepTypesAndIgnoreCase) {
+  SettingsKey key("Software\\Test\\App");
+  EXPECT_FALSE(key.exists());
+  key.put_dword("Number", 0xFFFFFFFF);
+  key.put_text("Text", "with \"quotes\"; -- and ö");
+  key.put_binary("Blob", std::vector<uint8_t>{0, 1, 2});
+  EXPECT_EQ(SettingsKey("software/test/APP").dword("NUMBER"), 0xFFFFFFFF);
+  EXPECT_EQ(key.text("text"), "with \"quotes\"; -- and ö");
+  EXPECT_EQ(key.binary("blob"), (std::vector<uint8_t>{0, 1, 2}));
+  EXPECT_FALSE(key.text("Number"));
+  EXPECT_FALSE(key.dword("Text"));
+  key.put_text("Number", "12");  // the type changes with the value
+  EXPECT_FALSE(key.dword("Number"));
+  EXPECT_TRUE(SettingsKey("Software/Test").exists());
+  EXPECT_FALSE(SettingsKey("Software/Tes").exists());
+  key.remove("Blob");
+  EXPECT_FALSE(key.binary("Blob"));
+}
+
+TEST(Bytes, StopAtTheEndAndKeepTheOrder) {
+  ByteWriter out(true);
+  out.u16(0x1234);
+  out.f64(-2.5);
+  out.text16(u"abc", 2);
+  EXPECT_EQ(hex(out.data()), "1234c00400000000000000610062");
+  ByteReader in(out.data(), true);
+  EXPECT_EQ(in.u16(), 0x1234);
+  EXPECT_EQ(in.f64(), -2.5);
+  EXPECT_EQ(in.text16(SIZE_MAX), u"");
+  EXPECT_FALSE(in.ok());
+  EXPECT_EQ(in.u8(), 0);  // stays so, though bytes are left
+}
+
+TEST(Text, ConvertsAndParses) {
+  const std::string all = "aö€😀";
+  EXPECT_EQ(to_utf8(to_utf16(all)), all);
+  EXPECT_EQ(to_utf16("\xC0\xAF|\xED\xA0\x80|\xF0\x9F"), u"\uFFFD\uFFFD|\uFFFD|\uFFFD");
+  EXPECT_EQ(parse_number(" +1.5 "), 1.5);
+  for (const char* bad : {"", "1,5", "1.5x", "inf", "nan", "+-1", "0x10"}) EXPECT_FALSE(parse_number(bad)) << bad;
+  EXPECT_EQ(parse_integer("-12"), -12);
+  EXPECT_FALSE(parse_integer("12.0"));
+}
+
+TEST(Files, AreReplacedWholeOrNotAtAll) {
+  namespace fs = std::filesystem;
+  const fs::path folder = fs::temp_directory_path() / ("platform_test." + std::to_string(getpid()));
+  fs::create_directories(folder);
+  const std::string file = (folder / "a").string();
+  EXPECT_TRUE(write_file(file, as_bytes("old")));
+  fs::create_symlink(file, folder / "link");
+  EXPECT_TRUE(write_file((folder / "link").string(), as_bytes("new")));
+  EXPECT_TRUE(fs::is_symlink(folder / "link"));
+  EXPECT_EQ(read_file(file).value(), std::vector<uint8_t>({'n', 'e', 'w'}));
+  std::string error;
+  EXPECT_FALSE(read_file(file, 2, &error));
+  EXPECT_FALSE(error.empty());
+  EXPECT_FALSE(write_file(folder.string(), as_bytes("x"), &error));
+  EXPECT_FALSE(write_file((folder / "none" / "a").string(), as_bytes("x"), &error));
+  EXPECT_FALSE(read_file("/dev/zero", 100, &error));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // nothing left beside
+  fs::remove_all(folder);
+  EXPECT_EQ(safe_file_name("../a\\b\n"), ".._a_b_");
+  EXPECT_EQ(safe_file_name(".."), "__");
+}
+
+TEST(Md5, KnownDigests) {
+  EXPECT_EQ(hex(md5({})), "d41d8cd98f00b204e9800998ecf8427e");
+  EXPECT_EQ(hex(md5(as_bytes("message digest"))), "f96b697d7cb7938d525a2f31aaf161d0");
+  const std::string digits =
+      "12345678901234567890123456789012345678901234567890123456789012345678901234567890";
+  Md5 pieces;
+  for (const char c : digits) pieces.update(as_bytes({&c, 1}));
+  EXPECT_EQ(hex(pieces.final()), "57edf4a22be3c955ac49da2e2107b67a");
+}
+
+TEST(Bzip2, ExactLengthsOnly) {
+  std::vector<uint8_t> data(100000);
+  std::iota(data.begin(), data.end(), uint8_t{0});
+  const auto packed = pack_bzip2(data);
+  EXPECT_EQ(unpack_bzip2(packed, data.size()), data);
+  EXPECT_FALSE(unpack_bzip2(packed, data.size() - 1));
+  EXPECT_EQ(unpack_bzip2(pack_bzip2({}), 0), std::vector<uint8_t>());
+  std::vector<uint8_t> out(data.size());
+  EXPECT_TRUE(unpack_bzip2_into(packed, out));
+  EXPECT_EQ(out, data);
+  EXPECT_FALSE(unpack_bzip2_into(packed, std::span(out).first(99999)));
+  out.push_back(0);
+  EXPECT_FALSE(unpack_bzip2_into(packed, out));
+  for (size_t cut = 0; cut < packed.size(); ++cut) {
+    EXPECT_FALSE(unpack_bzip2(std::span(packed).first(cut), data.size()));
+  }
+  auto longer = packed;
+  longer.push_back(0);
+  EXPECT_FALSE(unpack_bzip2(longer, data.size()));
+}
+
+TEST(Events, OneWaiterTakesAnAutomaticOne) {
+  Event manual(true), automatic(false);
+  Event* both[] = {&manual, &automatic};
+  EXPECT_EQ(wait_any(both, 0), -1);
+  automatic.set();
+  automatic.set();
+  EXPECT_EQ(wait_any(both), 1);
+  EXPECT_EQ(wait_any(both, 1), -1);
+  manual.set();
+  EXPECT_EQ(wait_any(both), 0);
+  EXPECT_EQ(wait_any(both), 0);
+  std::atomic<int> taken = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int t = 0; t < 4; ++t) threads.emplace_back([&] { taken += automatic.wait(200); });
+    automatic.set();
+  }
+  EXPECT_EQ(taken, 1);
+}
+
+TEST(Parallel, CoversEveryRowOnce) {
+  for (const int rows : {0, 1, 7, 1000}) {
+    std::vector<int> seen(static_cast<size_t>(rows));
+    for_rows(rows, [&](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        for_rows(3, [&](int a, int b) { EXPECT_LT(a, b); });
+        ++seen[static_cast<size_t>(y)];
+      }
+    });
+    EXPECT_THAT(seen, testing::Each(1));
+  }
+  EXPECT_THROW(for_rows(100, [](int, int) { throw std::runtime_error("x"); }), std::runtime_error);
+  Workers one(1);
+  one.run([] {
+    const auto self = std::this_thread::get_id();
+    for_rows(100, [&](int, int) { EXPECT_EQ(std::this_thread::get_id(), self); });
+  });
+}
+
+TEST(PackedDib, IsAValue) {
+  PackedDib a = PackedDib::create(5, 3, 4);
+  ASSERT_TRUE(a);
+  EXPECT_EQ(a.view().stride, 4u);
+  EXPECT_EQ(a.view().table[4 * 15], 255);
+  EXPECT_EQ(a.block().size(), 40u + 64 + 12);
+  a.edit().row(2)[0] = 0x12;
+  const uint8_t* const place = a.view().rows;
+  PackedDib b = a;
+  EXPECT_TRUE(a.shares_with(b));
+  b.edit().row(2)[0] = 0x34;
+  EXPECT_EQ(a.view().rows, place);
+  EXPECT_EQ(a.view().row(2)[0], 0x12);
+  EXPECT_EQ(b.view().row(2)[0], 0x34);
+  b = PackedDib();
+  a.set_resolution({100, 200});
+  EXPECT_EQ(a.view().rows, place);  // the only owner writes in place
+  EXPECT_EQ(a.resolution(), (Point32{100, 200}));
+  for (const auto& [w, h, bits] : {std::tuple{0, 1, 8}, {1, -1, 8}, {1, 1, 16}, {INT32_MAX, INT32_MAX, 24}}) {
+    EXPECT_FALSE(PackedDib::create(w, h, bits));
+  }
+  const PackedDib raw = PackedDib::create_raw(3, 2, 12, make_fourcc('G', 'B', 'R', 'G'));
+  EXPECT_EQ(raw.view().stride, 8u);
+  EXPECT_EQ(raw.bits(), 12);
+}
+
+TEST(PackedDib, ImportsForeignBlocks) {
+  ByteWriter top_down;  // 2 x 2 pixels, 32 bits, first row on top
+  top_down.bytes({});
+  for (const int v : {40, 2, -2}) top_down.i32(v);
+  top_down.u16(1), top_down.u16(32);
+  for (const int v : {0, 0, 5, 6, 0, 0}) top_down.i32(v);
+  for (const uint32_t pixel : {0x00010203u, 0xFF040506u, 0x00070809u, 0x000A0B0Cu}) top_down.u32(pixel);
+  const PackedDib image = PackedDib::import(top_down.data());
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image.bits(), 24);
+  EXPECT_EQ(hex({image.view().row(0), 6}), "0908070c0b0a");
+  EXPECT_EQ(hex({image.view().row(1), 6}), "030201060504");
+  EXPECT_EQ(image.resolution(), (Point32{5, 6}));
+
+  const PackedDib own = PackedDib::create(5, 3, 1);
+  std::vector<uint8_t> block(own.block().begin(), own.block().end());
+  EXPECT_TRUE(PackedDib::import(block));
+  for (size_t cut = 0; cut < block.size(); ++cut) EXPECT_FALSE(PackedDib::import(std::span(block).first(cut)));
+  uint32_t seed = 1;
+  for (int i = 0; i < 20000; ++i) {
+    auto changed = block;
+    for (int n = 0; n < 3; ++n) {
+      seed = seed * 1664525 + 1013904223;
+      changed[(seed >> 8) % 48] = static_cast<uint8_t>(seed >> 24);
+    }
+    PackedDib::import(changed);  // refused or a valid image: the sanitizer looks on
+  }
+}
+
+}  // namespace
+}  // namespace platform

@@ -1,0 +1,11 @@
+// Main of the test programs without Qt: settings in memory, network traffic on loopback.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+int main(int argc, char** argv) {
+  setenv("PLATFORM_SETTINGS", ":memory:", 1);
+  setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1", 1);
+  testing::InitGoogleMock(&argc, argv);
+  return RUN_ALL_TESTS();
+}
