@@ -7,6 +7,3 @@ constexpr unsigned UM_CURSOR_CHANGED = 1229;         // the measuring cursor's s
 constexpr unsigned UM_LAYER_NOTIFY = 1230;           // units, calibration or decimals have changed; w: the layer code
 constexpr unsigned UM_MAGNIFICATION_CHANGED = 1138;  // the table or the current magnification
 
-// To the main frame, from the capture library's threads
-constexpr unsigned UM_CAMERA_LIST = 1426;    // cameras come or go
-constexpr unsigned UM_NET_SNAPSHOT = 2137;   // a network camera's still image is there

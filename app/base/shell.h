@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "app/base/new_image.h"
-#include "platform/message.h"
 
 class QWidget;
 class CScopeFrame;
@@ -87,7 +86,6 @@ class Shell {
   virtual void refresh_boxes() = 0;     // units, magnifications or targets have changed: tool-bar boxes fill again
   virtual void set_full_screen(bool) = 0;  // hides or shows menu bar, tool bars and the main frame itself
   virtual QWidget* window() = 0;  // parent for message boxes without a view
-  virtual platform::WindowId window_id() const = 0;  // of the main frame, for libraries that post to it
 };
 
 Shell& shell();
