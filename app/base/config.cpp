@@ -76,8 +76,11 @@ Config read_config(const std::string& path, QString& error) {
 void localise_units(std::vector<UnitRecord>& units) {
   for (UnitRecord& unit : units) {
     const QString abbr = unit.abbr;
-    const QString name = lintavo_find("ids_" + abbr), symbol = lintavo_find("ids_abbr_" + abbr);
-    unit.name = (name.isEmpty() ? abbr : name).left(63);
-    unit.symbol = (symbol.isEmpty() ? abbr : symbol).left(15);
+    const auto text = [&](const QString& key) {  // a unit that no text knows shows as the configuration has it
+      const QString found = lintavo_string(key);
+      return found == key ? abbr : found;
+    };
+    unit.name = text("ids_" + abbr).left(63);
+    unit.symbol = text("ids_abbr_" + abbr).left(15);
   }
 }
