@@ -4,7 +4,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : Dialog(parent) {
+CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : ui::Dialog(parent) {
   auto* rows = new QVBoxLayout(this);
   auto* edit = add<QLineEdit>(1412);
   edit->setMinimumWidth(320);

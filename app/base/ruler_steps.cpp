@@ -1,6 +1,7 @@
 #include "app/base/ruler_steps.h"
 
 #include <cmath>
+#include <initializer_list>
 #include <cstdint>
 
 RulerStep ruler_tick_step(double factor, double calibration, double a, double b, int c) {
