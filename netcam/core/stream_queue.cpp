@@ -39,7 +39,7 @@ void PacketQueue::skip_waiting(bool record) {
   if (record) {
     for (Entry& entry : entries_) entry.decode = false;
   } else {
-    entries_.clear();
+    std::erase_if(entries_, [](const Entry& entry) { return entry.kind == Kind::Packet; });
     bytes_ = 0;
   }
   to_decode_ = 0;
@@ -52,9 +52,9 @@ void PacketQueue::append(Entry entry) {
   changed_.notify_all();
 }
 
-void PacketQueue::put_end() {
+void PacketQueue::put(Kind mark) {
   std::lock_guard guard(lock_);
-  if (!closed_) append({Kind::End, nullptr, true});
+  if (!closed_) append({mark, nullptr, true});
 }
 
 void PacketQueue::restart() {
@@ -92,6 +92,8 @@ void PacketQueue::close() {
 
 void PacketQueue::open() {
   std::lock_guard guard(lock_);
+  entries_.clear();
+  to_decode_ = bytes_ = 0;
   closed_ = false;
   wait_key_ = true;
   skip_to_key_ = false;

@@ -15,7 +15,7 @@ class PacketQueue {
     Drop,  // pictures are left out up to the next key frame, so that the rest comes in time
     Wait,  // the source waits: every picture counts
   };
-  enum class Kind { Packet, Restart, End };
+  enum class Kind { Packet, RecordEnd, Restart, End };
   struct Entry {
     Kind kind = Kind::Packet;
     PacketPtr packet;
@@ -26,7 +26,8 @@ class PacketQueue {
 
   // record: what isn't decoded is kept all the same.
   void put(PacketPtr packet, bool record);
-  void put_end();
+  // RecordEnd: what was received before still belongs to the recording. End: the source has no more.
+  void put(Kind mark);
   // The source went to another place: what waits is void, and the decoder starts anew.
   void restart();
   // Something is missing: nothing is taken before the next key frame.
