@@ -12,10 +12,10 @@
 namespace quorlan {
 namespace {
 
-constexpr int kStalled = 3000;       // ms without any progress of the network
-constexpr int kGoodbye = 200;        // ms to tell the camera that the stream is over
+constexpr int kStalled = 3000;  // ms without any progress of the network
+constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
-constexpr int kPacedThreads = 4;     // each delays the picture by one frame
+constexpr int kPacedThreads = 4;  // each delays the picture by one frame
 constexpr int64_t kLongestInterval = 3'000'000;
 
 // What a stream's own words (a playlist, a session description) may make the media library open.
@@ -25,22 +25,37 @@ constexpr char kNetworkProtocols[] =
     "rtp,srtp,udp,udplite,tcp,tls,http,https,httpproxy,crypto,data,ftp,sctp,srt,rist,mmsh,mmst,gopher,gophers,"
     "rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,ffrtmpcrypt,ffrtmphttp";
 
-bool is_url(std::string_view source) { return source.find("://") != std::string_view::npos; }
-bool is_unpaced_file(std::string_view source) { return !is_url(source) && source.starts_with('*'); }
+bool is_url(std::string_view source) {
+  return source.find("://") != std::string_view::npos;
+}
+bool is_unpaced_file(std::string_view source) {
+  return !is_url(source) && source.starts_with('*');
+}
 
 uint32_t codec_fourcc(AVCodecID codec) {
   switch (codec) {
-    case AV_CODEC_ID_H261: return make_fourcc('H', '2', '6', '1');
-    case AV_CODEC_ID_H263: return make_fourcc('H', '2', '6', '3');
-    case AV_CODEC_ID_MJPEG: return make_fourcc('M', 'J', 'P', 'G');
-    case AV_CODEC_ID_MPEG4: return make_fourcc('X', 'V', 'I', 'D');
-    case AV_CODEC_ID_WMV1: return make_fourcc('W', 'M', 'V', '1');
-    case AV_CODEC_ID_WMV2: return make_fourcc('W', 'M', 'V', '2');
-    case AV_CODEC_ID_H264: return make_fourcc('H', '2', '6', '4');
-    case AV_CODEC_ID_VC1: return make_fourcc('W', 'V', 'C', '1');
-    case AV_CODEC_ID_WMV3: return make_fourcc('W', 'M', 'V', '3');
-    case AV_CODEC_ID_HEVC: return make_fourcc('H', '2', '6', '5');
-    default: return 0;
+    case AV_CODEC_ID_H261:
+      return make_fourcc('H', '2', '6', '1');
+    case AV_CODEC_ID_H263:
+      return make_fourcc('H', '2', '6', '3');
+    case AV_CODEC_ID_MJPEG:
+      return make_fourcc('M', 'J', 'P', 'G');
+    case AV_CODEC_ID_MPEG4:
+      return make_fourcc('X', 'V', 'I', 'D');
+    case AV_CODEC_ID_WMV1:
+      return make_fourcc('W', 'M', 'V', '1');
+    case AV_CODEC_ID_WMV2:
+      return make_fourcc('W', 'M', 'V', '2');
+    case AV_CODEC_ID_H264:
+      return make_fourcc('H', '2', '6', '4');
+    case AV_CODEC_ID_VC1:
+      return make_fourcc('W', 'V', 'C', '1');
+    case AV_CODEC_ID_WMV3:
+      return make_fourcc('W', 'M', 'V', '3');
+    case AV_CODEC_ID_HEVC:
+      return make_fourcc('H', '2', '6', '5');
+    default:
+      return 0;
   }
 }
 
@@ -70,7 +85,9 @@ CQuorlan::CQuorlan(std::string source, const Device* device)
   if (open_at_construction_ && !own_stack_) open();
 }
 
-CQuorlan::~CQuorlan() { stop(); }
+CQuorlan::~CQuorlan() {
+  stop();
+}
 
 HRESULT CQuorlan::QueryInterface(const Guid& id, void** result) {
   if (!result) return E_POINTER;
@@ -167,9 +184,9 @@ bool CQuorlan::open() {
   input_->protocol_whitelist = av_strdup(file ? kFileProtocols : has_device() ? kCameraProtocols : kNetworkProtocols);
 
   const bool http = source_.starts_with("http://");
-  const char* transport = has_device() && device_.inst.flags & QUORLAN_FLAG_MULTICAST             ? "udp_multicast"
+  const char* transport = has_device() && device_.inst.flags & QUORLAN_FLAG_MULTICAST         ? "udp_multicast"
                           : g_stream_switches.rtsp_over_tcp && source_.starts_with("rtsp://") ? "tcp"
-                                                                                                  : nullptr;
+                                                                                              : nullptr;
   AVDictionary* options = nullptr;
   if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
   last_activity_ = platform::tick_ms();
@@ -322,11 +339,16 @@ void CQuorlan::sleep(int milliseconds) {
 
 std::atomic<int>* CQuorlan::setting(int id) {
   switch (id) {
-    case QUORLAN_PARA_CHROME: return &grey_;
-    case QUORLAN_PARA_VFLIP: return &vflip_;
-    case QUORLAN_PARA_HFLIP: return &hflip_;
-    case QUORLAN_PARA_NEGATIVE: return &negative_;
-    default: return nullptr;
+    case QUORLAN_PARA_CHROME:
+      return &grey_;
+    case QUORLAN_PARA_VFLIP:
+      return &vflip_;
+    case QUORLAN_PARA_HFLIP:
+      return &hflip_;
+    case QUORLAN_PARA_NEGATIVE:
+      return &negative_;
+    default:
+      return nullptr;
   }
 }
 
@@ -360,7 +382,9 @@ void CQuorlan::on_para_changed(int id, int value) {
 
 void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
   switch (event) {
-    case ChannelEvent::Added: USYS_LOG("n2fnotify, start"); break;
+    case ChannelEvent::Added:
+      USYS_LOG("n2fnotify, start");
+      break;
     case ChannelEvent::Closed: {
       USYS_LOG("n2fnotify, close");
       bool own;
@@ -374,8 +398,10 @@ void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
     case ChannelEvent::Connected:
       USYS_LOG("n2fnotify, connect, addr = %s, port = %hu", data.address.c_str(), data.port);
       break;
-    case ChannelEvent::Statistics: break;
-    default: USYS_LOG("n2fnotify, unknown, ev = %u", static_cast<unsigned>(event));
+    case ChannelEvent::Statistics:
+      break;
+    default:
+      USYS_LOG("n2fnotify, unknown, ev = %u", static_cast<unsigned>(event));
   }
 }
 

@@ -29,8 +29,12 @@ void CQuorlan::thread_decode() {
         if (entry.decode) decode_frame(entry.packet.get());
         entry.packet.reset();
         break;
-      case PacketQueue::Kind::RecordEnd: recorder_.settle(); break;
-      case PacketQueue::Kind::Restart: avcodec_flush_buffers(decoder_.get()); break;
+      case PacketQueue::Kind::RecordEnd:
+        recorder_.settle();
+        break;
+      case PacketQueue::Kind::Restart:
+        avcodec_flush_buffers(decoder_.get());
+        break;
       case PacketQueue::Kind::End:
         decode_frame(nullptr);
         more = window_ == 0;  // a file stays open until it is stopped
@@ -165,7 +169,8 @@ void CQuorlan::outframe(const FrameInfo* frame, const ParamSets* sets, const Rtp
   // A recording can begin with any key frame, so each carries the parameter sets.
   const size_t head = frame->key ? static_cast<size_t>(codec_->extradata_size) : 0;
   PacketPtr packet(av_packet_alloc());
-  if (!bytes || !packet || head + bytes > INT32_MAX / 2 || av_new_packet(packet.get(), static_cast<int>(head + bytes)) < 0) {
+  if (!bytes || !packet || head + bytes > INT32_MAX / 2 ||
+      av_new_packet(packet.get(), static_cast<int>(head + bytes)) < 0) {
     return;
   }
   if (head) memcpy(packet->data, codec_->extradata, head);

@@ -10,9 +10,9 @@
 namespace quorlan {
 namespace {
 
-constexpr int kRetry = 100;              // ms between two tries to open a lost camera
-constexpr uint64_t kSilent = 6000;       // ms without video: the stream is over
-constexpr uint64_t kLate = 200'000;      // us behind the clock: a file goes on from here instead of catching up
+constexpr int kRetry = 100;          // ms between two tries to open a lost camera
+constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
+constexpr uint64_t kLate = 200'000;  // us behind the clock: a file goes on from here instead of catching up
 
 }  // namespace
 

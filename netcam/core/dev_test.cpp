@@ -16,8 +16,8 @@
 namespace quorlan {
 namespace {
 
-using testing::VideoSpec;
 using ::testing::ElementsAreArray;
+using testing::VideoSpec;
 
 const bool quiet = (av_log_set_level(AV_LOG_FATAL), true);
 
@@ -114,7 +114,8 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
 
 TEST(Stream, PullKeepsTheFirstThreeImages) {
   const std::string path = temp_path("pull.avi");
-  testing::write_video(path, {.codec = "rawvideo", .width = 162, .height = 30, .frames = 8, .format = AV_PIX_FMT_BGR24});
+  testing::write_video(path,
+                       {.codec = "rawvideo", .width = 162, .height = 30, .frames = 8, .format = AV_PIX_FMT_BGR24});
   const auto stream = open("*" + path);
   int width = 0, height = 0;
   EXPECT_EQ(stream->PullImage(nullptr, 24, &width, &height), E_UNEXPECTED);
@@ -157,10 +158,11 @@ TEST(Stream, DarkFieldIsReachedThroughTheHandle) {
   EXPECT_EQ(stream->QueryInterface(Guid{1}, &found), E_NOINTERFACE);
   EXPECT_EQ(found, nullptr);
   std::vector<int> calls;
-  ASSERT_EQ(dark.Capture(
-                3, [](void* ctx, int a, int, const uint8_t*, int, int) { static_cast<std::vector<int>*>(ctx)->push_back(a); },
-                &calls),
-            1);
+  ASSERT_EQ(
+      dark.Capture(
+          3, [](void* ctx, int a, int, const uint8_t*, int, int) { static_cast<std::vector<int>*>(ctx)->push_back(a); },
+          &calls),
+      1);
   Player player;
   player.start(*stream);
   ASSERT_TRUE(player.ended.wait(60'000));
@@ -184,7 +186,8 @@ TEST(Stream, WhatCannotBeOpened) {
   ASSERT_TRUE(open(video)->opened());
   Device camera{};
   camera.inst.serial[0] = 'q';
-  for (const std::string& url : std::vector<std::string>{video, "file://" + video, "rtsp://127.0.0.1/a\r\nb", "http://127.0.0.1/a b"}) {
+  for (const std::string& url :
+       std::vector<std::string>{video, "file://" + video, "rtsp://127.0.0.1/a\r\nb", "http://127.0.0.1/a b"}) {
     EXPECT_FALSE(open(url, &camera)->opened()) << url;
     EXPECT_FALSE(is_camera_url(url));
   }

@@ -24,8 +24,8 @@ void arrange_row(uint8_t* __restrict to, const uint8_t* __restrict from, int wid
       uint8_t* const pixel = to + 3 * (mirror ? width - 1 - x : x);
       uint8_t blue = from[0], green = from[1], red = from[2];
       if constexpr (grey) {
-        blue = green = red = static_cast<uint8_t>(
-            (kGreyWeights.red[red] + kGreyWeights.green[green] + kGreyWeights.blue[blue]) >> 8);
+        blue = green = red =
+            static_cast<uint8_t>((kGreyWeights.red[red] + kGreyWeights.green[green] + kGreyWeights.blue[blue]) >> 8);
       }
       constexpr uint8_t flip = negative ? 0xFF : 0;
       pixel[0] = blue ^ flip;
@@ -35,10 +35,10 @@ void arrange_row(uint8_t* __restrict to, const uint8_t* __restrict from, int wid
   }
 }
 
-constexpr RowFunction kArrangeRow[8] = {
-    arrange_row<false, false, false>, arrange_row<true, false, false>, arrange_row<false, true, false>,
-    arrange_row<true, true, false>,   arrange_row<false, false, true>, arrange_row<true, false, true>,
-    arrange_row<false, true, true>,   arrange_row<true, true, true>};
+constexpr RowFunction kArrangeRow[8] = {arrange_row<false, false, false>, arrange_row<true, false, false>,
+                                        arrange_row<false, true, false>,  arrange_row<true, true, false>,
+                                        arrange_row<false, false, true>,  arrange_row<true, false, true>,
+                                        arrange_row<false, true, true>,   arrange_row<true, true, true>};
 
 constexpr int kBandRows = 64;
 
@@ -52,7 +52,9 @@ constexpr std::array<uint16_t, 256> weights(double share) {
 
 constexpr GreyWeights kGreyWeights{weights(76.544), weights(150.272), weights(29.184)};
 
-void PictureConverter::Free::operator()(SwsContext* context) const { sws_freeContext(context); }
+void PictureConverter::Free::operator()(SwsContext* context) const {
+  sws_freeContext(context);
+}
 
 bool PictureConverter::reserve(size_t bytes) {
   if (bytes > reserved_) {

@@ -15,7 +15,9 @@ struct SwsContext;
 namespace quorlan {
 
 // Bytes from one row of a 24-bit image to the next.
-constexpr size_t dib_pitch(int width) { return (static_cast<size_t>(width) * 24 + 31) / 32 * 4; }
+constexpr size_t dib_pitch(int width) {
+  return (static_cast<size_t>(width) * 24 + 31) / 32 * 4;
+}
 // Bytes of a whole image; 0: not a size that callers can be given.
 constexpr uint32_t dib_size(int64_t width, int64_t height) {
   if (width < 1 || height < 1 || width > INT32_MAX / 3 || height > INT32_MAX / 3) return 0;

@@ -44,8 +44,8 @@ TEST(PictureConverter, ArrangesEveryPixel) {
         for (int y = 0; y < height; ++y) {
           for (int x = 0; x < width; ++x) {
             const uint8_t* from = frame->data[0] + y * frame->linesize[0] + x * 3;
-            const uint8_t* got = out.data() + (top_down ? y : height - 1 - y) * dib_pitch(width) +
-                                 (mirror ? width - 1 - x : x) * 3;
+            const uint8_t* got =
+                out.data() + (top_down ? y : height - 1 - y) * dib_pitch(width) + (mirror ? width - 1 - x : x) * 3;
             for (int c = 0; c < 3; ++c) {
               int want = from[c];
               if (grey) want = (int(from[2] * 76.544) + int(from[1] * 150.272) + int(from[0] * 29.184)) / 256;

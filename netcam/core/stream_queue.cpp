@@ -7,8 +7,8 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kShortQueue = 5;    // pictures that may wait
-constexpr size_t kLongQueue = 16;    // key frames are worth more
+constexpr size_t kShortQueue = 5;         // pictures that may wait
+constexpr size_t kLongQueue = 16;         // key frames are worth more
 constexpr size_t kMostBytes = 256 << 20;  // for a recording on a disk that is too slow
 
 }  // namespace

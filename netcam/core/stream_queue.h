@@ -48,7 +48,7 @@ class PacketQueue {
   std::deque<Entry> entries_;
   size_t to_decode_ = 0, bytes_ = 0;
   bool closed_ = false;
-  bool wait_key_ = true;     // the source has a gap
+  bool wait_key_ = true;      // the source has a gap
   bool skip_to_key_ = false;  // decoding has one
 };
 

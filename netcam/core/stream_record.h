@@ -43,7 +43,7 @@ class StreamRecorder {
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;
   PacketPtr copy_;
-  int64_t origin_ = 0;                // input time of the file's time 0
+  int64_t origin_ = 0;                  // input time of the file's time 0
   int64_t last_in_ = 0, last_out_ = 0;  // decoding times of the last packet
 };
 
