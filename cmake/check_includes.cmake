@@ -1,3 +1,4 @@
+cmake_minimum_required(VERSION 3.25)
 # Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here.
 set(order
   platform lintavo ui camera

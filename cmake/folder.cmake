@@ -1,11 +1,12 @@
-# folder(USES a/b c ... LINK Qt6::Widgets ... [SHARED])
+# folder(USES a/b c ... LINK Qt6::Widgets ... [SHARED] [FAST])
 #
 # The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
 # the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
+# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise.
 # USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries.
 # Folders whose name is on the Qt side of the suite get the test main with a QApplication.
 function(folder)
-  cmake_parse_arguments(F "SHARED" "" "USES;LINK" ${ARGN})
+  cmake_parse_arguments(F "SHARED;FAST" "" "USES;LINK" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" name ${dir})
   set_property(GLOBAL APPEND PROPERTY SUITE_FOLDERS ${dir})
@@ -29,6 +30,9 @@ function(folder)
       add_library(${name} SHARED ${sources})
     else()
       add_library(${name} STATIC ${sources})
+    endif()
+    if(F_FAST)
+      target_compile_options(${name} PRIVATE -O3)
     endif()
     if(SANITIZE STREQUAL "thread")
       set_source_files_properties(${CMAKE_SOURCE_DIR}/platform/parallel.cpp PROPERTIES COMPILE_OPTIONS -fno-sanitize=thread)

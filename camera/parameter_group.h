@@ -1,0 +1,48 @@
+// Parameter groups: named sets of a camera's settings, as the settings store and ".pgt" files hold them.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "camera/isp_settings.h"
+
+// One group, little-endian, so the struct is the format. An empty name marks an unused one.
+struct PgtRecord {
+  char16_t name[128] = {};  // ends with a zero
+  IspSettings image;
+  uint8_t speed = 0, skip = 0;
+  uint8_t mains = 0;  // the low 7 bits count, and not image.mains
+  uint8_t fan = 0, tec = 0, reserved1 = 0;
+  uint16_t black_level = 0;
+  int32_t tec_target = 0;                             // tenths of a degree Celsius
+  uint32_t trigger_exposure = 0, video_exposure = 0;  // microseconds
+  uint32_t reserved2 = 0;
+  bool operator==(const PgtRecord&) const = default;
+};
+static_assert(sizeof(PgtRecord) == 416 && offsetof(PgtRecord, image) == 256 && offsetof(PgtRecord, speed) == 392 &&
+              offsetof(PgtRecord, black_level) == 398 && offsetof(PgtRecord, tec_target) == 400 &&
+              offsetof(PgtRecord, trigger_exposure) == 404);
+
+// What the operations on groups and files answer, and the application has a text for.
+enum PgtError : int32_t {
+  kPgtGeneric = -1,  // no camera ready, no such group, not stored
+  kPgtNoName = -2,
+  kPgtSameName = -3,
+  kPgtNoFile = -4,
+  kPgtFormat = -5,   // short, damaged or of an unknown version
+  kPgtProduct = -6,  // of another model
+};
+
+constexpr size_t kPgtNameUnits = 127, kPgtProductUnits = 31;  // longer texts are cut
+
+// All bytes zero, unlike a new PgtRecord.
+PgtRecord pgt_no_record();
+std::u16string_view pgt_name(const PgtRecord&);
+void pgt_set_name(PgtRecord&, std::u16string_view name);
+
+std::vector<uint8_t> pgt_build_blob(std::span<const PgtRecord> records, std::u16string_view product);
+// Older layouts are converted. 0, kPgtFormat or kPgtProduct; out changes only with 0. Settings come as they stand: the
+// camera limits them when a group is applied.
+int pgt_parse_blob(std::span<const uint8_t> blob, std::u16string_view product, std::vector<PgtRecord>& out);

@@ -1,0 +1,29 @@
+// One raw frame on its way from the camera to the picture.
+//
+// The camera object owns three of them. The grab thread fills one through the helper (PLHlperBase::GrabOne); the
+// delivery thread renders it and gives it back. Nobody else touches a slot that one of the two holds.
+#pragma once
+#include <cstdint>
+#include <span>
+
+#include "camera/geometry.h"
+#include "platform/memory.h"
+
+struct CameraBuffer {
+  platform::BigBlock buffer;  // null: no memory; such a slot is never filled
+  uint32_t capacity = 0;      // bytes of it
+
+  // Set before the grab, by the camera object
+  uint8_t binning = 1;           // 1..4: how far the frame is to be reduced
+  bool binning_average = false;  // else the sum, up to white
+
+  // Set by the grab. Until the crop everybody works on the rectangle that the camera sent.
+  bool high_depth = false;  // samples of 16 bits
+  bool roi = false;         // a region was asked for
+  RawRect wanted;           // the region asked for, in the full frame of the present size
+  RawRect transferred;      // what the camera sent; empty: the full frame
+  uint8_t* data = nullptr;  // first sample, inside buffer
+  uint32_t bytes = 0;       // from data on: samples and what the camera sends behind them
+
+  std::span<uint8_t> samples() { return {data, bytes}; }
+};

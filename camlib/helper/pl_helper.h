@@ -1,0 +1,281 @@
+// The helper of one open camera: it stands between the camera object (BaseImpl) and the sensor's program. It owns the
+// image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
+// Each sensor class derives from it and from its transport (camlib/models/plhlper.h), so this is the whole camera below
+// the camera object.
+//
+// Who calls what, on which thread:
+// - The camera object is the only caller from above. Settings and getters may come from any thread at any time.
+// - Start and restart: Open, StartSensor, StartPipeline, and StopSensor at the end; put_HighBitDepth and put_Rotate
+// too.
+//   Only while neither grab nor delivery thread run.
+// - GrabOne: the grab thread. It steps the automatic exposure, and so the sensor is written from there too.
+// - GrabStill: the delivery thread or a caller, while the grab thread is paused, between two calls of SwitchResolution
+//   when the still has another size.
+// - ZentrixImplCallback comes on whatever thread caused it, without a lock that a setter needs.
+// - The pipeline may be used directly (camlib/isp/isp.h takes calls from any thread, and null); it is replaced at each
+//   start and change of depth: ask for it anew each time, and never keep it.
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "camera/parameter_group.h"
+#include "camlib/core/camera_buffer.h"
+#include "camlib/core/model.h"
+#include "camlib/isp/isp.h"
+#include "camlib/usb/ezusb.h"
+
+// What the camera object hears.
+class ZentrixImplCallback {
+ public:
+  virtual void OnExposure() = 0;                           // exposure time or gain changed
+  virtual void OnTempTint(int temperature, int tint) = 0;  // one-push measurements are done
+  virtual void OnWhiteBalanceGain(const std::array<int32_t, 3>& gains) = 0;
+  virtual void OnBlackBalance(const std::array<uint16_t, 3>& levels) = 0;
+  virtual void OnHistogram(const std::array<std::array<float, 256>, 4>& bins) = 0;  // as asked for by put_Histogram
+  virtual void OnRawHistogram(const uint32_t* counts, unsigned depth) = 0;          // by put_RawHistogram
+
+ protected:
+  ~ZentrixImplCallback() = default;
+};
+
+// The named groups of settings of a model, in memory and in its settings.
+class ParameterGroup {
+ public:
+  // An unpersisted camera (no key) keeps its groups as long as it is open.
+  ParameterGroup(std::string key, bool temp_tint);
+  std::u16string ProductName() const;
+  uint32_t Count() const;
+  PgtRecord GetRecord(uint32_t index) const;           // all zero: no such record
+  int ReplaceAll(std::span<const PgtRecord> records);  // 0
+
+ protected:
+  int Append(const PgtRecord& record);              // 0, kPgtSameName
+  int Overwrite(uint32_t index, PgtRecord record);  // 0, kPgtGeneric; keeps the name
+  const std::string& key() const { return key_; }
+  bool temp_tint() const { return temp_tint_; }
+
+ private:
+  void Save();
+  const std::string key_;
+  const bool temp_tint_;
+  std::u16string product_;
+  mutable std::mutex lock_;
+  std::vector<PgtRecord> records_;
+};
+
+struct StillRequest {
+  uint32_t index = 0;             // of the size at which the sensor stands
+  std::span<uint8_t> image;       // for the picture in the chosen format, or the raw samples; too small: kGrabFailed
+  std::span<uint8_t> raw_copy{};  // also gets the raw samples; may be empty
+  bool raw = false;
+  platform::Event* abort = nullptr;
+};
+struct StillResult {
+  int code;         // GrabResult
+  bool high_depth;  // raw samples have 16 bits
+};
+
+class PLHlperBase : public ParameterGroup, private IspClient {
+ public:
+  PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& how);
+  virtual ~PLHlperBase();  // keeps the settings; the transport closes after it
+
+  CEzusb& usb() { return usb_; }
+  const MemberInfo& info() const { return info_; }
+  const ZentrixModel& model() const { return *usb_.model(); }
+  bool has(uint32_t flags) const { return (model().flags & flags) != 0; }  // any of them
+  bool has_cooler() const { return has(ZENTRIX_FLAG_TEC) && has(ZENTRIX_FLAG_TEC_ONOFF); }
+  using ParameterGroup::key;
+  using ParameterGroup::temp_tint;
+  void set_callback(ZentrixImplCallback* callback) { callback_ = callback; }
+  std::shared_ptr<IspPipeline> pipeline() const;
+
+  // ---- Life
+  bool Open();  // device, sensor ready, data block, cooling; true at once when it is open
+  virtual bool StartSensor(uint32_t index) = 0;  // false: the sensor doesn't answer
+  virtual void StopSensor() = 0;                 // and closes the transport
+  virtual void SwitchResolution(uint32_t index, bool entering_still) { (void)index, (void)entering_still; }
+  void StartPipeline();  // workers, and all settings to the sensor; after StartSensor
+
+  // ---- Frames
+  int GrabOne(CameraBuffer& slot, platform::Event& stop);  // GrabResult
+  StillResult GrabStill(const StillRequest&);
+  int GetPixelBits(bool high_depth) const { return high_depth ? 16 : 8; }
+  bool IsTriggerMode() const { return usb_.trigger_mode() != 0; }
+  uint32_t ResolutionIndex() const { return index_; }
+
+  // ---- Exposure. Times in microseconds, gain in percent.
+  HRESULT put_ExpoTime(uint32_t time);
+  HRESULT put_ExpoAGain(uint16_t gain);
+  HRESULT put_AutoExpoEnable(bool on);
+  HRESULT put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain);
+  HRESULT GetEffectiveExpoTime(uint32_t* time) const;     // in whole periods of the mains
+  HRESULT put_Hz(uint32_t mains);                         // 0 60 Hz, 1 50 Hz, 2 direct current
+  HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video
+  uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }
+  void ApplyModeExpoTime();  // the trigger mode changed
+  void ApplyExposureTime();
+  void ApplyGain();
+  void ApplyExposureAndGain();
+
+  // ---- Speed and sampling
+  virtual void SetSpeed(uint16_t level, bool force);  // at most info().max_speed
+  uint16_t speed() const { return speed_; }
+  virtual void SetSkipMode(bool skip);
+  bool skip() const { return skip_; }
+  void WriteSpeedAndSkip();  // keeps them for the next time
+
+  // ---- Cooling. Temperatures in tenths of a degree Celsius.
+  HRESULT put_Fan(uint16_t speed);
+  uint16_t fan() const { return fan_; }
+  HRESULT put_TEC(bool on);
+  bool tec() const { return tec_; }
+  void put_TECTarget(int tenths);  // out of -300..300, or without a cooler: ignored
+  int tec_target() const { return tec_target_; }
+  void StopCooling();  // while the camera rests; the settings stay for the next start
+
+  // ---- Sensor levels
+  HRESULT put_BlackLevel(uint32_t level);  // in steps of the sensor's depth
+  uint32_t black_level() const { return black_level_; }
+  HRESULT put_ConversionGain(bool high);
+  bool IsHighBitDepth() const;  // frames have 16-bit samples
+  void put_HighBitDepth(bool on);
+
+  // ---- Look, as far as it must outlive a pipeline
+  HRESULT put_TempTint(int temperature, int tint);
+  void put_InitWBGain(const std::array<uint16_t, 3>& gains);
+  void put_InitWBEnable(bool on);
+  bool init_wb_enabled() const { return init_wb_on_; }
+  void put_ColorMatrix(const ColorMatrix& matrix);
+  void put_ColorMatrixEnable(bool on);
+  bool color_matrix_enabled() const { return matrix_on_; }
+  void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers
+  void put_Curve(const uint8_t* table8, const uint16_t* table16);   // the same
+  void put_Demosaic(IspDemosaic callback, void* ctx);
+  void put_Histogram(int mode);  // 0 none, 1 of the next frame, 3 of every frame
+  void put_RawHistogram(bool on);
+  void put_Format(IspFormat format) { format_ = format; }  // before the start
+  IspFormat format() const { return format_; }
+  void put_MultiThreaded(bool on) { multi_threaded_ = on; }
+  bool multi_threaded() const { return multi_threaded_; }
+  HRESULT get_Rotate(int* angle) const;
+  HRESULT put_Rotate(int angle);  // S_FALSE: it was so already
+  bool IsRotated90() const;
+  // Measuring rectangles, in the full picture of the present size.
+  HRESULT put_AuxRect(const PictureRect* rect);  // all three
+  HRESULT put_AERect(const PictureRect* rect);
+  HRESULT put_AWBRect(const PictureRect* rect);
+  HRESULT put_ABBRect(const PictureRect* rect);
+  void SendRectsToIsp();  // after a change of the region of interest too
+
+  // ---- Parameter groups (PgtError or 0)
+  int AddRecord(std::u16string_view name);
+  int OverwriteRecord(uint32_t index);
+  // Sends everything but a changed depth or rotation: those need a restart, with put_HighBitDepth(IsHighBitDepth()).
+  int ApplyGroupRecord(uint32_t index);
+
+  // ---- What the model is, and what the camera says about itself
+  std::string serial_number();                // 31 characters; empty: not read. Opens the device.
+  uint32_t GetRawFourCC(int x, int y) const;  // of a raw frame that starts there; "YYYY": monochrome
+  HRESULT get_PixelSize(uint32_t index, float* x, float* y) const;
+  uint32_t GetMaxFrameRateAt(uint32_t index) const;
+  virtual HRESULT get_FpgaVersion(char version[16]);
+  virtual HRESULT put_ProcessMode(int mode);
+  virtual HRESULT put_ProcessFlag(uint8_t stages);
+  virtual HRESULT put_RoiMode(int on, int x, int y) { return (void)on, (void)x, (void)y, E_NOTIMPL; }
+  virtual HRESULT get_RoiMode(int* on, int* x, int* y) { return (void)on, (void)x, (void)y, E_NOTIMPL; }
+
+ protected:
+  // ---- What the sensor classes give. Register sequences: from any thread, without a lock.
+  virtual bool AfterOpen() { return true; }  // is the sensor's side ready? Called under the transport's lock.
+  virtual void SetExposureTime(uint32_t time) = 0;
+  virtual void SetGain(uint16_t percent) = 0;
+  virtual void SetSensorBitDepth(bool high) { (void)high; }
+  virtual HRESULT SetFan(uint16_t speed) { return (void)speed, E_NOTIMPL; }
+  virtual HRESULT SetTec(bool on) { return (void)on, E_NOTIMPL; }
+  virtual HRESULT SetTecTarget(int tenths) { return (void)tenths, E_NOTIMPL; }
+  virtual HRESULT SetBlackLevel(uint32_t level) { return (void)level, E_NOTIMPL; }
+  virtual HRESULT SetConversionGain(bool high) { return (void)high, E_NOTIMPL; }
+  virtual void WriteLineTiming(uint16_t level) { (void)level; }  // of a speed level
+  // One frame into slot, whose high_depth and transferred are set; fills data and bytes. still: not for the live
+  // picture.
+  virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
+
+  // ---- What they use
+  // A new pipeline for this size. The settings carry over.
+  void SetResolution(uint32_t index);
+  void SelectPixelList();  // after a change of the readout
+  uint32_t GetResolutionRow(uint32_t index) const;
+  void SendExposure(uint32_t time);  // SetExposureTime, one at a time
+  void SendGain(uint16_t percent);
+
+  std::atomic<uint16_t> speed_;
+  std::atomic<bool> skip_;
+
+ private:
+  void on_temp_tint(int temperature, int tint) override;
+  void on_wb_gains(const std::array<int32_t, 3>& gains) override;
+  void on_black_balance(const std::array<uint16_t, 3>& levels) override;
+  void on_histogram(const std::array<std::array<float, 256>, 4>& bins) override;
+  void on_raw_histogram(const uint32_t* counts, unsigned depth) override;
+  void send_matrix(const std::array<double, 9>& matrix) override;
+  void send_wb_gains(const std::array<uint16_t, 3>& gains) override;
+  void send_tone_table(std::span<const uint16_t> table) override;
+
+  void CreatePipeline(bool high_depth, const IspSettings* settings);
+  void SwitchBitDepth(bool high_depth);
+  void ReadDataBlockOnce();
+  void ParseSerialBlock(std::span<const uint8_t> block);
+  bool UnpackPixelLists(std::span<const uint8_t> packed, uint32_t size);
+  PgtRecord CaptureRecord() const;
+  void ClampRecord(PgtRecord& record) const;
+  void notify_exposure();
+  void resend_exposure();
+  uint32_t max_black_level() const;
+  HRESULT put_rect(const PictureRect* rect, std::initializer_list<IspArea> areas);
+  void send_rect_to_isp(IspArea area);
+
+  CEzusb& usb_;
+  const MemberInfo& info_;
+  ZentrixImplCallback* callback_ = nullptr;
+
+  mutable std::mutex pipeline_lock_;
+  std::shared_ptr<IspPipeline> pipeline_;
+  std::atomic<uint32_t> index_;
+  std::atomic<IspFormat> format_{IspFormat::Rgb24};
+  std::atomic<bool> multi_threaded_{true};
+
+  std::mutex sensor_lock_;  // over one exposure or gain write; no callback under it
+  std::atomic<uint32_t> sent_time_{0};
+  std::atomic<uint16_t> sent_gain_{0};
+  std::atomic<uint32_t> trigger_time_, video_time_, max_auto_time_;
+  std::atomic<uint16_t> max_auto_gain_;
+  std::atomic<uint16_t> fan_;
+  std::atomic<bool> tec_;
+  std::atomic<int> tec_target_{0};
+  std::atomic<uint32_t> black_level_{0};
+
+  std::mutex look_lock_;  // what follows, up to the data block
+  std::array<uint16_t, 3> init_wb_;
+  ColorMatrix matrix_;
+  const uint8_t *linear8_ = nullptr, *curve8_ = nullptr;
+  const uint16_t *linear16_ = nullptr, *curve16_ = nullptr;
+  IspDemosaic demosaic_ = nullptr;
+  void* demosaic_ctx_ = nullptr;
+  int histogram_mode_ = 0;
+  bool raw_histogram_ = false;
+  std::atomic<bool> init_wb_on_{true}, matrix_on_{true};
+
+  // The data block: read at the first opening, before any frame, and never changed afterwards.
+  bool block_read_ = false;
+  std::string serial_;
+  std::vector<std::vector<IspDefect>> pixel_lists_;  // one for each readout row, or none
+  std::atomic<uint32_t> active_row_{0};
+};

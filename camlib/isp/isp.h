@@ -1,0 +1,256 @@
+// The image pipeline of a camera: raw frames in, pictures out, with everything the user can set about them.
+//
+// The camera's helper makes one pipeline for each resolution and bit depth, and hands it a client, which hears of
+// measured balances and histograms and passes tables on to cameras that process colour themselves.
+//
+// - One pipeline serves 8-bit raw frames and 16-bit ones (10 to 16 significant bits); isp_wide() tells which.
+// - A null pipeline is allowed everywhere: setters then answer false, getters give what a new pipeline would.
+// - Any thread may call anything at any time; frames are rendered one after the other. Only isp_create and the end of
+//   an IspPipelinePtr belong to the owner: nobody else may use the pipeline then. Client functions run on the thread
+//   that caused them, without locks that setters need; they must not render.
+// - Raw frames have no row padding, and raw row 0 is the bottom row of the picture. Pictures are stored bottom-up too,
+//   in rows padded to 4 bytes, blue first. camera/geometry.h tells how rectangles count.
+#pragma once
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "camera/dark_field.h"
+#include "camera/geometry.h"
+#include "camera/isp_settings.h"
+#include "platform/types.h"
+
+struct IspPipeline;  // IspPipeline8, IspPipeline16
+
+// ---- Output formats (option 12)
+
+enum class IspFormat : uint8_t { Rgb24, Rgb48, Rgb32, Grey8, Grey16 };
+constexpr int isp_format_bits(IspFormat f) {
+  return std::array{24, 48, 32, 8, 16}[static_cast<size_t>(f)];
+}
+constexpr size_t isp_row_bytes(IspFormat f, int width) {
+  return (static_cast<size_t>(isp_format_bits(f)) * static_cast<size_t>(width) + 31) / 32 * 4;
+}
+// 16-bit formats keep the sensor's depth: white is 2^depth - 1.
+
+// ---- Life
+
+class IspClient {
+ public:
+  // One-push measurements, each after the isp_start_... call that asked for it.
+  virtual void on_temp_tint(int temperature, int tint) { (void)temperature, (void)tint; }
+  virtual void on_wb_gains(const std::array<int32_t, 3>& gains) { (void)gains; }  // red, green, blue, -127..127
+  virtual void on_black_balance(const std::array<uint16_t, 3>& levels) { (void)levels; }
+  // Luma, red, green, blue: 256 bins each, in parts of all pixels.
+  virtual void on_histogram(const std::array<std::array<float, 256>, 4>& bins) { (void)bins; }
+  // One count for each value of a sample: red, green, blue one after the other, or grey alone (0x8000 in depth then).
+  virtual void on_raw_histogram(const uint32_t* counts, unsigned depth) { (void)counts, (void)depth; }
+  // Only for cameras with the stages in question (IspParams::camera_color, camera_black).
+  virtual void send_matrix(const std::array<double, 9>& matrix) { (void)matrix; }
+  virtual void send_wb_gains(const std::array<uint16_t, 3>& gains) { (void)gains; }  // 256: unchanged
+  virtual void send_black_levels(const std::array<uint16_t, 3>& levels) { (void)levels; }
+  virtual void send_tone_table(std::span<const uint16_t> table) { (void)table; }
+
+ protected:
+  ~IspClient() = default;
+};
+
+template <class T>
+struct IspRange {
+  T minimum, maximum, standard;
+};
+
+struct IspParams {
+  bool wide = false;      // raw samples of 16 bits (isp_create16), else bytes (isp_create8)
+  uint8_t raw_depth = 8;  // of the sensor
+  int data_kind = 0;      // 0 mosaic or grey samples, 1 packed 4:2:2, 2 a luma plane
+  bool color = true;
+  IspFormat format = IspFormat::Rgb24;
+  int width = 0, height = 0;          // of the picture
+  int raw_width = 0, raw_height = 0;  // of the raw frame; 0: the same
+  int resolution = 0;                 // names the exposure time in the settings, with exposure_per_resolution
+  bool exposure_per_resolution = false;
+  std::string key;                                 // settings are kept here; empty: they are not
+  const IspSettings* settings = nullptr;           // starts with these instead of the kept ones
+  IspRange<uint16_t> gain{100, 500, 100};          // percent
+  IspRange<uint32_t> exposure{1, 2000000, 10000};  // microseconds
+  bool temp_tint = true;                           // white balance by temperature and tint, else by three gains
+  bool mains = false;                              // has the mains-frequency setting
+  bool high_depth_allowed = false, high_depth_default = false;
+  bool usb3 = false;
+  bool camera_color = false;  // the camera applies white balance, matrix and tone itself (model flag 0x40000)
+  bool camera_black = false;  // the camera subtracts black levels itself
+  bool curve_allowed = false;
+  bool workers_allowed = true;
+  bool conversion_gain = false;
+};
+
+struct IspDestroy {
+  void operator()(IspPipeline*) const;  // isp_destroy8, isp_destroy16: keeps the settings
+};
+using IspPipelinePtr = std::unique_ptr<IspPipeline, IspDestroy>;
+
+// Null: sizes below 1, or no memory. The client must outlive the pipeline; null: nobody listens.
+IspPipelinePtr isp_create(const IspParams&, IspClient* client);
+// When streaming starts. Colour cameras without a processor of their own get 1 or 3 helpers beside the calling thread,
+// by the number of processors; answers how many.
+int isp_start_workers(IspPipeline*);
+
+bool isp_wide(const IspPipeline*);
+int isp_depth(const IspPipeline*);  // of the samples: 8, or the sensor's
+
+// What a new pipeline doesn't find in its settings: take it from the old one, give it to the new one.
+struct IspKept {
+  std::array<uint16_t, 3> black{};  // in 16-bit units
+  std::array<uint8_t, 4> level_low{}, level_high{255, 255, 255, 255};
+  // Only after a change of the bit depth, when size and everything else stay:
+  bool all = false;
+  int video_method = 0, still_method = 0;
+  bool ae_rect_shown = false, dark_field = false;
+  std::shared_ptr<uint8_t> dark_image;  // null: none
+  int dark_width = 0, dark_height = 0;
+};
+IspKept isp_keep(IspPipeline*, bool all);
+void isp_restore(IspPipeline*, const IspKept&);
+
+// ---- Frames
+
+struct IspRaw {
+  std::span<const uint8_t> samples;  // without row padding; may be longer than the frame
+  std::span<const uint8_t> sums;     // what the camera sent behind the samples: 64-bit sums of red, green and blue for
+                                     // exposure, white and black balance; as much as arrived
+};
+
+// Renders a video frame; the raw frame stays as it is. region: the part of the full frame that the samples hold.
+// binning: by how much the frame was reduced after it arrived. False: nothing written (no pipeline, or raw frame or
+// picture too small). A quarter turn swaps width and height of the picture.
+// isp_process_frame8, isp_process_frame16, isp_process_mono8, isp_process_mono16
+bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
+                       int binning = 1);
+
+struct IspStill {
+  int width, height;          // of the picture
+  int raw_width, raw_height;  // of the raw frame
+  int phase = 4;              // 4: the pipeline's
+};
+// isp_process_still8, isp_process_still16
+bool isp_process_still(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const IspStill&);
+
+// Repairs defective pixels that the camera lists, in the raw frame, before anything else sees it. Coordinates count in
+// raw rows of the full frame; width and height are those of the full frame. region: the part that the samples hold.
+struct IspDefect {
+  int32_t x, y;
+  uint32_t flag;
+};
+// isp_correct_pixels8, isp_correct_pixels16
+void isp_correct_pixels(IspPipeline*, std::span<const IspDefect>, int width, int height, std::span<uint8_t> samples,
+                        const RawRect* region = nullptr);
+
+// ---- Exposure
+
+struct IspExposure {
+  uint32_t time;  // microseconds
+  uint16_t gain;  // percent
+  bool operator==(const IspExposure&) const = default;
+};
+IspExposure isp_exposure(const IspPipeline*);
+// One step of automatic exposure on a raw frame, before it is rendered; nothing while it is off. Answers the new
+// values when they changed: send them to the sensor. Frames are counted here: after a change two are left out.
+std::optional<IspExposure> isp_auto_exposure(IspPipeline*, const IspRaw&, const PictureRect* region = nullptr);
+bool isp_put_auto_expo_enable(IspPipeline*, bool on);
+bool isp_put_auto_expo_target(IspPipeline*, int target);      // 16..220
+bool isp_put_expo_time(IspPipeline*, uint32_t microseconds);  // limited to the camera's range
+bool isp_put_expo_gain(IspPipeline*, uint16_t percent);       // limited to the range of automatic exposure
+bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // maxima; they only narrow; 0: as it is
+
+// ---- Balances
+
+// One-push: measured on the next frame, then told to the client. False: no pipeline, or monochrome (white balance).
+bool isp_start_white_balance(IspPipeline*);  // on_temp_tint or on_wb_gains, by the pipeline's mode
+bool isp_start_black_balance(IspPipeline*);
+bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
+bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);         // -127..127; isp_put_wb_gain8, ...16
+std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                          // -127..127
+bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);    // the model's own; 256: none
+bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels);  // at the depth of the samples
+std::array<uint16_t, 3> isp_black_levels(const IspPipeline*);
+
+// Measuring areas, in pixels of the picture (isp_get_ae_rect, isp_get_awb_rect, isp_get_abb_rect).
+enum class IspArea { Exposure, WhiteBalance, BlackBalance };
+bool isp_put_rect(IspPipeline*, IspArea, const PictureRect&);
+PictureRect isp_get_rect(const IspPipeline*, IspArea);
+bool isp_put_ae_rect_shown(IspPipeline*, bool on);  // blinks in the picture
+bool isp_ae_rect_shown(const IspPipeline*);
+
+// ---- Look of the picture. Values are limited to their range (camera/isp_settings.h).
+
+// The present settings in their stored form; in RGB-gain mode temperature and tint hold the gains.
+IspSettings isp_settings(const IspPipeline*);
+// Takes over a whole block, limited (isp_apply_param_group8, isp_apply_param_group16).
+bool isp_apply_param_group(IspPipeline*, const IspSettings&);
+void isp_save_settings(IspPipeline*);  // now; else when the pipeline ends
+
+bool isp_put_hsb(IspPipeline*, int hue, int saturation, int brightness);  // monochrome: changes nothing, true
+bool isp_put_contrast_gamma(IspPipeline*, int contrast, int gamma);
+bool isp_put_monochrome(IspPipeline*, bool on);
+bool isp_put_mirror(IspPipeline*, bool horizontal, bool vertical);
+bool isp_put_rotate(IspPipeline*, int degrees);  // 90, 180, 270, any other: none. False also when it was so already
+int isp_rotate(const IspPipeline*);
+bool isp_put_option(IspPipeline*, IspOption, bool on);
+bool isp_put_mains(IspPipeline*, uint32_t frequency);     // 0..2
+bool isp_put_process_flags(IspPipeline*, uint8_t flags);  // keeps its own bit 0x40
+// Blue, green, red, grey; a pair with low >= high becomes 0, 255.
+bool isp_put_level_range(IspPipeline*, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);
+bool isp_put_vignet_enable(IspPipeline*, bool on);
+bool isp_put_vignet(IspPipeline*, double amount, double mid_point);
+// Rows are output red, green, blue. user: also used while hue and saturation are neutral.
+bool isp_put_color_matrix(IspPipeline*, const std::array<double, 9>& matrix, bool user);
+// The caller's tables: kept by reference, read anew for each frame; null: none (curve: the built-in one).
+// 256 entries, and 2^depth of the sensor.
+bool isp_put_linear(IspPipeline*, const uint8_t* table8, const uint16_t* table16);
+bool isp_put_curve(IspPipeline*, const uint8_t* curve8, const uint16_t* curve16);
+// 0 bilinear, 1 VNG, 2 PPG, 3 AHD
+bool isp_put_demosaic_method(IspPipeline*, int video, int still);
+std::array<int, 2> isp_demosaic_method(const IspPipeline*);
+// Replaces the built-in methods: three or four elements a pixel, rows padded to 4 elements. "YYYY": grey samples.
+using IspDemosaic = void (*)(unsigned fourcc, int width, int height, const void* raw, void* picture,
+                             unsigned char depth, void* context);
+bool isp_put_demosaic(IspPipeline*, IspDemosaic, void* context);
+bool isp_put_bayer_phase(IspPipeline*, int phase);  // 0 GBRG, 1 RGGB, 2 BGGR, 3 GRBG
+int isp_bayer_phase(const IspPipeline*);
+// Sends matrix, gains and tone table to the client anew, for cameras that process colour themselves.
+void isp_send_to_camera(IspPipeline*);
+
+// ---- Histograms
+
+bool isp_request_histogram(IspPipeline*, int mode);  // 1: of the next frame, 3: of every frame, 0: no more
+bool isp_put_raw_histogram(IspPipeline*, bool on);   // of every frame
+bool isp_level_range_auto(IspPipeline*);             // levels from the last histogram
+
+// ---- Dark field
+
+IDfcBaseImpl* isp_dark_field(IspPipeline*);  // null without a pipeline
+
+// ---- Without a pipeline
+
+// The phase of a frame that starts at this offset of another one.
+int bayer_phase_for_offset(int phase, int x, int y);
+constexpr uint32_t bayer_fourcc(int phase) {
+  return phase == 0   ? make_fourcc('G', 'B', 'R', 'G')
+         : phase == 1 ? make_fourcc('R', 'G', 'G', 'B')
+         : phase == 2 ? make_fourcc('B', 'G', 'G', 'R')
+                      : make_fourcc('G', 'R', 'B', 'G');
+}
+// Colours of a phase, 0 blue, 1 green, 2 red: [phase * 4 + (x & 1) * 2 + (y & 1)], y in raw rows. The names of the
+// phases read down the columns: never take colours from the letters.
+constexpr std::array<uint8_t, 16> bayer_colour_table{1, 0, 2, 1, 2, 1, 1, 0, 0, 1, 1, 2, 1, 2, 0, 1};
+
+// One raw frame as a 24-bit picture (Zentrix_deBayer). False: nothing written.
+bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth);
+// Variance of the luma in the central fifth, for focusing (Zentrix_calc_ClarityFactor); 0 for what it can't measure.
+double calc_clarity_factor(const void* picture, int bits, int width, int height);
+void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height);  // rows without padding

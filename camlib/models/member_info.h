@@ -1,0 +1,49 @@
+// Everything about a camera model that is a number: one constexpr record for each member of a family. The shared code
+// reads it; what a sensor needs beyond it is the business of its class.
+#pragma once
+#include <array>
+#include <cstdint>
+
+#include "camlib/isp/isp.h"
+
+using ColorMatrix = std::array<double, 9>;  // row by row: red, green, blue
+using ToneCurve = std::array<uint8_t, 256>;
+
+struct ResolutionEntry {
+  int32_t width = 0, height = 0;           // of the picture
+  int32_t numerator = 1, denominator = 1;  // of the pixel's size to that of the full picture
+  uint8_t phase = 0;                       // of the raw frame: 0 GBRG, 1 RGGB, 2 BGGR, 3 GRBG
+  uint16_t fps = 0;                        // nominal
+  int32_t raw_width = 0, raw_height = 0;   // of the raw frame; 0: the same
+  int32_t sent_width() const { return raw_width ? raw_width : width; }
+  int32_t sent_height() const { return raw_height ? raw_height : height; }
+};
+
+struct MemberInfo {
+  const char16_t* name;                    // at most 22 units, so that "(USB2.0)" and a number fit behind it
+  std::array<uint16_t, 2> product;         // ids; 0: none
+  std::array<uint16_t, 2> product_usb2{};  // of a USB3 camera at a USB2 port: the second row of the table
+  uint32_t flags;                          // ZENTRIX_FLAG_..., of the first row
+  uint8_t max_speed, speed;                // highest level, and that at first
+  uint8_t previews, stills, first_index;   // live sizes, still sizes, live size at first
+  uint8_t rows;                            // readout rows, for which the camera lists its defective pixels
+  uint8_t raw_bits = 8;
+  uint8_t fan_max = 0;
+  bool curve_allowed = false;           // the output curve
+  bool high_by_default = false;         // starts at the sensor's depth, on USB3
+  std::array<ResolutionEntry, 3> size;  // largest first
+  float pitch;                          // of a pixel of the full picture, micrometres
+  uint32_t transfer;                    // bytes of a transfer buffer
+  uint32_t max_frame;                   // bytes of the largest raw frame, with everything
+  IspRange<uint32_t> exposure;          // microseconds
+  IspRange<uint16_t> gain;              // percent
+  std::array<uint16_t, 3> wb{};         // red, green, blue, 256 = unity; 0: none
+  const ColorMatrix* matrix = nullptr;
+  const ToneCurve* tone = nullptr;  // linear table at first
+  bool pulse = true;                // arm, stop and arm the stream when the device is opened
+  struct Grab {                     // for the usual way to read a frame
+    uint32_t packet = 0;            // bytes of a read; 0: rows_per_packet rows of the picture
+    uint16_t rows_per_packet = 0;
+    uint8_t extra = 0;  // bytes behind the samples
+  } grab;
+};

@@ -1,0 +1,71 @@
+// The language of the cameras: request codes, and what both ends derive from the session value. Used by the transport
+// and by the simulated cameras alone.
+//
+// The identities and derivations of real cameras are their maker's, and not known here. kCameraVendorId, session_mask,
+// byte_mask and handshake_answer are the places to put them; until then real cameras are refused.
+// The derivations are there so that a camera and a program recognise each other. They protect nothing.
+#pragma once
+#include <array>
+#include <cstdint>
+
+constexpr uint16_t kCameraVendorId = 0xF3A7;
+
+constexpr uint8_t kAcknowledged = 8;  // the reply of a write that worked
+
+enum CameraRequest : uint8_t {
+  kRequestControl = 0x01,   // value: 0 stop, 1 arm, 3 stream; index kControlIndex
+  kRequestFrontEnd = 0x08,  // register of a CCD's front end
+  kRequestRead = 0x0A,      // two reply bytes: scrambled fields; three: plain sensor register
+  kRequestWrite = 0x0B,     // FPGA register, or sensor register where there is no FPGA
+  kRequestRead32 = 0x0C,
+  kRequestWriteOld = 0x0D,  // older FPGAs; also the high half of a 32-bit write
+  kRequestWriteLow = 0x0E,  // low half of a 32-bit write
+  kRequestBoardVersion = 0x10,
+  kRequestSession = 0x16,  // tells the session value; answers kAcknowledged
+  kRequestClosed = 0x17,
+  kRequestFirmwareVersion = 0x1E,
+  kRequestHardwareVersion = 0x1F,
+  kRequestDataBlock = 0x20,
+  kRequestReady = 0x22,  // some sensors want it in their start sequence
+  kRequestSensorRestart = 0x25,
+  kRequestSensorWrite = 0x26,  // over I2C
+  kRequestSensorRead = 0x27,   // plain; data byte, then kAcknowledged
+  kRequestDmaClear = 0x2A,
+  kRequestVariant = 0x2E,
+  kRequestResolutionMode = 0x2F,
+  kRequestChallenge = 0x40,  // 0x40 to 0x5F: sixteen bytes to the camera
+  kRequestAnswer = 0x60,     // 0x60 to 0x7F: sixteen bytes back
+  kRequestGuideState = 0x81,
+  kRequestGuidePulse = 0x82,     // + direction, 4 stops; value x 30 + index ms
+  kRequestGamma = 0xD9,          // 1024 table entries
+  kRequestRegisterBlock = 0xDA,  // four register writes in one
+  kRequestUartRead = 0xEB,
+  kRequestUartWrite = 0xEC,
+  kRequestLed = 0xED,
+  kRequestEepromWrite = 0xEE,
+  kRequestEepromRead = 0xEF,
+};
+constexpr uint16_t kControlIndex = 0x0F;
+constexpr uint8_t kHandshakeCodes = 32;  // challenge and answer use any of so many codes
+
+// Value and index fields travel combined with this by exclusive-or, where a request is scrambled.
+constexpr uint16_t session_mask(uint16_t session) {
+  const uint32_t x = (session + 0x5A17u) * 0x9E35u;
+  return static_cast<uint16_t>(x ^ x >> 11);
+}
+// The same for the bytes of a front-end register write.
+constexpr uint8_t byte_mask(uint16_t session) {
+  const uint16_t m = session_mask(static_cast<uint16_t>(~session));
+  return static_cast<uint8_t>(m ^ m >> 8);
+}
+using Handshake = std::array<uint8_t, 16>;
+constexpr Handshake handshake_answer(const Handshake& challenge) {
+  Handshake answer{};
+  uint8_t carry = 0x3D;
+  for (size_t i = 0; i < answer.size(); i++) {
+    const uint8_t x = challenge[i * 7 % 16] ^ carry;
+    answer[i] = static_cast<uint8_t>(x << 3 | x >> 5);
+    carry = static_cast<uint8_t>(carry + answer[i] + i);
+  }
+  return answer;
+}

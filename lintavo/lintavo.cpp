@@ -1,0 +1,147 @@
+#include "lintavo/lintavo.h"
+
+#include <charconv>
+#include <mutex>
+#include <shared_mutex>
+
+#include "lintavo/english.h"
+#include "lintavo/text_file.h"
+#include "platform/file.h"
+#include "platform/log.h"
+
+namespace {
+
+struct Table {
+  std::shared_mutex mutex;
+  std::map<std::string, QString, std::less<>> texts;
+  Table() {
+    for (const lintavo::EnglishText& row : lintavo::english_texts())
+      texts.emplace(row.key, QString::fromUtf8(row.text));
+  }
+};
+
+Table& table() {
+  static Table t;
+  return t;
+}
+
+}  // namespace
+
+QString lintavo_string(std::string_view key) {
+  Table& t = table();
+  {
+    std::shared_lock lock(t.mutex);
+    const auto it = t.texts.find(key);
+    if (it != t.texts.end()) return it->second;
+  }
+  return key.empty() ? QStringLiteral("?") : QString::fromUtf8(key.data(), static_cast<qsizetype>(key.size()));
+}
+
+QString lintavo_string(const QString& key) {
+  return lintavo_string(std::string_view(key.toStdString()));
+}
+
+std::map<int, QString> lintavo_dialog(std::string_view key) {
+  Table& t = table();
+  std::map<int, QString> found;
+  std::shared_lock lock(t.mutex);
+  if (const auto caption = t.texts.find(key); caption != t.texts.end()) found.emplace(0, caption->second);
+  const std::string start = std::string(key) + '.';
+  for (auto it = t.texts.lower_bound(start); it != t.texts.end() && it->first.starts_with(start); ++it) {
+    int number = 0;
+    const char* const last = it->first.data() + it->first.size();
+    const auto read = std::from_chars(it->first.data() + start.size(), last, number);
+    if (read.ec == std::errc{} && read.ptr == last) found.emplace(number, it->second);
+  }
+  return found;
+}
+
+QString lintavo_load(const QString& path) {
+  std::string error;
+  const auto bytes = platform::read_file(path.toStdString(), 16 << 20, &error);
+  if (!bytes) return QString::fromStdString(error);
+  Table& t = table();
+  std::unique_lock lock(t.mutex);
+  std::vector<std::string> refused;
+  auto wrong =
+      lintavo::parse_texts({reinterpret_cast<const char*>(bytes->data()), bytes->size()}, [&](lintavo::Text text) {
+        const auto english = t.texts.find(text.key);
+        // A caller fills the places of the English text; others would stay empty or take a wrong value.
+        if (english != t.texts.end() && lintavo::place_kinds(english->second.toStdString()) != text.places) {
+          refused.push_back("line " + std::to_string(text.line) + ": " + text.key +
+                            " has other places for values than the English text");
+          return;
+        }
+        t.texts.insert_or_assign(text.key, QString::fromStdString(text.text));
+      });
+  wrong.insert(wrong.end(), refused.begin(), refused.end());
+  QString lines;
+  for (const std::string& line : wrong) lines += (lines.isEmpty() ? "" : "\n") + QString::fromStdString(line);
+  return lines;
+}
+
+namespace lintavo {
+
+QString fill(const QString& format, std::initializer_list<Value> values) {
+  const std::string text = format.toStdString();
+  QString out;
+  bool good = true;
+  size_t done = 0;
+  auto value = values.begin();
+  const auto copy = [&](size_t last) {
+    out += QString::fromUtf8(text.data() + done, static_cast<qsizetype>(last - done));
+    done = last;
+  };
+  for (Place place = next_place(text, 0); place.kind; place = next_place(text, place.last)) {
+    copy(place.first);
+    if (place.kind == '?') {
+      good = false;
+      continue;
+    }
+    if (place.kind == '%') {
+      out += '%';
+      done = place.last;
+      continue;
+    }
+    if (value == values.end()) {
+      good = false;
+      continue;
+    }
+    const auto& v = (value++)->value_;
+    const bool is_text = std::holds_alternative<QString>(v), is_real = std::holds_alternative<double>(v);
+    QString shown;
+    if (is_text) {
+      shown = std::get<QString>(v);
+      good = good && place.kind == 's';
+    } else if (place.kind == 'f') {
+      const double number = is_real                              ? std::get<double>(v)
+                            : std::holds_alternative<int64_t>(v) ? static_cast<double>(std::get<int64_t>(v))
+                                                                 : static_cast<double>(std::get<uint64_t>(v));
+      char digits[400];  // the longest double has 309 before the point; rounds as printf does, which QString does not
+      const auto end = std::to_chars(digits, digits + sizeof digits, number, std::chars_format::fixed,
+                                     place.decimals < 0 ? 6 : place.decimals);
+      shown = QString::fromLatin1(digits, end.ptr - digits);
+    } else if (is_real) {
+      shown = QString::number(std::get<double>(v));
+      good = false;
+    } else {
+      const int base = place.kind == 'x' || place.kind == 'X' ? 16 : 10;
+      shown = std::holds_alternative<int64_t>(v) ? QString::number(std::get<int64_t>(v), base)
+                                                 : QString::number(std::get<uint64_t>(v), base);
+      if (place.kind == 'X') shown = shown.toUpper();
+      good = good && place.kind != 's';
+    }
+    if (place.zeros && !is_text && shown.startsWith('-')) {
+      shown = '-' + shown.mid(1).rightJustified(place.width - 1, '0');
+    } else {
+      shown = shown.rightJustified(place.width, place.zeros && !is_text ? '0' : ' ');
+    }
+    out += shown;
+    done = place.last;
+  }
+  copy(text.size());
+  if (!good || value != values.end()) platform::log_line(1, "lintavo: values don't suit the text \"" + text + '"');
+  return out;
+}
+
+}  // namespace lintavo

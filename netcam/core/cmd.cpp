@@ -1,0 +1,140 @@
+#include "netcam/core/cmd.h"
+
+#include "netcam/core/usys_log.h"
+#include "netcam/core/usys_net.h"
+#include "platform/bytes.h"
+#include "platform/clock.h"
+
+namespace quorlan {
+namespace {
+constexpr uint32_t kMagic = 0x515A4E43;  // "QZNC"
+constexpr uint8_t kSet = 0, kGet = 1, kNotify = 2;
+constexpr uint64_t kSilent = 3000, kUnanswered = 6000;  // ms
+}  // namespace
+
+std::vector<uint8_t> pack_control(const ControlMessage& message) {
+  platform::ByteWriter out(true);
+  out.u32(kMagic);
+  out.u32(message.sequence);
+  out.u8(message.direction);
+  out.u8(message.command);
+  out.u8(message.id);
+  out.u8(message.value ? 4 : 0);
+  if (message.value) out.i32(*message.value);
+  return out.take();
+}
+
+std::optional<ControlMessage> unpack_control(std::span<const uint8_t> datagram) {
+  platform::ByteReader in(datagram, true);
+  const uint32_t magic = in.u32();
+  ControlMessage message;
+  message.sequence = in.u32();
+  message.direction = in.u8();
+  message.command = in.u8();
+  message.id = in.u8();
+  const uint8_t length = in.u8();
+  if (!in.ok() || magic != kMagic || in.left() != length) return {};
+  if (length == 4) message.value = in.i32();
+  return message;
+}
+
+cmd_session::cmd_session(usys_smartptr<usys_reactor> reactor, usys_smartptr<CMgr> table, const DiscCmdFndRes& camera)
+    : usys_transceiver_udp(std::move(reactor)),
+      table_(std::move(table)),
+      serial_(camera.serial),
+      address_(camera.address),
+      last_heard_(platform::tick_ms()),
+      last_request_(last_heard_) {
+  for (auto& value : values_) value = -1;
+  const QuorlanInst inst = make_inst(camera).inst;
+  for (int id = 1; id <= QUORLAN_PARA_LAST; ++id) {
+    present_[static_cast<size_t>(id)] = !inst.para[id].absent;
+    values_[static_cast<size_t>(id)] = inst.para[id].def;
+  }
+  forget();
+}
+
+bool cmd_session::open() {
+  const auto address = usys_parse_ipv4(address_);
+  if (!address || !usys_transceiver_udp::open(0)) return false;
+  if (!connect(*address, kControlPort)) {
+    USYS_LOG("cmd_session::open, connect: errno = %d", errno);
+    close();
+    return false;
+  }
+  reactor_->cancel_timer(timer_);  // that of the socket before
+  timer_ = reactor_->schedule_timer(1000, true, [self = usys_smartptr(this)] { self->poll(); });
+  send(kGet, kAllParas);
+  request_missing();
+  return true;
+}
+
+void cmd_session::end() {
+  reactor_->cancel_timer(timer_);
+  if (!is_open()) return;
+  close_when_sent();
+  flush();  // now, as a rule: its successor may be open already
+}
+
+void cmd_session::put(int id, int32_t value) {
+  if (id >= 1 && id <= QUORLAN_PARA_LAST && present_[static_cast<size_t>(id)]) {
+    send(kSet, static_cast<uint8_t>(id), value);
+  }
+}
+
+void cmd_session::heard() {
+  last_heard_ = platform::tick_ms();
+}
+
+void cmd_session::send(uint8_t command, uint8_t id, std::optional<int32_t> value) {
+  send_datablock(pack_control({++sequence_, 0, command, id, value}));
+}
+
+void cmd_session::forget() {
+  known_ = ~present_;
+  missing_ = static_cast<int>(present_.count());
+}
+
+void cmd_session::request_missing() {
+  if (complete()) return;
+  last_request_ = platform::tick_ms();
+  for (int id = 1; id <= QUORLAN_PARA_LAST; ++id) {
+    if (!known_[static_cast<size_t>(id)]) send(kGet, static_cast<uint8_t>(id));
+  }
+}
+
+void cmd_session::handle_input(std::span<const uint8_t> datagram, uint32_t) {
+  heard();
+  const auto message = unpack_control(datagram);
+  if (!message) return;
+  if (table_->state(serial_)) {
+    forget();
+    if (complete()) table_->ready(serial_);
+    request_missing();
+  }
+  const bool reply = message->direction == 1 && message->command == kGet;
+  const bool notification = message->direction == 0 && message->command == kNotify;
+  if (!message->value || !(reply || notification)) return;
+  const uint8_t id = message->id;
+  // A stream may have known the camera before it was listed anew, with other values than the defaults of this session.
+  const bool changed = values_[id].exchange(*message->value) != *message->value || !reported_[id];
+  reported_.set(id);
+  if (!known_[id]) {
+    known_.set(id);
+    if (--missing_ == 0) table_->ready(serial_);
+  }
+  if (changed && id >= 1 && id <= QUORLAN_PARA_LAST) table_->tell(serial_, id, *message->value);
+}
+
+void cmd_session::poll() {
+  const uint64_t now = platform::tick_ms();
+  if (now - last_heard_ > kSilent || (!complete() && now - last_request_ > kUnanswered)) {
+    USYS_LOG("cmd_session::handle_timeout, timeout");
+    table_->unreachable(serial_);
+  }
+  if (!is_open()) return;
+  send(kGet, kAllParas);
+  request_missing();
+}
+
+}  // namespace quorlan

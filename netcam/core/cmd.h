@@ -1,0 +1,61 @@
+// The control channel of one listed camera: its parameters, both ways.
+#pragma once
+#include <array>
+#include <atomic>
+#include <bitset>
+#include <optional>
+
+#include "netcam/core/mgr.h"
+#include "netcam/core/usys_transceiver.h"
+
+namespace quorlan {
+
+constexpr uint16_t kControlPort = 12000;
+constexpr uint8_t kAllParas = 255;
+
+struct ControlMessage {
+  uint32_t sequence = 0;
+  uint8_t direction = 0;  // 0 request of the library or notification of the camera, 1 reply of the camera
+  uint8_t command = 0;    // 0 set, 1 get, 2 notification
+  uint8_t id = 0;
+  std::optional<int32_t> value;
+};
+std::vector<uint8_t> pack_control(const ControlMessage&);
+std::optional<ControlMessage> unpack_control(std::span<const uint8_t> datagram);  // nothing: malformed
+
+class cmd_session : public usys_transceiver_udp {
+ public:
+  cmd_session(usys_smartptr<usys_reactor> reactor, usys_smartptr<CMgr> table, const DiscCmdFndRes& camera);
+
+  // The reactor's thread. Open: again after the socket was closed by an error; asks for all parameters.
+  bool open();
+  void end();
+  bool complete() const { return missing_ == 0; }  // all parameters are known
+
+  // Any thread.
+  void put(int id, int32_t value);  // only what the camera has is sent
+  int32_t value(int id) const { return values_[static_cast<uint8_t>(id)]; }
+  void heard();
+
+ protected:
+  void handle_input(std::span<const uint8_t> datagram, uint32_t source) override;
+
+ private:
+  void send(uint8_t command, uint8_t id, std::optional<int32_t> value = {});
+  void forget();  // every parameter that the camera has is unknown again
+  void request_missing();
+  void poll();
+
+  const usys_smartptr<CMgr> table_;
+  const std::string serial_, address_;
+  std::bitset<256> present_, known_;
+  std::bitset<256> reported_;  // since this session exists
+  int missing_ = 0;
+  std::array<std::atomic<int32_t>, 256> values_;
+  std::atomic<uint32_t> sequence_ = 0;
+  std::atomic<uint64_t> last_heard_;  // ms
+  uint64_t last_request_;
+  usys_timer_ref timer_;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,71 @@
+// The table of the cameras on the local networks.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "netcam/core/records.h"
+#include "netcam/core/usys_reactor.h"
+
+namespace quorlan {
+
+class cmd_session;
+
+// Told of every change of a camera's own parameters, on the reactor's thread: also of those that the library set.
+class cmdlistener : public virtual usys_smartptr_mtbase {
+ public:
+  virtual void on_para_changed(int id, int32_t value) = 0;
+};
+
+// Cameras are named by their serial number. A camera that falls silent leaves the table and may come back, so streams
+// keep the serial number only and ask here each time. The device-list callback runs without a lock and may call back.
+class CMgr : public usys_smartptr_mtbase {
+ public:
+  CMgr(usys_smartptr<usys_reactor> reactor, QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx);
+  ~CMgr() override;
+
+  // Any thread.
+  std::vector<QuorlanInst> list();                                  // ready or unreachable, by serial number
+  std::optional<Device> find(const std::string& serial);            // in any state
+  bool put_para(const std::string& serial, int id, int32_t value);  // false: not listed. Absent parameters are ignored
+  // What the camera reported last; until then the default, for ids of no parameter -1. Nothing: not listed.
+  std::optional<int32_t> get_para(const std::string& serial, int id);
+  void heard(const std::string& serial);  // a video packet came: the camera is alive
+  void join(const std::string& serial, usys_smartptr<cmdlistener>);
+  void leave(const cmdlistener*);   // a call that has begun may still be running
+  void handle_timeout(bool force);  // drops silent cameras; force: the callback runs in any case
+  void clear();                     // without callbacks, once the reactor has ended
+
+  // On the reactor's thread, from the protocols.
+  void add(const usys_smartptr<DiscCmdFndRes>& response);
+  bool state(const std::string& serial);  // it spoke; true: it had been unreachable, so all has to be asked again
+  void ready(const std::string& serial);  // all its parameters are known
+  void unreachable(const std::string& serial);
+  void tell(const std::string& serial, int id, int32_t value);
+
+ private:
+  struct mgr_entry {
+    usys_smartptr<DiscCmdFndRes> response;
+    usys_smartptr<cmd_session> session;
+    QuorlanState state;
+    uint64_t last_seen;  // ms
+  };
+  usys_smartptr<cmd_session> session(const std::string& serial);
+  bool change(const std::string& serial, QuorlanState from, QuorlanState to);
+  void changed() const {
+    if (changed_) changed_(ctx_);
+  }
+
+  const usys_smartptr<usys_reactor> reactor_;
+  const QUORLAN_DEVICE_LIST_CALLBACK changed_;
+  void* const ctx_;
+  std::mutex lock_;  // no callback, socket call or other lock under it
+  std::map<std::string, mgr_entry> entries_;
+  std::vector<std::pair<std::string, usys_smartptr<cmdlistener>>> listeners_;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,147 @@
+#include "netcam/core/network.h"
+
+#include <linux/netlink.h>
+#include <linux/rtnetlink.h>
+#include <pthread.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+
+#include "netcam/core/discovery.h"
+#include "netcam/core/usys_log.h"
+#include "netcam/core/usys_net.h"
+
+namespace quorlan {
+namespace {
+
+// Tells when the machine's IPv4 addresses change (address_list_change_thread, without a thread).
+class address_watch : public usys_socket_handler {
+ public:
+  address_watch(usys_smartptr<usys_reactor> reactor, std::function<void()> changed)
+      : reactor_(std::move(reactor)), changed_(std::move(changed)) {}
+  ~address_watch() override { address_watch::close(); }
+  void open() {
+    socket_ = socket(AF_NETLINK, SOCK_RAW | SOCK_NONBLOCK | SOCK_CLOEXEC, NETLINK_ROUTE);
+    sockaddr_nl groups{};
+    groups.nl_family = AF_NETLINK;
+    groups.nl_groups = RTMGRP_IPV4_IFADDR;
+    if (socket_ < 0 || bind(socket_, reinterpret_cast<const sockaddr*>(&groups), sizeof groups) != 0) {
+      USYS_LOG("address changes are not seen: errno = %d", errno);
+      return close();
+    }
+    reactor_->register_handler(this);
+  }
+  bool want_read() override { return socket_ >= 0; }
+  bool want_write() override { return false; }
+  void handle_read() override {
+    char message[4096];
+    while (recv(socket_, message, sizeof message, 0) > 0) {
+    }
+    changed_();  // also when the queue overran
+  }
+  void handle_write() override {}
+  void close() override {
+    if (socket_ >= 0) ::close(std::exchange(socket_, -1));
+  }
+
+ private:
+  const usys_smartptr<usys_reactor> reactor_;
+  const std::function<void()> changed_;
+};
+
+struct Network : usys_smartptr_mtbase {
+  usys_smartptr<usys_reactor> reactor;
+  usys_smartptr<CMgr> table;
+  std::thread thread;  // cmd_thread
+  // The rest belongs to the reactor's thread.
+  std::vector<uint32_t> addresses;
+  std::vector<usys_smartptr<discovery_session>> sessions;
+  int countdown = 0;
+
+  // One session for each local address; nothing happens while the addresses stay the same.
+  void discovry_init() {
+    std::vector<uint32_t> now = usys_get_ipv4_list();
+    if (now == addresses) return USYS_LOG("discovry_init: leave, equal, %zu", now.size());
+    addresses = std::move(now);
+    for (const auto& session : sessions) session->close_when_sent();
+    sessions.clear();
+    for (const uint32_t address : addresses) {
+      // A single address reaches its whole network; among several each has its own.
+      const uint32_t destination = addresses.size() == 1 ? 0xFFFFFFFF : address | 0xFF;
+      USYS_LOG("discovry_init: %s to %s", ipv4_text(address).c_str(), ipv4_text(destination).c_str());
+      auto session = make_counted<discovery_session>(reactor, table);
+      if (session->open(address, destination)) sessions.push_back(std::move(session));
+    }
+  }
+
+  void run() {
+    reactor->post_task([this] {
+      discovry_init();
+      reactor->schedule_timer(1000, true, [this] { table->handle_timeout(false); });
+      // An address that has just come may not be usable yet: a second look follows the first.
+      reactor->schedule_timer(600, true, [this] {
+        if (countdown > 0 && --countdown == 0) discovry_init();
+      });
+      make_counted<address_watch>(reactor, [this] {
+        countdown = 2;
+        discovry_init();
+      })->open();
+    });
+    reactor->run();
+    sessions.clear();
+  }
+};
+
+std::mutex g_lock;
+usys_smartptr<Network> g_network;
+
+usys_smartptr<Network> network() {
+  const std::lock_guard guard(g_lock);
+  return g_network;
+}
+
+}  // namespace
+
+void network_start(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
+  const auto started = make_counted<Network>();
+  started->reactor = make_counted<usys_reactor>();
+  started->table = make_counted<CMgr>(started->reactor, changed, ctx);
+  started->thread = std::thread([n = started.get()] { n->run(); });
+  pthread_setname_np(started->thread.native_handle(), "quorlan");
+  const std::lock_guard guard(g_lock);
+  g_network = started;
+}
+
+void network_stop() {
+  usys_smartptr<Network> stopped;
+  {
+    const std::lock_guard guard(g_lock);
+    stopped = std::exchange(g_network, nullptr);
+  }
+  if (!stopped) return;
+  stopped->reactor->terminate();
+  stopped->thread.join();
+  stopped->table->clear();
+}
+
+usys_smartptr<usys_reactor> network_reactor() {
+  const auto n = network();
+  return n ? n->reactor : nullptr;
+}
+
+usys_smartptr<CMgr> device_table() {
+  const auto n = network();
+  return n ? n->table : nullptr;
+}
+
+void put_network(const std::string& serial, const QuorlanNetwork& settings) {
+  const auto n = network();
+  if (!n) return;
+  n->reactor->post_task([n = n.get(), serial, settings] {
+    for (const auto& session : n->sessions) session->send_net(serial, settings);
+  });
+}
+
+}  // namespace quorlan

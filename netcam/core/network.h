@@ -1,0 +1,22 @@
+// The network half of the library: the reactor's thread, discovery on every local address, the device table. It lives
+// from the first Quorlan_Init to the last Quorlan_Fini; streams may outlive it and find it gone.
+#pragma once
+#include <string>
+
+#include "netcam/core/mgr.h"
+#include "netcam/core/usys_reactor.h"
+
+namespace quorlan {
+
+void network_start(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx);
+// Closes every socket; still images under way get their answer. No callback comes afterwards. Never from a callback.
+void network_stop();
+
+// Any thread; null while there is no network half.
+usys_smartptr<usys_reactor> network_reactor();
+usys_smartptr<CMgr> device_table();
+
+// Asks the camera to take these settings, through every local address. No answer is awaited.
+void put_network(const std::string& serial, const QuorlanNetwork& settings);
+
+}  // namespace quorlan

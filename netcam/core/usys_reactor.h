@@ -1,0 +1,86 @@
+// The one thread that serves the library's sockets, timers and posted tasks. What runs there needs no lock against the
+// rest of it, and must not block.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "netcam/core/usys_smartptr.h"
+#include "platform/event.h"
+
+namespace quorlan {
+
+// A socket that the reactor watches (usys_handler). A failed connect shows as writable, like a good one.
+class usys_socket_handler : public virtual usys_smartptr_mtbase {
+ public:
+  int descriptor() const { return socket_; }  // -1: not open
+  virtual bool want_read() = 0;
+  virtual bool want_write() = 0;
+  virtual void handle_read() = 0;
+  virtual void handle_write() = 0;
+  virtual void close() = 0;  // also called when the reactor ends
+
+ protected:
+  int socket_ = -1;
+};
+
+// One scheduled call (timer_doozee); callers keep it to cancel it.
+struct usys_timer : usys_smartptr_mtbase {
+  uint32_t interval = 0;          // 0: once
+  std::function<void()> handler;  // empty: cancelled
+};
+using usys_timer_ref = usys_smartptr<usys_timer>;
+
+// Times are milliseconds of a clock that the caller reads.
+class reactor_timer_queue {
+ public:
+  usys_timer_ref schedule(uint64_t now, uint32_t delay, bool periodic, std::function<void()> handler);
+  bool cancel(const usys_timer_ref&);  // false: had been cancelled
+  // Fires in order of due times, and of scheduling for equal ones. Once one is due, those due within 10 ms go along.
+  void expire(uint64_t now);
+  int wait(uint64_t now);  // until the next one is due; -1: there is none
+  void close();            // drops everything and takes nothing any more
+
+ private:
+  std::mutex lock_;
+  bool closed_ = false;
+  std::multimap<uint64_t, usys_timer_ref> entries_;  // by due time
+};
+
+// usys_reactor_select in other words: there is one kind. All but run() may be called from any thread.
+class usys_reactor : public usys_smartptr_mtbase {
+ public:
+  // Serves until terminate(), then closes every socket and drops what was scheduled and posted. After that nothing is
+  // accepted any more.
+  void run();
+  void terminate();
+
+  void register_handler(usys_smartptr<usys_socket_handler>);  // a second time: no effect
+  bool remove_handler(const usys_socket_handler*);            // false: not registered
+  usys_timer_ref schedule_timer(uint32_t delay, bool periodic, std::function<void()> handler);
+  bool cancel_timer(usys_timer_ref&);  // and forgets it; a handler that runs at this moment runs to its end
+  // In order of posting. run_inline: at once when called on the reactor's own thread.
+  void post_task(std::function<void()> task, bool run_inline = false);
+  void notify() { wake_.set(); }  // look again who wants to write
+
+  int handle_events(int milliseconds);  // one pass over the sockets: how many were served
+
+ private:
+  bool run_tasks();
+
+  std::atomic<bool> stop_ = false;
+  std::atomic<std::thread::id> thread_{};
+  platform::Event wake_{false};
+  reactor_timer_queue timers_;
+  std::mutex task_lock_, handler_lock_;
+  bool ended_ = false;  // under task_lock_
+  std::deque<std::function<void()>> tasks_;
+  std::vector<usys_smartptr<usys_socket_handler>> handlers_;  // in order of registration
+};
+
+}  // namespace quorlan

@@ -1,0 +1,87 @@
+// The library's own sockets: a queue of outgoing messages, which any thread may fill, and everything else on the
+// reactor's thread.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "netcam/core/usys_reactor.h"
+
+namespace quorlan {
+
+class usys_transceiver : public usys_socket_handler {
+ public:
+  explicit usys_transceiver(usys_smartptr<usys_reactor> reactor) : reactor_(std::move(reactor)) {}
+  ~usys_transceiver() override;
+  // Any thread. false: 256 messages wait already, and this one is dropped.
+  bool send_datablock(std::vector<uint8_t> message);
+  void close_when_sent();  // any thread: closes once all that was queued before has left
+  bool is_open() const { return socket_ >= 0; }
+  void close() override;  // drops what is queued; on_closed() follows when it was open
+
+ protected:
+  virtual void on_closed() {}
+  bool open_socket(int type);
+  bool has_queued();
+  // Sends the messages one after the other: false once the socket takes no more, is closed, or nothing waits.
+  enum class Sent { All, Part, Blocked, Failed };
+  virtual Sent send_front(std::span<const uint8_t> message) = 0;
+  void flush();
+
+  const usys_smartptr<usys_reactor> reactor_;
+
+ private:
+  std::mutex queue_lock_;
+  std::deque<std::optional<std::vector<uint8_t>>> queue_;  // nothing: the close marker
+};
+
+// Datagrams.
+class usys_transceiver_udp : public usys_transceiver {
+ public:
+  using usys_transceiver::usys_transceiver;
+  bool open(uint32_t local_address);              // bound there, to any port; 0: any address
+  bool connect(uint32_t address, uint16_t port);  // from now on datagrams of others don't arrive
+  bool want_read() override { return is_open(); }
+  bool want_write() override { return is_open() && has_queued(); }
+  void handle_read() override;
+  void handle_write() override { flush(); }
+
+ protected:
+  virtual void handle_input(std::span<const uint8_t> datagram, uint32_t source) = 0;
+  // After an error other than a full socket. true: go on, false: close.
+  virtual bool survives_error() { return false; }
+  Sent send_front(std::span<const uint8_t> message) override;
+  uint32_t send_address_ = 0;  // for sockets that are not connected
+  uint16_t send_port_ = 0;
+};
+
+// A stream that is cut into frames.
+class usys_transceiver_tcp : public usys_transceiver {
+ public:
+  using usys_transceiver::usys_transceiver;
+  // Returns at once. Either on_connected() follows, or on_closed() when it fails, maybe during this call.
+  void connect(uint32_t address, uint16_t port);
+  bool want_read() override { return is_open() && connected_; }
+  bool want_write() override { return is_open() && (!connected_ || has_queued()); }
+  void handle_read() override;
+  void handle_write() override;
+
+ protected:
+  static constexpr int64_t kFrameLimit = 8 << 20;
+  virtual void on_connected() = 0;
+  // Length of the frame that begins here, 0: can't be told yet, negative: not a frame, which closes the connection.
+  virtual int64_t frame_length(std::span<const uint8_t> received) = 0;
+  virtual bool handle_input(std::span<const uint8_t> frame) = 0;  // false closes
+  Sent send_front(std::span<const uint8_t> message) override;
+
+ private:
+  bool connected_ = false;
+  size_t sent_ = 0;                // of the message in front
+  std::vector<uint8_t> received_;  // the first filled_ bytes
+  size_t filled_ = 0;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,28 @@
+// The interface behind a stream handle, for callers that need more than the flat functions. The order of the virtual
+// functions is part of the boundary.
+#pragma once
+#include "netcam/include/quorlan.h"
+
+constexpr Guid kUnknownId{0x00000000, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x56, 0x67, 0xCA, 0x8D, 0xF9}};
+// The stream's dark-field correction answers QueryInterface too: IDfc of camera/dark_field.h.
+
+// Where the next frame is to be written: at least biSizeImage bytes, or null to skip the frame.
+using QUORLAN_BUFFER_PROVIDER = void* (*)(void* ctx);
+
+class IQuorlanImpl {
+ public:
+  virtual HRESULT QueryInterface(const Guid& id, void** result) = 0;
+  // Count nothing and return 2: a stream lives from Quorlan_Open to Quorlan_Close.
+  virtual uint32_t AddRef() = 0;
+  virtual uint32_t Release() = 0;
+  // With a provider, frames are written straight into the caller's buffers, and the image callback gets their address.
+  virtual HRESULT StartPushMode(QUORLAN_IMAGE_CALLBACK image, QUORLAN_PARA_CALLBACK para,
+                                QUORLAN_BUFFER_PROVIDER provider, void* ctx) = 0;
+  virtual HRESULT StartPullModeWithWndMsg(platform::WindowId window, uint32_t message) = 0;
+  virtual HRESULT StartPullModeWithCallback(QUORLAN_EVENT_CALLBACK event, void* ctx) = 0;
+  virtual HRESULT PullImage(void* buffer, int bits, int* width, int* height) = 0;
+
+ protected:
+  ~IQuorlanImpl() = default;
+};

@@ -1,0 +1,182 @@
+#include "ui/ask.h"
+
+#include <QApplication>
+#include <QColorDialog>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QGridLayout>
+#include <QMessageBox>
+
+#include "lintavo/lintavo.h"
+#include "ui/theme.h"
+
+namespace ui {
+namespace {
+
+Answers* installed = nullptr;
+
+// A box without a parent would fall behind the windows of the program.
+QWidget* owner(QWidget* parent) {
+  if (parent) return parent->window();
+  return QApplication::activeModalWidget() ? QApplication::activeModalWidget() : QApplication::activeWindow();
+}
+
+struct Look {
+  QMessageBox::Icon icon;
+  QMessageBox::StandardButtons buttons;
+  QMessageBox::StandardButton preset;
+  Answer closed;
+};
+
+Look look(Ask kind) {
+  switch (kind) {
+    case Ask::Plain:
+      return {QMessageBox::NoIcon, QMessageBox::Ok, QMessageBox::Ok, Answer::Ok};
+    case Ask::Information:
+      return {QMessageBox::Information, QMessageBox::Ok, QMessageBox::Ok, Answer::Ok};
+    case Ask::Warning:
+      return {QMessageBox::Warning, QMessageBox::Ok, QMessageBox::Ok, Answer::Ok};
+    case Ask::Error:
+      return {QMessageBox::Critical, QMessageBox::Ok, QMessageBox::Ok, Answer::Ok};
+    case Ask::OkCancel:
+      return {QMessageBox::Question, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Ok, Answer::Cancel};
+    case Ask::YesNo:
+      return {QMessageBox::Question, QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, Answer::No};
+    case Ask::NoYes:
+      return {QMessageBox::Question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No, Answer::No};
+    case Ask::YesNoCancel:
+      break;
+  }
+  return {QMessageBox::Question, QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes,
+          Answer::Cancel};
+}
+
+// The first extension that a Qt filter names, without the dot; empty for "*" and the like.
+QString first_extension(const QString& filter) {
+  const QString pattern = filter.mid(filter.lastIndexOf('(') + 1).section(' ', 0, 0).remove(')');
+  const QString extension = pattern.startsWith("*.") ? pattern.mid(2) : QString();
+  return extension.contains('*') || extension.contains('?') ? QString() : extension;
+}
+
+}  // namespace
+
+Answer ask(QWidget* parent, const QString& text, Ask kind) {
+  const Look wanted = look(kind);
+  if (installed) {
+    installed->asked << text;
+    if (installed->boxes.empty()) return wanted.closed;
+    const Answer answer = installed->boxes.front();
+    installed->boxes.pop_front();
+    return answer;
+  }
+  QMessageBox box(wanted.icon, QApplication::applicationDisplayName(), text, wanted.buttons, owner(parent));
+  box.setTextFormat(Qt::PlainText);  // a file name may look like markup
+  box.setDefaultButton(wanted.preset);
+  switch (box.exec()) {
+    case QMessageBox::Ok:
+      return Answer::Ok;
+    case QMessageBox::Yes:
+      return Answer::Yes;
+    case QMessageBox::No:
+      return Answer::No;
+    case QMessageBox::Cancel:
+      return Answer::Cancel;
+    default:
+      return wanted.closed;
+  }
+}
+
+QStringList qt_filters(const QString& filter) {
+  QStringList out;
+  const QStringList parts = filter.split('|');
+  for (qsizetype i = 0; i + 1 < parts.size(); i += 2) {
+    QStringList patterns = parts[i + 1].split(';', Qt::SkipEmptyParts);
+    if (parts[i].isEmpty() || patterns.isEmpty()) continue;
+    for (QString& pattern : patterns) {
+      pattern = pattern.trimmed();
+      if (pattern == "*.*") pattern = "*";  // which here would leave out names without a dot
+    }
+    QString name = parts[i].trimmed();  // "FITS (*.fit)" names its patterns itself; Qt shows them anyway
+    if (const qsizetype open = name.lastIndexOf('('); open > 0 && name.endsWith(')') && name.indexOf('*', open) > 0)
+      name = name.left(open).trimmed();
+    out << name + " (" + patterns.join(' ') + ')';
+  }
+  return out;
+}
+
+FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
+  if (installed) {
+    installed->file_questions.push_back(question);
+    if (installed->files.empty()) return {};
+    FileAnswer answer = installed->files.front();
+    installed->files.pop_front();
+    return answer;
+  }
+  static QString last_folder;
+  QFileDialog dialog(owner(parent), question.title);
+  const QStringList filters = qt_filters(question.filter);
+  const bool save = question.kind == FileQuestion::Save, folder = question.kind == FileQuestion::Folder;
+  dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  dialog.setFileMode(save                                         ? QFileDialog::AnyFile
+                     : folder                                     ? QFileDialog::Directory
+                     : question.kind == FileQuestion::OpenSeveral ? QFileDialog::ExistingFiles
+                                                                  : QFileDialog::ExistingFile);
+  if (folder) dialog.setOption(QFileDialog::ShowDirsOnly);
+  if (!filters.isEmpty()) {
+    dialog.setNameFilters(filters);
+    dialog.selectNameFilter(filters.value(question.filter_index, filters[0]));
+  }
+  if (save) {
+    // The dialog asks before it replaces a file, so it must know the extension that a bare name gets.
+    const auto extend = [&dialog](const QString& filter) { dialog.setDefaultSuffix(first_extension(filter)); };
+    extend(dialog.selectedNameFilter());
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, extend);
+  }
+  const QFileInfo start(question.start);
+  if (question.start.isEmpty()) {
+    if (!last_folder.isEmpty()) dialog.setDirectory(last_folder);
+  } else if (start.isDir()) {
+    dialog.setDirectory(question.start);
+  } else {
+    if (start.dir() != QDir() || question.start.contains('/')) {
+      dialog.setDirectory(start.absolutePath());
+    } else if (!last_folder.isEmpty()) {
+      dialog.setDirectory(last_folder);
+    }
+    dialog.selectFile(start.fileName());
+  }
+  if (question.options) {
+    dialog.setOption(QFileDialog::DontUseNativeDialog);  // the desktop's own has no place for them
+    if (auto* grid = qobject_cast<QGridLayout*>(dialog.layout()))
+      grid->addWidget(question.options, grid->rowCount(), 0, 1, grid->columnCount());
+    question.options->show();
+  }
+  const bool accepted = dialog.exec() == QDialog::Accepted;
+  if (question.options) question.options->setParent(nullptr);
+  if (!accepted) return {};
+  FileAnswer answer{dialog.selectedFiles(),
+                    static_cast<int>(std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0))};
+  last_folder = folder ? answer.path() : QFileInfo(answer.path()).absolutePath();
+  return answer;
+}
+
+std::optional<ColorRef> choose_color(QWidget* parent, ColorRef initial) {
+  if (installed) {
+    if (installed->colors.empty()) return {};
+    const ColorRef color = installed->colors.front();
+    installed->colors.pop_front();
+    return color;
+  }
+  const QColor color = QColorDialog::getColor(to_qcolor(initial), owner(parent));
+  if (!color.isValid()) return {};
+  return to_color_ref(color);
+}
+
+Answers::Answers() : former_(installed) {
+  installed = this;
+}
+Answers::~Answers() {
+  installed = former_;
+}
+
+}  // namespace ui

@@ -1,0 +1,114 @@
+#include "ui/job.h"
+
+#include <QCloseEvent>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <new>
+#include <system_error>
+#include <thread>
+
+#include "lintavo/lintavo.h"
+#include "platform/log.h"
+#include "ui/ask.h"
+#include "ui/numbered.h"
+#include "ui/wait_cursor.h"
+
+namespace ui {
+namespace {
+
+struct Worker {
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool ended = false;
+  QString error;
+  std::thread thread;
+
+  explicit Worker(Job& job)
+      : thread([this, &job] {
+          QString failure;
+          try {
+            job.run();
+          } catch (const std::bad_alloc&) {
+            failure = lintavo_string("ids_memory");
+          } catch (const std::exception& e) {
+            platform::log_line(1, std::string("job: ") + e.what());
+            failure = lintavo_string("ids_err_generic");
+          }
+          const std::lock_guard lock(mutex);
+          error = failure;
+          ended = true;
+          changed.notify_all();
+        }) {}
+  ~Worker() {
+    if (thread.joinable()) thread.join();
+  }
+  bool wait(int ms) {
+    std::unique_lock lock(mutex);
+    return changed.wait_for(lock, std::chrono::milliseconds(ms), [this] { return ended; });
+  }
+};
+
+class ProgressDialog : public Dialog {
+ public:
+  ProgressDialog(QWidget* parent, const QString& title, Job& job, Worker& worker) : Dialog(parent), job_(job) {
+    setWindowTitle(title);
+    setMinimumWidth(360);
+    auto* const column = new QVBoxLayout(this);
+    auto* const text = new QLabel(title, this);
+    text->setTextFormat(Qt::PlainText);
+    column->addWidget(text);
+    auto* const bar = add<QProgressBar>(1000);
+    column->addWidget(bar);
+    column->addWidget(add_buttons(QDialogButtonBox::Cancel));
+    auto* const timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, [this, bar, &worker] {
+      const int percent = job_.percent;
+      bar->setRange(0, percent < 0 ? 0 : 100);
+      bar->setValue(std::min(percent, 100));
+      if (worker.wait(0)) done(Accepted);
+    });
+    timer->start(30);
+  }
+  // Cancel, Escape and the window's own button: ask the job to end; the dialog stays until it has.
+  void reject() override {
+    job_.cancel = true;
+    at(2)->setEnabled(false);
+  }
+
+ private:
+  Job& job_;
+};
+
+}  // namespace
+
+bool run_job(QWidget* parent, const QString& title, Job& job) {
+  std::unique_ptr<Worker> worker;
+  try {
+    worker = std::make_unique<Worker>(job);
+  } catch (const std::system_error&) {  // no thread
+  } catch (const std::bad_alloc&) {
+  }
+  if (!worker) {
+    ask(parent, lintavo_string("ids_memory"), Ask::Warning);
+    return false;
+  }
+  const bool quick = [&] {
+    const WaitCursor wait;
+    return worker->wait(150);
+  }();
+  if (!quick) ProgressDialog(parent, title, job, *worker).exec();
+  worker->thread.join();
+  if (!worker->error.isEmpty()) {
+    ask(parent, worker->error, Ask::Warning);
+    return false;
+  }
+  return !job.cancel;
+}
+
+}  // namespace ui

@@ -1,0 +1,21 @@
+// Long work on a thread of its own, with a progress dialog.
+#pragma once
+#include <QString>
+#include <atomic>
+
+class QWidget;
+
+namespace ui {
+
+struct Job {
+  virtual ~Job() = default;
+  virtual void run() = 0;  // on the worker's thread: no widgets. Look at `cancel` often
+  std::atomic<bool> cancel{false};
+  std::atomic<int> percent{0};  // -1: no telling; the bar then just moves
+};
+
+// Runs the job under a modal progress dialog with Cancel and returns when the thread has ended. Short jobs show
+// nothing. false: cancelled, or failed for lack of memory, which the user has been told ("ids_memory").
+bool run_job(QWidget* parent, const QString& title, Job& job);
+
+}  // namespace ui

@@ -1,0 +1,15 @@
+// The wait cursor over the whole program while one exists; they may be nested.
+#pragma once
+#include <QGuiApplication>
+
+namespace ui {
+
+class WaitCursor {
+ public:
+  WaitCursor() { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
+  ~WaitCursor() { QGuiApplication::restoreOverrideCursor(); }
+  WaitCursor(const WaitCursor&) = delete;
+  WaitCursor& operator=(const WaitCursor&) = delete;
+};
+
+}  // namespace ui
