@@ -14,7 +14,7 @@ constexpr int kContainer = 1, kQuality = 2, kCompression = 3, kStretch = 4;
 }
 
 FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& options, QWidget* parent)
-    : Form(parent), extensions_(extensions), given_(options) {
+    : Numbered(parent), extensions_(extensions), given_(options) {
   auto* const rows = new QFormLayout(this);
   const auto list = [&](int id, const char* title, const QStringList& texts, int value) {
     auto* const box = add<QComboBox>(id);
@@ -69,7 +69,7 @@ SaveOptions FormatOptions::options() const {
 }
 
 void FormatOptions::showEvent(QShowEvent* event) {
-  Form::showEvent(event);
+  QWidget::showEvent(event);
   auto* const dialog = qobject_cast<QFileDialog*>(window());
   if (dialog && dialog != dialog_) {
     dialog_ = dialog;

@@ -24,7 +24,7 @@ std::vector<GridLine> read_lines() {
   std::vector<GridLine> lines;
   const auto stored = settings_section("Ruler").binary("GridLine");
   if (!stored || stored->size() % 8 != 0) return lines;
-  ByteReader reader(*stored);
+  platform::ByteReader reader(*stored);
   while (reader.left() > 0) {
     const uint32_t orientation = reader.u32();
     lines.push_back({orientation, reader.i32()});
@@ -142,7 +142,7 @@ void GridPart::drop_line(size_t line) {
 
 void GridPart::store() const {
   if (kind_ != Live) return;
-  ByteWriter bytes;
+  platform::ByteWriter bytes;
   for (const GridLine& l : lines_) {
     bytes.u32(l.orientation);
     bytes.i32(l.position);

@@ -43,14 +43,18 @@ bool can_save(const CScopeView& view) {
   return false;
 }
 
-bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info) {
+bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info, Point32* place) {
+  Point32 at;
   if (view.image()) {
     image = view.image();
     info = view.info();
     return true;
   }
   for (const auto& part : view.parts()) {
-    if (part->can_grab()) return part->grab(image, info) && image;
+    if (!part->can_grab()) continue;
+    if (!part->grab(image, info, at) || !image) return false;
+    if (place) *place = at;
+    return true;
   }
   return false;
 }

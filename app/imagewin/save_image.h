@@ -26,5 +26,5 @@ bool SaveWithOptions(CScopeView&, const QString& path = {}, const SaveOptions* o
 
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
 bool can_save(const CScopeView&);   // an image, or a live frame that can be grabbed
-// The picture that saving, copying and exporting take; false: there is none.
-bool take_picture(CScopeView&, PackedDib&, CaptureInfo&);
+// The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
+bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);

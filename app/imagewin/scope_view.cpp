@@ -12,10 +12,12 @@
 
 #include "app/base/app_state.h"
 #include "app/imagewin/display_copy.h"
-#include "app/imagewin/export_image.h"
+#include "app/imagewin/dib_image.h"
+#include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_frame.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/render.h"
 #include "ui/theme.h"
 
 namespace {
@@ -551,7 +553,11 @@ void CScopeView::set_modified(ViewPart* part) {
 }
 
 PackedDib CScopeView::export_image() {
-  return draw_picture(d->image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); });
+  PackedDib image;
+  CaptureInfo info;
+  Point32 place;
+  if (!take_picture(*this, image, info, &place)) return {};
+  return draw_picture(image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); }, place);
 }
 
 void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
@@ -563,6 +569,20 @@ void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
 }
 
 // ---- Painting
+
+void CScopeView::paint_picture(QPainter& painter, const ViewMap& map) {
+  const QRectF place = map.to_view(QRectF(QPointF(), QSizeF(picture_size())));
+  painter.save();
+  painter.setClipRect(place, Qt::IntersectClip);
+  if (d->live) {
+    d->live(painter, map);
+  } else {
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(place, ui::to_qimage(d->image));
+  }
+  painter.restore();
+  paint_parts(painter, map);
+}
 
 void CScopeView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
@@ -577,7 +597,7 @@ void CScopeView::paintEvent(QPaintEvent* event) {
     d->live(painter, map);
     painter.restore();
   } else {
-    d->display.paint(painter, d->image, picture, event->rect(), viewport()->rect());
+    d->display.paint(painter, d->image, d->zoom, picture, event->rect(), viewport()->rect());
   }
   paint_parts(painter, map);
 }

@@ -63,6 +63,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void OnZoomIn();
   void OnZoomOut();
   static std::span<const int> zoom_steps();  // in percent, ascending
+  // The picture and all that is drawn over it, on another device: paper, a page of several pictures.
+  void paint_picture(QPainter&, const ViewMap&);
   QRect GetImageRect() const;  // the zoomed picture in client coordinates, scrolling included; centred when smaller
 
   // Undo.

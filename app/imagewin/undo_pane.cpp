@@ -1,6 +1,7 @@
 #include "app/imagewin/undo_pane.h"
 
 #include <QContextMenuEvent>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMenu>

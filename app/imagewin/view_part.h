@@ -83,7 +83,8 @@ class ViewPart {
   virtual bool edits_image() const { return false; }         // a count, say: image commands are off meanwhile
   // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass.
   virtual bool takes_edit_commands() const { return false; }
-  // Live windows: the frame that Save, Copy and Export take, with its selection applied.
+  // Live windows: the frame that Save, Copy and Export take. With a selection it is that part; `place` is then where it
+  // lies in the picture.
   virtual bool can_grab() const { return false; }
-  virtual bool grab(PackedDib&, CaptureInfo&) { return false; }
+  virtual bool grab(PackedDib&, CaptureInfo&, Point32& /*place*/) { return false; }
 };
