@@ -1,12 +1,15 @@
-# folder(USES a/b c ... LINK Qt6::Widgets ... [SHARED] [FAST])
+# folder(USES a/b c ... LINK Qt6::Widgets ... [PROGRAM name] [SHARED] [FAST])
 #
 # The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
 # the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
 # FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise.
 # USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries.
-# Folders whose name is on the Qt side of the suite get the test main with a QApplication.
+# Folders that link Qt6::Widgets get the test main with a QApplication.
+# PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
+# the program; one of another name brings a second name of the program with it, since that is how a program finds its
+# configuration.
 function(folder)
-  cmake_parse_arguments(F "SHARED;FAST" "" "USES;LINK" ${ARGN})
+  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;LINK" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" name ${dir})
   set_property(GLOBAL APPEND PROPERTY SUITE_FOLDERS ${dir})
@@ -50,7 +53,7 @@ function(folder)
   endif()
 
   set(main plain)
-  if(dir MATCHES "^(ui|app/(base|imagewin|measure|capture|process/(commands|profile|adjust|filters|composite|jobs|count|astro))|app$|app/imagewin/.*|app/measure/.*|app/capture/.*)")
+  if("Qt6::Widgets" IN_LIST F_LINK)
     set(main qt)
   endif()
   if(tests)
@@ -62,6 +65,21 @@ function(folder)
     endif()
     add_test(NAME ${dir} COMMAND ${name}_test)
     set_tests_properties(${dir} PROPERTIES TIMEOUT 600)
+  endif()
+  if(F_PROGRAM)
+    add_executable(${F_PROGRAM} main.cpp)
+    target_link_libraries(${F_PROGRAM} PRIVATE ${name})
+    file(GLOB configurations CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.exml)
+    foreach(configuration IN LISTS configurations)
+      configure_file(${configuration} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY} COPYONLY)
+      get_filename_component(other ${configuration} NAME_WE)
+      if(NOT other STREQUAL F_PROGRAM)
+        add_custom_command(OUTPUT ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
+          COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${F_PROGRAM}> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
+          DEPENDS ${F_PROGRAM})
+        add_custom_target(${other} ALL DEPENDS ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other})
+      endif()
+    endforeach()
   endif()
   foreach(bench IN LISTS benches)
     get_filename_component(stem ${bench} NAME_WE)

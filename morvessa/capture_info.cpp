@@ -1,0 +1,101 @@
+#include <cmath>
+
+#include "morvessa/codecs.h"
+#include "platform/bytes.h"
+
+// The block `INFO`: records of uint16 id, uint16 length and that many bytes, little-endian.
+namespace morvessa {
+namespace {
+
+constexpr size_t kLongestText = 4096;
+constexpr uint16_t kCalibration = 19;
+
+// The ids are part of the files: new fields go behind the last.
+template <class Info, class F>
+void each_field(Info& info, F f) {
+  f(1, info.exposure_value);
+  f(2, info.exposure_scale);
+  f(3, info.binning);
+  f(4, info.pixel_x);
+  f(5, info.pixel_y);
+  f(6, info.latitude);
+  f(7, info.longitude);
+  f(8, info.date_original);
+  f(9, info.date_digitised);
+  f(10, info.model);
+  f(11, info.serial);
+  f(12, info.copyright);
+  f(13, info.observer);
+  f(14, info.comment);
+  f(15, info.description);
+  f(16, info.temperature);
+  f(17, info.object);
+  f(18, info.image_type);
+}
+
+}  // namespace
+
+std::string_view text_for_file(std::string_view text) {
+  if (text.size() <= kLongestText) return text;
+  size_t end = kLongestText;
+  while (end > 0 && (static_cast<uint8_t>(text[end]) & 0xC0) == 0x80) --end;
+  return text.substr(0, end);
+}
+
+Bytes pack_info(const ImageFile& file) {
+  platform::ByteWriter out;
+  const auto put = [&](int id, const auto& value) {
+    using Value = std::decay_t<decltype(value)>;
+    if (value == Value{}) return;
+    out.u16(static_cast<uint16_t>(id));
+    if constexpr (std::is_same_v<Value, std::string>) {
+      const std::string_view text = text_for_file(value);
+      out.u16(static_cast<uint16_t>(text.size()));
+      out.text8(text);
+    } else if constexpr (std::is_same_v<Value, float>) {
+      out.u16(4);
+      out.f32(value);
+    } else {
+      out.u16(4);
+      out.i32(value);
+    }
+  };
+  each_field(file.info, put);
+  if (std::isfinite(file.calibration) && file.calibration > 0) {
+    out.u16(kCalibration);
+    out.u16(8);
+    out.f64(file.calibration);
+  }
+  return out.take();
+}
+
+void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
+  platform::ByteReader in(block);
+  while (in.left() >= 4) {
+    const int id = in.u16();
+    const auto bytes = in.bytes(in.u16());
+    if (!in.ok()) return;
+    platform::ByteReader record(bytes);
+    const auto take = [&](int field, auto& value) {
+      using Value = std::decay_t<decltype(value)>;
+      if (field != id) return;
+      if constexpr (std::is_same_v<Value, std::string>) {
+        value = text_for_file({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+      } else if (bytes.size() == 4) {
+        if constexpr (std::is_same_v<Value, float>) {
+          const float number = record.f32();
+          if (std::isfinite(number)) value = number;
+        } else {
+          value = record.i32();
+        }
+      }
+    };
+    each_field(file.info, take);
+    if (id == kCalibration && bytes.size() == 8) {
+      const double calibration = record.f64();
+      if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
+    }
+  }
+}
+
+}  // namespace morvessa

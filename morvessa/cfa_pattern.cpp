@@ -1,0 +1,31 @@
+#include "morvessa/morvessa.h"
+
+namespace {
+
+// Letter 2 * (x & 1) + (y & 1) of a FourCC names sample (x, y), counted from the raw frame's first row, the picture's
+// bottom. Files want the picture's top-left cell.
+constexpr struct {
+  uint32_t fourcc;
+  const char *even, *odd;  // by the height
+} kPatterns[] = {
+    {make_fourcc('G', 'B', 'R', 'G'), "BGGR", "GRBG"},
+    {make_fourcc('R', 'G', 'G', 'B'), "GBRG", "RGGB"},
+    {make_fourcc('B', 'G', 'G', 'R'), "GRBG", "BGGR"},
+    {make_fourcc('G', 'R', 'B', 'G'), "RGGB", "GBRG"},
+};
+
+}  // namespace
+
+std::string_view cfa_pattern(uint32_t fourcc, int height) {
+  for (const auto& row : kPatterns) {
+    if (row.fourcc == fourcc) return height % 2 ? row.odd : row.even;
+  }
+  return {};
+}
+
+uint32_t cfa_fourcc(std::string_view pattern, int height) {
+  for (const auto& row : kPatterns) {
+    if (pattern == (height % 2 ? row.odd : row.even)) return row.fourcc;
+  }
+  return 0;
+}

@@ -1,0 +1,57 @@
+// The formats on memory, for this folder and for callers that have or want bytes in place of a file.
+// Every decoder refuses what ends early and leaves `file` unspecified then; every encoder gives no bytes when it fails.
+// Both set `error`.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "morvessa/morvessa.h"
+
+namespace morvessa {
+
+using Bytes = std::vector<uint8_t>;
+
+// What a caller wants of a file besides the whole picture.
+struct Want {
+  ImageShape* shape = nullptr;  // only this, no pixels
+  int side = 0;                 // above 0: a smaller picture will do when its longer side has this many pixels or more
+};
+using Decoder = bool (*)(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want);
+using Encoder = Bytes (*)(const ImageFile& file, const SaveOptions& options, std::string& error);
+
+bool decode_bmp(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});
+bool decode_jpeg(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});
+bool decode_png(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});
+bool decode_tiff(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});  // DNG too
+bool decode_fits(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});
+bool decode_container(std::span<const uint8_t>, ImageFile&, std::string& error, const Want& = {});
+
+Bytes encode_bmp(const ImageFile&, const SaveOptions&, std::string& error);
+Bytes encode_jpeg(const ImageFile&, const SaveOptions&, std::string& error);
+Bytes encode_png(const ImageFile&, const SaveOptions&, std::string& error);
+Bytes encode_tiff(const ImageFile&, const SaveOptions&, std::string& error);
+Bytes encode_dng(const ImageFile&, const SaveOptions&, std::string& error);   // raw frames
+Bytes encode_fits(const ImageFile&, const SaveOptions&, std::string& error);  // raw frames too
+Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error);
+
+// The block `INFO`: capture information and calibration. Empty when nothing is known.
+Bytes pack_info(const ImageFile&);
+void unpack_info(std::span<const uint8_t>, ImageFile&);  // unknown records and wrong lengths are skipped
+std::string_view text_for_file(std::string_view);        // at most 4096 bytes, ended at a whole character
+
+// False, with the text in `error`.
+inline bool refuse(std::string& error, const char* text) {
+  error = text;
+  return false;
+}
+inline constexpr const char* kDamaged = "The file is damaged.";
+inline constexpr const char* kEndsEarly = "The file ends early.";
+inline constexpr const char* kNoMemory = "The image is too large for the memory.";
+inline constexpr const char* kUnknownKind = "This kind of file can't be read.";
+inline constexpr const char* kRawOnly = "Only raw frames can be saved in this file type.";
+inline constexpr const char* kRawKind = "This kind of raw frame can't be saved.";
+inline constexpr const char* kNotRaw = "Raw frames can't be saved in this file type.";
+
+}  // namespace morvessa

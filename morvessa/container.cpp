@@ -1,0 +1,163 @@
+#include <zlib.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "morvessa/bzip2_pieces.h"
+#include "morvessa/codecs.h"
+#include "morvessa/pixels.h"
+#include "platform/bytes.h"
+
+// The layered container ".zqf": a header of 48 bytes, then sections of tag, checksum, length and payload.
+// Little-endian.
+namespace morvessa {
+namespace {
+
+constexpr uint8_t kMagic[8] = {0x89, 'Z', 'Q', 'F', '\r', '\n', 0x1A, '\n'};
+constexpr size_t kHeader = 48, kSectionHeader = 16;
+enum Variant { kBitmap = 0, kCompressed = 1, kJpeg = 2 };
+
+uint32_t checksum(std::span<const uint8_t> data) {
+  return static_cast<uint32_t>(crc32_z(0, data.data(), data.size()));
+}
+
+// Colour table and rows, as they lie in memory one behind the other.
+std::span<const uint8_t> image_bytes(const PackedDib& image) {
+  return image.block().subspan(sizeof(BitmapInfoHeader));
+}
+
+bool read_image(std::span<const uint8_t> payload, int variant, int width, int height, int bits, PackedDib& image,
+                std::string& error, const Want& want) {
+  if (variant == kJpeg) {
+    ImageFile picture;
+    ImageShape shape;
+    if (!decode_jpeg(payload, picture, error, {&shape})) return false;
+    if (shape != ImageShape{width, height, bits}) return refuse(error, kDamaged);
+    if (!decode_jpeg(payload, picture, error, want)) return false;
+    image = std::move(picture.image);
+    return true;
+  }
+  // The image's size is known from the header. Stored as it is, it must be there; packed, bzip2 makes of a piece of
+  // 900000 bytes at least 37, behind 4 for its length.
+  const uint64_t size = dib_stride(width, bits) * static_cast<uint64_t>(height) + (bits > 8 ? 0 : uint64_t{4} << bits);
+  if (variant == kBitmap ? payload.size() != size : payload.size() < size / 900000 * 41) return refuse(error, kDamaged);
+  image = PackedDib::create(width, height, bits);
+  if (!image) return refuse(error, kNoMemory);
+  const DibEdit edit = image.edit();
+  const std::span<uint8_t> out{edit.table ? edit.table : edit.rows, static_cast<size_t>(size)};
+  if (variant == kBitmap) {
+    memcpy(out.data(), payload.data(), out.size());
+  } else if (!unpack_pieces(payload, out)) {
+    return refuse(error, kDamaged);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool decode_container(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
+  platform::ByteReader in(bytes);
+  const auto magic = in.bytes(sizeof kMagic);
+  const int version = in.u16(), variant = in.u16();
+  const int width = in.i32(), height = in.i32(), bits = in.i32();
+  const int x_resolution = in.i32(), y_resolution = in.i32();
+  const uint64_t length = in.u64();
+  const uint32_t sections = in.u32();
+  const uint32_t sum = in.u32();
+  if (!in.ok()) return refuse(error, kEndsEarly);
+  if (memcmp(magic.data(), kMagic, sizeof kMagic) != 0) return refuse(error, kUnknownKind);
+  if (checksum(bytes.first(kHeader - 4)) != sum) return refuse(error, kDamaged);
+  if (version > 1) return refuse(error, kNewerContainer);
+  if (length != bytes.size()) return refuse(error, length > bytes.size() ? kEndsEarly : kDamaged);
+  if (version < 1 || variant > kJpeg || width < 1 || height < 1) return refuse(error, kDamaged);
+  if (bits != 1 && bits != 4 && bits != 8 && bits != 24) return refuse(error, kDamaged);
+  if (want.shape) {
+    *want.shape = {width, height, bits};
+    return true;
+  }
+  file.container = variant;
+  std::span<const uint8_t> image, info, layers;
+  for (uint32_t i = 0; i < sections; ++i) {
+    const auto tag_bytes = in.bytes(4);
+    const uint32_t section_sum = in.u32();
+    const auto payload = in.bytes(in.u64());
+    if (!in.ok()) return refuse(error, kDamaged);
+    const std::string_view tag(reinterpret_cast<const char*>(tag_bytes.data()), 4);
+    if (tag != "IMAG" && tag != "INFO" && tag != "LAYR") continue;
+    const bool sound = checksum(payload) == section_sum;
+    if (tag == "IMAG") {
+      if (!sound || image.data()) return refuse(error, kDamaged);
+      image = payload;
+    } else if (tag == "INFO") {
+      if (sound) info = payload;
+    } else {
+      if (sound)
+        layers = payload;
+      else
+        file.layers_damaged = true;
+    }
+  }
+  if (image.empty()) return refuse(error, kDamaged);
+  if (!read_image(image, variant, width, height, bits, file.image, error, want)) return false;
+  file.image.set_resolution({x_resolution, y_resolution});
+  unpack_info(info, file);
+  file.layers.assign(layers.begin(), layers.end());
+  return true;
+}
+
+Bytes encode_container(const ImageFile& file, const SaveOptions& options, std::string& error) {
+  const PackedDib image = with_clean_padding(file.image);
+  if (!image) return refuse(error, kNoMemory), Bytes();
+  const DibView view = image.view();
+  int variant = std::clamp<int>(options.container, kBitmap, kJpeg);
+  if (variant == kJpeg && (view.bits < 8 || (view.bits == 8 && !grey_table(view)) ||
+                           std::max(view.width, view.height) > Morvessa_GetFmtInfo(2)->side_limit)) {
+    variant = kCompressed;  // JPEG can't hold it as it is
+  }
+  Bytes packed;
+  if (variant == kJpeg) {
+    ImageFile plain;
+    plain.image = image;
+    packed = encode_jpeg(plain, options, error);
+    if (packed.empty()) return {};
+  } else if (variant == kCompressed) {
+    packed = pack_pieces(image_bytes(image));
+    if (packed.empty()) return refuse(error, kNoMemory), Bytes();
+  }
+  const Bytes info = pack_info(file);
+  const struct {
+    std::string_view tag;
+    std::span<const uint8_t> payload;
+  } all[] = {{"IMAG", variant == kBitmap ? image_bytes(image) : packed}, {"INFO", info}, {"LAYR", file.layers}};
+  uint64_t length = kHeader;
+  uint32_t sections = 0;
+  for (const auto& section : all) {
+    if (section.payload.empty()) continue;
+    length += kSectionHeader + section.payload.size();
+    ++sections;
+  }
+
+  platform::ByteWriter out;
+  out.bytes(kMagic);
+  out.u16(1);
+  out.u16(static_cast<uint16_t>(variant));
+  out.i32(view.width);
+  out.i32(view.height);
+  out.i32(view.bits);
+  out.i32(image.resolution().x);
+  out.i32(image.resolution().y);
+  out.u64(length);
+  out.u32(sections);
+  out.u32(checksum(out.data()));
+  for (const auto& section : all) {
+    if (section.payload.empty()) continue;
+    out.text8(section.tag);
+    out.u32(checksum(section.payload));
+    out.u64(section.payload.size());
+    out.bytes(section.payload);
+  }
+  return out.take();
+}
+
+}  // namespace morvessa

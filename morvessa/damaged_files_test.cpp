@@ -1,0 +1,128 @@
+// Files from outside: every truncation of a small valid one and some thousand seeded changes are refused or give a
+// valid picture. Meant for the sanitizers.
+#include <gmock/gmock.h>
+#include <zlib.h>
+
+#include "morvessa/test_images.h"
+#include "platform/bytes.h"
+
+namespace morvessa {
+namespace {
+
+void put_sum(Bytes& bytes, size_t at, size_t from, size_t size, bool big_endian) {
+  const auto sum = static_cast<uint32_t>(crc32_z(0, &bytes[from], size));
+  for (size_t i = 0; i < 4; ++i) bytes[at + i] = static_cast<uint8_t>(sum >> 8 * (big_endian ? 3 - i : i));
+}
+
+// Checksums would catch nearly all changes before they reach the code that has to stand them.
+void repair_container(Bytes& bytes) {
+  if (bytes.size() < 48) return;
+  for (size_t i = 0; i < 8; ++i) bytes[32 + i] = static_cast<uint8_t>(uint64_t{bytes.size()} >> 8 * i);
+  put_sum(bytes, 44, 0, 44, false);
+  platform::ByteReader in(bytes);
+  in.skip(48);
+  while (in.left() >= 16) {
+    const size_t at = in.position();
+    in.skip(8);
+    const uint64_t size = in.u64();
+    if (size > in.left()) return;
+    in.skip(size);
+    put_sum(bytes, at + 4, at + 16, size, false);
+  }
+}
+
+void repair_png(Bytes& bytes) {
+  platform::ByteReader in(bytes, true);
+  in.skip(8);
+  while (in.left() >= 12) {
+    const size_t at = in.position(), size = in.u32();
+    if (size + 8 > in.left()) return;
+    in.skip(size + 8);
+    put_sum(bytes, at + 8 + size, at + 4, size + 4, true);
+  }
+}
+
+void open(const Bytes& bytes) {
+  const Bytes exact = bytes;  // its end is the end of its memory
+  ImageFile file;
+  ImageShape shape;
+  std::string error;
+  if (!Morvessa_OpenMemory(exact, file, error)) {
+    EXPECT_NE(error, "");
+    EXPECT_FALSE(file.image);
+    return;
+  }
+  const DibView view = file.image.view();
+  unsigned sum = 0;
+  for (int y = 0; y < view.height; ++y) sum += view.row(y)[0] + view.row(y)[view.stride - 1];
+  EXPECT_LT(sum, UINT32_MAX);
+  EXPECT_TRUE(view.bits == 1 || view.bits == 4 || view.bits == 8 || view.bits == 24);
+}
+
+void damage(const Bytes& good, void (*repair)(Bytes&) = nullptr) {
+  ASSERT_FALSE(good.empty());
+  for (size_t size = 0; size < good.size(); ++size) {
+    Bytes bytes(good.begin(), good.begin() + static_cast<ptrdiff_t>(size));
+    open(bytes);
+    if (repair) repair(bytes), open(bytes);
+  }
+  std::mt19937 random(1);
+  for (int i = 0; i < 2000; ++i) {
+    Bytes bytes = good;
+    for (unsigned n = random() % 4 + 1; n > 0; --n) {
+      constexpr uint8_t kEdges[] = {0, 1, 0x7F, 0x80, 0xFF};
+      // Half of the changes hit the first bytes, where sizes and offsets are.
+      const size_t at = random() % (random() % 2 ? bytes.size() : std::min<size_t>(bytes.size(), 200));
+      bytes[at] = random() % 2 ? kEdges[random() % 5] : static_cast<uint8_t>(random());
+    }
+    if (repair) repair(bytes);
+    open(bytes);
+  }
+}
+
+ImageFile small_file(int bits) {
+  ImageFile file;
+  file.image = test_image(19, 9, bits, bits == 4);
+  file.info.model = "M", file.info.latitude = 1;
+  file.layers = {1, 2, 3};
+  return file;
+}
+
+TEST(DamagedFiles, Bmp) {
+  std::string error;
+  for (const int bits : {4, 24}) damage(encode_bmp(small_file(bits), {}, error));
+}
+
+TEST(DamagedFiles, Jpeg) {
+  std::string error;
+  for (const int bits : {8, 24}) damage(encode_jpeg(small_file(bits), {}, error));
+}
+
+TEST(DamagedFiles, Png) {
+  std::string error;
+  for (const int bits : {4, 24}) damage(encode_png(small_file(bits), {}, error), repair_png);
+}
+
+TEST(DamagedFiles, Tiff) {
+  std::string error;
+  for (const int bits : {4, 24}) damage(encode_tiff(small_file(bits), {}, error));
+}
+
+TEST(DamagedFiles, Dng) {
+  std::string error;
+  ImageFile file;
+  file.image = test_raw(11, 9, 12, make_fourcc('G', 'B', 'R', 'G'));
+  damage(encode_dng(file, {}, error));
+}
+
+TEST(DamagedFiles, Container) {
+  std::string error;
+  for (const int variant : {0, 1, 2}) {
+    SaveOptions options;
+    options.container = variant;
+    damage(encode_container(small_file(24), options, error), repair_container);
+  }
+}
+
+}  // namespace
+}  // namespace morvessa

@@ -1,0 +1,185 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "morvessa/codecs.h"
+#include "morvessa/pixels.h"
+#include "platform/file.h"
+#include "platform/memory.h"
+#include "platform/text.h"
+
+namespace morvessa {
+namespace {
+
+constexpr FormatInfo kFormats[] = {
+    {1, "bmp", "Bitmap", true, 0, INT32_MAX},
+    {2, "jpg", "JPEG", true, 65000, 65500},
+    {3, "png", "PNG", true, INT32_MAX, INT32_MAX},
+    {4, "tif", "TIFF", true, INT32_MAX, INT32_MAX},
+    {17, "dng", "Digital Negative", false, 0, INT32_MAX},
+};
+
+constexpr struct {
+  const char* extension;
+  int id;  // of kFormats, 0: none
+  Encoder encode;
+  bool pictures, raw;  // what it takes
+} kWriters[] = {
+    {"bmp", 1, encode_bmp, true, false},       {"jpg", 2, encode_jpeg, true, false},
+    {"jpeg", 2, encode_jpeg, true, false},     {"jpe", 2, encode_jpeg, true, false},
+    {"png", 3, encode_png, true, false},       {"tif", 4, encode_tiff, true, false},
+    {"tiff", 4, encode_tiff, true, false},     {"dng", 17, encode_dng, false, true},
+    {"zqf", 0, encode_container, true, false},
+};
+
+constexpr struct {
+  std::string_view start;
+  FileKind kind;
+  Decoder decode;
+} kReaders[] = {
+    {"\x89ZQF\r\n\x1A\n", FileKind::Container, decode_container},
+    {"\x89PNG\r\n\x1A\n", FileKind::Common, decode_png},
+    {"\xFF\xD8\xFF", FileKind::Common, decode_jpeg},
+    {{"II*\0", 4}, FileKind::Common, decode_tiff},
+    {{"MM\0*", 4}, FileKind::Common, decode_tiff},
+    {{"II+\0", 4}, FileKind::Common, decode_tiff},  // above 4 GB
+    {{"MM\0+", 4}, FileKind::Common, decode_tiff},
+    {"BM", FileKind::Common, decode_bmp},
+};
+constexpr size_t kLongestStart = 14;
+
+const auto* reader_of(std::span<const uint8_t> bytes) {
+  const auto* row = std::find_if(std::begin(kReaders), std::end(kReaders), [&](const auto& reader) {
+    return bytes.size() >= reader.start.size() && memcmp(bytes.data(), reader.start.data(), reader.start.size()) == 0;
+  });
+  return row == std::end(kReaders) ? nullptr : row;
+}
+
+std::string_view without_dot(std::string_view extension) {
+  if (extension.starts_with('.')) extension.remove_prefix(1);
+  return extension;
+}
+
+// The text behind the last dot of the file's name.
+std::string_view extension_of(std::string_view path) {
+  const size_t dot = path.find_last_of("./");
+  return dot == path.npos || path[dot] == '/' ? std::string_view() : path.substr(dot + 1);
+}
+
+// The codecs' own objects report a lack of memory by exception; nothing of that leaves this library.
+template <class F>
+bool with_memory(std::string& error, F f) {
+  try {
+    return f();
+  } catch (const std::bad_alloc&) {
+    return refuse(error, kNoMemory);
+  } catch (const std::length_error&) {
+    return refuse(error, kNoMemory);
+  }
+}
+
+bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
+  const auto* reader = reader_of(bytes);
+  if (!reader || !reader->decode) return refuse(error, kUnknownKind);
+  ImageFile found;
+  if (!reader->decode(bytes, found, error, want)) return false;
+  file = std::move(found);
+  return true;
+}
+
+}  // namespace
+}  // namespace morvessa
+
+using namespace morvessa;
+
+std::span<const FormatInfo> Morvessa_FmtInfo() {
+  return kFormats;
+}
+
+const FormatInfo* Morvessa_GetFmtInfo(int id) {
+  const auto* row =
+      std::find_if(std::begin(kFormats), std::end(kFormats), [&](const FormatInfo& f) { return f.id == id; });
+  return row == std::end(kFormats) ? nullptr : row;
+}
+
+int Morvessa_ExtFmt(std::string_view extension) {
+  for (const auto& writer : kWriters) {
+    if (platform::same_text(without_dot(extension), writer.extension)) return writer.id;
+  }
+  return 0;
+}
+
+FileKind Morvessa_Kind(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return FileKind::None;
+  uint8_t start[kLongestStart];
+  struct stat info;
+  const ssize_t size = fstat(file, &info) == 0 && S_ISREG(info.st_mode) ? read(file, start, sizeof start) : 0;
+  close(file);
+  const auto* reader = reader_of({start, static_cast<size_t>(std::max<ssize_t>(size, 0))});
+  return reader ? reader->kind : FileKind::None;
+}
+
+bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error) {
+  return with_memory(error, [&] {
+    const auto bytes = platform::read_file(path, platform::memory_available(), &error);
+    return bytes && decode(*bytes, file, error, {});
+  });
+}
+
+bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::string& error) {
+  return with_memory(error, [&] { return decode(bytes, file, error, {}); });
+}
+
+bool Morvessa_Shape(const std::string& path, ImageShape& shape) {
+  std::string error;
+  return with_memory(error, [&] {
+    ImageShape found;
+    ImageFile file;
+    const auto bytes = platform::read_file(path, platform::memory_available());
+    if (!bytes || !decode(*bytes, file, error, {&found})) return false;
+    shape = found;
+    return true;
+  });
+}
+
+PackedDib Morvessa_Thumbnail(const std::string& path, int side) {
+  PackedDib small;
+  std::string error;
+  with_memory(error, [&] {
+    // Thumbnails are made unasked, several at once: no file may take much of the machine for one.
+    const uint64_t most = platform::memory_available() / 4;
+    const auto bytes = platform::read_file(path, most);
+    ImageFile file;
+    ImageShape shape;
+    if (side < 1 || !bytes || !decode(*bytes, file, error, {&shape})) return false;
+    if (uint64_t{4} * static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height) > most) return false;
+    if (!decode(*bytes, file, error, {nullptr, side})) return false;
+    small = reduce(file.image, side);
+    return true;
+  });
+  return small;
+}
+
+bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error) {
+  const auto* writer = std::find_if(std::begin(kWriters), std::end(kWriters), [&](const auto& w) {
+    return platform::same_text(extension_of(path), w.extension);
+  });
+  if (!file.image) return refuse(error, "There is no picture to save.");
+  if (writer == std::end(kWriters)) return refuse(error, "This file type can't be written.");
+  if (!(file.image.raw() ? writer->raw : writer->pictures)) return refuse(error, file.image.raw() ? kNotRaw : kRawOnly);
+  if (const FormatInfo* format = Morvessa_GetFmtInfo(writer->id)) {
+    if (file.layers.size() > format->layer_limit) return refuse(error, "This file type can't keep the measurements.");
+    if (std::max(file.image.width(), file.image.height()) > format->side_limit) {
+      return refuse(error, "The picture is too large for this file type.");
+    }
+  }
+  return with_memory(error, [&] {
+    const Bytes bytes = writer->encode(file, options, error);
+    return !bytes.empty() && platform::write_file(path, bytes, &error);
+  });
+}
