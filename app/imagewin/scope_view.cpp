@@ -24,7 +24,6 @@ namespace {
 
 constexpr int kZoomSteps[] = {1,   2,   3,   5,   7,   10,  15,  20,  25,  33,   50,
                               67,  75,  100, 150, 200, 300, 400, 600, 800, 1200, 1600};
-constexpr int kPaneSource = 140, kPaneSize = 147, kPaneCursor = 1, kPaneColour = 2;  // of the status bar
 
 int scaled(int pixels, Zoom zoom) { return mul_div(pixels, zoom.num, zoom.den); }
 
