@@ -43,7 +43,8 @@ void n2f_log(char, const char* file, int line, const char* format, va_list argum
   usys_log_print(file, line, format, arguments);
 }
 
-void n2f_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first, usys_smartptr_mtbase* context) {
+void n2f_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first,
+               usys_smartptr_mtbase* context) {
   if (auto* stream = dynamic_cast<CQuorlan*>(context)) stream->outframe(&frame, sets, first);
 }
 
@@ -252,14 +253,30 @@ HRESULT Quorlan_get_Para(HQuorlan handle, int id, int* value) {
   return S_OK;
 }
 
-HRESULT Quorlan_put_Chrome(HQuorlan handle, int on) { return put_setting(handle, QUORLAN_PARA_CHROME, on); }
-HRESULT Quorlan_get_Chrome(HQuorlan handle, int* on) { return get_setting(handle, QUORLAN_PARA_CHROME, on); }
-HRESULT Quorlan_put_VFlip(HQuorlan handle, int on) { return put_setting(handle, QUORLAN_PARA_VFLIP, on); }
-HRESULT Quorlan_get_VFlip(HQuorlan handle, int* on) { return get_setting(handle, QUORLAN_PARA_VFLIP, on); }
-HRESULT Quorlan_put_HFlip(HQuorlan handle, int on) { return put_setting(handle, QUORLAN_PARA_HFLIP, on); }
-HRESULT Quorlan_get_HFlip(HQuorlan handle, int* on) { return get_setting(handle, QUORLAN_PARA_HFLIP, on); }
-HRESULT Quorlan_put_Negative(HQuorlan handle, int on) { return put_setting(handle, QUORLAN_PARA_NEGATIVE, on); }
-HRESULT Quorlan_get_Negative(HQuorlan handle, int* on) { return get_setting(handle, QUORLAN_PARA_NEGATIVE, on); }
+HRESULT Quorlan_put_Chrome(HQuorlan handle, int on) {
+  return put_setting(handle, QUORLAN_PARA_CHROME, on);
+}
+HRESULT Quorlan_get_Chrome(HQuorlan handle, int* on) {
+  return get_setting(handle, QUORLAN_PARA_CHROME, on);
+}
+HRESULT Quorlan_put_VFlip(HQuorlan handle, int on) {
+  return put_setting(handle, QUORLAN_PARA_VFLIP, on);
+}
+HRESULT Quorlan_get_VFlip(HQuorlan handle, int* on) {
+  return get_setting(handle, QUORLAN_PARA_VFLIP, on);
+}
+HRESULT Quorlan_put_HFlip(HQuorlan handle, int on) {
+  return put_setting(handle, QUORLAN_PARA_HFLIP, on);
+}
+HRESULT Quorlan_get_HFlip(HQuorlan handle, int* on) {
+  return get_setting(handle, QUORLAN_PARA_HFLIP, on);
+}
+HRESULT Quorlan_put_Negative(HQuorlan handle, int on) {
+  return put_setting(handle, QUORLAN_PARA_NEGATIVE, on);
+}
+HRESULT Quorlan_get_Negative(HQuorlan handle, int* on) {
+  return get_setting(handle, QUORLAN_PARA_NEGATIVE, on);
+}
 
 HRESULT Quorlan_Pause(HQuorlan handle, int pause) {
   if (!handle) return E_INVALIDARG;
