@@ -98,7 +98,9 @@ TEST_F(EzusbTest, WhatMayHappenWhileGrabbing) {
     c.happens(*camera, stop);
     EXPECT_EQ(grab(usb, kHalf, kPacket, 300), c.result);
     EXPECT_EQ(grab(usb, kHalf, kPacket, 300), c.next);
-    if (c.result == kGrabFrame) EXPECT_EQ(frame, camera->picture(camera->frames_sent()));
+    if (c.result == kGrabFrame) {
+      EXPECT_EQ(frame, camera->picture(camera->frames_sent()));
+    }
   }
 }
 
