@@ -69,6 +69,11 @@ struct Module {
   bool (*open_path)(const QString& path) = nullptr;
 };
 
+// Panes of the status bar. A text for one that the active kind of window lacks goes nowhere.
+constexpr int kPaneSource = 140, kPaneSize = 147, kPaneSer = 159, kPaneRate = 173, kPaneTemperature = 31260,
+              kPanePosition = 31261, kPaneMagnification = 31262, kPaneExposure = 31263;
+constexpr int kPaneCursor = 1, kPaneColour = 2;  // pixel and colour under the cursor
+
 class Shell {
  public:
   virtual ~Shell() = default;

@@ -1,0 +1,26 @@
+// A neighbourhood: offsets around an anchor, with weights for a convolution or without for morphology.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/types.h"
+
+// A value: dib_kernel_clone is a copy, dib_kernel_free its end.
+struct DibKernel {
+  int32_t width = 0, height = 0;
+  int32_t anchor_x = 0, anchor_y = 0;  // column from the left, row from the top
+  int32_t bias = 0;                    // added to every result
+  std::vector<Point32> points;         // offsets from the anchor: x to the right, y towards the top of the picture
+  std::vector<int32_t> weights;        // one for each point; all 0 in a structuring element
+  std::string name;
+};
+
+// Numbers 0..44, null for any other. They live as long as the program.
+const DibKernel* dib_builtin_kernel(int number);
+const DibKernel* dib_builtin_kernel(std::string_view name);  // these and "gauss 3x3" to "gauss 7x7"
+
+// Sides of 1..255, the anchor and all points inside, none of them twice, and a weight for each. Kernels from files are
+// looked at once, when they are read; dib_convolve refuses others.
+bool dib_kernel_valid(const DibKernel& kernel);

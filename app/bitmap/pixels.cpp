@@ -1,0 +1,179 @@
+#include "app/bitmap/pixels.h"
+
+#include <mutex>
+#include <vector>
+
+#include "platform/row_function.h"
+
+namespace bitmap {
+namespace {
+
+void map_row(uint8_t* row, int bytes, const ByteTable& table) {
+  for (int i = 0; i < bytes; ++i) row[i] = table[row[i]];
+}
+
+ROW_FUNCTION int largest(const uint8_t* row, int bytes) {
+  uint8_t most = 0;
+  for (int i = 0; i < bytes; ++i) most = std::max(most, row[i]);
+  return most;
+}
+
+// The largest index that a pixel has.
+int largest_index(const DibView& view) {
+  std::mutex lock;
+  int most = 0;
+  platform::for_rows(view.height, [&](int first, int last) {
+    std::vector<uint8_t> indexes(static_cast<size_t>(view.width));
+    int here = 0;
+    for (int y = first; y < last; ++y) {
+      if (view.bits != 8) unpack_row(view.row(y), 0, view.width, view.bits, indexes.data());
+      here = std::max(here, largest(view.bits == 8 ? view.row(y) : indexes.data(), view.width));
+    }
+    const std::lock_guard guard(lock);
+    most = std::max(most, here);
+  });
+  return most;
+}
+
+// count(y, counts) adds one row; counts are uint32_t and hold one band.
+template <size_t N, class F>
+std::array<Counts, N> count_rows(int height, const F& count) {
+  std::array<Counts, N> total{};
+  std::mutex lock;
+  platform::for_rows(height, [&](int first, int last) {
+    std::array<std::array<uint32_t, 256>, N> here{};
+    for (int y = first; y < last; ++y) count(y, here);
+    const std::lock_guard guard(lock);
+    for (size_t c = 0; c < N; ++c)
+      for (size_t i = 0; i < 256; ++i) total[c][i] += here[c][i];
+  });
+  return total;
+}
+
+std::array<Counts, 3> count_pixels(const DibView& view) {
+  return count_rows<3>(view.height, [&](int y, auto& counts) {
+    const uint8_t* p = view.row(y);
+    for (int x = 0; x < view.width; ++x, p += 3) ++counts[0][p[0]], ++counts[1][p[1]], ++counts[2][p[2]];
+  });
+}
+
+}  // namespace
+
+PackedDib create_like(const PackedDib& source, int width, int height) {
+  PackedDib image = PackedDib::create(width, height, source.bits());
+  if (!image) return {};
+  const DibView from = source.view();
+  if (from.colours) memcpy(image.edit().table, from.table, 4 * static_cast<size_t>(from.colours));
+  image.set_resolution(source.resolution());
+  return image;
+}
+
+void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes) {
+  for (int i = 0; i < width; ++i) indexes[i] = static_cast<uint8_t>(index_at(row, x + i, bits));
+}
+
+void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
+  const int per_byte = 8 / bits;
+  for (int x = 0; x < width; x += per_byte) {
+    int byte = 0;
+    for (int i = 0; i < per_byte; ++i) byte = byte << bits | (x + i < width ? indexes[x + i] : 0);
+    row[x / per_byte] = static_cast<uint8_t>(byte);
+  }
+}
+
+int colours_used(const DibView& view) {
+  int used = view.colours;
+  while (used > 0 && (view.table[4 * used - 4] | view.table[4 * used - 3] | view.table[4 * used - 2]) == 0) --used;
+  if (used == 0 || used + 2 > view.colours || largest_index(view) >= used) return view.colours;
+  return used;
+}
+
+int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  if (depth != 24) {
+    for (uint8_t* entry = edit.table; entry < edit.table + 4 * edit.colours; entry += 4)
+      entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
+    return 1;
+  }
+  if (blue == green && green == red) return map_bytes(image, blue);
+  platform::for_rows(edit.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      uint8_t* p = edit.row(y);
+      for (int x = 0; x < edit.width; ++x, p += 3) p[0] = blue[p[0]], p[1] = green[p[1]], p[2] = red[p[2]];
+    }
+  });
+  return 1;
+}
+
+int map_bytes(PackedDib& image, const ByteTable& table) {
+  const int depth = depth_of(image);
+  if (depth < 8) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  platform::for_rows(edit.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) map_row(edit.row(y), edit.width * depth / 8, table);
+  });
+  return 1;
+}
+
+Counts count_indexes(const DibView& view) {
+  return count_rows<1>(view.height, [&](int y, auto& counts) {
+    const uint8_t* row = view.row(y);
+    if (view.bits == 8)
+      for (int x = 0; x < view.width; ++x) ++counts[0][row[x]];
+    else
+      for (int x = 0; x < view.width; ++x) ++counts[0][static_cast<size_t>(index_at(row, x, view.bits))];
+  })[0];
+}
+
+std::array<Counts, 3> count_colours(const PackedDib& image) {
+  const DibView view = image.view();
+  if (view.bits == 24) return count_pixels(view);
+  std::array<Counts, 3> counts{};
+  const Counts indexes = count_indexes(view);
+  for (size_t i = 0; i < static_cast<size_t>(view.colours); ++i)
+    for (size_t c = 0; c < 3; ++c) counts[c][view.table[4 * i + c]] += indexes[i];
+  return counts;
+}
+
+std::array<Counts, 3> count_entries(const PackedDib& image) {
+  const DibView view = image.view();
+  if (view.bits == 24) return count_pixels(view);
+  std::array<Counts, 3> counts{};
+  for (size_t i = 0; i < static_cast<size_t>(view.colours); ++i)
+    for (size_t c = 0; c < 3; ++c) ++counts[c][view.table[4 * i + c]];
+  return counts;
+}
+
+Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) {
+  Levels levels{-1, 255};
+  int64_t up_to = 0;
+  for (int v = 0; v < 256; ++v) {
+    up_to += counts[static_cast<size_t>(v)];
+    if (levels.low < 0 && up_to > low_count) levels.low = v;
+    if (v == 0) levels.high = up_to <= high_count ? 0 : 255;
+    if (v > 0 && up_to <= high_count) levels.high = v;
+  }
+  levels.low = std::max(levels.low, 0);
+  return levels;
+}
+
+ByteTable stretch_table(Levels levels) {
+  ByteTable table;
+  for (int v = 0; v < 256; ++v) {
+    int value = v;  // the only level of its range
+    if (v < levels.low)
+      value = 0;
+    else if (v > levels.high)
+      value = 255;
+    else if (levels.high > levels.low)
+      value = (v - levels.low) * 255 / (levels.high - levels.low);
+    table[static_cast<size_t>(v)] = static_cast<uint8_t>(value);
+  }
+  return table;
+}
+
+}  // namespace bitmap

@@ -1,0 +1,103 @@
+// What the engine's files share: depths, colour tables, and mappings of all values at once.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+
+#include "platform/packed_dib.h"
+#include "platform/parallel.h"
+
+namespace bitmap {
+
+using ByteTable = std::array<uint8_t, 256>;  // new value of each value
+
+inline uint8_t to_byte(int value) {
+  return static_cast<uint8_t>(std::clamp(value, 0, 255));
+}
+
+// 1, 4, 8 or 24; 0 for no image and for raw frames, which no operation takes.
+inline int depth_of(const PackedDib& image) {
+  return image.raw() ? 0 : image.bits();
+}
+
+// A new image with another's table and resolution. Its pixels are not set.
+PackedDib create_like(const PackedDib& source, int width, int height);
+
+// Pixels of 1, 4 and 8 bits one by one, and as one byte each.
+inline int index_at(const uint8_t* row, int x, int bits) {
+  if (bits == 8) return row[x];
+  return bits == 4 ? row[x / 2] >> (x % 2 ? 0 : 4) & 15 : row[x / 8] >> (7 - x % 8) & 1;
+}
+void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes);
+void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row);
+
+// How many entries of the table are colours of the image. Shorter tables of foreign images arrive with black entries
+// behind them, which no pixel uses.
+int colours_used(const DibView& view);
+
+// Sends blue, green and red through a table each: every pixel at 24 bits, else the colour table. 0 without memory.
+int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red);
+inline int map_values(PackedDib& image, const ByteTable& all) {
+  return map_values(image, all, all, all);
+}
+
+// The bytes of the pixels themselves, for 8 and 24 bits.
+int map_bytes(PackedDib& image, const ByteTable& table);
+
+// Runs pass(in, out) so many times, each on what the one before made. A pass writes all pixels of `out`, whose table is
+// that of the image. 0 without memory; the image changes only at the end.
+template <class F>
+int run_passes(PackedDib& image, int passes, const F& pass) {
+  PackedDib now = image, next;
+  for (int i = 0; i < passes; ++i) {
+    if (!next) next = create_like(image, image.width(), image.height());
+    const DibEdit out = next.edit();
+    if (!out.rows) return 0;
+    pass(now.view(), out);
+    std::swap(now, next);
+    if (next.shares_with(image)) next = {};  // the caller's pixels stay as they are
+  }
+  image = std::move(now);
+  return 1;
+}
+
+// change(bgr) for every pixel at 24 bits, else for every entry of the table.
+template <class F>
+int change_colours(PackedDib& image, const F& change) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  if (depth != 24) {
+    for (int i = 0; i < edit.colours; ++i) change(edit.table + 4 * i);
+    return 1;
+  }
+  platform::for_rows(edit.height, [&](int first, int last) {
+    F own = change;  // it may remember colours
+    for (int y = first; y < last; ++y) {
+      uint8_t* p = edit.row(y);
+      for (int x = 0; x < edit.width; ++x, p += 3) own(p);
+    }
+  });
+  return 1;
+}
+
+// How often each value of blue, green and red occurs, in the pixels' own colours.
+using Counts = std::array<int64_t, 256>;
+std::array<Counts, 3> count_colours(const PackedDib& image);
+// The same over the entries of the table, each counted once; over the pixels at 24 bits.
+std::array<Counts, 3> count_entries(const PackedDib& image);
+// How often each index occurs, at 1, 4 and 8 bits.
+Counts count_indexes(const DibView& view);
+
+// Where a channel's stretch begins and ends: the smallest value with more than low_count samples up to it, or 0, and
+// the largest with no more than high_count, or 255.
+struct Levels {
+  int low, high;
+};
+Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count);
+// What lies below low becomes 0, above high 255; between them the full range.
+ByteTable stretch_table(Levels levels);
+
+}  // namespace bitmap
