@@ -40,7 +40,9 @@ PackedDib part_24(const PackedDib& image, const QRect& part) {
   return result;
 }
 
-int round_up(int value, int step) { return (value + step - 1) / step * step; }
+int round_up(int value, int step) {
+  return (value + step - 1) / step * step;
+}
 
 }  // namespace
 
@@ -59,12 +61,13 @@ void DisplayCopy::paint(QPainter& painter, const PackedDib& image, Zoom zoom, co
              QRect(QPoint(), whole);
     };
     const QRect part = device(wanted);
-    if ((!pixels_.isNull() && zoom_ == fine && covers_.contains(part)) || make(image, fine, device(client & place), whole)) {
+    if ((!pixels_.isNull() && zoom_ == fine && covers_.contains(part)) ||
+        make(image, fine, device(client & place), whole)) {
       if (ratio == 1) {
         painter.drawImage(place.topLeft() + part.topLeft(), pixels_, part.translated(-covers_.topLeft()));
       } else {
-        painter.drawImage(QRectF(place.topLeft() + QPointF(part.topLeft()) / ratio, QSizeF(part.size()) / ratio), pixels_,
-                          part.translated(-covers_.topLeft()));
+        painter.drawImage(QRectF(place.topLeft() + QPointF(part.topLeft()) / ratio, QSizeF(part.size()) / ratio),
+                          pixels_, part.translated(-covers_.topLeft()));
       }
       return;
     }
@@ -79,7 +82,8 @@ bool DisplayCopy::make(const PackedDib& image, Zoom zoom, const QRect& seen, QSi
   covers_ = QRect(QPoint(), whole);
   QRect source(0, 0, image.width(), image.height());
   if (qint64{whole.width()} * whole.height() > kWholePixels) {
-    // Only what is seen, from where an image pixel and a zoomed one begin together: scrolling doesn't shift the samples.
+    // Only what is seen, from where an image pixel and a zoomed one begin together: scrolling doesn't shift the
+    // samples.
     const int common = std::gcd(zoom.num, zoom.den), num = zoom.num / common, den = zoom.den / common;
     const int left = seen.left() / num, top = seen.top() / num;
     const int right = round_up(seen.right() + 1, num) / num, bottom = round_up(seen.bottom() + 1, num) / num;

@@ -73,7 +73,8 @@ void FormatOptions::showEvent(QShowEvent* event) {
   auto* const dialog = qobject_cast<QFileDialog*>(window());
   if (dialog && dialog != dialog_) {
     dialog_ = dialog;
-    connect(dialog, &QFileDialog::filterSelected, this,
-            [this, dialog](const QString& filter) { show_type(static_cast<int>(dialog->nameFilters().indexOf(filter))); });
+    connect(dialog, &QFileDialog::filterSelected, this, [this, dialog](const QString& filter) {
+      show_type(static_cast<int>(dialog->nameFilters().indexOf(filter)));
+    });
   }
 }

@@ -34,7 +34,9 @@ std::vector<GridLine> read_lines() {
 
 }  // namespace
 
-bool manual_grid() { return g_grid_mode == kManual; }
+bool manual_grid() {
+  return g_grid_mode == kManual;
+}
 
 GridPart::GridPart(ViewHost& host, Where kind) : host_(host), kind_(kind) {
   if (kind_ == Live) lines_ = read_lines();
@@ -91,7 +93,8 @@ void GridPart::draw(QPainter& painter, const ViewMap& map) const {
     const TickScale scale = ticks(vertical ? Qt::Horizontal : Qt::Vertical, map.zoom);
     const int edge = vertical ? area.left() : area.top();
     const int from = (vertical ? seen.left() : seen.top()) - edge;
-    const int end = std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
+    const int end =
+        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
     constexpr int kStep = TickScale::kLabelled;
     int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from) + kStep - 1) / kStep * kStep);
     for (int at; (at = scale.position(tick)) < end; tick += kStep) line(vertical, edge + at);

@@ -1,4 +1,5 @@
-// The grid over a picture: lines at the labelled ticks of the rulers, or the user's own, which are dragged out of a ruler.
+// The grid over a picture: lines at the labelled ticks of the rulers, or the user's own, which are dragged out of a
+// ruler.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -36,9 +37,9 @@ class GridPart : public ViewPart {
   const std::vector<GridLine>& lines() const { return lines_; }
   void set_lines(std::vector<GridLine>);
   std::optional<size_t> line_at(Qt::Orientation ruler, int view_position) const;  // whose mark lies there on the ruler
-  size_t add_line(Qt::Orientation ruler);            // out of this ruler; drag_line gives it its place
+  size_t add_line(Qt::Orientation ruler);  // out of this ruler; drag_line gives it its place
   void drag_line(size_t line, QPointF view);
-  void drop_line(size_t line);                       // ends the drag: outside of the picture it is removed
+  void drop_line(size_t line);  // ends the drag: outside of the picture it is removed
 
  private:
   void store() const;
