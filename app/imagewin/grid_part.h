@@ -30,8 +30,8 @@ class GridPart : public ViewPart {
   void set_scale(double x, double y);
   TickScale ticks(Qt::Orientation, Zoom) const;
 
-  // The lines alone, in every use: also into captured frames.
-  void draw(QPainter&, const ViewMap&) const;
+  // Burns the grid into a captured frame, whose top-left corner lies at `place` in the picture. Nothing without a grid.
+  void DrawGridOnFrame(PackedDib&, Point32 place = {}) const;
 
   // Manual lines, for the rulers. They show and can be changed in grid mode 2 only.
   const std::vector<GridLine>& lines() const { return lines_; }
@@ -42,6 +42,7 @@ class GridPart : public ViewPart {
   void drop_line(size_t line);  // ends the drag: outside of the picture it is removed
 
  private:
+  void draw(QPainter&, const ViewMap&) const;
   void store() const;
   ViewHost& host_;
   Where kind_;

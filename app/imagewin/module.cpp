@@ -5,6 +5,7 @@
 #include "app/imagewin/export_image.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/open_image.h"
+#include "app/imagewin/pages.h"
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_frame.h"
@@ -99,6 +100,6 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
 }  // namespace
 
 const Module& imagewin_module() {
-  static const Module module{.commands = kCommands, .docks = kDocks, .parts = make_parts};
+  static const Module module{.commands = kCommands, .pages = imagewin_pages(), .docks = kDocks, .parts = make_parts};
   return module;
 }

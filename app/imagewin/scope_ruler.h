@@ -8,6 +8,7 @@ class CScopeView;
 class GridPart;
 
 class CScopeRuler : public QWidget {
+  Q_OBJECT
  public:
   static constexpr int kThickness = 20;
 

@@ -56,7 +56,8 @@ struct UndoTest : testing::Test {
   std::vector<Point32> moves() { return std::exchange(witness->moves, {}); }
 
   FakeShell shell;
-  CScopeView& view = *shell.open_image({.image = plain(20, 20, 10), .calibration = 1000, .undo_name = "opened", .path = "a"});
+  CScopeView& view =
+      *shell.open_image({.image = plain(20, 20, 10), .calibration = 1000, .undo_name = "opened", .path = "a"});
   Witness* witness;
 };
 
