@@ -15,7 +15,7 @@ extern "C" {
 
 // The thread sanitizer doesn't see how the media libraries' own threads meet: they are not compiled with it.
 extern "C" __attribute__((used, visibility("default"))) inline const char* __tsan_default_suppressions() {
-  return "race:libavcodec.so\nrace:libavutil.so\n";
+  return "race:libavcodec.so\nrace:libavutil.so\nrace:libtbb.so\n";
 }
 
 namespace quorlan::testing {
