@@ -174,6 +174,8 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   EXPECT_EQ(view.calibration(), 0);
   EXPECT_EQ(view.image().resolution(), (Point32{2800, 2800}));
   EXPECT_FALSE(view.image_modified());
+  EXPECT_EQ(shell.status[kPaneSource], path("foreign.jpg"));
+  EXPECT_EQ(shell.status[kPaneSize], "8 × 6");
   view.set_calibration(254000.5);
   ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
   ASSERT_TRUE(open_image_file(path("own.jpg")));
