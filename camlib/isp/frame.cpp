@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "camlib/isp/ahd.h"
 #include "camlib/isp/context.h"
 #include "camlib/isp/demosaic.h"
 #include "camlib/isp/orient.h"
@@ -118,9 +119,10 @@ class Renderer : public IspRenderer {
   IspFrame f_;
   Target target_;
   Mosaic<S> mosaic_;
-  const S* callers_ = nullptr;  // the picture that a caller's own demosaicing made
-  int step_ = 3;                // elements of its pixels
-  bool direct_ = false;         // raw rows are used where they are: the rows around them are the spare samples
+  const S* callers_ = nullptr;          // the picture that a caller's own demosaicing made
+  const AhdFrame<S>* whole_ = nullptr;  // colours made for the whole frame before
+  int step_ = 3;                        // elements of its pixels
+  bool direct_ = false;                 // raw rows are used where they are: the rows around them are the spare samples
   bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
   std::array<int32_t, 9> matrix_{};
   PictureRect inverted_{};  // the blinking rectangle
@@ -134,6 +136,7 @@ class Renderer : public IspRenderer {
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
   Buffer working_, sized_, for_caller_;
+  AhdFrame<S> ahd_;
   std::mutex scratch_lock_;
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;
 };
@@ -310,6 +313,8 @@ void Renderer<S>::band(Scratch<S>& t, int first, int last) const {
   for (int y = first; y < last; ++y) {
     if (callers_) {
       callers_row(t, y);
+    } else if (whole_) {
+      for (size_t c = 0; c < 3; ++c) t.planes[c] = whole_->row(c, y);
     } else if (p_.params.color) {
       t.mosaic.colors(y, t.planes);
     } else {
@@ -523,7 +528,13 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   choose_stages(s, at_once && turn.negative);
   mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()), f_.width, f_.height,          f_.phase, p_.max,
              {data(raw_[0]), data(raw_[1]), data(raw_[2])},  ops_,     &set_->methods<S>()};
-  if (s.demosaic && !call_demosaic(s)) return false;
+  whole_ = nullptr;
+  if (s.demosaic) {
+    if (!call_demosaic(s)) return false;
+  } else if (p_.params.color && f_.method == 3) {
+    if (!ahd_.make(mosaic_)) return false;
+    whole_ = &ahd_;
+  }
   if (at_once) {
     if (!run({picture.data(), turn.flip_x, turn.flip_y})) return false;
     tell_histograms();

@@ -95,6 +95,8 @@ const Case kCases[] = {
     {"VNG, 16 bits", [](Scene& s) { s.method = 1, deep(s, 16), s.params.format = IspFormat::Rgb48; }},
     {"PPG", [](Scene& s) { s.method = 2; }},
     {"PPG, 16 bits", [](Scene& s) { s.method = 2, deep(s, 16), s.params.format = IspFormat::Rgb48; }},
+    {"AHD", [](Scene& s) { s.method = 3; }},
+    {"AHD, 12 bits", [](Scene& s) { s.method = 3, deep(s, 12), s.params.format = IspFormat::Rgb48; }},
     {"monochrome camera",
      [](Scene& s) {
        s.params.color = false, s.black = {5, 5, 5}, s.look.contrast = 30;

@@ -1,25 +1,17 @@
 // Patterned pixel grouping, part of row_ops.inl.
 
 template <class S>
-struct PpgLanes {  // four samples' sum; products and quotients
-  using Sum = int32_t;
+struct Quotient {
   typedef double Real __attribute__((vector_size(2 * ROW_BYTES)));
 };
 template <>
-struct PpgLanes<uint8_t> {
-  using Sum = int16_t;
-  typedef float Real __attribute__((vector_size(ROW_BYTES)));  // no quotient comes near the next whole number
+struct Quotient<uint8_t> {  // no quotient comes near the next whole number
+  typedef float Real __attribute__((vector_size(ROW_BYTES)));
 };
-
-// v / 4, towards zero
-template <class V>
-INLINE V quarter(V v) {
-  return (v + (v < 0 ? V{} + 3 : V{})) >> 2;
-}
 
 template <class S>
 void ppg_greens(const S* const raw[5], int width, int green, int max, S* out) {
-  using T = typename PpgLanes<S>::Sum;
+  using T = SumOf<S>;
   const Vec<T> is_green = lanes_of<T>(green), top = all<T>(static_cast<T>(max));
   for (int x = 0; x < width; x += kLanes<T>) {
     const auto from = [&](int dx, int dy) INLINE_LAMBDA { return wide<T>(raw[2 + dy] + x + dx); };
@@ -47,7 +39,7 @@ template <class S>
 INLINE Vec<int32_t> hue_transit(Vec<int32_t> l1, Vec<int32_t> l2, Vec<int32_t> l3, Vec<int32_t> k1, Vec<int32_t> k3,
                                 int max) {
   using V = Vec<int32_t>;
-  using Real = typename PpgLanes<S>::Real;
+  using Real = typename Quotient<S>::Real;
   const V first = l2 - l1, second = l3 - l2;
   const V slope = ((first > 0) & (second > 0)) | ((first < 0) & (second < 0));
   const Real rise = __builtin_convertvector(first, Real) * __builtin_convertvector(k3 - k1, Real);

@@ -484,13 +484,43 @@ template <class V>
 INLINE V distance(V a, V b) {
   return size_of(a - b);
 }
+template <class V>
+INLINE V half(V v) {  // towards zero
+  return (v - (v < 0)) >> 1;
+}
+template <class V>
+INLINE V quarter(V v) {  // towards zero
+  return (v + ((v < 0) & 3)) >> 2;
+}
+// Lanes for sums of a few samples, and their differences.
+template <class S>
+struct SumLanes {
+  using Type = int32_t;
+};
+template <>
+struct SumLanes<uint8_t> {
+  using Type = int16_t;
+};
+template <class S>
+using SumOf = typename SumLanes<S>::Type;
 
+#include "camlib/isp/ahd.inl"
 #include "camlib/isp/ppg.inl"
 #include "camlib/isp/vng.inl"
 
 template <class S>
 constexpr MethodOps<S> methods() {
-  return {vng_ops<S, int16_t>(), vng_ops<S, int32_t>(), ppg_greens<S>, ppg<S>};
+  return {vng_ops<S, int16_t>(),
+          vng_ops<S, int32_t>(),
+          ppg_greens<S>,
+          ppg<S>,
+          ahd_greens<S>,
+          ahd_colors<S>,
+          ahd_ycc<S>,
+          ahd_even<S>,
+          ahd_choose<S>,
+          {kLanes<int16_t>, ahd_refine<S, int16_t>},
+          {kLanes<int32_t>, ahd_refine<S, int32_t>}};
 }
 
 }  // namespace

@@ -46,6 +46,25 @@ struct VngOps {
                  S* opposite);
 };
 
+// A group of rows that are refined together, in planes by colour. Rows outside the frame stand for others.
+template <class S>
+struct RefineGroup {
+  S* const* planes;  // first samples of blue, green, red
+  size_t pitch;
+  int width, height, first, rows, max;
+  S* row(int color, int number) const {
+    const int y = first + number;
+    return planes[color] + pitch * static_cast<size_t>(y < height ? y : height - 1);
+  }
+};
+constexpr int kRefineStateBytes = 64 * 32;
+template <class S>
+struct RefineOps {
+  int lanes;  // rows of a group, and steps of a call
+  // Refines the next pixels of every row; row k is 2 * k pixels behind the first. state: zeros before the first call.
+  void (*refine)(const RefineGroup<S>&, int call, void* state);
+};
+
 template <class S>
 struct MethodOps {
   VngOps<S, int16_t> vng;
@@ -54,6 +73,15 @@ struct MethodOps {
   // around it, the two other colours.
   void (*ppg_greens)(const S* const raw[5], int width, int green, int max, S* out);
   void (*ppg)(const S* const raw[5], const S* const greens[3], int width, int green, int max, S* own, S* opposite);
+  // Adaptive homogeneity-directed: ahd.inl tells the steps.
+  void (*ahd_greens)(const S* const raw[5], int width, int green, int max, S* h, S* v);
+  void (*ahd_colors)(const S* const raw[3], const S* const greens[3], int width, int green, int max, S* own,
+                     S* opposite);
+  void (*ahd_ycc)(const S* b, const S* g, const S* r, int width, int max, S* y, S* u, S* v);
+  void (*ahd_even)(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* even_h, uint8_t* even_v);
+  void (*ahd_choose)(const uint8_t* const even_h[3], const uint8_t* const even_v[3], const S* const h[3],
+                     const S* const v[3], int width, S* const out[3]);
+  RefineOps<S> refine, deep_refine;  // up to 12 bits; more
 };
 
 struct RowSet {
