@@ -4,7 +4,6 @@
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
-#include <QWheelEvent>
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -77,13 +76,6 @@ void CNumEdit::keyPressEvent(QKeyEvent* event) {
     dropping_ = true;
     QTimer::singleShot(0, this, [this] { dropping_ = false; });
   }
-}
-
-void CNumEdit::wheelEvent(QWheelEvent* event) {
-  if (!hasFocus() || isReadOnly() || event->angleDelta().y() == 0) return QLineEdit::wheelEvent(event);
-  ChangeBy(event->angleDelta().y() > 0 ? 1 : -1);
-  emit value_typed();
-  event->accept();
 }
 
 CNumSpinCtrl::CNumSpinCtrl(QWidget* parent) : QWidget(parent) {

@@ -32,7 +32,6 @@ class CNumEdit : public QLineEdit {
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
-  void wheelEvent(QWheelEvent* event) override;
 
  private:
   uint8_t decimals_ = 0;

@@ -72,6 +72,10 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   if (!take_picture(view, file.image, file.info)) return 0;
   if (!g_astro_mode) file.layers = view.save_layers();
   file.calibration = view.calibration();
+  if (file.calibration >= 1 && file.calibration < 2147483648.0) {  // for other programs
+    const auto whole = static_cast<int>(file.calibration);
+    if (file.image.resolution() != Point32{whole, whole}) file.image.set_resolution({whole, whole});
+  }
 
   int result = kImageWritten | kLayersKept;
   if (!file.layers.empty() && !file_can_keep_layers(path, file.layers.size())) {
@@ -94,7 +98,8 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   if (Morvessa_Save(path.toStdString(), file, options, error)) return result;
   wait.reset();
   ui::ask(&view,
-          error.empty() ? lintavo_string("ids_savefilefail2") : format_text(lintavo_string("ids_savefilefail1"), path, error),
+          error.empty() ? lintavo_string("ids_savefilefail2")
+                        : format_text(lintavo_string("ids_savefilefail1"), path, error),
           ui::Ask::Error);
   return 0;
 }
@@ -114,9 +119,9 @@ bool save_view_as(CScopeView& view) {
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();
-  QString proposed = view.has_file() ? with_extension(view.path(), extension)
-                                     : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) +
-                                           '.' + extension;
+  QString proposed =
+      view.has_file() ? with_extension(view.path(), extension)
+                      : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) + '.' + extension;
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view));
     if (!dialog.exec()) return false;

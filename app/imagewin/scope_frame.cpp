@@ -47,7 +47,9 @@ CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
   connect(seek_, &QSlider::valueChanged, this, &CScopeFrame::sought);
 }
 
-CScopeFrame::~CScopeFrame() { delete view_; }  // while the frame still is one: parts may ask it
+CScopeFrame::~CScopeFrame() {
+  delete view_;
+}  // while the frame still is one: parts may ask it
 
 Zoom CScopeFrame::calc_fit_zoom(QSize picture, bool enlarge) const {
   if (picture.isEmpty()) return {1, 1};
@@ -67,7 +69,8 @@ void CScopeFrame::fit_window() {
   auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
   if (!sub || sub->isMaximized() || sub->isMinimized()) return;
   const QSize borders = sub->size() - size();
-  const QSize bars(CScopeRuler::kThickness, CScopeRuler::kThickness + (seek_->isHidden() ? 0 : seek_->sizeHint().height()));
+  const QSize bars(CScopeRuler::kThickness,
+                   CScopeRuler::kThickness + (seek_->isHidden() ? 0 : seek_->sizeHint().height()));
   QSize wanted = view_->GetImageRect().size() + bars + borders;
   if (sub->mdiArea()) {
     const QRect room = sub->mdiArea()->viewport()->rect();
@@ -139,11 +142,11 @@ void CScopeFrame::closeEvent(QCloseEvent* event) {
 // code still uses the view.
 void CScopeFrame::bury() {
   if (auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget())) sub->setWidget(nullptr);
-  setParent(nullptr);
+  setParent(has_shell() ? shell().window() : nullptr);  // at exit it ends with the main frame
   hide();
   auto* const timer = new QTimer(this);
   connect(timer, &QTimer::timeout, this, [this] {
-    if (!view_->handling() && QThread::currentThread()->loopLevel() <= 1) delete this;
+    if (!view_->handling() && QThread::currentThread()->loopLevel() <= 1) deleteLater();
   });
   timer->start(20);
 }

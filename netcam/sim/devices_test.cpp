@@ -3,12 +3,14 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <functional>
 #include <thread>
 
 #include "netcam/core/discovery.h"
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/network.h"
+#include "netcam/core/usys_net.h"
 #include "netcam/sim/sim_camera.h"
 #include "netcam/sim/sim_net.h"
 #include "platform/clock.h"
@@ -144,6 +146,29 @@ TEST(Devices, TakeNetworkSettings) {
     return device && std::u16string(device->network.mask) == u"255.255.0.0";
   }));
   EXPECT_EQ(other.network().mask, "255.0.0.0");
+}
+
+TEST(Devices, AppearOnceTheMachineHasAddresses) {
+  const std::string usual = getenv("QUORLAN_LOCAL_IPV4");
+  unsetenv("QUORLAN_LOCAL_IPV4");
+  const bool alone = usys_get_ipv4_list().empty();
+  setenv("QUORLAN_LOCAL_IPV4", alone ? "" : usual.c_str(), 1);
+  if (!alone) GTEST_SKIP() << "changes addresses only in a network of its own";
+  netsim::Camera camera(1);
+  {
+    const Library library;
+    // On the reactor's thread, after its first look; each address then asks its own network.
+    platform::Event looked{false};
+    network_reactor()->post_task([&] {
+      setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1,127.0.1.1", 1);
+      looked.set();
+    });
+    looked.wait();
+    ASSERT_EQ(system("ip address add 127.0.1.1/32 dev lo"), 0);
+    EXPECT_TRUE(becomes([] { return Library::lists({"qzSIM1 1"}); }));
+  }
+  EXPECT_EQ(system("ip address delete 127.0.1.1/32 dev lo"), 0);
+  setenv("QUORLAN_LOCAL_IPV4", usual.c_str(), 1);
 }
 
 TEST(Devices, SpeakForThemselvesOnly) {

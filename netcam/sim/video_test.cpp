@@ -11,26 +11,27 @@ TEST(SimVideo, PlaysInAnyClient) {
   av_log_set_level(AV_LOG_ERROR);
   using Login = CameraOptions::Login;
   struct {
-    const char* transport;  // null: HTTP
+    const char* transport;  // starting with "/": HTTP, and this behind the URL
     Login login;
     bool sets_in_sdp;
   } cases[] = {{"udp", Login::None, true},
                {"tcp", Login::Digest, false},
                {"udp", Login::Basic, false},
-               {nullptr, Login::None, true}};
+               {"/", Login::None, true},
+               {"/plain", Login::None, true}};
   for (const auto& c : cases) {
     CameraOptions options;
     options.login = c.login;
     options.parameter_sets_in_sdp = c.sets_in_sdp;
     Camera camera(1, options);
-    std::string url = c.transport ? camera.rtsp_url() : camera.http_url();
+    const bool http = c.transport[0] == '/';
+    std::string url = http ? camera.http_url() + c.transport : camera.rtsp_url();
     if (c.login != Login::None) url.insert(url.find("//") + 2, options.user + ':' + options.password + '@');
     SCOPED_TRACE(url);
     AVDictionary* settings = nullptr;
-    if (c.transport) av_dict_set(&settings, "rtsp_transport", c.transport, 0);
+    if (!http) av_dict_set(&settings, "rtsp_transport", c.transport, 0);
     AVFormatContext* input = nullptr;
-    ASSERT_EQ(
-        avformat_open_input(&input, url.c_str(), c.transport ? nullptr : av_find_input_format("mjpeg"), &settings), 0);
+    ASSERT_EQ(avformat_open_input(&input, url.c_str(), http ? av_find_input_format("mjpeg") : nullptr, &settings), 0);
     av_dict_free(&settings);
     ASSERT_GE(avformat_find_stream_info(input, nullptr), 0);
     EXPECT_EQ(input->streams[0]->codecpar->width, 320);
