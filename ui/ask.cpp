@@ -1,5 +1,6 @@
 #include "ui/ask.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
 #include <QFileDialog>
@@ -60,7 +61,7 @@ QString first_extension(const QString& filter) {
 
 }  // namespace
 
-Answer ask(QWidget* parent, const QString& text, Ask kind) {
+Answer ask(QWidget* parent, const QString& text, Ask kind, const QStringList& names) {
   const Look wanted = look(kind);
   if (installed) {
     installed->asked << text;
@@ -72,6 +73,10 @@ Answer ask(QWidget* parent, const QString& text, Ask kind) {
   QMessageBox box(wanted.icon, QApplication::applicationDisplayName(), text, wanted.buttons, owner(parent));
   box.setTextFormat(Qt::PlainText);  // a file name may look like markup
   box.setDefaultButton(wanted.preset);
+  qsizetype name = 0;
+  for (const auto which : {QMessageBox::Ok, QMessageBox::Yes, QMessageBox::No, QMessageBox::Cancel}) {
+    if (QAbstractButton* const button = box.button(which); button && name < names.size()) button->setText(names[name++]);
+  }
   switch (box.exec()) {
     case QMessageBox::Ok:
       return Answer::Ok;

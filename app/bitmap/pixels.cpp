@@ -98,16 +98,23 @@ int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, 
       entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
     return 1;
   }
-  const bool alike = blue == green && green == red;
+  if (blue == green && green == red) return map_bytes(image, blue);
   platform::for_rows(edit.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* p = edit.row(y);
-      if (alike) {
-        map_row(p, 3 * edit.width, blue);
-        continue;
-      }
       for (int x = 0; x < edit.width; ++x, p += 3) p[0] = blue[p[0]], p[1] = green[p[1]], p[2] = red[p[2]];
     }
+  });
+  return 1;
+}
+
+int map_bytes(PackedDib& image, const ByteTable& table) {
+  const int depth = depth_of(image);
+  if (depth < 8) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  platform::for_rows(edit.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) map_row(edit.row(y), edit.width * depth / 8, table);
   });
   return 1;
 }
@@ -156,12 +163,16 @@ Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) 
 
 ByteTable stretch_table(Levels levels) {
   ByteTable table;
-  for (int v = 0; v < 256; ++v)
-    table[static_cast<size_t>(v)] =
-        to_byte(v < levels.low             ? 0
-                : v > levels.high          ? 255
-                : levels.high > levels.low ? (v - levels.low) * 255 / (levels.high - levels.low)
-                                           : 0);
+  for (int v = 0; v < 256; ++v) {
+    int value = v;  // the only level of its range
+    if (v < levels.low)
+      value = 0;
+    else if (v > levels.high)
+      value = 255;
+    else if (levels.high > levels.low)
+      value = (v - levels.low) * 255 / (levels.high - levels.low);
+    table[static_cast<size_t>(v)] = static_cast<uint8_t>(value);
+  }
   return table;
 }
 

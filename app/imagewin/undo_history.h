@@ -29,7 +29,7 @@ class UrHistory {
   UrEntry* at(int index);
   void remove(int index);         // the current index follows its entry, or names the one before
   void clear();
-  int owned_until_current(const ViewPart* owner) const;
+  int owned_before(const ViewPart* owner, int end) const;  // this owner's entries with an index below `end`
 
  private:
   std::vector<UrEntry> entries_;

@@ -1,7 +1,9 @@
 // From image to view and back, for screen, print and export alike.
 #pragma once
 #include <QPointF>
+#include <QRect>
 #include <QRectF>
+#include <QSize>
 #include <cmath>
 
 #include "app/base/new_image.h"
@@ -34,3 +36,11 @@ struct ViewMap {
     return {static_cast<int>(std::floor(p.x())), static_cast<int>(std::floor(p.y()))};
   }
 };
+
+// The whole pixels of a selection, as Crop and Copy take them: edges rounded, inside the picture, empty when nothing is
+// left.
+inline QRect selected_pixels(const QRectF& selection, QSize picture) {
+  const QPoint from(round_int(selection.left()), round_int(selection.top()));
+  const QPoint end(round_int(selection.right()), round_int(selection.bottom()));
+  return QRect(from, end - QPoint(1, 1)) & QRect(QPoint(), picture);
+}
