@@ -1,6 +1,5 @@
 // The main frame's own commands: child windows, panes and bars, preferences, about, exit.
 #include <QApplication>
-#include <QDockWidget>
 #include <QInputDialog>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -14,6 +13,7 @@
 #include "app/status_bar.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/dock_pane.h"
 
 namespace {
 
@@ -24,17 +24,17 @@ State checked(bool on) { return on ? State::Checked : State::Enabled; }
 
 State any_window(const Context&) { return when(!frame().windows().empty()); }
 
-QDockWidget* pane_of(const Context& c) { return frame().dock(c.number - kPaneCommands); }
+ui::DockPane* pane_of(const Context& c) { return frame().dock(c.number - kPaneCommands); }
 State pane_state(const Context& c) {
-  QDockWidget* const pane = pane_of(c);
+  ui::DockPane* const pane = pane_of(c);
   return pane ? checked(pane->isVisible()) : State::Disabled;
 }
 QString pane_text(const Context& c) {
-  QDockWidget* const pane = pane_of(c);
+  ui::DockPane* const pane = pane_of(c);
   return pane ? pane->windowTitle() : QString();
 }
 void switch_pane(const Context& c) {
-  QDockWidget* const pane = pane_of(c);
+  ui::DockPane* const pane = pane_of(c);
   if (!pane) return;
   if (pane->isVisible()) {
     pane->hide();

@@ -1,7 +1,6 @@
 #include "app/main_frame.h"
 
 #include <QCloseEvent>
-#include <QDockWidget>
 #include <QFileInfo>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -17,6 +16,7 @@
 #include "app/status_bar.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/dock_pane.h"
 
 namespace {
 
@@ -83,32 +83,31 @@ void CMainFrame::make_docks() {
     for (const BoxRow& row : module->docks) {
       QWidget* content = row.make();
       if (!content) continue;  // of the other mode
-      auto* dock = new QDockWidget(lintavo_string(row.title), this);
-      dock->setObjectName(QString("dock%1").arg(row.id));
+      auto* dock = new ui::DockPane(row.id, lintavo_string(row.title), this);
       dock->setWidget(content);
       docks_[row.id] = dock;
       connect(dock, &QDockWidget::visibilityChanged, this, &CMainFrame::refresh_commands);
     }
   }
-  std::map<Qt::DockWidgetArea, QDockWidget*> first;
+  std::map<Qt::DockWidgetArea, ui::DockPane*> first;
   for (const auto& place : kFirstPlaces) {
-    QDockWidget* pane = dock(place.id);
+    ui::DockPane* pane = dock(place.id);
     if (!pane) continue;
     addDockWidget(place.area, pane);
-    if (QDockWidget*& before = first[place.area]; before && place.seen) {
+    if (ui::DockPane*& before = first[place.area]; before && place.seen) {
       tabifyDockWidget(before, pane);
     } else if (place.seen) {
       before = pane;
     }
     pane->setVisible(place.seen);
   }
-  if (QDockWidget* pane = first[Qt::LeftDockWidgetArea]) {
+  if (ui::DockPane* pane = first[Qt::LeftDockWidgetArea]) {
     pane->raise();
     resizeDocks({pane}, {300}, Qt::Horizontal);
   }
 }
 
-QDockWidget* CMainFrame::dock(int id) const {
+ui::DockPane* CMainFrame::dock(int id) const {
   const auto found = docks_.find(id);
   return found == docks_.end() ? nullptr : found->second;
 }
@@ -119,9 +118,8 @@ void CMainFrame::show_pane(int id) {
     for (QToolBar* bar : tool_bars_) bar->show();
     return;
   }
-  if (QDockWidget* pane = dock(id == 24 ? 21 : id)) {
-    pane->show();
-    pane->raise();
+  if (ui::DockPane* pane = dock(id == 24 ? 21 : id)) {
+    pane->reveal();
   }
 }
 

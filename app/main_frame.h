@@ -10,11 +10,13 @@
 #include "app/base/shell.h"
 #include "app/command_router.h"
 
-class QDockWidget;
 class QMdiArea;
 class QMdiSubWindow;
 class QToolBar;
 class StatusBar;
+namespace ui {
+class DockPane;
+}
 
 class CMainFrame : public QMainWindow, public Shell {
   Q_OBJECT
@@ -26,7 +28,7 @@ class CMainFrame : public QMainWindow, public Shell {
   void restore_places();
   void save_places();
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
-  QDockWidget* dock(int id) const;
+  ui::DockPane* dock(int id) const;
   std::span<const Module* const> modules() const { return modules_; }
   CommandRouter& router() { return *router_; }
   const StatusBar& status() const { return *status_; }
@@ -78,7 +80,7 @@ class CMainFrame : public QMainWindow, public Shell {
   QMdiArea* area_;
   StatusBar* status_;
   CommandRouter* router_;
-  std::map<int, QDockWidget*> docks_;
+  std::map<int, ui::DockPane*> docks_;
   std::vector<QToolBar*> tool_bars_;
   std::vector<Child> children_;  // in opening order
   QPointer<QMdiSubWindow> active_;
