@@ -1,15 +1,31 @@
-# folder(USES a/b c ... LINK Qt6::Widgets ... [PROGRAM name] [SHARED] [FAST])
+# AUTOMOC that also runs again when a file is added: by itself CMake looks only at the files that it knew before.
+function(use_moc target)
+  set_target_properties(${target} PROPERTIES AUTOMOC ON)
+  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
+  set(known ${CMAKE_CURRENT_BINARY_DIR}/${target}_files.txt)
+  if(EXISTS ${known})
+    file(READ ${known} before)
+  endif()
+  if(NOT "${files}" STREQUAL "${before}")
+    file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${target}_autogen/timestamp)
+    file(WRITE ${known} "${files}")
+  endif()
+endfunction()
+
+# folder(USES a/b c ... LINK Qt6::Widgets ... [BENCH opencv ...] [PROGRAM name] [SHARED] [FAST])
 #
 # The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
 # the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
-# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise.
-# USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries.
+# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise. No result
+# changes by it.
+# USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries,
+# BENCH those that only the benchmarks compare with.
 # Folders that link Qt6::Widgets get the test main with a QApplication.
 # PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
 # the program; one of another name brings a second name of the program with it, since that is how a program finds its
 # configuration.
 function(folder)
-  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;LINK" ${ARGN})
+  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;LINK;BENCH" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" name ${dir})
   set_property(GLOBAL APPEND PROPERTY SUITE_FOLDERS ${dir})
@@ -35,7 +51,7 @@ function(folder)
       add_library(${name} STATIC ${sources})
     endif()
     if(F_FAST)
-      target_compile_options(${name} PRIVATE -O3 -fno-math-errno)
+      target_compile_options(${name} PRIVATE -O3 -fno-math-errno -fno-trapping-math)
     endif()
     if(SANITIZE STREQUAL "thread")
       set_source_files_properties(${CMAKE_SOURCE_DIR}/platform/parallel.cpp PROPERTIES COMPILE_OPTIONS -fno-sanitize=thread)
@@ -44,7 +60,7 @@ function(folder)
     target_link_libraries(${name} PUBLIC ${links} Threads::Threads)
     file(STRINGS ${CMAKE_CURRENT_SOURCE_DIR}/CMakeLists.txt own REGEX "Qt6::")
     if(own)
-      set_target_properties(${name} PROPERTIES AUTOMOC ON)
+      use_moc(${name})
     endif()
   else()
     add_library(${name} INTERFACE)
@@ -60,11 +76,14 @@ function(folder)
     add_executable(${name}_test ${tests} ${CMAKE_SOURCE_DIR}/platform/testing/${main}_main.cc)
     target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock)
     if(main STREQUAL qt)
-      target_link_libraries(${name}_test PRIVATE Qt6::Widgets)
-      set_target_properties(${name}_test PROPERTIES AUTOMOC ON)
+      target_link_libraries(${name}_test PRIVATE Qt6::Widgets Qt6::Test)
+      use_moc(${name}_test)
     endif()
     add_test(NAME ${dir} COMMAND ${name}_test)
     set_tests_properties(${dir} PROPERTIES TIMEOUT 600)
+    if("netcam/sim" IN_LIST F_USES OR dir STREQUAL "netcam/sim")  # the simulated cameras have fixed ports
+      set_tests_properties(${dir} PROPERTIES RESOURCE_LOCK network_cameras)
+    endif()
   endif()
   if(F_PROGRAM)
     add_executable(${F_PROGRAM} main.cpp)
@@ -85,7 +104,7 @@ function(folder)
     get_filename_component(stem ${bench} NAME_WE)
     string(REGEX REPLACE "_bench$" "" stem ${stem})
     add_executable(bench_${stem} EXCLUDE_FROM_ALL ${bench})
-    target_link_libraries(bench_${stem} PRIVATE ${name})
+    target_link_libraries(bench_${stem} PRIVATE ${name} ${F_BENCH})
     set_property(GLOBAL APPEND PROPERTY SUITE_BENCHES bench_${stem})
   endforeach()
 endfunction()

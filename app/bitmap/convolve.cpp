@@ -22,34 +22,43 @@ struct Convolution {
 
 constexpr int64_t kExact = 1 << 24;  // whole numbers below divide exactly in single precision
 
-// Sum is int32_t, or uint16_t where that tells all sums apart: it counts from the lowest one.
 template <class Sum>
-ROW_FUNCTION void convolve_row(const uint8_t* in, int count, const Convolution& c, uint8_t* out) {
-  constexpr int kPiece = 1024;
-  Sum sums[kPiece];
+ROW_FUNCTION void add_taps(const uint8_t* in, const Tap* tap, int count, Sum* __restrict sums) {
+  const uint8_t *a = in + tap[0].offset, *b = in + tap[1].offset, *c = in + tap[2].offset, *d = in + tap[3].offset;
+  const auto wa = static_cast<Sum>(tap[0].weight), wb = static_cast<Sum>(tap[1].weight);
+  const auto wc = static_cast<Sum>(tap[2].weight), wd = static_cast<Sum>(tap[3].weight);
+  for (int i = 0; i < count; ++i)
+    sums[i] = static_cast<Sum>(sums[i] + static_cast<Sum>(a[i] * wa) + static_cast<Sum>(b[i] * wb) +
+                               static_cast<Sum>(c[i] * wc) + static_cast<Sum>(d[i] * wd));
+}
+
+template <class Sum>
+ROW_FUNCTION void finish_row(const uint8_t* in, const Sum* sums, int count, const Convolution& c,
+                             uint8_t* __restrict out) {
   const auto lowest = static_cast<int32_t>(c.lowest);
   const auto divisor = static_cast<float>(c.divisor);
   const int32_t strength = c.strength, bias = c.bias;
-  const size_t taps = c.taps.size();
+  if (strength == 10) {
+    for (int i = 0; i < count; ++i)
+      out[i] = to_byte(static_cast<int32_t>(static_cast<float>(sums[i] + lowest) / divisor) + bias);
+    return;
+  }
+  for (int i = 0; i < count; ++i) {
+    const auto value = static_cast<int32_t>(static_cast<float>(sums[i] + lowest) / divisor);
+    out[i] = to_byte(in[i] + strength * (value - in[i]) / 10 + bias);
+  }
+}
+
+// Sum is int32_t, or uint16_t where that tells all sums apart: it counts from the lowest one.
+template <class Sum>
+void convolve_row(const uint8_t* in, int count, const Convolution& c, uint8_t* out) {
+  constexpr int kPiece = 1024;
+  Sum sums[kPiece];
   for (int start = 0; start < count; start += kPiece) {
     const int piece = std::min(kPiece, count - start);
-    const uint8_t* old = in + start;
-    uint8_t* to = out + start;
-    for (int i = 0; i < piece; ++i) sums[i] = static_cast<Sum>(-lowest);
-    for (size_t t = 0; t < taps; t += 4) {
-      const Tap* tap = &c.taps[t];
-      const uint8_t *a = old + tap[0].offset, *b = old + tap[1].offset;
-      const uint8_t *d = old + tap[2].offset, *e = old + tap[3].offset;
-      const Sum wa = static_cast<Sum>(tap[0].weight), wb = static_cast<Sum>(tap[1].weight);
-      const Sum wd = static_cast<Sum>(tap[2].weight), we = static_cast<Sum>(tap[3].weight);
-      for (int i = 0; i < piece; ++i)
-        sums[i] = static_cast<Sum>(sums[i] + static_cast<Sum>(a[i] * wa) + static_cast<Sum>(b[i] * wb) +
-                                   static_cast<Sum>(d[i] * wd) + static_cast<Sum>(e[i] * we));
-    }
-    for (int i = 0; i < piece; ++i) {
-      const auto value = static_cast<int32_t>(static_cast<float>(sums[i] + lowest) / divisor);
-      to[i] = to_byte(old[i] + strength * (value - old[i]) / 10 + bias);
-    }
+    std::fill(sums, sums + piece, static_cast<Sum>(-c.lowest));
+    for (size_t t = 0; t < c.taps.size(); t += 4) add_taps(in + start, &c.taps[t], piece, sums);
+    finish_row(in + start, sums, piece, c, out + start);
   }
 }
 

@@ -9,65 +9,64 @@ using namespace bitmap;
 
 namespace {
 
+struct Winners {
+  int best, winner;  // the nearest neuron, and the nearest when those that won often stand back
+};
+
 // The published NeuQuant quantiser: a line of neurons learns the colours of the image, and each becomes an entry of the
 // table. Every division truncates towards zero.
 class NeuQuant {
  public:
   explicit NeuQuant(int colours) : size_(colours) {
     for (int i = 0; i < size_; ++i) {
-      blue_[i] = green_[i] = red_[i] = i * 4096 / size_;
+      for (auto& component : levels_) component[i] = i * 4096 / size_;
       freq_[i] = 65536 / size_;
     }
   }
   void learn(const DibView& image);  // neuquant_learn
   void write_table(uint8_t* table) const {
-    for (int i = 0; i < size_; ++i, table += 4)
-      table[0] = level(blue_[i]), table[1] = level(green_[i]), table[2] = level(red_[i]);
+    for (int i = 0; i < size_; ++i)
+      for (int c = 0; c < 3; ++c) table[4 * i + c] = to_byte((levels_[c][i] + 8) / 16);
   }
 
  private:
-  static uint8_t level(int value) { return to_byte((value + 8) / 16); }
-  int contest(int blue, int green, int red);
-  void pull(int i, const int* colour, int share, int one) {
-    blue_[i] -= (blue_[i] - colour[0]) * share / one;
-    green_[i] -= (green_[i] - colour[1]) * share / one;
-    red_[i] -= (red_[i] - colour[2]) * share / one;
-  }
+  static constexpr int kMostRadius = 32;
   int size_;
-  int32_t blue_[256], green_[256], red_[256], bias_[256] = {}, freq_[256];
+  int32_t levels_[3][256];  // blue, green, red
+  int32_t bias_[256] = {}, freq_[256];
 };
 
-// Distances to a sample, and how often each neuron won lately.
-ROW_FUNCTION void contest_row(const int32_t* blue, const int32_t* green, const int32_t* red, int32_t* freq,
-                              int32_t* bias, const int* colour, int size, int32_t* distance, int32_t* biased) {
+// Both searches compare distance and place in one number, so that the first neuron wins a tie.
+ROW_FUNCTION Winners find_winners(const int32_t (&levels)[3][256], const int* colour, int size,
+                                  int32_t* __restrict freq, int32_t* __restrict bias) {
+  const int32_t b = colour[0], g = colour[1], r = colour[2];
+  int32_t best = INT32_MAX, winner = INT32_MAX;
   for (int i = 0; i < size; ++i) {
-    distance[i] = std::abs(blue[i] - colour[0]) + std::abs(green[i] - colour[1]) + std::abs(red[i] - colour[2]);
-    biased[i] = distance[i] - bias[i] / 4096;
+    const int32_t distance = std::abs(levels[0][i] - b) + std::abs(levels[1][i] - g) + std::abs(levels[2][i] - r);
+    best = std::min(best, distance * 256 + i);
+    winner = std::min(winner, (distance - bias[i] / 4096) * 256 + i);
     const int32_t share = freq[i] / 1024;
     freq[i] -= share;
     bias[i] += share * 1024;
   }
+  return {best & 255, winner & 255};
 }
 
-int NeuQuant::contest(int blue, int green, int red) {
-  const int colour[3] = {blue, green, red};
-  int32_t distance[256], biased[256];
-  contest_row(blue_, green_, red_, freq_, bias_, colour, size_, distance, biased);
-  const auto best = std::min_element(distance, distance + size_) - distance;
-  freq_[best] += 64;
-  bias_[best] -= 65536;
-  return static_cast<int>(std::min_element(biased, biased + size_) - biased);
+ROW_FUNCTION void pull_neighbours(int32_t* __restrict levels, const int32_t* power, int count, int32_t level) {
+  for (int i = 0; i < count; ++i) levels[i] -= (levels[i] - level) * power[i] / 262144;
 }
 
 void NeuQuant::learn(const DibView& image) {
   const int64_t length = static_cast<int64_t>(image.stride) * image.height;  // with the padding
   const int64_t samples = length / 30;                                       // one pixel in ten
   const int64_t per_cycle = std::max<int64_t>(samples / 100, 1);
-  int alpha = 1024, radius = size_ / 8 * 64, rad = 0;
-  int power[32];
+  int alpha = 1024, radius = size_ / 8 * 64, reach = 0;
+  int32_t power[2 * kMostRadius - 1] = {};  // of the neighbours on both sides; the winner moves by itself
   const auto spread = [&] {
-    rad = radius / 64 > 1 ? radius / 64 : 0;
-    for (int i = 0; i < rad; ++i) power[i] = alpha * ((rad * rad - i * i) * 256 / (rad * rad));
+    reach = radius / 64 > 1 ? radius / 64 : 0;
+    for (int i = 1; i < reach; ++i)
+      power[kMostRadius - 1 - i] = power[kMostRadius - 1 + i] =
+          alpha * ((reach * reach - i * i) * 256 / (reach * reach));
   };
   spread();
   int64_t step = 3 * 503;
@@ -78,15 +77,19 @@ void NeuQuant::learn(const DibView& image) {
     }
   }
   // Small images are shorter than a step, and the last sample may begin on their last byte: all positions wrap.
-  const auto sample = [&](int64_t at) { return image.rows[at % length] * 16; };
+  const auto sample = [&](int64_t at) { return image.rows[at < length ? at : at - length] * 16; };
   int64_t at = 0;
   for (int64_t i = 1; i <= samples; ++i) {
     const int colour[3] = {sample(at), sample(at + 1), sample(at + 2)};
-    const int winner = contest(colour[0], colour[1], colour[2]);
-    pull(winner, colour, alpha, 1024);
-    for (int m = 1; m < rad; ++m) {
-      if (winner + m < size_) pull(winner + m, colour, power[m], 262144);
-      if (winner - m >= 0) pull(winner - m, colour, power[m], 262144);
+    const auto [best, winner] = find_winners(levels_, colour, size_, freq_, bias_);
+    freq_[best] += 64;
+    bias_[best] -= 65536;
+    const int first = std::max(0, winner - reach + 1), last = std::min(size_, winner + reach);
+    for (int c = 0; c < 3; ++c) {
+      int32_t& level = levels_[c][winner];
+      level -= (level - colour[c]) * alpha / 1024;
+      if (reach != 0)
+        pull_neighbours(levels_[c] + first, power + kMostRadius - 1 + first - winner, last - first, colour[c]);
     }
     at = (at + step) % length;
     if (i % per_cycle == 0) {

@@ -17,7 +17,8 @@ bool copy_image(CScopeView& view) {
   CaptureInfo info;
   if (!take_picture(view, image, info)) return false;
   QRect part(0, 0, image.width(), image.height());  // a live frame comes with its selection applied
-  if (const auto selection = view.selection(); selection && view.image()) part = selected_pixels(*selection, view.picture_size());
+  if (const auto selection = view.selection(); selection && view.image())
+    part = selected_pixels(*selection, view.picture_size());
   const QImage copy = image_part(image, part);
   if (copy.isNull()) {
     ui::ask(&view, lintavo_string("ids_memory"));

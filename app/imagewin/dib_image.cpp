@@ -32,9 +32,8 @@ PackedDib draw_picture(const PackedDib& image, const std::function<void(QPainter
       if (tile.isNull()) return {};
       {
         QPainter painter(&tile);
-        paint(painter, {.use = ViewMap::Use::Export,
-                        .zoom = {1, 1},
-                        .origin = QPointF(-left - place.x, -top - place.y)});
+        paint(painter,
+              {.use = ViewMap::Use::Export, .zoom = {1, 1}, .origin = QPointF(-left - place.x, -top - place.y)});
       }
       const QImage& drawn = tile;
       platform::for_rows(part.height(), 16, [&](int first, int last) {
@@ -67,7 +66,8 @@ QRgb pixel_colour(const PackedDib& image, Point32 at) {
   if (!image || at.x < 0 || at.y < 0 || at.x >= image.width() || at.y >= image.height()) return qRgb(0, 0, 0);
   const DibView view = image.view();
   const uint8_t* const row = view.row(view.height - 1 - at.y);
-  const uint8_t* const p = view.bits == 24 ? row + 3 * static_cast<size_t>(at.x) : view.table + 4 * dib_index(row, at.x, view.bits);
+  const uint8_t* const p =
+      view.bits == 24 ? row + 3 * static_cast<size_t>(at.x) : view.table + 4 * dib_index(row, at.x, view.bits);
   return qRgb(p[2], p[1], p[0]);
 }
 

@@ -14,7 +14,8 @@ QImage image_part(const PackedDib&, const QRect& part);  // 32 bits, 1:1; null w
 // A 24-bit copy of the picture with something painted over it: `paint` is called with a map for parts of the image, one
 // after the other, since QPainter ends at 32767 pixels. place: where the image lies in the picture that the map speaks
 // of. Null without memory.
-PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint, Point32 place = {});
+PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint,
+                       Point32 place = {});
 
 // The colour-table entry of a pixel in a row of 1, 4 or 8 bits.
 inline unsigned dib_index(const uint8_t* row, int x, int bits) {

@@ -16,7 +16,6 @@ class DisplayCopy {
   void paint(QPainter&, const PackedDib&, Zoom, const QRect& place, const QRect& dirty, const QRect& client);
 
  private:
-  bool make(const PackedDib&, Zoom, const QRect& seen, QSize whole);
   QImage pixels_;
   QRect covers_;  // in zoomed pixels
   Zoom zoom_;

@@ -20,7 +20,9 @@ namespace {
 
 constexpr int kFontSize = 1041, kFontWeight = 1156, kWithCalibration = 1059, kSaveDefault = 1060;
 
-std::string section() { return g_app_name.toStdString() + "/ExportOptions"; }
+std::string section() {
+  return g_app_name.toStdString() + "/ExportOptions";
+}
 
 }  // namespace
 
@@ -48,7 +50,9 @@ CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide
   rows->addRow(add_buttons());
 }
 
-bool CExportOptionsDlg::with_calibration() const { return at<QCheckBox>(kWithCalibration)->isChecked(); }
+bool CExportOptionsDlg::with_calibration() const {
+  return at<QCheckBox>(kWithCalibration)->isChecked();
+}
 
 void CExportOptionsDlg::accept() {
   if (at<QCheckBox>(kSaveDefault)->isChecked()) {
@@ -79,7 +83,8 @@ void export_to_file(CScopeView& view) {
     return;
   }
   if (with_calibration) file.calibration = view.calibration();
-  const int resolution = with_calibration && view.calibration() < 2147483648.0 ? static_cast<int>(view.calibration()) : 0;
+  const int resolution =
+      with_calibration && view.calibration() < 2147483648.0 ? static_cast<int>(view.calibration()) : 0;
   if (file.image.resolution() != Point32{resolution, resolution}) file.image.set_resolution({resolution, resolution});
   file.info = view.info();
 

@@ -16,6 +16,7 @@ constexpr int kContainer = 1, kQuality = 2, kCompression = 3, kStretch = 4;
 FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& options, QWidget* parent)
     : Numbered(parent), extensions_(extensions), given_(options) {
   auto* const rows = new QFormLayout(this);
+  rows->setContentsMargins(0, 0, 0, 0);
   const auto list = [&](int id, const char* title, const QStringList& texts, int value) {
     auto* const box = add<QComboBox>(id);
     box->addItems(texts);
@@ -73,7 +74,8 @@ void FormatOptions::showEvent(QShowEvent* event) {
   auto* const dialog = qobject_cast<QFileDialog*>(window());
   if (dialog && dialog != dialog_) {
     dialog_ = dialog;
-    connect(dialog, &QFileDialog::filterSelected, this,
-            [this, dialog](const QString& filter) { show_type(static_cast<int>(dialog->nameFilters().indexOf(filter))); });
+    connect(dialog, &QFileDialog::filterSelected, this, [this, dialog](const QString& filter) {
+      show_type(static_cast<int>(dialog->nameFilters().indexOf(filter)));
+    });
   }
 }

@@ -6,7 +6,9 @@
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
+#include "app/imagewin/dib_image.h"
 #include "platform/bytes.h"
+#include "ui/render.h"
 
 namespace {
 
@@ -34,7 +36,9 @@ std::vector<GridLine> read_lines() {
 
 }  // namespace
 
-bool manual_grid() { return g_grid_mode == kManual; }
+bool manual_grid() {
+  return g_grid_mode == kManual;
+}
 
 GridPart::GridPart(ViewHost& host, Where kind) : host_(host), kind_(kind) {
   if (kind_ == Live) lines_ = read_lines();
@@ -91,11 +95,30 @@ void GridPart::draw(QPainter& painter, const ViewMap& map) const {
     const TickScale scale = ticks(vertical ? Qt::Horizontal : Qt::Vertical, map.zoom);
     const int edge = vertical ? area.left() : area.top();
     const int from = (vertical ? seen.left() : seen.top()) - edge;
-    const int end = std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
+    const int end =
+        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
     constexpr int kStep = TickScale::kLabelled;
     int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from) + kStep - 1) / kStep * kStep);
     for (int at; (at = scale.position(tick)) < end; tick += kStep) line(vertical, edge + at);
   }
+}
+
+void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place) const {
+  if (!frame || frame.raw() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
+  PackedDib drawn;
+  if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
+    QImage image = ui::to_qimage(frame);
+    if (image.isNull()) return;
+    QPainter painter(&image);
+    draw(painter, {.use = ViewMap::Use::Export, .origin = QPointF(-place.x, -place.y)});
+    painter.end();
+    drawn = ui::from_qimage(image);
+    if (drawn) drawn.set_resolution(frame.resolution());
+  } else {
+    drawn = draw_picture(
+        frame, [this](QPainter& painter, const ViewMap& map) { draw(painter, map); }, place);
+  }
+  if (drawn) frame = std::move(drawn);
 }
 
 void GridPart::set_lines(std::vector<GridLine> lines) {

@@ -1,4 +1,5 @@
-// The grid over a picture: lines at the labelled ticks of the rulers, or the user's own, which are dragged out of a ruler.
+// The grid over a picture: lines at the labelled ticks of the rulers, or the user's own, which are dragged out of a
+// ruler.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -29,18 +30,19 @@ class GridPart : public ViewPart {
   void set_scale(double x, double y);
   TickScale ticks(Qt::Orientation, Zoom) const;
 
-  // The lines alone, in every use: also into captured frames.
-  void draw(QPainter&, const ViewMap&) const;
+  // Burns the grid into a captured frame, whose top-left corner lies at `place` in the picture. Nothing without a grid.
+  void DrawGridOnFrame(PackedDib&, Point32 place = {}) const;
 
   // Manual lines, for the rulers. They show and can be changed in grid mode 2 only.
   const std::vector<GridLine>& lines() const { return lines_; }
   void set_lines(std::vector<GridLine>);
   std::optional<size_t> line_at(Qt::Orientation ruler, int view_position) const;  // whose mark lies there on the ruler
-  size_t add_line(Qt::Orientation ruler);            // out of this ruler; drag_line gives it its place
+  size_t add_line(Qt::Orientation ruler);  // out of this ruler; drag_line gives it its place
   void drag_line(size_t line, QPointF view);
-  void drop_line(size_t line);                       // ends the drag: outside of the picture it is removed
+  void drop_line(size_t line);  // ends the drag: outside of the picture it is removed
 
  private:
+  void draw(QPainter&, const ViewMap&) const;
   void store() const;
   ViewHost& host_;
   Where kind_;

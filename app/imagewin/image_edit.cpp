@@ -19,7 +19,9 @@ ImageEdit::~ImageEdit() {
   if (ok_ && !accepted_) restore();
 }
 
-ImageEdit::operator bool() const { return ok_; }
+ImageEdit::operator bool() const {
+  return ok_;
+}
 
 int ImageEdit::preview(const std::function<int(PackedDib&)>& change) {
   if (!ok_ || !view_) return 0;

@@ -2,7 +2,8 @@
 //
 //   ImageEdit edit(view);
 //   if (!edit) return;
-//   if (edit.preview([&](PackedDib& image) { return dib_invert(image); })) edit.accept(lintavo_string("ids_pd_invert"));
+//   if (edit.preview([&](PackedDib& image) { return dib_invert(image); }))
+//   edit.accept(lintavo_string("ids_pd_invert"));
 #pragma once
 #include <QPointer>
 #include <QString>

@@ -5,6 +5,7 @@
 #include "app/imagewin/export_image.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/open_image.h"
+#include "app/imagewin/pages.h"
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_frame.h"
@@ -17,10 +18,18 @@ namespace {
 
 constexpr uint8_t kPictures = Image | Live | Playback | Ser;
 
-State when(bool enabled) { return enabled ? State::Enabled : State::Disabled; }
-State picture(const Context& c) { return when(c.view && !c.view->picture_size().isEmpty()); }
-State savable(const Context& c) { return when(c.view && can_save(*c.view)); }
-State windowed(const Context&) { return when(!g_full_screen); }
+State when(bool enabled) {
+  return enabled ? State::Enabled : State::Disabled;
+}
+State picture(const Context& c) {
+  return when(c.view && !c.view->picture_size().isEmpty());
+}
+State savable(const Context& c) {
+  return when(c.view && can_save(*c.view));
+}
+State windowed(const Context&) {
+  return when(!g_full_screen);
+}
 // Rows of a layer's shapes stand in higher floors and are asked after these.
 bool shapes(const Context& c) {
   if (!c.view) return false;
@@ -34,7 +43,9 @@ State mode_state(const Context& c, const ViewPart* part) {
   return c.view->mode() == part ? State::Checked : State::Enabled;
 }
 
-void step_history(const Context& c, int by) { c.view->undo_to(c.view->history().current() + by); }
+void step_history(const Context& c, int by) {
+  c.view->undo_to(c.view->history().current() + by);
+}
 QString history_text(const char* key, const Context& c, int at) {
   const UrEntry* const entry = c.view ? c.view->history().at(at) : nullptr;
   const QString text = lintavo_string(key);
@@ -89,6 +100,6 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
 }  // namespace
 
 const Module& imagewin_module() {
-  static const Module module{.commands = kCommands, .docks = kDocks, .parts = make_parts};
+  static const Module module{.commands = kCommands, .pages = imagewin_pages(), .docks = kDocks, .parts = make_parts};
   return module;
 }

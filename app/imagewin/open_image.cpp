@@ -29,7 +29,8 @@ bool open_image_file(const QString& path) {
   }
   const FileKind kind = Morvessa_Kind(path.toStdString());
   // Each mode has its own container; the other one's files are none of its images.
-  if ((kind == FileKind::Container && g_astro_mode) || ((kind == FileKind::Fits || kind == FileKind::Ser) && !g_astro_mode))
+  if ((kind == FileKind::Container && g_astro_mode) ||
+      ((kind == FileKind::Fits || kind == FileKind::Ser) && !g_astro_mode))
     return tell(path, lintavo_string("ids_err_othermode").toStdString());
 
   ImageFile file;
@@ -55,11 +56,11 @@ void open_dialog() {
   QString images = g_astro_mode ? "*.fit;*.fits;*.fts;*.ser" : "*.zqf";
   for (const FormatInfo& format : Morvessa_FmtInfo()) images += QString(";*.") + format.extension;
   images += ";*.jpeg;*.jpe;*.tiff";
-  const QString videos =
-      "*.wmv;*.asf;*.avi;*.mp4;*.m4v;*.3gp;*.3g2;*.3gpp;*.mov;*.mkv;*.flv;*.rm;*.rmvb;*.h264;*.h265";
-  const ui::FileAnswer answer = ui::choose_file(
-      shell().window(), {.kind = ui::FileQuestion::OpenSeveral,
-                         .filter = lintavo_string("ids_imagefiles") + '|' + images + '|' + lintavo_string("ids_videofiles") +
-                                   '|' + videos + '|' + lintavo_string("ids_allfiles") + "|*.*||"});
+  const QString videos = "*.wmv;*.asf;*.avi;*.mp4;*.m4v;*.3gp;*.3g2;*.3gpp;*.mov;*.mkv;*.flv;*.rm;*.rmvb;*.h264;*.h265";
+  const ui::FileAnswer answer =
+      ui::choose_file(shell().window(), {.kind = ui::FileQuestion::OpenSeveral,
+                                         .filter = lintavo_string("ids_imagefiles") + '|' + images + '|' +
+                                                   lintavo_string("ids_videofiles") + '|' + videos + '|' +
+                                                   lintavo_string("ids_allfiles") + "|*.*||"});
   for (const QString& path : answer.paths) shell().open_path(path);
 }

@@ -81,8 +81,8 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
   const int width = static_cast<int>(page.width()), height = static_cast<int>(page.bottom() - y);
   const Zoom by_width{width, picture.width()}, by_height{height, picture.height()};
   const Zoom zoom = by_width.ratio() < by_height.ratio() ? by_width : by_height;
-  const QRectF place(page.left() + (page.width() - picture.width() * zoom.ratio()) / 2, y, picture.width() * zoom.ratio(),
-                     picture.height() * zoom.ratio());
+  const QRectF place(page.left() + (page.width() - picture.width() * zoom.ratio()) / 2, y,
+                     picture.width() * zoom.ratio(), picture.height() * zoom.ratio());
   view.paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()});
   y = place.bottom() + kGap;
 

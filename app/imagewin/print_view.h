@@ -1,4 +1,5 @@
-// Printing an image window: its file's name, the picture with all that is drawn over it, and the measurements in a table.
+// Printing an image window: its file's name, the picture with all that is drawn over it, and the measurements in a
+// table.
 #pragma once
 #include <QRectF>
 

@@ -8,7 +8,7 @@ namespace {
 constexpr struct {
   int x, y;
   Qt::CursorShape cursor;
-} kHandles[8] = {{-1, -1, Qt::SizeFDiagCursor}, {0, -1, Qt::SizeVerCursor}, {1, -1, Qt::SizeBDiagCursor},
+} kHandles[8] = {{-1, -1, Qt::SizeFDiagCursor}, {0, -1, Qt::SizeVerCursor},  {1, -1, Qt::SizeBDiagCursor},
                  {1, 0, Qt::SizeHorCursor},     {1, 1, Qt::SizeFDiagCursor}, {0, 1, Qt::SizeVerCursor},
                  {-1, 1, Qt::SizeBDiagCursor},  {-1, 0, Qt::SizeHorCursor}};
 

@@ -1,5 +1,5 @@
-// Drags a rectangle by its eight handles or as a whole. Knows rectangles, bounds and zoom only, so that the selection and
-// the rectangles of a camera behave alike. Rectangles are in image pixels, hits in the view's.
+// Drags a rectangle by its eight handles or as a whole. Knows rectangles, bounds and zoom only, so that the selection
+// and the rectangles of a camera behave alike. Rectangles are in image pixels, hits in the view's.
 #pragma once
 #include <QPointF>
 #include <QRectF>

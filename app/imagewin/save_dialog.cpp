@@ -31,9 +31,9 @@ int type_index(const QStringList& extensions, const QString& path) {
 
 QString type_filter(const QString& extension) {
   const FormatInfo* const format = Morvessa_GetFmtInfo(Morvessa_ExtFmt(extension.toStdString()));
-  const QString name = format                ? QString::fromUtf8(format->description)
+  const QString name = format               ? QString::fromUtf8(format->description)
                        : extension == "zqf" ? lintavo_string("ids_format_zqf")
-                                             : QString("FITS");
+                                            : QString("FITS");
   const QString patterns = extension == "jpg"   ? "*.jpg;*.jpeg"
                            : extension == "tif" ? "*.tif;*.tiff"
                            : extension == "fit" ? "*.fit;*.fits"
@@ -53,7 +53,9 @@ QStringList save_extensions() {
   return list;
 }
 
-bool can_write_as(const QString& path) { return type_index(save_extensions(), path) >= 0; }
+bool can_write_as(const QString& path) {
+  return type_index(save_extensions(), path) >= 0;
+}
 
 QString free_path(const QString& path) {
   const QFileInfo info(path);
@@ -76,8 +78,11 @@ bool CSaveDlg::exec() {
   const int first = std::max(0, type_index(extensions_, path_));
   FormatOptions choices(extensions_, options_);
   choices.show_type(first);
-  const ui::FileAnswer answer = ui::choose_file(
-      parent_, {.kind = ui::FileQuestion::Save, .filter = filter + '|', .filter_index = first, .start = path_, .options = &choices});
+  const ui::FileAnswer answer = ui::choose_file(parent_, {.kind = ui::FileQuestion::Save,
+                                                          .filter = filter + '|',
+                                                          .filter_index = first,
+                                                          .start = path_,
+                                                          .options = &choices});
   if (!answer) return false;
   path_ = answer.path();
   // The name decides: one that is typed with another known extension gets that type.

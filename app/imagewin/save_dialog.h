@@ -24,6 +24,6 @@ class CSaveDlg {
   QStringList extensions_;
 };
 
-QStringList save_extensions();             // of the mode, in the dialog's order
-bool can_write_as(const QString& path);    // is its extension one of them?
-QString free_path(const QString& path);    // with "(2)", "(3)" ... when the file exists
+QStringList save_extensions();           // of the mode, in the dialog's order
+bool can_write_as(const QString& path);  // is its extension one of them?
+QString free_path(const QString& path);  // with "(2)", "(3)" ... when the file exists

@@ -94,7 +94,8 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   if (Morvessa_Save(path.toStdString(), file, options, error)) return result;
   wait.reset();
   ui::ask(&view,
-          error.empty() ? lintavo_string("ids_savefilefail2") : format_text(lintavo_string("ids_savefilefail1"), path, error),
+          error.empty() ? lintavo_string("ids_savefilefail2")
+                        : format_text(lintavo_string("ids_savefilefail1"), path, error),
           ui::Ask::Error);
   return 0;
 }
@@ -114,9 +115,9 @@ bool save_view_as(CScopeView& view) {
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();
-  QString proposed = view.has_file() ? with_extension(view.path(), extension)
-                                     : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) +
-                                           '.' + extension;
+  QString proposed =
+      view.has_file() ? with_extension(view.path(), extension)
+                      : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) + '.' + extension;
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view));
     if (!dialog.exec()) return false;

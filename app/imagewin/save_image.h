@@ -9,7 +9,7 @@
 class CScopeView;
 
 // Result bits of SaveImageAs; 0: failed.
-constexpr int kLayersKept = 1;     // nothing of the layers is lost: written, or there are none
+constexpr int kLayersKept = 1;  // nothing of the layers is lost: written, or there are none
 constexpr int kImageWritten = 2;
 constexpr int kWantContainer = 4;  // the user prefers a format that keeps the layers: nothing was written
 constexpr int kSaveCancelled = 8;
@@ -25,6 +25,6 @@ bool quick_save(CScopeView&);    // a name by the settings, without a dialog
 bool SaveWithOptions(CScopeView&, const QString& path = {}, const SaveOptions* options = nullptr);
 
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
-bool can_save(const CScopeView&);   // an image, or a live frame that can be grabbed
+bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
 // The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
 bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);

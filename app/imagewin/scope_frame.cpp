@@ -47,7 +47,9 @@ CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
   connect(seek_, &QSlider::valueChanged, this, &CScopeFrame::sought);
 }
 
-CScopeFrame::~CScopeFrame() { delete view_; }  // while the frame still is one: parts may ask it
+CScopeFrame::~CScopeFrame() {
+  delete view_;
+}  // while the frame still is one: parts may ask it
 
 Zoom CScopeFrame::calc_fit_zoom(QSize picture, bool enlarge) const {
   if (picture.isEmpty()) return {1, 1};
@@ -67,7 +69,8 @@ void CScopeFrame::fit_window() {
   auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
   if (!sub || sub->isMaximized() || sub->isMinimized()) return;
   const QSize borders = sub->size() - size();
-  const QSize bars(CScopeRuler::kThickness, CScopeRuler::kThickness + (seek_->isHidden() ? 0 : seek_->sizeHint().height()));
+  const QSize bars(CScopeRuler::kThickness,
+                   CScopeRuler::kThickness + (seek_->isHidden() ? 0 : seek_->sizeHint().height()));
   QSize wanted = view_->GetImageRect().size() + bars + borders;
   if (sub->mdiArea()) {
     const QRect room = sub->mdiArea()->viewport()->rect();

@@ -38,8 +38,8 @@ class CScopeFrame : public QWidget {
   QSlider* seek_bar() const { return seek_; }
 
   // Closing. The close button, menu and exit ask first: locked by another window, busy parts, unsaved changes.
-  bool ask_close();     // false: the window stays
-  void close_now();     // UM_CLOSE_FRAME: without any question
+  bool ask_close();  // false: the window stays
+  void close_now();  // UM_CLOSE_FRAME: without any question
   // A frame that closes while one of its handlers or dialogs is still under way disappears at once, but is destroyed
   // only when they have returned.
 

@@ -8,6 +8,7 @@ class CScopeView;
 class GridPart;
 
 class CScopeRuler : public QWidget {
+  Q_OBJECT
  public:
   static constexpr int kThickness = 20;
 
@@ -26,6 +27,6 @@ class CScopeRuler : public QWidget {
   void update_mark();
   Qt::Orientation orientation_;
   CScopeView& view_;
-  std::optional<int> mark_;      // in this widget
+  std::optional<int> mark_;     // in this widget
   std::optional<size_t> line_;  // the grid line that is being dragged
 };

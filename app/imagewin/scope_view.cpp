@@ -11,8 +11,8 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
-#include "app/imagewin/display_copy.h"
 #include "app/imagewin/dib_image.h"
+#include "app/imagewin/display_copy.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_frame.h"
 #include "lintavo/lintavo.h"
@@ -22,10 +22,12 @@
 
 namespace {
 
-constexpr int kZoomSteps[] = {1,   2,   3,   5,   7,   10,  15,  20,  25,  33,   50,
-                              67,  75,  100, 150, 200, 300, 400, 600, 800, 1200, 1600};
+constexpr int kZoomSteps[] = {1,  2,  3,   5,   7,   10,  15,  20,  25,  33,   50,
+                              67, 75, 100, 150, 200, 300, 400, 600, 800, 1200, 1600};
 
-int scaled(int pixels, Zoom zoom) { return mul_div(pixels, zoom.num, zoom.den); }
+int scaled(int pixels, Zoom zoom) {
+  return mul_div(pixels, zoom.num, zoom.den);
+}
 
 // The scroll position that keeps `anchor`, an image pixel, in the middle.
 int scroll_for(int anchor, Zoom zoom, int client, int size) {
@@ -58,9 +60,9 @@ struct CScopeView::Private {
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
   std::vector<ViewPart*> leaving;
   ViewPart *mode = nullptr, *grabbed = nullptr;
-  int depth = 0;  // handlers of parts under way
+  int depth = 0;               // handlers of parts under way
   std::optional<QPoint> hand;  // where the hand holds the picture
-  int wheel = 0;  // of a notch, so far
+  int wheel = 0;               // of a notch, so far
 
   // Parts may come and go inside a handler, so the list changes only when all have returned.
   struct Handling {
@@ -81,9 +83,7 @@ struct CScopeView::Private {
       }
     }
   }
-  bool present(const ViewPart* part) const {
-    return std::find(leaving.begin(), leaving.end(), part) == leaving.end();
-  }
+  bool present(const ViewPart* part) const { return std::find(leaving.begin(), leaving.end(), part) == leaving.end(); }
   template <class F>
   void each(F f) {
     const Handling handling(*this);
@@ -112,8 +112,12 @@ CScopeView::~CScopeView() {
   }
 }
 
-CScopeFrame* CScopeView::frame() const { return d->frame; }
-Where CScopeView::kind() const { return d->kind; }
+CScopeFrame* CScopeView::frame() const {
+  return d->frame;
+}
+Where CScopeView::kind() const {
+  return d->kind;
+}
 
 // ---- The image
 
@@ -163,7 +167,9 @@ void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   viewport()->update();
 }
 
-PackedDib& CScopeView::edit_image() { return d->image; }
+PackedDib& CScopeView::edit_image() {
+  return d->image;
+}
 
 void CScopeView::NotifyImageChanged() {
   d->display.drop();
@@ -187,10 +193,18 @@ void CScopeView::DropPreviewImage() {
   viewport()->update();
 }
 
-const CaptureInfo& CScopeView::info() const { return d->info; }
-void CScopeView::set_info(CaptureInfo info) { d->info = std::move(info); }
-bool CScopeView::image_modified() const { return d->image_modified; }
-bool CScopeView::layers_modified() const { return d->layers_modified; }
+const CaptureInfo& CScopeView::info() const {
+  return d->info;
+}
+void CScopeView::set_info(CaptureInfo info) {
+  d->info = std::move(info);
+}
+bool CScopeView::image_modified() const {
+  return d->image_modified;
+}
+bool CScopeView::layers_modified() const {
+  return d->layers_modified;
+}
 
 void CScopeView::set_saved(bool image, bool layers) {
   if (image) d->image_modified = false;
@@ -198,7 +212,9 @@ void CScopeView::set_saved(bool image, bool layers) {
   UpdateTitle();
 }
 
-Point32 CScopeView::crop_origin() const { return d->crop_origin; }
+Point32 CScopeView::crop_origin() const {
+  return d->crop_origin;
+}
 
 void CScopeView::move_crop_origin(Point32 by) {
   d->crop_origin = {d->crop_origin.x + by.x, d->crop_origin.y + by.y};
@@ -218,22 +234,38 @@ bool CScopeView::may_edit() const {
          std::none_of(d->parts.begin(), d->parts.end(), [](const auto& part) { return part->edits_image(); });
 }
 
-bool CScopeView::locked() const { return d->locked; }
-void CScopeView::set_locked(bool locked) { d->locked = locked; }
+bool CScopeView::locked() const {
+  return d->locked;
+}
+void CScopeView::set_locked(bool locked) {
+  d->locked = locked;
+}
 
 // ---- Its file
 
-QString CScopeView::path() const { return d->path; }
-bool CScopeView::has_file() const { return !d->path.isEmpty(); }
+QString CScopeView::path() const {
+  return d->path;
+}
+bool CScopeView::has_file() const {
+  return !d->path.isEmpty();
+}
 void CScopeView::set_path(const QString& path) {
   d->path = path;
   UpdateTitle();
   update_status();
 }
-int CScopeView::container_variant() const { return d->container_variant; }
-void CScopeView::set_container_variant(int variant) { d->container_variant = std::clamp(variant, 0, 2); }
-bool CScopeView::from_capture() const { return d->from_capture; }
-int CScopeView::number() const { return d->number; }
+int CScopeView::container_variant() const {
+  return d->container_variant;
+}
+void CScopeView::set_container_variant(int variant) {
+  d->container_variant = std::clamp(variant, 0, 2);
+}
+bool CScopeView::from_capture() const {
+  return d->from_capture;
+}
+int CScopeView::number() const {
+  return d->number;
+}
 
 QString CScopeView::title() const {
   return has_file() ? QFileInfo(d->path).fileName() : format_text("%04u", static_cast<unsigned>(d->number));
@@ -247,8 +279,12 @@ void CScopeView::UpdateTitle() {
 
 // ---- Zoom
 
-std::span<const int> CScopeView::zoom_steps() { return kZoomSteps; }
-Zoom CScopeView::zoom() const { return d->zoom; }
+std::span<const int> CScopeView::zoom_steps() {
+  return kZoomSteps;
+}
+Zoom CScopeView::zoom() const {
+  return d->zoom;
+}
 
 void CScopeView::SetZoom(Zoom zoom, bool centre_on_image) {
   if (!zoom || zoom.num < 0 || zoom.den < 0) return;
@@ -270,7 +306,9 @@ void CScopeView::SetZoom(Zoom zoom, bool centre_on_image) {
   view_moved();
 }
 
-void CScopeView::ZoomTo(int percent) { SetZoom({std::clamp(percent, 1, 1600), 100}); }
+void CScopeView::ZoomTo(int percent) {
+  SetZoom({std::clamp(percent, 1, 1600), 100});
+}
 
 void CScopeView::ZoomStep(int step) {
   if (step >= 0) {
@@ -286,7 +324,8 @@ void CScopeView::ZoomStep(int step) {
   } else if (step == -2 && scaled(picture.width(), {client.height(), picture.height()}) > client.width()) {
     client.rheight() -= horizontalScrollBar()->sizeHint().height();
   }
-  const Zoom width{std::max(1, client.width()), picture.width()}, height{std::max(1, client.height()), picture.height()};
+  const Zoom width{std::max(1, client.width()), picture.width()},
+      height{std::max(1, client.height()), picture.height()};
   SetZoom(step == -1 ? width : step == -2 ? height : width.ratio() < height.ratio() ? width : height, true);
 }
 
@@ -321,7 +360,8 @@ void CScopeView::update_scroll_bars() {
   };
   // One bar may make the other one necessary: a picture that fits without bars gets none.
   QSize client = maximumViewportSize();
-  const int bar_width = verticalScrollBar()->sizeHint().width(), bar_height = horizontalScrollBar()->sizeHint().height();
+  const int bar_width = verticalScrollBar()->sizeHint().width(),
+            bar_height = horizontalScrollBar()->sizeHint().height();
   bool tall = height > client.height(), wide = width > client.width() - (tall ? bar_width : 0);
   tall = height > client.height() - (wide ? bar_height : 0);
   client -= QSize(tall ? bar_width : 0, wide ? bar_height : 0);
@@ -336,7 +376,9 @@ void CScopeView::view_moved() {
 
 // ---- Undo
 
-UrHistory& CScopeView::history() { return d->history; }
+UrHistory& CScopeView::history() {
+  return d->history;
+}
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
   UrEntry entry{.kind = owner ? 1 : 0, .crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
@@ -440,8 +482,12 @@ void CScopeView::remove_part(ViewPart* part) {
   viewport()->update();
 }
 
-const std::vector<std::unique_ptr<ViewPart>>& CScopeView::parts() const { return d->parts; }
-bool CScopeView::handling() const { return d->depth > 0; }
+const std::vector<std::unique_ptr<ViewPart>>& CScopeView::parts() const {
+  return d->parts;
+}
+bool CScopeView::handling() const {
+  return d->depth > 0;
+}
 
 bool CScopeView::finish_parts() {
   bool all = true;
@@ -476,14 +522,18 @@ ViewPart* CScopeView::find_part(const char* name) const {
 
 // ---- ViewHost
 
-const PackedDib& CScopeView::image() const { return d->image; }
+const PackedDib& CScopeView::image() const {
+  return d->image;
+}
 
 QSize CScopeView::picture_size() const {
   if (d->live) return d->live_size;
   return d->image ? QSize(d->image.width(), d->image.height()) : QSize(0, 0);
 }
 
-double CScopeView::calibration() const { return d->calibration; }
+double CScopeView::calibration() const {
+  return d->calibration;
+}
 
 void CScopeView::set_calibration(double pixels_per_metre) {
   const double value = pixels_per_metre > 0 ? pixels_per_metre : 0;
@@ -493,8 +543,12 @@ void CScopeView::set_calibration(double pixels_per_metre) {
   emit moved();
 }
 
-ViewMap CScopeView::map() const { return {.zoom = d->zoom, .origin = GetImageRect().topLeft()}; }
-std::optional<QRectF> CScopeView::selection() const { return d->selection; }
+ViewMap CScopeView::map() const {
+  return {.zoom = d->zoom, .origin = GetImageRect().topLeft()};
+}
+std::optional<QRectF> CScopeView::selection() const {
+  return d->selection;
+}
 
 void CScopeView::set_selection(std::optional<QRectF> selection) {
   if (selection) {
@@ -507,7 +561,9 @@ void CScopeView::set_selection(std::optional<QRectF> selection) {
   if (has_shell()) shell().refresh_commands();
 }
 
-QWidget* CScopeView::widget() { return viewport(); }
+QWidget* CScopeView::widget() {
+  return viewport();
+}
 
 void CScopeView::repaint(QRectF image_area) {
   if (image_area.isNull()) {
@@ -542,7 +598,9 @@ void CScopeView::set_mode(ViewPart* part) {
   if (has_shell()) shell().refresh_commands();
 }
 
-ViewPart* CScopeView::mode() const { return d->mode; }
+ViewPart* CScopeView::mode() const {
+  return d->mode;
+}
 
 void CScopeView::set_modified(ViewPart* part) {
   bool& flag = part ? d->layers_modified : d->image_modified;
@@ -556,7 +614,8 @@ PackedDib CScopeView::export_image() {
   CaptureInfo info;
   Point32 place;
   if (!take_picture(*this, image, info, &place)) return {};
-  return draw_picture(image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); }, place);
+  return draw_picture(
+      image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); }, place);
 }
 
 void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
@@ -702,7 +761,9 @@ void CScopeView::end_hand() {
 
 void CScopeView::update_cursor() {
   const bool scrolls = horizontalScrollBar()->maximum() > 0 || verticalScrollBar()->maximum() > 0;
-  const Qt::CursorShape shape = d->mode || !scrolls ? Qt::ArrowCursor : d->hand ? Qt::ClosedHandCursor : Qt::OpenHandCursor;
+  const Qt::CursorShape shape = d->mode || !scrolls ? Qt::ArrowCursor
+                                : d->hand           ? Qt::ClosedHandCursor
+                                                    : Qt::OpenHandCursor;
   if (viewport()->cursor().shape() != shape) viewport()->setCursor(shape);
 }
 
@@ -776,8 +837,9 @@ void CScopeView::update_status() {
   if (!has_shell() || shell().active_view() != this || !(d->kind & (Image | Ser))) return;
   const QSize size = picture_size();
   shell().set_status(kPaneSource, d->path);
-  shell().set_status(kPaneSize, size.isEmpty() ? QString()
-                                               : format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height()));
+  shell().set_status(kPaneSize, size.isEmpty()
+                                    ? QString()
+                                    : format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height()));
 }
 
 // ---- The active one

@@ -23,7 +23,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   Where kind() const;
 
   // The image.
-  void SetImage(NewImage);  // takes the image of a new window
+  void SetImage(NewImage);                                 // takes the image of a new window
   void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: no undo entry
   PackedDib& edit_image();    // to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
   void NotifyImageChanged();  // content, not size
@@ -35,8 +35,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified
   Point32 crop_origin() const;
-  void move_crop_origin(Point32 by);        // after a crop: parts follow, the newest undo entry takes it over
-  void scale_calibration(double factor);    // after the image was resized: likewise
+  void move_crop_origin(Point32 by);      // after a crop: parts follow, the newest undo entry takes it over
+  void scale_calibration(double factor);  // after the image was resized: likewise
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
@@ -59,7 +59,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   Zoom zoom() const;
   void SetZoom(Zoom, bool centre_on_image = false);
   void ZoomTo(int percent);
-  void ZoomStep(int step);  // -1 fits the width, -2 the height, other negative ones the whole picture; else the list's step
+  void ZoomStep(
+      int step);  // -1 fits the width, -2 the height, other negative ones the whole picture; else the list's step
   void OnZoomIn();
   void OnZoomOut();
   static std::span<const int> zoom_steps();  // in percent, ascending
@@ -70,7 +71,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Undo.
   UrHistory& history();
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
-  void undo_drop_last();    // the newest entry, unless it is the only one; the one before is applied when it was current
+  void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first
 
   // Parts. Those added or removed inside a handler join or leave when it has returned; paint order is that of adding.
@@ -109,7 +110,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   ViewPart* find_part(const char* name) const override;
 
  signals:
-  void moved();  // zoom, scroll position or client size: rulers and zoom box follow
+  void moved();                               // zoom, scroll position or client size: rulers and zoom box follow
   void cursor_at(QPointF view, bool inside);  // over the picture or not
   void title_changed();
   void history_changed();

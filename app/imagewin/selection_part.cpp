@@ -69,4 +69,6 @@ bool SelectionPart::finish() {
   return true;
 }
 
-void SelectionPart::mode_ended() { host_.repaint(); }
+void SelectionPart::mode_ended() {
+  host_.repaint();
+}

@@ -38,7 +38,9 @@ int64_t TickScale::first_from(int position) const {
   return tick;
 }
 
-QString TickScale::label(int64_t tick) const { return QString::number(value(tick), 'g', 12); }
+QString TickScale::label(int64_t tick) const {
+  return QString::number(value(tick), 'g', 12);
+}
 
 double ruler_unit_factor() {
   if (g_astro_mode || g_current_unit <= 0 || g_current_unit >= kUnitSlots) return 0;

@@ -1,5 +1,5 @@
-// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so an
-// entry costs memory only when the next command first writes.
+// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so
+// an entry costs memory only when the next command first writes.
 #pragma once
 #include <QString>
 #include <vector>
@@ -9,7 +9,7 @@
 class ViewPart;
 
 struct UrEntry {
-  int kind = 0;        // 0: an image; 1: an entry of its owner, without image
+  int kind = 0;  // 0: an image; 1: an entry of its owner, without image
   PackedDib image;
   Point32 crop_origin;  // place of the image in the one first opened
   double scale = 1;     // by which the image was resized since opening
@@ -24,10 +24,10 @@ class UrHistory {
   bool can_undo() const { return current_ > 0; }
   bool can_redo() const { return current_ + 1 < static_cast<int>(entries_.size()); }
 
-  void push(UrEntry);             // drops the entries after the current one, becomes current
+  void push(UrEntry);  // drops the entries after the current one, becomes current
   void set_current(int index) { current_ = index; }
   UrEntry* at(int index);
-  void remove(int index);         // the current index follows its entry, or names the one before
+  void remove(int index);  // the current index follows its entry, or names the one before
   void clear();
   int owned_before(const ViewPart* owner, int end) const;  // this owner's entries with an index below `end`
 

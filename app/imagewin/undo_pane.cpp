@@ -10,13 +10,16 @@
 #include "lintavo/lintavo.h"
 
 UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
-  setColumnCount(2);
+  setColumnCount(3);  // mark, number, name
   setHeaderHidden(true);
   setRootIsDecorated(false);
   setUniformRowHeights(true);
   setFrameShape(NoFrame);
   setSelectionMode(ExtendedSelection);
-  header()->setSectionResizeMode(0, QHeaderView::ResizeToContents);
+  header()->setMinimumSectionSize(8);
+  header()->setSectionResizeMode(0, QHeaderView::Fixed);
+  header()->resizeSection(0, 24);
+  header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
   connect(this, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* item) {
     // With Shift or Ctrl the click only selects rows.
     if (view_ && QGuiApplication::keyboardModifiers() == Qt::NoModifier) view_->undo_to(indexOfTopLevelItem(item));
@@ -37,13 +40,14 @@ void UndoPane::refill() {
   if (!view_) return;
   const UrHistory& history = view_->history();
   for (int i = 0; i < static_cast<int>(history.entries().size()); ++i) {
-    auto* const item = new QTreeWidgetItem(this, {QString::number(i + 1), history.entries()[static_cast<size_t>(i)].name});
-    item->setTextAlignment(0, Qt::AlignRight | Qt::AlignVCenter);
+    auto* const item =
+        new QTreeWidgetItem(this, {QString(), QString::number(i + 1), history.entries()[static_cast<size_t>(i)].name});
+    item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
     if (i == history.current()) {
-      item->setIcon(1, style()->standardIcon(QStyle::SP_DialogApplyButton));
+      item->setIcon(0, style()->standardIcon(QStyle::SP_DialogApplyButton));
       scrollToItem(item);
     } else if (i > history.current()) {
-      for (const int column : {0, 1}) item->setForeground(column, palette().color(QPalette::Disabled, QPalette::Text));
+      for (const int column : {1, 2}) item->setForeground(column, palette().color(QPalette::Disabled, QPalette::Text));
     }
   }
 }
@@ -57,7 +61,8 @@ void UndoPane::remove_selected() {
 
 void UndoPane::keyPressEvent(QKeyEvent* event) {
   if (event->key() == Qt::Key_Delete) return remove_selected();
-  if (event->key() == Qt::Key_Return && view_ && currentItem()) return view_->undo_to(indexOfTopLevelItem(currentItem()));
+  if (event->key() == Qt::Key_Return && view_ && currentItem())
+    return view_->undo_to(indexOfTopLevelItem(currentItem()));
   QTreeWidget::keyPressEvent(event);
 }
 

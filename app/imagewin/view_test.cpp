@@ -45,7 +45,8 @@ void drag(CScopeView& view, QPointF from, QPointF to) {
 }
 void wheel(CScopeView& view, int delta) {
   const QPointF at(10, 10);
-  QWheelEvent event(at, view.viewport()->mapToGlobal(at), {}, {0, delta}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+  QWheelEvent event(at, view.viewport()->mapToGlobal(at), {}, {0, delta}, Qt::NoButton, Qt::NoModifier,
+                    Qt::NoScrollPhase, false);
   QCoreApplication::sendEvent(view.viewport(), &event);
 }
 
@@ -123,12 +124,10 @@ TEST(RectTracker, drags) {
     QPointF by;
     QRectF result;
   } kCases[] = {
-      {0, {5, 5}, {25, 25, 25, 15}},
-      {0, {40, 0}, {50, 20, 10, 20}},      // over its opposite
-      {4, {500, -500}, {20, 0, 80, 20}},   // over, and to the bounds
-      {5, {50, 10}, {20, 20, 30, 30}},     // a side moves along its axis only
-      {7, {-100, 0}, {0, 20, 50, 20}},
-      {8, {-100, 100}, {0, 60, 30, 20}},   // as a whole
+      {0, {5, 5}, {25, 25, 25, 15}},      {0, {40, 0}, {50, 20, 10, 20}},     // over its opposite
+      {4, {500, -500}, {20, 0, 80, 20}},                                      // over, and to the bounds
+      {5, {50, 10}, {20, 20, 30, 30}},                                        // a side moves along its axis only
+      {7, {-100, 0}, {0, 20, 50, 20}},    {8, {-100, 100}, {0, 60, 30, 20}},  // as a whole
       {RectTracker::kNone, {9, 9}, rect},
   };
   for (const auto& c : kCases) {
@@ -182,10 +181,14 @@ TEST(View, parts_come_and_go_inside_a_handler) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
   bool gone = false, second_gone = false;
-  add_puppet(view, [&] {
-    add_puppet(view, [&] {}, &second_gone);
-    view.remove_part(view.parts().back().get());
-  }, &gone);
+  add_puppet(
+      view,
+      [&] {
+        add_puppet(
+            view, [&] {}, &second_gone);
+        view.remove_part(view.parts().back().get());
+      },
+      &gone);
   drag(view, {5, 5}, {6, 6});
   EXPECT_TRUE(gone);
   EXPECT_FALSE(second_gone);
@@ -196,15 +199,18 @@ TEST(View, window_closes_inside_a_handler) {
   for (const bool with_dialog : {false, true}) {
     CScopeView* const view = shell.open_image({.image = PackedDib::create(40, 30, 24)});
     bool gone = false, ended = false;
-    add_puppet(*view, [&, view] {
-      if (!with_dialog) return view->frame()->close_now();
-      // A lost camera closes its window while a dialog is open over it.
-      QDialog dialog(view);
-      QTimer::singleShot(0, view, [view] { view->frame()->close_now(); });
-      dialog.exec();
-      EXPECT_FALSE(gone);
-      ended = true;
-    }, &gone);
+    add_puppet(
+        *view,
+        [&, view] {
+          if (!with_dialog) return view->frame()->close_now();
+          // A lost camera closes its window while a dialog is open over it.
+          QDialog dialog(view);
+          QTimer::singleShot(0, view, [view] { view->frame()->close_now(); });
+          dialog.exec();
+          EXPECT_FALSE(gone);
+          ended = true;
+        },
+        &gone);
     drag(*view, {5, 5}, {5, 5});
     EXPECT_EQ(ended, with_dialog);
     EXPECT_TRUE(shell.views().empty());

@@ -5,7 +5,9 @@
 #include <utility>
 #include <vector>
 
+#include "camlib/isp/ahd.h"
 #include "camlib/isp/context.h"
+#include "camlib/isp/demosaic.h"
 #include "camlib/isp/orient.h"
 #include "camlib/isp/renderer.h"
 #include "camlib/isp/rows.h"
@@ -13,7 +15,6 @@
 
 namespace {
 
-constexpr int kRing = 8;  // prepared raw rows around the one in work
 constexpr int kSmallestBand = 16;
 constexpr int kParts = 4;  // of each histogram, taken in turn: neighbours are often equal and would wait for each other
 
@@ -59,30 +60,17 @@ struct Buffer {  // grows, never shrinks
 // What a thread needs while it works on a band; kept for later ones.
 template <class S>
 struct Scratch {
-  platform::BigBlock memory;
-  int width = 0;
-  std::array<S*, kRing> ring{};
-  std::array<int, kRing> ring_row{};
+  MosaicRows<S> mosaic;
+  RowStore store;
   std::array<S*, 3> planes{}, spare{}, flipped{};  // blue, green, red; all rows have room for 16-bit elements
   std::array<std::array<std::array<uint32_t, 256>, kParts>, 4> bins{};  // luma, red, green, blue
   std::vector<uint32_t> raw_bins;                                       // red, green, blue, or grey alone
 
-  bool fit(int w) {
-    if (w <= width) return true;
-    const size_t row = (static_cast<size_t>(w) + 2 * kRowPad + 63) / 64 * 64 * 2;
-    const size_t rows = kRing + 9;
-    memory = platform::big_block(row * rows);
-    if (!memory) return false;
-    memset(memory.get(), 0, row * rows);
-    S* next = reinterpret_cast<S*>(memory.get()) + kRowPad;
-    const auto place = [&](auto& group) {
-      for (S*& r : group) r = std::exchange(next, next + row / sizeof(S));
-    };
-    place(planes);
-    place(spare);
-    place(flipped);
-    place(ring);
-    width = w;
+  bool start(int width) {
+    if (!store.start(RowStore::row_bytes(width, 2) * 9)) return false;
+    for (auto* rows : {&planes, &spare, &flipped}) {
+      for (S*& r : *rows) r = reinterpret_cast<S*>(store.take<uint16_t>(width));
+    }
     return true;
   }
 };
@@ -114,9 +102,6 @@ class Renderer : public IspRenderer {
   bool call_demosaic(const IspState&);
   bool run(const Target&);
   void band(Scratch<S>&, int first, int last) const;
-  const S* raw_row(Scratch<S>&, int y) const;
-  void mosaic_row(Scratch<S>&, int y) const;
-  void border_pixel(const std::array<const S*, 3>& rows, int x, int y, const std::array<S*, 3>& out) const;
   void callers_row(Scratch<S>&, int y) const;
   void finish_row(Scratch<S>&, int y) const;
   void count(Scratch<S>&) const;
@@ -124,9 +109,6 @@ class Renderer : public IspRenderer {
   template <class E>
   void store(Scratch<S>&, std::array<E*, 3> rows, int y) const;
   void tell_histograms();
-  uint8_t colors(int y, int x) const {
-    return bayer_colour_table[static_cast<size_t>(f_.phase * 4 + (x & 1) * 2 + (y & 1))];
-  }
 
   IspPipeline& p_;
   const IspFormat format_;
@@ -136,9 +118,11 @@ class Renderer : public IspRenderer {
   const RowOps<S>* ops_ = nullptr;
   IspFrame f_;
   Target target_;
-  const S* samples_ = nullptr;
-  const S* callers_ = nullptr;  // the picture that a caller's own demosaicing made
-  int step_ = 3;                // elements of its pixels
+  Mosaic<S> mosaic_;
+  const S* callers_ = nullptr;          // the picture that a caller's own demosaicing made
+  const AhdFrame<S>* whole_ = nullptr;  // colours made for the whole frame before
+  int step_ = 3;                        // elements of its pixels
+  bool direct_ = false;                 // raw rows are used where they are: the rows around them are the spare samples
   bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
   std::array<int32_t, 9> matrix_{};
   PictureRect inverted_{};  // the blinking rectangle
@@ -151,7 +135,8 @@ class Renderer : public IspRenderer {
   Tables<uint8_t> to_bytes_;              // in place of last, from deeper samples
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
-  Buffer working_, sized_, mosaic_;
+  Buffer working_, sized_, for_caller_;
+  AhdFrame<S> ahd_;
   std::mutex scratch_lock_;
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;
 };
@@ -272,12 +257,13 @@ void Renderer<S>::make_tables() {
     second = join_tables(second, in_.curve);
     // What has nothing between becomes one table.
     if (!in_.between) second = join_tables(std::exchange(first, {}), second);
+    const bool only_shift = !in_.negative && (in_.after || second.empty());
     if (!in_.after) third = join_tables(std::exchange(second, {}), third);
     raw_[c] = narrow<S>(raw);
     tone_[c] = narrow<S>(first);
     levels_[c] = narrow<S>(second);
     if (narrower) {
-      to_bytes_[c] = narrow<uint8_t>(third);
+      to_bytes_[c] = only_shift ? std::vector<uint8_t>{} : narrow<uint8_t>(third);
     } else {
       last_[c] = narrow<S>(third);
     }
@@ -286,58 +272,20 @@ void Renderer<S>::make_tables() {
 
 // ---- Raw rows to colours
 
-template <class S>
-const S* Renderer<S>::raw_row(Scratch<S>& t, int y) const {
-  if (y < 0 || y >= f_.height) return nullptr;
-  const size_t slot = static_cast<size_t>(y % kRing);
-  if (std::exchange(t.ring_row[slot], y) != y) {
-    ops_->load(samples_ + static_cast<size_t>(y) * static_cast<size_t>(f_.width), t.ring[slot], f_.width,
-               data(raw_[colors(y, 0)]), data(raw_[colors(y, 1)]), p_.max);
-  }
-  return t.ring[slot];
-}
-
-// The mean of each missing colour over the neighbours that there are.
-template <class S>
-void Renderer<S>::border_pixel(const std::array<const S*, 3>& rows, int x, int y, const std::array<S*, 3>& out) const {
-  std::array<uint32_t, 3> sum{}, count{};
-  for (int dy = -1; dy <= 1; ++dy) {
-    const S* row = rows[static_cast<size_t>(dy + 1)];
-    for (int i = std::max(x - 1, 0); row && i <= std::min(x + 1, f_.width - 1); ++i) {
-      sum[colors(y + dy, i)] += row[i];
-      ++count[colors(y + dy, i)];
-    }
-  }
-  for (size_t c = 0; c < 3; ++c) out[c][x] = static_cast<S>(c == colors(y, x) ? rows[1][x] : sum[c] / count[c]);
-}
-
-template <class S>
-void Renderer<S>::mosaic_row(Scratch<S>& t, int y) const {
-  const std::array<const S*, 3> rows{raw_row(t, y - 1), raw_row(t, y), raw_row(t, y + 1)};
-  if (y < 2 || y >= f_.height - 2) {
-    for (int x = 0; x < f_.width; ++x) border_pixel(rows, x, y, t.planes);
-    return;
-  }
-  const int green = colors(y, 0) == 1 ? 0 : 1;
-  const size_t own = colors(y, 1 - green);
-  ops_->bilinear(rows[0], rows[1], rows[2], f_.width, green, t.planes[own], t.planes[1], t.planes[2 - own]);
-  for (int x : {0, 1, f_.width - 2, f_.width - 1}) border_pixel(rows, x, y, t.planes);
-}
-
 // A caller's own demosaicing gets the frame as the built-in ones do: after black, white balance and linear table.
 template <class S>
 bool Renderer<S>::call_demosaic(const IspState& s) {
   const size_t w = static_cast<size_t>(f_.width), h = static_cast<size_t>(f_.height);
   step_ = grey_out(format_) ? 1 : format_ == IspFormat::Rgb32 ? 4 : 3;
   const size_t pitch = (w * static_cast<size_t>(step_) + 3) / 4 * 4, raw_size = (w * h + 31) / 32 * 32;
-  S* raw = reinterpret_cast<S*>(mosaic_.get((raw_size + pitch * h) * sizeof(S)));
+  S* raw = reinterpret_cast<S*>(for_caller_.get((raw_size + pitch * h) * sizeof(S)));
   if (!raw) return false;
   platform::for_rows(f_.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
-      const std::array tables{data(raw_[p_.params.color ? colors(y, 0) : 0]),
-                              data(raw_[p_.params.color ? colors(y, 1) : 0])};
+      const std::array tables{data(raw_[p_.params.color ? mosaic_.color(0, y) : 0]),
+                              data(raw_[p_.params.color ? mosaic_.color(1, y) : 0])};
       for (size_t x = 0; x < w; ++x) {
-        const S v = static_cast<S>(std::min<int>(samples_[static_cast<size_t>(y) * w + x], p_.max));
+        const S v = static_cast<S>(std::min<int>(mosaic_.samples[static_cast<size_t>(y) * w + x], p_.max));
         raw[static_cast<size_t>(y) * w + x] = tables[x & 1] ? tables[x & 1][v] : v;
       }
     }
@@ -362,16 +310,17 @@ void Renderer<S>::callers_row(Scratch<S>& t, int y) const {
 
 template <class S>
 void Renderer<S>::band(Scratch<S>& t, int first, int last) const {
-  t.ring_row.fill(-1);
   for (int y = first; y < last; ++y) {
     if (callers_) {
       callers_row(t, y);
+    } else if (whole_) {
+      for (size_t c = 0; c < 3; ++c) t.planes[c] = whole_->row(c, y);
     } else if (p_.params.color) {
-      mosaic_row(t, y);
+      t.mosaic.colors(y, t.planes);
     } else {
       const S* table = data(raw_[0]);
-      ops_->load(samples_ + static_cast<size_t>(y) * static_cast<size_t>(f_.width), t.planes[0], f_.width, table, table,
-                 p_.max);
+      ops_->load(mosaic_.samples + static_cast<size_t>(y) * static_cast<size_t>(f_.width), t.planes[0], f_.width, table,
+                 table, p_.max);
     }
     finish_row(t, y);
   }
@@ -419,7 +368,7 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     std::array<uint8_t*, 3> bytes{};
     for (size_t c = 0; c < rows; ++c) {
       bytes[c] = reinterpret_cast<uint8_t*>(t.spare[c]);
-      ops_->to_bytes(t.planes[c], w, to_bytes_[c].data(), bytes[c]);
+      ops_->to_bytes(t.planes[c], w, data(to_bytes_[c]), p_.depth - 8, bytes[c]);
     }
     store(t, bytes, y);
   } else {
@@ -540,7 +489,7 @@ bool Renderer<S>::run(const Target& target) {
       }
     }
     if (!t) t = std::make_unique<Scratch<S>>();
-    if (t->fit(f_.width)) {
+    if (t->start(f_.width) && t->mosaic.start(mosaic_, f_.method)) {
       band(*t, first, last);
     } else {
       fine = false;
@@ -554,7 +503,6 @@ bool Renderer<S>::run(const Target& target) {
 template <class S>
 bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const IspFrame& frame) {
   f_ = frame;
-  samples_ = reinterpret_cast<const S*>(raw.samples.data());
   callers_ = nullptr;
   set_ = &row_set();
   ops_ = &set_->of<S>();
@@ -578,7 +526,15 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
-  if (s.demosaic && !call_demosaic(s)) return false;
+  mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()), f_.width, f_.height,          f_.phase, p_.max,
+             {data(raw_[0]), data(raw_[1]), data(raw_[2])},  ops_,     &set_->methods<S>()};
+  whole_ = nullptr;
+  if (s.demosaic) {
+    if (!call_demosaic(s)) return false;
+  } else if (p_.params.color && f_.method == 3) {
+    if (!ahd_.make(mosaic_)) return false;
+    whole_ = &ahd_;
+  }
   if (at_once) {
     if (!run({picture.data(), turn.flip_x, turn.flip_y})) return false;
     tell_histograms();

@@ -90,6 +90,13 @@ const Case kCases[] = {
        s.matrix = {1.6, -0.4, -0.2, -0.3, 1.5, -0.2, 0.1, -0.7, 1.6}, s.user_matrix = true;
      }},
     {"16 bits", [](Scene& s) { deep(s, 16), s.look.saturation = 200, s.look.gamma = 120; }},
+    {"VNG", [](Scene& s) { s.method = 1; }},
+    {"VNG, 12 bits", [](Scene& s) { s.method = 1, deep(s, 12); }},
+    {"VNG, 16 bits", [](Scene& s) { s.method = 1, deep(s, 16), s.params.format = IspFormat::Rgb48; }},
+    {"PPG", [](Scene& s) { s.method = 2; }},
+    {"PPG, 16 bits", [](Scene& s) { s.method = 2, deep(s, 16), s.params.format = IspFormat::Rgb48; }},
+    {"AHD", [](Scene& s) { s.method = 3; }},
+    {"AHD, 12 bits", [](Scene& s) { s.method = 3, deep(s, 12), s.params.format = IspFormat::Rgb48; }},
     {"monochrome camera",
      [](Scene& s) {
        s.params.color = false, s.black = {5, 5, 5}, s.look.contrast = 30;

@@ -146,6 +146,7 @@ HRESULT CQuorlan::stop(bool notify_end) {
   running_ = paused_ = false;
   queue_.close();
   wake();
+  if (const auto reactor = network_reactor()) stills_->stop(reactor);
   if (const auto table = has_device() ? device_table() : nullptr) {
     table->leave(this);
     table->handle_timeout(false);
@@ -371,6 +372,14 @@ HRESULT CQuorlan::record(std::string path) {
     return S_OK;
   }
   return local_file_ ? E_INVALIDARG : recorder_.request(std::move(path));
+}
+
+HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
+  if (!(device_.inst.flags & QUORLAN_FLAG_STILL)) return E_NOTIMPL;
+  const auto reactor = network_reactor();
+  if (!reactor || stopped_) return E_UNEXPECTED;
+  stills_->capture(reactor, platform::to_utf8(platform::until_zero(device_.network.address)), done, ctx);
+  return S_OK;
 }
 
 void CQuorlan::on_para_changed(int id, int value) {

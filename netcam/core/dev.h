@@ -20,6 +20,7 @@
 #include "netcam/core/stream_record.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/n2f/n2f_api.h"
+#include "netcam/oep/gep_capture.h"
 #include "platform/memory.h"
 
 namespace quorlan {
@@ -40,7 +41,8 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
 
   bool opened() const { return opened_; }
   const Device& device() const { return device_; }
-  bool has_device() const { return device_.inst.serial[0] != 0; }
+  bool has_device() const { return !serial_.empty(); }
+  const std::string& serial() const { return serial_; }  // of its camera
 
   HRESULT QueryInterface(const Guid& id, void** result) override;
   uint32_t AddRef() override { return 2; }
@@ -67,6 +69,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   Point32 size() const;
   uint32_t fourcc() const { return fourcc_; }
   HRESULT record(std::string path);  // empty: stop
+  HRESULT capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx);
 
   void on_para_changed(int id, int32_t value) override;
   // From the own RTSP stack, on its threads; nothing of it is kept.
@@ -142,6 +145,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   DecoderPtr decoder_;
   PacketQueue queue_;
   StreamRecorder recorder_;
+  const usys_smartptr<still_captures> stills_ = make_counted<still_captures>();
   std::thread reader_, own_stack_decoder_;
   std::mutex sleep_lock_;
   std::condition_variable changed_;  // running_ or paused_

@@ -199,7 +199,8 @@ void Camera::on_control(std::span<const uint8_t> datagram, const sockaddr_in& fr
     peers_.push_back(peer);
   }
   const auto reply = [&](int which) {
-    const auto message = control_message(sequence, 1, command, which, values_[static_cast<size_t>(which)]);
+    const auto message =
+        control_message(sequence, 1, command, which, which == 255 ? 0 : values_[static_cast<size_t>(which)]);
     sendto(control_socket_, message.data(), message.size(), 0, reinterpret_cast<const sockaddr*>(&from), sizeof from);
   };
   const auto present = [&](int which) {
@@ -209,6 +210,7 @@ void Camera::on_control(std::span<const uint8_t> datagram, const sockaddr_in& fr
     for (int each = 1; each <= 22; ++each) {
       if (present(each)) reply(each);
     }
+    reply(255);  // that was all: also the sign of life of a camera without parameters
   } else if (command == 1 && present(id)) {
     reply(id);
   } else if (command == 0 && length == 4 && present(id)) {

@@ -96,7 +96,7 @@ class Camera {
   const std::string& serial() const { return options_.serial; }
   const std::string& address() const { return address_; }
   bool has_still_port() const { return still_socket_ >= 0; }  // below 1024: not everybody may open it
-  std::string rtsp_url() const, http_url() const;             // without a login
+  std::string rtsp_url() const, http_url() const;             // without a login; the latter also with "/plain" behind
 
   int32_t para(int id);
   void set_para(int id, int32_t value);  // as if changed at the camera: it tells the library

@@ -318,32 +318,32 @@ void rtsp_client(Video& video, int connection) {
   RtspClient(video, connection).run();
 }
 
-// JPEG pictures as parts of one endless answer.
+// JPEG pictures without end: as parts of one answer, or one behind the other when "plain" is asked for.
 void http_client(Video& video, int connection) {
   std::string received;
-  while (!take_request(received)) {
+  std::optional<Request> request;
+  while (!(request = take_request(received))) {
     char buffer[4096];
     if (wait_readable({&connection, 1}, video.services.stopped, -1) == kStopped) return;
     const ssize_t n = recv(connection, buffer, sizeof buffer, 0);
     if (n <= 0) return;
     received.append(buffer, static_cast<size_t>(n));
   }
-  const auto clip = video.clip(true);
-  bool greeted = false;
+  const bool plain = request->url.ends_with("/plain");
+  std::string head = std::string("HTTP/1.0 200 OK\r\nContent-Type: ") +
+                     (plain ? "video/x-motion-jpeg" : "multipart/x-mixed-replace; boundary=frame") + "\r\n\r\n";
   const uint64_t started = platform::tick_ms();
   for (uint64_t frame = 0;; ++frame) {
     const uint64_t due = started + frame * 1000 / kRate, now = platform::tick_ms();
     if (video.services.stopped.wait(due > now ? static_cast<int64_t>(due - now) : 0)) return;
     if (video.camera.silent_video) continue;
+    const auto clip = video.clip(true);
     const std::vector<uint8_t>& picture = clip->frames[frame % clip->frames.size()].units[0];
-    std::string head =
-        greeted ? "" : "HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=frame\r\n\r\n";
-    greeted = true;
-    head += "--frame\r\nContent-Type: image/jpeg\r\nContent-Length: " + std::to_string(picture.size()) + "\r\n\r\n";
-    if (!send_all(connection, platform::as_bytes(head)) || !send_all(connection, picture) ||
-        !send_all(connection, platform::as_bytes("\r\n"))) {
-      return;
+    if (!plain) {
+      head += "--frame\r\nContent-Type: image/jpeg\r\nContent-Length: " + std::to_string(picture.size()) + "\r\n\r\n";
     }
+    if (!send_all(connection, platform::as_bytes(head)) || !send_all(connection, picture)) return;
+    head = plain ? "" : "\r\n";
   }
 }
 
