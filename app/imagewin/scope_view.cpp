@@ -150,6 +150,7 @@ void CScopeView::SetImage(NewImage n) {
   SetZoom(n.zoom ? n.zoom : d->frame ? d->frame->calc_fit_zoom(picture_size()) : Zoom{1, 1}, true);
   NotifyImageChanged();
   UpdateTitle();
+  update_status();
   emit history_changed();
   if (damaged) ui::ask(this, lintavo_string("ids_layer_errordata"), ui::Ask::Warning);
 }
