@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr unsigned kControlMs = 5000;
-constexpr size_t kLongestControl = 4096;  // the kernel takes no more
 
 UsbError error_of(int code) {
   switch (code) {
@@ -37,16 +37,16 @@ class Events {
   void add() {
     std::lock_guard guard(lock_);
     if (users_++ == 0) {
-      ending_ = 0;
+      ending_ = false;
       thread_ = std::thread([this] {
-        while (!ending_) libusb_handle_events_completed(context_, &ending_);
+        while (!ending_) libusb_handle_events_completed(context_, nullptr);
       });
     }
   }
   void remove() {
     std::lock_guard guard(lock_);
     if (--users_ > 0) return;
-    ending_ = 1;
+    ending_ = true;
     libusb_interrupt_event_handler(context_);
     thread_.join();
   }
@@ -55,7 +55,7 @@ class Events {
   libusb_context* const context_;
   std::mutex lock_;
   int users_ = 0;
-  int ending_ = 0;
+  std::atomic<bool> ending_{false};
   std::thread thread_;
 };
 
@@ -78,7 +78,6 @@ class LibusbDevice final : public UsbDevice {
   }
 
   UsbError control(const UsbRequest& r, std::span<uint8_t> data, uint32_t* done) override {
-    if (data.size() > kLongestControl) return kUsbFailed;
     const auto type =
         static_cast<uint8_t>((r.in ? LIBUSB_ENDPOINT_IN : LIBUSB_ENDPOINT_OUT) | r.type << 5 | (r.recipient & 0x1F));
     const int n = libusb_control_transfer(handle_, type, r.request, r.value, r.index, data.data(),

@@ -4,8 +4,10 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QComboBox>
 #include <QFile>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QTemporaryDir>
@@ -14,11 +16,14 @@
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
+#include "app/base/magn.h"
+#include "app/base/units.h"
 #include "app/imagewin/clipboard.h"
 #include "app/imagewin/export_image.h"
 #include "app/imagewin/fake_shell.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/print_view.h"
+#include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -169,6 +174,8 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   EXPECT_EQ(view.calibration(), 0);
   EXPECT_EQ(view.image().resolution(), (Point32{2800, 2800}));
   EXPECT_FALSE(view.image_modified());
+  EXPECT_EQ(shell.status[kPaneSource], path("foreign.jpg"));
+  EXPECT_EQ(shell.status[kPaneSize], "8 × 6");
   view.set_calibration(254000.5);
   ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
   ASSERT_TRUE(open_image_file(path("own.jpg")));
@@ -251,4 +258,33 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
+}
+
+TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
+  ui::Answers answers;
+  load_unit_file({});
+  g_magnifications = {{"10X", 512345.678901234, "mm"}};
+  CResDlg dialog(nullptr, 250000);
+  QLineEdit* const value = dialog.at<QLineEdit>(1039);
+  EXPECT_EQ(value->text(), "0.25");  // in micrometres
+  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  const auto type = [&](const char* text) {
+    value->setText(text);
+    emit value->textEdited(text);
+    dialog.accept();
+    return dialog.result() == QDialog::Accepted;
+  };
+  EXPECT_FALSE(type("0,5"));
+  EXPECT_FALSE(type("0"));
+  EXPECT_FALSE(type("1e39"));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
+                                         lintavo_string("ids_outofrange")));
+  EXPECT_EQ(dialog.calibration(), 250000);
+  EXPECT_TRUE(type("0.5"));
+  EXPECT_TRUE(dialog.changed());
+  EXPECT_EQ(dialog.calibration(), 500000);
+  emit dialog.at<QComboBox>(1147)->activated(1);
+  dialog.accept();
+  EXPECT_EQ(dialog.calibration(), 512345.678901234);
+  g_magnifications.clear();
 }

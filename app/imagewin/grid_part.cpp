@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
 #include "app/imagewin/dib_image.h"
 #include "platform/bytes.h"
 #include "ui/render.h"
@@ -51,10 +50,6 @@ void GridPart::paint(QPainter& painter, const ViewMap& map) {
 
 void GridPart::image_changed(const ImageChange& change) {
   if (change.calibration) set_scale(host_.calibration(), host_.calibration());
-}
-
-void GridPart::notify(uint32_t number, uintptr_t, intptr_t) {
-  if (number == UM_LAYER_NOTIFY && g_grid_mode != 0) host_.repaint();
 }
 
 void GridPart::set_scale(double x, double y) {

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/base/messages.h"
 #include "app/imagewin/dib_image.h"
 #include "app/imagewin/display_copy.h"
 #include "app/imagewin/save_image.h"
@@ -150,6 +151,7 @@ void CScopeView::SetImage(NewImage n) {
   SetZoom(n.zoom ? n.zoom : d->frame ? d->frame->calc_fit_zoom(picture_size()) : Zoom{1, 1}, true);
   NotifyImageChanged();
   UpdateTitle();
+  update_status();
   emit history_changed();
   if (damaged) ui::ask(this, lintavo_string("ids_layer_errordata"), ui::Ask::Warning);
 }
@@ -504,6 +506,10 @@ void CScopeView::cancel_parts() {
 
 void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
   d->each([&](ViewPart& part) { part.notify(number, w, l); });
+  if (number == UM_LAYER_NOTIFY) {  // units or calibration: rulers and labels show them
+    viewport()->update();
+    emit moved();
+  }
 }
 
 std::vector<uint8_t> CScopeView::save_layers() const {

@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr int kStillTries = 100;  // frames may be dropped, but not for ever
+
 // Splits what came into the samples of an area and the sums behind them.
 IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_depth) {
   const size_t samples = std::min(frame.size(), size_t(width) * size_t(height) * (high_depth ? 2 : 1));
@@ -66,10 +68,18 @@ StillResult PLHlperBase::GrabStill(const StillRequest& request) {
   frame.capacity = info_.max_frame;
   if (!frame.buffer || request.index >= info_.previews) return {kGrabFailed, frame.high_depth};
 
-  int code;
-  while ((code = GrabFrame(frame, request.index, request.abort, true)) == kGrabNone)
-    if (request.abort && request.abort->wait(0)) return {kGrabStopped, frame.high_depth};
-  if (code != kGrabFrame) return {code, frame.high_depth};
+  // A still shows the whole picture. Another size was programmed without a region; the live size may have one.
+  const bool region = request.index == index_ && usb_.requested_roi() != RawRect{};
+  if (region) usb_.WriteRoi({});
+  int code = kGrabNone;
+  for (int tries = 0; tries < kStillTries && code == kGrabNone; tries++) {
+    if (request.abort && request.abort->wait(0))
+      code = kGrabStopped;
+    else
+      code = GrabFrame(frame, request.index, request.abort, true);
+  }
+  if (region) usb_.mark_roi_pending();
+  if (code != kGrabFrame) return {code == kGrabNone ? kGrabFailed : code, frame.high_depth};
 
   const ResolutionEntry& size = info_.size[request.index];
   const int width = size.sent_width(), height = size.sent_height();

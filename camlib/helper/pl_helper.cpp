@@ -285,7 +285,9 @@ HRESULT PLHlperBase::put_ConversionGain(bool high) {
 HRESULT PLHlperBase::put_TempTint(int temperature, int tint) {
   if (!temp_tint()) return E_NOTIMPL;
   if (temperature < 2000 || temperature > 15000 || tint < 200 || tint > 2500) return E_INVALIDARG;
-  if (!isp_put_temp_tint(pipeline().get(), temperature, tint)) return E_FAIL;
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  if (!p) return E_FAIL;
+  isp_put_temp_tint(p.get(), temperature, tint);  // does nothing for a monochrome camera
   return S_OK;
 }
 

@@ -169,6 +169,19 @@ TEST(Usb2CmosF3M1, SpeedAndRegionWaitForTheNextFrame) {
   EXPECT_EQ(camera.slot.bytes, 200u * 200u);
 }
 
+TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(1));
+  helper.usb().put_roi({100, 100, 200, 200});
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  std::vector<uint8_t> raw(1024 * 768);
+  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}).code, kGrabFrame);
+  EXPECT_EQ(raw, camera.sim->picture(camera.sim->frames_sent()));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  EXPECT_EQ(camera.slot.bytes, 100u * 100u);
+}
+
 TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
   TestCamera camera(u"Usb2CmosF3M1Rev2");
   PLHlperBase& helper = *camera.helper;

@@ -105,7 +105,8 @@ bool CEzusb::CheckHandshake() {
 bool CEzusb::VendorOrClassRequest(const UsbRequest& request, std::span<uint8_t> data, uint32_t* done, uint32_t* error) {
   std::lock_guard guard(lock_);
   uint32_t moved = 0;
-  const UsbError result = !device_ ? kUsbFailed : device_->control(request, data, &moved);
+  const bool possible = device_ && data.size() <= kLongestRequest;
+  const UsbError result = possible ? device_->control(request, data, &moved) : kUsbFailed;
   if (done) *done = moved;
   if (error) *error = result;
   if (result) debug_log(1, "VendorOrClassRequest error, %u", result);

@@ -68,7 +68,7 @@ class CEzusb {
   // Held over steps that must not meet another thread's Open or Close. Recursive.
   std::recursive_mutex& lock() { return lock_; }
 
-  // False: failed, or not open. error: UsbError, never 0 then. At most 4096 bytes.
+  // False: failed, or not open. error: UsbError, never 0 then. data: at most kLongestRequest.
   bool VendorOrClassRequest(const UsbRequest&, std::span<uint8_t> data = {}, uint32_t* done = nullptr,
                             uint32_t* error = nullptr);
   int Grab(const GrabRequest&);  // GrabResult
