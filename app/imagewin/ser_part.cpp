@@ -26,7 +26,9 @@ void SerPart::step(int32_t code) {
   show_position();
 }
 
-void SerPart::activated() { show_position(); }
+void SerPart::activated() {
+  show_position();
+}
 
 void SerPart::show_position() {
   if (open_ && has_shell() && shell().active_view() == &view_) {
