@@ -2,7 +2,10 @@ cmake_minimum_required(VERSION 3.25)
 # Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here.
 set(order
   platform lintavo ui camera
-  camlib/include camlib/isp camlib/usb camlib/helper camlib/core camlib/models camlib/sim camlib
+  camlib/include camlib/isp camlib/usb camlib/helper camlib/core camlib/models
+  camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
+  camlib/models/usb3ccd camlib/models/usb3cmos camlib/models/usb3sony
+  camlib/sim camlib
   netcam/include netcam/core netcam/oep netcam/n2f netcam/sim netcam
   app/process/cvtools app/bitmap morvessa dovrin app/base app/imagewin app/imagewin/browser
   app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages

@@ -1,12 +1,31 @@
-# folder(USES a/b c ... LINK Qt6::Widgets ... [SHARED] [FAST])
+# AUTOMOC that also runs again when a file is added: by itself CMake looks only at the files that it knew before.
+function(use_moc target)
+  set_target_properties(${target} PROPERTIES AUTOMOC ON)
+  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
+  set(known ${CMAKE_CURRENT_BINARY_DIR}/${target}_files.txt)
+  if(EXISTS ${known})
+    file(READ ${known} before)
+  endif()
+  if(NOT "${files}" STREQUAL "${before}")
+    file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${target}_autogen/timestamp)
+    file(WRITE ${known} "${files}")
+  endif()
+endfunction()
+
+# folder(USES a/b c ... LINK Qt6::Widgets ... [BENCH opencv ...] [PROGRAM name] [SHARED] [FAST])
 #
 # The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
 # the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
-# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise.
-# USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries.
-# Folders whose name is on the Qt side of the suite get the test main with a QApplication.
+# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise. No result
+# changes by it.
+# USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries,
+# BENCH those that only the benchmarks compare with.
+# Folders that link Qt6::Widgets get the test main with a QApplication.
+# PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
+# the program; one of another name brings a second name of the program with it, since that is how a program finds its
+# configuration.
 function(folder)
-  cmake_parse_arguments(F "SHARED;FAST" "" "USES;LINK" ${ARGN})
+  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;LINK;BENCH" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" name ${dir})
   set_property(GLOBAL APPEND PROPERTY SUITE_FOLDERS ${dir})
@@ -32,7 +51,7 @@ function(folder)
       add_library(${name} STATIC ${sources})
     endif()
     if(F_FAST)
-      target_compile_options(${name} PRIVATE -O3)
+      target_compile_options(${name} PRIVATE -O3 -fno-math-errno -fno-trapping-math)
     endif()
     if(SANITIZE STREQUAL "thread")
       set_source_files_properties(${CMAKE_SOURCE_DIR}/platform/parallel.cpp PROPERTIES COMPILE_OPTIONS -fno-sanitize=thread)
@@ -41,7 +60,7 @@ function(folder)
     target_link_libraries(${name} PUBLIC ${links} Threads::Threads)
     file(STRINGS ${CMAKE_CURRENT_SOURCE_DIR}/CMakeLists.txt own REGEX "Qt6::")
     if(own)
-      set_target_properties(${name} PROPERTIES AUTOMOC ON)
+      use_moc(${name})
     endif()
   else()
     add_library(${name} INTERFACE)
@@ -50,24 +69,42 @@ function(folder)
   endif()
 
   set(main plain)
-  if(dir MATCHES "^(ui|app/(base|imagewin|measure|capture|process/(commands|profile|adjust|filters|composite|jobs|count|astro))|app$|app/imagewin/.*|app/measure/.*|app/capture/.*)")
+  if("Qt6::Widgets" IN_LIST F_LINK)
     set(main qt)
   endif()
   if(tests)
     add_executable(${name}_test ${tests} ${CMAKE_SOURCE_DIR}/platform/testing/${main}_main.cc)
     target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock)
     if(main STREQUAL qt)
-      target_link_libraries(${name}_test PRIVATE Qt6::Widgets)
-      set_target_properties(${name}_test PROPERTIES AUTOMOC ON)
+      target_link_libraries(${name}_test PRIVATE Qt6::Widgets Qt6::Test)
+      use_moc(${name}_test)
     endif()
     add_test(NAME ${dir} COMMAND ${name}_test)
     set_tests_properties(${dir} PROPERTIES TIMEOUT 600)
+    if("netcam/sim" IN_LIST F_USES OR dir STREQUAL "netcam/sim")  # the simulated cameras have fixed ports
+      set_tests_properties(${dir} PROPERTIES RESOURCE_LOCK network_cameras)
+    endif()
+  endif()
+  if(F_PROGRAM)
+    add_executable(${F_PROGRAM} main.cpp)
+    target_link_libraries(${F_PROGRAM} PRIVATE ${name})
+    file(GLOB configurations CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.exml)
+    foreach(configuration IN LISTS configurations)
+      configure_file(${configuration} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY} COPYONLY)
+      get_filename_component(other ${configuration} NAME_WE)
+      if(NOT other STREQUAL F_PROGRAM)
+        add_custom_command(OUTPUT ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
+          COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${F_PROGRAM}> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
+          DEPENDS ${F_PROGRAM})
+        add_custom_target(${other} ALL DEPENDS ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other})
+      endif()
+    endforeach()
   endif()
   foreach(bench IN LISTS benches)
     get_filename_component(stem ${bench} NAME_WE)
     string(REGEX REPLACE "_bench$" "" stem ${stem})
     add_executable(bench_${stem} EXCLUDE_FROM_ALL ${bench})
-    target_link_libraries(bench_${stem} PRIVATE ${name})
+    target_link_libraries(bench_${stem} PRIVATE ${name} ${F_BENCH})
     set_property(GLOBAL APPEND PROPERTY SUITE_BENCHES bench_${stem})
   endforeach()
 endfunction()

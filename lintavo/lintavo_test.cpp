@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "lintavo/text_file.h"
@@ -66,4 +68,40 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string("IDD_TEST"), "Neu");
   std::remove(path.c_str());
   EXPECT_NE(lintavo_load(QString::fromStdString(path)), "");
+}
+
+// The build's tool on a small tree: what it joins and what it refuses.
+TEST(JoinTexts, RefusesWhatWouldBeMissed) {
+  namespace fs = std::filesystem;
+  const fs::path root = fs::path(testing::TempDir()) / "join_texts_test",
+                 tool = fs::read_symlink("/proc/self/exe").parent_path() / "join_texts";
+  const auto join = [&](const std::string& code, const std::string& texts, const std::string& more) {
+    fs::remove_all(root);
+    for (const char* dir : {"a/b", "c", "loose"}) fs::create_directories(root / dir);
+    for (const char* dir : {"a/b", "c"}) std::ofstream(root / dir / "CMakeLists.txt") << "folder()";
+    std::ofstream(root / "a/b/code.cpp") << code;
+    std::ofstream(root / "a/b/texts.en") << texts;
+    std::ofstream(root / "c/texts.en") << more;
+    std::ofstream(root / "loose/code.cpp") << "\"ids_not_built\"";
+    std::ofstream(root / "a/b/code_test.cpp") << "\"ids_only_tested\"";
+    const std::string out = (root / "out").string();
+    const int result =
+        std::system((tool.string() + ' ' + root.string() + ' ' + out + ".cpp " + out + ".d 2> " + out).c_str());
+    std::ifstream said(result == 0 ? out + ".cpp" : out);
+    return std::string(std::istreambuf_iterator<char>(said), {});
+  };
+  EXPECT_THAT(join("x(\"ids_a\"); // \"ids_comment\"\nlocalise(\"IDD_B\"); f(\"ids_%s\", \"ids_abbr_\", 1'000);",
+                   "ids_a = \"A\"", "IDD_B.5 = b\nids_a = \"A\""),
+              AllOf(HasSubstr(R"({"ids_a", "\"A\""})"), HasSubstr(R"({"IDD_B.5", "b"})")));
+  const struct {
+    const char *code, *texts, *more, *said;
+  } rows[] = {{"\n\nx(\"ids_a\");", "", "", "a/b/code.cpp:3: no texts.en has the text ids_a\n"},
+              {"/* \n */ lintavo_string( \"any\")", "", "", "a/b/code.cpp:2: no texts.en has the text any\n"},
+              {"R\"(ids_\"x\" //)\"; localise(\"IDD_C\")", "IDD_CC.1 = c", "",
+               "a/b/code.cpp:1: no texts.en has the text IDD_C\n"},
+              {"", "ids_a = one", "# \nids_a = two", "c/texts.en:2: ids_a has another text in a/b/texts.en:1\n"},
+              {"", "ids_a = %ld", "", "a/b/texts.en:1: ids_a has a place"},
+              {"", "ids_a", "", "a/b/texts.en, line 1: no '='\n"}};
+  for (const auto& row : rows) EXPECT_THAT(join(row.code, row.texts, row.more), testing::StartsWith(row.said));
+  fs::remove_all(root);
 }

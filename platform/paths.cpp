@@ -41,18 +41,17 @@ std::string get_user_data_path(std::string_view extension) {
   std::error_code error;
   fs::create_directories(folder, error);
   if (error) return {};
-  return (folder / (fs::path(executable_path()).filename().string() + std::string(extension))).string();
+  return (folder / (fs::path(executable_path()).stem().string() + std::string(extension))).string();
 }
 
-std::string find_exe_side_file(std::string_view file_name) {
+std::string find_exe_side_file(std::string_view extension) {
   namespace fs = std::filesystem;
-  const fs::path folder = fs::path(executable_path()).parent_path();
-  for (const fs::path& place : {folder.parent_path(), folder}) {
-    std::error_code error;
-    const fs::path file = place / file_name;
-    if (fs::exists(file, error)) return file.string();
-  }
-  return {};
+  const fs::path program = executable_path();
+  const std::string name = program.stem().string() + std::string(extension);
+  const fs::path folder = program.parent_path();
+  std::error_code error;
+  const fs::path above = folder.parent_path() / name;
+  return (fs::exists(above, error) ? above : folder / name).string();
 }
 
 std::string safe_file_name(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "ui/ask.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
 #include <QFileDialog>
@@ -8,6 +9,7 @@
 #include <QMessageBox>
 
 #include "lintavo/lintavo.h"
+#include "ui/modal.h"
 #include "ui/theme.h"
 
 namespace ui {
@@ -60,7 +62,7 @@ QString first_extension(const QString& filter) {
 
 }  // namespace
 
-Answer ask(QWidget* parent, const QString& text, Ask kind) {
+Answer ask(QWidget* parent, const QString& text, Ask kind, const QStringList& names) {
   const Look wanted = look(kind);
   if (installed) {
     installed->asked << text;
@@ -72,6 +74,11 @@ Answer ask(QWidget* parent, const QString& text, Ask kind) {
   QMessageBox box(wanted.icon, QApplication::applicationDisplayName(), text, wanted.buttons, owner(parent));
   box.setTextFormat(Qt::PlainText);  // a file name may look like markup
   box.setDefaultButton(wanted.preset);
+  qsizetype name = 0;
+  for (const auto which : {QMessageBox::Ok, QMessageBox::Yes, QMessageBox::No, QMessageBox::Cancel}) {
+    if (QAbstractButton* const button = box.button(which); button && name < names.size())
+      button->setText(names[name++]);
+  }
   switch (box.exec()) {
     case QMessageBox::Ok:
       return Answer::Ok;
@@ -113,7 +120,8 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     return answer;
   }
   static QString last_folder;
-  QFileDialog dialog(owner(parent), question.title);
+  Modal<QFileDialog> run(owner(parent), question.title);
+  QFileDialog& dialog = *run.get();
   const QStringList filters = qt_filters(question.filter);
   const bool save = question.kind == FileQuestion::Save, folder = question.kind == FileQuestion::Folder;
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
@@ -151,8 +159,9 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
       grid->addWidget(question.options, grid->rowCount(), 0, 1, grid->columnCount());
     question.options->show();
   }
-  const bool accepted = dialog.exec() == QDialog::Accepted;
-  if (question.options) question.options->setParent(nullptr);
+  const QPointer<QWidget> options(question.options);
+  const bool accepted = run.run() == QDialog::Accepted;
+  if (options) options->setParent(nullptr);
   if (!accepted) return {};
   FileAnswer answer{dialog.selectedFiles(),
                     static_cast<int>(std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0))};

@@ -24,7 +24,8 @@ enum class Ask {
 };
 enum class Answer { Ok = 1, Cancel = 2, Yes = 6, No = 7 };
 // Closing the box answers Cancel, or No where there is no Cancel. The text is shown as it is, never as markup.
-Answer ask(QWidget* parent, const QString& text, Ask kind = Ask::Warning);
+// names: own texts for the buttons, the first ones in the order of the kind's name.
+Answer ask(QWidget* parent, const QString& text, Ask kind = Ask::Warning, const QStringList& names = {});
 
 struct FileQuestion {
   enum Kind { Open, OpenSeveral, Save, Folder } kind = Open;

@@ -16,6 +16,7 @@
 #include "lintavo/lintavo.h"
 #include "platform/log.h"
 #include "ui/ask.h"
+#include "ui/modal.h"
 #include "ui/numbered.h"
 #include "ui/wait_cursor.h"
 
@@ -102,7 +103,11 @@ bool run_job(QWidget* parent, const QString& title, Job& job) {
     const WaitCursor wait;
     return worker->wait(150);
   }();
-  if (!quick) ProgressDialog(parent, title, job, *worker).exec();
+  if (!quick) {
+    Modal<ProgressDialog> dialog(parent, title, job, *worker);
+    dialog.run();
+    if (!dialog.get()) job.cancel = true;  // closed with its window
+  }
   worker->thread.join();
   if (!worker->error.isEmpty()) {
     ask(parent, worker->error, Ask::Warning);

@@ -1,11 +1,11 @@
 #include "ui/numbered.h"
 
 #include <QAbstractButton>
-#include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QGroupBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <climits>
 
 #include "lintavo/lintavo.h"
@@ -47,7 +47,9 @@ void localise(QWidget* form, const Controls& all, std::string_view key) {
 
 QString text_of(const QWidget* control) {
   if (auto* edit = qobject_cast<const QLineEdit*>(control)) return edit->text();
-  if (auto* spin = qobject_cast<const QAbstractSpinBox*>(control)) return spin->text();
+  // These write their text only when they show first.
+  if (auto* spin = qobject_cast<const QSpinBox*>(control)) return QString::number(spin->value());
+  if (auto* spin = qobject_cast<const QDoubleSpinBox*>(control)) return QString::number(spin->value(), 'g', 17);
   if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();
   if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
   return {};

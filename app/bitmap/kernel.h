@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/types.h"
@@ -18,6 +19,7 @@ struct DibKernel {
 
 // Numbers 0..44, null for any other. They live as long as the program.
 const DibKernel* dib_builtin_kernel(int number);
+const DibKernel* dib_builtin_kernel(std::string_view name);  // these and "gauss 3x3" to "gauss 7x7"
 
 // Sides of 1..255, the anchor and all points inside, none of them twice, and a weight for each. Kernels from files are
 // looked at once, when they are read; dib_convolve refuses others.

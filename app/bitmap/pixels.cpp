@@ -8,8 +8,27 @@
 namespace bitmap {
 namespace {
 
-void map_row(uint8_t* row, int bytes, const ByteTable& table) {
-  for (int i = 0; i < bytes; ++i) row[i] = table[row[i]];
+// Blue, green and red take turns. Groups of twelve bytes keep the loads ahead of the stores.
+void map_row(uint8_t* row, int bytes, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
+  const uint8_t* const tables[] = {blue.data(), green.data(), red.data()};
+  constexpr int kGroup = 12;
+  int i = 0;
+  for (; i + kGroup <= bytes; i += kGroup) {
+    uint8_t old[kGroup], changed[kGroup];
+    memcpy(old, row + i, kGroup);
+    for (int k = 0; k < kGroup; ++k) changed[k] = tables[k % 3][old[k]];
+    memcpy(row + i, changed, kGroup);
+  }
+  for (; i < bytes; ++i) row[i] = tables[i % 3][row[i]];
+}
+
+int map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  platform::for_rows(edit.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) map_row(edit.row(y), edit.width * edit.bits / 8, blue, green, red);
+  });
+  return 1;
 }
 
 ROW_FUNCTION int largest(const uint8_t* row, int bytes) {
@@ -91,25 +110,16 @@ int colours_used(const DibView& view) {
 int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const int depth = depth_of(image);
   if (depth == 0) return 0;
+  if (depth == 24) return map_rows(image, blue, green, red);
   const DibEdit edit = image.edit();
   if (!edit.rows) return 0;
-  if (depth != 24) {
-    for (uint8_t* entry = edit.table; entry < edit.table + 4 * edit.colours; entry += 4)
-      entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
-    return 1;
-  }
-  const bool alike = blue == green && green == red;
-  platform::for_rows(edit.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      uint8_t* p = edit.row(y);
-      if (alike) {
-        map_row(p, 3 * edit.width, blue);
-        continue;
-      }
-      for (int x = 0; x < edit.width; ++x, p += 3) p[0] = blue[p[0]], p[1] = green[p[1]], p[2] = red[p[2]];
-    }
-  });
+  for (uint8_t* entry = edit.table; entry < edit.table + 4 * edit.colours; entry += 4)
+    entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
   return 1;
+}
+
+int map_bytes(PackedDib& image, const ByteTable& table) {
+  return depth_of(image) < 8 ? 0 : map_rows(image, table, table, table);
 }
 
 Counts count_indexes(const DibView& view) {
@@ -156,12 +166,16 @@ Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) 
 
 ByteTable stretch_table(Levels levels) {
   ByteTable table;
-  for (int v = 0; v < 256; ++v)
-    table[static_cast<size_t>(v)] =
-        to_byte(v < levels.low             ? 0
-                : v > levels.high          ? 255
-                : levels.high > levels.low ? (v - levels.low) * 255 / (levels.high - levels.low)
-                                           : 0);
+  for (int v = 0; v < 256; ++v) {
+    int value = v;  // the only level of its range
+    if (v < levels.low)
+      value = 0;
+    else if (v > levels.high)
+      value = 255;
+    else if (levels.high > levels.low)
+      value = (v - levels.low) * 255 / (levels.high - levels.low);
+    table[static_cast<size_t>(v)] = static_cast<uint8_t>(value);
+  }
   return table;
 }
 

@@ -42,6 +42,26 @@ inline int map_values(PackedDib& image, const ByteTable& all) {
   return map_values(image, all, all, all);
 }
 
+// The bytes of the pixels themselves, for 8 and 24 bits.
+int map_bytes(PackedDib& image, const ByteTable& table);
+
+// Runs pass(in, out) so many times, each on what the one before made. A pass writes all pixels of `out`, whose table is
+// that of the image. 0 without memory; the image changes only at the end.
+template <class F>
+int run_passes(PackedDib& image, int passes, const F& pass) {
+  PackedDib now = image, next;
+  for (int i = 0; i < passes; ++i) {
+    if (!next) next = create_like(image, image.width(), image.height());
+    const DibEdit out = next.edit();
+    if (!out.rows) return 0;
+    pass(now.view(), out);
+    std::swap(now, next);
+    if (next.shares_with(image)) next = {};  // the caller's pixels stay as they are
+  }
+  image = std::move(now);
+  return 1;
+}
+
 // change(bgr) for every pixel at 24 bits, else for every entry of the table.
 template <class F>
 int change_colours(PackedDib& image, const F& change) {

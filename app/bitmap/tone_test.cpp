@@ -1,3 +1,4 @@
+#include "app/bitmap/hls_color.h"
 #include "app/bitmap/testing.h"
 
 using namespace testing_dib;
@@ -122,6 +123,25 @@ TEST(Tone, AutomaticStretches) {
     EXPECT_EQ(colour_of(indexed, 0, 2), (Colour{0, 0, 0}));
     EXPECT_EQ(colour_of(indexed, depth == 8 ? 32 : 31, 2), (Colour{255, 255, 255}));
     EXPECT_EQ(std::vector<uint8_t>(indexed.view().table, indexed.view().table + table.size()), table);
+  }
+}
+
+TEST(Tone, HlsColorsComeBack) {
+  const HlsColor red(make_color(255, 0, 0));
+  EXPECT_EQ(red.hue(), 360);
+  EXPECT_EQ(red.saturation(), 1);
+  EXPECT_EQ(red.lightness(), 0.5f);
+  for (unsigned grey = 0; grey < 256; ++grey) {
+    const HlsColor from(make_color(grey, grey, grey));
+    EXPECT_EQ(HlsColor(from.hue(), from.lightness(), from.saturation()).rgb(), make_color(grey, grey, grey));
+  }
+  for (const ColorRef colour : {make_color(255, 0, 0), make_color(0, 255, 0), make_color(0, 0, 255),
+                                make_color(255, 255, 0), make_color(200, 100, 50), make_color(30, 60, 220)}) {
+    const HlsColor from(colour);
+    const ColorRef back = HlsColor(from.hue(), from.lightness(), from.saturation()).rgb();
+    EXPECT_NEAR(red_of(back), red_of(colour), 1);
+    EXPECT_NEAR(green_of(back), green_of(colour), 1);
+    EXPECT_NEAR(blue_of(back), blue_of(colour), 1);
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "camlib/include/zentrix.h"
 #include "camlib/models/member_info.h"
+#include "camlib/usb/usb_device.h"
 
 class PLHlperBase;
 
@@ -31,3 +32,4 @@ struct ModelTableEntry {
 // Made at the first call, unchanged ever after: pointers into it stay good. The order is that of the families, with the
 // row for USB2 right behind that for USB3.
 std::span<const ModelTableEntry> model_table();
+const ModelTableEntry* find_model(const UsbEntry& device);  // null: not one of ours

@@ -50,7 +50,7 @@ class ParameterGroup {
  public:
   // An unpersisted camera (no key) keeps its groups as long as it is open.
   ParameterGroup(std::string key, bool temp_tint);
-  std::u16string ProductName() const;
+  const std::u16string& ProductName() const { return product_; }
   uint32_t Count() const;
   PgtRecord GetRecord(uint32_t index) const;           // all zero: no such record
   int ReplaceAll(std::span<const PgtRecord> records);  // 0
@@ -62,11 +62,11 @@ class ParameterGroup {
   bool temp_tint() const { return temp_tint_; }
 
  private:
-  void Save();
+  void Save() const;
   const std::string key_;
   const bool temp_tint_;
   std::u16string product_;
-  mutable std::mutex lock_;
+  mutable std::mutex groups_lock_;
   std::vector<PgtRecord> records_;
 };
 
@@ -128,9 +128,9 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   // ---- Speed and sampling
   virtual void SetSpeed(uint16_t level, bool force);  // at most info().max_speed
   uint16_t speed() const { return speed_; }
-  virtual void SetSkipMode(bool skip);
+  void SetSkipMode(bool skip);
   bool skip() const { return skip_; }
-  void WriteSpeedAndSkip();  // keeps them for the next time
+  void WriteSpeedAndSkip() const;  // keeps them for the next time
 
   // ---- Cooling. Temperatures in tenths of a degree Celsius.
   HRESULT put_Fan(uint16_t speed);
@@ -182,8 +182,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   int ApplyGroupRecord(uint32_t index);
 
   // ---- What the model is, and what the camera says about itself
-  std::string serial_number();                // 31 characters; empty: not read. Opens the device.
-  uint32_t GetRawFourCC(int x, int y) const;  // of a raw frame that starts there; "YYYY": monochrome
+  const std::string& serial_number() const { return serial_; }  // 31 characters; after Open. Empty: not known
+  uint32_t GetRawFourCC(int x, int y) const;                    // of a raw frame that starts there; "YYYY": monochrome
   HRESULT get_PixelSize(uint32_t index, float* x, float* y) const;
   uint32_t GetMaxFrameRateAt(uint32_t index) const;
   virtual HRESULT get_FpgaVersion(char version[16]);
@@ -204,6 +204,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   virtual HRESULT SetBlackLevel(uint32_t level) { return (void)level, E_NOTIMPL; }
   virtual HRESULT SetConversionGain(bool high) { return (void)high, E_NOTIMPL; }
   virtual void WriteLineTiming(uint16_t level) { (void)level; }  // of a speed level
+  virtual void RewriteMode() {}                                  // of a smaller size, after a change of skip()
   // One frame into slot, whose high_depth and transferred are set; fills data and bytes. still: not for the live
   // picture.
   virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
@@ -233,12 +234,16 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void SwitchBitDepth(bool high_depth);
   void ReadDataBlockOnce();
   void ParseSerialBlock(std::span<const uint8_t> block);
-  bool UnpackPixelLists(std::span<const uint8_t> packed, uint32_t size);
+  bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);
+  std::span<const IspDefect> pixel_list(uint32_t row) const;
+  void ApplyInitialWBGains();
+  void ApplyColorMatrix();
   PgtRecord CaptureRecord() const;
   void ClampRecord(PgtRecord& record) const;
   void notify_exposure();
   void resend_exposure();
-  uint32_t max_black_level() const;
+  uint32_t extra_bits() const;  // of the sensor's depth beyond 8
+  uint32_t max_black_level() const { return 31u << extra_bits(); }
   HRESULT put_rect(const PictureRect* rect, std::initializer_list<IspArea> areas);
   void send_rect_to_isp(IspArea area);
 

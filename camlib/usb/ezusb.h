@@ -68,7 +68,7 @@ class CEzusb {
   // Held over steps that must not meet another thread's Open or Close. Recursive.
   std::recursive_mutex& lock() { return lock_; }
 
-  // False: failed, or not open. error: UsbError, never 0 then. At most 4096 bytes.
+  // False: failed, or not open. error: UsbError, never 0 then. data: at most kLongestRequest.
   bool VendorOrClassRequest(const UsbRequest&, std::span<uint8_t> data = {}, uint32_t* done = nullptr,
                             uint32_t* error = nullptr);
   int Grab(const GrabRequest&);  // GrabResult
@@ -110,7 +110,7 @@ class CEzusb {
   virtual void WriteRoi(const RawRect&) {}                           // all 0: the full frame
   virtual void OnTriggerModeSet() {}                                 // put_roi changed the region
   // Takes a packet into the frame; false: it has the wrong length, the frame starts over.
-  virtual bool OnGrabPacket(GrabPacket&);
+  virtual bool OnGrabPacket(const GrabPacket&);
 
   // ---- Commands. True: acknowledged. A refused write is logged with its name.
   bool WriteControl(uint16_t value);
@@ -169,9 +169,8 @@ class CEzusb {
   bool IsDeviceGone(uint32_t error);
   bool ShouldResetPort(uint32_t error);
   void AbortPipe();
-  void ResetPipe();
-  enum class Next { Drain, End };
-  Next after_error(uint32_t error, int line, uint32_t pause_ms, int* result);
+  void restart_pipe(uint32_t pause_ms);
+  int after_error(const GrabRequest&, uint32_t error, int line);
   int drain(const GrabRequest&);
   int finish(int result);
   void isp_rect(uint16_t first_register, std::array<uint16_t, 4> values);
@@ -218,6 +217,6 @@ class CEzusbCcd : public CEzusb {
   using CEzusb::CEzusb;
 };
 
-// Cuts a part out of a frame, in place. trailing: bytes behind the samples that move along. Returns the new size.
+// Cuts a part out of a frame, in place. trailing: bytes behind the samples that move along. The new size; 0: refused.
 size_t crop_frame_in_place(std::span<uint8_t> frame, int width, int height, const RawRect& part, int sample_bytes,
                            size_t trailing);

@@ -31,10 +31,11 @@ struct UsbRequest {
   uint16_t value = 0, index = 0;
 };
 
+constexpr size_t kLongestRequest = 4096;  // bytes of data; the kernel takes no more
+
 class UsbDevice {
  public:
   virtual ~UsbDevice() = default;  // returns when no read is in flight
-  // At most 4096 bytes.
   virtual UsbError control(const UsbRequest&, std::span<uint8_t> data, uint32_t* done) = 0;
   // Reads on their way have numbers, 0 to 3; they are filled in the order of their submission. ready (manual reset) is
   // set when the read has ended, and only then read_result may be asked and buffer used again.

@@ -7,7 +7,6 @@
 
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/mgr.h"
-#include "netcam/core/usys_log.h"
 #include "netcam/core/usys_net.h"
 #include "platform/bytes.h"
 #include "platform/text.h"

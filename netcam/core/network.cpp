@@ -76,7 +76,7 @@ struct Network : usys_smartptr_mtbase {
     }
   }
 
-  void run() {
+  void start() {
     reactor->post_task([this] {
       discovry_init();
       reactor->schedule_timer(1000, true, [this] { table->handle_timeout(false); });
@@ -89,8 +89,11 @@ struct Network : usys_smartptr_mtbase {
         discovry_init();
       })->open();
     });
-    reactor->run();
-    sessions.clear();
+    thread = std::thread([this] {
+      reactor->run();
+      sessions.clear();
+    });
+    pthread_setname_np(thread.native_handle(), "quorlan");
   }
 };
 
@@ -108,8 +111,7 @@ void network_start(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   const auto started = make_counted<Network>();
   started->reactor = make_counted<usys_reactor>();
   started->table = make_counted<CMgr>(started->reactor, changed, ctx);
-  started->thread = std::thread([n = started.get()] { n->run(); });
-  pthread_setname_np(started->thread.native_handle(), "quorlan");
+  started->start();
   const std::lock_guard guard(g_lock);
   g_network = started;
 }

@@ -90,7 +90,7 @@ TEST(Reactor, RunsTasksInOrderAndDropsWhatComesTooLate) {
 class Framed : public usys_transceiver_tcp {
  public:
   using usys_transceiver_tcp::usys_transceiver_tcp;
-  platform::Event connected{true}, closed{true};
+  platform::Event connected{false}, closed{false};
   std::atomic<int> closings = 0;
   std::mutex lock;
   std::vector<std::string> frames;

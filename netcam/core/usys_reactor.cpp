@@ -83,7 +83,7 @@ void usys_reactor::run() {
   thread_ = std::this_thread::get_id();
   while (!stop_) {
     timers_.expire(platform::tick_ms());
-    if (!run_tasks()) handle_events(timers_.wait(platform::tick_ms()));
+    handle_events(run_tasks() ? 0 : timers_.wait(platform::tick_ms()));
   }
   // Closing calls back into the owners of the sockets, who may post, schedule and close in their turn.
   for (;;) {

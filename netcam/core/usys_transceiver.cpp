@@ -177,7 +177,7 @@ usys_transceiver::Sent usys_transceiver_tcp::send_front(std::span<const uint8_t>
 }
 
 void usys_transceiver_tcp::handle_read() {
-  if (received_.size() - filled_ < 1) received_.resize(filled_ + kBlock);
+  if (received_.size() == filled_) received_.resize(filled_ + kBlock);
   const ssize_t n = recv(socket_, received_.data() + filled_, received_.size() - filled_, 0);
   if (n < 0 && busy(errno)) return;
   if (n <= 0) return close();

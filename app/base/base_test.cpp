@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
+#include "app/base/config.h"
+#include "app/base/magn.h"
+#include "app/base/ruler_steps.h"
+#include "app/base/targets.h"
+#include "app/base/units.h"
+#include "platform/md5.h"
+#include "ui/ask.h"
+
+namespace {
+
+std::string tail(const std::vector<uint8_t>& file) { return platform::hex(std::span(file).last(16)); }
+
+TEST(Config, TakesWhatIsSoundAndNeverHalfOfAFile) {
+  QString error;
+  const Config full = parse_config(R"(<ortelan company="A/B" application="Scope" mode="astronomy" opencamera="true">
+    <library zentrix="../x.so" quorlan="other.so"/>
+    <unit><a abbr="mm" ratio="1000"/><b abbr="big" ratio="1e37"/><c abbr="" ratio="1"/><d abbr="fur" ratio="1,5"/></unit>
+    <wdmdshow><x pidvid="vid_1&amp;pid_2" fbs="true" nxp="TRUE"/></wdmdshow><new/></ortelan>)",
+                                   error);
+  EXPECT_EQ(error, "");
+  EXPECT_EQ(full.company, "A_B");
+  EXPECT_EQ(full.application, "Scope");
+  EXPECT_TRUE(full.astronomy && full.open_camera);
+  EXPECT_EQ(full.zentrix, "libzentrix.so");  // a path is refused
+  EXPECT_EQ(full.quorlan, "other.so");
+  ASSERT_EQ(full.units.size(), 1u);
+  EXPECT_EQ(full.units[0].factor, 1000);
+  EXPECT_TRUE(full.devices.empty());  // microscope mode only
+
+  std::string many = "<ortelan><unit>";
+  for (int i = 0; i < 12; ++i) many += "<u abbr='u" + std::to_string(i) + "' ratio='1'/>";
+  EXPECT_EQ(parse_config(many + "</unit></ortelan>", error).units.size(), 11u);
+  EXPECT_EQ(error, "");
+
+  const Config broken = parse_config("<ortelan application='X'>\n<unit", error);
+  EXPECT_THAT(error.toStdString(), testing::HasSubstr("(2)"));
+  EXPECT_EQ(broken.application, "Ortelan");
+  error.clear();
+  parse_config("<other/>", error);
+  EXPECT_NE(error, "");
+}
+
+TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
+  std::vector<MagnEntry> table;
+  int index = -1;
+  EXPECT_EQ(tail(magn_write({}, -1)), "94e31ae526506c76c730ad32512a4a16");
+  const auto file = magn_write({{"10X", 500000, "mm"}}, 0);
+  EXPECT_EQ(tail(file), "7aceac9324459e52fa7cabb64544b80d");
+  ASSERT_EQ(file.size(), 106516u);
+  EXPECT_TRUE(magn_read(file, table, index));
+  EXPECT_EQ(table, (std::vector<MagnEntry>{{"10X", 500000, "mm"}}));
+  EXPECT_EQ(index, 0);
+  auto changed = file;
+  changed[64] ^= 1;
+  EXPECT_FALSE(magn_read(changed, table, index));
+  EXPECT_FALSE(magn_read(std::span(file).first(file.size() - 1), table, index));
+  EXPECT_EQ(table.size(), 1u);
+  // Entries that would break every ruler go, and the index follows its entry.
+  EXPECT_TRUE(magn_read(magn_write({{"nan", NAN, ""}, {"4X", 1, ""}, {"inf", INFINITY, ""}, {"", 5, ""}, {"20X", 2, ""}}, 4),
+                        table, index));
+  EXPECT_EQ(table.size(), 2u);
+  EXPECT_EQ(index, 1);
+  g_magnifications = {{"10X", 500, "mm"}};
+  g_magnification = 0;
+  EXPECT_EQ(magn_calibration_for_size(2, 1), 250);
+  EXPECT_EQ(magn_calibration_for_size(0, 1), 500);
+  g_magnification = -1;
+  EXPECT_EQ(magn_calibration_for_size(1, 1), 0);
+}
+
+TEST(Targets, FileIsCheckedToTheLastByte) {
+  EXPECT_EQ(platform::hex(tgt_write({"M31"})), "5447543101000000030000004d0033003100322b7cd50cce365d8f2f4efe2e3c9eca");
+  EXPECT_EQ(platform::hex(tgt_write({})), "544754310000000033512fa81a32a3fb69d9ac743cf23340");
+  const auto file = tgt_write({"M31", "C/2022 E3"});
+  QStringList list;
+  EXPECT_TRUE(tgt_read(file, list));
+  EXPECT_EQ(list, (QStringList{"M31", "C/2022 E3"}));
+  for (size_t cut = 0; cut < file.size(); ++cut) EXPECT_FALSE(tgt_read(std::span(file).first(cut), list));
+  // A right digest over a wrong count or length.
+  for (const auto& [at, value] : {std::pair{4, 0xFF}, {7, 0x7F}, {8, 0}, {11, 0x80}}) {
+    std::vector<uint8_t> forged(file.begin(), file.end() - 16);
+    forged[static_cast<size_t>(at)] = static_cast<uint8_t>(value);
+    const auto digest = platform::md5(forged);
+    forged.insert(forged.end(), digest.begin(), digest.end());
+    EXPECT_FALSE(tgt_read(forged, list)) << at;
+  }
+}
+
+TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
+  load_unit_file({});
+  EXPECT_EQ(unit_count(), 6);
+  g_unit_table[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
+  const auto file = write_units(g_unit_table, 2, 6);
+  EXPECT_EQ(file.size(), 2682u);
+  UnitTable table = g_unit_table;
+  table[6] = {};
+  int angle = 1, current = 0;
+  EXPECT_TRUE(read_units(file, table, angle, current));
+  EXPECT_EQ(table, g_unit_table);
+  EXPECT_EQ(angle, 2);
+  EXPECT_EQ(current, 6);
+  auto changed = file;
+  changed[100] ^= 1;
+  EXPECT_FALSE(read_units(changed, table, angle, current));
+  EXPECT_EQ(unit_count(table), 6);
+  EXPECT_EQ(current, 0);
+  QString text = "5 ";
+  g_current_unit = 4;
+  append_area_unit_symbol(text, true);
+  EXPECT_EQ(text, "5 um²");
+  g_current_unit = 0;
+}
+
+TEST(Rulers, StepsEndForEveryNumber) {
+  const auto step = [](double factor, double calibration, double a, double b, int c) {
+    const RulerStep s = ruler_tick_step(factor, calibration, a, b, c);
+    return std::pair(s.step, s.exponent);
+  };
+  EXPECT_EQ(step(1e6, 1e6, 1, 1, 1), std::pair(1.0, 2));
+  EXPECT_EQ(step(1e6, 1e6, 1, 2, 1), std::pair(2.0, 2));
+  EXPECT_EQ(step(1e6, 1e6, 1, 1, 20), std::pair(20.0, 2));
+  for (const double bad : {0.0, -1.0, double(INFINITY), double(NAN)}) EXPECT_EQ(step(1, bad, 1, 1, 1), std::pair(1.0, 0));
+  const std::vector<std::array<int, 3>> pixels{{1, 1, 10}, {2, 1, 5}, {1, 4, 50}, {1, 100, 500}, {16, 1, 1}};
+  for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
+}
+
+class Names : public testing::Test {
+ protected:
+  void SetUp() override {
+    app().capture = {};
+    app().target = "NA";
+    g_astro_mode = false;
+  }
+  void TearDown() override { g_astro_mode = false; }
+  QTemporaryDir folder;
+  const QDateTime time{{2024, 3, 5}, {6, 7, 8}};
+  void touch(const QString& path) {
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+  }
+};
+
+TEST_F(Names, ImagesOfAllPatternsAreUnique) {
+  CaptureSettings& c = app().capture;
+  c.extension = "png";
+  const QString base = folder.path();
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
+  c.prefix = "a/../b";
+  c.autoSubdir = 2;
+  c.nameFormat = 3;
+  const QString named = base + "/2024/03/05/a_.._b-2024-03-05-06-07-08";
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + ".png");
+  touch(named + ".png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + "(2).png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, true, 0), named + ".dng");
+  c.extension = "jpg";
+  EXPECT_EQ(MakeCaptureFileName(base, time, {70000, 10}, false, 0), named + "(2).png");  // JPEG can't hold it
+  EXPECT_FALSE(MakeCaptureFileName("", time, {}, false, 0));
+}
+
+TEST_F(Names, SubFoldersOfTheAstronomyMode) {
+  const std::vector<std::pair<QString, QString>> with_and_without{
+      {"", ""}, {"/M31", ""}, {"/20240305", "/20240305"}, {"/2024/03/05", "/2024/03/05"},
+      {"/M31/20240305", "/20240305"}, {"/M31/2024/03/05", "/2024/03/05"}, {"/20240305/M31", "/20240305"},
+      {"/2024/03/05/M31", "/2024/03/05"}, {"", ""}};
+  for (int scheme = 0; scheme < 9; ++scheme) {
+    app().target = "M31";
+    EXPECT_EQ(AppendCaptureSubfolder("b", scheme, time), "b" + with_and_without[static_cast<size_t>(scheme)].first);
+    app().target = "NA";
+    EXPECT_EQ(AppendCaptureSubfolder("b", scheme, time), "b" + with_and_without[static_cast<size_t>(scheme)].second);
+  }
+  app().target = "C/../x";
+  EXPECT_EQ(AppendCaptureSubfolder("b", 1, time), "b/C_.._x");
+}
+
+TEST_F(Names, RecordingsSkipWhatExists) {
+  g_astro_mode = true;
+  CaptureSettings& c = app().capture;
+  c.recordFolder = folder.path();
+  c.recordSubdir = 0;
+  c.limitFrame = 5;
+  c.limitFrameOn = true;
+  touch(folder.filePath("0001.ser"));
+  touch(folder.filePath("0002.ser"));
+  auto path = make_record_path(true, nullptr);
+  ASSERT_TRUE(path);
+  EXPECT_EQ(path->path, folder.filePath("0003.ser"));
+  EXPECT_EQ(path->frame_limit, 5);
+  EXPECT_EQ(path->time_limit, 0);
+  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
+}
+
+TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {
+  CaptureSettings& c = app().capture;
+  set_capture_naming(4, 1, "tif", "p");
+  EXPECT_EQ(c.extension, "tif");
+  set_capture_naming(17, 1, "dng", "q");
+  EXPECT_EQ(c.extension, "tif");
+  EXPECT_EQ(c.prefix, "q");
+  set_capture_naming(0, 1, "fit", "q");
+  EXPECT_EQ(c.extension, "tif");
+  g_astro_mode = true;
+  set_capture_naming(0, 1, "fit", "q");
+  EXPECT_EQ(c.extension, "fit");
+}
+
+}  // namespace

@@ -1,0 +1,218 @@
+#include "app/base/capture_names.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+#include <algorithm>
+
+#include "app/base/record_rename_dlg.h"
+#include "lintavo/lintavo.h"
+#include "platform/paths.h"
+#include "ui/wait_cursor.h"
+
+namespace {
+
+constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
+
+QString safe(const QString& part) { return QString::fromStdString(platform::safe_file_name(part.toStdString())); }
+
+QString join(const QString& base, const QString& part) {
+  if (part.isEmpty()) return base;
+  return base.endsWith('/') ? base + part : base + '/' + part;
+}
+
+bool make_folder(const QString& folder) { return !folder.isEmpty() && QDir().mkpath(folder); }
+
+// The path with "(2)", "(3)" ... or from `first` on before the extension, until no such file exists.
+QString unique_path(const QString& folder, const QString& stem, const QString& extension, unsigned first) {
+  QString path = join(folder, stem + '.' + extension);
+  for (unsigned n = first; QFileInfo::exists(path); ++n) {
+    path = join(folder, QString("%1(%2).%3").arg(stem).arg(n).arg(extension));
+  }
+  return path;
+}
+
+QString number_text(unsigned n) { return QString("%1").arg(n, 4, 10, QChar('0')); }
+
+}  // namespace
+
+QString get_capture_folder(std::string_view section) {
+  QString folder = read_text(section, "Path").trimmed();
+  if (folder.isEmpty()) {
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    if (documents.isEmpty()) return QDir::currentPath();
+    folder = join(documents, g_app_name);
+  }
+  make_folder(folder);
+  return folder;
+}
+
+QString append_date_folder(const QString& base, int scheme, const QDateTime& now) {
+  if (scheme == 0) return base;
+  return join(base, now.toString(scheme == 1 ? "yyyyMMdd" : "yyyy/MM/dd"));
+}
+
+QString AppendCaptureSubfolder(const QString& base, int scheme, const QDateTime& now) {
+  if (scheme < 1 || scheme > 7) return base;
+  const QString target = app().target == "NA" ? QString() : safe(app().target);
+  if (scheme == 1) return join(base, target);
+  const QString date = now.toString(scheme % 2 == 0 ? "yyyyMMdd" : "yyyy/MM/dd");
+  if (scheme < 4) return join(base, date);
+  return scheme < 6 ? join(join(base, target), date) : join(join(base, date), target);
+}
+
+QStringList subfolder_scheme_texts() {
+  const QString none = lintavo_string("ids_none"), target = lintavo_string("ids_target"),
+                date = lintavo_string("ids_date"), year = lintavo_string("ids_year"),
+                month = lintavo_string("ids_month"), day = lintavo_string("ids_day");
+  const QString whole = date + "(YYYYMMDD)", path = QString("%1(YYYY)\\%2(MM)\\%3(DD)").arg(year, month, day);
+  if (!g_astro_mode) return {none, whole, path};
+  return {none,
+          target,
+          whole,
+          path,
+          target + '\\' + whole,
+          target + '\\' + path,
+          whole + '\\' + target,
+          path + '\\' + target};
+}
+
+QStringList name_format_texts() {
+  return {"yymmddHHMMSS", "yyyymmddHHMMSS", "yy-mm-dd-HH-MM-SS", "yyyy-mm-dd-HH-MM-SS",
+          lintavo_string("ids_nameformat_nnnn")};
+}
+
+QString capture_time_text(int format, const QDateTime& time) {
+  static constexpr const char* kPatterns[] = {"yyMMddHHmmss", "yyyyMMddHHmmss", "yy-MM-dd-HH-mm-ss",
+                                              "yyyy-MM-dd-HH-mm-ss"};
+  return time.toString(kPatterns[std::clamp(format, 0, 3)]);
+}
+
+QString get_record_folder() {
+  CaptureSettings& c = app().capture;
+  if (c.recordFolder.isEmpty()) c.recordFolder = get_capture_folder("Record");
+  const QString folder = AppendCaptureSubfolder(c.recordFolder, c.recordSubdir);
+  make_folder(folder);
+  return folder;
+}
+
+void set_autoastro_folder(const QString& folder, int scheme) {
+  if (!folder.isEmpty()) app().capture.astroFolder = folder;
+  app().capture.astroSubdir = scheme;
+}
+
+QStringList list_writable_formats() {
+  QStringList list;
+  for (const FormatInfo& format : Morvessa_FmtInfo()) {
+    if (format.writable) list += QString("%1 (%2)").arg(format.extension, format.description);
+  }
+  if (g_astro_mode) list += "fit (FITS)";
+  return list;
+}
+
+QStringList list_raw_formats() { return {g_astro_mode ? "fit (FITS)" : "dng (DNG)"}; }
+
+QString cut_at_first_blank(const QString& text) {
+  const qsizetype blank = text.indexOf(' ');
+  return blank > 0 ? text.left(blank) : text;
+}
+
+int image_format_from_ext(const QString& extension) { return Morvessa_ExtFmt(extension.toStdString()); }
+
+void set_capture_naming(int format_id, int name_format, const QString& extension, const QString& prefix) {
+  CaptureSettings& c = app().capture;
+  c.prefix = prefix;
+  c.nameFormat = name_format;
+  if (extension.isEmpty()) return;
+  if (format_id != 17 && (format_id != 0 || g_astro_mode)) c.extension = extension;
+}
+
+SaveOptions save_options() {
+  SaveOptions options;
+  options.container = read_setting("Settings", "ZqfCompress", 1, 0, 2);
+  options.quality = read_setting("filefmt", "JpegQuality", 100, 1, 100);
+  options.fits_compression = read_setting("filefmt", "FitsCompress", 0, 0, 3);
+  options.fits_stretch = read_flag("Settings", "FitsStretch", true);
+  return options;
+}
+
+bool file_can_keep_layers(const QString& path, size_t layer_bytes) {
+  const QString extension = QFileInfo(path).suffix().toLower();
+  if (extension == "zqf") return true;
+  const FormatInfo* format = Morvessa_GetFmtInfo(image_format_from_ext(extension));
+  return format && layer_bytes <= format->layer_limit;
+}
+
+QString GetSaveExtension(size_t layer_bytes, QSize image) {
+  const QString extension = app().capture.extension;
+  if (layer_bytes && !file_can_keep_layers("x." + extension, layer_bytes)) return "zqf";
+  const FormatInfo* format = Morvessa_GetFmtInfo(image_format_from_ext(extension));
+  if (format && std::max(image.width(), image.height()) > format->side_limit) return "png";
+  return extension;
+}
+
+std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
+                                           unsigned number) {
+  CaptureSettings& c = app().capture;
+  if (folder.isEmpty()) return {};
+  const QString place = g_astro_mode ? AppendCaptureSubfolder(folder, c.astroSubdir, time)
+                                     : append_date_folder(folder, c.autoSubdir, time);
+  if (!make_folder(place)) return {};
+  const QString stem = c.nameFormat > 3 ? number_text(number ? number : ++c.imageCounter)
+                                        : capture_time_text(c.nameFormat, time);
+  const QString extension = raw ? (g_astro_mode ? "fit" : "dng") : GetSaveExtension(0, image);
+  return unique_path(place, c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem, extension, 2);
+}
+
+QString sample_capture_path(const QString& folder, int scheme, int name_format, const QString& prefix,
+                            const QString& extension, const QDateTime& now) {
+  const QString place =
+      g_astro_mode ? AppendCaptureSubfolder(folder.trimmed(), scheme, now) : append_date_folder(folder.trimmed(), scheme, now);
+  const QString stem = name_format > 3 ? QString("0001") : capture_time_text(name_format, now);
+  const QString before = prefix.trimmed().isEmpty() ? QString() : safe(prefix.trimmed()) + '-';
+  return join(place, before + stem + '.' + extension);
+}
+
+std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
+  CaptureSettings& c = app().capture;
+  const QString folder = get_record_folder();
+  const QString extension = c.recordExt == 0 ? "ser" : "avi";
+  const QString title = c.recordTitle.isEmpty() ? QString() : safe(c.recordTitle) + '-';
+  QString stem;
+  if (c.recordFormat > 3) {
+    do stem = title + number_text(++c.recordCounter);
+    while (QFileInfo::exists(join(folder, stem + '.' + extension)));
+  } else {
+    stem = title + capture_time_text(c.recordFormat, QDateTime::currentDateTime());
+  }
+  if (ask && c.recordRename) {
+    const auto typed = CRecordRenameDlg::ask_name(parent, stem);
+    if (!typed) return {};
+    stem = safe(*typed);
+  }
+  return RecordPath{unique_path(folder, stem, extension, 1), c.limitTimeOn ? c.limitTime : 0,
+                    c.limitFrameOn ? c.limitFrame : 0};
+}
+
+bool save_image_file(const QString& path, const PackedDib& image, const CaptureInfo& info, QString* error) {
+  std::optional<ui::WaitCursor> wait;
+  if (qint64{image.width()} * image.height() >= kWaitPixels) wait.emplace();
+  ImageFile file;
+  file.image = image;
+  file.info = info;
+  std::string why;
+  if (Morvessa_Save(path.toStdString(), file, save_options(), why)) return true;
+  if (error) *error = QString::fromStdString(why);
+  return false;
+}
+
+std::optional<QString> save_capture_file(const QString& folder, const PackedDib& image, const CaptureInfo& info,
+                                         QString* error) {
+  const auto path = MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()},
+                                        image.raw(), 0);
+  if (!path || !save_image_file(*path, image, info, error)) {
+    if (!path && error) *error = folder;
+    return {};
+  }
+  return path;
+}

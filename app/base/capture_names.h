@@ -1,0 +1,59 @@
+// Where captured images and recordings go, and what they are called. User-interface thread only.
+#pragma once
+#include <QDateTime>
+#include <QSize>
+#include <QString>
+#include <QStringList>
+#include <optional>
+
+#include "app/base/app_state.h"
+#include "morvessa/morvessa.h"
+
+class QWidget;
+
+// Base folder of a section ("Auto", "Autoastro", "QuickSave", "Record"): the stored one, else the application's folder
+// under Documents. Made when missing.
+QString get_capture_folder(std::string_view section);
+QString get_record_folder();  // in which the next recording goes, sub-folders included
+void set_autoastro_folder(const QString& folder, int scheme);
+
+// Sub-folder schemes: of images in microscope mode, 0 none, 1 date, 2 year/month/day; in astronomy mode, 0..7.
+QString append_date_folder(const QString& base, int scheme, const QDateTime& now = QDateTime::currentDateTime());
+QString AppendCaptureSubfolder(const QString& base, int scheme, const QDateTime& now = QDateTime::currentDateTime());
+QStringList subfolder_scheme_texts();  // for the lists of dialogs, by mode
+QStringList name_format_texts();
+QString capture_time_text(int format, const QDateTime&);  // formats 0..3
+
+// File types of naming dialogs: "png (...)"; a raw capture has one only.
+QStringList list_writable_formats();
+QStringList list_raw_formats();
+QString cut_at_first_blank(const QString&);
+int image_format_from_ext(const QString& extension);  // the image-file library's id, 0: none
+void set_capture_naming(int format_id, int name_format, const QString& extension, const QString& prefix);
+
+// Options of an image file as the user's settings have them.
+SaveOptions save_options();
+bool file_can_keep_layers(const QString& path, size_t layer_bytes);
+// The extension that images are saved with; another one where it can't keep the layers or hold the image.
+QString GetSaveExtension(size_t layer_bytes, QSize image);
+
+// The path of a snap, quick save, time-lapse or sequence image: unique in its folder, which is made. Nothing when the
+// folder can't be had. number 0: the next value of the image counter, where names are numbers.
+std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
+                                           unsigned number);
+// The same in a dialog, before anything exists.
+QString sample_capture_path(const QString& folder, int scheme, int name_format, const QString& prefix,
+                            const QString& extension, const QDateTime& now = QDateTime::currentDateTime());
+
+struct RecordPath {
+  QString path;
+  int time_limit = 0, frame_limit = 0;  // seconds, frames; 0: none
+};
+// Of the next recording; nothing: the user gave up. ask: lets the user name it, where the settings say so.
+std::optional<RecordPath> make_record_path(bool ask, QWidget* parent);
+
+// One image file with the user's options; false: it failed, nothing was shown.
+bool save_image_file(const QString& path, const PackedDib&, const CaptureInfo&, QString* error = nullptr);
+// Names and saves a captured image; the path, or nothing.
+std::optional<QString> save_capture_file(const QString& folder, const PackedDib&, const CaptureInfo&,
+                                         QString* error = nullptr);

@@ -1,0 +1,25 @@
+// The configuration beside the executable ("ortelan.exml"): who sells the program, its mode, libraries, units, devices.
+#pragma once
+#include <QString>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/base/app_state.h"
+#include "app/base/units.h"
+
+struct Config {
+  QString company = "Halvoria", application = "Ortelan";
+  bool astronomy = false;
+  QString camerasidebar;
+  bool open_camera = false;  // the first camera opens at start, unless the user's settings say otherwise
+  std::string zentrix = "libzentrix.so", quorlan = "libquorlan.so";  // file names beside the executable
+  std::vector<UnitRecord> units;  // without texts: symbol and name hold abbr until the texts are there
+  std::vector<DirectShowDeviceRow> devices;
+};
+
+// Never half of a file: with an error all values are the defaults.
+Config parse_config(std::string_view xml, QString& error);
+// A missing file gives the defaults without a word.
+Config read_config(const std::string& path, QString& error);
+void localise_units(std::vector<UnitRecord>&);  // once the texts are there

@@ -1,0 +1,13 @@
+// Asks for the name of a recording or saved image before it is written.
+#pragma once
+#include <QString>
+#include <optional>
+
+#include "ui/numbered.h"
+
+class CRecordRenameDlg : public ui::Dialog {
+ public:
+  CRecordRenameDlg(QWidget* parent, const QString& proposed);
+  QString name() const;  // trimmed, never empty after OK
+  static std::optional<QString> ask_name(QWidget* parent, const QString& proposed);
+};

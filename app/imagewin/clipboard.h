@@ -1,0 +1,8 @@
+// The clipboard for whole pictures. Shapes of a layer are the measurement's own.
+#pragma once
+
+class CScopeView;
+
+bool copy_image(CScopeView&);  // the selected rectangle, or the whole picture; false: there was none, or no memory
+bool can_paste_image();
+void paste_image();  // into a new window: never over an open image

@@ -1,0 +1,25 @@
+// "Export to Image": the picture with all that is drawn over it, as a flat file.
+#pragma once
+#include <functional>
+
+#include "ui/numbered.h"
+
+class CScopeView;
+
+// The size and weight of labels in exports, and whether the scale goes along; asked before each export while the user
+// wants that. Measurement and spreadsheet exports use it too.
+class CExportOptionsDlg : public ui::Dialog {
+ public:
+  // calibrated: there is a scale that could go along. hide_calibration: the export has no place for it.
+  CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration = false);
+  bool with_calibration() const;
+  void accept() override;  // stores the choices when they shall be the default
+
+  // Shows the dialog when the settings say so; false: cancelled. with_calibration: the choice, or the stored one.
+  static bool ask(QWidget* parent, bool calibrated, bool& with_calibration, bool hide_calibration = false);
+
+ private:
+  bool calibrated_;
+};
+
+void export_to_file(CScopeView&);

@@ -1,0 +1,290 @@
+// Opening, saving, exporting, the clipboard and printing.
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QFile>
+#include <QFileInfo>
+#include <QLineEdit>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QTemporaryDir>
+#include <csignal>
+#include <cstring>
+
+#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
+#include "app/base/magn.h"
+#include "app/base/units.h"
+#include "app/imagewin/clipboard.h"
+#include "app/imagewin/export_image.h"
+#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/open_image.h"
+#include "app/imagewin/print_view.h"
+#include "app/imagewin/res_dialog.h"
+#include "app/imagewin/save_image.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+using testing::ElementsAre;
+using ui::Answer;
+
+namespace {
+
+PackedDib plain(int width, int height, uint8_t value) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit edit = image.edit();
+  memset(edit.rows, value, edit.stride * static_cast<size_t>(edit.height));
+  return image;
+}
+
+// Measurement layers of a given size; a red line over the picture; a preview in the image's own pixels until it ends.
+struct Layers : ViewPart {
+  explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
+  std::vector<uint8_t> save() const override { return std::vector<uint8_t>(bytes, 7); }
+  bool load(std::span<const uint8_t> block) override {
+    bytes = block.size();
+    return !damaged;
+  }
+  void paint(QPainter& painter, const ViewMap& map) override {
+    painter.fillRect(map.to_view(QRectF(0, 0, 1, 1)), Qt::red);
+  }
+  bool finish() override {
+    if (before) host.edit_image() = std::exchange(before, {});
+    return true;
+  }
+  std::vector<QStringList> print_rows() const override { return rows; }
+  CScopeView& host;
+  size_t bytes = 0;
+  bool damaged = false;
+  PackedDib before;
+  std::vector<QStringList> rows;
+};
+
+struct FileTest : testing::Test {
+  FileTest()
+      : shell([](ViewHost& host, Where) {
+          std::vector<std::unique_ptr<ViewPart>> parts;
+          parts.push_back(std::make_unique<Layers>(host));
+          return parts;
+        }) {
+    app().capture.extension = "jpg";
+  }
+  QString path(const QString& name) const { return folder.path() + '/' + name; }
+  static Layers& layers(CScopeView& view) { return *view.part<Layers>(); }
+  static ImageFile read(const QString& path) {
+    ImageFile file;
+    std::string error;
+    EXPECT_TRUE(Morvessa_Open(path.toStdString(), file, error)) << error;
+    return file;
+  }
+
+  QTemporaryDir folder;
+  ui::Answers answers;
+  FakeShell shell;
+};
+
+}  // namespace
+
+TEST_F(FileTest, layers_and_file_types) {
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
+  const struct {
+    const char* extension;
+    size_t layers;
+    Answer answer;  // to the reminder
+    int result;
+    size_t kept;
+    bool layers_stay_modified;
+  } kCases[] = {
+      {"png", 0, Answer::Cancel, 3, 0, false},
+      {"png", 65001, Answer::Cancel, 3, 65001, false},
+      {"jpg", 65000, Answer::Cancel, 3, 65000, false},
+      {"jpg", 65001, Answer::Cancel, kSaveCancelled, 0, true},
+      {"jpg", 65001, Answer::Yes, kWantContainer, 0, true},
+      {"jpg", 65001, Answer::No, kImageWritten, 0, true},
+      {"bmp", 5, Answer::No, kImageWritten, 0, true},
+      {"zqf", 65001, Answer::Cancel, 3, 65001, false},
+  };
+  int number = 0;
+  for (const auto& c : kCases) {
+    const QString file = path(QString("%1.%2").arg(++number).arg(c.extension));
+    layers(view).bytes = c.layers;
+    answers.boxes = {c.answer};
+    EXPECT_EQ(SaveImageAs(view, file, {}), c.result) << number;
+    EXPECT_EQ(QFileInfo::exists(file), bool(c.result & kImageWritten)) << number;
+    if (c.result & kImageWritten) {
+      EXPECT_EQ(read(file).layers.size(), c.kept) << number;
+    }
+    answers.boxes = {c.answer};
+    view.set_modified(&layers(view));
+    SaveWithOptions(view, file);
+    EXPECT_EQ(view.layers_modified(), c.layers_stay_modified) << number;
+  }
+}
+
+TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
+  layers(view).bytes = 9;
+  view.set_modified(&layers(view));
+  EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
+  ASSERT_EQ(answers.file_questions.size(), 1u);
+  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".jpg")) << "a few layers fit into one";
+  answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
+  answers.boxes = {Answer::Yes};
+  EXPECT_TRUE(save_view(view));
+  EXPECT_EQ(answers.file_questions.back().start, path("a.zqf"));
+  EXPECT_FALSE(QFileInfo::exists(path("a.bmp")));
+  EXPECT_EQ(view.frame()->windowTitle(), "a.zqf");
+  // Now it has a file.
+  view.ReplaceImage(plain(8, 6, 60), "x");
+  EXPECT_EQ(view.frame()->windowTitle(), "a.zqf*");
+  EXPECT_TRUE(save_view(view));
+  EXPECT_EQ(read(path("a.zqf")).image.view().rows[0], 60);
+  EXPECT_EQ(answers.file_questions.size(), 3u);
+}
+
+TEST_F(FileTest, a_full_disk_leaves_the_old_file) {
+  CScopeView& view = *shell.open_image({.image = plain(200, 100, 50)});
+  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
+  view.ReplaceImage(plain(200, 100, 60), "x");
+  rlimit old;
+  getrlimit(RLIMIT_FSIZE, &old);
+  const auto former = std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit small{1000, old.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const bool saved = save_view(view);
+  setrlimit(RLIMIT_FSIZE, &old);
+  std::signal(SIGXFSZ, former);
+  EXPECT_FALSE(saved);
+  EXPECT_EQ(answers.asked.size(), 1);
+  EXPECT_TRUE(view.image_modified());
+  EXPECT_EQ(read(path("a.bmp")).image.view().rows[0], 50);
+}
+
+TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
+  PackedDib foreign = plain(8, 6, 50);
+  foreign.set_resolution({2800, 2800});
+  ImageFile file{.image = foreign};
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(path("foreign.jpg").toStdString(), file, {}, error));
+  ASSERT_TRUE(open_image_file(path("foreign.jpg")));
+  CScopeView& view = *shell.active_view();
+  EXPECT_EQ(view.calibration(), 0);
+  EXPECT_EQ(view.image().resolution(), (Point32{2800, 2800}));
+  EXPECT_FALSE(view.image_modified());
+  EXPECT_EQ(shell.status[kPaneSource], path("foreign.jpg"));
+  EXPECT_EQ(shell.status[kPaneSize], "8 × 6");
+  view.set_calibration(254000.5);
+  ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
+  ASSERT_TRUE(open_image_file(path("own.jpg")));
+  EXPECT_EQ(shell.views().size(), 1u);  // that very window shows it already
+  view.frame()->close_now();
+  ASSERT_TRUE(open_image_file(path("own.jpg")));
+  EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
+}
+
+TEST_F(FileTest, what_is_no_image_is_told) {
+  QFile text(path("a.png"));
+  ASSERT_TRUE(text.open(QFile::WriteOnly));
+  text.write("hello");
+  text.close();
+  for (const QString& name : {path("a.png"), path("missing.png"), folder.path()}) {
+    EXPECT_FALSE(open_image_file(name));
+    ASSERT_EQ(answers.asked.size(), 1);
+    EXPECT_TRUE(answers.asked.takeFirst().startsWith(format_text("%s: %s", lintavo_string("ids_err_openfile"), name)));
+  }
+  EXPECT_TRUE(shell.views().empty());
+}
+
+TEST_F(FileTest, previews_stay_out_of_files_and_prints) {
+  CScopeView& view = *shell.open_image({.image = plain(40, 30, 50)});
+  const auto preview = [&] {
+    layers(view).before = view.image();
+    view.edit_image() = plain(40, 30, 200);
+  };
+  preview();
+  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
+  EXPECT_EQ(read(path("a.bmp")).image.view().rows[0], 50);
+  preview();
+  QPdfWriter pdf(path("a.pdf"));
+  EXPECT_TRUE(print_pages(view, pdf, {}));
+  EXPECT_EQ(view.image().view().rows[0], 50);
+}
+
+TEST_F(FileTest, long_tables_take_several_pages) {
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 50), .path = "cells.png"});
+  for (int i = 0; i <= 60; ++i) layers(view).rows.push_back({QString("Name %1").arg(i), "Length", "12.5 µm"});
+  struct Pages : QPdfWriter {
+    using QPdfWriter::QPdfWriter;
+    bool newPage() override {
+      ++count;
+      return QPdfWriter::newPage();
+    }
+    int count = 1;
+  };
+  for (const auto& [table, pages] : {std::pair(true, 2), {false, 1}}) {
+    Pages pdf(path("a.pdf"));
+    pdf.setPageSize(QPageSize(QPageSize::A4));
+    EXPECT_TRUE(print_pages(view, pdf, {.table = table}));
+    EXPECT_EQ(pdf.count, pages);
+  }
+}
+
+TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .calibration = 5000});
+  const std::string section = g_app_name.toStdString() + "/ExportOptions";
+  write_setting(section, "ShowDlg", 0);
+  for (const int with_scale : {0, 1}) {
+    write_setting(section, "SaveCalibration", with_scale);
+    answers.files = {{{path("a.png")}}};
+    export_to_file(view);
+    const ImageFile file = read(path("a.png"));
+    EXPECT_EQ(file.calibration, with_scale ? 5000 : 0);
+    EXPECT_EQ(file.image.resolution().x, with_scale ? 5000 : 0);
+    const DibView rows = file.image.view();
+    const uint8_t* const corner = rows.row(5);  // red: a top-left pixel of the part's own
+    EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
+  }
+}
+
+TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
+  CScopeView& view = *shell.open_image({.image = plain(20, 10, 50)});
+  view.set_selection(QRectF(10.4, 2, 2, 5));
+  ASSERT_TRUE(copy_image(view));
+  EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
+  paste_image();
+  ASSERT_EQ(shell.views().size(), 2u);
+  EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
+  EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
+}
+
+TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
+  ui::Answers answers;
+  load_unit_file({});
+  g_magnifications = {{"10X", 512345.678901234, "mm"}};
+  CResDlg dialog(nullptr, 250000);
+  QLineEdit* const value = dialog.at<QLineEdit>(1039);
+  EXPECT_EQ(value->text(), "0.25");  // in micrometres
+  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  const auto type = [&](const char* text) {
+    value->setText(text);
+    emit value->textEdited(text);
+    dialog.accept();
+    return dialog.result() == QDialog::Accepted;
+  };
+  EXPECT_FALSE(type("0,5"));
+  EXPECT_FALSE(type("0"));
+  EXPECT_FALSE(type("1e39"));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
+                                         lintavo_string("ids_outofrange")));
+  EXPECT_EQ(dialog.calibration(), 250000);
+  EXPECT_TRUE(type("0.5"));
+  EXPECT_TRUE(dialog.changed());
+  EXPECT_EQ(dialog.calibration(), 500000);
+  emit dialog.at<QComboBox>(1147)->activated(1);
+  dialog.accept();
+  EXPECT_EQ(dialog.calibration(), 512345.678901234);
+  g_magnifications.clear();
+}

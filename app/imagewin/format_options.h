@@ -1,0 +1,23 @@
+// The options of image file types, for the save dialog and the preferences.
+#pragma once
+#include <QStringList>
+
+#include "morvessa/morvessa.h"
+#include "ui/numbered.h"
+
+class FormatOptions : public ui::Form {
+ public:
+  // Only options that one of these extensions has are there.
+  FormatOptions(const QStringList& extensions, const SaveOptions&, QWidget* parent = nullptr);
+  void show_type(int index);  // leaves only those of this type; -1: all
+  SaveOptions options() const;
+
+ protected:
+  void showEvent(QShowEvent*) override;  // follows the type chosen in the file dialog around it
+
+ private:
+  QStringList extensions_;
+  SaveOptions given_;
+  int type_ = -1;
+  QWidget* dialog_ = nullptr;  // whose type choice is followed already
+};

@@ -1,0 +1,169 @@
+#include "app/imagewin/grid_part.h"
+
+#include <QPainter>
+#include <cmath>
+#include <cstring>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/dib_image.h"
+#include "platform/bytes.h"
+#include "ui/render.h"
+
+namespace {
+
+constexpr int kAutomatic = 1, kManual = 2;
+
+QPen grid_pen() {
+  static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
+  const Qt::PenStyle style = g_grid_style >= 0 && g_grid_style < 4 ? kStyles[g_grid_style] : Qt::SolidLine;
+  QPen pen(QColor(red_of(g_grid_colour), green_of(g_grid_colour), blue_of(g_grid_colour)), 1, style);
+  pen.setCosmetic(true);
+  return pen;
+}
+
+std::vector<GridLine> read_lines() {
+  std::vector<GridLine> lines;
+  const auto stored = settings_section("Ruler").binary("GridLine");
+  if (!stored || stored->size() % 8 != 0) return lines;
+  platform::ByteReader reader(*stored);
+  while (reader.left() > 0) {
+    const uint32_t orientation = reader.u32();
+    lines.push_back({orientation, reader.i32()});
+  }
+  return lines;
+}
+
+}  // namespace
+
+bool manual_grid() {
+  return g_grid_mode == kManual;
+}
+
+GridPart::GridPart(ViewHost& host, Where kind) : host_(host), kind_(kind) {
+  if (kind_ == Live) lines_ = read_lines();
+}
+
+void GridPart::paint(QPainter& painter, const ViewMap& map) {
+  // An aid for the screen: captures take it along when their own setting says so (DrawGridOnFrame).
+  if (map.use == ViewMap::Use::Screen) draw(painter, map);
+}
+
+void GridPart::image_changed(const ImageChange& change) {
+  if (change.calibration) set_scale(host_.calibration(), host_.calibration());
+}
+
+void GridPart::set_scale(double x, double y) {
+  if (x == x_ && y == y_) return;
+  x_ = x;
+  y_ = y;
+  if (g_grid_mode == kAutomatic) host_.repaint();
+}
+
+TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
+  return {axis == Qt::Horizontal ? x_ : y_, ruler_unit_factor(), zoom};
+}
+
+void GridPart::draw(QPainter& painter, const ViewMap& map) const {
+  const QSize size = host_.picture_size();
+  if (size.isEmpty() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
+  const QRect area = map.to_view(QRectF(QPointF(), QSizeF(size))).toAlignedRect();
+  QRect seen = area;
+  if (painter.hasClipping()) seen &= painter.clipBoundingRect().toAlignedRect();
+  painter.setPen(grid_pen());
+  const auto line = [&](bool vertical, int at) {
+    if (vertical) {
+      painter.drawLine(at, area.top(), at, area.bottom());
+    } else {
+      painter.drawLine(area.left(), at, area.right(), at);
+    }
+  };
+  if (g_grid_mode == kManual) {
+    for (const GridLine& l : lines_) {
+      const bool vertical = l.orientation != 0;
+      if (l.position < 0 || l.position >= (vertical ? size.width() : size.height())) continue;
+      const Point32 at = map.point_to_view({l.position, l.position});
+      line(vertical, vertical ? at.x : at.y);
+    }
+    return;
+  }
+  for (const bool vertical : {true, false}) {
+    const TickScale scale = ticks(vertical ? Qt::Horizontal : Qt::Vertical, map.zoom);
+    const int edge = vertical ? area.left() : area.top();
+    const int from = (vertical ? seen.left() : seen.top()) - edge;
+    const int end =
+        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
+    constexpr int kStep = TickScale::kLabelled;
+    int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from) + kStep - 1) / kStep * kStep);
+    for (int at; (at = scale.position(tick)) < end; tick += kStep) line(vertical, edge + at);
+  }
+}
+
+void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place) const {
+  if (!frame || frame.raw() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
+  PackedDib drawn;
+  if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
+    QImage image = ui::to_qimage(frame);
+    if (image.isNull()) return;
+    QPainter painter(&image);
+    draw(painter, {.use = ViewMap::Use::Export, .origin = QPointF(-place.x, -place.y)});
+    painter.end();
+    drawn = ui::from_qimage(image);
+    if (drawn) drawn.set_resolution(frame.resolution());
+  } else {
+    drawn = draw_picture(
+        frame, [this](QPainter& painter, const ViewMap& map) { draw(painter, map); }, place);
+  }
+  if (drawn) frame = std::move(drawn);
+}
+
+void GridPart::set_lines(std::vector<GridLine> lines) {
+  if (lines == lines_) return;
+  lines_ = std::move(lines);
+  store();
+  host_.repaint();
+}
+
+std::optional<size_t> GridPart::line_at(Qt::Orientation ruler, int view_position) const {
+  if (!manual_grid()) return {};
+  const ViewMap map = host_.map();
+  for (size_t i = lines_.size(); i-- > 0;) {
+    if ((lines_[i].orientation != 0) != (ruler == Qt::Horizontal)) continue;  // the upper ruler marks vertical lines
+    const Point32 at = map.point_to_view({lines_[i].position, lines_[i].position});
+    if (std::abs((ruler == Qt::Horizontal ? at.x : at.y) - view_position) <= 3) return i;
+  }
+  return {};
+}
+
+size_t GridPart::add_line(Qt::Orientation ruler) {
+  // The upper ruler gives horizontal lines, as it lies along them; their marks then stand on the other ruler.
+  lines_.push_back({ruler == Qt::Horizontal ? 0u : 1u, -1});
+  return lines_.size() - 1;
+}
+
+void GridPart::drag_line(size_t line, QPointF view) {
+  if (line >= lines_.size()) return;
+  const Point32 at = host_.map().pixel_at(view);
+  lines_[line].position = lines_[line].orientation != 0 ? at.x : at.y;
+  host_.repaint();
+}
+
+void GridPart::drop_line(size_t line) {
+  if (line >= lines_.size()) return;
+  const QSize size = host_.picture_size();
+  const GridLine& l = lines_[line];
+  if (l.position < 0 || l.position >= (l.orientation != 0 ? size.width() : size.height())) {
+    lines_.erase(lines_.begin() + static_cast<std::ptrdiff_t>(line));
+  }
+  store();
+  host_.repaint();
+}
+
+void GridPart::store() const {
+  if (kind_ != Live) return;
+  platform::ByteWriter bytes;
+  for (const GridLine& l : lines_) {
+    bytes.u32(l.orientation);
+    bytes.i32(l.position);
+  }
+  settings_section("Ruler").put_binary("GridLine", bytes.data());
+}

@@ -1,0 +1,56 @@
+#include "app/imagewin/image_edit.h"
+
+#include "lintavo/lintavo.h"
+#include "platform/memory.h"
+#include "ui/ask.h"
+
+ImageEdit::ImageEdit(CScopeView& view) : view_(&view) {
+  if (!view.may_edit() || !view.finish_parts() || !view.may_edit()) return;
+  // The snapshot's copy, made by the first write, and what the command itself needs.
+  if (platform::memory_available() < 2 * static_cast<uint64_t>(view.image().block().size())) {
+    ui::ask(&view, lintavo_string("ids_memory"));
+    return;
+  }
+  snapshot_ = view.image();
+  ok_ = true;
+}
+
+ImageEdit::~ImageEdit() {
+  if (ok_ && !accepted_) restore();
+}
+
+ImageEdit::operator bool() const {
+  return ok_;
+}
+
+int ImageEdit::preview(const std::function<int(PackedDib&)>& change) {
+  if (!ok_ || !view_) return 0;
+  PackedDib image = snapshot_;
+  const int result = change(image);
+  if (!view_) return 0;  // closed meanwhile
+  show(result > 0 ? image : snapshot_);
+  return result;
+}
+
+void ImageEdit::restore() {
+  if (view_) show(snapshot_);
+}
+
+void ImageEdit::show(const PackedDib& image) {
+  PackedDib& shown = view_->edit_image();
+  if (shown.shares_with(image)) return;
+  const bool size = shown.width() != image.width() || shown.height() != image.height();
+  shown = image;
+  if (size) {
+    view_->UpdateLayout();
+  } else {
+    view_->DropPreviewImage();
+  }
+}
+
+void ImageEdit::accept(const QString& undo_name) {
+  if (!ok_ || accepted_ || !view_) return;
+  accepted_ = true;
+  view_->push_undo(undo_name);
+  view_->set_modified(nullptr);
+}

@@ -1,0 +1,22 @@
+// Printing an image window: its file's name, the picture with all that is drawn over it, and the measurements in a
+// table.
+#pragma once
+#include <QRectF>
+
+class CScopeView;
+class QPagedPaintDevice;
+class QPrinter;
+
+struct PrintOptions {
+  int margin = 10;  // mm
+  bool title = true, table = true;
+};
+PrintOptions print_options();  // the user's
+
+void print_view(CScopeView&);  // asks for the printer
+// All pages; false: the device can't be painted on.
+bool print_pages(CScopeView&, QPagedPaintDevice&, const PrintOptions&);
+
+// Printer and paper as they were used last. The mosaic page uses them too.
+void load_printer(QPrinter&);
+void store_printer(const QPrinter&);

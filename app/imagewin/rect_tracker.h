@@ -1,0 +1,32 @@
+// Drags a rectangle by its eight handles or as a whole. Knows rectangles, bounds and zoom only, so that the selection
+// and the rectangles of a camera behave alike. Rectangles are in image pixels, hits in the view's.
+#pragma once
+#include <QPointF>
+#include <QRectF>
+#include <Qt>
+
+#include "app/imagewin/view_map.h"
+
+class RectTracker {
+ public:
+  static constexpr int kNone = -1, kInside = 8;  // 0..7: a handle, clockwise from the top-left corner
+  static constexpr double kReach = 3;            // a handle covers 3 + 1 + 3 pixels
+
+  static QRectF handle(const QRectF& in_view, int index);
+  static int hit(const QRectF& in_view, QPointF view);
+  static Qt::CursorShape cursor(int hit);
+
+  // Starts to drag what was hit; kNone does nothing.
+  void begin(int hit, const QRectF& rect, const QRectF& bounds, QPointF image);
+  void begin_new(const QRectF& bounds, QPointF image);  // a rectangle that grows from this point
+  // The rectangle with the mouse at this point: inside the bounds, left below right, top below bottom.
+  QRectF drag(QPointF image) const;
+  void end() { hit_ = kNone; }
+  bool active() const { return hit_ != kNone; }
+  int grabbed() const { return hit_; }
+
+ private:
+  int hit_ = kNone;
+  QRectF rect_, bounds_;
+  QPointF start_;
+};

@@ -1,0 +1,30 @@
+// Saving what an image window shows. All functions tell the user what went wrong; a failed save leaves the old file as
+// it was and the window modified.
+#pragma once
+#include <QSize>
+#include <QString>
+
+#include "morvessa/morvessa.h"
+
+class CScopeView;
+
+// Result bits of SaveImageAs; 0: failed.
+constexpr int kLayersKept = 1;  // nothing of the layers is lost: written, or there are none
+constexpr int kImageWritten = 2;
+constexpr int kWantContainer = 4;  // the user prefers a format that keeps the layers: nothing was written
+constexpr int kSaveCancelled = 8;
+
+// Writes the picture with its layers by the path's extension; neither path nor modified marks of the window change.
+int SaveImageAs(CScopeView&, const QString& path, const SaveOptions&);
+
+bool save_view(CScopeView&);     // "Save": the window's own file, else save_view_as; false: not saved
+bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
+bool quick_save(CScopeView&);    // a name by the settings, without a dialog
+// For batches: to `path`, which the window takes; empty: to its own file, under another extension where that one can't
+// keep the layers.
+bool SaveWithOptions(CScopeView&, const QString& path = {}, const SaveOptions* options = nullptr);
+
+SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
+bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
+// The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
+bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);

@@ -1,0 +1,60 @@
+// One image window: two rulers, the view and a seek bar. The main frame puts it into a sub-window of its MDI area with
+// WA_DeleteOnClose; the caption is its window title. User-interface thread only.
+#pragma once
+#include <QWidget>
+#include <memory>
+
+#include "app/base/shell.h"
+
+class CScopeRuler;
+class CScopeView;
+class QSlider;
+
+constexpr int kSeekBar = 59653;  // number of the seek bar
+
+class CScopeFrame : public QWidget {
+  Q_OBJECT
+ public:
+  // Has no parts yet: the main frame gives the view those of all modules (CScopeView::add_parts).
+  explicit CScopeFrame(Where kind, QWidget* parent = nullptr);
+  ~CScopeFrame() override;
+
+  Where kind() const { return kind_; }
+  CScopeView& view() const { return *view_; }
+
+  // Size. calc_fit_zoom fits a picture into the area of the main frame that windows share, less rulers and borders;
+  // never above 100 % unless it may enlarge.
+  Zoom calc_fit_zoom(QSize picture, bool enlarge = false) const;
+  void fit_window();  // makes the window as large as the picture at its zoom needs, as far as there is room
+
+  // Rulers and grid. Pixels of the picture per metre along x and y; live windows give both, else they follow the view's
+  // calibration. 0: they count pixels.
+  void SetRulerCalibration(double x, double y);
+  void view_moved();  // rulers are painted again
+
+  // Seek bar, hidden until it has a range.
+  void set_seek_range(int first, int last);  // first >= last hides it
+  void set_seek_position(int position);      // without a signal
+  QSlider* seek_bar() const { return seek_; }
+
+  // Closing. The close button, menu and exit ask first: locked by another window, busy parts, unsaved changes.
+  bool ask_close();  // false: the window stays
+  void close_now();  // UM_CLOSE_FRAME: without any question
+  // A frame that closes while one of its handlers or dialogs is still under way disappears at once, but is destroyed
+  // only when they have returned.
+
+ signals:
+  void sought(int position);  // the user moved the seek bar
+  void closed();              // once, when the window has gone for the user
+
+ protected:
+  void closeEvent(QCloseEvent*) override;
+
+ private:
+  void bury();
+  Where kind_;
+  CScopeView* view_;
+  CScopeRuler *top_, *left_;
+  QSlider* seek_;
+  bool ask_ = true, closed_ = false;
+};

@@ -1,0 +1,29 @@
+// The ticks along one axis of a picture. Rulers, the grid and captured frames all draw these same ones.
+#pragma once
+#include <QString>
+#include <cstdint>
+
+#include "app/base/new_image.h"
+
+class TickScale {
+ public:
+  static constexpr int kLabelled = 10;  // every tenth tick has a number, and a grid line
+
+  // calibration: pixels of the picture per metre; factor: how many of the length unit make a metre. Without one of them
+  // the scale counts pixels.
+  TickScale(double calibration, double factor, Zoom);
+
+  bool calibrated() const { return unit_px_ > 0; }
+  int position(int64_t tick) const;        // in view pixels from the picture's edge
+  int64_t first_from(int position) const;  // the first tick there or behind it, never below 0
+  double value(int64_t tick) const;
+  QString label(int64_t tick) const;  // without trailing zeros
+
+ private:
+  Zoom zoom_;
+  double unit_px_ = 0;  // view pixels that one length unit takes; 0: pixel scale
+  int step_ = 1;        // between two ticks, in pixels or in units of 10^exponent_
+  int exponent_ = 0;
+};
+
+double ruler_unit_factor();  // of the current length unit; 0 in astronomy mode and for pixels

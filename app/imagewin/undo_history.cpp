@@ -1,0 +1,33 @@
+#include "app/imagewin/undo_history.h"
+
+#include <utility>
+
+void UrHistory::push(UrEntry entry) {
+  entry.name.truncate(79);
+  entries_.erase(entries_.begin() + (current_ + 1), entries_.end());
+  entries_.push_back(std::move(entry));
+  current_ = static_cast<int>(entries_.size()) - 1;
+}
+
+UrEntry* UrHistory::at(int index) {
+  return index >= 0 && index < static_cast<int>(entries_.size()) ? &entries_[static_cast<size_t>(index)] : nullptr;
+}
+
+void UrHistory::remove(int index) {
+  if (!at(index)) return;
+  entries_.erase(entries_.begin() + index);
+  if (current_ >= index) --current_;
+}
+
+void UrHistory::clear() {
+  entries_.clear();
+  current_ = -1;
+}
+
+int UrHistory::owned_before(const ViewPart* owner, int end) const {
+  int count = 0;
+  for (int i = 0; i < end && i < static_cast<int>(entries_.size()); ++i) {
+    count += entries_[static_cast<size_t>(i)].owner == owner;
+  }
+  return count;
+}

@@ -1,0 +1,76 @@
+#include "app/imagewin/undo_pane.h"
+
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QStyle>
+
+#include "lintavo/lintavo.h"
+#include "ui/row_list.h"
+
+UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
+  setColumnCount(3);  // mark, number, name
+  setHeaderHidden(true);
+  setRootIsDecorated(false);
+  setUniformRowHeights(true);
+  setFrameShape(NoFrame);
+  ui::keep_keys(this);
+  setSelectionMode(ExtendedSelection);
+  header()->setMinimumSectionSize(8);
+  header()->setSectionResizeMode(0, QHeaderView::Fixed);
+  header()->resizeSection(0, 24);
+  header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+  connect(this, &QTreeWidget::itemClicked, this, [this](QTreeWidgetItem* item) {
+    // With Shift or Ctrl the click only selects rows.
+    if (view_ && QGuiApplication::keyboardModifiers() == Qt::NoModifier) view_->undo_to(indexOfTopLevelItem(item));
+  });
+  connect(&ActiveView::instance(), &ActiveView::changed, this, &UndoPane::set_view);
+}
+
+void UndoPane::set_view(CScopeView* view) {
+  disconnect(changes_);
+  view_ = view;
+  // Later: the pane may be the one that changes the history, in a handler of its rows.
+  if (view) changes_ = connect(view, &CScopeView::history_changed, this, &UndoPane::refill, Qt::QueuedConnection);
+  refill();
+}
+
+void UndoPane::refill() {
+  clear();
+  if (!view_) return;
+  const UrHistory& history = view_->history();
+  for (int i = 0; i < static_cast<int>(history.entries().size()); ++i) {
+    auto* const item =
+        new QTreeWidgetItem(this, {QString(), QString::number(i + 1), history.entries()[static_cast<size_t>(i)].name});
+    item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
+    if (i == history.current()) {
+      item->setIcon(0, style()->standardIcon(QStyle::SP_DialogApplyButton));
+      scrollToItem(item);
+    } else if (i > history.current()) {
+      for (const int column : {1, 2}) item->setForeground(column, palette().color(QPalette::Disabled, QPalette::Text));
+    }
+  }
+}
+
+void UndoPane::remove_selected() {
+  if (!view_) return;
+  std::vector<int> rows;
+  for (QTreeWidgetItem* item : selectedItems()) rows.push_back(indexOfTopLevelItem(item));
+  view_->undo_remove(std::move(rows));
+}
+
+void UndoPane::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Delete) return remove_selected();
+  if (event->key() == Qt::Key_Return && view_ && currentItem())
+    return view_->undo_to(indexOfTopLevelItem(currentItem()));
+  QTreeWidget::keyPressEvent(event);
+}
+
+void UndoPane::contextMenuEvent(QContextMenuEvent* event) {
+  QMenu menu(this);
+  QAction* const remove = menu.addAction(lintavo_string("ids_undo_delete"));
+  remove->setEnabled(view_ && !selectedItems().isEmpty());
+  if (menu.exec(event->globalPos()) == remove) remove_selected();
+}

@@ -1,0 +1,66 @@
+// Painting a 20-megapixel image that is fitted into 1600 x 1000, against a smooth QPainter::drawImage of the same
+// picture.
+#include <QApplication>
+#include <QPainter>
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <vector>
+
+#include "app/imagewin/scope_view.h"
+#include "ui/render.h"
+
+namespace {
+
+template <class F>
+double median_ms(int runs, F f) {
+  std::vector<double> times;
+  for (int i = 0; i < runs; ++i) {
+    const auto start = std::chrono::steady_clock::now();
+    f();
+    times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+  }
+  std::nth_element(times.begin(), times.begin() + runs / 2, times.end());
+  return times[static_cast<size_t>(runs / 2)];
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  setenv("PLATFORM_SETTINGS", ":memory:", 1);
+  QApplication app(argc, argv);
+
+  constexpr int kWidth = 5472, kHeight = 3648, kRuns = 21;
+  PackedDib image = PackedDib::create(kWidth, kHeight, 24);
+  const DibEdit edit = image.edit();
+  uint32_t seed = 1;
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < 3 * kWidth; ++x)
+      edit.row(y)[x] = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 26 | ((x ^ y) & 0xC0));
+  }
+
+  CScopeView view(nullptr, Image);
+  view.resize(1600, 1000);
+  view.SetImage({.image = image});
+  view.ZoomStep(-3);
+  QImage screen(1600, 1000, QImage::Format_RGB32);
+  const auto paint = [&] { view.viewport()->render(&screen, {}, {}, QWidget::DrawWindowBackground); };
+  const QImage picture = ui::to_qimage(image);
+  const QRect place = view.GetImageRect();
+
+  const double draw_image = median_ms(kRuns, [&] {
+    QPainter painter(&screen);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(place, picture);
+  });
+  const double first = median_ms(kRuns, [&] {
+    view.NotifyImageChanged();
+    paint();
+  });
+  paint();
+  const double repaint = median_ms(kRuns, paint);
+  std::printf("drawImage %.2f ms, first %.2f ms, repaint %.2f ms\n", draw_image, first, repaint);
+  std::printf("ratio: view repaint/drawImage = %.3f\n", repaint / draw_image);
+  std::printf("ratio: view first/drawImage = %.3f\n", first / draw_image);
+}

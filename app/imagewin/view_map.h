@@ -1,0 +1,46 @@
+// From image to view and back, for screen, print and export alike.
+#pragma once
+#include <QPointF>
+#include <QRect>
+#include <QRectF>
+#include <QSize>
+#include <cmath>
+
+#include "app/base/new_image.h"
+#include "platform/math.h"
+#include "platform/types.h"
+
+struct ViewMap {
+  enum class Use { Screen, Print, Export };
+  Use use = Use::Screen;
+  Zoom zoom{1, 1};
+  QPointF origin;  // where the image's top-left corner lies in the view; rows count from the top
+
+  double scale() const { return zoom.ratio(); }
+  QPointF to_view(QPointF image) const { return image * scale() + origin; }
+  QPointF to_image(QPointF view) const { return (view - origin) / scale(); }
+  QRectF to_view(QRectF image) const { return {to_view(image.topLeft()), image.size() * scale()}; }
+  QRectF to_image(QRectF view) const { return {to_image(view.topLeft()), view.size() / scale()}; }
+  // Whole pixels, rounded as stored geometry is.
+  Point32 point_to_view(Point32 image) const {
+    return {mul_div(image.x, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.x())),
+            mul_div(image.y, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.y()))};
+  }
+  Point32 point_to_image(Point32 view) const {
+    return {mul_div(view.x - static_cast<int>(std::lround(origin.x())), zoom.den, zoom.num),
+            mul_div(view.y - static_cast<int>(std::lround(origin.y())), zoom.den, zoom.num)};
+  }
+  // The pixel under the cursor: floored, or half of every enlarged pixel would name its neighbour.
+  Point32 pixel_at(QPointF view) const {
+    const QPointF p = to_image(view);
+    return {static_cast<int>(std::floor(p.x())), static_cast<int>(std::floor(p.y()))};
+  }
+};
+
+// The whole pixels of a selection, as Crop and Copy take them: edges rounded, inside the picture, empty when nothing is
+// left.
+inline QRect selected_pixels(const QRectF& selection, QSize picture) {
+  const QPoint from(round_int(selection.left()), round_int(selection.top()));
+  const QPoint end(round_int(selection.right()), round_int(selection.bottom()));
+  return QRect(from, end - QPoint(1, 1)) & QRect(QPoint(), picture);
+}

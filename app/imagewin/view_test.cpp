@@ -1,0 +1,245 @@
+// Zoom, scrolling, selection, parts and closing of image windows.
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QSlider>
+#include <QThread>
+#include <QTimer>
+#include <QWheelEvent>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/rect_tracker.h"
+#include "app/imagewin/selection_part.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// A view of its own with a client area of exactly this size.
+struct BareView {
+  BareView(QSize client, QSize image) {
+    view.resize(client);
+    view.show();
+    view.SetImage({.image = PackedDib::create(image.width(), image.height(), 24), .zoom = {1, 1}});
+  }
+  QPoint scroll() const { return {view.horizontalScrollBar()->value(), view.verticalScrollBar()->value()}; }
+  CScopeView view{nullptr, Image};
+};
+
+void send_mouse(QWidget* to, QEvent::Type type, QPointF at, Qt::MouseButton button, Qt::MouseButtons buttons) {
+  QMouseEvent event(type, at, to->mapToGlobal(at), button, buttons, Qt::NoModifier);
+  QCoreApplication::sendEvent(to, &event);
+}
+void drag(CScopeView& view, QPointF from, QPointF to) {
+  QWidget* const area = view.viewport();
+  send_mouse(area, QEvent::MouseButtonPress, from, Qt::LeftButton, Qt::LeftButton);
+  send_mouse(area, QEvent::MouseMove, (from + to) / 2, Qt::NoButton, Qt::LeftButton);
+  send_mouse(area, QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton);
+  send_mouse(area, QEvent::MouseButtonRelease, to, Qt::LeftButton, Qt::NoButton);
+}
+void wheel(CScopeView& view, int delta) {
+  const QPointF at(10, 10);
+  QWheelEvent event(at, view.viewport()->mapToGlobal(at), {}, {0, delta}, Qt::NoButton, Qt::NoModifier,
+                    Qt::NoScrollPhase, false);
+  QCoreApplication::sendEvent(view.viewport(), &event);
+}
+
+}  // namespace
+
+TEST(View, fits_and_steps) {
+  BareView bare({1000, 700}, {5472, 3648});
+  CScopeView& view = bare.view;
+  view.ZoomStep(-3);
+  EXPECT_EQ(view.zoom(), (Zoom{1000, 5472}));
+  EXPECT_EQ(view.GetImageRect(), QRect(0, 16, 1000, 667));
+  view.OnZoomIn();
+  EXPECT_EQ(view.zoom(), (Zoom{20, 100}));
+  view.ZoomStep(-3);
+  view.OnZoomOut();
+  EXPECT_EQ(view.zoom(), (Zoom{15, 100}));
+  view.ZoomTo(99999);
+  view.OnZoomIn();
+  EXPECT_EQ(view.zoom(), (Zoom{1600, 100}));
+  // Fitted by its height the picture leaves no bar for it.
+  view.ZoomStep(-2);
+  EXPECT_EQ(view.verticalScrollBar()->maximum(), 0);
+  EXPECT_GT(view.horizontalScrollBar()->maximum(), 0);
+}
+
+TEST(View, zoom_keeps_the_middle) {
+  BareView bare({500, 400}, {2000, 1000});
+  CScopeView& view = bare.view;
+  view.setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  view.setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  view.horizontalScrollBar()->setValue(300);
+  view.verticalScrollBar()->setValue(200);
+  view.ZoomTo(200);
+  EXPECT_EQ(bare.scroll(), QPoint(850, 600));
+}
+
+TEST(View, pixel_under_the_cursor_is_floored) {
+  const ViewMap map{.zoom = {8, 1}};
+  EXPECT_EQ(map.pixel_at({7, 7}), (Point32{0, 0}));
+  EXPECT_EQ(map.pixel_at({8, 0}), (Point32{1, 0}));
+  EXPECT_EQ(map.pixel_at({-1, 0}), (Point32{-1, 0}));
+}
+
+TEST(View, wheel_steps_once_for_a_notch) {
+  BareView bare({500, 400}, {2000, 1000});
+  wheel(bare.view, 360);
+  EXPECT_EQ(bare.view.zoom(), (Zoom{150, 100}));
+  for (int i = 0; i < 12; ++i) wheel(bare.view, -10);
+  EXPECT_EQ(bare.view.zoom(), (Zoom{100, 100}));
+}
+
+TEST(View, selection_is_drawn_clamped_moved_and_removed) {
+  FakeShell shell;
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .zoom = {1, 1}});
+  view.set_mode(view.part<SelectionPart>());
+  const QPointF o = view.GetImageRect().topLeft();
+  drag(view, o + QPointF(100, 50), o + QPointF(5000, -100));  // beyond two edges
+  EXPECT_EQ(view.selection(), QRectF(100, 0, 300, 50));
+  drag(view, o + QPointF(200, 20), o + QPointF(100, 60));  // as a whole: keeps its size
+  EXPECT_EQ(view.selection(), QRectF(0, 40, 300, 50));
+  drag(view, o + QPointF(300, 90), o + QPointF(300, 90));  // a click on a handle changes nothing
+  EXPECT_EQ(view.selection(), QRectF(0, 40, 300, 50));
+  view.set_mode(nullptr);
+  drag(view, o + QPointF(10, 200), o + QPointF(90, 290));  // the hand draws nothing
+  EXPECT_EQ(view.selection(), QRectF(0, 40, 300, 50));
+  view.set_mode(view.part<SelectionPart>());
+  drag(view, o + QPointF(200, 200), o + QPointF(201, 201));
+  EXPECT_EQ(view.selection(), std::nullopt);
+}
+
+TEST(RectTracker, drags) {
+  const QRectF bounds(0, 0, 100, 80), rect(20, 20, 30, 20);
+  const struct {
+    int hit;
+    QPointF by;
+    QRectF result;
+  } kCases[] = {
+      {0, {5, 5}, {25, 25, 25, 15}},      {0, {40, 0}, {50, 20, 10, 20}},     // over its opposite
+      {4, {500, -500}, {20, 0, 80, 20}},                                      // over, and to the bounds
+      {5, {50, 10}, {20, 20, 30, 30}},                                        // a side moves along its axis only
+      {7, {-100, 0}, {0, 20, 50, 20}},    {8, {-100, 100}, {0, 60, 30, 20}},  // as a whole
+      {RectTracker::kNone, {9, 9}, rect},
+  };
+  for (const auto& c : kCases) {
+    RectTracker tracker;
+    tracker.begin(c.hit, rect, bounds, {30, 30});
+    EXPECT_EQ(tracker.drag(QPointF(30, 30) + c.by), c.result) << c.hit;
+  }
+  EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {20, 20}), 0);
+  EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {52, 30}), 3);
+  EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {30, 30}), RectTracker::kInside);
+  EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {60, 30}), RectTracker::kNone);
+}
+
+namespace {
+
+// Does what it is told when it is pressed, and notes its end.
+struct Puppet : ViewPart {
+  explicit Puppet(std::function<void()> press = nullptr, bool* gone = nullptr) : press(std::move(press)), gone(gone) {}
+  ~Puppet() override {
+    if (gone) *gone = true;
+  }
+  bool mouse(const ViewMouse& mouse) override {
+    if (mouse.kind != ViewMouse::Press || !press) return false;
+    press();
+    EXPECT_FALSE(gone && *gone) << "destroyed inside its own handler";
+    return true;
+  }
+  bool finish() override { return !busy; }
+  std::function<void()> press;
+  bool* gone;
+  bool busy = false;
+};
+
+void add_puppet(CScopeView& view, std::function<void()> press, bool* gone = nullptr) {
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Puppet>(std::move(press), gone));
+  view.add_parts(std::move(parts));
+}
+
+void settle() {
+  for (int i = 0; i < 20; ++i) {
+    QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    QThread::msleep(5);
+  }
+}
+
+}  // namespace
+
+TEST(View, parts_come_and_go_inside_a_handler) {
+  FakeShell shell;
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
+  bool gone = false, second_gone = false;
+  add_puppet(
+      view,
+      [&] {
+        add_puppet(
+            view, [&] {}, &second_gone);
+        view.remove_part(view.parts().back().get());
+      },
+      &gone);
+  drag(view, {5, 5}, {6, 6});
+  EXPECT_TRUE(gone);
+  EXPECT_FALSE(second_gone);
+}
+
+TEST(View, window_closes_inside_a_handler) {
+  FakeShell shell;
+  for (const bool with_dialog : {false, true}) {
+    CScopeView* const view = shell.open_image({.image = PackedDib::create(40, 30, 24)});
+    bool gone = false, ended = false;
+    add_puppet(
+        *view,
+        [&, view] {
+          if (!with_dialog) return view->frame()->close_now();
+          // A lost camera closes its window while a dialog is open over it.
+          QDialog dialog(view);
+          QTimer::singleShot(0, view, [view] { view->frame()->close_now(); });
+          dialog.exec();
+          EXPECT_FALSE(gone);
+          ended = true;
+        },
+        &gone);
+    drag(*view, {5, 5}, {5, 5});
+    EXPECT_EQ(ended, with_dialog);
+    EXPECT_TRUE(shell.views().empty());
+    settle();
+    EXPECT_TRUE(gone);
+  }
+}
+
+TEST(Frame, closing_asks) {
+  FakeShell shell;
+  ui::Answers answers;
+  app().window_counter = 0;
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
+  CScopeFrame& frame = *view.frame();
+  EXPECT_EQ(frame.windowTitle(), "0001*");
+  view.set_locked(true);
+  EXPECT_FALSE(frame.ask_close());
+  EXPECT_EQ(answers.asked.takeFirst(), lintavo_string("ids_filelock"));
+  view.set_locked(false);
+  answers.boxes = {ui::Answer::Cancel, ui::Answer::No};
+  EXPECT_FALSE(frame.ask_close());
+  EXPECT_EQ(answers.asked.takeFirst(), format_text(lintavo_string("ids_close_save"), "0001"));
+  EXPECT_TRUE(frame.ask_close());
+  // Yes, but no file name was given.
+  answers.boxes = {ui::Answer::Yes};
+  EXPECT_FALSE(frame.ask_close());
+  add_puppet(view, nullptr);
+  static_cast<Puppet*>(view.parts().back().get())->busy = true;
+  answers.asked.clear();
+  EXPECT_FALSE(frame.ask_close());
+  EXPECT_TRUE(answers.asked.isEmpty());
+}

@@ -1,0 +1,101 @@
+// Raw frames, for the live picture and for stills.
+#include <algorithm>
+
+#include "camlib/helper/pl_helper.h"
+
+namespace {
+
+constexpr int kStillTries = 100;  // frames may be dropped, but not for ever
+
+// Splits what came into the samples of an area and the sums behind them.
+IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_depth) {
+  const size_t samples = std::min(frame.size(), size_t(width) * size_t(height) * (high_depth ? 2 : 1));
+  return {frame.first(samples), frame.subspan(samples)};
+}
+
+}  // namespace
+
+int PLHlperBase::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool) {
+  const ResolutionEntry& size = info_.size[index];
+  const bool part = !slot.transferred.empty();
+  const uint32_t width = part ? slot.transferred.width() : size.sent_width();
+  const uint32_t height = part ? slot.transferred.height() : size.sent_height();
+  const uint32_t bytes = width * height * (slot.high_depth ? 2 : 1) + info_.grab.extra;
+  const int result = usb_.Grab({
+      .frame = {slot.buffer.get(), slot.capacity},
+      .stop = stop,
+      .packet = info_.grab.packet ? info_.grab.packet : uint32_t(size.width) * info_.grab.rows_per_packet,
+      .bytes = bytes,
+      .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
+  });
+  slot.data = slot.buffer.get();
+  slot.bytes = result == kGrabFrame ? bytes : 0;
+  return result;
+}
+
+int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
+  if (usb_.roi_pending()) usb_.ApplyRoi();
+  slot.wanted = usb_.applied_roi();
+  slot.transferred = usb_.sensor_window();
+  slot.roi = slot.wanted != RawRect{};
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  slot.high_depth = isp_wide(p.get());
+  if (const int result = GrabFrame(slot, index_, &stop, false); result != kGrabFrame) return result;
+
+  const ResolutionEntry& size = info_.size[index_];
+  const int width = size.sent_width(), height = size.sent_height();
+  const RawRect* part = slot.transferred.empty() ? nullptr : &slot.transferred;
+  const int sent_width = part ? part->width() : width, sent_height = part ? part->height() : height;
+  isp_correct_pixels(p.get(), pixel_list(active_row_), width, height, slot.samples(), part);
+  if (IsTriggerMode()) return kGrabFrame;
+
+  const PictureRect region = part ? to_picture(*part, height) : PictureRect{};
+  if (isp_auto_exposure(p.get(), raw_of(slot.samples(), sent_width, sent_height, slot.high_depth),
+                        part ? &region : nullptr)) {
+    resend_exposure();
+    const uint16_t gain = isp_exposure(p.get()).gain;
+    if (gain != sent_gain_) SendGain(gain);
+    notify_exposure();
+  }
+  return kGrabFrame;
+}
+
+StillResult PLHlperBase::GrabStill(const StillRequest& request) {
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  CameraBuffer frame;
+  frame.high_depth = isp_wide(p.get());
+  frame.buffer = platform::big_block(info_.max_frame);
+  frame.capacity = info_.max_frame;
+  if (!frame.buffer || request.index >= info_.previews) return {kGrabFailed, frame.high_depth};
+
+  // A still shows the whole picture. Another size was programmed without a region; the live size may have one.
+  const bool region = request.index == index_ && usb_.requested_roi() != RawRect{};
+  if (region) usb_.WriteRoi({});
+  int code = kGrabNone;
+  for (int tries = 0; tries < kStillTries && code == kGrabNone; tries++) {
+    if (request.abort && request.abort->wait(0))
+      code = kGrabStopped;
+    else
+      code = GrabFrame(frame, request.index, request.abort, true);
+  }
+  if (region) usb_.mark_roi_pending();
+  if (code != kGrabFrame) return {code == kGrabNone ? kGrabFailed : code, frame.high_depth};
+
+  const ResolutionEntry& size = info_.size[request.index];
+  const int width = size.sent_width(), height = size.sent_height();
+  isp_correct_pixels(p.get(), pixel_list(GetResolutionRow(request.index)), width, height, frame.samples());
+  const IspRaw raw = raw_of(frame.samples(), width, height, frame.high_depth);
+  const auto copy = [&](std::span<uint8_t> to) {
+    if (to.size() < raw.samples.size()) return false;
+    std::ranges::copy(raw.samples, to.begin());
+    return true;
+  };
+  bool ok;
+  if (request.raw) {
+    ok = copy(request.image);
+  } else {
+    ok = (request.raw_copy.empty() || copy(request.raw_copy)) &&
+         isp_process_still(p.get(), raw, request.image, {size.width, size.height, width, height, size.phase});
+  }
+  return {ok ? kGrabFrame : kGrabFailed, frame.high_depth};
+}

@@ -1,0 +1,218 @@
+// The picture's pipeline is made for one size and depth. What the user has set outlives it.
+#include <algorithm>
+#include <cmath>
+
+#include "camlib/helper/pl_helper.h"
+
+std::shared_ptr<IspPipeline> PLHlperBase::pipeline() const {
+  std::lock_guard guard(pipeline_lock_);
+  return pipeline_;
+}
+
+void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
+  const ResolutionEntry& size = info_.size[index_];
+  IspParams params;
+  params.wide = high_depth && has(ZENTRIX_FLAG_HIGHDEPTH);
+  params.raw_depth = info_.raw_bits;
+  params.color = !has(ZENTRIX_FLAG_MONO);
+  params.format = format_;
+  params.width = size.width;
+  params.height = size.height;
+  params.raw_width = size.sent_width();
+  params.raw_height = size.sent_height();
+  params.resolution = static_cast<int>(index_);
+  params.key = key();
+  params.settings = settings;
+  params.gain = info_.gain;
+  params.exposure = info_.exposure;
+  params.temp_tint = temp_tint();
+  params.mains = has(ZENTRIX_FLAG_MAINS);
+  params.high_depth_allowed = has(ZENTRIX_FLAG_HIGHDEPTH);
+  params.high_depth_default = info_.high_by_default;
+  params.usb3 = has(ZENTRIX_FLAG_USB3);
+  params.camera_color = has(ZENTRIX_FLAG_ISP);
+  params.camera_black = has(ZENTRIX_FLAG_ISP) && usb_.IsNewBoard();
+  params.curve_allowed = info_.curve_allowed;
+  params.workers_allowed = multi_threaded_;
+  params.conversion_gain = has(ZENTRIX_FLAG_CONVERSION_GAIN);
+  std::shared_ptr<IspPipeline> made = isp_create(params, this);
+  {
+    std::lock_guard guard(pipeline_lock_);
+    pipeline_.swap(made);
+  }
+  made.reset();  // the old one, unless another thread is just looking at it
+
+  IspPipeline* p = pipeline_.get();
+  isp_put_auto_expo_limits(p, max_auto_time_, max_auto_gain_);
+  {
+    std::lock_guard guard(look_lock_);
+    if (histogram_mode_) isp_request_histogram(p, histogram_mode_);
+    isp_put_raw_histogram(p, raw_histogram_);
+    if (demosaic_) isp_put_demosaic(p, demosaic_, demosaic_ctx_);
+    if (curve8_ || curve16_) isp_put_curve(p, curve8_, curve16_);
+    if (linear8_ || linear16_) isp_put_linear(p, linear8_, linear16_);
+  }
+  ApplyInitialWBGains();
+  ApplyColorMatrix();
+}
+
+void PLHlperBase::SetResolution(uint32_t index) {
+  const std::shared_ptr<IspPipeline> old = pipeline();
+  const bool high_depth = IsHighBitDepth();
+  const IspKept kept = isp_keep(old.get(), false);
+  const IspSettings settings = isp_settings(old.get());
+  isp_save_settings(old.get());  // a kept camera's new pipeline finds them there
+  index_ = std::min<uint32_t>(index, info_.previews - 1);
+  CreatePipeline(high_depth, key().empty() && old ? &settings : nullptr);
+  isp_restore(pipeline().get(), kept);
+  if (has(ZENTRIX_FLAG_TRIGGER)) isp_put_expo_time(pipeline().get(), get_ModeExpoTime(IsTriggerMode()));
+}
+
+void PLHlperBase::SwitchBitDepth(bool high_depth) {
+  const std::shared_ptr<IspPipeline> old = pipeline();
+  const IspKept kept = isp_keep(old.get(), true);
+  const IspSettings settings = isp_settings(old.get());
+  CreatePipeline(high_depth, &settings);
+  isp_restore(pipeline().get(), kept);
+  StartPipeline();
+}
+
+void PLHlperBase::put_HighBitDepth(bool on) {
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  if (!p || !has(ZENTRIX_FLAG_HIGHDEPTH)) return;
+  isp_put_option(p.get(), kIspHighDepth, on);
+  if (isp_wide(p.get()) == on) return;
+  SwitchBitDepth(on);
+  SetSensorBitDepth(on);
+  put_BlackLevel(black_level_);
+}
+
+bool PLHlperBase::IsHighBitDepth() const {
+  return has(ZENTRIX_FLAG_HIGHDEPTH) && (isp_settings(pipeline().get()).options & kIspHighDepth);
+}
+
+void PLHlperBase::StartPipeline() {
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  isp_start_workers(p.get());
+  isp_put_bayer_phase(p.get(), info_.size[index_].phase);
+  if (isp_settings(p.get()).ae_enabled) put_AutoExpoEnable(true);
+  if (has(ZENTRIX_FLAG_ISP)) isp_send_to_camera(p.get());
+  ApplyExposureAndGain();
+  SelectPixelList();
+  put_BlackLevel(black_level_);
+  put_TECTarget(tec_target_);
+  put_Fan(fan_);
+  put_TEC(tec_);
+  SendRectsToIsp();
+}
+
+// ---- What is set from outside and must reach each new pipeline
+
+void PLHlperBase::ApplyInitialWBGains() {
+  std::array<uint16_t, 3> gains;
+  {
+    std::lock_guard guard(look_lock_);
+    gains = init_wb_;
+  }
+  if (gains[0] == 0) return;
+  if (!init_wb_on_) gains.fill(256);
+  isp_put_init_wb_gain(pipeline().get(), {gains[0], gains[1], gains[2]});
+}
+
+void PLHlperBase::ApplyColorMatrix() {
+  ColorMatrix m;
+  {
+    std::lock_guard guard(look_lock_);
+    m = matrix_;
+  }
+  if (!(m[0] > 0)) return;
+  if (!matrix_on_) m = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+  for (size_t row = 0; row < 9; row += 3) {
+    const double sum = m[row] + m[row + 1] + m[row + 2];
+    if (std::abs(sum - 1) > 0.01 && sum != 0)
+      for (size_t i = row; i < row + 3; i++) m[i] /= sum;
+  }
+  // Also while hue and saturation are neutral, or the colours would jump at the first touch of a slider.
+  isp_put_color_matrix(pipeline().get(), m, matrix_on_);
+}
+
+void PLHlperBase::put_InitWBGain(const std::array<uint16_t, 3>& gains) {
+  {
+    std::lock_guard guard(look_lock_);
+    init_wb_ = gains;
+  }
+  ApplyInitialWBGains();
+}
+void PLHlperBase::put_InitWBEnable(bool on) {
+  if (init_wb_on_.exchange(on) != on) ApplyInitialWBGains();
+}
+void PLHlperBase::put_ColorMatrix(const ColorMatrix& matrix) {
+  {
+    std::lock_guard guard(look_lock_);
+    matrix_ = matrix;
+  }
+  ApplyColorMatrix();
+}
+void PLHlperBase::put_ColorMatrixEnable(bool on) {
+  if (matrix_on_.exchange(on) != on) ApplyColorMatrix();
+}
+
+void PLHlperBase::put_Linear(const uint8_t* table8, const uint16_t* table16) {
+  std::lock_guard guard(look_lock_);
+  linear8_ = table8;
+  linear16_ = table16;
+  isp_put_linear(pipeline().get(), table8, table16);
+}
+void PLHlperBase::put_Curve(const uint8_t* table8, const uint16_t* table16) {
+  std::lock_guard guard(look_lock_);
+  curve8_ = table8;
+  curve16_ = table16;
+  isp_put_curve(pipeline().get(), table8, table16);
+}
+void PLHlperBase::put_Demosaic(IspDemosaic callback, void* ctx) {
+  std::lock_guard guard(look_lock_);
+  demosaic_ = callback;
+  demosaic_ctx_ = ctx;
+  isp_put_demosaic(pipeline().get(), callback, ctx);
+}
+void PLHlperBase::put_Histogram(int mode) {
+  std::lock_guard guard(look_lock_);
+  histogram_mode_ = mode;
+  isp_request_histogram(pipeline().get(), mode);
+}
+void PLHlperBase::put_RawHistogram(bool on) {
+  std::lock_guard guard(look_lock_);
+  raw_histogram_ = on;
+  isp_put_raw_histogram(pipeline().get(), on);
+}
+
+// ---- What the pipeline tells
+
+void PLHlperBase::on_temp_tint(int temperature, int tint) {
+  if (callback_) callback_->OnTempTint(temperature, tint);
+}
+void PLHlperBase::on_wb_gains(const std::array<int32_t, 3>& gains) {
+  if (callback_) callback_->OnWhiteBalanceGain(gains);
+}
+void PLHlperBase::on_black_balance(const std::array<uint16_t, 3>& levels) {
+  if (callback_) callback_->OnBlackBalance(levels);
+}
+void PLHlperBase::on_histogram(const std::array<std::array<float, 256>, 4>& bins) {
+  {
+    std::lock_guard guard(look_lock_);
+    if (histogram_mode_ == 1) histogram_mode_ = 0;
+  }
+  if (callback_) callback_->OnHistogram(bins);
+}
+void PLHlperBase::on_raw_histogram(const uint32_t* counts, unsigned depth) {
+  if (callback_) callback_->OnRawHistogram(counts, depth);
+}
+void PLHlperBase::send_matrix(const std::array<double, 9>& matrix) {
+  usb_.IspSetMatrix(matrix);
+}
+void PLHlperBase::send_wb_gains(const std::array<uint16_t, 3>& gains) {
+  usb_.IspSetWB(gains);
+}
+void PLHlperBase::send_tone_table(std::span<const uint16_t> table) {
+  usb_.IspSetGamma(table);
+}

@@ -1,0 +1,28 @@
+// Adaptive homogeneity-directed demosaicing. Its last step goes from pixel to pixel through the whole frame, so the
+// frame is made as a whole before its rows go on.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "camlib/isp/demosaic.h"
+
+template <class S>
+class AhdFrame {
+ public:
+  AhdFrame();
+  ~AhdFrame();
+  bool make(const Mosaic<S>&);  // false: no memory
+  // Blue, green or red of row y, with spare samples on both sides; the caller may change it.
+  S* row(size_t color, int y) const { return planes_[color] + pitch_ * static_cast<size_t>(y); }
+
+ private:
+  class Lines;
+  void refine(const Mosaic<S>&) const;
+
+  platform::BigBlock memory_;
+  size_t size_ = 0, pitch_ = 0;
+  std::array<S*, 3> planes_{};
+  std::mutex lock_;
+  std::vector<std::unique_ptr<Lines>> lines_;  // not in use
+};

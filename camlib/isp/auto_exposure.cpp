@@ -1,0 +1,219 @@
+// Automatic exposure: a search by ratio until the target lies between two measured points, then by the line through
+// them. Too dark: first a longer time, then more gain; too bright: the other way round.
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "camlib/isp/brightness.h"
+#include "camlib/isp/context.h"
+
+namespace {
+
+constexpr int kOverexposed = 230;
+constexpr int kNear = 5;       // this far from the target it moves
+constexpr uint32_t kStep = 3;  // every third frame: the two after a change may still show the old values
+
+void restart(AeState& ae, uint32_t frames) {
+  ae.frames = frames;
+  ae.state = 0;
+}
+
+int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const PictureRect* region) {
+  int width = p.params.raw_width, height = p.params.raw_height;
+  if (region) {
+    if (rect.left < region->left || rect.right > region->right || rect.top < region->top ||
+        rect.bottom > region->bottom) {
+      return -1;
+    }
+    rect = {rect.left - region->left, rect.top - region->top, rect.right - region->left, rect.bottom - region->top};
+    width = region->width();
+    height = region->height();
+  }
+  const int kind = p.params.data_kind;
+  if (kind != 0 && !region) {
+    width = p.params.width;
+    height = p.params.height;
+  }
+  const size_t pixel = p.params.wide || kind == 1 ? 2 : 1;
+  if (width <= 0 || height <= 0 ||
+      raw.samples.size() < pixel * static_cast<size_t>(width) * static_cast<size_t>(height)) {
+    return -1;
+  }
+  if (kind == 1) return average_luma_packed422(width, height, rect, raw.samples.data());
+  if (kind == 2) return average_plane8_boosted(width, height, rect, raw.samples.data());
+  const bool sums = p.params.camera_color || p.params.camera_black;
+  return average_intensity(width, height, rect, p.params.wide, p.params.raw_depth, raw.samples.data(),
+                           sums ? raw.sums : std::span<const uint8_t>{});
+}
+
+// The scene changed, or the last steps led away from the target.
+bool ae_needs_restart(const IspSettings& s, const AeState& ae, int64_t m, bool gain_free) {
+  const int64_t target = s.ae_target;
+  if (ae.state == 1) return ae.a.mean <= target ? m < ae.a.mean : m > ae.a.mean;
+  if (ae.state != 2) return false;
+  const auto moved_at = [&](const AePoint& p) {
+    return s.exposure_time == p.time && (!gain_free || s.gain == p.gain) && std::abs(m - p.mean) > 2;
+  };
+  if (target > ae.b.mean || target < ae.a.mean || m < ae.a.mean || m > ae.b.mean) return true;
+  if (moved_at(ae.a) || moved_at(ae.b)) return true;
+  if (gain_free && ae.a.gain != ae.b.gain ? ae.a.gain > ae.b.gain : ae.a.time > ae.b.time) return true;
+  const int64_t progress = std::abs(m - ae.last_mean);
+  return progress > 0 ? static_cast<double>(progress) / static_cast<double>(std::abs(m - target)) < 0.1
+                      : m > kOverexposed;
+}
+
+struct Proposal {
+  int64_t time, gain;
+};
+Proposal ae_next_values(int64_t target, const AeState& ae) {
+  const AePoint &a = ae.a, &b = ae.b;
+  if (ae.state == 2) {
+    if (b.mean > kOverexposed) return {a.time + (b.time - a.time) / 4, (a.gain + b.gain) / 2};
+    const int64_t over = target - b.mean, span = b.mean - a.mean;
+    return {b.time + (b.time - a.time) * over / span, b.gain + (b.gain - a.gain) * over / span};
+  }
+  const double k = std::clamp(static_cast<double>(target) / static_cast<double>(a.mean), 0.1, 10.0);
+  return {static_cast<int64_t>(static_cast<double>(a.time) * k), static_cast<int64_t>(static_cast<double>(a.gain) * k)};
+}
+
+void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m) {
+  const bool gain_free = !(s.options & kIspGainLocked);
+  const int64_t target = s.ae_target;
+  const auto darkest = [&] {
+    s.exposure_time = params.exposure.minimum;
+    if (gain_free) s.gain = ae.gain_min;
+    ae.state = 0;
+  };
+  if (m > kOverexposed && ae.state == 0) return darkest();
+  if (s.exposure_time > params.exposure.maximum) {
+    s.exposure_time = params.exposure.maximum;
+    ae.state = 0;
+    return;
+  }
+  if (gain_free && s.gain > ae.gain_max) {
+    s.gain = ae.gain_max;
+    ae.state = 0;
+    return;
+  }
+  ++ae.frames;
+  m = std::max<int64_t>(m, 1);
+  if (ae.frames % kStep != 0) return;
+  if (std::abs(m - target) < kNear) {
+    ae.state = 0;
+    return;
+  }
+
+  const AePoint here{m, s.exposure_time, s.gain};
+  if (ae.state == 0) {
+    ae.a = here;
+    ae.state = 1;
+  } else if (ae_needs_restart(s, ae, m, gain_free)) {
+    if (m > kOverexposed) return darkest();
+    ae.a = here;
+    ae.state = 1;
+    return;
+  } else if (ae.state == 1) {
+    if (m < target ? ae.a.mean > target : ae.a.mean < target) {  // now on the other side
+      ae.b = m < target ? ae.a : here;
+      ae.state = 2;
+      ae.last_mean = m;
+    }
+    if (m < target || ae.state == 1) ae.a = here;
+  } else {
+    (m < target ? ae.a : ae.b) = here;
+    ae.last_mean = m;
+  }
+
+  const Proposal next = ae_next_values(target, ae);
+  int64_t time = s.exposure_time, gain = s.gain;
+  if (m < target) {
+    if (time < ae.time_max) {
+      time = next.time;
+    } else if (gain_free && gain < ae.gain_max) {
+      gain = next.gain;
+    }
+  } else if (gain_free && gain > ae.gain_min) {
+    gain = next.gain;
+  } else {
+    time = next.time;
+  }
+  s.exposure_time = static_cast<uint32_t>(std::max<int64_t>(std::min<int64_t>(time, ae.time_max), ae.time_min));
+  if (!gain_free) return;
+  s.gain = static_cast<uint16_t>(std::max<int64_t>(std::min<int64_t>(gain, ae.gain_max), ae.gain_min));
+  if (s.exposure_time < ae.time_max) s.gain = ae.gain_min;
+}
+
+}  // namespace
+
+IspExposure isp_exposure(const IspPipeline* p) {
+  if (!p) return {0, 0};
+  const IspState s = p->snapshot();
+  return {s.settings.exposure_time, s.settings.gain};
+}
+
+std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, const PictureRect* region) {
+  if (!p) return {};
+  const IspState now = p->snapshot();
+  if (!now.settings.ae_enabled) return {};
+  const int m = measure(*p, raw, now.areas[static_cast<size_t>(IspArea::Exposure)], region);
+  if (m < 0) return {};
+
+  std::lock_guard guard(p->lock);
+  IspSettings& s = p->state.settings;
+  AeState& ae = p->state.ae;
+  if (!s.ae_enabled) return {};  // switched off meanwhile
+  const int before = ae.state;
+  step(p->params, s, ae, m);
+  if (s.exposure_time != ae.applied_time || s.gain != ae.applied_gain) {
+    ae.applied_time = s.exposure_time;
+    ae.applied_gain = s.gain;
+    ae.frames = 0;
+    return IspExposure{s.exposure_time, s.gain};
+  }
+  if (before != 0 && ae.state == 0) ae.frames = kStep - 1;  // settled: look at the next frame at once
+  return {};
+}
+
+bool isp_put_auto_expo_enable(IspPipeline* p, bool on) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  p->state.settings.ae_enabled = on;
+  if (on) restart(p->state.ae, kStep - 1);
+  return true;
+}
+
+bool isp_put_auto_expo_target(IspPipeline* p, int target) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  const auto value = static_cast<uint8_t>(std::clamp(target, 16, 220));
+  if (value != std::exchange(p->state.settings.ae_target, value)) restart(p->state.ae, kStep - 1);
+  return true;
+}
+
+bool isp_put_expo_time(IspPipeline* p, uint32_t microseconds) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  AeState& ae = p->state.ae;
+  const auto& range = p->params.exposure;
+  p->state.settings.exposure_time = ae.applied_time = std::max(std::min(microseconds, range.maximum), range.minimum);
+  restart(ae, 0);
+  return true;
+}
+
+bool isp_put_expo_gain(IspPipeline* p, uint16_t percent) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  AeState& ae = p->state.ae;
+  p->state.settings.gain = ae.applied_gain = std::max(std::min(percent, ae.gain_max), ae.gain_min);
+  restart(ae, 0);
+  return true;
+}
+
+bool isp_put_auto_expo_limits(IspPipeline* p, uint32_t time, uint16_t gain) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  AeState& ae = p->state.ae;
+  if (time != 0 && std::min(time, ae.time_max) > ae.time_min) ae.time_max = std::min(time, ae.time_max);
+  if (gain != 0 && std::min(gain, ae.gain_max) > ae.gain_min) ae.gain_max = std::min(gain, ae.gain_max);
+  return true;
+}

@@ -1,0 +1,157 @@
+// One-push white and black balance: the means of the colours inside a rectangle of the raw frame become gains or
+// levels.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "camlib/isp/brightness.h"
+#include "camlib/isp/context.h"
+#include "platform/math.h"
+
+namespace {
+
+struct Means {
+  double red, green, blue;
+};
+
+// Where to measure, in buffer rows. Nothing: the rectangle lies outside the region.
+struct Area {
+  int left, right, first_row, last_row;
+  double size;  // before binning: what the camera's sums cover
+};
+std::optional<Area> measuring_area(const IspPipeline& p, PictureRect r, const IspGeometry& g) {
+  int width = p.params.raw_width, height = p.params.raw_height;
+  if (g.region) {
+    const PictureRect& roi = *g.region;
+    if (r.left < roi.left || r.right > roi.right || r.top < roi.top || r.bottom > roi.bottom) return {};
+    r = {r.left - roi.left, r.top - roi.top, r.right - roi.left, r.bottom - roi.top};
+    width = roi.width();
+    height = roi.height();
+  }
+  const auto clipped = measured_area(r, width, height);
+  if (!clipped) return {};
+  r = *clipped;
+  const double size = static_cast<double>(r.width()) * r.height();
+  if (g.binning > 1) {
+    const auto reduced = [&](int v) { return v / g.binning & ~1; };
+    r = {reduced(r.left), reduced(r.top), reduced(r.right), reduced(r.bottom)};
+    height = reduced(height);
+    if (r.empty()) return {};
+  }
+  return Area{r.left, r.right, height - r.bottom, height - r.top, size};
+}
+
+template <class S>
+Means mosaic_means(const S* samples, const IspGeometry& g, const Area& a, int max, bool color) {
+  const auto color_of = [&](size_t cell) -> size_t {
+    return color ? bayer_colour_table[static_cast<size_t>(g.phase) * 4 + cell] : 0;
+  };
+  std::array<uint64_t, 4> sums{}, counts{};  // by parity of column and row
+  for (int y = a.first_row; y < a.last_row; ++y) {
+    const S* row = samples + static_cast<size_t>(y) * static_cast<size_t>(g.width);
+    for (int first : {a.left, a.left + 1}) {
+      const size_t cell = static_cast<size_t>((first & 1) * 2 + (y & 1));
+      const int black = g.black[color ? 2 - color_of(cell) : 0];
+      uint64_t sum = 0, count = 0;
+      for (int x = first; x < a.right; x += 2, ++count) {
+        sum += static_cast<uint64_t>(std::max(std::min<int>(row[x], max) - black, 0));
+      }
+      sums[cell] += sum;
+      counts[cell] += count;
+    }
+  }
+  std::array<double, 3> sum{}, count{};
+  for (size_t cell = 0; cell < 4; ++cell) {
+    const size_t c = color_of(cell);
+    sum[c] += static_cast<double>(sums[cell]);
+    count[c] += static_cast<double>(counts[cell]);
+  }
+  const auto mean = [&](size_t c) { return count[c] > 0 ? sum[c] / count[c] : 0; };
+  return color ? Means{mean(2), mean(1), mean(0)} : Means{mean(0), mean(0), mean(0)};
+}
+
+std::optional<Means> measure(const IspPipeline& p, const IspRaw& raw, const IspGeometry& g, IspArea which, SumsOf kind,
+                             bool sums_sent) {
+  const auto area = measuring_area(p, p.snapshot().areas[static_cast<size_t>(which)], g);
+  if (!area) return {};
+  if (sums_sent) {
+    if (!p.params.color) {  // a monochrome camera sends one sum, in the place of the first colour of white balance
+      if (const auto sums = channel_sums(raw.sums, SumsOf::WhiteBalance)) {
+        const double mean = static_cast<double>((*sums)[0]) / area->size;
+        return Means{mean, mean, mean};
+      }
+    } else if (const auto sums = channel_sums(raw.sums, kind)) {
+      const auto mean = [&](size_t c) { return static_cast<double>((*sums)[c]) / area->size; };
+      return Means{mean(0), mean(1), mean(2)};
+    }
+  }
+  if (p.params.wide) {
+    return mosaic_means(reinterpret_cast<const uint16_t*>(raw.samples.data()), g, *area, p.max, p.params.color);
+  }
+  return mosaic_means(raw.samples.data(), g, *area, p.max, p.params.color);
+}
+
+std::array<int32_t, 3> balancing_gains(const Means& m, const std::array<int32_t, 3>& init) {
+  constexpr std::array<int32_t, 3> neutral{256, 256, 256};
+  constexpr double least = std::numeric_limits<double>::epsilon();
+  if (m.red <= least || m.blue <= least) return neutral;
+  const auto gain = [&](double mean, int32_t own) {
+    const double g = m.green * init[1] / (own * mean / 256);
+    return g < std::numeric_limits<int32_t>::max() ? static_cast<int32_t>(std::max(g, 0.0)) : 0;
+  };
+  const std::array<int32_t, 3> gains{gain(m.red, init[0]), 256, gain(m.blue, init[2])};
+  return gains[0] > 0 && gains[2] > 0 ? gains : neutral;
+}
+
+}  // namespace
+
+// isp_awb_measure8, isp_awb_measure16, isp_awb_store8, isp_awb_store16, isp_wb_notify
+void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
+  if (const auto means = measure(p, raw, g, IspArea::WhiteBalance, SumsOf::WhiteBalance, p.params.camera_color)) {
+    auto gains = balancing_gains(*means, p.snapshot().init_gains);
+    if (p.params.temp_tint) {
+      int temperature = 6503, tint = 1000;
+      if (!gains_to_temp_tint(gains, &temperature, &tint)) {
+        temperature = std::clamp(temperature, 2000, 15000);
+        tint = std::clamp(tint, 200, 2500);
+        gains = temp_tint_to_gains(temperature, tint);
+      }
+      {
+        std::lock_guard guard(p.lock);
+        p.state.wb_gains = gains;
+        p.state.settings.temperature = temperature;
+        p.state.settings.tint = tint;
+      }
+      isp_store(p, {{"WhiteBalanceTemp", temperature}, {"WhiteBalanceTint", tint}});
+    } else {
+      const int32_t most = std::ranges::max(gains);
+      for (int32_t& v : gains) v = std::clamp(mul_div(128, v, most), 0, 128);
+      {
+        std::lock_guard guard(p.lock);
+        p.state.wb_gains = gains;
+      }
+      isp_store(p, {{"WBGainR", gains[0] - 128}, {"WBGainG", gains[1] - 128}, {"WBGainB", gains[2] - 128}});
+    }
+    if (p.params.camera_color) p.client.send_wb_gains(effective_gains(p.snapshot()).for_camera());
+  }
+  const IspState s = p.snapshot();
+  if (p.params.temp_tint) {
+    p.client.on_temp_tint(s.settings.temperature, s.settings.tint);
+  } else {
+    p.client.on_wb_gains({s.wb_gains[0] - 128, s.wb_gains[1] - 128, s.wb_gains[2] - 128});
+  }
+}
+
+// isp_abb_measure8, ...16, isp_abb_measure_mono8, ...16, isp_abb_levels8, ...16, isp_abb_notify8, ...16
+void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
+  if (const auto means = measure(p, raw, g, IspArea::BlackBalance, SumsOf::BlackBalance, p.params.camera_black)) {
+    const auto level = [&](double mean) { return static_cast<uint16_t>(std::clamp(mean, 0.0, 1.0 * p.max)); };
+    const std::array levels{level(means->red), level(means->green), level(means->blue)};
+    {
+      std::lock_guard guard(p.lock);
+      p.state.black = levels;
+    }
+    if (p.params.camera_black) p.client.send_black_levels(levels);
+  }
+  p.client.on_black_balance(p.snapshot().black);
+}

@@ -1,0 +1,21 @@
+// How bright a raw frame is inside a rectangle, 0..255; -1: nothing of it lies inside. The last column and the bottom
+// row of a frame are never measured.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "camera/geometry.h"
+
+std::optional<PictureRect> measured_area(const PictureRect&, int width, int height);
+
+// What cameras that process colour themselves send behind the samples: sums of red, green and blue for each purpose.
+enum class SumsOf { Exposure, WhiteBalance, BlackBalance };
+std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums, SumsOf);
+
+// GetAverageIntensityByte, GetAverageIntensityUshort. depth: of the sensor. The sums, if there, stand for the pixels.
+int average_intensity(int width, int height, const PictureRect&, bool wide, int depth, const uint8_t* frame,
+                      std::span<const uint8_t> sums);
+int average_luma_packed422(int width, int height, const PictureRect&, const uint8_t* frame);
+int average_plane8_boosted(int width, int height, const PictureRect&, const uint8_t* frame);

@@ -1,0 +1,519 @@
+#include "camlib/isp/context.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "camlib/isp/renderer.h"
+#include "platform/math.h"
+
+namespace {
+
+struct Nobody : IspClient {
+} nobody;
+
+IspParams checked(IspParams p) {
+  if (p.raw_width <= 0) p.raw_width = p.width;
+  if (p.raw_height <= 0) p.raw_height = p.height;
+  p.raw_depth = std::clamp<uint8_t>(p.raw_depth, 8, 16);
+  p.settings = nullptr;  // the caller's, and only for creation
+  return p;
+}
+
+int clamp_to(int v, int low, int high) {
+  return std::min(std::max(v, low), high);
+}
+double number(double v, double low, double high) {
+  return std::isnan(v) ? 0 : std::clamp(v, low, high);
+}
+
+void set_levels(IspSettings& s, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high) {
+  for (size_t k = 0; k < 4; ++k) {
+    const bool sound = low[k] < high[k];
+    s.level_low[k] = sound ? low[k] : 0;
+    s.level_high[k] = sound ? high[k] : 255;
+  }
+}
+
+template <class F>
+bool change(IspPipeline* p, F&& f) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  f(p->state);
+  return true;
+}
+
+void send_matrix(const IspPipeline& p, const IspState& s) {
+  const auto fixed = combined_matrix(hs_matrix(s.settings.hue, s.settings.saturation), s.matrix);
+  std::array<double, 9> m{};
+  std::ranges::transform(fixed, m.begin(), [](int32_t v) { return v / 16384.0; });
+  p.client.send_matrix(m);
+}
+
+void send_tone(const IspPipeline& p, const IspState& s) {
+  const int depth = p.params.raw_depth;
+  IspTable tone = tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma);
+  if (p.params.curve_allowed) tone = join_tables(tone, output_curve(s, depth));
+  if (tone.empty()) {
+    tone.resize(size_t{1} << depth);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<uint16_t>(i);
+  }
+  p.client.send_tone_table(tone);
+}
+
+// Cameras that process colour themselves hear of every change at once.
+enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
+void tell_camera(const IspPipeline* p, int what) {
+  if (!p || !p->params.camera_color) return;
+  const IspState s = [&] {
+    std::lock_guard guard(p->lock);
+    IspState copy = p->state;
+    return copy;
+  }();
+  if (what & kMatrix) send_matrix(*p, s);
+  if (what & kGains) p->client.send_wb_gains(effective_gains(s).for_camera());
+  if (what & kTone) send_tone(*p, s);
+}
+
+// What follows from the settings block: measuring areas, gains, exposure.
+void apply_settings(const IspParams& p, IspState& s, bool from_group) {
+  const std::array units{&s.settings.ae_rect, &s.settings.awb_rect, &s.settings.abb_rect};
+  for (size_t i = 0; i < 3; ++i) s.areas[i] = isp_rect_from_units(*units[i], p.raw_width, p.raw_height);
+  if (p.temp_tint || !p.color) {
+    s.wb_gains = temp_tint_to_gains(s.settings.temperature, s.settings.tint);
+  } else {
+    if (from_group) {
+      s.wb_gains = {s.settings.temperature & 0xFFFF, s.settings.temperature >> 16, s.settings.tint};
+      s.settings.temperature = 6503;
+      s.settings.tint = 1000;
+    }
+    for (int32_t& g : s.wb_gains) g = clamp_to(g, 1, 255);
+  }
+  s.ae.applied_time = s.settings.exposure_time;
+  s.ae.applied_gain = s.settings.gain;
+}
+
+void take_group(const IspParams& p, IspState& s, const IspSettings& group) {
+  const uint8_t workers = s.settings.process_flags & kIspWorkers;
+  IspSettings& to = s.settings = group;
+  to.process_flags = static_cast<uint8_t>((group.process_flags & ~kIspWorkers) | workers);
+  to.ae_target = std::clamp<uint8_t>(group.ae_target, 16, 220);
+  to.gain = std::clamp(group.gain, p.gain.minimum, p.gain.maximum);
+  to.exposure_time = std::clamp(group.exposure_time, p.exposure.minimum, p.exposure.maximum);
+  if (p.color) {
+    to.hue = clamp_to(group.hue, -180, 180);
+    to.saturation = clamp_to(group.saturation, 0, 255);
+    to.brightness = clamp_to(group.brightness, -64, 64);
+    if (p.temp_tint) {
+      to.temperature = clamp_to(group.temperature, 2000, 15000);
+      to.tint = clamp_to(group.tint, 200, 2500);
+    }
+  } else {
+    to.hue = to.brightness = 0;
+    to.saturation = 128;
+    to.monochrome = 1;
+    to.temperature = 6503;
+    to.tint = 1000;
+  }
+  to.contrast = clamp_to(group.contrast, -100, 100);
+  to.gamma = clamp_to(group.gamma, 20, 180);
+  to.vignetting_amount = number(group.vignetting_amount, -100, 100);
+  to.vignetting_mid_point = number(group.vignetting_mid_point, 0, 0.25);
+  to.mains = std::min(group.mains, 2u);
+  set_levels(to, group.level_low, group.level_high);
+  const UnitRect& r = to.abb_rect;
+  if (r.left >= r.right || r.top >= r.bottom) to.abb_rect = {};
+  apply_settings(p, s, true);
+}
+
+}  // namespace
+
+WbGains effective_gains(const IspState& s) {
+  WbGains out{};
+  for (size_t i = 0; i < 3; ++i) out.gains[i] = static_cast<int64_t>(s.init_gains[i]) * s.wb_gains[i];
+  return out;
+}
+
+IspTable output_curve(const IspState& s, int depth) {
+  if (depth == 8 && s.curve8) return table_from({s.curve8, 256});
+  if (depth > 8 && s.curve16) return table_from({s.curve16, size_t{1} << depth}, depth);
+  return default_curve(depth);
+}
+
+// The built-in curve belongs to USB3 cameras, a caller's own to every camera that may have one.
+bool curve_in_use(const IspPipeline& p, const IspState& s) {
+  const bool own = p.depth == 8 ? s.curve8 != nullptr : s.curve16 != nullptr;
+  return p.params.color && p.params.curve_allowed && !p.params.camera_color && (s.settings.process_flags & kIspCurve) &&
+         (own || p.params.usb3);
+}
+
+IspPipeline::IspPipeline(const IspParams& p, IspClient* listener)
+    : params(checked(p)),
+      client(listener ? *listener : nobody),
+      depth(p.wide ? params.raw_depth : 8),
+      max((1 << depth) - 1),
+      workers(std::make_unique<platform::Workers>(1)),
+      renderer(make_renderer(*this)),
+      dark_field(p.width, p.height) {
+  IspSettings& s = state.settings;
+  s.gain = params.gain.standard;
+  s.exposure_time = params.exposure.standard;
+  state.ae.time_min = params.exposure.minimum;
+  state.ae.time_max = params.exposure.maximum;
+  state.ae.gain_min = params.gain.minimum;
+  state.ae.gain_max = params.gain.maximum;
+  if (p.settings) {
+    take_group(params, state, *p.settings);
+    return;
+  }
+  if ((params.high_depth_allowed || params.wide) && params.high_depth_default && params.usb3)
+    s.options |= kIspHighDepth;
+  isp_load_settings(*this);
+  if (!params.color) s.monochrome = 1;
+  apply_settings(params, state, false);
+}
+
+IspPipeline::~IspPipeline() = default;
+
+IspPipelinePtr isp_create(const IspParams& params, IspClient* client) {
+  if (params.width <= 0 || params.height <= 0) return {};
+  try {
+    return IspPipelinePtr(new IspPipeline(params, client));
+  } catch (const std::bad_alloc&) {
+    return {};
+  }
+}
+
+void IspDestroy::operator()(IspPipeline* p) const {
+  isp_save_settings(p);
+  delete p;
+}
+
+void isp_use_threads(IspPipeline* p, int threads) {
+  std::lock_guard guard(p->render_lock);
+  p->workers = std::make_unique<platform::Workers>(threads);
+}
+
+int isp_start_workers(IspPipeline* p) {
+  if (!p || !p->params.color || p->params.camera_color || !p->params.workers_allowed) return 0;
+  const int processors = platform::processor_count(), helpers = processors < 4 ? 0 : processors < 8 ? 1 : 3;
+  if (helpers == 0) return 0;
+  isp_use_threads(p, helpers + 1);
+  change(p, [](IspState& s) { s.settings.process_flags |= kIspWorkers; });
+  return helpers;
+}
+
+bool isp_wide(const IspPipeline* p) {
+  return p && p->params.wide;
+}
+int isp_depth(const IspPipeline* p) {
+  return p ? p->depth : 8;
+}
+
+IspKept isp_keep(IspPipeline* p, bool all) {
+  IspKept kept;
+  if (!p) return kept;
+  const IspState s = p->snapshot();
+  for (size_t i = 0; i < 3; ++i) kept.black[i] = static_cast<uint16_t>(s.black[i] << (16 - p->depth));
+  kept.level_low = s.settings.level_low;
+  kept.level_high = s.settings.level_high;
+  kept.all = all;
+  if (all) {
+    kept.video_method = s.methods[0];
+    kept.still_method = s.methods[1];
+    kept.ae_rect_shown = s.ae_rect_shown;
+    kept.dark_field = p->dark_field.is_enabled();
+    uint8_t* image = nullptr;
+    p->dark_field.take_image(&image, &kept.dark_width, &kept.dark_height);
+    if (image) kept.dark_image.reset(image, free);
+  }
+  return kept;
+}
+
+void isp_restore(IspPipeline* p, const IspKept& kept) {
+  if (!p) return;
+  change(p, [&](IspState& s) {
+    for (size_t i = 0; i < 3; ++i) s.black[i] = static_cast<uint16_t>(kept.black[i] >> (16 - p->depth));
+    set_levels(s.settings, kept.level_low, kept.level_high);
+    if (kept.all) {
+      s.methods = {kept.video_method, kept.still_method};
+      s.ae_rect_shown = kept.ae_rect_shown;
+    }
+  });
+  if (!kept.all) return;
+  if (kept.dark_image) {
+    const size_t size = static_cast<size_t>(kept.dark_width) * static_cast<size_t>(kept.dark_height) * 3;
+    if (auto* copy = static_cast<uint8_t*>(malloc(size))) {
+      std::copy_n(kept.dark_image.get(), size, copy);
+      p->dark_field.put_image(copy, kept.dark_width, kept.dark_height);
+    }
+  }
+  p->dark_field.enable(kept.dark_field);
+}
+
+// ---- Balances
+
+bool isp_start_white_balance(IspPipeline* p) {
+  return p && p->params.color && change(p, [](IspState& s) { s.measure_white = true; });
+}
+bool isp_start_black_balance(IspPipeline* p) {
+  return change(p, [](IspState& s) { s.measure_black = true; });
+}
+
+bool isp_put_temp_tint(IspPipeline* p, int temperature, int tint) {
+  if (!p || !p->params.color || !p->params.temp_tint) return false;
+  temperature = clamp_to(temperature, 2000, 15000);
+  tint = clamp_to(tint, 200, 2500);
+  change(p, [&](IspState& s) {
+    s.settings.temperature = temperature;
+    s.settings.tint = tint;
+    s.wb_gains = temp_tint_to_gains(temperature, tint);
+  });
+  tell_camera(p, kGains);
+  isp_store(*p, {{"WhiteBalanceTemp", temperature}, {"WhiteBalanceTint", tint}});
+  return true;
+}
+
+bool isp_put_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
+  if (!p || !p->params.color) return p != nullptr;
+  std::array<int32_t, 3> g{};
+  std::ranges::transform(gains, g.begin(), [](int32_t v) { return clamp_to(v, -127, 127); });
+  change(p, [&](IspState& s) { s.wb_gains = {g[0] + 128, g[1] + 128, g[2] + 128}; });
+  tell_camera(p, kGains);
+  isp_store(*p, {{"WBGainR", g[0]}, {"WBGainG", g[1]}, {"WBGainB", g[2]}});
+  p->client.on_wb_gains(g);
+  return true;
+}
+
+std::array<int32_t, 3> isp_wb_gain(const IspPipeline* p) {
+  if (!p) return {};
+  const auto g = p->snapshot().wb_gains;
+  return {g[0] - 128, g[1] - 128, g[2] - 128};
+}
+
+bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
+  change(p, [&](IspState& s) { s.init_gains = gains; });
+  tell_camera(p, kGains);
+  return p != nullptr;
+}
+
+bool isp_put_black_levels(IspPipeline* p, const std::array<uint16_t, 3>& levels) {
+  if (!p) return false;
+  std::array<uint16_t, 3> sent{};
+  std::ranges::transform(levels, sent.begin(), [&](uint16_t v) { return static_cast<uint16_t>(v & p->max); });
+  change(p, [&](IspState& s) { s.black = sent; });
+  if (p->params.camera_black) p->client.send_black_levels(sent);
+  return true;
+}
+std::array<uint16_t, 3> isp_black_levels(const IspPipeline* p) {
+  return p ? p->snapshot().black : std::array<uint16_t, 3>{};
+}
+
+bool isp_put_rect(IspPipeline* p, IspArea area, const PictureRect& r) {
+  if (!p) return false;
+  const auto place = [](int32_t v, int to, int from) {
+    return static_cast<int32_t>(static_cast<int64_t>(v) * to / from);
+  };
+  const IspParams& q = p->params;
+  return change(p, [&](IspState& s) {
+    s.areas[static_cast<size_t>(area)] = {place(r.left, q.raw_width, q.width), place(r.top, q.raw_height, q.height),
+                                          place(r.right, q.raw_width, q.width),
+                                          place(r.bottom, q.raw_height, q.height)};
+  });
+}
+
+PictureRect isp_get_rect(const IspPipeline* p, IspArea area) {
+  if (!p) return {};
+  const auto place = [](int32_t v, int to, int from) {
+    return static_cast<int32_t>(static_cast<int64_t>(v) * to / from);
+  };
+  const IspParams& q = p->params;
+  const PictureRect r = p->snapshot().areas[static_cast<size_t>(area)];
+  return {place(r.left, q.width, q.raw_width), place(r.top, q.height, q.raw_height),
+          place(r.right, q.width, q.raw_width), place(r.bottom, q.height, q.raw_height)};
+}
+
+bool isp_put_ae_rect_shown(IspPipeline* p, bool on) {
+  return change(p, [&](IspState& s) { s.ae_rect_shown = on; });
+}
+bool isp_ae_rect_shown(const IspPipeline* p) {
+  return p && p->snapshot().ae_rect_shown;
+}
+
+// ---- Look of the picture
+
+IspSettings isp_settings(const IspPipeline* p) {
+  if (!p) return {};
+  const IspState s = p->snapshot();
+  IspSettings out = s.settings;
+  const int w = p->params.raw_width, h = p->params.raw_height;
+  const std::array units{&out.ae_rect, &out.awb_rect, &out.abb_rect};
+  for (size_t i = 0; i < 3; ++i) {
+    const PictureRect& r = s.areas[i];
+    *units[i] = {mul_div(r.left, 10000000, w), mul_div(r.top, 10000000, h), mul_div(r.right, 10000000, w),
+                 mul_div(r.bottom, 10000000, h)};
+  }
+  if (p->params.color && !p->params.temp_tint) {
+    out.temperature =
+        static_cast<int32_t>(static_cast<uint32_t>(s.wb_gains[0]) | static_cast<uint32_t>(s.wb_gains[1]) << 16);
+    out.tint = s.wb_gains[2];
+  }
+  return out;
+}
+
+bool isp_apply_param_group(IspPipeline* p, const IspSettings& group) {
+  change(p, [&](IspState& s) { take_group(p->params, s, group); });
+  tell_camera(p, kMatrix | kGains | kTone);
+  return p != nullptr;
+}
+
+bool isp_put_hsb(IspPipeline* p, int hue, int saturation, int brightness) {
+  if (!p || !p->params.color) return p != nullptr;
+  change(p, [&](IspState& s) {
+    s.settings.hue = clamp_to(hue, -180, 180);
+    s.settings.saturation = clamp_to(saturation, 0, 255);
+    s.settings.brightness = clamp_to(brightness, -64, 64);
+  });
+  tell_camera(p, kMatrix | kTone);
+  return true;
+}
+
+bool isp_put_contrast_gamma(IspPipeline* p, int contrast, int gamma) {
+  change(p, [&](IspState& s) {
+    s.settings.contrast = clamp_to(contrast, -100, 100);
+    s.settings.gamma = clamp_to(gamma, 20, 180);
+  });
+  tell_camera(p, kTone);
+  return p != nullptr;
+}
+
+bool isp_put_monochrome(IspPipeline* p, bool on) {
+  return change(p, [&](IspState& s) { s.settings.monochrome = on || !p->params.color; });
+}
+bool isp_put_mirror(IspPipeline* p, bool horizontal, bool vertical) {
+  return change(p, [&](IspState& s) { s.settings.mirror = (horizontal ? 1u : 0u) | (vertical ? 2u : 0u); });
+}
+
+bool isp_put_rotate(IspPipeline* p, int degrees) {
+  bool changed = false;
+  change(p, [&](IspState& s) {
+    const uint32_t bit = degrees == 90    ? kIspRotate90
+                         : degrees == 180 ? kIspRotate180
+                         : degrees == 270 ? kIspRotate270
+                                          : 0u;
+    const uint32_t options = (s.settings.options & ~(kIspRotate90 | kIspRotate180 | kIspRotate270)) | bit;
+    changed = options != s.settings.options;
+    s.settings.options = options;
+  });
+  return changed;
+}
+int isp_rotate(const IspPipeline* p) {
+  const uint32_t o = p ? p->snapshot().settings.options : 0;
+  return o & kIspRotate90 ? 90 : o & kIspRotate180 ? 180 : o & kIspRotate270 ? 270 : 0;
+}
+
+bool isp_put_option(IspPipeline* p, IspOption option, bool on) {
+  return change(p, [&](IspState& s) { s.settings.options = (s.settings.options & ~option) | (on ? option : 0u); });
+}
+bool isp_put_mains(IspPipeline* p, uint32_t frequency) {
+  return change(p, [&](IspState& s) { s.settings.mains = std::min(frequency, 2u); });
+}
+bool isp_put_process_flags(IspPipeline* p, uint8_t flags) {
+  return change(p, [&](IspState& s) {
+    s.settings.process_flags = static_cast<uint8_t>(s.settings.process_flags & 0x40 ? flags | 0x40 : flags & 0x3F);
+  });
+}
+bool isp_put_level_range(IspPipeline* p, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high) {
+  return change(p, [&](IspState& s) { set_levels(s.settings, low, high); });
+}
+bool isp_put_vignet_enable(IspPipeline* p, bool on) {
+  return change(p, [&](IspState& s) { s.settings.vignetting = on; });
+}
+bool isp_put_vignet(IspPipeline* p, double amount, double mid_point) {
+  return change(p, [&](IspState& s) {
+    s.settings.vignetting_amount = number(amount, -100, 100);
+    s.settings.vignetting_mid_point = number(mid_point, 0, 0.25);
+  });
+}
+bool isp_put_color_matrix(IspPipeline* p, const std::array<double, 9>& matrix, bool user) {
+  change(p, [&](IspState& s) {
+    s.matrix = matrix;
+    s.user_matrix = user;
+  });
+  tell_camera(p, kMatrix);
+  return p != nullptr;
+}
+bool isp_put_linear(IspPipeline* p, const uint8_t* table8, const uint16_t* table16) {
+  return change(p, [&](IspState& s) {
+    s.linear8 = table8;
+    s.linear16 = table16;
+  });
+}
+bool isp_put_curve(IspPipeline* p, const uint8_t* curve8, const uint16_t* curve16) {
+  change(p, [&](IspState& s) {
+    s.curve8 = curve8;
+    s.curve16 = curve16;
+  });
+  tell_camera(p, kTone);
+  return p != nullptr;
+}
+bool isp_put_demosaic_method(IspPipeline* p, int video, int still) {
+  return change(p, [&](IspState& s) { s.methods = {video, still}; });
+}
+std::array<int, 2> isp_demosaic_method(const IspPipeline* p) {
+  return p ? p->snapshot().methods : std::array<int, 2>{};
+}
+bool isp_put_demosaic(IspPipeline* p, IspDemosaic demosaic, void* context) {
+  return change(p, [&](IspState& s) {
+    s.demosaic = demosaic;
+    s.demosaic_context = context;
+  });
+}
+bool isp_put_bayer_phase(IspPipeline* p, int phase) {
+  return change(p, [&](IspState& s) { s.phase = phase >= 0 && phase <= 2 ? phase : 3; });
+}
+int isp_bayer_phase(const IspPipeline* p) {
+  return p ? p->snapshot().phase : 0;
+}
+void isp_send_to_camera(IspPipeline* p) {
+  tell_camera(p, kMatrix | kGains | kTone);
+}
+
+// ---- Histograms
+
+bool isp_request_histogram(IspPipeline* p, int mode) {
+  return change(p, [&](IspState& s) { s.histogram = mode & 3; });
+}
+bool isp_put_raw_histogram(IspPipeline* p, bool on) {
+  return change(p, [&](IspState& s) { s.raw_histogram = on; });
+}
+
+bool isp_level_range_auto(IspPipeline* p) {
+  constexpr float kCut = 0.006f;  // of all pixels, at either end
+  return change(p, [&](IspState& s) {
+    int low = 255, high = 0;
+    for (const auto& bins : p->histogram) {
+      // The last bin that still brings the sum nearer to the cut.
+      const auto end = [&](int first, int step, int otherwise) {
+        float sum = 0;
+        for (int i = first; i + step >= 0 && i + step <= 255; i += step) {
+          sum += bins[static_cast<size_t>(i)];
+          if (std::abs(sum + bins[static_cast<size_t>(i + step)] - kCut) > std::abs(sum - kCut)) return i + step;
+        }
+        return otherwise;
+      };
+      low = std::min(low, end(0, 1, 0));
+      high = std::max(high, end(255, -1, 255));
+    }
+    const auto l = static_cast<uint8_t>(low), h = static_cast<uint8_t>(high);
+    set_levels(s.settings, {l, l, l, l}, {h, h, h, h});
+  });
+}
+
+IDfcBaseImpl* isp_dark_field(IspPipeline* p) {
+  return p ? &p->dark_field : nullptr;
+}
+
+// bayer_colour_table read one column further right swaps phases 0 and 1, 2 and 3; one row further, 0 and 2, 1 and 3.
+int bayer_phase_for_offset(int phase, int x, int y) {
+  return (phase & 3) ^ (x & 1) ^ (y & 1) << 1;
+}

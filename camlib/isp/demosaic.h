@@ -1,0 +1,77 @@
+// From raw rows to colours.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "camlib/isp/isp.h"
+#include "camlib/isp/rows.h"
+#include "platform/memory.h"
+
+// A mosaic and what happens to its samples first.
+template <class S>
+struct Mosaic {
+  const S* samples = nullptr;
+  int width = 0, height = 0, phase = 0, max = 255;
+  std::array<const S*, 3> tables{};  // by colour: blue, green, red; null: as they are
+  const RowOps<S>* ops = nullptr;
+  const MethodOps<S>* methods = nullptr;
+
+  size_t color(int x, int y) const {
+    return bayer_colour_table[static_cast<size_t>(phase * 4 + (x & 1) * 2 + (y & 1))];
+  }
+  int green(int y) const { return color(0, y) == 1 ? 0 : 1; }  // parity of the green columns
+  size_t own(int y) const { return color(1 - green(y), y); }   // colour of the others
+  // Rows can be read where they are: the rows around them are the spare samples.
+  bool direct() const { return sizeof(S) == 1 && width >= kRowPad && !tables[0] && !tables[1] && !tables[2]; }
+};
+
+// Memory for rows with spare samples on both sides.
+class RowStore {
+ public:
+  bool start(size_t bytes);
+  static size_t row_bytes(int width, size_t sample) {
+    return (static_cast<size_t>(width) + 2 * kRowPad + 31) / 32 * 32 * sample;
+  }
+  template <class T>
+  T* take(int width) {
+    T* row = reinterpret_cast<T*>(block_.get() + used_) + kRowPad;
+    used_ += row_bytes(width, sizeof(T));
+    return row;
+  }
+
+ private:
+  platform::BigBlock block_;
+  size_t size_ = 0, used_ = 0;
+};
+
+// The rows that one thread has in work while it goes through a band from the first row to the last.
+template <class S>
+class MosaicRows {
+ public:
+  // method: 1 VNG, 2 PPG, any other bilinear. False: no memory.
+  bool start(const Mosaic<S>&, int method);
+  // Blue, green and red of row y.
+  void colors(int y, const std::array<S*, 3>& out);
+  const S* raw(int y);  // after the tables; null outside
+  // The outermost two pixels on each side, by the mean of their neighbours.
+  void border_row(int y, const std::array<S*, 3>& out);
+  void border_ends(int y, const std::array<S*, 3>& out);
+
+ private:
+  void border_pixel(const std::array<const S*, 3>& rows, int x, int y, const std::array<S*, 3>& out) const;
+  template <class T>
+  void vng(int y, std::array<VngRow<T>, 3>& rows, const VngOps<S, T>& ops, const std::array<S*, 3>& out);
+  void ppg(int y, const std::array<S*, 3>& out);
+  const S* ppg_greens(int y);
+
+  static constexpr int kRing = 8;
+  Mosaic<S> m_;
+  int method_ = 0;
+  RowStore store_;
+  std::array<S*, kRing> ring_{};
+  std::array<int, kRing> ring_row_{};
+  std::array<int, 3> prepared_{};  // the rows that these hold:
+  std::array<VngRow<int16_t>, 3> vng_{};
+  std::array<VngRow<int32_t>, 3> deep_vng_{};
+  std::array<S*, 3> greens_{}, unused_{};
+};

@@ -1,0 +1,22 @@
+// Passes over finished pictures that can't be part of the one pass over the raw frame.
+#pragma once
+#include <cstdint>
+
+#include "camlib/isp/isp.h"
+
+struct IspTurn {
+  bool flip_x = false, flip_y = false;  // first
+  int quarter = 0;                      // then: 90 or 270 degrees; clockwise as shown. 180 is both flips
+  bool negative = false;
+  int max = 255;  // of an element; the negative of 0
+  bool any() const { return flip_x || flip_y || quarter || negative; }
+};
+// Copies a width x height picture, turned; a quarter turn swaps the two. Fourth elements and row padding stay as they
+// are. isp_mirror8, ...16, isp_flip_rows8, ...16, isp_rotate90deg8, ...16, isp_rotate180deg8, ...16,
+// isp_rotate270deg8, ...16
+void turn_picture(IspFormat, const uint8_t* from, int width, int height, const IspTurn&, uint8_t* to);
+
+// Of the sensors that send other sizes than they show: means of neighbouring columns, rows drawn apart.
+// resample_to_output
+void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
+                        int height);

@@ -1,0 +1,50 @@
+// Lookup tables and matrices of the pipeline, made from settings alone. A table has 2^depth entries; those of an 8-bit
+// pipeline hold bytes all the same.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+using IspTable = std::vector<uint16_t>;   // empty: leaves everything as it is
+using IspMatrix = std::array<double, 9>;  // rows are output red, green, blue
+
+// first, then second; either may be empty.
+IspTable join_tables(const IspTable& first, const IspTable& second);
+
+// ---- Raw samples
+
+struct WbGains {
+  std::array<int64_t, 3> gains;  // red, green, blue: the camera's own times the user's
+  bool active() const { return gains[0] != gains[1] || gains[1] != gains[2]; }
+  int64_t smallest() const;
+  std::array<uint16_t, 3> for_camera() const;  // 256: unchanged
+};
+IspTable wb_table(int depth, const WbGains&, int channel);  // the weakest channel is never amplified
+IspTable black_table(int depth, int level);
+
+// ---- Tone
+
+IspTable tone_table(int depth, int contrast, int brightness, int gamma);  // isp_build_tone_table8, ...16
+IspTable level_table(int depth, int low, int high);                       // low < high
+const IspTable& default_curve(int depth);                                 // 8, 10, 12, 14, else 16
+IspTable table_from(std::span<const uint8_t> table);
+IspTable table_from(std::span<const uint16_t> table, int depth);  // entries limited to the depth
+
+// ---- Colour
+
+bool neutral_hs(int hue, int saturation);
+IspMatrix hs_matrix(int hue, int saturation);
+// Hue and saturation after the colour matrix, in 1/16384.
+std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& color);
+
+// ---- Vignetting
+
+// One gain for each radius in pixels, up to the corner.
+std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);  // isp_build_vignet_table
+
+// ---- Colour temperature
+
+std::array<double, 3> color_temp_to_rgb(double kelvin);                // relative linear red, green, blue
+std::array<int32_t, 3> temp_tint_to_gains(int temperature, int tint);  // 256: unchanged
+bool gains_to_temp_tint(const std::array<int32_t, 3>& gains, int* temperature, int* tint);  // false: out of range

@@ -1,0 +1,215 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <set>
+
+#include "camlib/models/exposure.h"
+#include "camlib/models/gain_codes.h"
+#include "camlib/sim/testing.h"
+
+namespace {
+
+using Write = std::pair<uint16_t, uint16_t>;
+
+std::vector<Write> sensor_writes(TestCamera& camera) {
+  return SimCamera::writes(camera.sim->take_trace(), kRequestWrite);
+}
+
+TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
+  std::set<uint16_t> ids;
+  const auto rows = model_table();
+  for (size_t i = 0; i < rows.size(); i++) {
+    const ZentrixModel& m = rows[i].model;
+    for (const uint16_t id : rows[i].product) EXPECT_TRUE(id == 0 || ids.insert(id).second) << std::hex << id;
+    if (!(m.flags & ZENTRIX_FLAG_USB3)) continue;
+    const ZentrixModel& usb2 = rows[i + 1].model;
+    EXPECT_EQ(std::u16string(m.name) + u"(USB2.0)", usb2.name);
+    EXPECT_EQ(m.flags ^ usb2.flags, ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_USB3_OVER_USB2);
+    EXPECT_EQ(m.resolution[0].width, usb2.resolution[0].width);
+  }
+}
+
+// Wrong sizes, packets and identities show in the frames, which follow from the registers that were written.
+TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
+  for (const ModelTableEntry& row : model_table()) {
+    SCOPED_TRACE(platform::to_utf8(row.model.name));
+    TestCamera camera(row.model.name);
+    PLHlperBase& helper = *camera.helper;
+    const MemberInfo& info = helper.info();
+    for (uint32_t index = 0; index < row.model.preview; index++) {
+      for (const uint16_t speed : {uint16_t{0}, uint16_t{info.max_speed}}) {
+        helper.SetSpeed(speed, false);
+        ASSERT_TRUE(camera.start(index));
+        helper.put_AutoExpoEnable(false);
+        for (const bool high : {false, true}) {
+          if (high && !helper.has(ZENTRIX_FLAG_HIGHDEPTH)) continue;
+          helper.put_HighBitDepth(high);
+          ASSERT_EQ(camera.grab(), kGrabFrame);
+          const SimFrame sent = camera.sim->frame();
+          EXPECT_EQ(sent.width, static_cast<int>(row.model.resolution[index].width));
+          EXPECT_EQ(sent.height, static_cast<int>(row.model.resolution[index].height));
+          EXPECT_EQ(sent.depth, high ? info.raw_bits : 8);
+          EXPECT_TRUE(std::ranges::equal(camera.slot.samples(), camera.sim->picture(camera.sim->frames_sent())));
+        }
+        helper.put_HighBitDepth(false);
+        for (uint32_t still = 0; still < row.model.still; still++) {
+          std::vector<uint8_t> image(size_t{info.max_frame} * 4);
+          helper.SwitchResolution(still, true);
+          const StillResult result = helper.GrabStill({.index = still, .image = image});
+          EXPECT_EQ(result.code, kGrabFrame) << still;
+          EXPECT_EQ(camera.sim->frame().width, info.size[still].width);
+          helper.SwitchResolution(index, false);
+          ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
+        }
+        helper.StopSensor();
+      }
+    }
+  }
+}
+
+TEST(EveryModel, SensorIsExposedAsAskedFor) {
+  for (const ModelTableEntry& row : model_table()) {
+    SCOPED_TRACE(platform::to_utf8(row.model.name));
+    TestCamera camera(row.model.name);
+    const MemberInfo& info = camera.helper->info();
+    ASSERT_TRUE(camera.start(info.first_index));
+    camera.helper->put_AutoExpoEnable(false);
+    for (const uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+      for (uint16_t speed = 0; speed <= info.max_speed; speed++) {
+        camera.helper->SetSpeed(speed, false);
+        ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
+        ASSERT_EQ(camera.grab(), kGrabFrame);
+        EXPECT_NEAR(camera.sim->exposure_us(), time, 0.002 * time + 200) << "at speed " << speed;
+      }
+    }
+    for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {
+      ASSERT_EQ(camera.helper->put_ExpoAGain(gain), S_OK);
+      EXPECT_NEAR(camera.sim->frame().gain * 100, gain, 0.03 * gain + 5);
+    }
+  }
+}
+
+TEST(Gains, AsTheSensorsWantThem) {
+  const struct {
+    uint32_t code, expected;
+  } cases[] = {
+      {gain_tenth_db(200), 60},
+      {gain_tenth_db(5000), 339},
+      {gain_third_db(200), 20},
+      {gain_offset_db(100), 0},
+      {gain_reciprocal_a(200), 1024},
+      {gain_reciprocal_b(200), 1024},
+      {gain_usb2_ccd(100, 495, 225), 224},
+      {gain_usb2_ccd(501, 495, 225), 225},
+      {gain_usb3_ccd(100, 1.1), 30},
+      {gain_usb3_ccd(4700, 1.1), 964},
+      {gain_usb3_ccd(100, 1.4), 89},
+      {gain_usb3_ccd(4700, 1.4), 1023},
+      {gain_0m3(146), 58},
+      {gain_1m3(300), 194},
+      {gain_e1m2(450), 4},
+      {gain_3m1(426), 63},
+      {gain_3m1(427), 96},
+      {gain_usb3_3m1(104), 7},
+      {gain_5m0(142), 17},
+      {calc_analog_gain_code(100), 4201},
+      {calc_analog_gain_code(158), 4306},
+      {gain_9m8(158), 8192 + 82},
+      {gain_16m2(100), 0x10C},
+      {gain_16m2(1400), 511},
+      {gain_18m1(100, true), 0x2C89},
+      {gain_18m1(100, false), 0x1609},
+  };
+  for (size_t i = 0; i < std::size(cases); i++) EXPECT_EQ(cases[i].code, cases[i].expected) << "row " << i;
+}
+
+TEST(Exposure, ThreeRules) {
+  const FrameRule rule{.base = 1000, .short_below = 994, .margin = 8, .long_shutter = 8, .early = 1};
+  EXPECT_EQ(frame_timing(exposure_lines(10000, 24.61, 408), rule), (FrameTiming{1000, 396}));
+  EXPECT_EQ(frame_timing(exposure_lines(20000, 24.61, 408), rule), (FrameTiming{1214, 8}));
+  EXPECT_EQ(exposure_register(94000, 48, 2570), 1756);
+  EXPECT_EQ(exposure_register(2000000, 24, 200), 65535) << "the longest, not what is left of it";
+  const LineTiming doubled = doubled_lines(2000000ull * 98, 2300);
+  EXPECT_EQ(doubled.rows, 42608u);
+  EXPECT_EQ(doubled.line, 4600u);
+}
+
+TEST(Usb2CmosF3M1, FirstStartAsTheSensorWantsIt) {
+  TestCamera camera(u"Usb2CmosF3M1", false, false);
+  ASSERT_TRUE(camera.start(1));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  const std::vector<Write> expected = {{10, 0x8000}, {13, 1},    {13, 0},    {1, 21},      {2, 33},   {32, 0},
+                                       {30, 0x8040}, {78, 48},   {73, 0},    {1, 20},      {2, 32},   {3, 1535},
+                                       {4, 2047},    {34, 0x11}, {35, 0x11}, {10, 0x8000}, {5, 81},   {6, 50},
+                                       {9, 2507},    {9, 2507},  {43, 271},  {44, 271},    {45, 271}, {46, 271}};
+  EXPECT_EQ(sensor_writes(camera), expected);
+  camera.helper->StopSensor();
+  const auto trace = camera.sim->take_trace();
+  ASSERT_EQ(trace.size(), 3u);
+  EXPECT_EQ(trace[0], (SimRequest{kRequestWrite, 1, 13, 1}));
+  EXPECT_EQ(trace[1], (SimRequest{kRequestControl, 0, kControlIndex, 0}));
+  EXPECT_EQ(trace[2].request, kRequestClosed);
+}
+
+TEST(Usb2CmosF3M1, SpeedAndRegionWaitForTheNextFrame) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(0));
+  camera.sim->take_trace();
+  helper.SetSpeed(2, false);
+  EXPECT_TRUE(helper.usb().put_roi({102, 50, 302, 250}));
+  EXPECT_TRUE(camera.sim->take_trace().empty());
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 10), 0x8001u);
+  const SimFrame sent = camera.sim->frame();
+  EXPECT_EQ(sent.left, 102);
+  EXPECT_EQ(sent.top, 50);
+  EXPECT_EQ(camera.slot.wanted, (RawRect{102, 50, 302, 250}));
+  EXPECT_EQ(camera.slot.transferred, camera.slot.wanted);
+  EXPECT_EQ(camera.slot.bytes, 200u * 200u);
+}
+
+TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(1));
+  helper.usb().put_roi({100, 100, 200, 200});
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  std::vector<uint8_t> raw(1024 * 768);
+  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}).code, kGrabFrame);
+  EXPECT_EQ(raw, camera.sim->picture(camera.sim->frames_sent()));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  EXPECT_EQ(camera.slot.bytes, 100u * 100u);
+}
+
+TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
+  TestCamera camera(u"Usb2CmosF3M1Rev2");
+  PLHlperBase& helper = *camera.helper;
+  helper.usb().put_trigger_mode(1);
+  ASSERT_TRUE(camera.start(1));
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 30), 0x8740u);
+  EXPECT_EQ(helper.usb().SoftTrigger(0), S_OK);
+  EXPECT_EQ(camera.sim->frames_sent(), 0u);
+  EXPECT_EQ(helper.usb().SoftTrigger(5), S_OK);
+  EXPECT_EQ(camera.grab(), kGrabFrame);
+  camera.stop.set();
+  EXPECT_EQ(camera.grab(), kGrabStopped) << "no second one";
+  helper.usb().put_trigger_mode(2);
+  camera.sim->take_trace();
+  EXPECT_EQ(helper.usb().SoftTrigger(1), S_FALSE);
+  EXPECT_TRUE(camera.sim->take_trace().empty());
+}
+
+TEST(Usb3SonyCmos2M3Alt, WaitsForItsFpgaAndTellsItsVersion) {
+  TestCamera camera(u"Usb3SonyCmos2M3Alt");
+  char version[16];
+  EXPECT_EQ(camera.helper->get_FpgaVersion(version), S_OK);
+  EXPECT_STREQ(version, "1.2");
+  camera.helper->StopSensor();
+  camera.sim->fail(kRequestRead, 1000);
+  EXPECT_FALSE(camera.helper->Open());
+  camera.sim->fail(kRequestRead, 0);
+  EXPECT_TRUE(camera.helper->Open());
+}
+
+}  // namespace

@@ -1,0 +1,21 @@
+// A family's list of members: kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each sensor class has its record as
+// static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
+//
+// The table of models finds the families by their files: FOLDER/members_NAME.cpp has the function NAME_members().
+#pragma once
+#include <memory>
+
+#include "camlib/core/model.h"
+#include "camlib/helper/pl_helper.h"
+
+struct ModelMember {
+  const MemberInfo* info;
+  std::unique_ptr<PLHlperBase> (*create)(const CameraOpen&);
+};
+
+template <class Sensor>
+std::unique_ptr<PLHlperBase> create_sensor(const CameraOpen& how) {
+  return std::make_unique<Sensor>(how);
+}
+template <class Sensor>
+constexpr ModelMember ZentrixImpl{&Sensor::kInfo, create_sensor<Sensor>};

@@ -1,0 +1,17 @@
+// Which model has which simulated board. The back end finds the lists by their files: boards_NAME.cpp has the function
+// NAME_boards().
+#pragma once
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "camlib/sim/sim_camera.h"
+
+struct SimModel {
+  std::u16string_view name;  // of the member; its USB2 row has the same board
+  std::unique_ptr<SimBoard> (*make)();
+};
+template <class Board, auto... arguments>
+std::unique_ptr<SimBoard> make_board() {
+  return std::make_unique<Board>(arguments...);
+}

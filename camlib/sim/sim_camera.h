@@ -1,0 +1,160 @@
+// Simulated cameras: they answer the requests of real ones and send frames whose size, depth and brightness follow from
+// the registers that were written, so a wrong programming shows as a missing or wrong picture.
+//
+// The library with simulated cameras shows those that ZENTRIX_SIM names, separated by commas. They send pictures at
+// their nominal rate; with ZENTRIX_SIM_FAST=1, and in tests that plug cameras in themselves, as fast as they are read.
+// Tests reach through the wire here: any thread, at any time.
+#pragma once
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "camlib/sim/sim_scene.h"
+#include "camlib/usb/protocol.h"
+#include "camlib/usb/usb_device.h"
+
+class SimBoard;
+// Registers by request code and number, as they were written last.
+class SimRegisters {
+ public:
+  explicit SimRegisters(const SimBoard& board) : board_(board) {}
+  uint32_t operator()(uint8_t request, uint16_t number) const;  // never written: an identity, or 0
+  void set(uint8_t request, uint16_t number, uint32_t value) { values_[request << 16 | number] = value; }
+  void clear() { values_.clear(); }
+
+ private:
+  const SimBoard& board_;
+  std::map<uint32_t, uint32_t> values_;
+};
+
+// What the boards of one platform have in common.
+class SimBoard {
+ public:
+  virtual ~SimBoard() = default;
+  virtual SimFrame frame(const SimRegisters&) const = 0;  // what they ask for; width 0: nothing is sent
+  virtual uint32_t identity(uint8_t request, uint16_t number) const { return (void)request, (void)number, 0u; }
+  // After a write; answers how many frames it released in trigger mode.
+  virtual int written(const SimRegisters&, uint8_t request, uint16_t number) { return (void)request, (void)number, 0; }
+  virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
+  virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
+  uint8_t version = 1;
+};
+
+struct SimRequest {
+  uint8_t request;
+  uint16_t value, index;  // unscrambled
+  uint32_t length;
+  bool operator==(const SimRequest&) const = default;
+};
+
+class SimCamera {
+ public:
+  SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, double frames_per_second);
+  ~SimCamera();
+  const std::u16string& id() const { return id_; }
+  uint16_t product() const { return product_; }
+
+  // ---- What it was told
+  uint32_t reg(uint8_t request, uint16_t number) const;  // written last; an identity; 0
+  std::vector<SimRequest> take_trace();                  // since the last call, and at most 100000
+  // The sensor writes among them: request 0x0B, (register, value).
+  static std::vector<std::pair<uint16_t, uint16_t>> writes(std::span<const SimRequest> trace, uint8_t request);
+  SimFrame frame() const;
+  // The samples of a frame, and what comes behind them, as it would be sent now.
+  std::vector<uint8_t> picture(uint32_t number) const;
+  uint32_t frames_sent() const;
+  uint64_t exposure_us() const;  // at which the sensor stands
+
+  // ---- What befalls it
+  void unplug();
+  void plug();
+  bool is_plugged() const;
+  void fail(uint8_t request, int times);  // so many requests of this code
+  void wrong_answer(int times);           // to the challenge
+  void cut_packet(int frames);            // the second packet of so many frames comes short, and the rest of them never
+  void join_late();                       // the next frame begins with its second packet
+  void fail_reads(int times);             // so many reads end with an I/O error
+  void silence(bool on);                  // no frames
+  void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
+  void set_data_block(std::vector<uint8_t> block);
+  void trigger();  // a pulse at the external input
+
+  // ---- The wire (SimDevice)
+  UsbError control(const UsbRequest&, std::span<uint8_t> data, uint32_t* done);
+  UsbError submit(int slot, std::span<uint8_t> buffer, platform::Event& ready);
+  UsbError result(int slot, uint32_t* bytes) const;
+  void abort();
+  void reset_port();
+  void pause(uint32_t milliseconds);
+  uint64_t now_ms() const;
+
+ private:
+  struct Read {
+    int slot;
+    std::span<uint8_t> buffer;
+    platform::Event* ready;
+  };
+  struct Result {
+    UsbError error = kUsbOk;
+    uint32_t bytes = 0;
+  };
+  using Clock = std::chrono::steady_clock;
+
+  void write(uint8_t request, uint16_t number, uint32_t value);
+  UsbError answer(const UsbRequest&, uint16_t value, uint16_t index, std::span<uint8_t> data, uint32_t* done);
+  void finish(const Read&, UsbError, uint32_t bytes);
+  void finish_all(UsbError);
+  std::span<const std::array<int, 2>> defects_of(int row) const;
+  bool begin_frame();
+  void pump();
+  void pace();
+
+  const uint16_t product_;
+  const std::u16string id_;
+  const std::unique_ptr<SimBoard> board_;
+  const double rate_;  // frames per second; 0: as fast as they are read
+
+  mutable std::mutex lock_;
+  bool plugged_ = true;
+  uint16_t session_ = 0;
+  Handshake challenge_{};
+  SimRegisters registers_;
+  std::vector<SimRequest> trace_;
+  std::vector<uint8_t> block_, eeprom_, uart_;
+  std::vector<std::vector<std::array<int, 2>>> defects_;
+  uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
+
+  int control_ = 0;  // 3: streams
+  std::vector<Read> reads_;  // on their way, oldest first
+  std::array<Result, 4> results_;
+  SimScene scene_;
+  bool in_frame_ = false;
+  size_t at_ = 0;  // bytes of the frame that are gone
+  uint32_t number_ = 0;
+  int triggers_ = 0;
+
+  std::map<uint8_t, int> failing_;
+  int wrong_answers_ = 0, cut_ = 0, failing_reads_ = 0;
+  bool cut_this_ = false, late_ = false, silent_ = false;
+
+  Clock::time_point next_frame_{};
+  bool ending_ = false;
+  std::condition_variable wake_;
+  std::thread pacer_;
+};
+
+// The cameras at this machine's simulated ports. name: of a model, as Zentrix_Enum shows it; null: not simulated.
+std::shared_ptr<SimCamera> sim_plug(std::u16string_view name);  // as fast as it is read
+void sim_remove_all();
+
+// The block in which a camera keeps its serial number (31 characters) and defective pixels (x, y; for each readout
+// row).
+std::vector<uint8_t> make_data_block(std::string_view serial, std::span<const std::vector<std::array<int, 2>>> defects);

@@ -1,0 +1,47 @@
+// For tests of what lies between the wire and the camera object: a simulated camera and its helper.
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "camlib/core/model.h"
+#include "camlib/core/settings_names.h"
+#include "camlib/helper/pl_helper.h"
+#include "camlib/sim/sim_camera.h"
+#include "platform/text.h"
+
+struct TestCamera {
+  explicit TestCamera(std::u16string_view name, bool kept = false, bool temp_tint = true) : sim(sim_plug(name)) {
+    reopen(name, kept, temp_tint);
+  }
+  ~TestCamera() {
+    helper.reset();
+    sim_remove_all();
+  }
+  void reopen(std::u16string_view name, bool kept, bool temp_tint = true) {
+    helper.reset();
+    for (const ModelTableEntry& row : model_table())
+      if (name == row.model.name)
+        helper = row.create({.id = sim->id(),
+                             .key = kept ? std::string(kSettingsRoot) + "/" + platform::to_utf8(name) : "",
+                             .temp_tint = temp_tint,
+                             .model = &row.model});
+    slot.capacity = helper->info().max_frame;
+    slot.buffer = platform::big_block(slot.capacity);
+  }
+  bool start(uint32_t index) {
+    if (!helper->Open() || !helper->StartSensor(index)) return false;
+    helper->StartPipeline();
+    return helper->usb().WriteControl(3);
+  }
+  int grab() {
+    int result;
+    while ((result = helper->GrabOne(slot, stop)) == kGrabNone) {
+    }
+    return result;
+  }
+
+  std::shared_ptr<SimCamera> sim;
+  std::unique_ptr<PLHlperBase> helper;
+  CameraBuffer slot;
+  platform::Event stop{true};
+};

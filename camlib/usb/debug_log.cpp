@@ -1,0 +1,29 @@
+#include "camlib/usb/debug_log.h"
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+
+#include "platform/log.h"
+
+namespace {
+std::atomic<int> g_level{0};
+}
+
+void put_debug_level(int level) {
+  g_level = level;
+}
+int debug_level() {
+  return g_level;
+}
+
+void debug_log(int level, const char* format, ...) {
+  if (level > g_level && level > platform::log_level()) return;
+  char text[256];
+  va_list arguments;
+  va_start(arguments, format);
+  vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  platform::log_line(0, std::string("zentrix: ") + text);
+}

@@ -1,0 +1,7 @@
+// The library's lines for developers: "zentrix: ...", on stderr.
+#pragma once
+
+void put_debug_level(int level);  // Zentrix_put_Dbgview: 0 none, 1 errors, 2 steps too
+int debug_level();
+// Written when either this level or that of the whole process asks for it.
+void debug_log(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));

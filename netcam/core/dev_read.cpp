@@ -1,0 +1,112 @@
+// The reading half of a stream.
+#include <algorithm>
+#include <chrono>
+
+#include "netcam/core/dev.h"
+#include "netcam/core/network.h"
+#include "netcam/core/usys_log.h"
+#include "platform/clock.h"
+
+namespace quorlan {
+namespace {
+
+constexpr int kRetry = 100;          // ms between two tries to open a lost camera
+constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
+constexpr uint64_t kLate = 200'000;  // us behind the clock: a file goes on from here instead of catching up
+
+}  // namespace
+
+void CQuorlan::thread_readpacket() {
+  USYS_LOG("CQuorlan::thread_readpacket, enter");
+  uint64_t last_good = platform::tick_ms();
+  while (running_) {
+    if (!open_at_construction_) open();
+    if (opened_) {
+      last_good = platform::tick_ms();
+      queue_.open();
+      std::thread decoder;
+      if (start_thread(decoder, &CQuorlan::thread_decode)) {
+        read_loop();
+        decoder.join();
+      } else {
+        end_notification();
+        running_ = false;
+      }
+    } else if (running_) {
+      if (platform::tick_ms() < last_good + static_cast<uint64_t>(std::max(window_.load(), 0))) {
+        sleep(kRetry);
+      } else {
+        end_notification();
+        running_ = false;
+      }
+    }
+    cleanup();
+  }
+}
+
+void CQuorlan::read_loop() {
+  PacketPtr packet;
+  uint64_t last_video = platform::tick_ms(), due = platform::tick_us();
+  last_activity_ = last_video;
+  const auto table = has_device() ? device_table() : nullptr;
+  av_read_play(input_);
+  while (running_) {
+    if (paced_) {
+      if (const int position = seek_.exchange(0)) seek_file(position);
+    }
+    if (paused_) {
+      if (!local_file_) queue_.gap();  // a file stays where it is, a camera does not
+      sleep(30);
+      last_video = platform::tick_ms();
+      continue;
+    }
+    if (!packet) packet.reset(av_packet_alloc());
+    last_activity_ = platform::tick_ms();
+    const int error = packet ? av_read_frame(input_, packet.get()) : AVERROR(ENOMEM);
+    if (error == AVERROR_EOF) break;
+    if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {
+      if (packet) av_packet_unref(packet.get());
+      if (platform::tick_ms() > last_video + kSilent) break;
+      if (error < 0) sleep(10);
+      continue;
+    }
+    if (packet->flags & AV_PKT_FLAG_CORRUPT) {
+      USYS_LOG("corrupt flag");
+      queue_.gap();
+      av_packet_unref(packet.get());
+      continue;
+    }
+    last_video = platform::tick_ms();
+    if (table) table->heard(serial_);
+    if (source_.starts_with("http://")) {  // pictures without a time: that of their arrival
+      const auto time = static_cast<int64_t>(last_video - opened_at_);
+      packet->pts = packet->dts = av_rescale_q(time, {1, 1000}, video_.time_base);
+    }
+    if (av_packet_make_refcounted(packet.get()) < 0) continue;
+    queue_.put(std::move(packet), recorder_.active());
+    if (paced_) pace(due);
+  }
+  queue_.put(PacketQueue::Kind::End);
+}
+
+// A position after the last key frame has none to go on to: the one before it then.
+void CQuorlan::seek_file(int milliseconds) {
+  const int64_t target = start_time_ + int64_t{1000} * milliseconds;
+  if (av_seek_frame(input_, -1, target, 0) < 0 && av_seek_frame(input_, -1, target, AVSEEK_FLAG_BACKWARD) < 0) {
+    USYS_LOG("CQuorlan::read_loop, no seek to %d", milliseconds);
+    return;
+  }
+  queue_.restart();
+}
+
+// Waits until the next frame of a file is due.
+void CQuorlan::pace(uint64_t& due) {
+  due += frame_interval_us_;
+  const uint64_t now = platform::tick_us();
+  if (now > due + kLate) due = now;
+  std::unique_lock guard(sleep_lock_);
+  changed_.wait_for(guard, std::chrono::microseconds(due > now ? due - now : 0), [&] { return !running_ || paused_; });
+  if (paused_) due = platform::tick_us();
+}
+
+}  // namespace quorlan

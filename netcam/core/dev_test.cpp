@@ -1,0 +1,343 @@
+#include "netcam/core/dev.h"
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "netcam/core/test_video.h"
+#include "platform/clock.h"
+#include "platform/event.h"
+#include "platform/text.h"
+
+namespace quorlan {
+namespace {
+
+using ::testing::ElementsAreArray;
+using testing::VideoSpec;
+
+const bool quiet = (av_log_set_level(AV_LOG_FATAL), true);
+
+std::string temp_path(const std::string& name) {
+  const std::string folder = ::testing::TempDir() + "quorlan_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  return folder + "/" + name;
+}
+
+usys_smartptr<CQuorlan> open(const std::string& source, const Device* device = nullptr) {
+  return make_counted<CQuorlan>(source, device);
+}
+
+std::vector<int> numbers(int first, int end) {
+  std::vector<int> all;
+  for (int i = first; i < end; ++i) all.push_back(i);
+  return all;
+}
+
+// What a caller in push mode sees.
+struct Player {
+  std::vector<int> frames;
+  int ends = 0, callback_ms = 0;
+  std::atomic<int> count{0};
+  platform::Event ended{true}, five{true};
+
+  static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
+    auto& self = *static_cast<Player*>(ctx);
+    if (!data) {
+      ++self.ends;
+      self.ended.set();
+      return;
+    }
+    self.frames.push_back(
+        testing::picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight));
+    if (++self.count == 5) self.five.set();
+    platform::pause_ms(static_cast<uint32_t>(self.callback_ms));
+  }
+  HRESULT start(CQuorlan& stream) { return stream.StartPushMode(image, nullptr, nullptr, this); }
+};
+
+TEST(Stream, UnpacedFileGivesEveryFrameOnceAndThenItsEnd) {
+  struct {
+    const char* file;
+    VideoSpec spec;
+    int callback_ms;
+  } cases[] = {
+      {"out_of_order.mp4", {.b_frames = 2}, 0},
+      {"slow_caller.mp4", {.frames = 30}, 10},
+      {"key_frames: only.avi", {.codec = "mjpeg", .format = AV_PIX_FMT_YUVJ420P}, 0},
+  };
+  for (const auto& c : cases) {
+    const std::string path = temp_path(c.file);
+    testing::write_video(path, c.spec);
+    Player player;
+    player.callback_ms = c.callback_ms;
+    const auto stream = open("*" + path);
+    ASSERT_TRUE(stream->opened()) << c.file;
+    EXPECT_EQ(stream->duration(), c.spec.frames * 40);
+    ASSERT_EQ(player.start(*stream), S_OK);
+    EXPECT_EQ(player.start(*stream), E_UNEXPECTED);
+    ASSERT_TRUE(player.ended.wait(60'000)) << c.file;
+    EXPECT_EQ(stream->position(), (c.spec.frames - 1) * 40);
+    EXPECT_EQ(stream->stop(), S_OK);
+    EXPECT_EQ(stream->stop(), S_FALSE);
+    EXPECT_EQ(player.start(*stream), E_UNEXPECTED);
+    EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, c.spec.frames))) << c.file;
+    EXPECT_EQ(player.ends, 1);
+  }
+}
+
+TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
+  const std::string path = temp_path("paced.mp4");
+  testing::write_video(path, {.frames = 100});
+  Player player;
+  const auto stream = open(path);
+  const uint64_t start = platform::tick_ms();
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(player.five.wait(60'000));
+  stream->pause(true);
+  platform::pause_ms(100);  // what was under way
+  const int paused_at = player.count;
+  platform::pause_ms(200);
+  EXPECT_EQ(player.count, paused_at);
+  EXPECT_GE(platform::tick_ms() - start, 300u + (paused_at - 1) * 40);
+  stream->seek(3010);  // the next key frame is number 80
+  stream->pause(false);
+  ASSERT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  std::vector<int> want = numbers(0, paused_at);
+  for (const int n : numbers(80, 100)) want.push_back(n);
+  EXPECT_THAT(player.frames, ElementsAreArray(want));
+}
+
+TEST(Stream, PullKeepsTheFirstThreeImages) {
+  const std::string path = temp_path("pull.avi");
+  testing::write_video(path,
+                       {.codec = "rawvideo", .width = 162, .height = 30, .frames = 8, .format = AV_PIX_FMT_BGR24});
+  const auto stream = open("*" + path);
+  int width = 0, height = 0;
+  EXPECT_EQ(stream->PullImage(nullptr, 24, &width, &height), E_UNEXPECTED);
+  struct Events {
+    std::atomic<int> images{0};
+  } events;
+  ASSERT_EQ(stream->StartPullModeWithCallback(
+                [](uint32_t event, uint32_t, void* ctx) {
+                  if (event == QUORLAN_EVENT_IMAGE) ++static_cast<Events*>(ctx)->images;
+                },
+                &events),
+            S_OK);
+  while (stream->position() < 7 * 40) platform::pause_ms(1);
+  EXPECT_EQ(events.images, 3);
+  ASSERT_EQ(stream->PullImage(nullptr, 24, &width, &height), S_OK);
+  ASSERT_EQ(width * 1000 + height, 162'030);
+
+  // The same corner pixel and number in every format: bottom left is blue.
+  std::vector<uint8_t> image(162 * 30 * 4 + 1, 77);
+  ASSERT_EQ(stream->PullImage(image.data(), 24, nullptr, nullptr), S_OK);
+  EXPECT_EQ(testing::picture_number(image.data(), 162, 30), 0);
+  EXPECT_THAT(std::vector(image.begin(), image.begin() + 3), ElementsAreArray({255, 0, 0}));
+  ASSERT_EQ(stream->PullImage(image.data(), 32, nullptr, nullptr), S_OK);
+  EXPECT_THAT(std::vector(image.begin() + 160 * 4, image.begin() + 163 * 4),
+              ElementsAreArray({255, 255, 255, 0, 255, 255, 255, 0, 255, 0, 0, 0}));
+  EXPECT_EQ(image.back(), 77);
+  ASSERT_EQ(stream->PullImage(image.data(), 8, nullptr, nullptr), S_OK);
+  EXPECT_EQ(image[162 * 29], 0);  // red top left has no blue
+  EXPECT_EQ(stream->PullImage(image.data(), 24, nullptr, nullptr), E_UNEXPECTED);
+  stream->stop();
+}
+
+TEST(Stream, DarkFieldIsReachedThroughTheHandle) {
+  const std::string path = temp_path("dark.avi");
+  testing::write_video(path, {.codec = "mjpeg", .frames = 6, .format = AV_PIX_FMT_YUVJ420P});
+  const auto stream = open("*" + path);
+  void* found = nullptr;
+  ASSERT_EQ(stream->QueryInterface(kIidDfc, &found), S_OK);
+  IDfc& dark = *static_cast<IDfc*>(found);
+  EXPECT_EQ(stream->QueryInterface(Guid{1}, &found), E_NOINTERFACE);
+  EXPECT_EQ(found, nullptr);
+  std::vector<int> calls;
+  ASSERT_EQ(
+      dark.Capture(
+          3, [](void* ctx, int a, int, const uint8_t*, int, int) { static_cast<std::vector<int>*>(ctx)->push_back(a); },
+          &calls),
+      1);
+  Player player;
+  player.start(*stream);
+  ASSERT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  EXPECT_THAT(calls, ElementsAreArray({1, 2, 320}));
+  EXPECT_EQ(dark.HasImage(), 1);
+}
+
+TEST(Stream, WhatCannotBeOpened) {
+  const std::string text = temp_path("text.mp4");
+  FILE* file = fopen(text.c_str(), "w");
+  fputs("no video", file);
+  fclose(file);
+  EXPECT_FALSE(open(text)->opened());
+  EXPECT_FALSE(open("/no/such/file.avi")->opened());
+  EXPECT_FALSE(open("http://127.0.0.1:1/video")->opened());
+
+  // A camera's word never becomes a path or another protocol.
+  const std::string video = temp_path("video.avi");
+  testing::write_video(video, {.codec = "mjpeg", .frames = 2, .format = AV_PIX_FMT_YUVJ420P});
+  ASSERT_TRUE(open(video)->opened());
+  Device camera{};
+  camera.inst.serial[0] = 'q';
+  for (const std::string& url :
+       std::vector<std::string>{video, "file://" + video, "rtsp://127.0.0.1/a\r\nb", "http://127.0.0.1/a b"}) {
+    EXPECT_FALSE(open(url, &camera)->opened()) << url;
+    EXPECT_FALSE(is_camera_url(url));
+  }
+}
+
+// A server that takes the connection and never says a word.
+struct SilentServer {
+  SilentServer() {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    bind(socket_, reinterpret_cast<sockaddr*>(&address), length);
+    listen(socket_, 4);
+    getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &length);
+    url = "rtsp://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/live";
+  }
+  ~SilentServer() { close(socket_); }
+  int socket_ = socket(AF_INET, SOCK_STREAM, 0);
+  std::string url;
+};
+
+Device camera_with(int width, int height) {
+  Device camera{};
+  camera.inst.serial[0] = 'q';
+  camera.video.count = 1;
+  camera.video.width[0] = static_cast<uint32_t>(width);
+  camera.video.height[0] = static_cast<uint32_t>(height);
+  return camera;
+}
+
+TEST(Stream, StopDoesNotWaitForASilentServer) {
+  SilentServer server;
+  const Device camera = camera_with(640, 480);
+  const auto stream = open(server.url, &camera);
+  EXPECT_EQ(stream->size(), (Point32{640, 480}));  // known before it is opened
+  Player player;
+  ASSERT_EQ(player.start(*stream), S_OK);
+  platform::pause_ms(200);
+  const uint64_t start = platform::tick_ms();
+  stream->stop();
+  EXPECT_LT(platform::tick_ms() - start, 1500u);  // left alone it would wait for 3 s
+  EXPECT_EQ(player.ends, 0);
+}
+
+// Frames as the own RTSP stack hands them over, cut into packets.
+void feed(CQuorlan& stream, const VideoSpec& spec, const std::function<void(int)>& before) {
+  int number = 0;
+  testing::encode_video(spec, [&](AVPacket& packet, AVCodecContext& context) {
+    before(number);
+    const uint8_t* head = context.extradata;  // SPS, PPS and a note of the encoder
+    const auto set_end = [&](int from) {
+      for (int i = from + 4; i + 4 <= context.extradata_size; ++i) {
+        if (memcmp(head + i, "\0\0\0\1", 4) == 0) return i;
+        if (memcmp(head + i, "\0\0\1", 3) == 0) return i;
+      }
+      return context.extradata_size;
+    };
+    ParamSets sets{};
+    const int sps = set_end(0), pps = set_end(sps);
+    sets.sps_length = static_cast<uint32_t>(sps);
+    sets.pps_length = static_cast<uint32_t>(pps - sps);
+    memcpy(sets.sps, head, sets.sps_length);
+    memcpy(sets.pps, head + sps, sets.pps_length);
+    const auto half = static_cast<uint16_t>(packet.size / 2);
+    RtpPacketBuf second{packet.data + half, static_cast<uint16_t>(packet.size - half), nullptr};
+    const RtpPacketBuf first{packet.data, half, &second};
+    FrameInfo frame;
+    frame.fourcc = make_fourcc('H', '2', '6', '4');
+    frame.key = packet.flags & AV_PKT_FLAG_KEY;
+    frame.timestamp = 0xFFFFFF00u + static_cast<uint32_t>(number) * 3600;  // passes its end
+    stream.outframe(&frame, &sets, &first);
+    ++number;
+  });
+}
+
+struct Recorded {
+  std::vector<double> times;
+  bool first_is_key = false;
+  int pictures = 0;
+};
+Recorded read_back(const std::string& path) {
+  Recorded result;
+  AVFormatContext* file = nullptr;
+  if (avformat_open_input(&file, path.c_str(), nullptr, nullptr) < 0) return result;
+  avformat_find_stream_info(file, nullptr);
+  const AVCodecParameters& codec = *file->streams[0]->codecpar;
+  DecoderPtr decoder(avcodec_alloc_context3(avcodec_find_decoder(codec.codec_id)));
+  avcodec_parameters_to_context(decoder.get(), &codec);
+  avcodec_open2(decoder.get(), decoder->codec, nullptr);
+  PacketPtr packet(av_packet_alloc());
+  FramePtr frame(av_frame_alloc());
+  for (bool more = true; more;) {
+    more = av_read_frame(file, packet.get()) >= 0;
+    if (more) {
+      if (result.times.empty()) result.first_is_key = packet->flags & AV_PKT_FLAG_KEY;
+      result.times.push_back(static_cast<double>(packet->dts) * av_q2d(file->streams[0]->time_base));
+    }
+    avcodec_send_packet(decoder.get(), more ? packet.get() : nullptr);
+    while (avcodec_receive_frame(decoder.get(), frame.get()) >= 0) ++result.pictures;
+    av_packet_unref(packet.get());
+  }
+  avformat_close_input(&file);
+  return result;
+}
+
+TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
+  for (const bool record : {false, true}) {
+    PacketQueue queue(PacketQueue::Full::Drop);
+    for (int n = 0; n < 20; ++n) {  // key frames are 2 and 12
+      PacketPtr packet(av_packet_alloc());
+      av_new_packet(packet.get(), 1);
+      packet->pts = n;
+      if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;
+      queue.put(std::move(packet), record);
+    }
+    std::vector<int> kept, decoded;
+    for (PacketQueue::Entry entry; queue.take(entry, 0);) {
+      kept.push_back(static_cast<int>(entry.packet->pts));
+      if (entry.decode) decoded.push_back(kept.back());
+    }
+    EXPECT_THAT(decoded, ElementsAreArray({2, 3, 4, 5, 6, 12}));
+    EXPECT_THAT(kept, ElementsAreArray(record ? numbers(2, 20) : decoded));
+  }
+}
+
+TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
+  for (const std::string name : {"record.mp4", "10:30 record.avi", "record.mkv"}) {
+    const std::string path = temp_path(name);
+    g_stream_switches.own_stack = true;
+    const Device camera = camera_with(320, 240);
+    const auto stream = open("rtsp://127.0.0.1/live", &camera);
+    g_stream_switches.own_stack = false;
+    feed(*stream, {.frames = 60}, [&](int number) {  // at 25 frames a second, which nobody tells
+      if (number == 5) {
+        EXPECT_EQ(stream->record(path), S_OK);
+        EXPECT_EQ(stream->record(path), E_UNEXPECTED);
+      }
+    });
+    stream->record("");
+    while (stream->record(path + ".second") == E_UNEXPECTED) platform::pause_ms(1);
+    stream->stop();
+    const Recorded recorded = read_back(path);
+    ASSERT_GE(recorded.times.size(), 50u) << name;  // from number 10 on, or from 0 when that still waited
+    EXPECT_EQ(recorded.times.size() % 10, 0u);
+    EXPECT_TRUE(recorded.first_is_key);
+    EXPECT_EQ(recorded.pictures, static_cast<int>(recorded.times.size()));
+    for (size_t i = 0; i < recorded.times.size(); ++i) EXPECT_NEAR(recorded.times[i], i * 0.04, 0.002) << name;
+  }
+}
+
+}  // namespace
+}  // namespace quorlan

@@ -1,0 +1,51 @@
+// From a decoded picture to the image that callers get.
+#pragma once
+extern "C" {
+#include <libavutil/frame.h>
+}
+#include <cstdint>
+#include <memory>
+
+#include "netcam/core/stream_rows.h"
+#include "platform/memory.h"
+
+class IDfcBaseImpl;
+struct SwsContext;
+
+namespace quorlan {
+
+// Bytes from one row of a 24-bit image to the next.
+constexpr size_t dib_pitch(int width) {
+  return (static_cast<size_t>(width) * 24 + 31) / 32 * 4;
+}
+// Bytes of a whole image; 0: not a size that callers can be given.
+constexpr uint32_t dib_size(int64_t width, int64_t height) {
+  if (width < 1 || height < 1 || width > INT32_MAX / 3 || height > INT32_MAX / 3) return 0;
+  const uint64_t size = dib_pitch(static_cast<int>(width)) * static_cast<uint64_t>(height);
+  return size <= INT32_MAX ? static_cast<uint32_t>(size) : 0;
+}
+
+struct PictureSettings : RowSettings {
+  bool top_down = false;
+};
+
+// One for each decoding thread: it keeps what the next picture of the same format needs again.
+class PictureConverter {
+ public:
+  // Writes the picture into out, in rows of dib_pitch(width) bytes, bottom-up unless settings say otherwise. dark is
+  // fed with it, or corrects it, first. False: a format without a conversion, or no memory; out is then undefined.
+  bool convert(const AVFrame& frame, const PictureSettings& settings, IDfcBaseImpl* dark, uint8_t* out);
+
+ private:
+  struct Free {
+    void operator()(SwsContext* context) const;
+  };
+  bool reserve(size_t bytes);
+  template <class F>
+  bool scale(const AVFrame& frame, uint8_t* to, ptrdiff_t pitch, F&& rows_ready);
+  std::unique_ptr<SwsContext, Free> scaler_;
+  platform::BigBlock rows_;
+  size_t reserved_ = 0;
+};
+
+}  // namespace quorlan

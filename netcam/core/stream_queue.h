@@ -1,0 +1,55 @@
+// Compressed video on its way from the reading to the decoding thread.
+#pragma once
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "netcam/core/stream_media.h"
+
+namespace quorlan {
+
+class PacketQueue {
+ public:
+  // What happens when decoding is slower than the source.
+  enum class Full {
+    Drop,  // pictures are left out up to the next key frame, so that the rest comes in time
+    Wait,  // the source waits: every picture counts
+  };
+  enum class Kind { Packet, RecordEnd, Restart, End };
+  struct Entry {
+    Kind kind = Kind::Packet;
+    PacketPtr packet;
+    bool decode = true;  // false: for the recording alone
+  };
+
+  explicit PacketQueue(Full full) : full_(full) {}
+
+  // record: what isn't decoded is kept all the same.
+  void put(PacketPtr packet, bool record);
+  // RecordEnd: what was received before still belongs to the recording. End: the source has no more.
+  void put(Kind mark);
+  // The source went to another place: what waits is void, and the decoder starts anew.
+  void restart();
+  // Something is missing: nothing is taken before the next key frame.
+  void gap();
+  // False after the given time without anything, and at once when closed.
+  bool take(Entry& out, int milliseconds);
+  // Nothing goes in or out until open(); whoever waits returns.
+  void close();
+  void open();  // empty, and expects a key frame
+
+ private:
+  void skip_waiting(bool record);
+  void append(Entry entry);
+
+  const Full full_;
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::deque<Entry> entries_;
+  size_t to_decode_ = 0, bytes_ = 0;
+  bool closed_ = false;
+  bool wait_key_ = true;      // the source has a gap
+  bool skip_to_key_ = false;  // decoding has one
+};
+
+}  // namespace quorlan

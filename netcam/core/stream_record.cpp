@@ -1,0 +1,175 @@
+#include "netcam/core/stream_record.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "netcam/core/usys_log.h"
+
+namespace quorlan {
+namespace {
+
+std::string error_text(int error) {
+  char text[AV_ERROR_MAX_STRING_SIZE] = "";
+  av_strerror(error, text, sizeof text);
+  return text;
+}
+
+constexpr int kMeasured = 50;  // frames that count for the frame rate
+
+}  // namespace
+
+HRESULT StreamRecorder::request(std::string path) {
+  std::lock_guard guard(lock_);
+  if (active_) return E_UNEXPECTED;
+  path_ = std::move(path);
+  requested_ = active_ = true;
+  tried_ = false;
+  return S_OK;
+}
+
+void StreamRecorder::stop() {
+  std::lock_guard guard(lock_);
+  requested_ = false;
+  if (!tried_) active_ = false;  // nothing to finish
+}
+
+bool StreamRecorder::active() const {
+  std::lock_guard guard(lock_);
+  return active_;
+}
+
+void StreamRecorder::settle() {
+  {
+    std::lock_guard guard(lock_);
+    if (requested_ || !active_) return;
+  }
+  end();
+}
+
+void StreamRecorder::end() {
+  record_fini();
+  std::lock_guard guard(lock_);
+  active_ = false;
+}
+
+void StreamRecorder::record_init(const VideoStream& video) {
+  std::string path;
+  {
+    std::lock_guard guard(lock_);
+    if (!requested_ || tried_) return;
+    tried_ = true;
+    path = path_;
+  }
+  USYS_LOG("CQuorlan::record_init");
+  if (open(path, video)) {
+    USYS_LOG("CQuorlan::record_init, ok");
+    return;
+  }
+  USYS_LOG("CQuorlan::record_init, failed");
+  end();
+}
+
+bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
+  header_written_ = write_failed_ = false;
+  const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
+  USYS_LOG("CQuorlan::record_init, av_guess_format = %p", static_cast<const void*>(format));
+  if (!format || format->flags & AVFMT_NOFILE) return false;
+  copy_.reset(av_packet_alloc());
+  avformat_alloc_output_context2(&file_, format, nullptr, nullptr);
+  USYS_LOG("CQuorlan::record_init, avformat_alloc_context = %p", static_cast<void*>(file_));
+  if (!file_ || !copy_) return false;
+  // The prefix keeps a name with a colon in it from being taken for a protocol.
+  int error = avio_open2(&file_->pb, ("file:" + path).c_str(), AVIO_FLAG_WRITE, nullptr, nullptr);
+  if (error < 0) {
+    USYS_LOG("CQuorlan::record_init, avio_open2 error = %s", error_text(error).c_str());
+    return false;
+  }
+  USYS_LOG("CQuorlan::record_init, avio_open2 ok");
+  AVStream* stream = avformat_new_stream(file_, nullptr);
+  USYS_LOG("CQuorlan::record_init, avformat_new_stream = %p", static_cast<void*>(stream));
+  if (!stream || avcodec_parameters_copy(stream->codecpar, video.codec) < 0) return false;
+  stream->codecpar->codec_tag = 0;  // the container has its own
+  stream->avg_frame_rate = frame_rate(video);
+  // This container knows frames at a fixed rate only; the others keep the time stamps.
+  const bool fixed_rate = strcmp(format->name, "avi") == 0;
+  stream->time_base = fixed_rate ? av_inv_q(stream->avg_frame_rate) : video.time_base;
+  error = avformat_write_header(file_, nullptr);
+  if (error < 0) {
+    USYS_LOG("CQuorlan::record_init, avformat_write_header error = %s", error_text(error).c_str());
+    return false;
+  }
+  USYS_LOG("CQuorlan::record_init, avformat_write_header ok");
+  header_written_ = true;
+  last_out_ = INT64_MIN;
+  return true;
+}
+
+// What cameras say of their frame rate is often wrong.
+void StreamRecorder::measure(const AVPacket& packet, const VideoStream& video) {
+  const int64_t time = packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts;
+  if (time == AV_NOPTS_VALUE) return;
+  const double gap = static_cast<double>(time - std::exchange(last_time_, time)) * av_q2d(video.time_base);
+  if (gap > 0 && gap < 1) interval_ += (gap - interval_) / std::min(++measured_, kMeasured);
+}
+
+AVRational StreamRecorder::frame_rate(const VideoStream& video) const {
+  const double said = video.frame_rate.den > 0 ? av_q2d(video.frame_rate) : 0;
+  const double rate = measured_ >= 5 ? 1 / interval_ : said;
+  return rate >= 1 && rate <= 1000 ? AVRational{static_cast<int>(std::lround(2 * rate)), 2} : AVRational{25, 1};
+}
+
+void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& video) {
+  measure(packet, video);
+  if (packet.flags & AV_PKT_FLAG_KEY) record_init(video);
+  if (!file_) return;
+  const AVStream& stream = *file_->streams[0];
+  const bool first = last_out_ == INT64_MIN;
+  const int64_t frame = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(stream.avg_frame_rate), video.time_base));
+
+  int64_t dts = packet.dts, pts = packet.pts;
+  if (dts == AV_NOPTS_VALUE && pts == AV_NOPTS_VALUE) dts = first ? 0 : last_in_ + frame;
+  // Pictures out of order without decoding times: the container works them out.
+  if (dts == AV_NOPTS_VALUE && video.codec->video_delay == 0) dts = pts;
+  if (pts == AV_NOPTS_VALUE) pts = dts;
+  if (first) {
+    origin_ = pts;
+  } else if (dts != AV_NOPTS_VALUE && dts < last_in_) {
+    origin_ += dts - (last_in_ + frame);  // the camera's clock was set back
+  }
+
+  if (av_packet_ref(copy_.get(), &packet) < 0) return;
+  copy_->stream_index = 0;
+  copy_->pos = -1;
+  copy_->duration = av_rescale_q(packet.duration, video.time_base, stream.time_base);
+  copy_->pts = av_rescale_q(pts - origin_, video.time_base, stream.time_base);
+  copy_->dts = AV_NOPTS_VALUE;
+  if (dts != AV_NOPTS_VALUE) {
+    last_in_ = dts;
+    copy_->dts = av_rescale_q(dts - origin_, video.time_base, stream.time_base);
+    if (!first) copy_->dts = std::max(copy_->dts, last_out_ + 1);  // two frames in one tick: both are kept
+    copy_->pts = std::max(copy_->pts, copy_->dts);
+    last_out_ = copy_->dts;
+  } else {
+    last_out_ = std::max<int64_t>(last_out_, -1);
+  }
+  const int error = av_write_frame(file_, copy_.get());
+  av_packet_unref(copy_.get());
+  if (error < 0 && !std::exchange(write_failed_, true)) {
+    USYS_LOG("CQuorlan::record_write, error = %s", error_text(error).c_str());
+  }
+}
+
+void StreamRecorder::record_fini() {
+  if (!file_) return;
+  USYS_LOG("CQuorlan::record_fini, avrec= %p", static_cast<void*>(file_));
+  int error = header_written_ ? av_write_trailer(file_) : 0;
+  const int closed = avio_closep(&file_->pb);
+  if (error >= 0) error = closed;
+  if (error < 0) USYS_LOG("CQuorlan::record_fini, error = %s", error_text(error).c_str());
+  avformat_free_context(file_);
+  file_ = nullptr;
+}
+
+}  // namespace quorlan

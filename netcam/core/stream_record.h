@@ -1,0 +1,55 @@
+// The received video in a file, as it came: nothing is decoded for it.
+#pragma once
+#include <mutex>
+#include <string>
+
+#include "netcam/core/stream_media.h"
+#include "platform/types.h"
+
+namespace quorlan {
+
+// What a file must know of the video, apart from its packets.
+struct VideoStream {
+  const AVCodecParameters* codec = nullptr;
+  AVRational time_base{1, 90000};  // of the packets' time stamps
+  AVRational frame_rate{0, 1};     // 0: unknown
+};
+
+// request, stop and active from any thread; the rest on the thread that takes the packets out of the queue.
+class StreamRecorder {
+ public:
+  ~StreamRecorder() { end(); }
+
+  // The path's ending chooses the container. The file begins with the next key frame. E_UNEXPECTED: the former
+  // recording is not finished yet.
+  HRESULT request(std::string path);
+  void stop();
+  // Packets are to be kept for it. False again after a start that failed: the log says why.
+  bool active() const;
+
+  void record_write(const AVPacket& packet, const VideoStream& video);
+  void settle();  // finishes what stop() ended
+  void end();     // the stream is over
+
+ private:
+  void record_init(const VideoStream& video);
+  bool open(const std::string& path, const VideoStream& video);
+  void measure(const AVPacket& packet, const VideoStream& video);
+  AVRational frame_rate(const VideoStream& video) const;
+  void record_fini();
+
+  mutable std::mutex lock_;
+  std::string path_;
+  bool requested_ = false, active_ = false, tried_ = false;
+
+  AVFormatContext* file_ = nullptr;
+  bool header_written_ = false, write_failed_ = false;
+  PacketPtr copy_;
+  int64_t last_time_ = 0;
+  double interval_ = 0;  // seconds from frame to frame, on average
+  int measured_ = 0;
+  int64_t origin_ = 0;                  // input time of the file's time 0
+  int64_t last_in_ = 0, last_out_ = 0;  // decoding times of the last packet
+};
+
+}  // namespace quorlan

@@ -1,0 +1,279 @@
+// The library as applications see it: loaded by name, with simulated cameras on loopback.
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+
+#include "netcam/core/test_video.h"
+#include "netcam/include/quorlan.h"
+#include "netcam/sim/sim_camera.h"
+#include "platform/clock.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace {
+
+QuorlanApi load() {
+  const std::string path = std::filesystem::path(platform::executable_path()).parent_path() / "libquorlan.so";
+  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) throw std::runtime_error(dlerror());
+  QuorlanApi bound;
+#define BIND(result, name, arguments) bound.name = reinterpret_cast<decltype(bound.name)>(dlsym(library, #name));
+  QUORLAN_FUNCTIONS(BIND)
+#undef BIND
+  return bound;
+}
+const QuorlanApi api = load();
+
+testing::AssertionResult becomes(const std::function<bool()>& condition) {
+  for (int i = 0; i < 6000; ++i) {
+    if (condition()) return testing::AssertionSuccess();
+    platform::pause_ms(10);
+  }
+  return testing::AssertionFailure() << "not within a minute";
+}
+
+std::u16string wide(const std::string& text) {
+  return platform::to_utf16(text);
+}
+
+struct Library {
+  explicit Library(uint32_t switches = 2) {
+    api.Quorlan_PriFlag(switches, 7);
+    api.Quorlan_Init(nullptr, nullptr);
+    api.Quorlan_put_Dbgview(0);
+  }
+  ~Library() { api.Quorlan_Fini(); }
+  static bool lists(uint32_t count, int state = QUORLAN_READY) {
+    QuorlanInst cameras[32];
+    return api.Quorlan_Enum(cameras) == count && (count == 0 || cameras[count - 1].state == state);
+  }
+};
+
+// All that one stream's callbacks tell.
+struct Caller {
+  std::mutex lock;
+  std::vector<int> frames;
+  std::vector<std::pair<int, int>> paras;
+  int ends = 0, wrong_size = 0;
+  std::atomic<int> pause{0};
+
+  static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
+    auto& self = *static_cast<Caller*>(ctx);
+    platform::pause_ms(static_cast<uint32_t>(self.pause));
+    const std::lock_guard guard(self.lock);
+    if (!data) {
+      ++self.ends;
+    } else if (header->biWidth != 320 || header->biHeight != 240) {
+      ++self.wrong_size;
+    } else {
+      self.frames.push_back(quorlan::testing::picture_number(static_cast<const uint8_t*>(data), 320, 240));
+    }
+  }
+  static void para(int id, int value, void* ctx) {
+    auto& self = *static_cast<Caller*>(ctx);
+    const std::lock_guard guard(self.lock);
+    self.paras.emplace_back(id, value);
+  }
+  HRESULT start(HQuorlan stream) { return api.Quorlan_StartPushMode(stream, image, para, this); }
+  size_t count() {
+    const std::lock_guard guard(lock);
+    return frames.size();
+  }
+  bool told(int id, int value) {
+    const std::lock_guard guard(lock);
+    return std::find(paras.begin(), paras.end(), std::pair(id, value)) != paras.end();
+  }
+};
+
+struct Packets {
+  int count = 0, pictures = 0;
+  bool starts_with_key = false;
+  double first = -1;
+};
+Packets read_file(const std::string& path) {
+  Packets result;
+  AVFormatContext* file = nullptr;
+  if (avformat_open_input(&file, path.c_str(), nullptr, nullptr) < 0) return result;
+  avformat_find_stream_info(file, nullptr);
+  const AVCodecParameters* codec = file->streams[0]->codecpar;
+  AVCodecContext* decoder = avcodec_alloc_context3(avcodec_find_decoder(codec->codec_id));
+  avcodec_parameters_to_context(decoder, codec);
+  avcodec_open2(decoder, nullptr, nullptr);
+  AVPacket* packet = av_packet_alloc();
+  AVFrame* frame = av_frame_alloc();
+  for (bool more = true; more;) {
+    more = av_read_frame(file, packet) >= 0;
+    if (more && result.count++ == 0) {
+      result.starts_with_key = packet->flags & AV_PKT_FLAG_KEY;
+      const int64_t time = packet->pts == AV_NOPTS_VALUE ? packet->dts : packet->pts;
+      result.first = static_cast<double>(time) * av_q2d(file->streams[0]->time_base);
+    }
+    avcodec_send_packet(decoder, more ? packet : nullptr);
+    while (avcodec_receive_frame(decoder, frame) >= 0) ++result.pictures;
+    av_packet_unref(packet);
+  }
+  av_frame_free(&frame);
+  av_packet_free(&packet);
+  avcodec_free_context(&decoder);
+  avformat_close_input(&file);
+  return result;
+}
+
+TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
+  netsim::Camera camera(1);
+  for (const uint32_t switches : {2u, 3u}) {  // video by UDP, by TCP
+    const Library library(switches);
+    ASSERT_TRUE(becomes([] { return Library::lists(1); }));
+    const HQuorlan stream = api.Quorlan_Open(nullptr);
+    ASSERT_TRUE(stream);
+    EXPECT_EQ(api.Quorlan_get_Inst(stream).state, QUORLAN_READY);
+    Caller caller;
+    ASSERT_EQ(caller.start(stream), S_OK);
+    ASSERT_TRUE(becomes([&] { return caller.count() >= 5; }));
+
+    const int exposure = 20000 + static_cast<int>(switches);
+    EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_EXPOTIME, exposure), S_OK);
+    EXPECT_TRUE(becomes([&] { return caller.told(QUORLAN_PARA_EXPOTIME, exposure); }));
+    int value = 0;
+    EXPECT_EQ(api.Quorlan_get_Para(stream, QUORLAN_PARA_EXPOTIME, &value), S_OK);
+    EXPECT_EQ(value, exposure);
+
+    if (camera.has_still_port()) {
+      struct Still {
+        std::atomic<int> calls{0};
+        int result = -2;
+        uint32_t kind = 0;
+      } still;
+      const auto done = [](int result, const void*, size_t, const BitmapInfoHeader* header, void* ctx) {
+        auto& s = *static_cast<Still*>(ctx);
+        s.result = result;
+        if (header) s.kind = header->biCompression;
+        ++s.calls;
+      };
+      ASSERT_EQ(api.Quorlan_Capture(stream, done, &still), S_OK);
+      ASSERT_TRUE(becomes([&] { return still.calls == 1; }));
+      EXPECT_EQ(still.result, 0);
+      EXPECT_EQ(still.kind, make_fourcc('J', 'P', 'E', 'G'));
+    }
+
+    // The recording keeps every packet, however slow the caller is.
+    const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches == 2 ? ".mp4" : ".avi");
+    ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
+    caller.pause = 100;
+    platform::pause_ms(2000);
+    api.Quorlan_Record(stream, nullptr);
+    caller.pause = 0;
+    ASSERT_TRUE(becomes([&] {  // it is finished when the next one may begin
+      return api.Quorlan_Record(stream, wide(path + ".next").c_str()) == S_OK;
+    }));
+    const Packets recorded = read_file(path);
+    std::filesystem::remove(path);
+    EXPECT_GE(recorded.count, 25);  // 25 a second, from the first key frame on
+    EXPECT_EQ(recorded.pictures, recorded.count);
+    EXPECT_TRUE(recorded.starts_with_key);
+    EXPECT_EQ(recorded.first, 0);
+
+    EXPECT_EQ(api.Quorlan_Stop(stream), S_OK);
+    const size_t frames = caller.count();
+    camera.set_para(QUORLAN_PARA_AGAIN, 110 + static_cast<int>(switches));
+    platform::pause_ms(200);
+    EXPECT_EQ(caller.count(), frames);
+    EXPECT_FALSE(caller.told(QUORLAN_PARA_AGAIN, 110 + static_cast<int>(switches)));
+    api.Quorlan_Close(stream);
+  }
+}
+
+TEST(Quorlan, ALostCameraComesBackWithItsParameters) {
+  auto camera = std::make_unique<netsim::Camera>(1);
+  const Library library(3);
+  ASSERT_TRUE(becomes([] { return Library::lists(1); }));
+  const HQuorlan stream = api.Quorlan_Open(u"qzSIM1");
+  Caller caller;
+  ASSERT_EQ(caller.start(stream), S_OK);
+  ASSERT_TRUE(becomes([&] { return caller.count() >= 2; }));
+  camera.reset();
+  ASSERT_TRUE(becomes([] { return Library::lists(0); }));
+  EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_HUE, 3), E_UNEXPECTED);
+  const size_t before = caller.count();
+  camera = std::make_unique<netsim::Camera>(1);
+  ASSERT_TRUE(becomes([&] { return Library::lists(1) && caller.count() > before; }));
+  EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_EXPOTIME, 30000), S_OK);
+  EXPECT_TRUE(becomes([&] { return caller.told(QUORLAN_PARA_EXPOTIME, 30000); }));
+  EXPECT_EQ(caller.ends, 0);
+
+  // A picture of another size is for nobody; a camera that falls silent doesn't hold the end up.
+  camera->set_video_size(160, 120);
+  platform::pause_ms(1000);
+  EXPECT_EQ(caller.wrong_size, 0);
+  camera->silent_video = true;
+  const uint64_t start = platform::tick_ms();
+  api.Quorlan_Close(stream);
+  EXPECT_LT(platform::tick_ms() - start, 1500u);  // it would wait for 3 s
+}
+
+TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
+  netsim::CameraOptions bad;
+  bad.serial = "x1";
+  bad.stream = "/etc/passwd";
+  netsim::Camera first(1), second(2, bad);
+  const Library library;
+  ASSERT_TRUE(becomes([] { return Library::lists(2); }));
+  EXPECT_EQ(api.Quorlan_Open(u"x1"), nullptr);
+  EXPECT_EQ(api.Quorlan_Open_ByIndex(1), nullptr);
+  EXPECT_EQ(api.Quorlan_Open_ByIndex(2), nullptr);
+  EXPECT_EQ(api.Quorlan_Open(u"qznobody"), nullptr);
+
+  const HQuorlan stream = api.Quorlan_Open(wide(first.http_url()).c_str());
+  ASSERT_TRUE(stream);
+  int value = 0;
+  EXPECT_EQ(api.Quorlan_get_FourCC(stream, &value), S_OK);
+  EXPECT_EQ(static_cast<uint32_t>(value), make_fourcc('M', 'J', 'P', 'G'));
+  EXPECT_EQ(api.Quorlan_get_CapSize(stream, &value, nullptr), 0);
+  EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_HUE, 1), E_UNEXPECTED);
+  EXPECT_EQ(api.Quorlan_Capture(
+                stream, [](int, const void*, size_t, const BitmapInfoHeader*, void*) {}, nullptr),
+            E_NOTIMPL);
+  Caller caller;
+  ASSERT_EQ(caller.start(stream), S_OK);
+  EXPECT_TRUE(becomes([&] { return caller.count() >= 10; }));
+  api.Quorlan_Close(stream);
+  for (size_t i = 1; i < caller.frames.size(); ++i) {
+    EXPECT_EQ(caller.frames[i], (caller.frames[i - 1] + 1) % 50);
+  }
+}
+
+TEST(Quorlan, WorksWithoutItsNetworkHalf) {
+  const Library library(0);
+  int value = 0;
+  QuorlanInst cameras[32];
+  EXPECT_EQ(api.Quorlan_Enum(cameras), 0u);
+  EXPECT_EQ(api.Quorlan_Open(nullptr), nullptr);
+  EXPECT_EQ(api.Quorlan_get_Para_BySn(u"qzSIM1", 1, &value), E_INVALIDARG);
+  EXPECT_EQ(api.Quorlan_Stop(nullptr), E_INVALIDARG);
+  EXPECT_EQ(api.Quorlan_get_Size(nullptr, &value, &value), E_INVALIDARG);
+  api.Quorlan_Close(nullptr);
+
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + "Stern \u2605.mp4";
+  quorlan::testing::write_video(path, {.frames = 5});
+  const HQuorlan stream = api.Quorlan_Open(wide("*" + path).c_str());
+  std::filesystem::remove(path);
+  ASSERT_TRUE(stream);
+  EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 100), E_UNEXPECTED);
+  EXPECT_EQ(api.Quorlan_Record(stream, u"copy.mp4"), E_INVALIDARG);
+  EXPECT_EQ(api.Quorlan_PullImage(stream, &value, 16, nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(api.Quorlan_StartPushMode(stream, nullptr, nullptr, nullptr), E_INVALIDARG);
+  Caller caller;
+  ASSERT_EQ(caller.start(stream), S_OK);
+  EXPECT_TRUE(becomes([&] {
+    const std::lock_guard guard(caller.lock);
+    return caller.ends == 1;
+  }));
+  api.Quorlan_Close(stream);
+  EXPECT_THAT(caller.frames, testing::ElementsAre(0, 1, 2, 3, 4));
+}
+
+}  // namespace

@@ -1,0 +1,249 @@
+// The library's network half against simulated cameras.
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <functional>
+#include <thread>
+
+#include "netcam/core/discovery.h"
+#include "netcam/core/discovery_token.h"
+#include "netcam/core/network.h"
+#include "netcam/core/usys_net.h"
+#include "netcam/sim/sim_camera.h"
+#include "netcam/sim/sim_net.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+
+namespace quorlan {
+namespace {
+
+using testing::ElementsAre;
+
+testing::AssertionResult becomes(const std::function<bool()>& condition) {
+  for (int i = 0; i < 3000; ++i) {
+    if (condition()) return testing::AssertionSuccess();
+    platform::pause_ms(10);
+  }
+  return testing::AssertionFailure() << "not within half a minute";
+}
+
+std::atomic<int> g_changes = 0;
+
+// Runs for the length of a test.
+struct Library {
+  Library() {
+    g_changes = 0;
+    network_start([](void*) { ++g_changes; }, nullptr);
+  }
+  ~Library() { network_stop(); }
+  static std::vector<std::string> listed() {  // "serial state"
+    std::vector<std::string> all;
+    for (const QuorlanInst& inst : device_table()->list()) {
+      all.push_back(platform::to_utf8(platform::until_zero({inst.serial, 64})) + ' ' + std::to_string(inst.state));
+    }
+    return all;
+  }
+  static bool lists(std::vector<std::string> expected) { return listed() == expected; }
+};
+
+class Heard : public cmdlistener {
+ public:
+  void on_para_changed(int id, int32_t value) override {
+    const std::lock_guard guard(lock_);
+    told_.emplace_back(id, value);
+  }
+  std::vector<std::pair<int, int32_t>> take() {
+    const std::lock_guard guard(lock_);
+    return std::exchange(told_, {});
+  }
+  bool was_told(int id, int32_t value) {
+    const std::lock_guard guard(lock_);
+    return std::find(told_.begin(), told_.end(), std::pair(id, value)) != told_.end();
+  }
+
+ private:
+  std::mutex lock_;
+  std::vector<std::pair<int, int32_t>> told_;
+};
+
+TEST(Devices, ParametersTravelBothWays) {
+  netsim::Camera camera(1);
+  for (int round = 0; round < 2; ++round) {  // the library can be started again
+    const Library library;
+    ASSERT_TRUE(becomes([] { return Library::lists({"qzSIM1 1"}); }));
+    EXPECT_EQ(g_changes, 2);  // appeared, became ready
+    const auto table = device_table();
+    const auto heard = make_counted<Heard>();
+    table->join("qzSIM1", heard);
+
+    EXPECT_TRUE(table->put_para("qzSIM1", QUORLAN_PARA_EXPOTIME, 20000 + round));
+    EXPECT_TRUE(becomes([&] { return heard->was_told(QUORLAN_PARA_EXPOTIME, 20000 + round); }));
+    EXPECT_EQ(camera.para(QUORLAN_PARA_EXPOTIME), 20000 + round);
+    camera.set_para(QUORLAN_PARA_HUE, 7 + round);
+    EXPECT_TRUE(becomes([&] { return heard->was_told(QUORLAN_PARA_HUE, 7 + round); }));
+    EXPECT_EQ(table->get_para("qzSIM1", QUORLAN_PARA_HUE), 7 + round);
+    EXPECT_EQ(heard->take().size(), 2u);  // once each
+
+    // Parameters that the camera has not are ignored, and no id leads past the table.
+    for (const int id : {16, 0, 23, 255, -1, 1 << 20}) EXPECT_TRUE(table->put_para("qzSIM1", id, 5));
+    EXPECT_EQ(table->get_para("qzSIM1", -2), -1);
+    EXPECT_FALSE(table->put_para("qzOTHER", QUORLAN_PARA_HUE, 5));
+    EXPECT_EQ(table->get_para("qzOTHER", QUORLAN_PARA_HUE), std::nullopt);
+    table->leave(heard.get());
+    camera.set_para(QUORLAN_PARA_HUE, 0);
+    EXPECT_TRUE(becomes([&] { return table->get_para("qzSIM1", QUORLAN_PARA_HUE) == 0; }));
+    EXPECT_TRUE(heard->take().empty());
+  }
+  EXPECT_EQ(device_table().get(), nullptr);
+}
+
+TEST(Devices, FallSilentAndComeBack) {
+  netsim::CameraOptions bare;
+  bare.serial = "qzBARE";
+  bare.version = 1;
+  bare.flags = 0;
+  for (netsim::Range& range : bare.ranges) range.absent = true;
+  netsim::Camera camera(1), without_parameters(2, bare);
+  const Library library;
+  ASSERT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  const auto heard = make_counted<Heard>();
+  device_table()->join("qzSIM1", heard);
+
+  int before = g_changes;
+  camera.silent_control = without_parameters.silent_control = true;
+  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 2", "qzSIM1 2"}); }));
+  EXPECT_EQ(g_changes, before + 2);
+  // Video counts as a sign of life, but does not make a camera reachable.
+  device_table()->heard("qzSIM1");
+  camera.silent_control = without_parameters.silent_control = false;
+  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  EXPECT_TRUE(heard->take().empty());  // nothing has changed meanwhile
+
+  camera.silent_control = camera.silent_discovery = true;
+  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1"}); }));
+  EXPECT_FALSE(device_table()->find("qzSIM1"));
+  camera.set_para(QUORLAN_PARA_GAMMA, 55);
+  camera.silent_control = camera.silent_discovery = false;
+  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));  // a stream that stayed open learns it
+  device_table()->leave(heard.get());
+}
+
+TEST(Devices, TakeNetworkSettings) {
+  netsim::Camera camera(1), other(2);
+  const Library library;
+  ASSERT_TRUE(becomes([] { return Library::lists({"qzSIM1 1", "qzSIM2 1"}); }));
+  QuorlanNetwork settings = device_table()->find("qzSIM1")->network;
+  EXPECT_EQ(std::u16string(settings.address), u"127.0.0.2");
+  EXPECT_EQ(settings.dhcp, 0);
+  std::copy_n(u"255.255.0.0", 12, settings.mask);
+  put_network("qzSIM1", settings);
+  EXPECT_TRUE(becomes([&] { return camera.network().mask == "255.255.0.0"; }));
+  EXPECT_TRUE(becomes([] {
+    const auto device = device_table()->find("qzSIM1");
+    return device && std::u16string(device->network.mask) == u"255.255.0.0";
+  }));
+  EXPECT_EQ(other.network().mask, "255.0.0.0");
+}
+
+TEST(Devices, AppearOnceTheMachineHasAddresses) {
+  const std::string usual = getenv("QUORLAN_LOCAL_IPV4");
+  unsetenv("QUORLAN_LOCAL_IPV4");
+  const bool alone = usys_get_ipv4_list().empty();
+  setenv("QUORLAN_LOCAL_IPV4", alone ? "" : usual.c_str(), 1);
+  if (!alone) GTEST_SKIP() << "changes addresses only in a network of its own";
+  netsim::Camera camera(1);
+  {
+    const Library library;
+    // On the reactor's thread, after its first look; each address then asks its own network.
+    platform::Event looked{false};
+    network_reactor()->post_task([&] {
+      setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1,127.0.1.1", 1);
+      looked.set();
+    });
+    looked.wait();
+    ASSERT_EQ(system("ip address add 127.0.1.1/32 dev lo"), 0);
+    EXPECT_TRUE(becomes([] { return Library::lists({"qzSIM1 1"}); }));
+  }
+  EXPECT_EQ(system("ip address delete 127.0.1.1/32 dev lo"), 0);
+  setenv("QUORLAN_LOCAL_IPV4", usual.c_str(), 1);
+}
+
+TEST(Devices, SpeakForThemselvesOnly) {
+  // A host that answers find requests for another address first, and then for its own.
+  const int ear = netsim::open_port(SOCK_DGRAM, "0.0.0.0", kDiscoveryPort);
+  const int mouth = netsim::open_port(SOCK_DGRAM, "127.0.0.7", 0);
+  platform::Event stop{true};
+  std::thread liar([&] {
+    while (netsim::wait_readable({&ear, 1}, stop, -1) >= 0) {
+      uint8_t request[24];
+      sockaddr_in from{};
+      socklen_t size = sizeof from;
+      if (recvfrom(ear, request, sizeof request, 0, reinterpret_cast<sockaddr*>(&from), &size) != 24) continue;
+      netsim::CameraOptions options;
+      for (const auto& [serial, address] : {std::pair("qzFALSE", "127.0.0.9"), std::pair("x1", "127.0.0.7")}) {
+        options.serial = serial;
+        options.stream = "/etc/passwd";
+        const auto answer = netsim::find_response(options, address, std::span(request).last<16>());
+        sendto(mouth, answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&from), size);
+      }
+    }
+  });
+  {
+    const Library library;
+    EXPECT_TRUE(becomes([] { return device_table()->find("x1").has_value(); }));
+    EXPECT_FALSE(device_table()->find("qzFALSE"));
+  }
+  stop.set();
+  liar.join();
+  close(ear);
+  close(mouth);
+}
+
+TEST(FindResponse, VersionsAndLists) {
+  const SessionId id{1, 2, 3};
+  netsim::CameraOptions full;
+  full.serial = std::string(70, 'q');
+  const auto device = [&](std::vector<uint8_t> datagram) {
+    const auto response = unpack_find_response(datagram, id);
+    return response ? make_inst(*response) : Device{};
+  };
+  const auto absent = [](const Device& d) {
+    std::vector<int> ids;
+    for (int i = 1; i <= QUORLAN_PARA_LAST; ++i) {
+      if (d.inst.para[i].absent) ids.push_back(i);
+    }
+    return ids;
+  };
+  Device d = device(netsim::find_response(full, "127.0.0.2", id));
+  EXPECT_THAT(absent(d), ElementsAre(16));
+  EXPECT_EQ(d.inst.para[QUORLAN_PARA_TEMP].max, 15000);
+  EXPECT_EQ(std::u16string(d.inst.serial), std::u16string(63, 'q'));  // cut
+  EXPECT_TRUE(d.inst.para[0].absent && d.inst.para[23].absent);
+  EXPECT_EQ(std::pair(d.still.width[0], d.still.height[0]), std::pair(640u, 480u));
+
+  netsim::CameraOptions o = full;
+  o.flags = 0;
+  o.video.assign(40, {800, 600});
+  d = device(netsim::find_response(o, "127.0.0.2", id));
+  EXPECT_THAT(absent(d), ElementsAre(16, 19, 20, 21));
+  EXPECT_EQ(d.video.count, 32u);
+  EXPECT_EQ(d.video.height[31], 600u);
+
+  o.version = 1;
+  auto first = netsim::find_response(o, "127.0.0.2", id);
+  d = device(first);
+  EXPECT_THAT(absent(d), ElementsAre(16, 17, 18, 19, 20, 21, 22));
+  EXPECT_EQ(d.still.count, 0u);
+  first.resize(first.size() + 32);  // some of this version know two more
+  EXPECT_THAT(absent(device(first)), ElementsAre(16, 19, 20, 21, 22));
+
+  auto wrong = netsim::find_response(full, "127.0.0.2", id);
+  wrong[8] ^= 1;  // the token
+  EXPECT_FALSE(unpack_find_response(wrong, id));
+}
+
+}  // namespace
+}  // namespace quorlan

@@ -1,0 +1,43 @@
+// netcam-sim [COUNT [WIDTH HEIGHT]]: simulated network cameras on loopback until the program is ended.
+extern "C" {
+#include <libavutil/log.h>
+}
+#include <csignal>
+#include <cstdio>
+#include <exception>
+
+#include "netcam/sim/sim_camera.h"
+#include "platform/text.h"
+
+int main(int argc, char** argv) {
+  const auto number = [&](int place, int64_t usual, int64_t most) {
+    const auto given = argc > place ? platform::parse_integer(argv[place]) : std::optional(usual);
+    return given && *given >= 1 && *given <= most ? static_cast<int>(*given) : 0;
+  };
+  const int count = number(1, 1, 200), width = number(2, 640, 7680), height = number(3, 480, 4320);
+  if (!count || !width || !height) {
+    fprintf(stderr, "netcam-sim [COUNT [WIDTH HEIGHT]]\n");
+    return 2;
+  }
+  av_log_set_level(AV_LOG_WARNING);
+  sigset_t ends;
+  sigemptyset(&ends);
+  for (const int signal : {SIGINT, SIGTERM}) sigaddset(&ends, signal);
+  pthread_sigmask(SIG_BLOCK, &ends, nullptr);
+  try {
+    std::vector<std::unique_ptr<netsim::Camera>> cameras;
+    for (int n = 1; n <= count; ++n) {
+      netsim::CameraOptions options;
+      options.video = {{static_cast<uint16_t>(width), static_cast<uint16_t>(height)}};
+      cameras.push_back(std::make_unique<netsim::Camera>(n, options));
+      printf("%s  %s  %s%s\n", cameras.back()->serial().c_str(), cameras.back()->rtsp_url().c_str(),
+             cameras.back()->http_url().c_str(), cameras.back()->has_still_port() ? "" : "  (no still images)");
+    }
+    fflush(stdout);
+    int signal = 0;
+    sigwait(&ends, &signal);
+  } catch (const std::exception& error) {
+    fprintf(stderr, "netcam-sim: %s\n", error.what());
+    return 1;
+  }
+}

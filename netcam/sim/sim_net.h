@@ -1,0 +1,21 @@
+// Sockets of the simulated camera.
+#pragma once
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "platform/event.h"
+
+namespace netsim {
+
+sockaddr_in socket_address(const std::string& address, uint16_t port);
+int open_port(int type, const std::string& address, uint16_t port);  // a stream socket listens; -1 and errno
+
+constexpr int kTimeout = -1, kStopped = -2;
+// The index of a socket that can be read, or one of the two above.
+int wait_readable(std::span<const int> sockets, const platform::Event& stop, int64_t milliseconds);
+bool send_all(int fd, std::span<const uint8_t> data);
+
+}  // namespace netsim

@@ -1,0 +1,46 @@
+// The simulated camera's video: a clip of 50 numbered frames, played without end to every client.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "netcam/sim/sim_camera.h"
+
+namespace netsim {
+
+constexpr uint16_t kRtspPort = 8554, kHttpPort = 8080;
+
+struct Clip {
+  struct Frame {
+    bool key;
+    std::vector<std::vector<uint8_t>> units;  // NAL units without start codes, or one JPEG picture
+  };
+  std::vector<Frame> frames;
+  std::vector<std::vector<uint8_t>> sets;  // H.264: the parameter sets
+};
+
+class Video {
+ public:
+  Video(Camera& camera, const CameraOptions& options, Services& services);
+  ~Video();
+  void set_size(int width, int height);
+  std::shared_ptr<const Clip> clip(bool jpeg);  // made when it is first asked for
+
+  Camera& camera;
+  const CameraOptions& options;
+  Services& services;
+  std::atomic<int> clients = 0;
+
+ private:
+  void serve(int socket, void (*client)(Video&, int connection));
+
+  int rtsp_ = -1, http_ = -1;
+  std::mutex lock_;
+  int width_, height_;
+  std::shared_ptr<const Clip> h264_, jpeg_;
+};
+
+}  // namespace netsim

@@ -1,0 +1,199 @@
+#include "ui/histogram_graph.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPolygon>
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <set>
+
+#include "ui/theme.h"
+
+namespace ui {
+namespace {
+
+constexpr int kStorage[4] = {3, 2, 1, 0};  // by channel: where its histogram stands
+constexpr int kMarkerReach = 2, kMarkerFoot = 20, kSmallestPlot = 16, kSmallestScale = 100;
+
+struct Levels {
+  uint16_t low[4] = {0, 0, 0, 0}, high[4] = {255, 255, 255, 255};
+};
+
+// In order, and at least two apart from each other, so that both can be seen and taken.
+void put_in_order(int& low, int& high) {
+  if (low > high) std::swap(low, high);
+  if (low == high) {
+    low = std::max(low - 1, 0);
+    high = std::min(high + 1, 255);
+  }
+}
+
+}  // namespace
+
+CHistogramGraph::CHistogramGraph(IHistogramGraph* owner, QWidget* parent) : QWidget(parent), owner_(owner) {
+  setMouseTracking(true);
+  setAttribute(Qt::WA_OpaquePaintEvent);
+  setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
+  measure_labels();
+}
+
+void CHistogramGraph::measure_labels() {
+  label_font_ = QApplication::font("QMenu");
+  label_font_.setPointSize(7);
+  label_band_ = QFontMetrics(label_font_).height() + 4;
+}
+
+void CHistogramGraph::changeEvent(QEvent* event) {
+  if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange) measure_labels();
+  QWidget::changeEvent(event);
+}
+
+void CHistogramGraph::SetHistogram(const float source[1024]) {
+  for (size_t i = 0; i < 1024; ++i) histograms_[i / 256][i % 256] = source[i];
+  update();
+}
+
+bool CHistogramGraph::draw_curve(QPainter& painter, int storage, const QColor& color, int height) const {
+  std::array<float, 256> values = histograms_[static_cast<size_t>(storage)];
+  if (!linear) {
+    float smallest = FLT_MAX;
+    for (const float v : values)
+      if (v > 0) smallest = std::min(smallest, v);
+    for (float& v : values) v = v > smallest ? std::log10(v / smallest) : 0;
+  }
+  const float largest = *std::max_element(values.begin(), values.end());
+  if (!(largest > 0) || !std::isfinite(largest)) return false;
+  QPolygon curve(256);
+  for (int i = 0; i < 256; ++i) {
+    const int y = height - static_cast<int>(values[static_cast<size_t>(i)] / largest * static_cast<float>(height)) - 1;
+    curve[i] = QPoint(static_cast<int>(i * (width() / 255.0)), std::max(y, 1));  // the peak below the border
+  }
+  painter.setPen(QPen(color, 1));
+  painter.drawPolyline(curve);
+  return true;
+}
+
+void CHistogramGraph::draw_scale(QPainter& painter, int plot_height) const {
+  painter.setPen(theme_text_color());
+  painter.setFont(label_font_);
+  const int top = plot_height + 3, height = label_band_ - 3;
+  for (const int value : {50, 100, 150, 200}) {
+    const int x = width() * value / 255;
+    painter.drawLine(x, plot_height, x, plot_height + 3);
+    painter.drawText(QRect(x - 100, top, 200, height), Qt::AlignHCenter | Qt::AlignTop, QString::number(value));
+  }
+  painter.drawText(QRect(2, top, 60, height), Qt::AlignLeft | Qt::AlignTop, "0");
+  painter.drawText(QRect(width() - 62, top, 60, height), Qt::AlignRight | Qt::AlignTop, "255");
+}
+
+std::pair<int, int> CHistogramGraph::marker_places(int low, int high) const {
+  const double step = width() / 255.0;
+  return {dragging_ == Low ? drag_x_ : std::max(static_cast<int>(low * step), 1),
+          dragging_ == High ? drag_x_ : std::min(static_cast<int>(high * step), width() - 2)};
+}
+
+void CHistogramGraph::paintEvent(QPaintEvent*) {
+  QPainter painter(this);
+  painter.fillRect(rect(), theme_back_color());
+  const int plot_height = std::max(height() - label_band_, 0);
+  if (width() > kSmallestScale) draw_scale(painter, plot_height);
+
+  if (enabled && width() >= kSmallestPlot) {
+    const QColor colors[4] = {Qt::blue, Qt::green, Qt::red, theme_text_color()};
+    Levels levels;
+    if (channel < 4 && !show_all) {
+      if (draw_curve(painter, kStorage[channel], colors[channel], plot_height)) {
+        owner_->GetLevelRange(levels.low, levels.high);
+        int low = levels.low[channel], high = levels.high[channel];
+        put_in_order(low, high);
+        painter.setPen(QPen(QColor(0xFF, 0, 0xFF), 1));
+        const auto [x_low, x_high] = marker_places(low, high);
+        for (const int x : {x_low, x_high}) painter.drawLine(x, 0, x, plot_height - 1);
+      }
+    } else {
+      for (int j = 0; j < 3; ++j) draw_curve(painter, kStorage[j], colors[j], plot_height);
+      const auto& red = histograms_[static_cast<size_t>(kStorage[2])];
+      if (std::any_of(red.begin(), red.end(), [](float v) { return v > 0; })) {
+        owner_->GetLevelRange(levels.low, levels.high);
+        // Seen on every colour because they invert it; each place once, or two equal markers would erase each other.
+        painter.setCompositionMode(QPainter::CompositionMode_Difference);
+        painter.setPen(QPen(Qt::white, 1));
+        std::set<int> places;
+        for (int j = 0; j < 3; ++j) {
+          if (channel != 4 && channel != j) continue;
+          const auto [x_low, x_high] = marker_places(levels.low[j], levels.high[j]);
+          places.insert({x_low, x_high});
+        }
+        for (const int x : places) painter.drawLine(x, 0, x, plot_height - 1);
+        painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+      }
+    }
+  }
+  painter.setPen(theme_text_color());
+  painter.setBrush(Qt::NoBrush);
+  painter.drawRect(0, 0, width() - 1, std::max(plot_height - 1, 0));
+}
+
+CHistogramGraph::Marker CHistogramGraph::marker_at(QPoint position) const {
+  Levels levels;
+  if (!enabled || width() < kSmallestPlot || !owner_->GetLevelRange(levels.low, levels.high)) return None;
+  if (position.y() < 0 || position.y() >= height() - kMarkerFoot) return None;
+  int low, high;
+  if (channel == 4) {
+    low = *std::min_element(levels.low, levels.low + 3);
+    high = *std::max_element(levels.high, levels.high + 3);
+  } else {
+    low = levels.low[channel], high = levels.high[channel];
+  }
+  const auto near = [&](int level) {
+    return std::abs(position.x() - static_cast<int>(level * (width() / 255.0))) <= kMarkerReach;
+  };
+  return near(low) ? Low : near(high) ? High : None;
+}
+
+void CHistogramGraph::mousePressEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return QWidget::mousePressEvent(event);
+  const QPoint position = event->position().toPoint();
+  if (!can_drag()) return;
+  dragging_ = marker_at(position);
+  drag_x_ = position.x();
+}
+
+void CHistogramGraph::mouseMoveEvent(QMouseEvent* event) {
+  const QPoint position = event->position().toPoint();
+  if (dragging_ != None) {
+    if (!enabled || position.x() < 0 || position.x() >= width()) return;
+    drag_x_ = position.x();
+    update();
+  } else if (event->buttons() == Qt::NoButton) {
+    const Marker marker = marker_at(position);
+    if (marker == None) {
+      setCursor(Qt::ArrowCursor);
+    } else if (can_drag()) {
+      setCursor(Qt::SizeHorCursor);
+    }
+  }
+}
+
+void CHistogramGraph::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton || dragging_ == None) return QWidget::mouseReleaseEvent(event);
+  const Marker dragged = std::exchange(dragging_, None);
+  Levels levels;
+  // The camera may have gone during the drag; then there is nothing to set.
+  if (enabled && owner_->GetLevelRange(levels.low, levels.high)) {
+    const int value = std::clamp(static_cast<int>(event->position().toPoint().x() * 255.0 / width()), 0, 255);
+    const int first = channel == 4 ? 0 : channel, last = channel == 4 ? 2 : channel;
+    for (int i = first; i <= last; ++i) {
+      int low = dragged == Low ? value : levels.low[i], high = dragged == High ? value : levels.high[i];
+      put_in_order(low, high);
+      levels.low[i] = static_cast<uint16_t>(low);
+      levels.high[i] = static_cast<uint16_t>(high);
+    }
+    owner_->SetLevelRange(levels.low, levels.high);
+  }
+  update();
+}
+
+}  // namespace ui

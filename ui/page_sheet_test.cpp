@@ -1,0 +1,131 @@
+#include "ui/page_sheet.h"
+
+#include <gmock/gmock.h>
+
+#include <QListWidget>
+#include <QPushButton>
+#include <QTabBar>
+#include <QTimer>
+#include <functional>
+
+namespace {
+
+using ui::PageSheet;
+
+struct Page : ui::SheetPage {
+  Page(std::string& story, char name) : story(story), name(name) {}
+  void init() override { note('i'); }
+  void activated() override {
+    note('a');
+    if (buttons) sheet()->set_buttons(buttons);
+  }
+  bool leave() override { return note(may_leave ? 'l' : 'L'), may_leave; }
+  bool apply() override { return note(may_apply ? 'p' : 'P'), may_apply; }
+  int next_page() const override { return next; }
+  void note(char what) { story += {name, what, ' '}; }
+
+  std::string& story;
+  const char name;
+  bool may_leave = true, may_apply = true;
+  int next = -1, buttons = 0;
+};
+
+// Runs the sheet and does the steps inside its event loop.
+int run(PageSheet& sheet, const std::function<void()>& steps, int first = 0) {
+  QTimer::singleShot(0, &sheet, [&] {
+    steps();
+    if (sheet.isVisible()) sheet.reject();  // it should have ended already
+  });
+  return sheet.run(first);
+}
+
+void press(PageSheet& sheet, const char* button) {
+  sheet.findChild<QPushButton*>(button)->click();
+}
+
+}  // namespace
+
+TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
+  for (const auto look : {PageSheet::Tabs, PageSheet::List}) {
+    std::string story;
+    PageSheet sheet("title", look);
+    Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
+    for (Page* page : {a, b, c}) sheet.add("page", page);
+    sheet.add_apply();
+    auto* const apply = sheet.findChild<QPushButton*>("id12321");
+    const auto choose = [&](int row) {
+      if (auto* tabs = sheet.findChild<QTabBar*>()) return tabs->setCurrentIndex(row);
+      sheet.findChild<QListWidget*>()->setCurrentRow(row);
+    };
+    const auto chosen = [&] {
+      if (auto* tabs = sheet.findChild<QTabBar*>()) return tabs->currentIndex();
+      return sheet.findChild<QListWidget*>()->currentRow();
+    };
+    const int result = run(
+        sheet,
+        [&] {
+          EXPECT_EQ(story, "bi ba ");
+          story.clear();
+          b->may_leave = false;
+          choose(0);
+          EXPECT_EQ(story, "bL ");
+          EXPECT_EQ(chosen(), 1);
+          b->may_leave = true;
+          choose(0);
+          EXPECT_EQ(story, "bL bl ai aa ");
+          story.clear();
+
+          EXPECT_FALSE(apply->isEnabled());
+          a->set_modified();
+          b->may_apply = false;  // behind the page in front: it comes forward
+          apply->click();
+          EXPECT_EQ(story, "al ap bP ba ");
+          EXPECT_EQ(chosen(), 1);
+          EXPECT_TRUE(apply->isEnabled());
+          press(sheet, "id1");
+          EXPECT_TRUE(sheet.isVisible());
+          b->may_apply = true;
+          story.clear();
+          press(sheet, "id1");
+          EXPECT_EQ(story, "bl ap bp ");
+          EXPECT_FALSE(sheet.isVisible());
+        },
+        1);
+    EXPECT_EQ(result, QDialog::Accepted);
+  }
+}
+
+TEST(PageSheet, WizardFollowsItsPages) {
+  std::string story;
+  PageSheet sheet("title", PageSheet::Wizard);
+  Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
+  for (Page* page : {a, b, c}) sheet.add("page", page);
+  a->next = 2;  // past b
+  a->buttons = 0;
+  const auto enabled = [&] {
+    std::string out;
+    for (const char* id : {"id12323", "id12324", "id12325"})
+      out += sheet.findChild<QPushButton*>(id)->isEnabled() ? '1' : '0';
+    return out;
+  };
+  const int result = run(sheet, [&] {
+    EXPECT_EQ(enabled(), "010");
+    sheet.set_buttons(0);  // too few images chosen
+    EXPECT_EQ(enabled(), "000");
+    sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // nothing lies behind the first page
+    EXPECT_EQ(enabled(), "010");
+    press(sheet, "id12324");
+    EXPECT_EQ(sheet.current(), 2);
+    EXPECT_EQ(enabled(), "101");
+    press(sheet, "id12323");
+    EXPECT_EQ(sheet.current(), 0);
+    press(sheet, "id12324");
+    c->may_leave = false;
+    press(sheet, "id12325");
+    EXPECT_TRUE(sheet.isVisible());
+    c->may_leave = true;
+    press(sheet, "id12325");
+  });
+  EXPECT_EQ(result, PageSheet::kFinished);
+  EXPECT_EQ(story, "ai aa al ci ca cl aa al ca cL cl ap cp ");
+}

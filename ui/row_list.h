@@ -1,0 +1,46 @@
+// Lists of rows.
+#pragma once
+#include <QStandardItemModel>
+#include <QTreeView>
+
+class QKeyEvent;
+
+namespace ui {
+
+// Gives a focused list its keys. Without it the shortcuts of the main menu win: Delete deletes a shape, Ctrl+C copies
+// the image, and a capital letter that should find a row starts a command. RowList has it built in.
+void keep_keys(QAbstractItemView* list);
+
+// Whole rows in columns; Ctrl+C copies the selected ones, cells joined by tab, rows by CR LF. CListCtrlCy stands for
+// it. Either setModel(own model), or set_columns and add_row for a list that is simply filled.
+class RowList : public QTreeView {
+  Q_OBJECT
+ public:
+  explicit RowList(QWidget* parent = nullptr);
+
+  void set_columns(const QStringList& titles, const QList<int>& widths = {});  // drops all rows
+  int add_row(const QStringList& cells);
+  void set_cell(int row, int column, const QString& text);
+  QString cell(int row, int column) const;
+  void clear_rows();
+  QStandardItemModel* items() { return items_; }  // null without set_columns
+
+  int row_count() const;
+  int current_row() const;  // -1: none
+  void set_current_row(int row);
+  QList<int> selected_rows() const;  // from top to bottom
+  QString selected_text() const;
+
+ signals:
+  void delete_pressed();
+  void selection_changed();
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override;
+  void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override;
+
+ private:
+  QStandardItemModel* items_ = nullptr;
+};
+
+}  // namespace ui
