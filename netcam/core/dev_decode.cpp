@@ -85,7 +85,7 @@ void CQuorlan::deliver(const AVFrame& picture) {
     out = push_image_.get();
   }
   if (!out) return;
-  const PictureSettings settings{grey_ != 0, vflip_ != 0, hflip_ != 0, negative_ != 0};
+  const PictureSettings settings{{grey_ != 0, hflip_ != 0, negative_ != 0}, vflip_ != 0};
   const bool converted = converter_.convert(picture, settings, &dark_, out);
   if (delivery_.push) {
     if (converted && delivery_.image) delivery_.image(out, &header, delivery_.ctx);
