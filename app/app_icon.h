@@ -1,0 +1,4 @@
+#pragma once
+#include <QIcon>
+
+QIcon app_icon();

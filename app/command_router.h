@@ -1,0 +1,56 @@
+// One action for each command number: finds the row that runs, keeps states, texts and shortcuts.
+#pragma once
+#include <QAction>
+#include <QMenu>
+#include <QMenuBar>
+#include <QObject>
+#include <functional>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "app/base/shell.h"
+#include "app/menu_layout.h"
+
+class CommandRouter : public QObject {
+  Q_OBJECT
+ public:
+  struct Active {
+    Where where = NoWindow;
+    CScopeFrame* frame = nullptr;
+    CScopeView* view = nullptr;
+  };
+  // `active` tells the window that commands go to; live: the current live window, for rows of Where Live that run from
+  // any window (capture keys).
+  CommandRouter(QWidget* window, std::span<const Module* const> modules, std::function<Active()> active);
+
+  void add(std::span<const Command>);  // the main frame's own rows
+  void fill(QMenuBar*, Mode);
+  QAction* tool_action(int number);  // for tool bars: greyed and checked as the state changes; null: no such command
+  bool known(int number) const;
+
+  void run(int number);  // asks the state itself; a command that may not run does nothing
+  State state(int number) const;
+  QString text(int number) const;  // as it reads now; with "&" and without the shortcut
+  void refresh();  // tool bars, soon; many calls are one refresh
+
+ private:
+  struct Match {
+    const Command* command = nullptr;
+    State state = State::Disabled;
+    Context context;
+  };
+  Match match(int number) const;
+  const Command* first(int number) const;
+  QAction* menu_action(int number);
+  void open_menu(QMenu*);
+  void close_menu(QMenu*);
+  void refresh_now();
+
+  QWidget* window_;
+  std::vector<std::span<const Command>> rows_;
+  std::function<Active()> active_;
+  std::map<int, QAction*> menu_actions_, tool_actions_;
+  bool waiting_ = false;
+};
+
