@@ -54,7 +54,9 @@ int main() {
   std::printf("ratio: zqf unpack/stream = %.3f\n", unpack / unpack_one);
 
   const std::string path = std::filesystem::temp_directory_path() / "files_bench.jpg";
-  Morvessa_Save(path, file, {}, error);
+  SaveOptions usual;
+  usual.quality = 90;
+  Morvessa_Save(path, file, usual, error);
   const double thumbnail = seconds(3, [&] { (void)Morvessa_Thumbnail(path, 256); });
   const double whole = seconds(3, [&] {
     ImageFile back;
