@@ -70,12 +70,13 @@ CAdjustDlg::CAdjustDlg(QWidget* parent, ImageEdit& edit, const Adjustment& kind)
     slider->setTickPosition(QSlider::TicksBelow);
     slider->setMinimumWidth(280);
     auto* const value = add<QLabel>(row.label);
-    value->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    value->setAlignment(Qt::AlignRight);
     value->setMinimumWidth(fontMetrics().horizontalAdvance("-000"));
     const int line = static_cast<int>(i);
-    rows->addWidget(models ? add<QLabel>(kLetters[i]) : label(row.id), line, 0);
+    // At the height of the groove, which stands above the ticks.
+    rows->addWidget(models ? add<QLabel>(kLetters[i]) : label(row.id), line, 0, Qt::AlignTop);
     rows->addWidget(slider, line, 1);
-    rows->addWidget(value, line, 2);
+    rows->addWidget(value, line, 2, Qt::AlignTop);
     show_value(i, kind.opening);
 
     connect(slider, &QSlider::sliderMoved, this, [this, i](int position) { show_value(i, position); });
@@ -147,5 +148,6 @@ void run_adjustment(CScopeView& view, int command) {
   ImageEdit edit(view);
   if (!edit || kind == std::end(kAdjustments)) return;
   ui::Modal<CAdjustDlg> dialog(&view, edit, *kind);
+  place_beside_picture(*dialog.get(), view);
   if (dialog.run() == QDialog::Accepted) edit.accept(dialog->undo_name());
 }

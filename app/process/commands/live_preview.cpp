@@ -1,5 +1,8 @@
 #include "app/process/commands/live_preview.h"
 
+#include <QDialog>
+#include <QScreen>
+#include <algorithm>
 #include <new>
 #include <system_error>
 #include <utility>
@@ -62,4 +65,12 @@ int LivePreview::finish() {
     if (thread_.joinable()) take();
   }
   return result_;
+}
+
+void place_beside_picture(QDialog& dialog, const CScopeView& view) {
+  constexpr int kFrame = 8, kCaption = 32;  // about what the desktop puts around a window
+  dialog.adjustSize();
+  const QRect room = view.screen()->availableGeometry().intersected(QRect(view.mapToGlobal(QPoint()), view.size()));
+  dialog.move(std::max(room.left(), room.right() - dialog.width() - 2 * kFrame),
+              std::max(room.top(), room.bottom() - dialog.height() - kFrame - kCaption));
 }

@@ -11,6 +11,8 @@
 #include "app/imagewin/image_edit.h"
 #include "ui/message_target.h"
 
+class QDialog;
+
 class LivePreview : ui::MessageTarget {
  public:
   // Runs on another thread: it must hold all that it needs as values. 0 or less: it could not be done.
@@ -38,3 +40,6 @@ class LivePreview : ui::MessageTarget {
   uintptr_t number_ = 0;  // of the run; finish() may have taken one whose message still comes
   int result_ = 0;
 };
+
+// Before a dialog with a preview shows: into the lower right corner of the view, where it covers the least of interest.
+void place_beside_picture(QDialog&, const CScopeView&);
