@@ -4,22 +4,29 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QComboBox>
 #include <QFile>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QSlider>
 #include <QTemporaryDir>
 #include <csignal>
 #include <cstring>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
+#include "app/base/magn.h"
+#include "app/base/units.h"
 #include "app/imagewin/clipboard.h"
 #include "app/imagewin/export_image.h"
 #include "app/imagewin/fake_shell.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/print_view.h"
+#include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
+#include "app/imagewin/ser_part.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -50,10 +57,11 @@ struct Layers : ViewPart {
     if (before) host.edit_image() = std::exchange(before, {});
     return true;
   }
+  bool takes_edit_commands() const override { return current_layer; }
   std::vector<QStringList> print_rows() const override { return rows; }
   CScopeView& host;
   size_t bytes = 0;
-  bool damaged = false;
+  bool damaged = false, current_layer = false;
   PackedDib before;
   std::vector<QStringList> rows;
 };
@@ -169,6 +177,8 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   EXPECT_EQ(view.calibration(), 0);
   EXPECT_EQ(view.image().resolution(), (Point32{2800, 2800}));
   EXPECT_FALSE(view.image_modified());
+  EXPECT_EQ(shell.status[kPaneSource], path("foreign.jpg"));
+  EXPECT_EQ(shell.status[kPaneSize], "8 × 6");
   view.set_calibration(254000.5);
   ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
   ASSERT_TRUE(open_image_file(path("own.jpg")));
@@ -189,6 +199,35 @@ TEST_F(FileTest, what_is_no_image_is_told) {
     EXPECT_TRUE(answers.asked.takeFirst().startsWith(format_text("%s: %s", lintavo_string("ids_err_openfile"), name)));
   }
   EXPECT_TRUE(shell.views().empty());
+}
+
+TEST_F(FileTest, a_series_shows_frame_by_frame) {
+  g_astro_mode = true;
+  SerWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(path("moon.ser").toStdString(), 8, 6, 24, 0, {}, error)) << error;
+  for (const int value : {10, 20, 30}) ASSERT_TRUE(writer.write(plain(8, 6, static_cast<uint8_t>(value)).view()));
+  ASSERT_TRUE(writer.close(error));
+  ASSERT_TRUE(open_image_file(path("moon.ser")));
+  CScopeView& view = *shell.active_view();
+  SerPart& series = *view.part<SerPart>();
+  QSlider* const bar = view.frame()->seek_bar();
+  const auto shows = [&](int value, int position) {
+    return view.image().view().rows[0] == value && bar->value() == position &&
+           shell.status[kPaneSer] == QString("%1 / 3").arg(position);
+  };
+  EXPECT_TRUE(shows(10, 1));
+  series.step(1);
+  EXPECT_TRUE(shows(20, 2));
+  bar->setValue(3);
+  EXPECT_TRUE(shows(30, 3));
+  series.step(1);  // the end
+  EXPECT_TRUE(shows(30, 3));
+  series.step(INT32_MIN);
+  EXPECT_TRUE(shows(20, 2));
+  EXPECT_EQ(view.frame()->windowTitle(), "moon.ser");
+  EXPECT_TRUE(view.frame()->ask_close());
+  g_astro_mode = false;
 }
 
 TEST_F(FileTest, previews_stay_out_of_files_and_prints) {
@@ -251,4 +290,41 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
+  // With a current layer these are about its shapes: the rows of a higher floor are asked next.
+  for (const bool current_layer : {false, true}) {
+    layers(view).current_layer = current_layer;
+    for (const Command& command : imagewin_module().commands) {
+      if (command.first != 57634 && command.first != 57637 && command.first != 30778) continue;
+      EXPECT_EQ(command.state({command.first, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
+    }
+  }
+}
+
+TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
+  ui::Answers answers;
+  load_unit_file({});
+  g_magnifications = {{"10X", 512345.678901234, "mm"}};
+  CResDlg dialog(nullptr, 250000);
+  QLineEdit* const value = dialog.at<QLineEdit>(1039);
+  EXPECT_EQ(value->text(), "0.25");  // in micrometres
+  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  const auto type = [&](const char* text) {
+    value->setText(text);
+    emit value->textEdited(text);
+    dialog.accept();
+    return dialog.result() == QDialog::Accepted;
+  };
+  EXPECT_FALSE(type("0,5"));
+  EXPECT_FALSE(type("0"));
+  EXPECT_FALSE(type("1e39"));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
+                                         lintavo_string("ids_outofrange")));
+  EXPECT_EQ(dialog.calibration(), 250000);
+  EXPECT_TRUE(type("0.5"));
+  EXPECT_TRUE(dialog.changed());
+  EXPECT_EQ(dialog.calibration(), 500000);
+  emit dialog.at<QComboBox>(1147)->activated(1);
+  dialog.accept();
+  EXPECT_EQ(dialog.calibration(), 512345.678901234);
+  g_magnifications.clear();
 }

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
 #include "app/imagewin/dib_image.h"
 #include "platform/bytes.h"
 #include "ui/render.h"
@@ -53,10 +52,6 @@ void GridPart::image_changed(const ImageChange& change) {
   if (change.calibration) set_scale(host_.calibration(), host_.calibration());
 }
 
-void GridPart::notify(uint32_t number, uintptr_t, intptr_t) {
-  if (number == UM_LAYER_NOTIFY && g_grid_mode != 0) host_.repaint();
-}
-
 void GridPart::set_scale(double x, double y) {
   if (x == x_ && y == y_) return;
   x_ = x;
@@ -72,14 +67,18 @@ void GridPart::draw(QPainter& painter, const ViewMap& map) const {
   const QSize size = host_.picture_size();
   if (size.isEmpty() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
   const QRect area = map.to_view(QRectF(QPointF(), QSizeF(size))).toAlignedRect();
-  QRect seen = area;
-  if (painter.hasClipping()) seen &= painter.clipBoundingRect().toAlignedRect();
+  // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
+  constexpr int kDashes = 18;
+  const QRect seen = area & QRect(0, 0, painter.device()->width(), painter.device()->height());
+  if (seen.isEmpty()) return;
+  const int left = seen.left() - (seen.left() - area.left()) % kDashes,
+            top = seen.top() - (seen.top() - area.top()) % kDashes;
   painter.setPen(grid_pen());
   const auto line = [&](bool vertical, int at) {
     if (vertical) {
-      painter.drawLine(at, area.top(), at, area.bottom());
+      painter.drawLine(at, top, at, seen.bottom());
     } else {
-      painter.drawLine(area.left(), at, area.right(), at);
+      painter.drawLine(left, at, seen.right(), at);
     }
   };
   if (g_grid_mode == kManual) {

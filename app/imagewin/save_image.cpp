@@ -72,6 +72,10 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   if (!take_picture(view, file.image, file.info)) return 0;
   if (!g_astro_mode) file.layers = view.save_layers();
   file.calibration = view.calibration();
+  if (file.calibration >= 1 && file.calibration < 2147483648.0) {  // for other programs
+    const auto whole = static_cast<int>(file.calibration);
+    if (file.image.resolution() != Point32{whole, whole}) file.image.set_resolution({whole, whole});
+  }
 
   int result = kImageWritten | kLayersKept;
   if (!file.layers.empty() && !file_can_keep_layers(path, file.layers.size())) {

@@ -142,11 +142,11 @@ void CScopeFrame::closeEvent(QCloseEvent* event) {
 // code still uses the view.
 void CScopeFrame::bury() {
   if (auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget())) sub->setWidget(nullptr);
-  setParent(nullptr);
+  setParent(has_shell() ? shell().window() : nullptr);  // at exit it ends with the main frame
   hide();
   auto* const timer = new QTimer(this);
   connect(timer, &QTimer::timeout, this, [this] {
-    if (!view_->handling() && QThread::currentThread()->loopLevel() <= 1) delete this;
+    if (!view_->handling() && QThread::currentThread()->loopLevel() <= 1) deleteLater();
   });
   timer->start(20);
 }

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/base/messages.h"
 #include "app/imagewin/dib_image.h"
 #include "app/imagewin/display_copy.h"
 #include "app/imagewin/save_image.h"
@@ -505,6 +506,10 @@ void CScopeView::cancel_parts() {
 
 void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
   d->each([&](ViewPart& part) { part.notify(number, w, l); });
+  if (number == UM_LAYER_NOTIFY) {  // units or calibration: rulers and labels show them
+    viewport()->update();
+    emit moved();
+  }
 }
 
 std::vector<uint8_t> CScopeView::save_layers() const {

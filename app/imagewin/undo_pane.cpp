@@ -8,6 +8,7 @@
 #include <QStyle>
 
 #include "lintavo/lintavo.h"
+#include "ui/row_list.h"
 
 UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
   setColumnCount(3);  // mark, number, name
@@ -15,6 +16,7 @@ UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
   setRootIsDecorated(false);
   setUniformRowHeights(true);
   setFrameShape(NoFrame);
+  ui::keep_keys(this);
   setSelectionMode(ExtendedSelection);
   header()->setMinimumSectionSize(8);
   header()->setSectionResizeMode(0, QHeaderView::Fixed);

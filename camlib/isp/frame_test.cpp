@@ -1,9 +1,11 @@
 // The pipeline against its slow form.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "camlib/isp/isp_reference.h"
 #include "camlib/isp/rows.h"
@@ -232,6 +234,264 @@ TEST(Frame, EqualsTheSlowForm) {
       }
     }
   }
+}
+
+// Values worked out by hand from the methods' descriptions: the two forms could share a misreading.
+TEST(Frame, KnownPixels) {
+  std::vector<uint8_t> raw;
+  for (int y = 0; y < 10; ++y) {
+    for (int x = 0; x < 12; ++x) raw.push_back(static_cast<uint8_t>(7 * x * x + 13 * y + 5 * x * y));
+  }
+  const std::array<int, 3> known[4][4] = {{{71, 141, 206}, {111, 107, 168}, {109, 112, 180}, {90, 141, 211}},
+                                          {{0, 71, 71}, {109, 118, 168}, {109, 106, 169}, {144, 211, 255}},
+                                          {{39, 71, 199}, {0, 40, 168}, {109, 109, 243}, {118, 211, 255}},
+                                          {{71, 72, 82}, {168, 164, 189}, {108, 109, 137}, {212, 210, 255}}};
+  IspParams params;
+  params.width = 12;
+  params.height = 10;
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  isp_put_bayer_phase(p.get(), 1);
+  for (int method = 0; method < 4; ++method) {
+    isp_put_demosaic_method(p.get(), method, 0);
+    std::vector<uint8_t> picture(36 * 10);
+    ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+    const auto at = [&](int x, int y) {
+      const uint8_t* q = picture.data() + 36 * y + 3 * x;
+      return std::array<int, 3>{q[0], q[1], q[2]};
+    };
+    EXPECT_EQ(at(0, 0), (std::array{25, 10, 0}));
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(at(5 + i % 2, 4 + i / 2), known[method][i]) << method << " " << i;
+  }
+}
+
+TEST(Frame, RegionsAndBinning) {
+  const struct {
+    PictureRect region;
+    int binning;
+  } cases[] = {
+      {{10, 6, 58, 38}, 1}, {{11, 6, 58, 38}, 1}, {{10, 5, 57, 38}, 1}, {{0, 0, 0, 0}, 3}, {{10, 6, 58, 38}, 2}};
+  for (const auto& c : cases) {
+    Scene s;
+    s.phase = 1;
+    s.params.width = s.params.raw_width = 100;
+    s.params.height = s.params.raw_height = 60;
+    s.region = c.region;
+    s.binning = c.binning;
+    s.look.vignetting = 1;  // only on whole frames, whose middle it is counted from
+    s.look.vignetting_amount = 1;
+    s.inverted = {40, 24, 70, 90};  // partly outside
+    compare(s, c.region.empty() ? 100 : c.region.width(), c.region.empty() ? 60 : c.region.height(),
+            "region " + std::to_string(c.region.left) + ", binning " + std::to_string(c.binning));
+  }
+}
+
+// Sensors that send other sizes than they show.
+TEST(Frame, OutputSizes) {
+  const struct {
+    int width, height;
+    std::function<int(int, int)> value;  // of the picture's pixel
+  } cases[] = {{640, 480, [](int, int y) { return std::min((y / 2 + (y + 1) / 2) / 2, 239); }},
+               {2048, 480, [](int, int y) { return y / 2; }},
+               {512, 120, [](int, int y) { return y * 2; }},
+               {3000, 240, [](int, int y) { return y; }}};
+  for (const auto& c : cases) {
+    for (IspFormat format : {IspFormat::Rgb24, IspFormat::Rgb32, IspFormat::Grey8}) {
+      IspParams params;
+      params.color = false;
+      params.format = format;
+      params.width = c.width;
+      params.height = c.height;
+      params.raw_width = 2048;
+      params.raw_height = 240;
+      std::vector<uint8_t> raw;
+      for (int y = 0; y < 240; ++y) raw.insert(raw.end(), 2048, static_cast<uint8_t>(y));
+      const IspPipelinePtr p = isp_create(params, nullptr);
+      const size_t pitch = isp_row_bytes(format, c.width), step = static_cast<size_t>(isp_format_bits(format)) / 8;
+      std::vector<uint8_t> picture(pitch * static_cast<size_t>(c.height));
+      ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+      for (int y : {0, 1, 2, 3, c.height - 2, c.height - 1}) {
+        for (int x : {0, 1, c.width - 1}) {
+          const int got = picture[pitch * static_cast<size_t>(y) + step * static_cast<size_t>(x)];
+          EXPECT_EQ(got, c.value(x, y)) << c.width << " x " << c.height << ": " << x << ", " << y;
+        }
+      }
+    }
+  }
+}
+
+TEST(Frame, Stills) {
+  Scene s;
+  s.params.width = s.params.height = 64;
+  s.look.hue = 30;
+  s.look.vignetting = 1;
+  s.look.vignetting_amount = 0.5;
+  Listener client;
+  const IspPipelinePtr p = make(s, &client);
+  isp_put_demosaic_method(p.get(), 0, 1);
+  isp_request_histogram(p.get(), 3);
+  s.method = 1;
+  s.phase = 2;
+  s.params.raw_width = 100;
+  s.params.raw_height = 80;
+  const std::vector<int> samples = noise(100 * 80, 255, 3);
+  const std::vector<uint8_t> raw = as_sent(samples, false);
+  std::vector<uint8_t> picture(300 * 80);
+  const auto wanted = reference::render(s, samples, 100, 80, picture);
+  ASSERT_TRUE(isp_process_still(p.get(), {raw, {}}, picture, {100, 80, 100, 80, 2}));
+  EXPECT_EQ(picture, wanted.picture);
+  EXPECT_EQ(client.bins[0][0], 0);
+}
+
+TEST(Frame, RefusesWhatDoesNotFit) {
+  IspParams params;
+  params.width = 64;
+  params.height = 48;
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  const std::vector<uint8_t> raw(64 * 48);
+  std::vector<uint8_t> picture(64 * 48 * 3);
+  EXPECT_FALSE(isp_process_frame(p.get(), {{raw.data(), raw.size() - 1}, {}}, picture));
+  EXPECT_FALSE(isp_process_frame(p.get(), {raw, {}}, {picture.data(), picture.size() - 1}));
+  const PictureRect none{5, 5, 5, 9}, large{0, 0, 640, 480};
+  EXPECT_FALSE(isp_process_frame(p.get(), {raw, {}}, picture, &none));
+  EXPECT_FALSE(isp_process_frame(p.get(), {raw, {}}, picture, &large));
+  EXPECT_FALSE(isp_process_frame(p.get(), {raw, {}}, picture, nullptr, 100));
+  EXPECT_FALSE(isp_process_frame(nullptr, {raw, {}}, picture));
+  EXPECT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+}
+
+TEST(Frame, CallersDemosaicing) {
+  struct Seen {
+    unsigned fourcc;
+    int first;
+  } seen{};
+  const auto demosaic = [](unsigned fourcc, int width, int height, const void* raw, void* picture, unsigned char,
+                           void* context) {
+    *static_cast<Seen*>(context) = {fourcc, static_cast<const uint8_t*>(raw)[0]};
+    memset(picture, 80, static_cast<size_t>((width * 3 + 3) / 4 * 4) * static_cast<size_t>(height));
+  };
+  for (bool color : {true, false}) {
+    IspParams params;
+    params.width = 5;
+    params.height = 4;
+    params.color = color;
+    const IspPipelinePtr p = isp_create(params, nullptr);
+    isp_put_black_levels(p.get(), {10, 10, 10});
+    isp_put_contrast_gamma(p.get(), 0, 50);
+    isp_put_demosaic(p.get(), demosaic, &seen);
+    const std::vector<uint8_t> raw(20, 30);
+    std::vector<uint8_t> picture(16 * 4);
+    ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+    EXPECT_EQ(seen.fourcc, color ? make_fourcc('G', 'B', 'R', 'G') : make_fourcc('Y', 'Y', 'Y', 'Y'));
+    EXPECT_EQ(seen.first, 20);  // after the black levels
+    EXPECT_EQ(picture[0], tone_table(8, 0, 0, 50)[80]);
+  }
+}
+
+// The correction belongs to the sensor: it comes before mirror, negative and turn.
+TEST(Frame, DarkField) {
+  for (uint32_t turn : {0u, uint32_t{kIspRotate90}}) {
+    IspParams params;
+    params.width = 8;
+    params.height = 4;
+    params.color = false;
+    const IspPipelinePtr p = isp_create(params, nullptr);
+    isp_put_mirror(p.get(), true, false);
+    isp_put_option(p.get(), kIspNegative, true);
+    isp_put_rotate(p.get(), turn ? 90 : 0);
+    auto* dark = static_cast<uint8_t*>(calloc(8 * 4, 3));
+    dark[0] = 50;  // blue of the first pixel
+    isp_dark_field(p.get())->put_image(dark, 8, 4);
+    isp_dark_field(p.get())->enable(true);
+    const std::vector<uint8_t> raw(32, 100);
+    std::vector<uint8_t> picture(12 * 8);
+    ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+    std::vector<uint8_t> wanted(12 * 8, 155);
+    wanted[turn ? 0 : 7 * 3] = 205;
+    EXPECT_EQ(picture, wanted);
+  }
+}
+
+// Setters, stills and video from different threads.
+TEST(Frame, ManyThreads) {
+  IspParams params;
+  params.width = 96;
+  params.height = 64;
+  Listener client;
+  const IspPipelinePtr p = isp_create(params, &client);
+  isp_use_threads(p.get(), 4);
+  const std::vector<uint8_t> raw(96 * 64, 90);
+  const std::vector<uint8_t> curve(256, 7);
+  std::atomic<bool> end{false};
+  std::thread settings([&] {
+    for (int i = 0; !end; ++i) {
+      isp_put_hsb(p.get(), i % 90, i % 255, i % 60);
+      isp_put_contrast_gamma(p.get(), i % 90, 20 + i % 90);
+      isp_put_temp_tint(p.get(), 3000 + i % 5000, 1000);
+      isp_put_vignet_enable(p.get(), i & 1);
+      isp_put_vignet(p.get(), i % 3, 0.1);
+      isp_put_mirror(p.get(), i & 1, i & 2);
+      isp_put_rotate(p.get(), i % 4 * 90);
+      isp_put_level_range(p.get(), {static_cast<uint8_t>(i % 9)}, {255, 200, 255, 255});
+      isp_put_linear(p.get(), i & 4 ? curve.data() : nullptr, nullptr);
+      isp_put_demosaic_method(p.get(), i % 4, i % 3);
+      isp_request_histogram(p.get(), i % 4);
+      isp_put_raw_histogram(p.get(), i & 8);
+      isp_start_white_balance(p.get());
+      isp_dark_field(p.get())->capture(2, nullptr, nullptr);
+      isp_dark_field(p.get())->enable(i & 1);
+      isp_level_range_auto(p.get());
+      isp_settings(p.get());
+    }
+  });
+  std::thread stills([&] {
+    std::vector<uint8_t> picture(96 * 64 * 3);
+    while (!end) isp_process_still(p.get(), {raw, {}}, picture, {96, 64, 96, 64});
+  });
+  std::vector<uint8_t> picture(96 * 96 * 3);
+  for (int i = 0; i < 200; ++i) {
+    isp_auto_exposure(p.get(), {raw, {}});
+    EXPECT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+  }
+  end = true;
+  settings.join();
+  stills.join();
+}
+
+TEST(Defects, TakeNeighboursOfTheirColor) {
+  const struct {
+    int x, y, value;
+  } cases[] = {{0, 0, 2},
+               {7, 5, 55},
+               {1, 3, 33},
+               {6, 3, 34},
+               {4, 1, 34},
+               {4, 4, 24},
+               {3, 3, 33},
+               {8, 0, -1},
+               {-1, 3, -1},
+               {3, 6, -1},
+               {INT32_MAX, INT32_MIN, -1}};
+  IspParams params;
+  params.width = 8;
+  params.height = 6;
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  std::vector<uint8_t> raw(48);
+  for (int i = 0; i < 48; ++i) raw[static_cast<size_t>(i)] = static_cast<uint8_t>(i / 8 * 10 + i % 8);
+  for (const auto& c : cases) {
+    auto repaired = raw;
+    const IspDefect defect{c.x, c.y, 1};
+    if (c.value >= 0) repaired[static_cast<size_t>(c.y * 8 + c.x)] = 255;
+    isp_correct_pixels(p.get(), {&defect, 1}, 8, 6, repaired);
+    auto wanted = raw;
+    if (c.value >= 0) wanted[static_cast<size_t>(c.y * 8 + c.x)] = static_cast<uint8_t>(c.value);
+    EXPECT_EQ(repaired, wanted) << c.x << ", " << c.y;
+  }
+  // In a region, the one on its right edge lies outside.
+  const RawRect region{2, 2, 5, 4};
+  std::vector<uint8_t> part{1, 2, 3, 4, 5, 6};
+  const IspDefect defects[] = {{5, 2, 1}, {2, 2, 1}};
+  isp_correct_pixels(p.get(), defects, 8, 6, part, &region);
+  EXPECT_EQ(part, (std::vector<uint8_t>{3, 2, 3, 4, 5, 6}));
 }
 
 }  // namespace

@@ -382,9 +382,10 @@ inline Result render(const Scene& s, const std::vector<int>& raw, int width, int
       for (size_t c = 0; c < (is_grey ? 1 : 3); ++c)
         ++out.raw_bins[(static_cast<size_t>(max) + 1) * c + static_cast<size_t>(q[2 - c])];
 
-      const int fx = x * s.binning + s.region.left, fy = (height - 1 - y) * s.binning + s.region.top;
       const PictureRect& i = s.inverted;
-      if (fx >= i.left && fx < i.right && fy >= i.top && fy < i.bottom) {
+      const auto place = [&](int edge, int start) { return (edge - start) / s.binning; };
+      if (x >= place(i.left, s.region.left) && x < place(i.right, s.region.left) &&
+          height - 1 - y >= place(i.top, s.region.top) && height - 1 - y < place(i.bottom, s.region.top)) {
         for (int& v : q) v = max - v;
       }
     }

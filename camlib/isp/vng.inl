@@ -56,7 +56,7 @@ INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
 // sum / n for n = 1..8, towards zero.
 INLINE Vec<int16_t> divide(Vec<int16_t> sum, Vec<int16_t> n) {
   const Vec<int16_t> size = size_of(sum);
-  const Vec<int16_t> q = (Vec<int16_t>)MM(mulhi_epu16)((Raw)(size + size), (Raw)inverse(n));
+  const Vec<int16_t> q = (Vec<int16_t>)MM(mulhi_epu16)((Raw)((Vec<uint16_t>)size << 1), (Raw)inverse(n));
   const Vec<int16_t> exact = q + (q * n > size);  // at most one too many
   return sum < 0 ? -exact : exact;
 }

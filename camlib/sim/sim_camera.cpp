@@ -280,7 +280,8 @@ void SimCamera::finish(const Read& read, UsbError error, uint32_t bytes) {
 }
 
 void SimCamera::finish_all(UsbError error) {
-  for (const Read& read : std::exchange(reads_, {})) finish(read, error, 0);
+  for (const Read& read : reads_) finish(read, error, 0);
+  reads_.clear();
   in_frame_ = false;
 }
 
@@ -314,7 +315,7 @@ void SimCamera::pump() {
   while (!reads_.empty()) {
     if (!in_frame_ && !begin_frame()) break;
     const Read read = reads_.front();
-    reads_.pop_front();
+    reads_.erase(reads_.begin());
     if (failing_reads_ > 0) {
       failing_reads_--;
       in_frame_ = false;

@@ -8,7 +8,6 @@
 #include <array>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -134,7 +133,7 @@ class SimCamera {
   uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
 
   int control_ = 0;  // 3: streams
-  std::deque<Read> reads_;
+  std::vector<Read> reads_;  // on their way, oldest first
   std::array<Result, 4> results_;
   SimScene scene_;
   bool in_frame_ = false;

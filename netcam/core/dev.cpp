@@ -173,7 +173,7 @@ HRESULT CQuorlan::stop(bool notify_end) {
 
 bool CQuorlan::open() {
   if (has_device() && !is_camera_url(source_)) {
-    USYS_LOG("CQuorlan::open, refused: %s", source_.c_str());
+    USYS_LOG("CQuorlan::open, the camera names no stream that may be opened");
     return false;
   }
   input_ = avformat_alloc_context();
@@ -181,6 +181,7 @@ bool CQuorlan::open() {
   input_->interrupt_callback = {[](void* stream) { return static_cast<CQuorlan*>(stream)->interrupt(); }, this};
   input_->probesize = kProbeBytes;
   input_->max_analyze_duration = kProbeTime;
+  if (!local_file_) input_->fps_probe_size = 0;  // counting frames would take a second
   const bool file = local_file_ || source_.starts_with("file:");
   input_->protocol_whitelist = av_strdup(file ? kFileProtocols : has_device() ? kCameraProtocols : kNetworkProtocols);
 

@@ -3,10 +3,10 @@
 extern "C" {
 #include <libavutil/frame.h>
 }
-#include <array>
 #include <cstdint>
 #include <memory>
 
+#include "netcam/core/stream_rows.h"
 #include "platform/memory.h"
 
 class IDfcBaseImpl;
@@ -25,14 +25,8 @@ constexpr uint32_t dib_size(int64_t width, int64_t height) {
   return size <= INT32_MAX ? static_cast<uint32_t>(size) : 0;
 }
 
-// The share of each colour in the grey value, times 256, for every value of the colour.
-struct GreyWeights {
-  std::array<uint16_t, 256> red, green, blue;
-};
-extern const GreyWeights kGreyWeights;
-
-struct PictureSettings {
-  bool grey = false, top_down = false, mirror = false, negative = false;
+struct PictureSettings : RowSettings {
+  bool top_down = false;
 };
 
 // One for each decoding thread: it keeps what the next picture of the same format needs again.
@@ -47,6 +41,8 @@ class PictureConverter {
     void operator()(SwsContext* context) const;
   };
   bool reserve(size_t bytes);
+  template <class F>
+  bool scale(const AVFrame& frame, uint8_t* to, ptrdiff_t pitch, F&& rows_ready);
   std::unique_ptr<SwsContext, Free> scaler_;
   platform::BigBlock rows_;
   size_t reserved_ = 0;

@@ -40,7 +40,7 @@ TEST(PictureConverter, ArrangesEveryPixel) {
         const bool grey = settings & 1, top_down = settings & 2, mirror = settings & 4, negative = settings & 8;
         std::vector<uint8_t> out(dib_size(width, height), 99);
         PictureConverter converter;
-        ASSERT_TRUE(converter.convert(*frame, {grey, top_down, mirror, negative}, nullptr, out.data()));
+        ASSERT_TRUE(converter.convert(*frame, {{grey, mirror, negative}, top_down}, nullptr, out.data()));
         for (int y = 0; y < height; ++y) {
           for (int x = 0; x < width; ++x) {
             const uint8_t* from = frame->data[0] + y * frame->linesize[0] + x * 3;
@@ -68,13 +68,28 @@ TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
       const size_t pitch = dib_pitch(width), bytes = width * 3u;
       std::vector<uint8_t> plain(dib_size(width, height)), turned(plain), negative(plain);
       ASSERT_TRUE(converter.convert(*frame, {}, nullptr, plain.data()));
-      ASSERT_TRUE(converter.convert(*frame, {.top_down = true}, nullptr, turned.data()));
-      ASSERT_TRUE(converter.convert(*frame, {.negative = true}, nullptr, negative.data()));
+      ASSERT_TRUE(converter.convert(*frame, {{}, true}, nullptr, turned.data()));
+      ASSERT_TRUE(converter.convert(*frame, {{.negative = true}}, nullptr, negative.data()));
       for (uint8_t& value : negative) value = ~value;
       for (int y = 0; y < height; ++y) {
         EXPECT_EQ(memcmp(&plain[y * pitch], &turned[(height - 1 - y) * pitch], bytes), 0) << width << " row " << y;
         EXPECT_EQ(memcmp(&plain[y * pitch], &negative[y * pitch], bytes), 0) << width << " row " << y;
       }
+    }
+  }
+}
+
+TEST(RowFunction, FastOnesGiveWhatThePlainOnesGive) {
+  uint32_t seed = 7;
+  std::vector<uint8_t> row(3 * 100);
+  for (uint8_t& value : row) value = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24);
+  for (int settings = 0; settings < 8; ++settings) {
+    const RowSettings s{(settings & 1) != 0, (settings & 2) != 0, (settings & 4) != 0};
+    for (int width = 1; width <= 100; ++width) {
+      std::vector<uint8_t> fast(row.size(), 99), plain(row.size(), 99);
+      row_function(s)(fast.data(), row.data(), width);
+      plain_row_function(s)(plain.data(), row.data(), width);
+      ASSERT_EQ(fast, plain) << settings << " width " << width;
     }
   }
 }
@@ -91,7 +106,7 @@ TEST(PictureConverter, TakesTheDarkFieldOffBeforeAnythingElse) {
   image[0] = image[1] = image[2] = 40;  // top left
   ASSERT_EQ(dark.put_image(image, width, height), S_OK);
   dark.enable(true);
-  ASSERT_TRUE(converter.convert(*frame, {.negative = true}, &dark, after.data()));
+  ASSERT_TRUE(converter.convert(*frame, {{.negative = true}}, &dark, after.data()));
   const size_t top_left = (height - 1) * dib_pitch(width);
   for (size_t i = 0; i < after.size(); ++i) {
     if (i % dib_pitch(width) >= width * 3u) continue;

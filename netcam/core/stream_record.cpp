@@ -1,6 +1,7 @@
 #include "netcam/core/stream_record.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -15,10 +16,7 @@ std::string error_text(int error) {
   return text;
 }
 
-AVRational usable_rate(AVRational rate) {
-  const double value = rate.den > 0 ? av_q2d(rate) : 0;
-  return value >= 1 && value <= 240 ? rate : AVRational{25, 1};
-}
+constexpr int kMeasured = 50;  // frames that count for the frame rate
 
 }  // namespace
 
@@ -93,7 +91,7 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   USYS_LOG("CQuorlan::record_init, avformat_new_stream = %p", static_cast<void*>(stream));
   if (!stream || avcodec_parameters_copy(stream->codecpar, video.codec) < 0) return false;
   stream->codecpar->codec_tag = 0;  // the container has its own
-  stream->avg_frame_rate = usable_rate(video.frame_rate);
+  stream->avg_frame_rate = frame_rate(video);
   // This container knows frames at a fixed rate only; the others keep the time stamps.
   const bool fixed_rate = strcmp(format->name, "avi") == 0;
   stream->time_base = fixed_rate ? av_inv_q(stream->avg_frame_rate) : video.time_base;
@@ -108,7 +106,22 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   return true;
 }
 
+// What cameras say of their frame rate is often wrong.
+void StreamRecorder::measure(const AVPacket& packet, const VideoStream& video) {
+  const int64_t time = packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts;
+  if (time == AV_NOPTS_VALUE) return;
+  const double gap = static_cast<double>(time - std::exchange(last_time_, time)) * av_q2d(video.time_base);
+  if (gap > 0 && gap < 1) interval_ += (gap - interval_) / std::min(++measured_, kMeasured);
+}
+
+AVRational StreamRecorder::frame_rate(const VideoStream& video) const {
+  const double said = video.frame_rate.den > 0 ? av_q2d(video.frame_rate) : 0;
+  const double rate = measured_ >= 5 ? 1 / interval_ : said;
+  return rate >= 1 && rate <= 1000 ? AVRational{static_cast<int>(std::lround(2 * rate)), 2} : AVRational{25, 1};
+}
+
 void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& video) {
+  measure(packet, video);
   if (packet.flags & AV_PKT_FLAG_KEY) record_init(video);
   if (!file_) return;
   const AVStream& stream = *file_->streams[0];

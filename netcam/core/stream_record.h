@@ -34,6 +34,8 @@ class StreamRecorder {
  private:
   void record_init(const VideoStream& video);
   bool open(const std::string& path, const VideoStream& video);
+  void measure(const AVPacket& packet, const VideoStream& video);
+  AVRational frame_rate(const VideoStream& video) const;
   void record_fini();
 
   mutable std::mutex lock_;
@@ -43,6 +45,9 @@ class StreamRecorder {
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;
   PacketPtr copy_;
+  int64_t last_time_ = 0;
+  double interval_ = 0;  // seconds from frame to frame, on average
+  int measured_ = 0;
   int64_t origin_ = 0;                  // input time of the file's time 0
   int64_t last_in_ = 0, last_out_ = 0;  // decoding times of the last packet
 };

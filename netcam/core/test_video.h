@@ -15,7 +15,7 @@ extern "C" {
 
 // The thread sanitizer doesn't see how the media libraries' own threads meet: they are not compiled with it.
 extern "C" __attribute__((used, visibility("default"))) inline const char* __tsan_default_suppressions() {
-  return "race:libavcodec.so\nrace:libavutil.so\n";
+  return "race:libavcodec.so\nrace:libavutil.so\nrace:libtbb.so\n";
 }
 
 namespace quorlan::testing {
@@ -51,9 +51,10 @@ inline int picture_number(const uint8_t* dib, int width, int height) {
 }
 
 struct VideoSpec {
-  std::string codec = "libx264";
+  std::string codec = "libx264", preset = "ultrafast";
   int width = 320, height = 240, frames = 50, rate = 25, key_every = 10, b_frames = 0;
   AVPixelFormat format = AV_PIX_FMT_YUV420P;
+  int64_t bit_rate = 0;  // 0: the encoder's usual quality
   bool global_header = true;
   std::function<std::vector<uint8_t>(int width, int height, int number)> paint = numbered_picture;
 };
@@ -75,8 +76,9 @@ void encode_video(const VideoSpec& spec, F&& packet_ready) {
   context->framerate = {spec.rate, 1};
   context->gop_size = spec.key_every;
   context->max_b_frames = spec.b_frames;
+  if (spec.bit_rate) context->bit_rate = spec.bit_rate;
   if (spec.global_header) context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-  if (spec.codec == "libx264") must(av_set_options_string(context->priv_data, "preset=ultrafast", "=", ","), "options");
+  if (spec.codec == "libx264") must(av_opt_set(context->priv_data, "preset", spec.preset.c_str(), 0), "options");
   context->thread_count = 1;
   must(avcodec_open2(context, codec, nullptr), "encoder");
 

@@ -1,0 +1,18 @@
+// "Resolution setting": the scale of an image, typed in any length unit or taken from a magnification.
+#pragma once
+#include "ui/numbered.h"
+
+class CResDlg : public ui::Dialog {
+ public:
+  CResDlg(QWidget* parent, double pixels_per_metre);
+  bool changed() const { return changed_; }
+  double calibration() const { return calibration_; }  // pixels per metre, 0: none. The former one unless changed
+  void accept() override;
+
+ private:
+  double factor() const;  // of the chosen unit
+  void show_value();
+  void edited();
+  double calibration_, shown_;  // shown_: what the edit says, in pixels per metre
+  bool changed_ = false;
+};

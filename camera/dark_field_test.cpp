@@ -1,0 +1,178 @@
+#include "camera/dark_field.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <string>
+
+#include "platform/bytes.h"
+#include "platform/file.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int kWidth = 5, kHeight = 4, kPitch = 16;  // rows of 15 bytes and one of padding
+using Picture = std::vector<uint8_t>;
+
+Picture flat(uint8_t value, int pixel_bytes = 3) {
+  return Picture(static_cast<size_t>(pixel_bytes == 3 ? kPitch : kWidth * 4) * kHeight, value);
+}
+uint8_t* pixel(Picture& p, int x, int y) {
+  return p.data() + kPitch * y + 3 * x;
+}
+
+struct Heard {
+  std::vector<std::array<int, 4>> calls;  // a, b, width, height
+  Picture image;
+  static void callback(void* context, int a, int b, const uint8_t* image, int width, int height) {
+    auto& heard = *static_cast<Heard*>(context);
+    heard.calls.push_back({a, b, width, height});
+    if (image) heard.image.assign(image, image + 3 * width * height);
+  }
+};
+
+struct DarkField : testing::Test {
+  IDfcBaseImpl dfc{kWidth, kHeight};
+  Heard heard;
+  std::string path =
+      (std::filesystem::temp_directory_path() / ("dark_field_test_" + std::to_string(getpid()) + ".bmp")).string();
+  ~DarkField() override { std::filesystem::remove(path); }
+
+  void frame(Picture& p, int pixel_bytes = 3) { dfc.frame(p.data(), pixel_bytes, kWidth, kHeight); }
+  void put(uint8_t value) {
+    auto* image = static_cast<uint8_t*>(malloc(kWidth * kHeight * 3));
+    memset(image, value, kWidth * kHeight * 3);
+    ASSERT_EQ(dfc.put_image(image, kWidth, kHeight), S_OK);
+  }
+};
+
+TEST_F(DarkField, AveragesAndCorrects) {
+  ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
+  for (uint8_t value : {10, 11, 13}) {
+    Picture p = flat(value);
+    memset(pixel(p, 2, 1), 200, 3);  // a hot pixel
+    const Picture before = p;
+    frame(p);
+    EXPECT_EQ(p, before);  // counted, not corrected
+  }
+  EXPECT_EQ(heard.calls,
+            (std::vector<std::array<int, 4>>{{1, 3, 0, 0}, {2, 3, 0, 0}, {kWidth, kHeight, kWidth, kHeight}}));
+  EXPECT_EQ(heard.image[0], 11);
+  EXPECT_FALSE(dfc.wants(3, kWidth, kHeight));  // not switched on yet
+
+  dfc.enable(true);
+  Picture p = flat(31), deep = flat(31, 4);
+  *pixel(p, 0, 0) = 10;
+  deep[3] = 77;
+  frame(p);
+  frame(deep, 4);
+  EXPECT_EQ(*pixel(p, 0, 0), 0);
+  EXPECT_EQ(*pixel(p, 1, 0), 20);
+  EXPECT_EQ(*pixel(p, 2, 1), 20);  // from its neighbours
+  EXPECT_EQ(p[kPitch - 1], 31);    // padding stays
+  EXPECT_EQ(deep[0], 20);
+  EXPECT_EQ(deep[3], 77);
+}
+
+TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
+  // Mean of the inner pixels over all pixels; 16 above it is not yet hot.
+  const struct {
+    uint8_t level, spot;
+    bool hot;
+  } cases[] = {{10, 30, true}, {10, 18, false}, {250, 255, false}};
+  for (const auto& c : cases) {
+    auto* image = static_cast<uint8_t*>(malloc(kWidth * kHeight * 3));
+    memset(image, c.level, kWidth * kHeight * 3);
+    memset(image + (kWidth + 2) * 3, c.spot, 3);
+    dfc.put_image(image, kWidth, kHeight);
+    dfc.enable(true);
+    Picture p = flat(255);
+    frame(p);
+    EXPECT_EQ(*pixel(p, 2, 1), c.hot ? 255 - c.level : 255 - c.spot) << int{c.level};
+  }
+}
+
+TEST_F(DarkField, CapturesEndEarlyOrNotAtAll) {
+  EXPECT_FALSE(dfc.capture(0, nullptr, nullptr));
+  EXPECT_FALSE(dfc.capture(258, nullptr, nullptr));  // the sums would overflow
+  ASSERT_TRUE(dfc.capture(257, Heard::callback, &heard));
+  Picture white = flat(255);
+  frame(white);
+  dfc.frame(white.data(), 3, kWidth - 1, kHeight);  // of another size: not counted
+  EXPECT_FALSE(dfc.capture(9, Heard::callback, &heard));
+  EXPECT_EQ(heard.calls.back(), (std::array{kWidth, kHeight, kWidth, kHeight}));
+  EXPECT_TRUE(dfc.has_image());
+
+  // An image of another size ends a capture, whose sums would not fit.
+  ASSERT_TRUE(dfc.capture(2, nullptr, nullptr));
+  ASSERT_EQ(dfc.put_image(static_cast<uint8_t*>(calloc(300, 1)), 10, 10), S_OK);
+  Picture larger(320, 9);
+  dfc.frame(larger.data(), 3, 10, 10);
+  EXPECT_EQ(larger, Picture(320, 9));
+  dfc.reset(kWidth, kHeight);
+  EXPECT_FALSE(dfc.has_image());
+}
+
+TEST_F(DarkField, CallbackMayCallBack) {
+  struct Context {
+    IDfcBaseImpl* dfc;
+    int width;
+  } context{&dfc, 0};
+  ASSERT_TRUE(dfc.capture(
+      1,
+      [](void* c, int, int, const uint8_t*, int, int) {
+        auto& x = *static_cast<Context*>(c);
+        uint8_t* image = nullptr;
+        x.dfc->take_image(&image, &x.width, nullptr);
+        free(image);
+      },
+      &context));
+  Picture p = flat(1);
+  frame(p);
+  EXPECT_EQ(context.width, kWidth);
+  EXPECT_FALSE(dfc.has_image());
+}
+
+TEST_F(DarkField, FilesComeBack) {
+  const std::u16string name = platform::to_utf16(path);
+  EXPECT_EQ(dfc.export_image(name.c_str()), E_UNEXPECTED);
+  EXPECT_EQ(dfc.import_image(name.c_str()), E_FAIL);
+  put(7);
+  ASSERT_EQ(dfc.export_image(name.c_str()), S_OK);
+  const auto file = *platform::read_file(path);
+  ASSERT_EQ(file.size(), 54u + kPitch * kHeight);
+  EXPECT_EQ(file[54 + 14], 7);
+  EXPECT_EQ(file[54 + 15], 0);
+
+  put(9);
+  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);
+  uint8_t* image = nullptr;
+  int width = 0, height = 0;
+  dfc.take_image(&image, &width, &height);
+  EXPECT_EQ(Picture(image, image + 60), Picture(60, 7));
+  free(image);
+
+  // Everything else is refused, and the image stays.
+  put(9);
+  const struct {
+    size_t at;
+    uint32_t value;
+    size_t size;
+  } wrong[] = {{0, 0, 0},         {14, 124, 0}, {18, 0x7FFFFFFF, 0}, {22, 0xFFFFFFFC, 0}, {18, 4, 0},
+               {26, 32 << 16, 0}, {30, 1, 0},   {2, 0, 100},         {2, 0, 20},          {2, 0, 200}};
+  for (const auto& w : wrong) {
+    auto broken = file;
+    for (size_t i = 0; i < 4; ++i) broken[w.at + i] = static_cast<uint8_t>(w.value >> 8 * i);
+    if (w.size) broken.resize(w.size);
+    ASSERT_TRUE(platform::write_file(path, broken));
+    EXPECT_EQ(dfc.import_image(name.c_str()), E_FAIL) << w.at << " " << w.value << " " << w.size;
+  }
+  dfc.enable(true);
+  Picture p = flat(10);
+  frame(p);
+  EXPECT_EQ(p[0], 1);
+}
+
+}  // namespace

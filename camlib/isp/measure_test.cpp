@@ -1,0 +1,191 @@
+// What the pipeline measures on raw frames: exposure and balances.
+#include <gtest/gtest.h>
+
+#include "camlib/isp/brightness.h"
+#include "camlib/isp/context.h"
+
+namespace {
+
+constexpr int kSize = 40;
+
+struct Heard : IspClient {
+  std::array<int32_t, 3> gains{};
+  std::array<uint16_t, 3> black{};
+  int temperature = 0, tint = 0, calls = 0;
+  void on_wb_gains(const std::array<int32_t, 3>& g) override { gains = g, ++calls; }
+  void on_temp_tint(int a, int b) override { temperature = a, tint = b, ++calls; }
+  void on_black_balance(const std::array<uint16_t, 3>& b) override { black = b, ++calls; }
+};
+
+IspParams small() {
+  IspParams p;
+  p.width = p.height = kSize;
+  return p;
+}
+
+// A frame whose colours have these values.
+std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue) {
+  std::vector<uint8_t> raw;
+  for (int y = 0; y < kSize; ++y) {
+    for (int x = 0; x < kSize; ++x) {
+      const uint8_t c = bayer_colour_table[static_cast<size_t>(phase * 4 + (x & 1) * 2 + (y & 1))];
+      raw.push_back(c == 0 ? blue : c == 1 ? green : red);
+    }
+  }
+  return raw;
+}
+
+TEST(Exposure, SettlesOnAScene) {
+  const struct {
+    uint32_t start, per_level, longest;  // microseconds for one level of brightness
+    int most_frames;
+  } cases[] = {{10000, 250, 2000000, 9},
+               {100000, 250, 2000000, 60},
+               {3000, 100000, 350000000, 90},
+               {3400000000u, 16000000, 3600000000u, 90}};
+  for (const auto& c : cases) {
+    IspParams params = small();
+    params.exposure = {100, c.longest, c.start};
+    const auto p = isp_create(params, nullptr);
+    isp_put_auto_expo_enable(p.get(), true);
+    isp_put_auto_expo_target(p.get(), 120);
+    int frames = 0, quiet = 0;
+    uint32_t time = c.start;
+    for (; frames < c.most_frames + 9 && quiet < 9; ++frames, ++quiet) {
+      const std::vector<uint8_t> raw(kSize * kSize, static_cast<uint8_t>(std::min(255u, time / c.per_level)));
+      if (const auto now = isp_auto_exposure(p.get(), {raw, {}})) {
+        time = now->time;
+        quiet = -1;
+      }
+    }
+    EXPECT_LE(frames - 9, c.most_frames) << c.start;
+    EXPECT_NEAR(time / c.per_level, 120, 4) << c.start;
+  }
+}
+
+TEST(Exposure, Steps) {
+  const auto p = isp_create(small(), nullptr);
+  const auto step = [&](int mean) {
+    const std::vector<uint8_t> raw(kSize * kSize, static_cast<uint8_t>(mean));
+    return isp_auto_exposure(p.get(), {raw, {}});
+  };
+  isp_put_auto_expo_enable(p.get(), false);
+  EXPECT_FALSE(step(40));
+  isp_put_auto_expo_enable(p.get(), true);  // the next frame counts
+  EXPECT_FALSE(step(124));
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // by ratio
+  EXPECT_FALSE(step(40));                          // may still show the old values
+  EXPECT_FALSE(step(40));
+  EXPECT_EQ(step(230), (IspExposure{18422, 100}));  // too bright: along the line between the two
+  isp_put_expo_time(p.get(), 20000);
+  EXPECT_EQ(step(231), (IspExposure{1, 100}));  // overexposed: down at once
+
+  // Dark at the longest time: gain next, unless it is locked.
+  isp_put_auto_expo_limits(p.get(), 20000, 0);
+  isp_put_expo_time(p.get(), 20000);
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_EQ(step(60), (IspExposure{20000, 200}));
+  isp_put_option(p.get(), kIspGainLocked, true);
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_FALSE(step(60));
+
+  // A region that doesn't hold the whole rectangle.
+  const std::vector<uint8_t> raw(100, 30);
+  const PictureRect region{0, 0, 10, 10};
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_FALSE(isp_auto_exposure(p.get(), {raw, {}}, &region));
+  EXPECT_FALSE(isp_auto_exposure(p.get(), {{raw.data(), 99}, {}}));
+}
+
+TEST(Brightness, Measures) {
+  std::vector<uint8_t> raw(100, 10);
+  for (size_t i = 9; i < 100; i += 10) raw[i] = 255;  // last column
+  std::fill_n(raw.begin(), 10, uint8_t{255});         // raw row 0 is the bottom row
+  EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, false, 8, raw.data(), {}), 10);
+  EXPECT_EQ(average_intensity(10, 10, {3, 3, 4, 4}, false, 8, raw.data(), {}), 10);
+  EXPECT_EQ(average_intensity(10, 10, {3, 3, 3, 9}, false, 8, raw.data(), {}), -1);
+  EXPECT_EQ(average_plane8_boosted(10, 10, {0, 0, 10, 10}, raw.data()), 15);
+  const std::vector<uint16_t> wide(100, 4095);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(wide.data());
+  EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, {}), 255);
+  // The camera's sums stand for the pixels; too few bytes don't.
+  std::vector<uint8_t> sums(24);
+  sums[9] = 81 * 16 * 100 >> 8 & 0xFF;  // green
+  sums[10] = 81 * 16 * 100 >> 16;
+  EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, sums), 58);
+  EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, {sums.data(), 23}), 255);
+}
+
+TEST(Balance, White) {
+  const auto raw = mosaic(2, 50, 100, 200);
+  std::vector<uint8_t> picture(kSize * kSize * 3);
+  Heard heard;
+  IspParams params = small();
+  params.temp_tint = false;
+  auto p = isp_create(params, &heard);
+  isp_put_bayer_phase(p.get(), 2);
+  isp_start_white_balance(p.get());
+  isp_process_frame(p.get(), {raw, {}}, picture);
+  EXPECT_EQ(heard.gains, (std::array{0, -64, -96}));
+  EXPECT_EQ(heard.calls, 1);
+  for (int c = 0; c < 3; ++c) EXPECT_NEAR(picture[kSize * kSize / 2 * 3 + c], 200, 1);  // grey, already in this frame
+  isp_process_frame(p.get(), {raw, {}}, picture);
+  EXPECT_EQ(heard.calls, 1);
+
+  params.temp_tint = true;
+  p = isp_create(params, &heard);
+  isp_put_bayer_phase(p.get(), 2);
+  const auto warm = mosaic(2, 100, 100 * 256 / 308, 100 * 256 / 417);
+  isp_start_white_balance(p.get());
+  isp_process_frame(p.get(), {warm, {}}, picture);
+  EXPECT_NEAR(heard.temperature, 5000, 60);
+  EXPECT_NEAR(heard.tint, 1000, 20);
+
+  // The rectangle lies outside of the region: nothing changes, the answer comes all the same.
+  const PictureRect region{0, 0, 10, 10};
+  isp_start_white_balance(p.get());
+  isp_process_frame(p.get(), {warm, {}}, picture, &region);
+  EXPECT_EQ(heard.calls, 3);
+  EXPECT_NEAR(heard.temperature, 5000, 60);
+}
+
+TEST(Balance, Black) {
+  std::vector<uint8_t> picture(kSize * kSize * 3);
+  Heard heard;
+  IspParams params = small();
+  const auto p = isp_create(params, &heard);
+  const auto raw = mosaic(0, 7, 3, 9);
+  isp_start_black_balance(p.get());
+  isp_process_frame(p.get(), {raw, {}}, picture);
+  EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
+  EXPECT_EQ(picture, std::vector<uint8_t>(picture.size()));
+
+  // From the camera's sums, when all of them arrived.
+  params.camera_black = true;
+  const auto own = isp_create(params, &heard);
+  std::vector<uint8_t> sums(72);
+  sums[48] = 64 * 5 & 0xFF, sums[49] = 64 * 5 >> 8;
+  isp_start_black_balance(own.get());
+  isp_process_frame(own.get(), {raw, sums}, picture);
+  EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{5, 0, 0}));
+  isp_start_black_balance(own.get());
+  isp_process_frame(own.get(), {raw, {sums.data(), 52}}, picture);
+  EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
+}
+
+TEST(Histogram, Levels) {
+  IspParams params = small();
+  params.color = false;
+  const auto p = isp_create(params, nullptr);
+  std::vector<uint8_t> raw(kSize * kSize, 10), picture(kSize * kSize * 3);
+  std::fill_n(raw.begin(), 800, uint8_t{200});
+  isp_request_histogram(p.get(), 1);
+  isp_process_frame(p.get(), {raw, {}}, picture);
+  isp_level_range_auto(p.get());
+  const IspSettings s = isp_settings(p.get());
+  EXPECT_EQ(s.level_low, (std::array<uint8_t, 4>{10, 10, 10, 10}));
+  EXPECT_EQ(s.level_high, (std::array<uint8_t, 4>{200, 200, 200, 200}));
+}
+
+}  // namespace

@@ -1,0 +1,25 @@
+// Rows of 24-bit pixels, one at a time: grey, mirrored and negative in one pass.
+#pragma once
+#include <array>
+#include <cstdint>
+
+namespace quorlan {
+
+// The share of each colour in the grey value, times 256, for every value of the colour.
+struct GreyWeights {
+  std::array<uint16_t, 256> red, green, blue;
+};
+extern const GreyWeights kGreyWeights;
+
+struct RowSettings {
+  bool grey = false, mirror = false, negative = false;
+  bool any() const { return grey || mirror || negative; }
+};
+
+// to may be from, unless the row is mirrored; else they don't overlap.
+using RowFunction = void (*)(uint8_t* to, const uint8_t* from, int width);
+// The fastest that this processor has, and the plain one that gives the same.
+RowFunction row_function(const RowSettings& settings);
+RowFunction plain_row_function(const RowSettings& settings);
+
+}  // namespace quorlan
