@@ -2,10 +2,14 @@
 
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
+#include "app/process/adjust/module.h"
+#include "app/process/commands/module.h"
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
+      &commands_module(),
+      &adjust_module(),
       &frame_module(),
   };
   return modules;
