@@ -222,8 +222,6 @@ void CScopeView::move_crop_origin(Point32 by) {
   d->crop_origin = {d->crop_origin.x + by.x, d->crop_origin.y + by.y};
   if (UrEntry* entry = d->history.at(d->history.current())) entry->crop_origin = d->crop_origin;
   d->each([&](ViewPart& part) { part.image_changed({.moved = by}); });
-  if (!g_astro_mode) d->layers_modified = true;
-  UpdateTitle();
 }
 
 void CScopeView::scale_calibration(double factor) {
