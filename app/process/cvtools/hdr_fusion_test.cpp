@@ -45,7 +45,9 @@ TEST(HdrFusion, KeepsEqualImagesAndRefusesOthers) {
   PackedDib grey = PackedDib::create(60, 40, 8);  // its colours come from the table
   memset(grey.edit().rows, 130, grey.view().stride * 40);
   const PackedDib alone[] = {grey, grey};
-  EXPECT_LE(cv::norm(ipex_mat_from_dib(ipex_hdr_fuse(alone)), cv::Mat(40, 60, CV_8UC3, cv::Scalar::all(130)), cv::NORM_INF), 1);
+  EXPECT_LE(
+      cv::norm(ipex_mat_from_dib(ipex_hdr_fuse(alone)), cv::Mat(40, 60, CV_8UC3, cv::Scalar::all(130)), cv::NORM_INF),
+      1);
 
   const std::atomic<bool> cancelled{true};
   EXPECT_FALSE(ipex_hdr_fuse(images, &cancelled));
