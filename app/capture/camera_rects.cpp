@@ -8,19 +8,17 @@
 
 namespace {
 
-using Read = decltype(ZentrixApi::Zentrix_get_AEAuxRect);
-using Write = decltype(ZentrixApi::Zentrix_put_AEAuxRect);
 struct Style {
   ColorRef colour;
   const char* label;
-  Read ZentrixApi::*get;
-  Write ZentrixApi::*put;
+  HRESULT (IZentrix::*get)(PictureRect*);
+  HRESULT (IZentrix::*put)(const PictureRect*);
 };
 constexpr Style kStyles[CameraRects::kCount] = {
-    {0x00FF00, "ids_exposure", &ZentrixApi::Zentrix_get_AEAuxRect, &ZentrixApi::Zentrix_put_AEAuxRect},
-    {0x0000FF, "ids_whitebalance", &ZentrixApi::Zentrix_get_AWBAuxRect, &ZentrixApi::Zentrix_put_AWBAuxRect},
+    {0x00FF00, "ids_exposure", &IZentrix::get_AEAuxRect, &IZentrix::put_AEAuxRect},
+    {0x0000FF, "ids_whitebalance", &IZentrix::get_AWBAuxRect, &IZentrix::put_AWBAuxRect},
     {0xFF0000, "ids_roi", nullptr, nullptr},
-    {0x8000FF, "ids_blackbalance", &ZentrixApi::Zentrix_get_ABBAuxRect, &ZentrixApi::Zentrix_put_ABBAuxRect},
+    {0x8000FF, "ids_blackbalance", &IZentrix::get_ABBAuxRect, &IZentrix::put_ABBAuxRect},
 };
 constexpr int kPaintOrder[] = {CameraRects::kWhiteBalance, CameraRects::kBlackBalance, CameraRects::kExposure,
                                CameraRects::kRoi};
@@ -33,8 +31,8 @@ constexpr int kSmallestWidth = 48, kSmallestHeight = 32;
 Flips flips_of(const CameraContext& c) {
   int h = 0, v = 0;
   if (c.camera.zentrix) {
-    zentrix().Zentrix_get_HFlip(c.camera.zentrix, &h);
-    zentrix().Zentrix_get_VFlip(c.camera.zentrix, &v);
+    c.camera.zentrix->get_HFlip(&h);
+    c.camera.zentrix->get_VFlip(&v);
   } else if (c.feature == kFamilyFbs) {
     dovrin_get_fbs(c.handle, 3, h);
     dovrin_get_fbs(c.handle, 4, v);
@@ -74,13 +72,13 @@ void CameraRects::RefreshCameraRects() {
   const Flips flips = flips_of(c);
   if (HZentrix camera = c.camera.zentrix) {
     int x = 0, y = 0, width = 0, height = 0;
-    zentrix().Zentrix_get_Roi(camera, &x, &y, &width, &height);
+    camera->get_Roi(&x, &y, &width, &height);
     const QRect roi(x, y, width, height);
     const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
     for (const int index : {kWhiteBalance, kBlackBalance, kExposure}) {
       const auto read = [&] {
         PictureRect r;
-        (zentrix().*kStyles[index].get)(camera, &r);
+        (camera->*kStyles[index].get)(&r);
         return QRect(r.left, r.top, r.width(), r.height());
       };
       QRect rect = read();
@@ -109,7 +107,7 @@ void CameraRects::apply(int index) {
   const PictureRect r{static_cast<int>(mapped.left()) + offset.x(), static_cast<int>(mapped.top()) + offset.y(),
                       static_cast<int>(mapped.right()) + offset.x(), static_cast<int>(mapped.bottom()) + offset.y()};
   if (HZentrix camera = c.camera.zentrix) {
-    if (kStyles[index].put) (zentrix().*kStyles[index].put)(camera, &r);
+    if (kStyles[index].put) (camera->*kStyles[index].put)(&r);
   } else if (c.feature == kFamilyFbs) {
     dovrin_put_fbs(c.handle, kFbsLeft, r.left);
     dovrin_put_fbs(c.handle, kFbsRight, r.right);

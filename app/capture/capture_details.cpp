@@ -29,27 +29,27 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
 }
 
 void read_native(const Metadata& keys, const CameraContext& c, CaptureInfo& info) {
-  const ZentrixApi& z = zentrix();
   HZentrix camera = c.camera.zentrix;
   if (keys.on("model")) info.model = narrow(c.model.name);
   char serial[33] = {};
-  if (keys.on("sn") && succeeded(z.Zentrix_get_SerialNumber(camera, serial))) info.serial = serial;
+  auto* const numbered = camera_face<IZentrixSerialNumber>(camera, kIidZentrixSerialNumber);
+  if (keys.on("sn") && numbered && succeeded(numbered->get_SerialNumber(serial))) info.serial = serial;
   uint32_t time = 0;
-  if (keys.on("exptime") && succeeded(z.Zentrix_get_ExpoTime(camera, &time))) {
+  if (keys.on("exptime") && succeeded(camera->get_ExpoTime(&time))) {
     info.exposure_value = static_cast<int32_t>(std::min<uint32_t>(time, INT32_MAX));
     info.exposure_scale = 1'000'000;
   }
   uint32_t size = 0;
-  if (keys.on("xbinning") && keys.on("ybinning") && succeeded(z.Zentrix_get_eSize(camera, &size))) {
-    z.Zentrix_get_PixelSize(camera, size, &info.pixel_x, &info.pixel_y);
+  if (keys.on("xbinning") && keys.on("ybinning") && succeeded(camera->get_eSize(&size))) {
+    camera->get_PixelSize(size, &info.pixel_x, &info.pixel_y);
     int n = 1, d = 1;
     const bool whole =
-        size == 0 || (succeeded(z.Zentrix_get_ResolutionRatio(camera, size, &n, &d)) && n > 0 && d > 0 && n % d == 0);
+        size == 0 || (succeeded(camera->get_ResolutionRatio(size, &n, &d)) && n > 0 && d > 0 && n % d == 0);
     info.binning = whole ? n / d * g_live_geometry.binning : 0;
   }
   int16_t tenths = 0;
   if (g_astro_mode && keys.on("ccdtemp") && c.model.flags & ZENTRIX_FLAG_GETTEMPERATURE &&
-      succeeded(z.Zentrix_get_Temperature(camera, &tenths))) {
+      succeeded(camera->get_Temperature(&tenths))) {
     info.temperature = QString::number(tenths / 10.0, 'f', 1).toStdString();
   }
 }

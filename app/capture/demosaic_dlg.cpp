@@ -27,7 +27,7 @@ class DemosaicDialog : public ui::Dialog {
   static void use(int method) {
     g_demosaic = method;
     if (HZentrix camera = camera_context().camera.zentrix) {
-      zentrix().Zentrix_put_Option(camera, ZENTRIX_OPTION_DEMOSAIC, method);
+      camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, method);
     }
   }
 

@@ -73,22 +73,22 @@ bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
 // Pixels per metre in a capture of the present size.
 double LiveRun::magn_calibration(bool still) const {
   const LiveGeometry& g = g_live_geometry;
-  const ZentrixApi& z = zentrix();
   HZentrix camera = camera_.zentrix;
   int n = 0, d = 0;
   if (!still) {
     uint32_t size = 0;
-    if (camera && succeeded(z.Zentrix_get_eSize(camera, &size)) &&
-        succeeded(z.Zentrix_get_ResolutionRatio(camera, size, &n, &d)) && n > 0 && d != 0)
+    if (camera && succeeded(camera->get_eSize(&size)) && succeeded(camera->get_ResolutionRatio(size, &n, &d)) &&
+        n > 0 && d != 0)
       return magn_calibration_for_size(n * g.binning, d);
     return magn_calibration_for_size(g.capture.width() * g.binning, g.video.width());
   }
-  const int stills = camera ? z.Zentrix_get_StillResolutionNumber(camera) : 0;
+  auto* const still_sizes = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
+  const int stills = still_sizes ? still_sizes->get_StillResolutionNumber() : 0;
   for (int i = 0; i < stills; ++i) {
     const auto index = static_cast<uint32_t>(i);
     int width = 0, height = 0;
-    if (succeeded(z.Zentrix_get_StillResolution(camera, index, &width, &height)) && g.still == QSize(width, height) &&
-        succeeded(z.Zentrix_get_ResolutionRatio(camera, index, &n, &d)) && n > 0 && d != 0)
+    if (succeeded(still_sizes->get_StillResolution(index, &width, &height)) && g.still == QSize(width, height) &&
+        succeeded(camera->get_ResolutionRatio(index, &n, &d)) && n > 0 && d != 0)
       return magn_calibration_for_size(n, d);
   }
   return magn_calibration_for_size(g.largest_still.width(), g.still.width());

@@ -30,12 +30,6 @@ void camera_callback_post(void* window, int code) {
   platform::post_message(reinterpret_cast<uintptr_t>(window), UM_CAMERA_CALLBACK, static_cast<uintptr_t>(code));
 }
 
-template <class Interface>
-Interface* query(HZentrix camera, const Guid& iid) {
-  void* found = nullptr;
-  return camera && succeeded(camera->QueryInterface(iid, &found)) ? static_cast<Interface*>(found) : nullptr;
-}
-
 const DirectShowDeviceRow* device_row(const DovrinDeviceInfo& source) {
   if (source.kind != kSourceVideo) return nullptr;
   for (const DirectShowDeviceRow& row : app().directshow_rows) {
@@ -142,22 +136,21 @@ void LiveRun::attach() {
     context.feature = row->fbs ? uint32_t{kFamilyFbs} : row->nxp ? uint32_t{kFamilyNxp} : 0;
   }
   if (HZentrix camera = camera_.zentrix) {
-    const ZentrixApi& z = zentrix();
     int x, y, width, height;
-    g_live_geometry.roi_supported = succeeded(z.Zentrix_get_Roi(camera, &x, &y, &width, &height));
-    if (auto* const inner = query<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
+    g_live_geometry.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
+    if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(window_id()));
       inner->EnableNotify(kIoError);
       const ZentrixModel* model = nullptr;
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
-    if (g_astro_mode) z.Zentrix_put_HZ(camera, 2);  // direct current: no light that flickers
-    z.Zentrix_put_Option(camera, ZENTRIX_OPTION_DEMOSAIC, g_demosaic);
-    if (auto* const flags = query<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
+    if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
+    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, g_demosaic);
+    if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
       flags->put_ProcessFlag(static_cast<uint8_t>(g_pipeline_flags));
     }
-    z.Zentrix_put_VignetEnable(camera, 0);
-    context.colour = z.Zentrix_get_MonoMode(camera) != S_OK;
+    camera->put_VignetEnable(0);
+    context.colour = camera->get_MonoMode() != S_OK;
   }
   if (camera_.quorlan) context.network = quorlan().Quorlan_get_Inst(camera_.quorlan);
   AttachCamera(context);
@@ -222,8 +215,8 @@ void LiveRun::ReadCaptureSizes() {
   g.binning = 1;
   if (HZentrix camera = camera_.zentrix) {
     int value = 0;
-    if (succeeded(zentrix().Zentrix_get_Option(camera, ZENTRIX_OPTION_ROTATE, &value))) g.rotation = value;
-    if (succeeded(zentrix().Zentrix_get_Option(camera, ZENTRIX_OPTION_BINNING, &value))) {
+    if (succeeded(camera->get_Option(ZENTRIX_OPTION_ROTATE, &value))) g.rotation = value;
+    if (succeeded(camera->get_Option(ZENTRIX_OPTION_BINNING, &value))) {
       g.binning = std::max(1, value & 15);
     }
   }
@@ -254,7 +247,7 @@ void LiveRun::on_message(platform::Message& message) {
     case UM_NET_SNAPSHOT:
       return OnNetSnapshot(message.payload);
     case UM_CAMERA_CALLBACK:
-      if (auto* const inner = query<IZentrixInternalInternal>(camera_.zentrix, kIidZentrixInternalInternal)) {
+      if (auto* const inner = camera_face<IZentrixInternalInternal>(camera_.zentrix, kIidZentrixInternalInternal)) {
         const ui::WaitCursor wait;
         inner->Recover(static_cast<int>(message.w));
       }
@@ -312,7 +305,7 @@ void LiveRun::OnVideoSizeChanged() {
   if (g.capture.isEmpty()) g.capture = size;
   if (HZentrix camera = camera_.zentrix) {
     int x, y, width, height;
-    g.roi_supported = succeeded(zentrix().Zentrix_get_Roi(camera, &x, &y, &width, &height));
+    g.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
   }
   g.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
   lay_out(true);
@@ -367,10 +360,10 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
 void LiveRun::SetBinning(int value) {
   HZentrix camera = camera_.zentrix;
   int now = 1;
-  if (!camera || failed(zentrix().Zentrix_get_Option(camera, ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
+  if (!camera || failed(camera->get_Option(ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
   change_geometry([&] {
     g_live_geometry.binning = std::max(1, value & 15);
-    zentrix().Zentrix_put_Option(camera, ZENTRIX_OPTION_BINNING, value);
+    camera->put_Option(ZENTRIX_OPTION_BINNING, value);
   });
 }
 
@@ -378,10 +371,10 @@ void LiveRun::SetRotation(int degrees, bool force) {
   HZentrix camera = camera_.zentrix;
   int now = 0;
   if (!camera) return;
-  if (!force && (failed(zentrix().Zentrix_get_Option(camera, ZENTRIX_OPTION_ROTATE, &now)) || now == degrees)) return;
+  if (!force && (failed(camera->get_Option(ZENTRIX_OPTION_ROTATE, &now)) || now == degrees)) return;
   change_geometry([&] {
     g_live_geometry.rotation = degrees;
-    zentrix().Zentrix_put_Option(camera, ZENTRIX_OPTION_ROTATE, degrees);
+    camera->put_Option(ZENTRIX_OPTION_ROTATE, degrees);
   });
 }
 
@@ -396,14 +389,13 @@ void LiveRun::ApplyRoi(bool apply) {
       return;
     }
     int x, y, width, height;
-    if (succeeded(zentrix().Zentrix_get_Roi(camera, &x, &y, &width, &height)) && *dragged == QRect(x, y, width, height))
-      return;
+    if (succeeded(camera->get_Roi(&x, &y, &width, &height)) && *dragged == QRect(x, y, width, height)) return;
     if (*dragged != QRect(QPoint(), g_live_geometry.video)) roi = *dragged;
   }
   const QPoint before = rects().roi_place();
   change_geometry([&] {
     g_live_geometry.roi = roi;
-    zentrix().Zentrix_put_Roi(camera, roi.x(), roi.y(), roi.width(), roi.height());
+    camera->put_Roi(roi.x(), roi.y(), roi.width(), roi.height());
   });
   // Measurements stay on the same places of the sensor.
   const QPoint moved = rects().roi_place() - before;

@@ -92,7 +92,7 @@ void LiveRun::UpdateFrameRateStatus() {
 
 void LiveRun::UpdateTemperatureStatus() {
   int16_t tenths = 0;
-  if (!camera_.zentrix || zentrix().Zentrix_get_Temperature(camera_.zentrix, &tenths) != S_OK) return;
+  if (!camera_.zentrix || camera_.zentrix->get_Temperature(&tenths) != S_OK) return;
   show_status(kPaneTemperature, temperature_text(tenths, g_temperature_celsius));
 }
 
@@ -101,7 +101,7 @@ void LiveRun::UpdateTemperatureStatus() {
 void LiveRun::exposure_changed(uint32_t microseconds) {
   exposure_ = {};
   if (camera_.zentrix) {
-    exposure_.fields = static_cast<uint32_t>(std::max(1, zentrix().Zentrix_get_Field(camera_.zentrix)));
+    exposure_.fields = static_cast<uint32_t>(std::max(1, camera_.zentrix->get_Field()));
     exposure_.tenths = microseconds / 100'000;
     exposure_.since = platform::tick_ms();
   }
