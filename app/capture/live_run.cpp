@@ -108,7 +108,7 @@ void LiveRun::StartCaptureSession() {
   title_ = source_.kind == kSourceFile ? source_.name.section('/', -1) : source_.name;
   const HRESULT result = open_source();
   if (failed(result)) return fail(result);
-  lost_ = false;
+  lost_ = frames_come_ = false;
   UpdateLiveTitle();
   attach();
   ReadCaptureSizes();
@@ -263,6 +263,7 @@ void LiveRun::notify(uint32_t number, uintptr_t w, intptr_t) {
 }
 
 void LiveRun::OnNewFrame() {
+  if (!std::exchange(frames_come_, true)) shell().refresh_commands();
   if (source_.kind == kSourceNative && exposure_.tenths) {
     exposure_.since = platform::tick_ms();
     show_exposure_countdown();

@@ -137,7 +137,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   QString title_;
   DovrinHandle handle_ = 0;
   DovrinInterface camera_;
-  bool closed_ = false, lost_ = false;
+  bool closed_ = false, lost_ = false, frames_come_ = false;
   bool snap_pending_ = false;
   std::unique_ptr<KeepAwake> awake_;
 
