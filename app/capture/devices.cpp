@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
 
@@ -126,14 +127,15 @@ void start_devices() {
 
 void show_devices(bool open_first) {
   int level = 0;
-  const struct {
-    bool there;
-    const std::string& file;
-  } libraries[] = {{zentrix().Zentrix_Version() != nullptr, app().zentrix_library},
-                   {succeeded(quorlan().Quorlan_get_Dbgview(&level)), app().quorlan_library}};
-  for (const auto& library : libraries) {
-    if (!library.there) ui::ask(shell().window(), format_text(lintavo_string("ids_library_missing"), library.file));
-  }
+  QStringList missing;
+  if (!zentrix().Zentrix_Version()) missing << QString::fromStdString(app().zentrix_library);
+  if (failed(quorlan().Quorlan_get_Dbgview(&level))) missing << QString::fromStdString(app().quorlan_library);
+  // Later: the rest of the start, say a file to open, doesn't wait for the answer.
+  QTimer::singleShot(0, shell().window(), [missing] {
+    for (const QString& file : missing) {
+      ui::ask(shell().window(), format_text(lintavo_string("ids_library_missing"), file));
+    }
+  });
   refresh_device_list();
   if (!open_first) return;
   for (const DovrinDeviceInfo& device : device_list()) {
