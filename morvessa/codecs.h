@@ -51,6 +51,7 @@ inline constexpr const char* kEndsEarly = "The file ends early.";
 inline constexpr const char* kNoMemory = "The image is too large for the memory.";
 inline constexpr const char* kUnknownKind = "This kind of file can't be read.";
 inline constexpr const char* kRawOnly = "Only raw frames can be saved in this file type.";
+inline constexpr const char* kNoLayers = "This file type can't keep the measurements.";
 inline constexpr const char* kRawKind = "This kind of raw frame can't be saved.";
 inline constexpr const char* kNotRaw = "Raw frames can't be saved in this file type.";
 

@@ -115,6 +115,16 @@ TEST(DamagedFiles, Dng) {
   damage(encode_dng(file, {}, error));
 }
 
+TEST(DamagedFiles, Fits) {
+  std::string error;
+  for (const int compression : {0, 1, 2, 3}) {
+    SaveOptions options;
+    options.fits_compression = compression;
+    ImageFile file = small_file(24);
+    damage(encode_fits(file, options, error));
+  }
+}
+
 TEST(DamagedFiles, Container) {
   std::string error;
   for (const int variant : {0, 1, 2}) {

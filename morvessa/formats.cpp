@@ -8,6 +8,7 @@
 
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
+#include "morvessa/ser.h"
 #include "platform/file.h"
 #include "platform/memory.h"
 #include "platform/text.h"
@@ -29,11 +30,12 @@ constexpr struct {
   Encoder encode;
   bool pictures, raw;  // what it takes
 } kWriters[] = {
-    {"bmp", 1, encode_bmp, true, false},       {"jpg", 2, encode_jpeg, true, false},
-    {"jpeg", 2, encode_jpeg, true, false},     {"jpe", 2, encode_jpeg, true, false},
-    {"png", 3, encode_png, true, false},       {"tif", 4, encode_tiff, true, false},
-    {"tiff", 4, encode_tiff, true, false},     {"dng", 17, encode_dng, false, true},
-    {"zqf", 0, encode_container, true, false},
+    {"bmp", 1, encode_bmp, true, false},   {"jpg", 2, encode_jpeg, true, false},
+    {"jpeg", 2, encode_jpeg, true, false}, {"jpe", 2, encode_jpeg, true, false},
+    {"png", 3, encode_png, true, false},   {"tif", 4, encode_tiff, true, false},
+    {"tiff", 4, encode_tiff, true, false}, {"dng", 17, encode_dng, false, true},
+    {"fit", 0, encode_fits, true, true},   {"fits", 0, encode_fits, true, true},
+    {"fts", 0, encode_fits, true, true},   {"zqf", 0, encode_container, true, false},
 };
 
 constexpr struct {
@@ -49,8 +51,10 @@ constexpr struct {
     {{"II+\0", 4}, FileKind::Common, decode_tiff},  // above 4 GB
     {{"MM\0+", 4}, FileKind::Common, decode_tiff},
     {"BM", FileKind::Common, decode_bmp},
+    {"SIMPLE  =", FileKind::Fits, decode_fits},
+    {kSerSignature, FileKind::Ser, nullptr},  // read in pieces
 };
-constexpr size_t kLongestStart = 14;
+constexpr size_t kLongestStart = kSerSignature.size();
 
 const auto* reader_of(std::span<const uint8_t> bytes) {
   const auto* row = std::find_if(std::begin(kReaders), std::end(kReaders), [&](const auto& reader) {
@@ -91,6 +95,37 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   return true;
 }
 
+bool first_frame(const std::string& path, ImageFile& file, std::string& error, const Want& want) {
+  SerReader reader;
+  if (!reader.open(path, error)) return false;
+  if (want.shape) {
+    *want.shape = reader.shape();
+    return true;
+  }
+  ImageFile found;
+  found.image = reader.read_at(0);
+  found.info = reader.info();
+  if (!found.image) return refuse(error, kNoMemory);
+  file = std::move(found);
+  return true;
+}
+
+// Every way from a path to a picture. `most`: bytes of memory that it may take.
+bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
+  return with_memory(error, [&] {
+    if (Morvessa_Kind(path) == FileKind::Ser) return first_frame(path, file, error, want);
+    const auto bytes = platform::read_file(path, most, &error);
+    if (!bytes) return false;
+    if (want.side > 0) {
+      ImageShape shape;
+      if (!decode(*bytes, file, error, {&shape})) return false;
+      const uint64_t pixels = static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height);
+      if (pixels > most / 4) return refuse(error, kNoMemory);
+    }
+    return decode(*bytes, file, error, want);
+  });
+}
+
 }  // namespace
 }  // namespace morvessa
 
@@ -125,10 +160,7 @@ FileKind Morvessa_Kind(const std::string& path) {
 }
 
 bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error) {
-  return with_memory(error, [&] {
-    const auto bytes = platform::read_file(path, platform::memory_available(), &error);
-    return bytes && decode(*bytes, file, error, {});
-  });
+  return load(path, file, error, {}, platform::memory_available());
 }
 
 bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::string& error) {
@@ -136,29 +168,21 @@ bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::s
 }
 
 bool Morvessa_Shape(const std::string& path, ImageShape& shape) {
+  ImageFile file;
+  ImageShape found;
   std::string error;
-  return with_memory(error, [&] {
-    ImageShape found;
-    ImageFile file;
-    const auto bytes = platform::read_file(path, platform::memory_available());
-    if (!bytes || !decode(*bytes, file, error, {&found})) return false;
-    shape = found;
-    return true;
-  });
+  if (!load(path, file, error, {&found}, platform::memory_available())) return false;
+  shape = found;
+  return true;
 }
 
 PackedDib Morvessa_Thumbnail(const std::string& path, int side) {
-  PackedDib small;
+  // Thumbnails are made unasked, several at once: no file may take much of the machine for one.
+  ImageFile file;
   std::string error;
+  if (side < 1 || !load(path, file, error, {nullptr, side}, platform::memory_available() / 4)) return {};
+  PackedDib small;
   with_memory(error, [&] {
-    // Thumbnails are made unasked, several at once: no file may take much of the machine for one.
-    const uint64_t most = platform::memory_available() / 4;
-    const auto bytes = platform::read_file(path, most);
-    ImageFile file;
-    ImageShape shape;
-    if (side < 1 || !bytes || !decode(*bytes, file, error, {&shape})) return false;
-    if (uint64_t{4} * static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height) > most) return false;
-    if (!decode(*bytes, file, error, {nullptr, side})) return false;
     small = reduce(file.image, side);
     return true;
   });
@@ -173,11 +197,12 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   if (writer == std::end(kWriters)) return refuse(error, "This file type can't be written.");
   if (!(file.image.raw() ? writer->raw : writer->pictures)) return refuse(error, file.image.raw() ? kNotRaw : kRawOnly);
   if (const FormatInfo* format = Morvessa_GetFmtInfo(writer->id)) {
-    if (file.layers.size() > format->layer_limit) return refuse(error, "This file type can't keep the measurements.");
+    if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
     if (std::max(file.image.width(), file.image.height()) > format->side_limit) {
       return refuse(error, "The picture is too large for this file type.");
     }
   }
+  if (writer->encode == encode_fits && !file.layers.empty()) return refuse(error, kNoLayers);
   return with_memory(error, [&] {
     const Bytes bytes = writer->encode(file, options, error);
     return !bytes.empty() && platform::write_file(path, bytes, &error);

@@ -102,8 +102,7 @@ class SerReader {
   SerReader(SerReader&&) noexcept;
   SerReader& operator=(SerReader&&) noexcept;
   bool open(const std::string& path, std::string& error);
-  int width() const;
-  int height() const;
+  ImageShape shape() const;         // of the images that read_at gives
   int frames() const;               // whole ones in the file, at least 1 once it is open
   int index() const;                // of the current frame, from 0; 0 after opening
   const CaptureInfo& info() const;  // observer, model and date of the file's header

@@ -5,7 +5,9 @@
 
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
+#include <optional>
 
 #include "netcam/core/test_video.h"
 #include "netcam/include/quorlan.h"
@@ -82,6 +84,10 @@ struct Caller {
   size_t count() {
     const std::lock_guard guard(lock);
     return frames.size();
+  }
+  bool ended() {
+    const std::lock_guard guard(lock);
+    return ends > 0;
   }
   bool told(int id, int value) {
     const std::lock_guard guard(lock);
@@ -219,15 +225,16 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   netsim::CameraOptions bad;
   bad.serial = "x1";
   bad.stream = "/etc/passwd";
-  netsim::Camera first(1), second(2, bad);
-  const Library library;
+  auto first = std::make_unique<netsim::Camera>(1);
+  const netsim::Camera second(2, bad);
+  std::optional<Library> library(std::in_place);
   ASSERT_TRUE(becomes([] { return Library::lists(2); }));
   EXPECT_EQ(api.Quorlan_Open(u"x1"), nullptr);
   EXPECT_EQ(api.Quorlan_Open_ByIndex(1), nullptr);
   EXPECT_EQ(api.Quorlan_Open_ByIndex(2), nullptr);
   EXPECT_EQ(api.Quorlan_Open(u"qznobody"), nullptr);
 
-  const HQuorlan stream = api.Quorlan_Open(wide(first.http_url()).c_str());
+  const HQuorlan stream = api.Quorlan_Open(wide(first->http_url()).c_str());
   ASSERT_TRUE(stream);
   int value = 0;
   EXPECT_EQ(api.Quorlan_get_FourCC(stream, &value), S_OK);
@@ -240,7 +247,14 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
   EXPECT_TRUE(becomes([&] { return caller.count() >= 10; }));
+  library.reset();  // a stream outlives it
+  const size_t before = caller.count();
+  EXPECT_TRUE(becomes([&] { return caller.count() > before; }));
+  EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 200), S_OK);
+  first.reset();
+  EXPECT_TRUE(becomes([&] { return caller.ended(); }));
   api.Quorlan_Close(stream);
+  EXPECT_EQ(caller.ends, 1);
   for (size_t i = 1; i < caller.frames.size(); ++i) {
     EXPECT_EQ(caller.frames[i], (caller.frames[i - 1] + 1) % 50);
   }
@@ -268,10 +282,7 @@ TEST(Quorlan, WorksWithoutItsNetworkHalf) {
   EXPECT_EQ(api.Quorlan_StartPushMode(stream, nullptr, nullptr, nullptr), E_INVALIDARG);
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
-  EXPECT_TRUE(becomes([&] {
-    const std::lock_guard guard(caller.lock);
-    return caller.ends == 1;
-  }));
+  EXPECT_TRUE(becomes([&] { return caller.ended(); }));
   api.Quorlan_Close(stream);
   EXPECT_THAT(caller.frames, testing::ElementsAre(0, 1, 2, 3, 4));
 }

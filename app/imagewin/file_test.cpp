@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QSlider>
 #include <QTemporaryDir>
 #include <csignal>
 #include <cstring>
@@ -25,6 +26,7 @@
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
+#include "app/imagewin/ser_part.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -196,6 +198,35 @@ TEST_F(FileTest, what_is_no_image_is_told) {
     EXPECT_TRUE(answers.asked.takeFirst().startsWith(format_text("%s: %s", lintavo_string("ids_err_openfile"), name)));
   }
   EXPECT_TRUE(shell.views().empty());
+}
+
+TEST_F(FileTest, a_series_shows_frame_by_frame) {
+  g_astro_mode = true;
+  SerWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(path("moon.ser").toStdString(), 8, 6, 24, 0, {}, error)) << error;
+  for (const int value : {10, 20, 30}) ASSERT_TRUE(writer.write(plain(8, 6, static_cast<uint8_t>(value)).view()));
+  ASSERT_TRUE(writer.close(error));
+  ASSERT_TRUE(open_image_file(path("moon.ser")));
+  CScopeView& view = *shell.active_view();
+  SerPart& series = *view.part<SerPart>();
+  QSlider* const bar = view.frame()->seek_bar();
+  const auto shows = [&](int value, int position) {
+    return view.image().view().rows[0] == value && bar->value() == position &&
+           shell.status[kPaneSer] == QString("%1 / 3").arg(position);
+  };
+  EXPECT_TRUE(shows(10, 1));
+  series.step(1);
+  EXPECT_TRUE(shows(20, 2));
+  bar->setValue(3);
+  EXPECT_TRUE(shows(30, 3));
+  series.step(1);  // the end
+  EXPECT_TRUE(shows(30, 3));
+  series.step(INT32_MIN);
+  EXPECT_TRUE(shows(20, 2));
+  EXPECT_EQ(view.frame()->windowTitle(), "moon.ser");
+  EXPECT_TRUE(view.frame()->ask_close());
+  g_astro_mode = false;
 }
 
 TEST_F(FileTest, previews_stay_out_of_files_and_prints) {

@@ -67,14 +67,18 @@ void GridPart::draw(QPainter& painter, const ViewMap& map) const {
   const QSize size = host_.picture_size();
   if (size.isEmpty() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
   const QRect area = map.to_view(QRectF(QPointF(), QSizeF(size))).toAlignedRect();
-  QRect seen = area;
-  if (painter.hasClipping()) seen &= painter.clipBoundingRect().toAlignedRect();
+  // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
+  constexpr int kDashes = 18;
+  const QRect seen = area & QRect(0, 0, painter.device()->width(), painter.device()->height());
+  if (seen.isEmpty()) return;
+  const int left = seen.left() - (seen.left() - area.left()) % kDashes,
+            top = seen.top() - (seen.top() - area.top()) % kDashes;
   painter.setPen(grid_pen());
   const auto line = [&](bool vertical, int at) {
     if (vertical) {
-      painter.drawLine(at, area.top(), at, area.bottom());
+      painter.drawLine(at, top, at, seen.bottom());
     } else {
-      painter.drawLine(area.left(), at, area.right(), at);
+      painter.drawLine(left, at, seen.right(), at);
     }
   };
   if (g_grid_mode == kManual) {

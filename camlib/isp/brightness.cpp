@@ -50,12 +50,14 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   if (!area) return -1;
   const int shift = std::max(depth - 8, 0);
   const int64_t size = static_cast<int64_t>(area->width()) * area->height();
+  const bool logged = platform::log_level() >= 2;
+  std::string name;
+  if (logged) name = wide ? "zentrix: GetAverageIntensityUshort" : "zentrix: GetAverageIntensityByte";
   int64_t value;
   if (const auto rgb = channel_sums(sums, SumsOf::Exposure)) {
-    if (platform::log_level() >= 2) {
-      platform::log_line(
-          2, std::string(wide ? "zentrix: GetAverageIntensityUshort, " : "zentrix: GetAverageIntensityByte, ") +
-                 std::to_string((*rgb)[0]) + ", " + std::to_string((*rgb)[1]) + ", " + std::to_string((*rgb)[2]));
+    if (logged) {
+      platform::log_line(2, name + ", " + std::to_string((*rgb)[0]) + ", " + std::to_string((*rgb)[1]) + ", " +
+                                std::to_string((*rgb)[2]));
     }
     // The camera counts at the sensor's depth, whatever it sends.
     const auto part = [&](size_t c) {
@@ -68,6 +70,7 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   } else {
     value = static_cast<int64_t>(sum_samples<uint8_t>(frame, width, height, *area)) / size;
   }
+  if (logged && wide) platform::log_line(2, name + " = " + std::to_string(value));
   return static_cast<int>(std::min<int64_t>(value, 255));
 }
 

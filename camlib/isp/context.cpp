@@ -49,10 +49,9 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
   p.client.send_matrix(m);
 }
 
-void send_tone(const IspPipeline& p, const IspState& s) {
+void send_tone(const IspPipeline& p, const IspState& s, const IspTable& curve) {
   const int depth = p.params.raw_depth;
-  IspTable tone = tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma);
-  if (p.params.curve_allowed) tone = join_tables(tone, output_curve(s, depth));
+  IspTable tone = join_tables(tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma), curve);
   if (tone.empty()) {
     tone.resize(size_t{1} << depth);
     for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<uint16_t>(i);
@@ -64,14 +63,16 @@ void send_tone(const IspPipeline& p, const IspState& s) {
 enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
 void tell_camera(const IspPipeline* p, int what) {
   if (!p || !p->params.camera_color) return;
-  const IspState s = [&] {
+  IspTable curve;
+  IspState s;
+  {
     std::lock_guard guard(p->lock);
-    IspState copy = p->state;
-    return copy;
-  }();
+    s = p->state;
+    if (p->params.curve_allowed) output_curve(s, p->params.raw_depth, curve);
+  }
   if (what & kMatrix) send_matrix(*p, s);
   if (what & kGains) p->client.send_wb_gains(effective_gains(s).for_camera());
-  if (what & kTone) send_tone(*p, s);
+  if (what & kTone) send_tone(*p, s, curve);
 }
 
 // What follows from the settings block: measuring areas, gains, exposure.
@@ -133,10 +134,14 @@ WbGains effective_gains(const IspState& s) {
   return out;
 }
 
-IspTable output_curve(const IspState& s, int depth) {
-  if (depth == 8 && s.curve8) return table_from({s.curve8, 256});
-  if (depth > 8 && s.curve16) return table_from({s.curve16, size_t{1} << depth}, depth);
-  return default_curve(depth);
+void output_curve(const IspState& s, int depth, IspTable& to) {
+  if (depth == 8 && s.curve8) {
+    read_table(s.curve8, 8, to);
+  } else if (depth > 8 && s.curve16) {
+    read_table(s.curve16, depth, to);
+  } else {
+    to = default_curve(depth);
+  }
 }
 
 // The built-in curve belongs to USB3 cameras, a caller's own to every camera that may have one.

@@ -69,7 +69,7 @@ struct IspPipeline {
 
 WbGains effective_gains(const IspState&);
 bool curve_in_use(const IspPipeline&, const IspState&);
-IspTable output_curve(const IspState&, int depth);  // isp_get_curve
+void output_curve(const IspState&, int depth, IspTable& to);  // isp_get_curve
 
 // Measures on the raw frame and changes the pipeline's state; render_lock is held.
 struct IspGeometry {

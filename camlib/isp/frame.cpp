@@ -120,23 +120,22 @@ class Renderer : public IspRenderer {
   Target target_;
   Mosaic<S> mosaic_;
   const S* callers_ = nullptr;          // the picture that a caller's own demosaicing made
-  const AhdFrame<S>* whole_ = nullptr;  // colours made for the whole frame before
   int step_ = 3;                        // elements of its pixels
-  bool direct_ = false;                 // raw rows are used where they are: the rows around them are the spare samples
+  const AhdFrame<S>* whole_ = nullptr;  // colours made for the whole frame before
   bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
   std::array<int32_t, 9> matrix_{};
   PictureRect inverted_{};  // the blinking rectangle
-  IspTable linear_, curve_;
 
   // Kept from frame to frame:
-  TableInputs in_;
+  TableInputs in_, next_;  // next_: of the frame in work, until it is compared
   bool have_tables_ = false;
   Tables<S> raw_, tone_, levels_, last_;  // raw: black, white balance and linear table; last: negative
-  Tables<uint8_t> to_bytes_;              // in place of last, from deeper samples
+  Tables<uint8_t> to_bytes_;              // in place of last, from deeper samples; empty: shifted
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
   Buffer working_, sized_, for_caller_;
   AhdFrame<S> ahd_;
+  std::vector<uint32_t> raw_bins_;
   std::mutex scratch_lock_;
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;
 };
@@ -153,12 +152,13 @@ IspState Renderer<S>::begin(const IspRaw& raw) {
     const uint8_t flags = live.settings.process_flags;
     if (!f_.still && live.ae_rect_shown) ++live.blink;
     s = live;
-    linear_.clear();
+    next_.linear.clear();
+    next_.curve.clear();
     if (flags & kIspLinear) {
-      if (sizeof(S) == 1 && s.linear8) linear_ = table_from({s.linear8, 256});
-      if (sizeof(S) == 2 && s.linear16) linear_ = table_from({s.linear16, size_t{1} << p_.depth}, p_.depth);
+      if (sizeof(S) == 1 && s.linear8) read_table(s.linear8, 8, next_.linear);
+      if (sizeof(S) == 2 && s.linear16) read_table(s.linear16, p_.depth, next_.linear);
     }
-    curve_ = curve_in_use(p_, s) ? output_curve(s, p_.depth) : IspTable{};
+    if (curve_in_use(p_, s)) output_curve(s, p_.depth, next_.curve);
     if (!f_.still) {
       live.histogram &= ~1;
       black = s.measure_black && (flags & kIspBlackBalance);
@@ -209,16 +209,13 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
                  place(r.right, f_.region.left, f_.width), place(r.bottom, f_.region.top, f_.height)};
   }
 
-  TableInputs in;
-  if ((flags & kIspBlackBalance) && !p.camera_black) in.black = s.black;
-  if ((flags & kIspWhiteBalance) && p.color && !p.camera_color) in.gains = effective_gains(s).gains;
-  in.linear = std::move(linear_);
-  in.curve = std::move(curve_);
-  if (own_color) {
-    in.contrast = look.contrast;
-    in.brightness = look.brightness;
-    in.gamma = look.gamma;
-  }
+  TableInputs& in = next_;
+  in.black = (flags & kIspBlackBalance) && !p.camera_black ? s.black : std::array<uint16_t, 3>{};
+  const bool balanced = (flags & kIspWhiteBalance) && p.color && !p.camera_color;
+  in.gains = balanced ? effective_gains(s).gains : std::array<int64_t, 3>{};
+  in.contrast = own_color ? look.contrast : 0;
+  in.brightness = own_color ? look.brightness : 0;
+  in.gamma = own_color ? look.gamma : 100;
   in.low = look.level_low;
   in.high = look.level_high;
   in.grey = !p.color || make_grey_;
@@ -226,9 +223,9 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   in.between = !f_.still && s.histogram != 0;
   in.after = !f_.still && s.raw_histogram;
   in.negative = negative;
-  const bool same = have_tables_ && in == in_;
-  in_ = std::move(in);
-  if (!same) make_tables();
+  if (have_tables_ && in == in_) return;
+  std::swap(in_, next_);
+  make_tables();
   have_tables_ = true;
 }
 
@@ -464,7 +461,8 @@ void Renderer<S>::tell_histograms() {
     p_.client.on_histogram(bins);
   }
   if (in_.after) {
-    std::vector<uint32_t> sum((static_cast<size_t>(p_.max) + 1) * (in_.grey ? 1 : 3));
+    std::vector<uint32_t>& sum = raw_bins_;
+    sum.assign((static_cast<size_t>(p_.max) + 1) * (in_.grey ? 1 : 3), 0);
     for (const auto& t : scratch_) {
       for (size_t i = 0; i < std::min(sum.size(), t->raw_bins.size()); ++i) sum[i] += t->raw_bins[i];
       t->raw_bins.clear();

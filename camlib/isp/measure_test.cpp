@@ -174,4 +174,18 @@ TEST(Balance, Black) {
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
 }
 
+TEST(Histogram, Levels) {
+  IspParams params = small();
+  params.color = false;
+  const auto p = isp_create(params, nullptr);
+  std::vector<uint8_t> raw(kSize * kSize, 10), picture(kSize * kSize * 3);
+  std::fill_n(raw.begin(), 800, uint8_t{200});
+  isp_request_histogram(p.get(), 1);
+  isp_process_frame(p.get(), {raw, {}}, picture);
+  isp_level_range_auto(p.get());
+  const IspSettings s = isp_settings(p.get());
+  EXPECT_EQ(s.level_low, (std::array<uint8_t, 4>{10, 10, 10, 10}));
+  EXPECT_EQ(s.level_high, (std::array<uint8_t, 4>{200, 200, 200, 200}));
+}
+
 }  // namespace

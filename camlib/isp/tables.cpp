@@ -144,17 +144,6 @@ const IspTable& default_curve(int depth) {
   return curves.back();
 }
 
-IspTable table_from(std::span<const uint8_t> table) {
-  return {table.begin(), table.end()};
-}
-
-IspTable table_from(std::span<const uint16_t> table, int depth) {
-  IspTable made(table.begin(), table.end());
-  const int max = (1 << depth) - 1;
-  for (uint16_t& v : made) v = static_cast<uint16_t>(std::min<int>(v, max));
-  return made;
-}
-
 bool neutral_hs(int hue, int saturation) {
   return hue == 0 && saturation == 128;
 }

@@ -3,7 +3,6 @@
 #pragma once
 #include <array>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 using IspTable = std::vector<uint16_t>;   // empty: leaves everything as it is
@@ -28,8 +27,13 @@ IspTable black_table(int depth, int level);
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);  // isp_build_tone_table8, ...16
 IspTable level_table(int depth, int low, int high);                       // low < high
 const IspTable& default_curve(int depth);                                 // 8, 10, 12, 14, else 16
-IspTable table_from(std::span<const uint8_t> table);
-IspTable table_from(std::span<const uint16_t> table, int depth);  // entries limited to the depth
+// A caller's table of 2^depth entries, which are limited to the depth.
+template <class T>
+void read_table(const T* table, int depth, IspTable& to) {
+  const int max = (1 << depth) - 1;
+  to.assign(table, table + max + 1);
+  for (uint16_t& v : to) v = v > max ? static_cast<uint16_t>(max) : v;
+}
 
 // ---- Colour
 

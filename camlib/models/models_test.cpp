@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <random>
 #include <set>
+#include <thread>
 
 #include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
@@ -85,6 +87,52 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
     for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {
       ASSERT_EQ(camera.helper->put_ExpoAGain(gain), S_OK);
       EXPECT_NEAR(camera.sim->frame().gain * 100, gain, 0.03 * gain + 5);
+    }
+  }
+}
+
+// For the thread sanitizer; and each frame must still fit its registers.
+TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
+  for (const ModelTableEntry& row : model_table()) {
+    SCOPED_TRACE(platform::to_utf8(row.model.name));
+    TestCamera camera(row.model.name);
+    PLHlperBase& helper = *camera.helper;
+    const MemberInfo& info = helper.info();
+    std::mt19937 random(3);
+    for (int round = 0; round < 5; round++) {
+      camera.stop.reset();
+      ASSERT_TRUE(camera.start(random() % info.previews));
+      std::atomic<int> frames{0}, result{kGrabFrame};
+      std::thread grabber([&] {
+        while ((result = camera.grab()) == kGrabFrame) frames++;
+      });
+      for (int i = 0; result == kGrabFrame && (i < 100 || frames < 20); i++) {
+        switch (random() % 6) {
+          case 0:
+            helper.put_ExpoTime(info.exposure.minimum + random() % 100000);
+            break;
+          case 1:
+            helper.put_ExpoAGain(static_cast<uint16_t>(info.gain.minimum + random() % 300));
+            break;
+          case 2:
+            helper.SetSpeed(static_cast<uint16_t>(random() % (info.max_speed + 1u)), false);
+            break;
+          case 3:
+            helper.put_AutoExpoEnable(random() % 2);
+            break;
+          case 4:
+            helper.usb().put_roi(random() % 2 ? RawRect{} : RawRect{20, 40, 220, 140});
+            break;
+          case 5:
+            helper.put_Hz(random() % 3);
+            break;
+        }
+        std::this_thread::yield();
+      }
+      camera.stop.set();
+      grabber.join();
+      EXPECT_EQ(result, kGrabStopped);
+      helper.StopSensor();
     }
   }
 }

@@ -127,15 +127,22 @@ void CEzusb::ResetPort() {
   if (device_) device_->reset_port();
 }
 
+// Another thread may close the device meanwhile, and no pause holds up its requests.
+std::shared_ptr<UsbDevice> CEzusb::device() const {
+  std::lock_guard guard(lock_);
+  return device_;
+}
+
 void CEzusb::Pause(uint32_t milliseconds) {
-  if (device_)
-    device_->pause(milliseconds);
+  if (const auto d = device())
+    d->pause(milliseconds);
   else
     platform::pause_ms(milliseconds);
 }
 
 uint64_t CEzusb::NowMs() {
-  return device_ ? device_->now_ms() : platform::tick_ms();
+  const auto d = device();
+  return d ? d->now_ms() : platform::tick_ms();
 }
 
 // ---- Region of interest

@@ -164,6 +164,7 @@ class CEzusb {
     platform::Event ready{true};
     bool busy = false;
   };
+  std::shared_ptr<UsbDevice> device() const;
   bool SelfCheck();
   bool CheckHandshake();
   bool IsDeviceGone(uint32_t error);
@@ -182,7 +183,7 @@ class CEzusb {
   const uint16_t product_, session_, mask_;
 
   mutable std::recursive_mutex lock_;
-  std::unique_ptr<UsbDevice> device_;
+  std::shared_ptr<UsbDevice> device_;
   std::array<Transfer, 4> transfers_;
   int retries_ = 5;
   bool timed_out_ = false;

@@ -173,7 +173,7 @@ HRESULT CQuorlan::stop(bool notify_end) {
 
 bool CQuorlan::open() {
   if (has_device() && !is_camera_url(source_)) {
-    USYS_LOG("CQuorlan::open, refused: %s", source_.c_str());
+    USYS_LOG("CQuorlan::open, the camera names no stream that may be opened");
     return false;
   }
   input_ = avformat_alloc_context();

@@ -159,7 +159,8 @@ void CQuorlan::outframe(const FrameInfo* frame, const ParamSets* sets, const Rtp
     USYS_LOG("outframe, stopped = %s", "true");
     return;
   }
-  if (!codec_ && !start_own_stack(*frame, sets)) return;
+  if (paused_) return queue_.gap();
+  if (!codec_ && (!frame->key || !start_own_stack(*frame, sets))) return;
   size_t bytes = 0;
   for (const RtpPacketBuf* p = first; p; p = p->next) bytes += p->length;
   own_bytes_ += bytes;
@@ -183,7 +184,7 @@ void CQuorlan::outframe(const FrameInfo* frame, const ParamSets* sets, const Rtp
   queue_.put(std::move(packet), recorder_.active());
 }
 
-// With the first frame: its codec, and the decoding thread.
+// With the first key frame: its codec, and the decoding thread.
 bool CQuorlan::start_own_stack(const FrameInfo& frame, const ParamSets* sets) {
   codec_.reset(avcodec_parameters_alloc());
   if (!codec_) return false;

@@ -82,7 +82,6 @@ void CQuorlan::read_loop() {
       const auto time = static_cast<int64_t>(last_video - opened_at_);
       packet->pts = packet->dts = av_rescale_q(time, {1, 1000}, video_.time_base);
     }
-    if (av_packet_make_refcounted(packet.get()) < 0) continue;
     queue_.put(std::move(packet), recorder_.active());
     if (paced_) pace(due);
   }

@@ -297,20 +297,26 @@ Recorded read_back(const std::string& path) {
 TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
   for (const bool record : {false, true}) {
     PacketQueue queue(PacketQueue::Full::Drop);
-    for (int n = 0; n < 20; ++n) {  // key frames are 2 and 12
-      PacketPtr packet(av_packet_alloc());
-      av_new_packet(packet.get(), 1);
-      packet->pts = n;
-      if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;
-      queue.put(std::move(packet), record);
-    }
     std::vector<int> kept, decoded;
-    for (PacketQueue::Entry entry; queue.take(entry, 0);) {
-      kept.push_back(static_cast<int>(entry.packet->pts));
-      if (entry.decode) decoded.push_back(kept.back());
-    }
-    EXPECT_THAT(decoded, ElementsAreArray({2, 3, 4, 5, 6, 12}));
-    EXPECT_THAT(kept, ElementsAreArray(record ? numbers(2, 20) : decoded));
+    const auto put = [&](int first, int end) {  // key frames are 2, 12 and 22
+      for (int n = first; n < end; ++n) {
+        PacketPtr packet(av_packet_alloc());
+        av_new_packet(packet.get(), 1);
+        packet->pts = n;
+        if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;
+        queue.put(std::move(packet), record);
+      }
+      for (PacketQueue::Entry entry; queue.take(entry, 0);) {
+        kept.push_back(static_cast<int>(entry.packet->pts));
+        if (entry.decode) decoded.push_back(kept.back());
+      }
+    };
+    put(0, 11);  // what was read ahead while the stream was opened is no reason
+    EXPECT_THAT(decoded, ElementsAreArray(numbers(2, 11)));
+    put(11, 30);
+    decoded.erase(decoded.begin(), decoded.begin() + 9);
+    EXPECT_THAT(decoded, ElementsAreArray({11, 12, 13, 14, 15, 22}));
+    EXPECT_EQ(kept.size(), record ? 28u : 15u);
   }
 }
 

@@ -7,6 +7,7 @@
 namespace quorlan {
 namespace {
 
+constexpr size_t kStartQueue = 64;        // as much as opening a stream may read ahead
 constexpr size_t kShortQueue = 5;         // pictures that may wait
 constexpr size_t kLongQueue = 16;         // key frames are worth more
 constexpr size_t kMostBytes = 256 << 20;  // for a recording on a disk that is too slow
@@ -22,8 +23,8 @@ void PacketQueue::put(PacketPtr packet, bool record) {
   const bool key = packet->flags & AV_PKT_FLAG_KEY;
   if (key) {
     wait_key_ = skip_to_key_ = false;
-    if (full_ == Full::Drop && to_decode_ >= kLongQueue) skip_waiting(record);
-  } else if (to_decode_ >= kShortQueue) {
+    if (full_ == Full::Drop && to_decode_ >= (caught_up_ ? kLongQueue : kStartQueue)) skip_waiting(record);
+  } else if (to_decode_ >= (caught_up_ ? kShortQueue : kStartQueue)) {
     skip_to_key_ = true;
   }
   if (wait_key_ || (skip_to_key_ && !record)) return;
@@ -72,12 +73,14 @@ void PacketQueue::gap() {
 
 bool PacketQueue::take(Entry& out, int milliseconds) {
   std::unique_lock guard(lock_);
+  caught_up_ |= started_ && entries_.empty();
   changed_.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return closed_ || !entries_.empty(); });
   if (closed_ || entries_.empty()) return false;
   out = std::move(entries_.front());
   entries_.pop_front();
   if (out.packet) bytes_ -= static_cast<size_t>(out.packet->size);
   to_decode_ -= out.packet && out.decode;
+  started_ = true;
   changed_.notify_all();
   return true;
 }
@@ -96,7 +99,7 @@ void PacketQueue::open() {
   to_decode_ = bytes_ = 0;
   closed_ = false;
   wait_key_ = true;
-  skip_to_key_ = false;
+  skip_to_key_ = started_ = caught_up_ = false;
 }
 
 }  // namespace quorlan

@@ -48,8 +48,9 @@ class PacketQueue {
   std::deque<Entry> entries_;
   size_t to_decode_ = 0, bytes_ = 0;
   bool closed_ = false;
-  bool wait_key_ = true;      // the source has a gap
-  bool skip_to_key_ = false;  // decoding has one
+  bool wait_key_ = true;                      // the source has a gap
+  bool skip_to_key_ = false;                  // decoding has one
+  bool started_ = false, caught_up_ = false;  // decoding has begun; it has reached the source once
 };
 
 }  // namespace quorlan

@@ -1,0 +1,318 @@
+// What other programs find in DNG and FITS files, and what these files give back.
+#include <fitsio.h>
+#include <gmock/gmock.h>
+#include <libraw/libraw.h>
+
+#include <cstdlib>
+#include <ctime>
+
+#include "morvessa/test_images.h"
+
+namespace morvessa {
+namespace {
+
+constexpr uint32_t kGbrg = make_fourcc('G', 'B', 'R', 'G'), kMono = make_fourcc('Y', 'Y', 'Y', 'Y');
+
+// The value behind a FITS keyword, as it stands in the header.
+std::string fits_value(const Bytes& fits, const std::string& key) {
+  const std::string_view text(reinterpret_cast<const char*>(fits.data()), fits.size());
+  for (size_t at = 0; at + 80 <= text.size(); at += 80) {
+    if (text.substr(at, 10) == key + std::string(8 - key.size(), ' ') + "= ") {
+      const std::string_view value = text.substr(at + 10, 70);
+      return std::string(value.substr(0, value.find(" /")));
+    }
+  }
+  return {};
+}
+
+std::string quoted(const std::string& value) {
+  const size_t end = value.find_last_of('\'');
+  std::string text = end == value.npos ? value : value.substr(1, end - 1);
+  while (text.ends_with(' ')) text.pop_back();
+  return text;
+}
+
+void replace(Bytes& bytes, std::string_view from, std::string_view to) {
+  ASSERT_EQ(from.size(), to.size());
+  const auto at = std::search(bytes.begin(), bytes.end(), from.begin(), from.end());
+  ASSERT_NE(at, bytes.end());
+  std::copy(to.begin(), to.end(), at);
+}
+
+TEST(RawFiles, TellTheColoursOfThePicturesTopLeftCell) {
+  const struct {
+    const char *fourcc, *even, *odd;
+  } cases[] = {{"GBRG", "BGGR", "GRBG"}, {"RGGB", "GBRG", "RGGB"}, {"BGGR", "GRBG", "BGGR"}, {"GRBG", "RGGB", "GBRG"}};
+  for (const auto& c : cases) {
+    for (const int height : {24, 25}) {
+      const char* expected = height % 2 ? c.odd : c.even;
+      ImageFile file;
+      std::string error;
+      file.image = test_raw(30, height, 12, make_fourcc(c.fourcc[0], c.fourcc[1], c.fourcc[2], c.fourcc[3]));
+      EXPECT_EQ(quoted(fits_value(encode_fits(file, {}, error), "BAYERPAT")), expected);
+
+      Bytes dng = encode_dng(file, {}, error);
+      LibRaw raw;
+      ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
+      std::string pattern;
+      for (int i = 0; i < 4; ++i) pattern += raw.imgdata.idata.cdesc[raw.COLOR(i / 2, i % 2)];
+      EXPECT_EQ(pattern, expected) << c.fourcc << height;
+    }
+  }
+}
+
+TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
+  for (const auto& [bits, fourcc] : {std::pair{8, kGbrg}, {12, kGbrg}, {16, kGbrg}, {12, kMono}}) {
+    SCOPED_TRACE(bits);
+    ImageFile file;
+    file.image = test_raw(31, 22, bits, fourcc);
+    file.info = full_info();
+    const uint16_t most = static_cast<uint16_t>((1 << bits) - 1);
+    memcpy(file.image.edit().row(21), &most, bits > 8 ? 2 : 1);  // the picture's top left
+    std::string error;
+    Bytes dng = encode_dng(file, {}, error);
+    LibRaw raw;
+    ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
+    ASSERT_EQ(raw.unpack(), LIBRAW_SUCCESS);
+    EXPECT_EQ(raw.imgdata.color.maximum, most);
+    EXPECT_FLOAT_EQ(raw.imgdata.other.shutter, 0.025f);
+    EXPECT_STREQ(raw.imgdata.idata.model, "Model 5");
+    ASSERT_EQ(raw.imgdata.sizes.raw_width, 31);
+    ASSERT_EQ(raw.imgdata.sizes.raw_height, 22);
+    EXPECT_EQ(raw.imgdata.rawdata.raw_image[0], most);
+    const DibView view = file.image.view();
+    const size_t row = raw.imgdata.sizes.raw_pitch / 2;
+    for (int y = 0; y < 22; ++y) {
+      for (int x = 0; x < 31; ++x) {
+        const uint8_t* stored = view.row(21 - y) + x * (bits > 8 ? 2 : 1);
+        const int sample = bits > 8 ? stored[0] | stored[1] << 8 : stored[0];
+        ASSERT_EQ(raw.imgdata.rawdata.raw_image[row * static_cast<size_t>(y) + static_cast<size_t>(x)], sample);
+      }
+    }
+  }
+}
+
+// What the demosaic was given: it puts the sample itself into blue.
+struct Asked {
+  uint32_t fourcc = 0;
+  int width = 0, height = 0, depth = 0;
+} g_asked;
+void show_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth) {
+  g_asked = {fourcc, width, height, depth};
+  for (int i = 0; i < width * height; ++i) {
+    static_cast<uint8_t*>(bgr)[dib_stride(width, 24) * static_cast<size_t>(i / width) + size_t{3} * (i % width)] =
+        static_cast<const uint8_t*>(raw)[i];
+  }
+}
+
+TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
+  ImageFile file, back;
+  std::string error;
+  for (const int height : {22, 23}) {
+    file.image = test_raw(31, height, 12, kGbrg);
+    const Bytes dng = encode_dng(file, {}, error);
+    ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
+    EXPECT_EQ(back.image.bits(), 8);  // nobody knows colours yet
+    Morvessa_SetDemosaic(show_samples);
+    for (const Bytes& bytes : {dng, encode_fits(file, {}, error)}) {
+      g_asked = {};
+      ASSERT_TRUE(Morvessa_OpenMemory(bytes, back, error)) << error;
+      ASSERT_EQ(back.image.bits(), 24);
+      EXPECT_EQ(g_asked.fourcc, kGbrg);
+      EXPECT_EQ(g_asked.width, 31);
+      EXPECT_EQ(g_asked.depth, 8);
+    }
+    ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error));
+    Morvessa_SetDemosaic(nullptr);
+    for (int i = 0; i < 31 * height; ++i) {
+      const uint8_t* stored = file.image.view().row(i / 31) + i % 31 * 2;
+      ASSERT_EQ(back.image.view().row(i / 31)[i % 31 * 3], (stored[0] | stored[1] << 8) >> 4);
+    }
+  }
+}
+
+TEST(Fits, DeepSamplesFillSixteenBitsWhenAsked) {
+  ImageFile file;
+  file.image = test_raw(8, 8, 12, kGbrg);
+  const uint16_t most = 4095;
+  memcpy(file.image.edit().row(7), &most, 2);
+  for (const auto& [stretch, value] : {std::pair{true, 65520}, {false, 4095}}) {
+    SaveOptions options;
+    options.fits_stretch = stretch;
+    std::string error;
+    const Bytes fits = encode_fits(file, options, error);
+    ASSERT_EQ(fits.size(), 5760u);
+    EXPECT_EQ(static_cast<int16_t>(fits[2880] << 8 | fits[2881]) + 32768, value);  // the first sample of the top row
+  }
+}
+
+TEST(Fits, EveryCompressionGivesThePixelsBack) {
+  const TestFolder folder;
+  for (const int height : {3, 17}) {
+    for (const int compression : {0, 1, 2, 3}) {
+      for (const int bits : {8, 24}) {
+        SCOPED_TRACE(std::to_string(height) + " rows, " + std::to_string(compression));
+        ImageFile file, back;
+        file.image = test_image(21, height, bits);
+        SaveOptions options;
+        options.fits_compression = compression;
+        std::string error;
+        ASSERT_TRUE(Morvessa_Save(folder / "we[1].fit", file, options, error)) << error;
+        ASSERT_TRUE(Morvessa_Open(folder / "we[1].fit", back, error)) << error;
+        EXPECT_TRUE(same_pixels(file.image, back.image));
+      }
+    }
+  }
+}
+
+TEST(Fits, DeepSamplesOutliveEveryCompressionToo) {
+  ImageFile file, plain;
+  file.image = test_raw(33, 18, 16, kMono);
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), plain, error)) << error;
+  for (const int compression : {1, 2, 3}) {
+    SaveOptions options;
+    options.fits_compression = compression;
+    ImageFile back;
+    ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, options, error), back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, plain.image)) << compression;
+  }
+}
+
+// The samples as the usual library reads them.
+std::vector<uint16_t> read_elsewhere(Bytes bytes) {
+  fitsfile* fits = nullptr;
+  int status = 0, any = 0, kind = 0;
+  void* memory = bytes.data();
+  size_t size = bytes.size();
+  fits_open_memfile(&fits, "image", READONLY, &memory, &size, 0, nullptr, &status);
+  LONGLONG sides[3] = {0, 0, 1};
+  fits_get_img_sizell(fits, 3, sides, &status);
+  if (sides[0] == 0) fits_movabs_hdu(fits, 2, &kind, &status), fits_get_img_sizell(fits, 3, sides, &status);
+  std::vector<uint16_t> samples(static_cast<size_t>(sides[0] * sides[1] * sides[2]));
+  fits_read_img(fits, TUSHORT, 1, static_cast<LONGLONG>(samples.size()), nullptr, samples.data(), &any, &status);
+  fits_close_file(fits, &status);
+  EXPECT_EQ(status, 0);
+  return samples;
+}
+
+TEST(Fits, AnotherReaderFindsEverySample) {
+  for (const int compression : {0, 1, 2, 3}) {
+    for (const int height : {3, 35}) {
+      SCOPED_TRACE(std::to_string(height) + " rows, " + std::to_string(compression));
+      ImageFile file;
+      SaveOptions options;
+      options.fits_compression = compression;
+      std::string error;
+      file.image = test_image(21, height, 24);
+      std::vector<uint16_t> samples = read_elsewhere(encode_fits(file, options, error));
+      ASSERT_EQ(samples.size(), 63u * static_cast<size_t>(height));
+      for (int i = 0; i < 63 * height; ++i) {
+        const int plane = i / 21 / height, y = height - 1 - i / 21 % height;
+        ASSERT_EQ(samples[static_cast<size_t>(i)], file.image.view().row(y)[i % 21 * 3 + 2 - plane]) << i;
+      }
+      file.image = test_raw(21, height, 16, kGbrg);
+      samples = read_elsewhere(encode_fits(file, options, error));
+      ASSERT_EQ(samples.size(), 21u * static_cast<size_t>(height));
+      for (int i = 0; i < 21 * height; ++i) {
+        const uint8_t* stored = file.image.view().row(height - 1 - i / 21) + i % 21 * 2;
+        ASSERT_EQ(samples[static_cast<size_t>(i)], stored[0] | stored[1] << 8) << i;
+      }
+    }
+  }
+}
+
+TEST(Fits, ReadsWhatAnotherWriterPacked) {
+  // A ramp of floats: kept as whole numbers, or as it is when that would lose too much.
+  std::vector<float> ramp(100 * 50);
+  for (size_t i = 0; i < ramp.size(); ++i)
+    ramp[i] = static_cast<float>(i % 100) * 1000 + static_cast<float>(i * 7 % 11);
+  for (const int method : {RICE_1, GZIP_1, GZIP_2, HCOMPRESS_1}) {
+    for (const int type : {SHORT_IMG, LONG_IMG, FLOAT_IMG}) {
+      fitsfile* fits = nullptr;
+      int status = 0;
+      size_t room = 1 << 20;
+      void* memory = calloc(room, 1);
+      LONGLONG sides[2] = {100, 50}, end = 0;
+      fits_create_memfile(&fits, &memory, &room, 0, realloc, &status);
+      fits_set_compression_type(fits, method, &status);
+      fits_create_imgll(fits, type, 2, sides, &status);
+      std::vector<int16_t> shorts;
+      std::vector<int32_t> longs;
+      for (const float value : ramp) {
+        shorts.push_back(static_cast<int16_t>(value / 4));
+        longs.push_back(static_cast<int32_t>(value));
+      }
+      if (type == SHORT_IMG) fits_write_img(fits, TSHORT, 1, 5000, shorts.data(), &status);
+      if (type == LONG_IMG) fits_write_img(fits, TINT, 1, 5000, longs.data(), &status);
+      if (type == FLOAT_IMG) fits_write_img(fits, TFLOAT, 1, 5000, ramp.data(), &status);
+      fits_flush_file(fits, &status);
+      fits_get_hduaddrll(fits, nullptr, nullptr, &end, &status);
+      fits_close_file(fits, &status);
+      ASSERT_EQ(status, 0);
+      ImageFile file;
+      std::string error;
+      const auto* bytes = static_cast<uint8_t*>(memory);
+      ASSERT_TRUE(Morvessa_OpenMemory({bytes, static_cast<size_t>(end)}, file, error)) << error << method << type;
+      free(memory);
+      for (const int x : {0, 25, 50, 99}) EXPECT_NEAR(file.image.view().row(20)[x], x * 255 / 99, 1) << method << type;
+    }
+  }
+}
+
+TEST(Fits, RowsStandAsTheHeaderSays) {
+  ImageFile file, back;
+  file.image = PackedDib::create(4, 3, 8);
+  const DibEdit edit = file.image.edit();
+  for (int y = 0; y < 3; ++y) memset(edit.row(y), y, 4);  // top row 2, and first in the file
+  std::string error;
+  for (const auto& [order, bottom] :
+       {std::pair{"ROWORDER= 'TOP-DOWN'", 0}, {"ROWORDER= 'BOTTOM-U'", 2}, {"ROWORDEX= 'TOP-DOWN'", 2}}) {
+    Bytes fits = encode_fits(file, {}, error);
+    replace(fits, "ROWORDER= 'TOP-DOWN'", order);
+    ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+    EXPECT_EQ(back.image.view().row(0)[0], bottom) << order;
+  }
+  Bytes fits = encode_fits(file, {}, error);
+  replace(fits, "NAXIS1  =                    4", "NAXIS1  =           2000000000");
+  EXPECT_FALSE(Morvessa_OpenMemory(fits, back, error));
+}
+
+TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
+  ImageFile file, back;
+  file.image = PackedDib::create_raw(200, 100, 16, kMono);
+  const DibEdit edit = file.image.edit();
+  for (int i = 0; i < 20000; ++i) {
+    const auto sample = static_cast<uint16_t>(i == 77 ? 65535 : 1000 + i % 200 * 10);
+    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
+  }
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+  const uint8_t* row = back.image.view().row(50);
+  EXPECT_EQ(row[0], 0);
+  EXPECT_EQ(row[100], 128);
+  EXPECT_EQ(row[199], 255);
+}
+
+TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
+  setenv("TZ", "UTC-2", 1);
+  tzset();
+  ImageFile file, back;
+  file.image = test_image(5, 5, 8);
+  file.info = full_info();
+  std::string error;
+  const Bytes fits = encode_fits(file, {}, error);
+  EXPECT_EQ(quoted(fits_value(fits, "DATE-OBS")), "2024-03-05T04:07:08");
+  EXPECT_EQ(std::stod(fits_value(fits, "EXPTIME")), 0.025);
+  EXPECT_EQ(std::stod(fits_value(fits, "CCD-TEMP")), -10.5);
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  unsetenv("TZ");
+  tzset();
+  CaptureInfo kept = file.info;  // what the format has a place for
+  kept.latitude = kept.longitude = 0;
+  kept.serial = kept.copyright = kept.observer = kept.comment = kept.description = "";
+  EXPECT_EQ(back.info, kept);
+}
+
+}  // namespace
+}  // namespace morvessa
