@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QLocale>
+#include <QProxyStyle>
 #include <QTimer>
 #include <clocale>
 #include <cstdio>
@@ -24,6 +25,14 @@
 
 namespace {
 
+// The desktop's style, but with plain buttons in dialogs.
+class PlainButtons : public QProxyStyle {
+ public:
+  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const override {
+    return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+  }
+};
+
 // Before any thread starts and before the first call that looks at the devices.
 void choose_opencl() {
   const QString device = read_text("Settings", "OpenclDev");
@@ -38,6 +47,7 @@ int main(int argc, char** argv) {
   QApplication application(argc, argv);
   setlocale(LC_NUMERIC, "C");
   QLocale::setDefault(QLocale::c());
+  QApplication::setStyle(new PlainButtons);
   QApplication::setQuitOnLastWindowClosed(false);  // in full screen the main frame is hidden
 
   bool astronomy = false;
@@ -71,6 +81,10 @@ int main(int argc, char** argv) {
   app().open_camera = read_flag("Settings", "OpenCamera", config.open_camera);
   platform::set_data_names(config.company.toStdString(), config.application.toStdString());
   QApplication::setApplicationName(config.application);
+  // The user's own language, when such a file stands beside the other ones.
+  if (const std::string texts = platform::get_user_data_path(".texts"); QFileInfo::exists(QString::fromStdString(texts))) {
+    lintavo_load(QString::fromStdString(texts));
+  }
   QApplication::setWindowIcon(app_icon());
 
   choose_opencl();

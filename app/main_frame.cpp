@@ -166,6 +166,7 @@ void CMainFrame::restore_places() {
   };
   if (frame) restoreGeometry(bytes(*frame));
   if (places) restoreState(bytes(*places), kStateVersion);
+  for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
 }
 
 void CMainFrame::save_places() {
@@ -176,6 +177,7 @@ void CMainFrame::save_places() {
   };
   put("State", saveState(kStateVersion));
   put("Geometry", saveGeometry());
+  for (const auto& [id, pane] : docks_) write_setting("Ui", "AutoHide" + std::to_string(id), pane->auto_hide());
 }
 
 // Child windows

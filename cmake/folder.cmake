@@ -90,9 +90,8 @@ function(folder)
     target_link_libraries(${F_PROGRAM} PRIVATE ${name})
     file(GLOB configurations CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.exml)
     foreach(configuration IN LISTS configurations)
-      get_filename_component(file ${configuration} NAME)
-      configure_file(${configuration} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${file} COPYONLY)
       get_filename_component(other ${configuration} NAME_WE)
+      configure_file(${configuration} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}.exml COPYONLY)
       if(NOT other STREQUAL F_PROGRAM)
         add_custom_command(OUTPUT ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
           COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${F_PROGRAM}> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}

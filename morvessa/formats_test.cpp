@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <tiffio.h>
 
 #include <fstream>
 
@@ -54,6 +55,34 @@ TEST(CommonFormats, JpegKeepsTheDataItHasRoomForAndRefusesMore) {
   file.layers.push_back(7);
   EXPECT_FALSE(Morvessa_Save(folder / "b.jpg", file, {}, error));
   EXPECT_FALSE(std::filesystem::exists(folder / "b.jpg"));
+}
+
+TEST(CommonFormats, OtherProgramsFindExposureTimeAndPlace) {
+  const TestFolder folder;
+  ImageFile file;
+  file.image = test_image(5, 3, 24);
+  file.info = full_info();
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(folder / "a.tif", file, {}, error)) << error;
+  TIFFSetWarningHandler(nullptr);  // of tags that are the suite's own
+  TIFF* tiff = TIFFOpen((folder / "a.tif").c_str(), "r");
+  uint64_t exif = 0, gps = 0;
+  char *model = nullptr, *date = nullptr, *side = nullptr;
+  float exposure = 0;
+  double* place = nullptr;
+  ASSERT_TRUE(TIFFGetField(tiff, TIFFTAG_EXIFIFD, &exif) && TIFFGetField(tiff, TIFFTAG_GPSIFD, &gps));
+  ASSERT_TRUE(TIFFGetField(tiff, TIFFTAG_MODEL, &model));
+  EXPECT_STREQ(model, "Model 5");
+  ASSERT_TRUE(TIFFReadEXIFDirectory(tiff, exif));
+  ASSERT_TRUE(TIFFGetField(tiff, EXIFTAG_EXPOSURETIME, &exposure));
+  EXPECT_EQ(exposure, 0.025f);
+  ASSERT_TRUE(TIFFGetField(tiff, EXIFTAG_DATETIMEORIGINAL, &date));
+  EXPECT_STREQ(date, "2024:03:05 06:07:08");
+  ASSERT_TRUE(TIFFReadGPSDirectory(tiff, gps));
+  ASSERT_TRUE(TIFFGetField(tiff, GPSTAG_LATITUDEREF, &side) && TIFFGetField(tiff, GPSTAG_LATITUDE, &place));
+  EXPECT_STREQ(side, "S");
+  EXPECT_NEAR(place[0] + place[1] / 60 + place[2] / 3600, 33.856784, 1e-9);
+  TIFFClose(tiff);
 }
 
 TEST(CommonFormats, AFailedSaveLeavesTheOldFile) {

@@ -136,10 +136,14 @@ struct Packed {
   size_t size = 0;  // before packing
 };
 
-// A part of a deflate stream that ends at a whole byte; the last one ends the stream.
-bool pack_band(const Bytes& data, bool last, Packed& out) {
+// A part of a deflate stream that ends at a whole byte; the last one ends the stream. Noise has no repeated strings:
+// looking for runs only takes a seventh of the time there and packs better. Drawings are full of them.
+bool pack_band(const Bytes& data, bool filtered, bool last, Packed& out) {
+  size_t same = 0;
+  for (size_t i = 1; i < data.size(); ++i) same += data[i] == data[i - 1];
   z_stream stream{};
-  if (deflateInit2(&stream, 5, Z_DEFLATED, -15, 9, Z_DEFAULT_STRATEGY) != Z_OK) return false;
+  const int strategy = filtered && same < data.size() / 2 ? Z_RLE : Z_DEFAULT_STRATEGY;
+  if (deflateInit2(&stream, 5, Z_DEFLATED, -15, 9, strategy) != Z_OK) return false;
   out.bytes.resize(deflateBound(&stream, static_cast<uLong>(data.size())) + 16);
   stream.next_in = const_cast<Bytef*>(data.data());
   stream.avail_in = static_cast<uInt>(data.size());
@@ -316,7 +320,7 @@ Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) 
         filter_row(row, above, row_size, pixel, trial.data(), &filtered[static_cast<size_t>(y - top) * (row_size + 1)]);
         std::swap(row, above);
       }
-      if (!pack_band(filtered, band == bands - 1, packed[static_cast<size_t>(band)]))
+      if (!pack_band(filtered, pixel > 0, band == bands - 1, packed[static_cast<size_t>(band)]))
         packed[static_cast<size_t>(band)] = {};
     }
   });

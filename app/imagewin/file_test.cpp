@@ -57,10 +57,11 @@ struct Layers : ViewPart {
     if (before) host.edit_image() = std::exchange(before, {});
     return true;
   }
+  bool takes_edit_commands() const override { return current_layer; }
   std::vector<QStringList> print_rows() const override { return rows; }
   CScopeView& host;
   size_t bytes = 0;
-  bool damaged = false;
+  bool damaged = false, current_layer = false;
   PackedDib before;
   std::vector<QStringList> rows;
 };
@@ -289,6 +290,14 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
+  // With a current layer these are about its shapes: the rows of a higher floor are asked next.
+  for (const bool current_layer : {false, true}) {
+    layers(view).current_layer = current_layer;
+    for (const Command& command : imagewin_module().commands) {
+      if (command.first != 57634 && command.first != 57637 && command.first != 30778) continue;
+      EXPECT_EQ(command.state({command.first, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
+    }
+  }
 }
 
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {

@@ -650,6 +650,7 @@ void CScopeView::paint_picture(QPainter& painter, const ViewMap& map) {
 
 void CScopeView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
+  painter.setClipRect(event->rect());  // tells the parts what needs painting
   const QRect picture = GetImageRect();
   const QSize size = picture_size();
   for (const QRect& outside : event->region() - picture) painter.fillRect(outside, ui::theme_back_color());

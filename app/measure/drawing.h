@@ -1,0 +1,88 @@
+// What a shape looks like at one zoom. The same lines are painted, tell which part of a view must be painted again, and
+// are hit by the mouse, so that what is seen is what can be clicked.
+// Shapes speak in image pixels; everything that comes out is in view pixels from the image's top-left corner.
+#pragma once
+#include <QFont>
+#include <QPainterPath>
+#include <QPen>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "app/base/new_image.h"
+#include "app/measure/records.h"
+
+class QPainter;
+
+namespace measure {
+
+constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
+constexpr double kHitTolerance = 3.2;  // view pixels on each side of a line
+
+class Drawing {
+ public:
+  // What a click on the lines that follow means.
+  enum Part { kWhole = -1, kDecoration = -2 };  // the shape; nothing; 0 and above: a part that can be dragged alone
+
+  explicit Drawing(Zoom zoom) : zoom_(zoom) {}
+
+  void pen(const LogPen& pen);                   // its width grows with the zoom
+  void hairline(ColorRef color, int style = 0);  // one view pixel
+  void no_pen() { pen_ = Qt::NoPen; }
+  void fill(bool on, ColorRef color = 0);
+  void part(int part) { part_ = part; }
+
+  void line(PointD a, PointD b);  // nothing for a = b
+  void polygon(std::span<const PointD> points, bool closed);
+  void box(PointD a, PointD b);
+  void area(PointD a, PointD b);  // not drawn, but hit inside
+  void ellipse(PointD centre, double rx, double ry);
+  void ring(PointD centre, double r1, double r2);  // filled between the two circles
+  // From `from`, in radians, clockwise on the screen.
+  void arc(PointD centre, double radius, double from, double sweep);
+  void crosses(std::span<const PointD> at);  // an X of one handle's size at each
+  // With line ends: 0 none, 1 open head, 2 solid head, 3 bar, 4 and 5 bar and head. They keep their size at every zoom.
+  void line_with_ends(PointD a, PointD b, int end_a, int end_b);
+  // In a box, cut to it; flags of Qt::AlignmentFlag.
+  void text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags);
+
+  Zoom zoom() const { return zoom_; }
+  double scale() const { return zoom_.ratio(); }
+  PointD to_view(PointD image) const;  // whole view pixels, so that straight lines stay sharp
+
+  void paint(QPainter& painter) const;        // its origin is the image's corner
+  QRectF bounds() const;                      // of all that is painted
+  std::optional<int> hit(PointD view) const;  // the part that lies there, the topmost one
+
+ private:
+  struct Stroke {
+    QPainterPath path;
+    QPen pen;
+    std::optional<QColor> fill;
+    int part;
+    bool inside;  // a click inside hits
+  };
+  struct Text {
+    QString text;
+    QFont font;
+    ColorRef color;
+    QRectF box;
+    int flags;
+  };
+  void add(QPainterPath path, bool closed);
+
+  Zoom zoom_;
+  QPen pen_ = Qt::NoPen;
+  std::optional<QColor> fill_;
+  int part_ = kWhole;
+  std::vector<Stroke> strokes_;
+  std::vector<Text> texts_;
+};
+
+// A text rectangle of this size around an anchor. Codes: 1, 2, 3 below it (to the right, to the left, centred), 4, 5, 6
+// above it, 7, 8, 9 beside it or over it.
+QRectF place_text(QPointF anchor, int code, QSizeF size);
+// The code for a text at a point of a line with this direction, so that the line doesn't run through it.
+int code_beside(PointD direction);
+
+}  // namespace measure

@@ -1,0 +1,104 @@
+// The defaults of new shapes, one record for each group of shape kinds, and the one table that says which values a
+// group has, what they start with and which are allowed. Settings and options page are driven by it.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "app/measure/records.h"
+
+namespace measure {
+
+// In the order of the options page.
+enum class Style {
+  POINT,
+  LINE,
+  LINE3P,
+  PARALLEL,
+  PARALLEL4,
+  VERTICAL,
+  ANGLE,
+  RECTANGLE,
+  CIRCLE,
+  ARC,
+  ANNULUS,
+  TWOCIRCLE,
+  ELLIPSE,
+  POLY,
+  CURVE,
+  SCALEBAR,
+  TEXT,
+  ARROW
+};
+constexpr int kStyles = 18;
+
+struct StyleGroup {
+  const char* prefix;   // of its settings: "POINT_"
+  int kind;             // shape kind whose label kinds it allows
+  const char* caption;  // key of texts.en
+};
+extern const std::array<StyleGroup, kStyles> g_style_groups;
+
+enum class Field {
+  logpen_style,
+  logpen_width,
+  logpen_color,
+  blogpenx,
+  logpenx_style,
+  logpenx_width,
+  logpenx_color,  // the second pen and whether it draws
+  bBrush,
+  logbrush_color,
+  label,  // label kind
+  arrow1,
+  arrow2,
+  arrow,  // line ends at the start, at the end, at both
+  len,    // of a point's arms
+  bPen,   // a text's frame
+  font_height,
+  font_weight,
+  font_italic,
+  font_face,  // the face is a text: KindStyle::face
+  color,
+  format,  // of a text; format: 0 left, 1 centre, 2 right
+  fontsize,
+  bkcolor,
+  bkmode,
+  fnWeight  // of a scale bar; bkmode not 0: transparent; fnWeight: 0 normal, 1 bold, 2 heavy
+};
+constexpr int kFields = static_cast<int>(Field::fnWeight) + 1;
+const char* field_name(Field);  // behind the prefix: "logpen.lopnStyle"
+
+struct KindStyle {
+  std::array<int, kFields> values{};
+  QString face;
+  int operator[](Field f) const { return values[static_cast<size_t>(f)]; }
+  int& operator[](Field f) { return values[static_cast<size_t>(f)]; }
+  ColorRef colour(Field f) const { return static_cast<ColorRef>((*this)[f]); }
+  LogPen logpen() const {
+    return {(*this)[Field::logpen_style], (*this)[Field::logpen_width], colour(Field::logpen_color)};
+  }
+  LogPen logpenx() const {
+    return {(*this)[Field::logpenx_style], (*this)[Field::logpenx_width], colour(Field::logpenx_color)};
+  }
+  LogFont logfont() const;
+  bool operator==(const KindStyle&) const = default;
+};
+extern std::array<KindStyle, kStyles> g_kind_styles;
+KindStyle& style_of(Style);
+
+struct StyleField {
+  Style style;
+  Field field;
+  int builtin, lo, hi;
+  // What a stored value outside lo..hi becomes: the nearer bound (also with negative values as large ones), the
+  // built-in value; or it stays. Labels: the first one that the kind allows.
+  enum Rule { Clamp, ClampUnsigned, UseDefault, Keep, Label, FontHeight, FontWeight } rule;
+  int item;  // property on the options page (app/measure/property_rows.h), -1: none
+};
+extern const std::array<StyleField, 109> g_style_fields;  // grouped by style, in the order of the options page
+
+int allowed_value(const StyleField&, int stored);
+std::array<KindStyle, kStyles> builtin_styles();
+
+}  // namespace measure

@@ -1,0 +1,44 @@
+// Pens and fonts as shapes, settings and stored layers know them.
+#pragma once
+#include <QFont>
+#include <QString>
+#include <cstdint>
+
+#include "platform/bytes.h"
+#include "platform/types.h"
+
+namespace measure {
+
+struct LogPen {
+  int style = 0;  // 0 solid, 1 dash, 2 dot, 3 dash-dot, 4 dash-dot-dot
+  int width = 0;  // image pixels; 0: one view pixel at every zoom
+  ColorRef color = 0;
+  bool operator==(const LogPen&) const = default;
+};
+
+// Stored as 92 bytes; what the suite doesn't use is kept all the same.
+struct LogFont {
+  int height = -16;  // points; negative by habit
+  int width = 0, escapement = 0, orientation = 0;
+  int weight = 400;
+  uint8_t italic = 0, underline = 0, strikeOut = 0, charSet = 1;
+  uint8_t outPrecision = 0, clipPrecision = 0, quality = 0, pitchAndFamily = 0;
+  QString face;  // 31 characters at most
+  bool operator==(const LogFont&) const = default;
+};
+QFont to_qfont(const LogFont&, double zoom = 1);
+LogFont from_qfont(const QFont&);
+
+// Coordinates far outside any image are brought nearer when they are read, so that sums of a few never overflow.
+constexpr int kFarthest = 1 << 28;
+Point32 read_point(platform::ByteReader&);
+void write_point(platform::ByteWriter&, Point32);
+LogPen read_pen(platform::ByteReader&);  // 16 bytes
+void write_pen(platform::ByteWriter&, const LogPen&);
+// `wide`: the face in UTF-16, else in the code page of the user's language (60 bytes).
+LogFont read_font(platform::ByteReader&, bool wide);
+void write_font(platform::ByteWriter&, const LogFont&);
+// Texts of old records, up to the first zero, in the code page of the user's language.
+QString from_code_page(std::span<const uint8_t>);
+
+}  // namespace measure

@@ -1,0 +1,47 @@
+// Measurement settings of the whole program. They are read once at start-up and written at its end; changes take effect
+// for new shapes, and for labels after redraw_all_layer_views(). User-interface thread only.
+#pragma once
+#include <QFont>
+#include <array>
+
+#include "app/measure/kind_style.h"
+
+namespace measure {
+
+struct LayerSettings {
+  bool AutoHilight = true;    // list and image select together
+  int Decimal = 2;            // 0..6
+  bool ShowAllAngle = false;  // the properties show each angle in all units
+  bool DrawSize_Unit = true;  // labels with unit
+  int Label_FontSize = 15;    // points, 5..72
+  ColorRef Label_Color = 0x0000FF;
+  bool Label_Name = true;  // labels with name
+  bool Auto_Name = false;  // shapes without a name get a numbered one
+  int Cursor = 0;          // while drawing: 0 cross, 1 point, 2 none
+  bool operator==(const LayerSettings&) const = default;
+};
+extern LayerSettings g_layer_settings;
+
+// Columns of the measurement list, of reports and of printed tables.
+constexpr int kMeasureColumns = 12;
+struct MeasureColumn {
+  int type = 0;  // what it shows: cell_text() in shape.h
+  bool visible = true;
+  bool operator==(const MeasureColumn&) const = default;
+};
+extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; the first two are 0 and 1
+extern std::array<int, kMeasureColumns> g_measure_column_widths;      // by type, 16..320
+std::array<MeasureColumn, kMeasureColumns> default_columns();
+int default_column_width(int type);
+QString measure_column_title(int type);
+
+void layer_module_init();  // built-in values, then those of the last session
+void load_layer_settings();
+void save_layer_settings();
+
+// Labels are laid out again and all views painted.
+void redraw_all_layer_views();
+
+QFont label_font(int points, int weight_code = 0);  // 0 normal, 1 bold, 2 heavy
+
+}  // namespace measure

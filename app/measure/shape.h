@@ -1,0 +1,232 @@
+// Measurement objects. A shape lives in one layer, knows its points in image pixels, draws itself, can be dragged, and
+// tells its measured values in the current length unit.
+// User-interface thread only. Layers own shapes; whoever holds one across a dialog keeps its serial number and asks
+// find_shape() afterwards.
+#pragma once
+#include <QRectF>
+#include <QString>
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "app/measure/drawing.h"
+#include "app/measure/kind_style.h"
+#include "app/measure/notify.h"
+#include "app/measure/property_rows.h"
+
+class QWidget;
+
+namespace measure {
+
+class CLayer;
+class CLayerSet;
+
+// What GetKind gives. -1: a stored sub-kind that nobody makes.
+enum ShapeKind {
+  kKindPoint = 0,
+  kKindAngle = 1,
+  kKindLine = 2,
+  kKindRectangle = 3,
+  kKindEllipse = 5,
+  kKindPolygon = 6,
+  kKindText = 7,
+  kKindParallel = 8,
+  kKindPerpendicular = 9,
+  kKindCircle = 10,
+  kKindArc = 11,
+  kKindAnnulus = 12,
+  kKindTwoCircles = 13,
+  kKindTwoParallels = 14,
+  kKindScalebar = 15,
+  kKindFreehand = 16,
+  kKindPolyline = 17,
+  kKindArrow = 18
+};
+
+// Label kinds: 0 none, 1 coordinates, 2 length, 3 perimeter, 4 distance, 5 axes, 6 radius, 7 diameter, 8 angle, 9 area,
+// 10 width and height, 11 the name alone.
+constexpr int kLabelKinds = 12, kLabelName = 11;
+std::span<const uint8_t> allowed_label_kinds(int shape_kind);  // the first one replaces any other; empty: no label
+QString label_kind_text(int label_kind);
+
+// Measured values in the current length unit (image pixels without calibration), angles in radians. Pairs: the second
+// one may be missing.
+struct Measures {
+  using Pair = std::array<std::optional<double>, 2>;
+  std::vector<PointD> points;  // ends of the first and second line, or the centres of two circles: for relations
+  std::optional<PointD> position, sheet7, sheet8;  // sheet7, sheet8: start and end point
+  Pair sheet3, sheet4, sheet5, angle;              // diameters, areas, lengths, angles
+  std::optional<double> sheet9, width, height;     // sheet9: distance
+};
+
+// For the line profile.
+struct ShapeGeometry {
+  int kind = -1;  // -1: nothing usable
+  std::vector<Point32> points;
+  QString name;
+};
+
+// Keeps a moving box from leaving the limit: a box that sticks out may stay there, but not go further out. False:
+// nothing is left of the move.
+bool clamp_move(Point32& delta, const Rect32& moving, const Rect32& limit);
+
+struct LabelText {
+  int index = 0;  // which displacement and which rectangle belong to it
+  QString text;
+  PointD anchor;  // image pixels, before the displacement
+  int code = 9;   // of place_text
+};
+
+class Shape {
+ public:
+  virtual ~Shape();
+  Shape& operator=(const Shape&) = delete;
+
+  const int type;         // type code of its record, never changes
+  const uint64_t serial;  // never used again
+
+  std::vector<Point32> points;  // image pixels, in the order in which they were placed
+  LogPen logpen;
+  bool bPen = false;    // a text's frame
+  bool bBrush = false;  // filled
+  ColorRef logbrush = 0;
+  uint8_t label = 0;                     // label kind
+  std::array<Point32, 3> labelOffset{};  // of each label, from its anchor
+  QString name;                          // the user's; 63 characters at most
+  CLayer* layer = nullptr;
+
+  virtual int GetKind() const { return type; }
+  QString GetName() const;  // the user's name, else the automatic one ("L2"), else empty
+  void SetName(const QString&);
+  virtual bool IsComplete() const { return true; }  // all points are placed
+
+  virtual Measures GetMeasures() const { return {}; }
+  virtual ShapeGeometry GetGeometry() const;
+  bool is_calibrated() const;      // shape_is_calibrated: values are in the current unit, not in pixels
+  double pixels_per_unit() const;  // shape_pixels_per_unit: 1 without calibration
+
+  // Mouse. Handles count from 1. Points are in image pixels and are moved into the image.
+  virtual std::vector<PointD> GetHandles() const;
+  virtual Qt::CursorShape GetHandleCursor(int handle) const;
+  int HitTestHandle(PointD image, double scale) const;  // 0: none
+  bool HitTest(PointD image) const;
+  int HitTestExtraHandle(PointD image) const;  // the part under the point, -1: none
+  int HitTestLabel(PointD image) const;        // index of the label, -1: none
+  virtual bool IsInsideRect(QRectF image) const;
+  virtual void BeginHandleDrag(int /*handle*/, bool /*ctrl*/) {}
+  virtual void MoveHandleTo(int handle, Point32, bool ctrl);
+  bool MoveBy(Point32 delta);
+  void MoveExtraHandle(Point32 delta, int part);
+  void MoveLabelBy(Point32 delta, int index);
+
+  void StartAt(Point32);  // the first click
+  // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one. False:
+  // complete.
+  virtual void TrackCreate(Point32);
+  virtual bool AddCreatePoint(Point32);
+  virtual bool EndCreate() { return false; }  // the right button: true when it is complete as it stands
+  virtual bool RemoveVertex(int /*handle*/) { return false; }
+
+  // Properties pane. By value: an edit tells the pane at once, which then fills its rows anew.
+  virtual void GetPropertyRows(PropertyRows&) const = 0;
+  bool SetProperty(AppearanceRow);
+  virtual bool SetCoordinate(int row, CoordinateRow, char axis);  // axis 'X' or 'Y': what the user typed
+  virtual bool EditProperties(QWidget* /*parent*/) {
+    return false;
+  }  // a dialog; true: something changed. The shape may be gone
+
+  // Stored form. Points and frame are written minus the offset.
+  void Write(platform::ByteWriter&, Point32 offset = {}) const;
+  void Offset(Point32 by);  // moves by its opposite, without telling anybody
+
+  // The look at the zoom of the last layout, kept by the layer set.
+  struct PlacedLabel {
+    int index;
+    QString text;
+    QRectF rect;
+    QPointF baseline;
+    QPointF shift;  // from its proper place, to stay on the image
+  };
+  struct Layout {
+    explicit Layout(Zoom zoom) : drawing(zoom), label_lines(zoom) {}
+    Drawing drawing, label_lines;
+    std::vector<PlacedLabel> labels;
+    QRectF area;  // all of it, handles too
+  };
+  Layout LayOut(Zoom, const QFont& label_font) const;
+  static void Paint(QPainter&, const Layout&, const QFont& label_font, bool highlighted);
+  Layout layout{Zoom{1, 1}};
+
+ protected:
+  Shape(int type, Style style);
+  Shape(const Shape&) = delete;
+
+  virtual void Draw(Drawing&) const = 0;
+  // The main label: its anchor (nothing: no label), and its measured value (may be empty).
+  virtual std::optional<LabelText> GetLabel() const { return std::nullopt; }
+  // Labels of their own beside the main one, with the lines that belong to them.
+  virtual void AddLabels(Drawing&, std::vector<LabelText>&) const {}
+  virtual bool Apply(const AppearanceRow&);  // false: not one of its properties
+
+  virtual size_t PointsNeeded() const { return points.size(); }  // clicks that make it complete
+  // After a point was placed by the user: brings the points back into their relation.
+  virtual void Constrain(size_t /*moved*/, bool /*ctrl*/) {}
+  virtual void UpdateDerived() {}                             // points that follow from the others
+  virtual size_t OwnPoints() const { return points.size(); }  // without those
+  // Once a point lies outside the image: may the shape go anywhere, or only not further out?
+  virtual bool MovesFreely() const { return false; }
+  virtual std::vector<size_t> PartPoints(int /*part*/) const { return {}; }
+  virtual bool HasBox() const { return false; }  // two corners with eight handles
+
+  virtual Rect32 RecordBounds() const { return {}; }
+  virtual void WriteTail(platform::ByteWriter&, Point32 /*offset*/) const = 0;
+  virtual bool ReadTail(platform::ByteReader&, const Rect32& bounds, uint32_t record_size, int version) = 0;
+  friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
+
+  void Changed(LayerNotifyCode = LN_SHAPE_GEOMETRY);
+  PointD value(PointD image) const;         // in the current unit
+  QString length_text(double value) const;  // with its unit, when labels have one
+  QString area_text(double value) const;
+  QString with_unit(QString text) const;
+  void AddPenRows(PropertyRows&, ColorRef automatic) const;
+  void AddBrushRows(PropertyRows&, ColorRef automatic) const;
+  void AddNameRows(PropertyRows&) const;   // name and label kind
+  void AddPointRows(PropertyRows&) const;  // all points, to be edited, as "Point 1" ...
+  static void AddValueRow(PropertyRows&, const QString& name, const QString& text);  // "NA" for an empty text
+  void AddPointRow(PropertyRows&, const QString& name, PointD, bool whole = true) const;
+  void AddExtentRows(PropertyRows&) const;  // width and height of two corners
+
+ private:
+  friend class CLayer;
+  QPointF into_image(const QRectF& rect, QPointF anchor, const Drawing&) const;
+  bool CanMove(Point32& delta, std::span<const size_t> moving) const;
+  void shift(Point32 delta, std::span<const size_t> moving);
+  mutable int number_ = 0;  // among those of its name class; counted by the layer
+};
+
+// New shapes with the defaults of their group. Types and sub-kinds are those of stored records.
+std::unique_ptr<Shape> make_shape(int type, int sub_kind = 0);                // null for a type that names no class
+std::unique_ptr<Shape> make_scalebar(Point32 at, double metres, int pixels);  // one of them is 0
+// Advances by the record. Null: damaged, or of an unknown type.
+std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
+Shape* find_shape(uint64_t serial);  // null: it is gone
+
+// The texts of the measurement list, by column type 0..11; empty where the shape has no such value.
+QString cell_text(const Shape&, int column_type);
+QString number_text(double value);  // with the user's number of decimals
+QString point_text(PointD);
+QString pair_text(const Measures::Pair&, double factor = 1);
+double angle_factor(int angle_unit);
+QString angle_symbol(int angle_unit);
+// For a narrow cell with a button: all of a short text, else its first character and dots.
+QString abbreviate_text(const QString&);
+// One row with the angle, or three in all units.
+void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
+void add_slope_row(PropertyRows&, PointD direction);
+
+// Rows about two shapes: distances, angle, ratio, crossing point. False: their kinds have no relation.
+bool shape_relation_rows(PropertyRows&, const Shape& first, const Shape& second);
+
+}  // namespace measure

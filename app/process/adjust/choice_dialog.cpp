@@ -1,0 +1,51 @@
+#include "app/process/adjust/choice_dialog.h"
+
+#include <QButtonGroup>
+#include <QGroupBox>
+#include <QRadioButton>
+#include <QVBoxLayout>
+
+#include "ui/modal.h"
+#include "ui/numbered.h"
+
+namespace {
+
+constexpr int kGroup = 1201;
+constexpr Choice kQuantise[] = {{1196, 24}, {1210, 8}, {1221, 4}, {1231, 1}};
+constexpr Choice kFilterBits[] = {{1539, 24}, {1540, 8}, {1542, 4, false}, {1544, 1, false}};
+constexpr Choice kChannels[] = {{1091, 1}, {1100, 2}, {1107, 3}};
+
+class Dialog : public ui::Dialog {
+ public:
+  Dialog(QWidget* parent, const ChoiceDlg& kind, int present) : Numbered(parent), value(present) {
+    auto* const page = new QVBoxLayout(this);
+    auto* const box = add<QGroupBox>(kGroup);
+    auto* const rows = new QVBoxLayout(box);
+    page->addWidget(box);
+    auto* const group = new QButtonGroup(this);
+    for (const Choice& choice : kind.choices) {
+      auto* const button = add<QRadioButton>(choice.id);
+      button->setEnabled(choice.enabled);
+      button->setChecked(choice.value == present);
+      group->addButton(button, choice.value);
+      rows->addWidget(button);
+    }
+    connect(group, &QButtonGroup::idClicked, this, [this](int chosen) { value = chosen; });
+    page->addStretch();
+    page->addWidget(add_buttons());
+    localise(kind.texts);
+  }
+  int value;
+};
+
+}  // namespace
+
+const ChoiceDlg CClrQuantDlg{"IDD_CLRQUANT", kQuantise};
+const ChoiceDlg CColorBitsDlg{"IDD_COLORBITS", kFilterBits};
+const ChoiceDlg CColorDlg{"IDD_COLORSELECT", kChannels};
+
+std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg& kind, int present) {
+  ui::Modal<Dialog> dialog(parent, kind, present);
+  if (dialog.run() != QDialog::Accepted) return {};
+  return dialog->value;
+}

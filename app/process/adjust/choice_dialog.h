@@ -1,0 +1,22 @@
+// Small dialogs that ask for one of a few values: bits per pixel, a colour channel.
+#pragma once
+#include <optional>
+#include <span>
+
+class QWidget;
+
+struct Choice {
+  int id, value;
+  bool enabled = true;
+};
+struct ChoiceDlg {
+  const char* texts;
+  std::span<const Choice> choices;
+};
+
+extern const ChoiceDlg CClrQuantDlg;   // a new depth: 24, 8, 4 or 1 bits
+extern const ChoiceDlg CColorBitsDlg;  // a depth for filters: 24 or 8 bits; shows the others too
+extern const ChoiceDlg CColorDlg;      // a channel: 1 red, 2 green, 3 blue
+
+// The value chosen; nothing when cancelled. `present` is checked at first, if it is among them.
+std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg&, int present);

@@ -1,0 +1,116 @@
+#include "app/process/commands/module.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/bitmap/engine.h"
+#include "app/imagewin/res_dialog.h"
+#include "app/imagewin/save_image.h"
+#include "app/process/commands/auto_clipping.h"
+#include "app/process/commands/image_command.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace {
+
+State editable(const Context& c) {
+  return image_command_state(c);
+}
+
+void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+  run_image_command(*c.view, lintavo_string(undo_key), change);
+}
+
+void turn(const Context& c, int degrees, int (*change)(PackedDib&)) {
+  run_image_command(*c.view,
+                    format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1")),
+                    change);
+}
+
+// OnAutoLevel, OnAutoContrast
+void stretch(const Context& c, const char* undo_key, const char* low, const char* high,
+             int (*change)(PackedDib&, double, double)) {
+  constexpr double kUnits = kClippingUnits;
+  const double low_fraction = read_clipping(low) / kUnits, high_bound = 1 - read_clipping(high) / kUnits;
+  run_image_command(*c.view, lintavo_string(undo_key),
+                    [=](PackedDib& image) { return change(image, low_fraction, high_bound); });
+}
+
+State croppable(const Context& c) {
+  return image_command_state(c, c.view && c.view->selection());
+}
+
+void OnCrop(const Context& c) {
+  CScopeView& view = *c.view;
+  const QRectF selected = view.selection().value_or(QRectF());
+  const QSize size = view.picture_size();
+  const int left = std::clamp(round_int(selected.left()), 0, size.width()),
+            top = std::clamp(round_int(selected.top()), 0, size.height()),
+            right = std::clamp(round_int(selected.right()), 0, size.width()) - 1,
+            bottom = std::clamp(round_int(selected.bottom()), 0, size.height()) - 1;
+  if (right <= left || bottom <= top) return;
+  ImageEdit edit(view);
+  if (!edit) return;
+  view.set_selection({});
+  const auto change = [=](PackedDib& image) { return dib_crop(image, left, top, right, bottom); };
+  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
+  view.move_crop_origin({left, top});
+  for (const auto& part : view.parts()) {
+    if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved
+  }
+}
+
+// In a live window the selected part is captured as an image of its own.
+State live_croppable(const Context& c) {
+  return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
+}
+
+// The scale of the image: no pixel changes, so there is nothing to undo.
+void OnResolution(const Context& c) {
+  const QPointer<CScopeView> view = c.view;
+  const double present = view->calibration() > 0 ? view->calibration() : view->image().resolution().x;
+  ui::Modal<CResDlg> dialog(view, present);
+  if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
+  const double chosen = dialog->calibration();
+  if (std::abs(chosen - present) < DBL_EPSILON) return;
+  const int whole = chosen >= 1 && chosen < 2147483648.0 ? static_cast<int>(chosen) : 0;
+  view->edit_image().set_resolution({whole, whole});
+  view->set_calibration(chosen);
+  view->set_modified(nullptr);
+  view->repaint();
+}
+
+// clang-format off
+constexpr Command kCommands[] = {
+    {30885, 30885, Image, "Auto &Level", nullptr, editable,
+     [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
+    {30886, 30886, Image, "Auto Contras&t", nullptr, editable,
+     [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
+    {30883, 30883, Image, "&Gray Scale", nullptr,
+     [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
+     [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},                                    // OnGrayScale
+    {30895, 30895, Image, "&Invert", nullptr, editable,
+     [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},                                   // OnInvert
+    {30897, 30897, Image, "&180(CW)", nullptr, editable,
+     [](const Context& c) { turn(c, 180, dib_turn_180); }},                                            // OnRotate180
+    {30898, 30898, Image, "&270(CW)", nullptr, editable,
+     [](const Context& c) { turn(c, 270, dib_turn_270); }},                                            // OnRotate270
+    {30900, 30900, Image, "Flip &Horizontal", "flip-horizontal", editable,
+     [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},                        // OnFlipHorizontal
+    {30901, 30901, Image, "Flip &Vertical", "flip-vertical", editable,
+     [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},                          // OnFlipVertical
+    {30902, 30902, Image, "&Crop\tShift+C", "crop", croppable, OnCrop},
+    {30902, 30902, Live | Playback, "&Crop\tShift+C", "crop", live_croppable,
+     [](const Context&) { shell().run_command(30835); }},
+    {30866, 30866, Image, "&Resolution...", nullptr, editable, OnResolution},
+};
+// clang-format on
+
+}  // namespace
+
+const Module& commands_module() {
+  static const Module module{.commands = kCommands};
+  return module;
+}

@@ -1,0 +1,25 @@
+#!/bin/sh
+# starts.sh PROGRAM: the program comes up on a virtual display and shows an image that it is given; else this fails.
+set -eu
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+convert -size 300x200 xc:'#ff00ff' "$folder/image.png"
+export PLATFORM_SETTINGS="$folder/settings.db" XDG_DATA_HOME="$folder/data" QUORLAN_LOCAL_IPV4=127.0.0.1
+unset QT_QPA_PLATFORM
+xvfb-run -a -s "-screen 0 1280x900x24" sh -c '
+  "$1" "$2/image.png" & program=$!
+  for second in $(seq 60); do
+    sleep 1
+    kill -0 $program 2>/dev/null || { echo "The program ended early."; exit 1; }
+    import -window root "$2/screen.png"
+    seen=$(convert "$2/screen.png" -fill black +opaque "#ff00ff" -fill white -opaque "#ff00ff" -format "%[fx:int(mean*w*h)]" info:)
+    if [ "$seen" -ge 50000 ]; then
+      kill $program
+      wait $program || true
+      echo "The program shows its image."
+      exit 0
+    fi
+  done
+  echo "The program does not show its image."
+  kill $program
+  exit 1' sh "$1" "$folder"
