@@ -1,7 +1,5 @@
 #include "app/capture/live_run.h"
 
-#include <QSlider>
-
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/base/magn.h"
@@ -47,7 +45,10 @@ QSize largest_of(const std::vector<DovrinCapability>& list) {
   return largest;
 }
 
+constexpr HRESULT kNotOpened = E_NOINTERFACE;  // the library has no source for it
+
 QString why(HRESULT result) {
+  if (result == kNotOpened) return lintavo_string("ids_source_notopened");
   if (result == E_ACCESSDENIED) return lintavo_string("ids_source_denied");
   return format_text("%s (%08x)", lintavo_string("ids_err_generic"), static_cast<uint32_t>(result));
 }
@@ -97,7 +98,7 @@ void LiveRun::OnSwitchDevice(const DovrinDeviceInfo& source) {
 HRESULT LiveRun::open_source() {
   const ui::WaitCursor wait;
   handle_ = source_.kind == kSourceFile ? dovrin_file(window_id(), source_.id) : dovrin_device(window_id(), source_);
-  if (!handle_) return E_FAIL;
+  if (!handle_) return kNotOpened;
   DovrinStartFlags flags;
   if (const DirectShowDeviceRow* row = device_row(source_)) flags = {row->trigger, row->stillmatch, row->retry};
   return dovrin_start(handle_, flags);
@@ -112,10 +113,6 @@ void LiveRun::StartCaptureSession() {
   UpdateLiveTitle();
   attach();
   ReadCaptureSizes();
-  if (dovrin_get_seek(handle_) > 0) {
-    frame().seek_bar()->setTracking(false);  // one seek when the thumb is let go
-    frame().set_seek_range(0, 100);
-  }
   status_timer_.start();
   tick();
   shell().refresh_commands();
@@ -176,6 +173,7 @@ void LiveRun::stop_source() {
   title_.clear();
   if (closed_) return;
   frame().set_seek_range(0, 0);
+  state_ = kStateStopped;
   view_.set_picture({}, nullptr);
   UpdateLiveTitle();
 }
@@ -291,10 +289,9 @@ void LiveRun::OnCaptureState(uintptr_t how, const std::any& payload) {
   shell().refresh_commands();
   if (how == kAtLimit) return OnRecordingEnded();
   if (how != kFailed) return;
-  const bool told = batch_.active;
   if (batch_.active) end_batch(false);
   const QString* const text = std::any_cast<QString>(&payload);
-  if (text || told) ui::ask(&view_, text ? *text : lintavo_string("ids_video_autofail"), ui::Ask::Error);
+  ui::ask(&view_, text ? *text : lintavo_string("ids_video_autofail"), ui::Ask::Error);
 }
 
 void LiveRun::OnVideoSizeChanged() {
@@ -328,8 +325,8 @@ void LiveRun::lay_out(bool fit) {
   if (first) frame().fit_window();
   if (!fit) view_.SetZoom(zoom);
   rects().RefreshCameraRects();
-  if (fit) view_.tell_parts({.live_restart = true});
   UpdateLiveCalibration();
+  if (fit) view_.tell_parts({.live_restart = true});
   SetCameraFlag(false, kNoticeVideoSize);
   update_capture_flags();
   update_status();

@@ -127,6 +127,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void UpdateTemperatureStatus();
   void show_exposure_countdown();
   void show_status(int pane, const QString&, int percent = -1) const;
+  void show_position();
   QString source_text();
   void click_source();
   void seek(int percent);
@@ -155,6 +156,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool sequence_failed_ = false;  // told once
   uint64_t free_mib_ = 0;
   unsigned ticks_ = 0;
+  int state_ = 0;  // as the commands show it
 
   struct {
     uint32_t tenths = 0, fields = 1;

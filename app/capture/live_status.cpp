@@ -4,6 +4,7 @@
 #include <QSlider>
 #include <QStorageInfo>
 #include <QUrl>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -43,12 +44,23 @@ void LiveRun::tick() {
   UpdateFrameRateStatus();
   if (ticks_ % 2 == 0) UpdateTemperatureStatus();
   show_status(kPaneSource, source_text());
-  const int64_t duration = dovrin_get_seek(handle_), position = duration ? dovrin_get_pos(handle_) : 0;
-  show_status(kPanePosition, duration ? playback_text(position, duration) : QString());
-  if (duration && !frame().seek_bar()->isSliderDown()) {
-    frame().set_seek_position(static_cast<int>(position * 100 / duration));
-  }
+  show_position();
+  if (const int state = dovrin_get_state(handle_); std::exchange(state_, state) != state) shell().refresh_commands();
   ++ticks_;
+}
+
+// Of files: how far they are, and the seek bar once their length is known.
+void LiveRun::show_position() {
+  const int64_t duration = dovrin_get_seek(handle_);
+  if (duration <= 0) return show_status(kPanePosition, {});
+  const int64_t position = dovrin_get_pos(handle_);
+  show_status(kPanePosition, playback_text(position, duration));
+  QSlider* const bar = frame().seek_bar();
+  if (bar->isHidden()) {
+    bar->setTracking(false);  // one seek when the thumb is let go
+    frame().set_seek_range(0, 100);
+  }
+  if (!bar->isSliderDown()) frame().set_seek_position(static_cast<int>(position * 100 / duration));
 }
 
 QString LiveRun::source_text() {

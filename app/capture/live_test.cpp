@@ -65,10 +65,29 @@ struct Pane : PaneHost {
   int arrivals = 0;
 };
 
+// Stands for the measurement layers.
+struct Layers : ViewPart {
+  void image_changed(const ImageChange& change) override {
+    restarts += change.live_restart;
+    moved = {moved.x + change.moved.x, moved.y + change.moved.y};
+  }
+  std::vector<uint8_t> save() const override { return {1, 2, 3}; }
+  bool load(std::span<const uint8_t> block) override { return loaded = block.size() == 3; }
+  int restarts = 0;
+  Point32 moved;
+  bool loaded = false;
+};
+
+std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
+  auto parts = capture_module().parts(host, kind);
+  parts.push_back(std::make_unique<Layers>());
+  return parts;
+}
+
 struct LiveWindow : testing::Test {
   explicit LiveWindow(FakeCameraOptions options = {.sizes = {{kWidth, kHeight}, {kWidth / 2, kHeight / 2}},
                                                    .stills = {{kWidth * 2, kHeight * 2}}})
-      : camera(std::move(options)), shell([](ViewHost& h, Where kind) { return capture_module().parts(h, kind); }) {
+      : camera(std::move(options)), shell(make_parts) {
     g_astro_mode = true;  // automatic names and no dialogs
     app().capture = {.extension = "png",
                      .recordFolder = place.path(),
@@ -96,6 +115,18 @@ struct LiveWindow : testing::Test {
     camera.send();
     EXPECT_TRUE(eventually([&] { return frames > before && dovrin_can_grabber(run()->handle(), kFormatRgb); }));
     settle();
+  }
+  // With the mouse, between two places of the picture.
+  void drag(CameraRects& rects, QPointF from, QPointF to) {
+    const ViewMap map = view().map();
+    using enum ViewMouse::Kind;
+    for (const auto& [kind, at] : {std::pair(Press, from), {Move, to}, {Release, to}}) {
+      rects.mouse({.kind = kind,
+                   .view = map.to_view(at),
+                   .image = at,
+                   .button = Qt::LeftButton,
+                   .buttons = kind == Release ? Qt::NoButton : Qt::LeftButton});
+    }
   }
   LiveRun* run() { return current_live_run(); }
   CScopeView& view() { return shell.live_window()->view(); }
@@ -136,6 +167,34 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   const DibView pixels = snap.image().view();
   EXPECT_EQ(pixels.row(pixels.height - 1)[0], 100);  // the top row stands last
   EXPECT_EQ(pixels.row(pixels.height - 1)[1], 50);
+}
+
+TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
+  g_astro_mode = false;
+  write_setting("Settings", "CaptureWithMeasurement", 1);
+  LiveRun& live = open();
+  frame();
+  const Layers& layers = *view().part<Layers>();
+  EXPECT_EQ(layers.restarts, 1);
+  view().set_selection(QRectF(100, 80, 200, 200));
+  live.CaptureImage();
+  ASSERT_EQ(images().size(), 1);
+  const Layers& copied = *images()[0]->part<Layers>();
+  EXPECT_TRUE(copied.loaded);
+  EXPECT_EQ(copied.moved, (Point32{100, 80}));
+  write_setting("Settings", "CaptureWithMeasurement", 0);
+
+  camera.HFlip = 1;
+  CameraRects& rects = *view().part<CameraRects>();
+  live.show_rect(CameraRects::kRoi, true);
+  drag(rects, {0, 0}, {100, 40});
+  drag(rects, {kWidth, kHeight}, {400, 240});
+  live.ApplyRoi(true);
+  EXPECT_EQ(camera.roi, QRect(kWidth - 400, 40, 300, 200));
+  EXPECT_EQ(layers.moved, (Point32{100, 40}));
+  live.ApplyRoi(false);
+  EXPECT_EQ(layers.moved, Point32{});
+  EXPECT_EQ(layers.restarts, 1);
 }
 
 TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
@@ -237,17 +296,7 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   live.SetRotation(0);
 
   // The user drags the region's corner, then applies it: rectangles outside are brought in.
-  const ViewMap map = view().map();
-  const auto mouse = [&](ViewMouse::Kind kind, QPointF image) {
-    rects.mouse({.kind = kind,
-                 .view = map.to_view(image),
-                 .image = image,
-                 .button = Qt::LeftButton,
-                 .buttons = kind == ViewMouse::Release ? Qt::NoButton : Qt::LeftButton});
-  };
-  mouse(ViewMouse::Press, {0, 0});
-  mouse(ViewMouse::Move, {250, 100});
-  mouse(ViewMouse::Release, {250, 100});
+  drag(rects, {0, 0}, {250, 100});
   live.ApplyRoi(true);
   EXPECT_EQ(camera.roi, QRect(250, 100, 390, 380));
   EXPECT_EQ(view().picture_size(), QSize(390, 380));
@@ -256,9 +305,7 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   live.ApplyRoi(false);
   EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
 
-  mouse(ViewMouse::Press, {0, 0});
-  mouse(ViewMouse::Move, {620, 460});
-  mouse(ViewMouse::Release, {620, 460});
+  drag(rects, {0, 0}, {620, 460});
   live.ApplyRoi(true);
   EXPECT_EQ(answers.asked.size(), 1);  // too small
   EXPECT_TRUE(camera.roi.isEmpty());
