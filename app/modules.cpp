@@ -1,5 +1,6 @@
 #include "app/modules.h"
 
+#include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
 #include "app/process/adjust/module.h"
@@ -8,6 +9,7 @@
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
+      &browser_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),
