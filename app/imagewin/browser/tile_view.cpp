@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kEdge = 12, kGap = 5, kIcon = 48;
+constexpr int kEdge = 14, kGap = 5, kIcon = 48;
 constexpr int kManyChanges = 500;  // from here on the list is filled anew
 
 }  // namespace
@@ -106,7 +106,8 @@ class TileView::Painter : public QStyledItemDelegate {
     // From inside out: the picture's room, the card that it lies on, the whole tile with its name.
     const QRect room(option.rect.x() + (option.rect.width() - kSide) / 2, option.rect.y() + kEdge, kSide, kSide);
     const QRect card = room.adjusted(-kGap, -kGap, kGap, kGap);
-    const QRect cell(card.x() - kGap, card.y() - kGap, card.width() + 2 * kGap, option.rect.height() - kGap);
+    const QRect cell(card.x() - kGap, card.y() - kGap, card.width() + 2 * kGap,
+                     option.rect.height() - (kEdge - 2 * kGap));
     const QRect line(card.left(), card.bottom() + 1, card.width(), cell.bottom() - card.bottom());
     const bool selected = option.state & QStyle::State_Selected;
     const QPalette::ColorGroup group = option.state & QStyle::State_Active ? QPalette::Active : QPalette::Inactive;
@@ -210,7 +211,7 @@ void TileView::fit_tiles() {
   const int smallest = kSide + 2 * kEdge;
   const int width = maximumViewportSize().width() - style()->pixelMetric(QStyle::PM_ScrollBarExtent, nullptr, this) - 1;
   columns_ = std::max(1, width / smallest);
-  const QSize size(std::max(smallest, width / columns_), smallest + fontMetrics().height() + 2 * kGap);
+  const QSize size(std::max(smallest, width / columns_), smallest + fontMetrics().height() + kGap);
   if (size == painter_->size) return;
   painter_->size = size;
   doItemsLayout();

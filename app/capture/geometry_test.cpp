@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "app/capture/live_geometry.h"
+
+namespace {
+
+LiveGeometry camera(int width, int height) {
+  return {.capture = {width, height}, .video = {width, height}};
+}
+
+TEST(LiveGeometry, SizeFollowsBinningRotationAndRegion) {
+  LiveGeometry g = camera(1280, 960);
+  g.binning = 3;
+  EXPECT_EQ(g.live_image(), QSize(426, 320));
+  g = camera(1280, 963);
+  EXPECT_EQ(g.live_image(), QSize(1280, 962));
+  g.roi = {0, 0, 640, 480};
+  g.rotation = 90;
+  EXPECT_EQ(g.live_image(), QSize(480, 640));
+}
+
+TEST(LiveGeometry, RectanglesGoToTheSensorAndBack) {
+  LiveGeometry g = camera(1280, 960);
+  g.rotation = 90;
+  EXPECT_EQ(g.MapSensorRect({100, 50, 200, 100}, {}, true), QRectF(50, 660, 100, 200));
+  for (const bool region : {false, true}) {
+    g.roi = region ? QRect(100, 40, 600, 300) : QRect();
+    for (g.rotation = 0; g.rotation < 360; g.rotation += 90) {
+      for (int flips = 0; flips < 4; ++flips) {
+        const Flips f{bool(flips & 1), bool(flips & 2)};
+        const QRectF rect(10, 20, 130, 40);
+        EXPECT_EQ(g.MapSensorRect(g.MapSensorRect(rect, f, true), f, false), rect) << g.rotation << ' ' << flips;
+      }
+    }
+  }
+}
+
+TEST(LiveGeometry, DraggedRegion) {
+  LiveGeometry g = camera(1280, 960);
+  EXPECT_EQ(g.GetRoiForSensor({10, 0, 33, 40}, {}), QRect(10, 0, 34, 40));
+  EXPECT_EQ(g.GetRoiForSensor({0, 0, 30, 40}, {}), std::nullopt);
+  g.roi = {100, 0, 200, 960};
+  EXPECT_EQ(g.GetRoiForSensor({0, 0, 50, 40}, {.horizontal = true}), QRect(250, 0, 50, 40));
+}
+
+TEST(LiveGeometry, RegionsPlaceInThePicture) {
+  LiveGeometry g = camera(1280, 960);
+  g.roi = {100, 0, 200, 960};
+  EXPECT_EQ(g.roi_place({}), QPoint(100, 0));
+  EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(980, 0));
+  g.binning = 2;
+  EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(490, 0));
+}
+
+TEST(LiveGeometry, CalibrationFollowsSizeAndBinning) {
+  LiveGeometry g{.capture = {2048, 1536}, .video = {1024, 768}, .calibration = 500000, .binning = 2};
+  EXPECT_DOUBLE_EQ(g.calibration_x(), 125000);
+  EXPECT_DOUBLE_EQ(g.calibration_y(), 125000);
+  g.video = {};
+  EXPECT_EQ(g.calibration_x(), 0);
+}
+
+TEST(LiveGeometry, MiddleOfASmallRegion) {
+  const QRectF middle = middle_of_roi({200, 100, 100, 100});
+  EXPECT_NEAR(middle.left(), 220, 1e-9);
+  EXPECT_NEAR(middle.width(), 60, 1e-9);
+}
+
+}  // namespace

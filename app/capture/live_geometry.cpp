@@ -1,0 +1,99 @@
+#include "app/capture/live_geometry.h"
+
+#include <algorithm>
+
+LiveGeometry g_live_geometry;
+
+namespace {
+
+constexpr int kSmallestRoi = 32;
+
+QRectF edges(double left, double top, double right, double bottom) {
+  return {QPointF(left, top), QPointF(right, bottom)};
+}
+
+QRectF mirror(const QRectF& r, QSizeF size, Flips flips) {
+  return {flips.horizontal ? size.width() - r.right() : r.left(), flips.vertical ? size.height() - r.bottom() : r.top(),
+          r.width(), r.height()};
+}
+
+// The next even number that takes the edge in.
+int even_below(double at) {
+  const int whole = static_cast<int>(at);
+  return whole - (whole & 1);
+}
+int even_above(int at) {
+  return at + (at & 1);
+}
+
+}  // namespace
+
+QSize LiveGeometry::live_image() const {
+  const QSize size = turned(frame());
+  const int by = std::max(1, binning);
+  return {size.width() / by & ~1, size.height() / by & ~1};
+}
+
+QRectF LiveGeometry::MapSensorRect(const QRectF& r, Flips flips, bool to_sensor) const {
+  const QSizeF size = frame();
+  const double w = size.width(), h = size.height();
+  if (!to_sensor) {
+    const QRectF m = mirror(r, size, flips);
+    switch (rotation) {
+      case 90:
+        return edges(h - m.bottom(), m.left(), h - m.top(), m.right());
+      case 180:
+        return mirror(m, size, {true, true});
+      case 270:
+        return edges(m.top(), w - m.right(), m.bottom(), w - m.left());
+      default:
+        return m;
+    }
+  }
+  switch (rotation) {
+    case 90:
+      return mirror(edges(r.top(), h - r.right(), r.bottom(), h - r.left()), size, flips);
+    case 180:
+      return mirror(mirror(r, size, {true, true}), size, flips);
+    case 270:
+      return mirror(edges(w - r.bottom(), r.left(), w - r.top(), r.right()), size, flips);
+    default:
+      return mirror(r, size, flips);
+  }
+}
+
+std::optional<QRect> LiveGeometry::GetRoiForSensor(const QRectF& dragged, Flips flips) const {
+  const int left = even_below(dragged.left()), top = even_below(dragged.top());
+  const QRect even(left, top, even_above(left + static_cast<int>(dragged.width())) - left,
+                   even_above(top + static_cast<int>(dragged.height())) - top);
+  if (even.width() < kSmallestRoi || even.height() < kSmallestRoi) return {};
+  return MapSensorRect(even, flips, true).toRect().translated(roi.isNull() ? QPoint() : roi.topLeft());
+}
+
+QPoint LiveGeometry::roi_place(Flips flips) const {
+  if (roi.isNull()) return {};
+  LiveGeometry whole = *this;
+  whole.roi = {};
+  const QPointF corner = whole.MapSensorRect(roi, flips, false).topLeft();
+  return {static_cast<int>(corner.x()) / std::max(1, binning), static_cast<int>(corner.y()) / std::max(1, binning)};
+}
+
+namespace {
+double at_this_size(const LiveGeometry& g, int now, int largest) {
+  return now > 0 && largest > 0 && g.binning > 0 ? g.calibration / g.binning * now / largest : 0;
+}
+}  // namespace
+
+double LiveGeometry::calibration_x() const {
+  return at_this_size(*this, turned(video).width(), turned(capture).width());
+}
+double LiveGeometry::calibration_y() const {
+  return at_this_size(*this, turned(video).height(), turned(capture).height());
+}
+
+QRectF middle_of_roi(const QRect& roi) {
+  const int shorter = std::min(roi.width(), roi.height());
+  const double margin = shorter < 64 ? 0.1 : shorter < 128 ? 0.2 : shorter < 256 ? 0.3 : 0.4;
+  return {roi.x() + margin * roi.width(), roi.y() + margin * roi.height(), (1 - 2 * margin) * roi.width(),
+          (1 - 2 * margin) * roi.height()};
+}

@@ -1,0 +1,48 @@
+// Sizes and places of the live picture: the sensor's frame cut to a region of interest, binned, mirrored and turned.
+#pragma once
+#include <QPoint>
+#include <QRect>
+#include <QRectF>
+#include <QSize>
+#include <optional>
+
+struct Flips {
+  bool horizontal = false, vertical = false;
+};
+
+// Of the one live or playback window. Sizes are unrotated and unbinned where nothing else is said; empty: not known.
+struct LiveGeometry {
+  QSize capture{0, 0};  // the largest one of the source
+  QSize video{0, 0};    // as it comes now, without the region of interest
+  QRect roi;            // region of interest in the video; null: none
+  QSize largest_still{0, 0}, still{0, 0};
+  double calibration = 0;      // pixels per metre of the current magnification, at the largest size; 0: none
+  bool roi_supported = false;  // the camera has regions of interest
+  int binning = 1;             // 1..15
+  int rotation = 0;            // 0, 90, 180 or 270, clockwise
+
+  bool quarter_turn() const { return rotation == 90 || rotation == 270; }
+  QSize frame() const { return roi.isNull() ? video : roi.size(); }
+  QSize turned(QSize size) const { return quarter_turn() ? size.transposed() : size; }
+  // The picture as the window shows it: turned, binned, with even sides.
+  QSize live_image() const;
+  int live_image_width() const { return live_image().width(); }
+  int live_image_height() const { return live_image().height(); }
+
+  // Between the picture (turned and mirrored, but not binned) and the frame; both begin at the region's corner.
+  QRectF MapSensorRect(const QRectF&, Flips, bool to_sensor) const;
+  // The region that a rectangle dragged over the picture stands for, in the whole video: even numbers; nothing when it
+  // is smaller than 32 x 32.
+  std::optional<QRect> GetRoiForSensor(const QRectF& dragged, Flips) const;
+  // Where the region's top-left corner lies in the whole picture, in pixels of the live picture.
+  QPoint roi_place(Flips) const;
+  // Pixels of the live picture per metre, along x and y; 0: not calibrated.
+  double calibration_x() const;
+  double calibration_y() const;
+
+  bool operator==(const LiveGeometry&) const = default;
+};
+extern LiveGeometry g_live_geometry;
+
+// Where a measuring rectangle goes that no longer lies in the region: its middle part.
+QRectF middle_of_roi(const QRect& roi);

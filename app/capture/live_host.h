@@ -1,0 +1,100 @@
+// What a live window and the camera pane know of each other. Each may be missing: then one that does nothing answers,
+// so neither asks whether the other is there. Main thread only.
+#pragma once
+#include <QString>
+#include <cstdint>
+#include <vector>
+
+#include "app/capture/live_geometry.h"
+#include "dovrin/dovrin.h"
+
+// ---- The current source
+
+enum CameraFlag : uint32_t {  // of the camera-state mask
+  kFlagRecording = 1,
+  kFlagSnapPending = 4,
+  kFlagTimeLapse = 8,
+  kFlagBroadcasting = 16,
+  kFlagDarkField = 256,  // a dark-field capture runs
+  // Notices: they come with `on` false and never stay in the mask.
+  kNoticeVideoSize = 2,      // the live picture has another size: lists and values may have changed with it
+  kNoticeSourceDialog = 32,  // a dialog of the source was closed
+  kNoticeLiveClosed = 64,
+  kNoticeTrigger = 128,  // the trigger group changed its settings
+};
+enum DeviceFamily : uint32_t { kFamilyFbs = 1, kFamilyNxp = 2 };  // of a video device with settings of its own
+
+struct CameraContext {
+  SourceKind kind = kSourceNone;
+  DovrinHandle handle = 0;
+  DovrinInterface camera;  // at most one: a camera of Zentrix, of Quorlan, or the controls of a video device
+  uint32_t feature = 0;    // DeviceFamily, 0 for all others
+  bool colour = true;      // false: a monochrome camera of Zentrix
+  ZentrixModel model{};    // of a camera of Zentrix, else all zero
+  QuorlanInst network{};   // of a camera of Quorlan, else all zero
+  uint32_t mask = 0;       // of CameraFlag
+};
+const CameraContext& camera_context();  // the one of the live window; kind 0: none
+
+// Another source, or none. The pane first lets go of the old camera, which is still open then.
+void AttachCamera(const CameraContext&);
+// Changes the mask and tells the pane.
+void SetCameraFlag(bool on, uint32_t bit);
+
+// ---- The pane as the live window sees it
+
+struct TriggerStatus {
+  int mode = 0;                    // 0 video, 1 software trigger, 2 external trigger
+  int state = 0;                   // 0 idle, 1 single, 2 loop, 3 recording, 4 sequence
+  unsigned frames = 0, total = 0;  // of a sequence
+};
+
+class PaneHost {
+ public:
+  virtual ~PaneHost() = default;
+  virtual void Detach() {}     // the camera of camera_context() is about to close: remove callbacks, forget pointers
+  virtual void SetCamera() {}  // camera_context() is another one. Sizes may be unknown until kNoticeVideoSize
+  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask has it already
+  virtual void OnNetParamChanged(int /*id*/, int /*value*/) {}  // of a network camera, by whoever changed it
+  virtual void OnCameraEvent(uint32_t /*ZentrixEvent*/) {}      // of a camera of Zentrix
+  virtual void RefreshDeviceList() {}                           // device_list() has changed
+
+  // What a snap takes: the format chosen in the group that the present device type shows.
+  virtual DovrinFormat GetCaptureFormat() const { return kFormatRgb; }
+  // A snap needs a still of its own, because the chosen size is not the live one. False while the trigger group shows.
+  virtual bool NeedsStillCapture() const { return false; }
+
+  virtual TriggerStatus trigger() const { return {}; }
+  // For each frame in a trigger mode, and for each one of an nxp device. arrived false: it was lost, trigger again.
+  virtual void OnFrameArrived(bool /*arrived*/) {}
+};
+PaneHost& camera_pane();
+void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
+
+// ---- The live window as the pane sees it. What changes the form of the stream takes up to a second or two and shows
+// the wait cursor itself; kNoticeVideoSize and new values of camera_context() come in the same call or soon after.
+// Capture and record are commands: shell().run_command(30835), (30823).
+
+class LiveHost {
+ public:
+  virtual ~LiveHost() = default;
+  // live_exposure_changed: whoever changes the exposure says so, for the countdown of long ones. 0: none runs.
+  virtual void exposure_changed(uint32_t /*microseconds*/) {}
+  // UM_CAMERA_FLIP, after the picture was mirrored: 1 horizontally, 2 vertically, 0 settings were loaded.
+  virtual void flipped(int /*which*/) {}
+  // UM_SHOW_CAMERA_RECT: 0 exposure, 1 white balance, 2 region of interest, 3 black balance.
+  virtual void show_rect(int /*index*/, bool /*on*/) {}
+  // UM_LIVE_RESOLUTION: an index for a camera, height << 16 | width for a video device.
+  virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
+  virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already
+  virtual void SetBinning(int /*value*/) {}  // option 23: factor in the low 4 bits, method above
+  virtual void ApplyRoi(bool /*apply*/) {}   // the rectangle drawn over the picture, or the whole picture again
+};
+LiveHost& live_host();          // of the current live window. Sizes: g_live_geometry
+void set_live_host(LiveHost*);  // by the window itself, and by tests
+
+// ---- Cameras to choose from
+
+const std::vector<DovrinDeviceInfo>& device_list();
+void refresh_device_list();        // asks the capture library and tells the pane
+void choose_device(size_t index);  // a device task of the pane: opens it, or brings the window of a running one forward
