@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/imagewin/browser/small_picture.h"
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
-#include "app/imagewin/shrink.h"
 #include "lintavo/lintavo.h"
 
 namespace {
@@ -77,12 +77,7 @@ std::optional<QImage> CExhibitView::picture(uint64_t id) {
   if (found == entries_.end()) return {};
   auto& [view, entry] = *found;
   if (entry.stale) {
-    const PackedDib& image = view->image();
-    const int longer = std::max({image.width(), image.height(), kSide});
-    const Zoom zoom{kSide, longer};
-    const QSize size(std::max(1, mul_div(image.width(), zoom.num, zoom.den)),
-                     std::max(1, mul_div(image.height(), zoom.num, zoom.den)));
-    entry.picture = shrink(image, zoom, QRect({}, size));
+    entry.picture = small_picture(view->image(), {kSide, kSide});
     entry.stale = false;
   }
   return entry.picture;

@@ -15,14 +15,13 @@
 
 #include "app/base/app_state.h"
 #include "app/imagewin/browser/exhibit_view.h"
+#include "app/imagewin/browser/small_picture.h"
 #include "app/imagewin/print_view.h"
-#include "app/imagewin/shrink.h"
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
 #include "ui/ask.h"
 #include "ui/icons.h"
 #include "ui/modal.h"
-#include "ui/render.h"
 #include "ui/wait_cursor.h"
 
 namespace {
@@ -34,16 +33,6 @@ constexpr int kPrintedDots = 300;  // to the inch; pictures with more are made s
 constexpr int kSeenPixels = 480;   // of a picture's longer side in the preview
 constexpr QPageSize::PageSizeId kPapers[] = {QPageSize::A3,     QPageSize::A4,    QPageSize::A5,
                                              QPageSize::Letter, QPageSize::Legal, QPageSize::Tabloid};
-
-QImage at_most(const PackedDib& image, QSizeF pixels) {
-  const double ratio = std::min(pixels.width() / image.width(), pixels.height() / image.height());
-  if (ratio >= 1) return ui::to_qimage(image);
-  const QSize size(std::max(1, static_cast<int>(image.width() * ratio)),
-                   std::max(1, static_cast<int>(image.height() * ratio)));
-  const Zoom zoom =
-      image.width() > image.height() ? Zoom{size.width(), image.width()} : Zoom{size.height(), image.height()};
-  return shrink(image, zoom, QRect({}, size));
-}
 
 }  // namespace
 
@@ -244,7 +233,7 @@ bool CMosaicDlg::draw_picture(QPainter& painter, Picture& picture, const QRectF&
   } else {
     const PackedDib image = layout_.measurements ? picture.view->export_image() : picture.view->image();
     if (!image) return false;
-    shown = at_most(image, preview ? QSizeF(kSeenPixels, kSeenPixels) : room.size() / kUnits * kPrintedDots);
+    shown = small_picture(image, preview ? QSizeF(kSeenPixels, kSeenPixels) : room.size() / kUnits * kPrintedDots);
     if (preview) seen = shown;
   }
   if (shown.isNull()) return false;
