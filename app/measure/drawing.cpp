@@ -99,7 +99,15 @@ PointD Drawing::to_view(PointD image) const {
 }
 
 void Drawing::add(QPainterPath path, bool closed) {
+  const QPen pen = pen_;
+  // Three points nearly in line give a circle of any size, and every one of its dashes would be worked out.
+  constexpr double kLongest = 1e6;
+  if (pen.style() > Qt::SolidLine) {
+    const QRectF box = path.controlPointRect();
+    if (std::max(box.width(), box.height()) > kLongest) pen_.setStyle(Qt::SolidLine);
+  }
   strokes_.push_back({std::move(path), pen_, closed ? fill_ : std::nullopt, part_, closed && fill_});
+  pen_ = pen;
 }
 
 void Drawing::line(PointD a, PointD b) {

@@ -9,6 +9,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
+#include "app/base/shell.h"
 #include "app/measure/exports.h"
 #include "app/measure/geometry.h"
 #include "app/measure/settings.h"
@@ -74,6 +75,12 @@ QCursor drawing_cursor() {
   return point;
 }
 
+void set_tool(int code) {
+  if (g_current_tool == code) return;
+  g_current_tool = code;
+  if (has_shell()) shell().refresh_commands();
+}
+
 // The whole view, with its scroll bars.
 QWidget* window_of(ViewHost& host) {
   auto* const area = qobject_cast<QAbstractScrollArea*>(host.widget()->parentWidget());
@@ -98,7 +105,7 @@ bool LayersPart::SelectTool(int code) {
   if (set_.host.picture_size().isEmpty() || (code == 0 && set_.layers().empty())) return false;
   drop_unfinished();
   if (code == 0) set_.EnsureLayer();
-  g_current_tool = code;
+  set_tool(code);
   set_.host.set_mode(this);
   return true;
 }
@@ -125,7 +132,7 @@ void LayersPart::drop_unfinished() {
 void LayersPart::CancelTools() {
   if (!set_.current()) return;
   finish();
-  g_current_tool = 0;
+  set_tool(0);
 }
 
 bool LayersPart::finish() {
@@ -199,7 +206,7 @@ void LayersPart::right_click(const ViewMouse& mouse) {
     }
   }
   set_.Select(nullptr);
-  g_current_tool = 0;
+  set_tool(0);
 }
 
 // ---- Selecting and dragging

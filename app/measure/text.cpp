@@ -140,6 +140,7 @@ CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Numbered(parent) {
   rows->addWidget(edit);
   rows->addWidget(add_buttons());
   localise("IDD_TEXT");
+  edit->setTabChangesFocus(true);
   edit->moveCursor(QTextCursor::End);
   edit->setFocus();
   connect(edit, &QPlainTextEdit::textChanged, this, [edit] {
