@@ -1,8 +1,13 @@
 // With the real network library: a simulated camera on loopback, and a file.
 #include <gmock/gmock.h>
 
-#include <QProcess>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <QTemporaryDir>
+#include <filesystem>
 
 #include "dovrin/media.h"
 #include "dovrin/testing.h"
@@ -19,6 +24,21 @@ struct Library {
     dovrin_fini();
     dovrin_install({});
   }
+};
+
+struct Simulator {
+  Simulator() {
+    const std::string program = std::filesystem::path(platform::executable_path()).parent_path() / "netcam-sim";
+    std::string words[] = {"netcam-sim", "1", "320", "240"};
+    char* const arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+    if (posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0) process = 0;
+  }
+  ~Simulator() {
+    if (!process) return;
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+  }
+  pid_t process = 0;
 };
 
 TEST(Network, PlaysAFile) {
@@ -64,10 +84,8 @@ TEST(Network, PlaysAFile) {
 }
 
 TEST(Network, ShowsACameraOfTheNetwork) {
-  QProcess simulator;
-  simulator.start(QString::fromStdString(platform::executable_path()).section('/', 0, -2) + "/netcam-sim",
-                  {"1", "320", "240"});
-  ASSERT_TRUE(simulator.waitForStarted());
+  const Simulator simulator;
+  ASSERT_TRUE(simulator.process);
   TestWindow main, window;
   const Library library(main.window_id());
   const auto camera = [] {
@@ -96,8 +114,6 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
   EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
   dovrin_stop(h);
-  simulator.terminate();
-  simulator.waitForFinished();
 }
 
 }  // namespace
