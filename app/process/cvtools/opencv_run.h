@@ -5,10 +5,10 @@
 
 // 0: done, -1: an error or cancelled, -2: no memory; f may throw any of the standard exceptions or OpenCV's.
 //
-// Matrices are asked for before they are taken: one that the machine has no memory for is refused, where the system
-// would grant it and later end the program. With `cancel`, the next matrix that OpenCV wants on this thread after the
-// flag was set stops the work, wherever it is.
+// A set flag stops f wherever it is inside OpenCV, within a fraction of a second: at the next matrix or parallel loop.
+// A matrix that the machine has no memory for is refused, where the system would grant it and later end the program.
+// OpenCV's loops share the threads of platform::for_rows, and so the limits of platform::Workers.
 int run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel = nullptr);
 
-// For loops that ask OpenCV for nothing: throws once the flag given to run_opencv is set. That thread only.
+// For long loops of one's own inside f: throws once the flag is set.
 void stop_if_cancelled();

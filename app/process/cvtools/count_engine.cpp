@@ -1,0 +1,371 @@
+#include "app/process/cvtools/count_engine.h"
+
+#include <algorithm>
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+
+#include "app/process/cvtools/bridge.h"
+#include "app/process/cvtools/opencv_run.h"
+
+namespace {
+
+struct CountBox {  // colour box; bounds are part of it
+  bool adds;
+  cv::Scalar low, high;  // blue, green, red
+};
+
+}  // namespace
+
+struct ipex_count {
+  int mode = 0;
+  CountOptions options;
+  std::vector<CountResult> results;
+  std::vector<std::vector<cv::Point>> cuts;  // those behind the first active_cuts can be had again
+  size_t active_cuts = 0;
+  bool split_display = false;
+  std::vector<CountBox> boxes;
+  size_t box_mark = 0;
+  cv::Mat shown;  // the source, with the red cut lines when they are to be seen
+  cv::Mat source, source_hsv;
+  cv::Mat mask;        // 255 where there are objects
+  cv::Mat uncut_mask;  // the same before any cut line
+};
+
+namespace {
+
+cv::Scalar colour_of(const int32_t (&c)[3]) {
+  return cv::Scalar(c[0], c[1], c[2]);
+}
+
+void set_mask(ipex_count& c, const cv::Mat& mask) {
+  c.uncut_mask = mask;
+  c.mask = mask.clone();
+}
+
+cv::Mat watershed_mask(const cv::Mat& image, const cv::Mat& objects) {
+  // Certain object 255, certain ground 0 beyond the band around it, which is flooded from both sides.
+  cv::Mat cores, band, markers;
+  cv::erode(objects, cores, cv::Mat());
+  cv::dilate(objects, band, cv::Mat(), cv::Point(-1, -1), 2);
+  cv::threshold(band, band, 1, 128, cv::THRESH_BINARY);
+  cv::add(band, cores, markers);
+  markers.convertTo(markers, CV_32S);
+  cv::watershed(image, markers);
+  markers.convertTo(markers, CV_8U);
+  cv::threshold(markers, markers, 128, 255, cv::THRESH_BINARY);
+  return markers;
+}
+
+void ipex_count_segment(ipex_count& c) {
+  cv::Mat grey, objects;
+  cv::cvtColor(c.source, grey, cv::COLOR_BGR2GRAY);
+  cv::threshold(grey, objects, 0, 255,
+                (c.mode == kCountOtsuBright ? cv::THRESH_BINARY : cv::THRESH_BINARY_INV) | cv::THRESH_OTSU);
+  set_mask(c, c.mode == kCountWatershed ? watershed_mask(c.source, objects) : objects);
+}
+
+void ipex_count_range_mask(ipex_count& c) {
+  const CountOptions& o = c.options;
+  const cv::Scalar low(o.lower[2], o.lower[1], o.lower[0]), width(o.width[2], o.width[1], o.width[0]);
+  cv::Mat hsv, mask;
+  if (c.mode == kCountHsv) cv::cvtColor(c.shown, hsv, cv::COLOR_BGR2HSV_FULL);
+  cv::inRange(c.mode == kCountHsv ? hsv : c.shown, low, low + width, mask);
+  set_mask(c, mask);
+}
+
+// Boxes count in their order: each adds to what those before it left, or takes away from it. Without any there is no
+// mask.
+void ipex_count_cube_mask(ipex_count& c) {
+  cv::Mat mask;
+  for (const CountBox& box : c.boxes) {
+    cv::Mat inside;
+    cv::inRange(c.source, box.low, box.high, inside);
+    if (mask.empty()) {
+      mask = inside;
+    } else if (box.adds) {
+      mask |= inside;
+    } else {
+      mask.setTo(0, inside);
+    }
+  }
+  set_mask(c, mask);
+}
+
+void draw_cut(ipex_count& c, const std::vector<cv::Point>& cut) {
+  for (size_t i = 1; i < cut.size(); ++i) {
+    if (c.split_display) cv::line(c.shown, cut[i - 1], cut[i], cv::Scalar(0, 0, 255));
+    cv::line(c.mask, cut[i - 1], cut[i], cv::Scalar(0), 2);
+  }
+}
+
+// Everything that the cuts in force change, anew.
+void redraw_cuts(ipex_count& c) {
+  c.source.copyTo(c.shown);
+  c.uncut_mask.copyTo(c.mask);
+  for (size_t i = 0; i < c.active_cuts; ++i) draw_cut(c, c.cuts[i]);
+}
+
+// What the mask holds, in the colour of marks.
+cv::Mat ipex_count_highlight(const ipex_count& c) {
+  cv::Mat result = c.shown.clone();
+  cv::Scalar colour = colour_of(c.options.mark_color);
+  for (int i = 0; i < 3; ++i) colour[i] = std::max(colour[i], 1.0);
+  result.setTo(colour, c.mask);
+  return result;
+}
+
+bool finite(const cv::RotatedRect& box) {
+  return std::isfinite(box.center.x + box.center.y + box.size.width + box.size.height + box.angle);
+}
+
+PackedDib ipex_count_measure(ipex_count& c) {
+  CV_Assert(!c.mask.empty());
+  c.results.clear();
+  cv::Mat out = c.shown.clone();
+  std::vector<std::vector<cv::Point>> contours, one(1);
+  cv::findContours(c.mask, contours, c.options.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+  const CountOptions& o = c.options;
+  const cv::Scalar colour = colour_of(o.draw_color);
+  const int thickness = o.draw_style == 1 ? cv::FILLED : 1;
+  const bool draws = o.draw_style == 0 || o.draw_style == 1;
+  for (const std::vector<cv::Point>& contour : contours) {
+    CountResult r;
+    r.area = cv::contourArea(contour);
+    if (!(o.area_max > r.area && r.area > o.area_min)) continue;
+    r.perimeter = cv::arcLength(contour, true);
+    if (o.shape_fit == 2) {
+      if (contour.size() < 6) continue;
+      const cv::RotatedRect box = cv::fitEllipse(contour);
+      if (!finite(box)) continue;
+      r.center_x = box.center.x;
+      r.center_y = box.center.y;
+      r.axis_a = box.size.width / 2;
+      r.axis_b = box.size.height / 2;
+      if (draws) cv::ellipse(out, box, colour, thickness);
+    } else {
+      if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) continue;
+      cv::Point2f centre;
+      cv::minEnclosingCircle(contour, centre, r.axis_a);
+      r.center_x = centre.x;
+      r.center_y = centre.y;
+      r.axis_b = r.axis_a;
+      if (draws && o.shape_fit == 1)
+        cv::circle(out, cv::Point(static_cast<int>(centre.x), static_cast<int>(centre.y)), static_cast<int>(r.axis_a),
+                   colour, thickness);
+      if (draws && o.shape_fit != 1) {
+        one[0] = contour;  // drawing it out of the whole list would take time for all of them
+        cv::drawContours(out, one, 0, colour, thickness);
+      }
+    }
+    r.index = static_cast<int32_t>(c.results.size()) + 1;
+    c.results.push_back(r);
+  }
+  return ipex_mat_to_dib(out);
+}
+
+// The step's image, or null after any failure.
+template <class F>
+PackedDib measured(ipex_count* count, F&& change) {
+  PackedDib result;
+  if (!count) return result;
+  const int status = run_opencv([&] {
+    if (change(*count)) result = ipex_count_measure(*count);
+  });
+  return status == 0 ? result : PackedDib();
+}
+
+bool write_preview(const cv::Mat& image, PackedDib& target) {
+  if (target.bits() != 24 || target.raw() || target.width() != image.cols || target.height() != image.rows)
+    return false;
+  const DibEdit out = target.edit();
+  if (!out.rows) return false;
+  ipex_mat_to_bits(image, out.rows);
+  return true;
+}
+
+bool histogram(const cv::Mat& image, CountHistogram& levels, std::array<int, 3>& peaks) {
+  if (image.empty()) return false;
+  std::array<std::array<int, 256>, 3> counts{};
+  for (int y = 0; y < image.rows; ++y) {
+    const uchar* p = image.ptr(y);
+    for (int x = 0; x < image.cols; ++x, p += 3)
+      for (size_t i = 0; i < 3; ++i) ++counts[i][p[2 - i]];
+  }
+  for (size_t i = 0; i < 3; ++i) {
+    std::copy(counts[i].begin(), counts[i].end(), levels[i].begin());
+    peaks[i] = static_cast<int>(std::max_element(counts[i].begin(), counts[i].end()) - counts[i].begin());
+  }
+  return true;
+}
+
+}  // namespace
+
+CountPtr ipex_count_create(const PackedDib& image, int mode) {
+  CountPtr count;
+  if (image.bits() != 24 || image.raw() || mode < kCountWatershed || mode > kCountColorCube) return count;
+  const int status = run_opencv([&] {
+    count.reset(new ipex_count);
+    count->mode = mode;
+    count->source = ipex_mat_from_dib(image);
+    count->shown = count->source.clone();
+    if (mode == kCountHsv) cv::cvtColor(count->source, count->source_hsv, cv::COLOR_BGR2HSV_FULL);
+    if (mode <= kCountOtsuBright) ipex_count_segment(*count);
+  });
+  if (status != 0) count.reset();
+  return count;
+}
+
+void ipex_count_free(ipex_count* count) {
+  delete count;
+}
+
+PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options) {
+  return measured(count, [&](ipex_count& c) {
+    c.options = options;
+    if (c.mode == kCountRgb || c.mode == kCountHsv) {
+      c.source.copyTo(c.shown);  // the range is that of the image, not of the lines on it
+      ipex_count_range_mask(c);
+      redraw_cuts(c);
+    } else if (c.mode == kCountColorCube) {
+      ipex_count_cube_mask(c);
+      redraw_cuts(c);
+    }
+    return true;
+  });
+}
+
+std::vector<CountResult> ipex_count_results(const ipex_count* count) {
+  return count ? count->results : std::vector<CountResult>();
+}
+
+bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, PackedDib& target) {
+  if (!count) return false;
+  bool written = false;
+  run_opencv([&] {
+    const auto all = [](const int32_t(&values)[3], int32_t value) {
+      return std::all_of(values, values + 3, [&](int32_t v) { return v == value; });
+    };
+    if (all(options.lower, 0) && all(options.width, 255)) {
+      written = write_preview(count->shown, target);
+      return;
+    }
+    count->options = options;
+    if (count->mode == kCountRgb || count->mode == kCountHsv) ipex_count_range_mask(*count);
+    written = write_preview(ipex_count_highlight(*count), target);
+  });
+  return written;
+}
+
+bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, PackedDib* target) {
+  if (!count) return false;
+  bool written = false;
+  run_opencv([&] {
+    const int action = options.cube_action;
+    if (action == 3) {
+      count->box_mark = count->boxes.size();
+      return;
+    }
+    if (action == 4) {
+      if (count->boxes.size() > count->box_mark) count->boxes.resize(count->box_mark);
+      return;
+    }
+    const bool nothing = action == 0 || (action == -1 && count->boxes.empty());
+    if (!nothing) {
+      if (action == 1 || action == -1) {
+        CountBox box{action == 1, {}, {}};
+        for (int i = 0; i < 3; ++i) {
+          box.low[2 - i] = std::max(options.lower[i] - options.width[i], 0);
+          box.high[2 - i] = std::min(options.lower[i] + options.width[i], 255);
+        }
+        count->boxes.push_back(box);
+      }
+      count->options = options;
+      ipex_count_cube_mask(*count);
+    }
+    const bool plain = nothing || count->mask.empty();
+    if (target) written = write_preview(plain ? count->shown : ipex_count_highlight(*count), *target);
+  });
+  return written;
+}
+
+bool ipex_count_histogram_rgb(const ipex_count* count, CountHistogram& levels, std::array<int, 3>& peaks) {
+  return count && histogram(count->source, levels, peaks);
+}
+bool ipex_count_histogram_hsv(const ipex_count* count, CountHistogram& levels, std::array<int, 3>& peaks) {
+  return count && histogram(count->source_hsv, levels, peaks);
+}
+
+std::array<int, 3> ipex_count_pixel_value(const ipex_count* count, int x, int y_from_top, int radius) {
+  std::array<int, 3> result = {-1, -1, -1};
+  if (!count || radius < 0) return result;
+  const cv::Mat& image = count->mode == kCountHsv ? count->source_hsv : count->source;
+  const int64_t y = int64_t{image.rows} - 1 - y_from_top;
+  // Each bound for itself: a point outside reads the nearest border.
+  const auto range = [&](int64_t at, int size) {
+    const auto inside = [&](int64_t v) { return static_cast<int>(std::clamp<int64_t>(v, 0, size - 1)); };
+    return cv::Range(inside(at - radius), inside(at + radius) + 1);
+  };
+  const cv::Mat window = image(range(y, image.rows), range(x, image.cols));
+  const cv::Scalar sum = cv::sum(window);
+  for (int i = 0; i < 3; ++i)
+    result[static_cast<size_t>(i)] = static_cast<int>(sum[2 - i]) / static_cast<int>(window.total());
+  return result;
+}
+
+PackedDib ipex_count_add_cut(ipex_count* count, std::span<const Point32> points) {
+  return measured(count, [&](ipex_count& c) {
+    CV_Assert(!c.mask.empty());
+    std::vector<cv::Point> cut;
+    for (const Point32 p : points) cut.emplace_back(p.x, p.y);
+    c.cuts.resize(c.active_cuts);
+    c.cuts.push_back(std::move(cut));
+    ++c.active_cuts;
+    draw_cut(c, c.cuts.back());
+    return true;
+  });
+}
+
+PackedDib ipex_count_truncate_cuts(ipex_count* count, int n) {
+  return measured(count, [&](ipex_count& c) {
+    const auto wanted = static_cast<size_t>(std::max(n, 0));
+    if (wanted == c.active_cuts || wanted > c.cuts.size()) return false;
+    c.active_cuts = wanted;
+    redraw_cuts(c);
+    return true;
+  });
+}
+
+PackedDib ipex_count_remove_cuts(ipex_count* count, std::span<const int> indices) {
+  return measured(count, [&](ipex_count& c) {
+    if (c.cuts.empty()) return false;
+    // From the last one down, so that none of them moves before its turn.
+    std::vector<int> sorted(indices.begin(), indices.end());
+    std::sort(sorted.begin(), sorted.end(), std::greater<>());
+    sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+    for (const int i : sorted) {
+      if (i < 0 || static_cast<size_t>(i) >= c.cuts.size()) continue;
+      c.cuts.erase(c.cuts.begin() + i);
+      if (static_cast<size_t>(i) < c.active_cuts) --c.active_cuts;
+    }
+    redraw_cuts(c);
+    return true;
+  });
+}
+
+PackedDib ipex_count_set_split(ipex_count* count, bool show) {
+  return measured(count, [&](ipex_count& c) {
+    c.split_display = show;
+    redraw_cuts(c);
+    return true;
+  });
+}
+
+void dib_draw_cut_segment(PackedDib& image, Point32 from, Point32 to) {
+  if (image.bits() != 24 || image.raw()) return;
+  const DibEdit out = image.edit();
+  if (!out.rows) return;
+  run_opencv([&] {
+    cv::Mat m(out.height, out.width, CV_8UC3, out.rows, out.stride);
+    cv::line(m, cv::Point(from.x, from.y), cv::Point(to.x, to.y), cv::Scalar());
+  });
+}

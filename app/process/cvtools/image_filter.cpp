@@ -1,0 +1,41 @@
+#include "app/process/cvtools/image_filter.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include "app/process/cvtools/bridge.h"
+#include "app/process/cvtools/opencv_run.h"
+
+int filter_image(PackedDib& image, bool colour_only,
+                 const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+  const DibView in = image.view();
+  if (image.raw() || (in.bits != 24 && (in.bits != 8 || colour_only))) return -1;
+  PackedDib result = PackedDib::create(in.width, in.height, in.bits);
+  if (!result) return -2;
+  result.set_resolution(image.resolution());
+  const DibEdit out = result.edit();
+  if (in.table) memcpy(out.table, in.table, 4 * static_cast<size_t>(in.colours));
+  const int status = run_opencv([&] {
+    const int type = in.bits == 24 ? CV_8UC3 : CV_8UC1;
+    const cv::Mat from(in.height, in.width, type, const_cast<uint8_t*>(in.rows), in.stride);
+    cv::Mat to(in.height, in.width, type, out.rows, out.stride);
+    filter(from, to);
+    if (to.data == out.rows) return;
+    CV_Assert(to.size() == from.size() && to.type() == type);
+    ipex_mat_to_bits(to, out.rows);
+  });
+  if (status == 0) image = std::move(result);
+  return status;
+}
+
+int filter_plane(PackedDib& image, const PlaneOf& colour,
+                 const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+    if (from.channels() == 1) return filter(from, to);
+    cv::Mat space, plane, filtered(from.size(), CV_8U);
+    cv::cvtColor(from, space, colour.there);
+    cv::extractChannel(space, plane, colour.channel);
+    filter(plane, filtered);
+    cv::insertChannel(filtered, space, colour.channel);
+    cv::cvtColor(space, to, colour.back);
+  });
+}
