@@ -26,9 +26,7 @@ bool is_slider(const Row& row) {
 class CExposureButton final : public QPushButton {
  public:
   explicit CExposureButton(QWidget* parent) : QPushButton(parent) { setAttribute(Qt::WA_Hover); }
-  QSize sizeHint() const override {
-    return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2};
-  }
+  QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2}; }
 
  protected:
   void paintEvent(QPaintEvent* event) override {
@@ -160,7 +158,8 @@ void PropertyGroup::Refresh() {
 }
 
 void PropertyGroup::OnCameraFlags(bool, uint32_t flag) {
-  flag&(kNoticeVideoSize | kNoticeSourceDialog) ? Refresh() : enable();
+  const bool values_too = flag & (kNoticeVideoSize | kNoticeSourceDialog);
+  values_too ? Refresh() : enable();
 }
 
 void PropertyGroup::changed(P p) {
@@ -262,7 +261,7 @@ void PropertyGroup::write(const Row& row, int64_t value, bool held) {
   V v = states_.at(row.prop).value;
   v[row.part] = value;
   port()->write(row.prop, v, row.part, held);
-  wrote_values(row.prop, v, held || is_slider(row));
+  wrote_values(row.prop, v, is_slider(row));
 }
 
 void PropertyGroup::write_defaults() {
