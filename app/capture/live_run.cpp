@@ -112,6 +112,7 @@ void LiveRun::StartCaptureSession() {
   lost_ = frames_come_ = false;
   UpdateLiveTitle();
   attach();
+  show_position();  // the seek bar takes room that the picture doesn't get
   ReadCaptureSizes();
   status_timer_.start();
   tick();
