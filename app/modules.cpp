@@ -1,6 +1,7 @@
 #include "app/modules.h"
 
 #include "app/capture/module.h"
+#include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
 #include "app/measure/module.h"
@@ -10,6 +11,7 @@
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
+      &browser_module(),
       &measure_module(),
       &capture_module(),
       &commands_module(),
