@@ -1,6 +1,7 @@
 #include "app/modules.h"
 
 #include "app/capture/module.h"
+#include "app/capture/panel/module.h"
 #include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
@@ -14,6 +15,7 @@ std::span<const Module* const> all_modules() {
       &browser_module(),
       &measure_module(),
       &capture_module(),
+      &panel_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),
