@@ -152,7 +152,7 @@ void PropertyGroup::Refresh() {
     for (const Row& row : spec_.rows) {
       if (row.prop == p && is_slider(row)) set_range(row);
     }
-    show(p, nullptr);
+    show_values(p, nullptr);
   }
   enable();
 }
@@ -177,7 +177,7 @@ void PropertyGroup::follow(P p) {
   if (!port()) return;
   const V before = states_.at(p).value;
   read(p);
-  show(p, &before);
+  show_values(p, &before);
   enable();
 }
 
@@ -194,7 +194,7 @@ void PropertyGroup::set_range(const Row& row) {
   slider->setPageStep(std::max(1, (slider->maximum() - slider->minimum()) / 20));
 }
 
-void PropertyGroup::show(P p, const V* before) {
+void PropertyGroup::show_values(P p, const V* before) {
   const State& state = states_.at(p);
   for (const Row& row : spec_.rows) {
     if (row.prop != p) continue;
@@ -283,7 +283,7 @@ void PropertyGroup::wrote_values(P p, const V& v, bool slider_leads) {
   State& state = states_.at(p);
   state.value = v;
   state.known = true;
-  show(p, slider_leads ? &v : nullptr);
+  show_values(p, slider_leads ? &v : nullptr);
   enable();
   if (wrote) wrote(p);
 }
@@ -300,7 +300,7 @@ void PropertyGroup::ask_time(const Row& row) {
                                   static_cast<uint32_t>(state.info.max[0]), static_cast<uint32_t>(state.value[1]));
   if (dialog.run() != QDialog::Accepted || !port()) return;
   write(row, dialog->time(), false);
-  show(row.prop, nullptr);
+  show_values(row.prop, nullptr);
 }
 
 }  // namespace panel
