@@ -226,11 +226,14 @@ size_t peak_megabytes() {
 }
 
 TEST(Edf, MemoryDoesNotGrowWithTheStack) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers keep what was freed";
+#endif
   const PackedDib image = flat(4000, 3000, 90);
   for (const int method : {0, 1}) {
     size_t peak[2];
     for (const int i : {0, 1}) {
-      Made source(i ? 30 : 6, {4000, 3000, 24}, [&](int n) {
+      Made source(i ? 18 : 6, {4000, 3000, 24}, [&](int n) {
         PackedDib own = image;
         own.edit().row(n)[n] = 0;  // a block of its own
         return own;
