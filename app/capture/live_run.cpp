@@ -319,6 +319,7 @@ void LiveRun::OnVideoSizeChanged() {
 void LiveRun::lay_out(bool fit) {
   const QSize size = g_live_geometry.live_image();
   const bool first = view_.picture_size().isEmpty();
+  frames_come_ = false;  // those of the former size are gone
   const Zoom zoom = view_.zoom();
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
