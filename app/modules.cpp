@@ -1,5 +1,6 @@
 #include "app/modules.h"
 
+#include "app/capture/module.h"
 #include "app/capture/panel/module.h"
 #include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
@@ -13,6 +14,7 @@ std::span<const Module* const> all_modules() {
       &imagewin_module(),
       &browser_module(),
       &measure_module(),
+      &capture_module(),
       &panel_module(),
       &commands_module(),
       &adjust_module(),

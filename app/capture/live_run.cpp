@@ -1,5 +1,8 @@
 #include "app/capture/live_run.h"
 
+#include <QPainter>
+#include <utility>
+
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/base/magn.h"
@@ -13,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "ui/ask.h"
+#include "ui/render.h"
 #include "ui/wait_cursor.h"
 
 namespace {
@@ -112,6 +116,7 @@ void LiveRun::StartCaptureSession() {
   lost_ = frames_come_ = false;
   UpdateLiveTitle();
   attach();
+  show_position();  // the seek bar takes room that the picture doesn't get
   ReadCaptureSizes();
   status_timer_.start();
   tick();
@@ -164,8 +169,8 @@ void LiveRun::stop_source() {
   auto_.running = batch_.active = snap_pending_ = false;
   exposure_ = {};
   awake_->hold(false, false);
+  if (closed_) SetCameraFlag(false, kNoticeLiveClosed);  // the pane may still have a word with the camera
   AttachCamera({});
-  SetCameraFlag(false, kNoticeLiveClosed);
   dovrin_stop(handle_);
   handle_ = 0;
   camera_ = {};
@@ -189,9 +194,9 @@ void LiveRun::close() {
 void LiveRun::source_lost() {
   if (lost_ || source_.kind == kSourceFile) return;
   lost_ = true;
-  end_auto_capture(false);
-  if (batch_.active) end_batch(true);
   UpdateLiveTitle();
+  end_auto_capture(false);
+  if (batch_.active) return end_batch(true);
   tick();
   shell().refresh_commands();
 }
@@ -270,11 +275,10 @@ void LiveRun::OnNewFrame() {
 }
 
 void LiveRun::OnCameraEvent(uint32_t event, int value) {
-  constexpr uint32_t kFrameLost = 7;
   if (source_.kind == kSourceNetwork && static_cast<int>(event) != -1) {
     return camera_pane().OnNetParamChanged(static_cast<int>(event), value);
   }
-  if (source_.kind != kSourceNetwork && event == kFrameLost) {
+  if (source_.kind != kSourceNetwork && static_cast<int>(event) == kEventFrameLost) {
     if (camera_pane().trigger().mode != 0) camera_pane().OnFrameArrived(false);
     return;
   }
@@ -315,11 +319,14 @@ void LiveRun::OnVideoSizeChanged() {
 void LiveRun::lay_out(bool fit) {
   const QSize size = g_live_geometry.live_image();
   const bool first = view_.picture_size().isEmpty();
+  frames_come_ = false;  // those of the former size are gone
   const Zoom zoom = view_.zoom();
-  view_.set_picture(size, [this](QPainter& painter, const ViewMap& map) {
-    const QRect area = map.use == ViewMap::Use::Screen ? view_.viewport()->rect()
-                                                       : QRect(map.origin.toPoint(), view_.GetImageRect().size());
-    dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, area);
+  view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
+    if (map.use == ViewMap::Use::Screen) {
+      return dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
+    }
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(map.to_view(QRectF(QPointF(), QSizeF(size))), ui::to_qimage(dovrin_grabber(handle_, kFormatRgb)));
   });
   if (size.isEmpty()) return;
   if (first) frame().fit_window();

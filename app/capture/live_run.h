@@ -101,7 +101,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // Geometry
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
-  QSize turned_still() const;
 
   // Pictures
   bool idle() const { return !snap_pending_ && !auto_.running && !batch_.active; }

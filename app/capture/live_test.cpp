@@ -219,13 +219,17 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   LiveRun& live = open();
   dovrin_put_capture(live.handle(), kFormatRaw);
   frame();
-  answers.files.push_back({.paths = {place.filePath("a.fit")}});
-  live.CaptureImage();
-  EXPECT_EQ(files(), QStringList("a.fit"));
-  ImageFile file;
-  std::string error;
-  ASSERT_TRUE(Morvessa_Open(place.filePath("a.fit").toStdString(), file, error)) << error;
-  EXPECT_EQ(file.image.width(), kWidth);
+  for (const char* name : {"a.fit", "a.dng"}) {
+    g_astro_mode = QString(name).endsWith("fit");
+    answers.files.push_back({.paths = {place.filePath(name)}});
+    live.CaptureImage();
+    ImageFile file;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Open(place.filePath(name).toStdString(), file, error)) << error;
+    EXPECT_EQ(QSize(file.image.width(), file.image.height()), QSize(kWidth, kHeight)) << name;
+    EXPECT_EQ(file.info.exposure_value * 100, file.info.exposure_scale) << name;
+  }
+  EXPECT_TRUE(images().empty());
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {

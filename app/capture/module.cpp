@@ -15,9 +15,6 @@ constexpr uint8_t kLive = Live | Playback;
 State when(bool enabled) {
   return enabled ? State::Enabled : State::Disabled;
 }
-State checked(bool on) {
-  return on ? State::Checked : State::Enabled;
-}
 
 // Capture commands serve the one live window, whichever window is active.
 template <bool (LiveRun::*can)() const>
@@ -49,9 +46,13 @@ QString auto_capture_text(const Context&) {
   return lintavo_string(g_astro_mode ? (stops ? "ids_stopacapture" : "ids_startacapture")
                                      : (stops ? "ids_video_stoptimelapse" : "ids_video_starttimelapse"));
 }
+State record_state(const Context& c) {
+  const LiveRun* const run = current_live_run();
+  return run && dovrin_fcapturing(run->handle()) ? State::Checked : live<&LiveRun::can_record>(c);
+}
 State batch_state(const Context& c) {
   const LiveRun* const run = current_live_run();
-  return run && run->batch() ? checked(true) : live<&LiveRun::can_batch_record>(c);
+  return run && run->batch() ? State::Checked : live<&LiveRun::can_batch_record>(c);
 }
 
 // clang-format off
@@ -62,7 +63,7 @@ constexpr Command kCommands[] = {
     {30835, 30835, kEverywhere, "&Capture Image\tF8", "camera", live<&LiveRun::CanCaptureImage>, run<&LiveRun::CaptureImage>},
     {30844, 30844, kEverywhere, "Start &Time-lapse (Auto Capture)...", "time-lapse", live<&LiveRun::can_auto_capture>,
      run<&LiveRun::ToggleAutoCapture>, auto_capture_text},
-    {30823, 30823, kEverywhere, "Start/Stop &Record...\tF9", "record", live<&LiveRun::can_record>, run<&LiveRun::ToggleRecord>},
+    {30823, 30823, kEverywhere, "Start/Stop &Record...\tF9", "record", record_state, run<&LiveRun::ToggleRecord>},
     {31452, 31452, kEverywhere, "&Batch Record\tF10", "batch-record", batch_state, run<&LiveRun::ToggleBatchRecord>},
     {31246, 31246, kLive, "Start/Pa&use\tPause", "pause", pause_state, run<&LiveRun::TogglePause>},
     {30201, 30201, kEverywhere, "Start/Stop &Broadcast...", "broadcast", live<&LiveRun::can_broadcast>, run<&LiveRun::ToggleBroadcast>},

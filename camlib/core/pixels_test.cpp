@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <random>
 #include <set>
 
 #include "camlib/core/binning.h"
@@ -34,6 +35,34 @@ TEST(Binning, KeepsThePatternOfTheColours) {
   EXPECT_EQ(third.size(), 16u);
   EXPECT_THAT(std::vector(third.begin(), third.begin() + 4), ElementsAre(26, 27, 32, 33));
   EXPECT_EQ(binned_frame<uint16_t>(16, 100, 4, false, 12)[15], 4095);
+}
+
+template <class S>
+void compare_with_the_rule(int depth) {
+  constexpr int width = 1101, height = 37;
+  std::mt19937 random(3);
+  std::vector<S> frame(width * height);
+  for (S& v : frame) v = static_cast<S>(random() & ((1u << depth) - 1));
+  for (const int f : {2, 3, 4}) {
+    for (const bool average : {false, true}) {
+      std::vector<S> out = frame;
+      bin_frame(reinterpret_cast<uint8_t*>(out.data()), width, height, f, average, depth);
+      const int w = binned(width, f), h = binned(height, f);
+      for (int y = 0; y < h; y++) {
+        for (int x = 0; x < w; x++) {
+          const int x0 = f * x - (x & 1) * (f - 1), y0 = f * y - (y & 1) * (f - 1);
+          int sum = 0;
+          for (int i = 0; i < f * f; i++) sum += frame[(y0 + i / f * 2) * width + x0 + i % f * 2];
+          if (average) sum /= f * f;
+          ASSERT_EQ(out[y * w + x], std::min(sum, (1 << depth) - 1)) << f << ": " << x << ", " << y;
+        }
+      }
+    }
+  }
+}
+TEST(Binning, FollowsTheRuleAtEveryFactorAndDepth) {
+  compare_with_the_rule<uint8_t>(8);
+  compare_with_the_rule<uint16_t>(12);
 }
 
 // ---- Formats and bits

@@ -1,8 +1,9 @@
 // Simulated cameras: they answer the requests of real ones and send frames whose size, depth and brightness follow from
 // the registers that were written, so a wrong programming shows as a missing or wrong picture.
 //
-// The library with simulated cameras shows those that ZENTRIX_SIM names, separated by commas. They send pictures at
-// their nominal rate; with ZENTRIX_SIM_FAST=1, and in tests that plug cameras in themselves, as fast as they are read.
+// The library with simulated cameras shows those that ZENTRIX_SIM names, separated by commas; a program that changes it
+// unplugs them and plugs them in. They send pictures at their nominal rate; with ZENTRIX_SIM_FAST=1, and in tests that
+// plug cameras in themselves, as fast as they are read.
 // Tests reach through the wire here: any thread, at any time.
 #pragma once
 #include <array>

@@ -156,9 +156,7 @@ bool CCameraPane::NeedsStillCapture() const {
 // ---- Cameras to choose from
 
 void CCameraPane::RefreshDeviceList() {
-  for (QObject* child : devices_->children()) {
-    if (child->isWidgetType()) child->deleteLater();  // one of them may have been clicked just now
-  }
+  qDeleteAll(devices_->findChildren<QWidget*>());  // none of them is in a handler: clicks are queued
   const auto& devices = device_list();
   if (devices.empty()) {
     auto* const none = new QLabel(lintavo_string("ids_nodevice"));

@@ -9,6 +9,8 @@
 
 namespace panel {
 
+class CCameraPreviewDlg;
+
 class CCameraPane final : public TaskPane, public PaneHost {
   Q_OBJECT
  public:
@@ -38,7 +40,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
     Section* section;
   };
   CCameraBaseDlg* group_of(const GroupSpec&);
-  const class CCameraPreviewDlg* preview() const;
+  const CCameraPreviewDlg* preview() const;
   void changed(P, const CCameraBaseDlg* by);
   // Rectangles over the live picture follow the groups that are open.
   void SyncGroupStates(bool all = false);

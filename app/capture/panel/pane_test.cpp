@@ -5,6 +5,8 @@
 #include <QComboBox>
 #include <QSlider>
 #include <QTest>
+#include <QToolButton>
+#include <QWheelEvent>
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
@@ -51,6 +53,12 @@ struct Pane : testing::Test {
     return nullptr;
   }
   void click(const char* group) { QTest::mouseClick(section(group)->findChild<QAbstractButton*>(), Qt::LeftButton); }
+  void focus(QWidget* control) {
+    pane->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(pane.get(), 60000));
+    control->setFocus();
+    ASSERT_TRUE(control->hasFocus());
+  }
   FakeShell shell;
   FakeWindow window;
   std::unique_ptr<CCameraPane> pane;
@@ -176,9 +184,36 @@ TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
   EXPECT_EQ(usable(), (std::array{false, true, true}));
 }
 
-TEST_F(Pane, DevicesCanBeChosen) {
-  EXPECT_FALSE(pane->findChild<QAbstractButton*>("id31201"));
+TEST_F(Pane, DeviceListFollowsTheCameras) {
+  SetCameraFake camera;
+  dovrin_install(FakeCamera::api());
+  refresh_device_list();
+  settle();
+  auto* const task = pane->findChild<QToolButton*>("id31201");
+  ASSERT_TRUE(task);
+  EXPECT_EQ(task->text(), "Fake camera");
+  dovrin_install({});
+  refresh_device_list();
+  EXPECT_FALSE(pane->findChild<QToolButton*>("id31201"));
   EXPECT_EQ(pane->sections()[0]->body()->findChildren<QLabel*>().size(), 1);
+}
+
+// Scrolling through the pane must not change what lies under the mouse.
+TEST_F(Pane, TheWheelChangesOnlyWhatWasChosenBefore) {
+  SetCameraFake camera;
+  camera.AutoExpoEnable = 0;
+  attach(camera);
+  click("CCameraExposureNtvDlg");
+  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", 1142);
+  const auto turn = [&] {
+    QWheelEvent wheel(QPointF(5, 5), gain->mapToGlobal(QPointF(5, 5)), {}, {0, 120}, Qt::NoButton, Qt::NoModifier,
+                      Qt::NoScrollPhase, false);
+    QApplication::sendEvent(gain, &wheel);
+    return gain->value();
+  };
+  EXPECT_EQ(turn(), 100);
+  focus(gain);
+  EXPECT_GT(turn(), 100);
 }
 
 TEST_F(Pane, GroupsStayAsTheUserLeftThem) {
@@ -194,8 +229,7 @@ TEST_F(Pane, AClosedGroupHearsNoKeys) {
   camera.AutoExpoEnable = 0;
   attach(camera);
   click("CCameraExposureNtvDlg");
-  pane->activateWindow();
-  at<QSlider>("CCameraExposureNtvDlg", 1142)->setFocus();
+  focus(at<QSlider>("CCameraExposureNtvDlg", 1142));
   click("CCameraExposureNtvDlg");
   QWidget* const focus = QApplication::focusWidget();
   EXPECT_FALSE(focus && section("CCameraExposureNtvDlg")->body()->isAncestorOf(focus));

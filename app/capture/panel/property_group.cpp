@@ -26,9 +26,7 @@ bool is_slider(const Row& row) {
 class CExposureButton final : public QPushButton {
  public:
   explicit CExposureButton(QWidget* parent) : QPushButton(parent) { setAttribute(Qt::WA_Hover); }
-  QSize sizeHint() const override {
-    return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2};
-  }
+  QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2}; }
 
  protected:
   void paintEvent(QPaintEvent* event) override {
@@ -154,13 +152,14 @@ void PropertyGroup::Refresh() {
     for (const Row& row : spec_.rows) {
       if (row.prop == p && is_slider(row)) set_range(row);
     }
-    show(p, nullptr);
+    show_values(p, nullptr);
   }
   enable();
 }
 
 void PropertyGroup::OnCameraFlags(bool, uint32_t flag) {
-  flag&(kNoticeVideoSize | kNoticeSourceDialog) ? Refresh() : enable();
+  const bool values_too = flag & (kNoticeVideoSize | kNoticeSourceDialog);
+  values_too ? Refresh() : enable();
 }
 
 void PropertyGroup::changed(P p) {
@@ -178,7 +177,7 @@ void PropertyGroup::follow(P p) {
   if (!port()) return;
   const V before = states_.at(p).value;
   read(p);
-  show(p, &before);
+  show_values(p, &before);
   enable();
 }
 
@@ -195,7 +194,7 @@ void PropertyGroup::set_range(const Row& row) {
   slider->setPageStep(std::max(1, (slider->maximum() - slider->minimum()) / 20));
 }
 
-void PropertyGroup::show(P p, const V* before) {
+void PropertyGroup::show_values(P p, const V* before) {
   const State& state = states_.at(p);
   for (const Row& row : spec_.rows) {
     if (row.prop != p) continue;
@@ -262,7 +261,7 @@ void PropertyGroup::write(const Row& row, int64_t value, bool held) {
   V v = states_.at(row.prop).value;
   v[row.part] = value;
   port()->write(row.prop, v, row.part, held);
-  wrote_values(row.prop, v, held || is_slider(row));
+  wrote_values(row.prop, v, is_slider(row));
 }
 
 void PropertyGroup::write_defaults() {
@@ -284,7 +283,7 @@ void PropertyGroup::wrote_values(P p, const V& v, bool slider_leads) {
   State& state = states_.at(p);
   state.value = v;
   state.known = true;
-  show(p, slider_leads ? &v : nullptr);
+  show_values(p, slider_leads ? &v : nullptr);
   enable();
   if (wrote) wrote(p);
 }
@@ -301,7 +300,7 @@ void PropertyGroup::ask_time(const Row& row) {
                                   static_cast<uint32_t>(state.info.max[0]), static_cast<uint32_t>(state.value[1]));
   if (dialog.run() != QDialog::Accepted || !port()) return;
   write(row, dialog->time(), false);
-  show(row.prop, nullptr);
+  show_values(row.prop, nullptr);
 }
 
 }  // namespace panel

@@ -35,7 +35,7 @@ class CCameraBaseDlg : public ui::Form {
   virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask of camera_context() has it already
   virtual void changed(P) {}                                    // by the camera, or in another group
 
-  virtual bool holds(const When&) const { return true; }
+  virtual bool holds(const When&) const { return true; }  // with the values that it shows
 
   std::function<void(P)> wrote;  // the pane tells the other groups
 
@@ -70,7 +70,7 @@ enum Modes : uint8_t { kMicroscope = 1, kAstronomy = 2, kBothModes = 3 };
 
 struct GroupSpec {
   const char* name;  // of the dialog that it stands for; also the widget's object name
-  uint8_t group;     // where it belongs: kGroupTitles
+  uint8_t group;     // its title: group_title()
   uint16_t types;    // bit n: CameraDeviceType n
   uint8_t modes = kBothModes;
   const char* key = nullptr;  // of its texts
@@ -101,7 +101,7 @@ class PropertyGroup final : public CCameraBaseDlg {
   void read(P);
   void follow(P);  // reads and shows
   // before: sliders whose value is still the same stay where they are, as a position may stand for several values.
-  void show(P, const V* before);
+  void show_values(P, const V* before);
   void enable();
   bool held(P) const;  // the user has the mouse on one of its sliders
 

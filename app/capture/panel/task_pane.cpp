@@ -1,5 +1,6 @@
 #include "app/capture/panel/task_pane.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
 #include <QEvent>
@@ -106,7 +107,8 @@ Section* TaskPane::add_section(const QString& title, const char* icon, QWidget* 
   column_->insertWidget(static_cast<int>(sections_.size()), section);
   sections_.push_back(section);
   for (QWidget* control : body->findChildren<QWidget*>()) {
-    if (qobject_cast<QSlider*>(control) || qobject_cast<QComboBox*>(control)) {
+    if (qobject_cast<QSlider*>(control) || qobject_cast<QComboBox*>(control) ||
+        qobject_cast<QAbstractSpinBox*>(control)) {
       control->setFocusPolicy(Qt::StrongFocus);
       control->installEventFilter(this);
     }

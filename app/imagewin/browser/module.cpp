@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int kFolders = 22;  // dock
+
 std::unique_ptr<ThumbCache> thumbs;
 QPointer<FolderPane> pane;
 
@@ -35,6 +37,7 @@ void show_in_browser(const QString& folder) {
     if (pane) QObject::connect(browser, &CBrowseView::folder_read, pane, &FolderPane::show_folder);
     browser->show_folder(folder);
     shell().new_child(Browser, browser, browser->windowTitle());
+    shell().show_pane(kFolders);
     // As much room as there is: many pictures want to be seen at once.
     if (auto* const window = qobject_cast<QMdiSubWindow*>(browser->parentWidget()); window && !window->isMaximized()) {
       window->setGeometry(window->mdiArea()->viewport()->rect());
@@ -83,7 +86,7 @@ constexpr Command kCommands[] = {
     {32011, 32011, kEverywhere, "&Mosaic Page...", nullptr, image_open, [](const Context&) { open_mosaic_page(); }},
 };
 
-constexpr BoxRow kDocks[] = {{22, "ids_folders", make_pane}};
+constexpr BoxRow kDocks[] = {{kFolders, "ids_folders", make_pane}};
 
 }  // namespace
 

@@ -139,6 +139,7 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   connect(at<QPushButton>(kSave), &QPushButton::clicked, this, &CMosaicDlg::save);
   rows->addWidget(buttons);
   localise("IDD_MOSAIC");
+  printer_->setDocName(windowTitle());
 
   for (const QPageSize::PageSizeId id : kPapers) paper->addItem(QPageSize::name(id), id);
   const QPageSize now = printer_->pageLayout().pageSize();
@@ -268,27 +269,29 @@ void CMosaicDlg::print() {
 }
 
 void CMosaicDlg::save() {
-  const ui::FileAnswer answer = ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||"});
+  const ui::FileAnswer answer =
+      ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||", .start = windowTitle() + ".pdf"});
   if (!answer) return;
   keep_choices();
   QBuffer file;
   file.open(QIODevice::WriteOnly);
-  std::string error = lintavo_string("ids_memory").toStdString();
+  bool saved;
   {
     QPdfWriter writer(&file);
+    writer.setTitle(windowTitle());
+    writer.setCreator(g_app_name);
     writer.setResolution(kPrintedDots);
     writer.setPageLayout(page_layout());
-    if (!print_pages(writer)) file.buffer().clear();
+    saved = print_pages(writer);
   }
+  std::string error = lintavo_string("ids_memory").toStdString();
   const QByteArray& bytes = file.buffer();
-  if (bytes.isEmpty() ||
-      !platform::write_file(answer.path().toStdString(),
-                            {reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())},
-                            &error)) {
-    ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), answer.path(), error), ui::Ask::Error);
-    return;
-  }
-  accept();
+  saved = saved &&
+          platform::write_file(answer.path().toStdString(),
+                               {reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())},
+                               &error);
+  if (saved) return accept();
+  ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), answer.path(), error), ui::Ask::Error);
 }
 
 void open_mosaic_page() {

@@ -1,0 +1,11 @@
+// Finds out which images of a panorama overlap, and where.
+#pragma once
+#include <opencv2/stitching/detail/matchers.hpp>
+#include <vector>
+
+// count: features at most, spread over three parts side by side.
+cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
+
+// All pairs. match_confidence 0..1: how much nearer the best match of a feature must be than the second.
+std::vector<cv::detail::MatchesInfo> match_pairs(const std::vector<cv::detail::ImageFeatures>& features,
+                                                 float match_confidence);
