@@ -9,7 +9,9 @@
 #include <QTemporaryDir>
 #include <filesystem>
 
+#include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
+#include "dovrin/session.h"
 #include "dovrin/testing.h"
 #include "platform/paths.h"
 
@@ -114,6 +116,31 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
   EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
   dovrin_stop(h);
+}
+
+TEST(Network, BroadcastsToWhoeverWatches) {
+  const Library library;
+  FakeCamera camera({.sizes = {{320, 240}}, .interval_ms = 40});
+  dovrin_install(FakeCamera::api(), quorlan());
+  TestWindow sender, watcher;
+  const DovrinHandle from = dovrin_device(sender.window_id(), {"fake", "Fake camera", kSourceNative});
+  ASSERT_EQ(dovrin_start(from), S_OK);
+  const QString address = "udp://127.0.0.1:25004";
+  QString error;
+  ASSERT_TRUE(dovrin::session(from)->broadcast(address, error)) << error.toStdString();
+  EXPECT_TRUE(dovrin_fbroadcasting(from));
+  EXPECT_FALSE(dovrin_fcapturing(from));
+  const DovrinHandle to = dovrin_device(watcher.window_id(), {address, "", kSourceBroadcast});
+  ASSERT_EQ(dovrin_start(to), S_OK);
+  ASSERT_TRUE(eventually([&] { return dovrin_grabber(to, kFormatRgb).width() == 320; }));
+  const auto colour = dovrin_get_pixel(to, 200, 100);  // blue x, green y
+  ASSERT_TRUE(colour);
+  EXPECT_NEAR(blue_of(*colour), 200, 30);
+  EXPECT_NEAR(green_of(*colour), 100, 30);
+  dovrin_stop(to);
+  EXPECT_TRUE(dovrin_broadcast(from, false, nullptr));
+  EXPECT_FALSE(dovrin_fbroadcasting(from));
+  dovrin_stop(from);
 }
 
 }  // namespace
