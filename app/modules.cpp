@@ -1,13 +1,21 @@
 #include "app/modules.h"
 
+#include "app/capture/module.h"
+#include "app/capture/panel/module.h"
+#include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
+#include "app/measure/module.h"
 #include "app/process/adjust/module.h"
 #include "app/process/commands/module.h"
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
+      &browser_module(),
+      &measure_module(),
+      &capture_module(),
+      &panel_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),

@@ -38,8 +38,8 @@ enum DovrinMessage : uint32_t {
   UM_NEW_FRAME = 2124,
   // What dovrin_draw paints has changed: repaint.
   UM_PICTURE = 2126,
-  // w: event, l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1. 7: a frame
-  // of a trigger mode was lost. Hand back what the window has no use for, with dovrin_notify.
+  // w: event (an int), l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1;
+  // kEventFrameLost. Hand back what the window has no use for, with dovrin_notify.
   UM_CAMERA_EVENT = 1128,
   // A recording or broadcast ended by itself, ask dovrin_fcapturing and dovrin_fbroadcasting. w 1: at its limit; 2:
   // failed, the payload is a QString that tells the user why.
@@ -48,6 +48,7 @@ enum DovrinMessage : uint32_t {
   UM_TRIGGER_PROGRESS = 1127,    // dark-field capture; w: frames done, l: frames wanted, 0: it has ended
   UM_STILL_READY = 2125,         // exactly one for each dovrin_grabber_stillimage; grab it with `still`
 };
+constexpr int kEventFrameLost = 7;  // in a trigger mode, for lack of memory: trigger again
 // To the main window that dovrin_init was given.
 enum DovrinMainMessage : uint32_t {
   UM_CAMERA_LIST = 1426,  // l 1: cameras came or went, ask dovrin_enum again

@@ -34,10 +34,10 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   const size_t before = kFileHeader + header + (compression == 3 && header == 40 ? 12 : 0);
   auto block = bytes.subspan(kFileHeader);
   Bytes joined;
-  if (pixels != before + table && pixels > before && pixels < bytes.size() && before + table < bytes.size()) {
+  if (pixels != before + table && pixels >= before && pixels < bytes.size()) {
     table = std::min(table, (pixels - before) / 4 * 4);
     joined.assign(bytes.begin() + kFileHeader, bytes.begin() + static_cast<ptrdiff_t>(before + table));
-    if (bits <= 8) joined[32] = static_cast<uint8_t>(table / 4), joined[33] = static_cast<uint8_t>(table / 4 >> 8);
+    for (size_t i = 0; i < 4 && bits <= 8; ++i) joined[32 + i] = static_cast<uint8_t>(table / 4 >> 8 * i);
     joined.insert(joined.end(), bytes.begin() + static_cast<ptrdiff_t>(pixels), bytes.end());
     block = joined;
   }

@@ -228,8 +228,12 @@ class Tiles {
     width_ = keys.whole("ZTILE1", image.width);
     height_ = keys.whole("ZTILE2", 1);
     if (rows < 1 || row_size < 1 || width_ < 1 || height_ < 1 || keys.whole("ZTILE3", 1) != 1) return false;
+    if (image.bitpix == 64) return false;  // no method keeps those
     width_ = std::min(width_, image.width);
     height_ = std::min(height_, image.height);
+    // Even a black image takes a byte for some thousand samples; and a tile needs room of its own.
+    if (image.count() / 4096 > image.data.size()) return false;
+    if (static_cast<uint64_t>(width_ * height_) * 24 > platform::memory_available() / 2) return false;
     across_ = (image.width + width_ - 1) / width_;
     down_ = (image.height + height_ - 1) / height_;
     if (rows < across_ * down_ * image.planes) return false;

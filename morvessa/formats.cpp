@@ -120,7 +120,7 @@ bool load(const std::string& path, ImageFile& file, std::string& error, const Wa
       ImageShape shape;
       if (!decode(*bytes, file, error, {&shape})) return false;
       const uint64_t pixels = static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height);
-      if (pixels > most / 4) return refuse(error, kNoMemory);
+      if (pixels > most / 8) return refuse(error, kNoMemory);
     }
     return decode(*bytes, file, error, want);
   });

@@ -55,6 +55,12 @@ TEST(Messages, KeepOrderReplaceFramesAndFreeWhatNobodyTakes) {
   }
   EXPECT_EQ(order, "1:0 2:11 call 0:0 ");
   EXPECT_FALSE(watch.expired());
+  post_message(window, 4);
+  drop_messages(window, 3);
+  EXPECT_TRUE(watch.expired());
+  EXPECT_EQ(next_message(window, m), 1u);
+  EXPECT_EQ(m.number, 4u);
+  post_message(window, 3, 0, 0, std::make_shared<int>(8));
   remove_window(window);
   EXPECT_TRUE(watch.expired());
   EXPECT_FALSE(post_message(window, 1));

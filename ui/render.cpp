@@ -66,8 +66,11 @@ bool paintable(const PackedDib& image) {
 }  // namespace
 
 void render(QPainter& painter, const PackedDib& image, QPoint origin, int num, int den, const QRect& area) {
-  if (!paintable(image) || num <= 0 || den <= 0) return;
-  const DibView from = image.view();
+  if (paintable(image)) render(painter, image.view(), origin, num, den, area);
+}
+
+void render(QPainter& painter, const DibView& from, QPoint origin, int num, int den, const QRect& area) {
+  if (!from.rows || num <= 0 || den <= 0) return;
   // The far edges rounded up: the last image pixel shows, however little of it.
   const auto length = [&](int pixels) {
     return static_cast<int>(std::min<int64_t>((int64_t{pixels} * num + den - 1) / den, INT32_MAX / 2));
@@ -80,7 +83,7 @@ void render(QPainter& painter, const PackedDib& image, QPoint origin, int num, i
   const bool pixels = engine == QPaintEngine::Raster || engine == QPaintEngine::OpenGL2;
   if (!pixels || to_device.type() > QTransform::TxScale || to_device.m11() <= 0 || to_device.m22() <= 0) {
     // Printer, PDF or a turned picture: hand over the image's own pixels once.
-    const QImage whole = to_qimage(image);
+    const QImage whole = to_qimage(from);
     const double ratio = static_cast<double>(num) / den;
     painter.save();
     painter.setClipRect(shown, Qt::IntersectClip);
@@ -134,7 +137,15 @@ void render(QPainter& painter, const PackedDib& image, QPoint origin, int num, i
 
 QImage to_qimage(const PackedDib& image) {
   if (!paintable(image)) return {};
-  const DibView from = image.view();
+  QImage out = to_qimage(image.view());
+  const Point32 resolution = image.resolution();
+  if (resolution.x > 0) out.setDotsPerMeterX(resolution.x);
+  if (resolution.y > 0) out.setDotsPerMeterY(resolution.y);
+  return out;
+}
+
+QImage to_qimage(const DibView& from) {
+  if (!from.rows) return {};
   const Table table = colour_table(from);
   bool grey = from.bits == 8;
   for (uint32_t i = 0; grey && i < 256; ++i) grey = table[i] == (0xFF000000u | i * 0x010101u);
@@ -155,9 +166,6 @@ QImage to_qimage(const PackedDib& image) {
       }
     }
   });
-  const Point32 resolution = image.resolution();
-  if (resolution.x > 0) out.setDotsPerMeterX(resolution.x);
-  if (resolution.y > 0) out.setDotsPerMeterY(resolution.y);
   return out;
 }
 

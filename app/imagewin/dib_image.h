@@ -17,13 +17,6 @@ QImage image_part(const PackedDib&, const QRect& part);  // 32 bits, 1:1; null w
 PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint,
                        Point32 place = {});
 
-// The colour-table entry of a pixel in a row of 1, 4 or 8 bits.
-inline unsigned dib_index(const uint8_t* row, int x, int bits) {
-  const unsigned per_byte = 8u / static_cast<unsigned>(bits), place = static_cast<unsigned>(x);
-  const unsigned shift = (per_byte - 1 - place % per_byte) * static_cast<unsigned>(bits);
-  return row[place / per_byte] >> shift & ((1u << bits) - 1);
-}
-
 QRgb pixel_colour(const PackedDib&, Point32 from_top_left);   // black outside
 QString pixel_text(const PackedDib&, Point32 from_top_left);  // "R, G, B", or one number for a grey image
 bool is_grey(const PackedDib&);                               // a colour table without colours

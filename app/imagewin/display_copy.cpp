@@ -3,9 +3,9 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "app/imagewin/shrink.h"
 #include "platform/math.h"
 #include "ui/render.h"
+#include "ui/shrink.h"
 
 namespace {
 constexpr qint64 kWholePixels = 8 << 20;  // zoomed pictures up to here are kept whole: scrolling them costs nothing
@@ -26,10 +26,9 @@ void DisplayCopy::paint(QPainter& painter, const PackedDib& image, Zoom zoom, co
     };
     const QRect part = device(wanted);
     if (pixels_.isNull() || zoom_ != fine || !covers_.contains(part)) {
-      pixels_ = QImage();
       zoom_ = fine;
       covers_ = qint64{whole.width()} * whole.height() <= kWholePixels ? whole : device(client & place);
-      pixels_ = shrink(image, fine, covers_);
+      if (image.raw() || !ui::shrink(image.view(), fine.num, fine.den, covers_, pixels_)) pixels_ = QImage();
     }
     if (!pixels_.isNull()) {
       if (ratio == 1) {

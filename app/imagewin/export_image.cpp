@@ -1,10 +1,12 @@
 #include "app/imagewin/export_image.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QSpinBox>
+#include <QTimer>
 #include <optional>
 
 #include "app/base/app_state.h"
@@ -25,7 +27,25 @@ std::string section() {
   return g_app_name.toStdString() + "/ExportOptions";
 }
 
+// Choices that are not to be the default hold for the export that follows the dialog.
+std::optional<ExportOptions> g_this_time;
+
 }  // namespace
+
+ExportOptions export_options() {
+  if (g_this_time) return *g_this_time;
+  return {.fontsize = read_setting(section(), "fontsize", 20, 8, 72),
+          .fontweight = read_setting(section(), "fontweight", 1, 0, 2),
+          .SaveCalibration = read_flag(section(), "SaveCalibration", false),
+          .ShowDlg = read_flag(section(), "ShowDlg", true)};
+}
+
+void save_export_options(const ExportOptions& options) {
+  write_setting(section(), "fontsize", options.fontsize);
+  write_setting(section(), "fontweight", options.fontweight);
+  write_setting(section(), "SaveCalibration", options.SaveCalibration);
+  write_setting(section(), "ShowDlg", options.ShowDlg);
+}
 
 CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration)
     : Numbered(parent), calibrated_(calibrated && !hide_calibration) {
@@ -33,16 +53,16 @@ CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide
   auto* const rows = new QFormLayout(this);
   auto* const size = add<QSpinBox>(kFontSize);
   size->setRange(8, 72);
-  size->setValue(read_setting(section(), "fontsize", 20, 8, 72));
+  size->setValue(export_options().fontsize);
   rows->addRow(lintavo_string("ids_export_fontsize"), size);
   auto* const weight = add<QComboBox>(kFontWeight);
   weight->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
                     lintavo_string("ids_fontweight_heavy")});
-  weight->setCurrentIndex(read_setting(section(), "fontweight", 1, 0, 2));
+  weight->setCurrentIndex(export_options().fontweight);
   rows->addRow(lintavo_string("ids_export_fontweight"), weight);
   auto* const calibration = add<QCheckBox>(kWithCalibration, lintavo_string("ids_export_calibration"));
   calibration->setEnabled(calibrated_);
-  calibration->setChecked(calibrated_ && read_flag(section(), "SaveCalibration", false));
+  calibration->setChecked(calibrated_ && export_options().SaveCalibration);
   calibration->setVisible(!hide_calibration);
   if (!hide_calibration) rows->addRow(calibration);
   auto* const keep = add<QCheckBox>(kSaveDefault, lintavo_string("ids_export_savedefault"));
@@ -56,17 +76,23 @@ bool CExportOptionsDlg::with_calibration() const {
 }
 
 void CExportOptionsDlg::accept() {
+  ExportOptions options = export_options();
+  options.fontsize = at<QSpinBox>(kFontSize)->value();
+  options.fontweight = at<QComboBox>(kFontWeight)->currentIndex();
+  if (calibrated_) options.SaveCalibration = with_calibration();
   if (at<QCheckBox>(kSaveDefault)->isChecked()) {
-    write_setting(section(), "fontsize", at<QSpinBox>(kFontSize)->value());
-    write_setting(section(), "fontweight", at<QComboBox>(kFontWeight)->currentIndex());
-    if (calibrated_) write_setting(section(), "SaveCalibration", with_calibration());
+    save_export_options(options);
+  } else {
+    g_this_time = options;
+    QTimer::singleShot(0, qApp, [] { g_this_time.reset(); });
   }
   QDialog::accept();
 }
 
 bool CExportOptionsDlg::ask(QWidget* parent, bool calibrated, bool& with_calibration, bool hide_calibration) {
-  with_calibration = calibrated && read_flag(section(), "SaveCalibration", false);
-  if (!read_flag(section(), "ShowDlg", true)) return true;
+  const ExportOptions options = export_options();
+  with_calibration = calibrated && options.SaveCalibration;
+  if (!options.ShowDlg) return true;
   ui::Modal<CExportOptionsDlg> dialog(parent, calibrated, hide_calibration);
   if (dialog.run() != QDialog::Accepted) return false;
   with_calibration = dialog->with_calibration();

@@ -6,6 +6,16 @@
 
 class CScopeView;
 
+// How exports look, as the user wants it by default.
+struct ExportOptions {
+  int fontsize = 20;    // of labels, in points; 8..72
+  int fontweight = 1;   // 0 normal, 1 bold, 2 heavy
+  bool SaveCalibration = false;
+  bool ShowDlg = true;  // ask before each export
+};
+ExportOptions export_options();
+void save_export_options(const ExportOptions&);
+
 // The size and weight of labels in exports, and whether the scale goes along; asked before each export while the user
 // wants that. Measurement and spreadsheet exports use it too.
 class CExportOptionsDlg : public ui::Dialog {

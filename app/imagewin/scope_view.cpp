@@ -222,8 +222,6 @@ void CScopeView::move_crop_origin(Point32 by) {
   d->crop_origin = {d->crop_origin.x + by.x, d->crop_origin.y + by.y};
   if (UrEntry* entry = d->history.at(d->history.current())) entry->crop_origin = d->crop_origin;
   d->each([&](ViewPart& part) { part.image_changed({.moved = by}); });
-  if (!g_astro_mode) d->layers_modified = true;
-  UpdateTitle();
 }
 
 void CScopeView::scale_calibration(double factor) {
@@ -514,6 +512,10 @@ void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
   }
 }
 
+void CScopeView::tell_parts(const ImageChange& change) {
+  d->each([&](ViewPart& part) { part.image_changed(change); });
+}
+
 std::vector<uint8_t> CScopeView::save_layers() const {
   for (const auto& part : d->parts) {
     if (auto block = part->save(); !block.empty()) return block;
@@ -652,6 +654,7 @@ void CScopeView::paint_picture(QPainter& painter, const ViewMap& map) {
 
 void CScopeView::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
+  painter.setClipRect(event->rect());  // tells the parts what needs painting
   const QRect picture = GetImageRect();
   const QSize size = picture_size();
   for (const QRect& outside : event->region() - picture) painter.fillRect(outside, ui::theme_back_color());

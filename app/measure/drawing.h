@@ -40,7 +40,7 @@ class Drawing {
   void ring(PointD centre, double r1, double r2);  // filled between the two circles
   // From `from`, in radians, clockwise on the screen.
   void arc(PointD centre, double radius, double from, double sweep);
-  void cross(PointD at);  // an X of one handle's size
+  void crosses(std::span<const PointD> at);  // an X of one handle's size at each
   // With line ends: 0 none, 1 open head, 2 solid head, 3 bar, 4 and 5 bar and head. They keep their size at every zoom.
   void line_with_ends(PointD a, PointD b, int end_a, int end_b);
   // In a box, cut to it; flags of Qt::AlignmentFlag.
@@ -82,5 +82,7 @@ class Drawing {
 // A text rectangle of this size around an anchor. Codes: 1, 2, 3 below it (to the right, to the left, centred), 4, 5, 6
 // above it, 7, 8, 9 beside it or over it.
 QRectF place_text(QPointF anchor, int code, QSizeF size);
+// The code for a text at a point of a line with this direction, so that the line doesn't run through it.
+int code_beside(PointD direction);
 
 }  // namespace measure

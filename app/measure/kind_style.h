@@ -93,7 +93,7 @@ struct StyleField {
   int builtin, lo, hi;
   // What a stored value outside lo..hi becomes: the nearer bound (also with negative values as large ones), the
   // built-in value; or it stays. Labels: the first one that the kind allows.
-  enum Rule { Clamp, ClampUnsigned, UseDefault, Keep, Label, FontHeight } rule;
+  enum Rule { Clamp, ClampUnsigned, UseDefault, Keep, Label, FontHeight, FontWeight } rule;
   int item;  // property on the options page (app/measure/property_rows.h), -1: none
 };
 extern const std::array<StyleField, 109> g_style_fields;  // grouped by style, in the order of the options page

@@ -29,7 +29,7 @@ class CLayer {
 
  private:
   friend class CLayerSet;
-  mutable std::vector<int> numbers_;  // empty: to be counted again
+  mutable bool numbered_ = false;
 };
 CLayer* find_layer(uint64_t serial);  // null: it is gone
 
@@ -53,6 +53,7 @@ class CLayerSet {
   bool RemoveLayer(int index, QWidget* parent);  // asks, or says why not
   void RenameLayer(int index, const QString& name);
   void SetCurrentLayer(int index);                // it is made visible; the selection ends
+  void EnsureLayer();                             // a current one to draw on: the lowest, or a new one
   void SetLayerVisible(int index, bool visible);  // layer_toggle_visible; the current layer can't be hidden
   void RemoveAllLayers();
   void Restart(Rect32 bounds, double calibration);  // the live picture has another size
@@ -104,7 +105,8 @@ class CLayerSet {
  private:
   void LayOut();  // what the next painting or click needs
   void change_selection(std::vector<Shape*>);
-  void select_none_quietly();
+  static void attach(CLayer&, std::unique_ptr<Shape>);
+  void remove(std::span<Shape* const>);
 
   ViewPart* const part_;
   std::vector<std::unique_ptr<CLayer>> layers_;

@@ -33,7 +33,6 @@ class LayersPart final : public ViewPart {
   void cancel() override { CancelTools(); }
   void notify(uint32_t number, uintptr_t w, intptr_t l) override;
   void image_changed(const ImageChange&) override;
-  void view_moved() override;
   std::vector<QStringList> print_rows() const override;
   bool finish() override;
   std::vector<uint8_t> save() const override;
@@ -44,17 +43,18 @@ class LayersPart final : public ViewPart {
  private:
   enum class Drag { None, Band, Shapes, Handle, Part, Label };
   Shape* in_progress() const;
-  void begin(const ViewMouse&, Point32 at);
-  void click(const ViewMouse&);
-  void complete();
+  void end_progress();
   void drop_unfinished();
+  bool can_draw_at(Point32) const;
+  void click(const ViewMouse&);
+  void begin(Point32);
+  void complete();
   void right_click(const ViewMouse&);
   void press(const ViewMouse&);
   void drag_to(const ViewMouse&);
+  void move_band(QPointF to);
   void end_drag();
   void hover(const ViewMouse&);
-  void move_band(QPointF to);
-  bool is_inside(const ViewMouse&, Point32 at) const;
 
   CLayerSet set_;
   uint64_t in_progress_ = 0;  // serial number

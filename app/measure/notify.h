@@ -48,6 +48,8 @@ class LayerNotifier : public QObject {
 
 // The one way to tell a change. Dropped while stored layers are being read.
 void layer_notify(CLayerSet*, int code);
+// set_current_unit tells the whole program by itself; from there it comes here.
+void layer_broadcast_received(int code);
 
 // The set that the panes show: that of the active image window, or one that was just loaded. Null: none.
 CLayerSet* active_layer_set();

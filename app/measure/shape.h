@@ -68,6 +68,10 @@ struct ShapeGeometry {
   QString name;
 };
 
+// Keeps a moving box from leaving the limit: a box that sticks out may stay there, but not go further out. False:
+// nothing is left of the move.
+bool clamp_move(Point32& delta, const Rect32& moving, const Rect32& limit);
+
 struct LabelText {
   int index = 0;  // which displacement and which rectangle belong to it
   QString text;
@@ -117,18 +121,20 @@ class Shape {
   void MoveExtraHandle(Point32 delta, int part);
   void MoveLabelBy(Point32 delta, int index);
 
-  // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one. False:
-  // complete.
+  void StartAt(Point32);  // the first click
+  // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one, or gives false
+  // when the shape is complete.
   virtual void TrackCreate(Point32);
   virtual bool AddCreatePoint(Point32);
+  virtual bool EndCreate() { return false; }  // the right button: true when it is complete as it stands
+  virtual bool RemoveVertex(int /*handle*/) { return false; }
 
   // Properties pane. By value: an edit tells the pane at once, which then fills its rows anew.
   virtual void GetPropertyRows(PropertyRows&) const = 0;
   bool SetProperty(AppearanceRow);
   virtual bool SetCoordinate(int row, CoordinateRow, char axis);  // axis 'X' or 'Y': what the user typed
-  virtual bool EditProperties(QWidget* /*parent*/) {
-    return false;
-  }  // a dialog; true: something changed. The shape may be gone
+  // Its dialog, where it has one. False: cancelled, or the shape is gone.
+  virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
   // Stored form. Points and frame are written minus the offset.
   void Write(platform::ByteWriter&, Point32 offset = {}) const;
@@ -139,6 +145,8 @@ class Shape {
     int index;
     QString text;
     QRectF rect;
+    QPointF baseline;
+    QPointF shift;  // from its proper place, to stay on the image
   };
   struct Layout {
     explicit Layout(Zoom zoom) : drawing(zoom), label_lines(zoom) {}
@@ -161,8 +169,13 @@ class Shape {
   virtual void AddLabels(Drawing&, std::vector<LabelText>&) const {}
   virtual bool Apply(const AppearanceRow&);  // false: not one of its properties
 
-  virtual size_t PointsNeeded() const { return points.size(); }
-  virtual void Constrain(size_t /*moved*/, bool /*ctrl*/ = false) {}  // brings the points back into their relation
+  virtual size_t PointsNeeded() const { return points.size(); }  // clicks that make it complete
+  // After a point was placed by the user: brings the points back into their relation.
+  virtual void Constrain(size_t /*moved*/, bool /*ctrl*/) {}
+  virtual void UpdateDerived() {}                             // points that follow from the others
+  virtual size_t OwnPoints() const { return points.size(); }  // without those
+  // Once a point lies outside the image: may the shape go anywhere, or only not further out?
+  virtual bool MovesFreely() const { return false; }
   virtual std::vector<size_t> PartPoints(int /*part*/) const { return {}; }
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
@@ -175,14 +188,21 @@ class Shape {
   PointD value(PointD image) const;         // in the current unit
   QString length_text(double value) const;  // with its unit, when labels have one
   QString area_text(double value) const;
+  QString with_unit(QString text) const;
   void AddPenRows(PropertyRows&, ColorRef automatic) const;
   void AddBrushRows(PropertyRows&, ColorRef automatic) const;
-  void AddNameRows(PropertyRows&) const;  // name and label kind
+  void AddNameRows(PropertyRows&) const;   // name and label kind
+  void AddPointRows(PropertyRows&) const;  // all points, to be edited, as "Point 1" ...
+  static void AddValueRow(PropertyRows&, const QString& name, const QString& text);  // "NA" for an empty text
   void AddPointRow(PropertyRows&, const QString& name, PointD, bool whole = true) const;
   void AddExtentRows(PropertyRows&) const;  // width and height of two corners
 
  private:
-  bool clamp_delta(Point32& delta, std::span<const size_t> of) const;
+  friend class CLayer;
+  QPointF into_image(const QRectF& rect, QPointF anchor, const Drawing&) const;
+  bool CanMove(Point32& delta, std::span<const size_t> moving) const;
+  void shift(Point32 delta, std::span<const size_t> moving);
+  mutable int number_ = 0;  // among those of its name class; counted by the layer
 };
 
 // New shapes with the defaults of their group. Types and sub-kinds are those of stored records.
@@ -198,6 +218,9 @@ QString number_text(double value);  // with the user's number of decimals
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(int angle_unit);
+QString angle_symbol(int angle_unit);
+// For a narrow cell with a button: all of a short text, else its first character and dots.
+QString abbreviate_text(const QString&);
 // One row with the angle, or three in all units.
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);

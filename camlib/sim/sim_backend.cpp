@@ -56,18 +56,22 @@ class SimPorts final : public UsbBackend {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
       std::lock_guard guard(lock_);
-      started_ = true;
       auto camera = std::make_shared<SimCamera>(row->product[0], "sim" + std::to_string(++last_port_), model->make(),
                                                 natural ? row->info->size[row->info->first_index].fps : 0);
       if (natural) camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
+      names_.emplace_back(name);
       return cameras_.emplace_back(std::move(camera));
     }
     return nullptr;
   }
+  void by_hand() {  // the environment no longer counts
+    std::lock_guard guard(lock_);
+    by_hand_ = true;
+  }
   void remove_all() {
     std::lock_guard guard(lock_);
-    started_ = true;
     cameras_.clear();
+    names_.clear();
   }
 
   std::vector<UsbEntry> list() override {
@@ -88,27 +92,36 @@ class SimPorts final : public UsbBackend {
   }
 
  private:
-  // Those that the environment names, at the first look.
+  // Those that the environment names. A program may change it while it runs: cameras leave and come back.
   void plug_named() {
-    {
-      std::lock_guard guard(lock_);
-      if (std::exchange(started_, true)) return;
-    }
     const char* names = getenv("ZENTRIX_SIM");
     const char* fast = getenv("ZENTRIX_SIM_FAST");
-    std::string_view left = names ? names : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt";
-    while (!left.empty()) {
-      const size_t comma = std::min(left.find(','), left.size());
-      const std::string_view name = platform::trim(left.substr(0, comma));
-      left.remove_prefix(std::min(comma + 1, left.size()));
-      plug(platform::to_utf16(name), !fast || *fast == '0');
+    const std::string_view all = names ? names : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt";
+    std::vector<std::u16string> wanted;
+    {
+      std::lock_guard guard(lock_);
+      if (by_hand_ || all == present_) return;
+      present_ = all;
+      for (std::string_view left = all; !left.empty();) {
+        const size_t comma = std::min(left.find(','), left.size());
+        wanted.push_back(platform::to_utf16(platform::trim(left.substr(0, comma))));
+        left.remove_prefix(std::min(comma + 1, left.size()));
+      }
+      for (size_t i = 0; i < cameras_.size(); i++) {
+        const auto same = std::ranges::find(wanted, names_[i]);
+        same == wanted.end() ? cameras_[i]->unplug() : cameras_[i]->plug();
+        if (same != wanted.end()) wanted.erase(same);
+      }
     }
+    for (const std::u16string& name : wanted) plug(name, !fast || *fast == '0');
   }
 
   std::mutex lock_;
-  bool started_ = false;
+  bool by_hand_ = false;
+  std::string present_ = "-";
   int last_port_ = 0;
   std::vector<std::shared_ptr<SimCamera>> cameras_;
+  std::vector<std::u16string> names_;  // of their models
 };
 
 SimPorts& ports() {
@@ -122,8 +135,10 @@ UsbBackend& usb_backend() {
   return ports();
 }
 std::shared_ptr<SimCamera> sim_plug(std::u16string_view name) {
+  ports().by_hand();
   return ports().plug(name, false);
 }
 void sim_remove_all() {
+  ports().by_hand();
   ports().remove_all();
 }

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "app/bitmap/engine.h"
+#include "app/process/adjust/change_by_colour.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
@@ -25,7 +26,10 @@ constexpr Adjustment kAdjustments[] = {
     // CAdjustColorDlg
     {30890, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
      {{{1421, 1483, -100, 100}, {1423, 1487, -100, 100}, {1425, 1491, -100, 100}}},
-     [](PackedDib& image, const AdjustValues& v) { return dib_adjust_color(image, v[3], v[0], v[1], v[2]); }},
+     [](PackedDib& image, const AdjustValues& v) { 
+       const auto change = [&v](PackedDib& colours) { return dib_adjust_color(colours, v[3], v[0], v[1], v[2]); };
+       return v[3] == kDibHsi || v[3] == kDibHls ? change_by_colour(image, change) : change(image);
+     }},
     // CAdjustGammaDlg
     {30892, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{1217, 1408, 0, 30}}},
      [](PackedDib& image, const AdjustValues& v) { return v[0] == 10 ? 1 : dib_gamma(image, v[0] / 10.0); }},

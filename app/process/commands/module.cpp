@@ -55,7 +55,11 @@ void OnCrop(const Context& c) {
   if (!edit) return;
   view.set_selection({});
   const auto change = [=](PackedDib& image) { return dib_crop(image, left, top, right, bottom); };
-  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) > 0) view.move_crop_origin({left, top});
+  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
+  view.move_crop_origin({left, top});
+  for (const auto& part : view.parts()) {
+    if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved
+  }
 }
 
 // In a live window the selected part is captured as an image of its own.

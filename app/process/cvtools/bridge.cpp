@@ -117,18 +117,24 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus() {
   return found;
 }
 
-int ipex_best_focus(std::span<const void* const> images, int width, int height) {
-  std::vector<double> entropies;
+double ipex_grey_entropy(const PackedDib& image) {
+  return grey_entropy(image.view().rows, image.width(), image.height());
+}
+
+int ipex_nearest_to_mean(std::span<const double> entropies) {
   double mean = 0;
-  for (const void* rows : images) {
-    entropies.push_back(grey_entropy(rows, width, height));
-    mean += entropies.back() / static_cast<double>(images.size());
-  }
+  for (const double entropy : entropies) mean += entropy / static_cast<double>(entropies.size());
   int best = 0;
   for (size_t i = 1; i < entropies.size(); ++i)
     if (std::abs(entropies[i] - mean) < std::abs(entropies[static_cast<size_t>(best)] - mean))
       best = static_cast<int>(i);
   return best;
+}
+
+int ipex_best_focus(std::span<const void* const> images, int width, int height) {
+  std::vector<double> entropies;
+  for (const void* rows : images) entropies.push_back(grey_entropy(rows, width, height));
+  return ipex_nearest_to_mean(entropies);
 }
 
 int ipex_best_focus_safe(std::span<const void* const> images, int width, int height) {

@@ -36,3 +36,7 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus();
 // the other throws cv::Exception.
 int ipex_best_focus(std::span<const void* const> images, int width, int height);
 int ipex_best_focus_safe(std::span<const void* const> images, int width, int height);
+// The same in two steps, for a stack that doesn't fit into memory: the entropy of each image (24 bits), then the
+// choice.
+double ipex_grey_entropy(const PackedDib& image);  // throws cv::Exception when there is no memory
+int ipex_nearest_to_mean(std::span<const double> entropies);

@@ -1,12 +1,16 @@
-#include "app/imagewin/shrink.h"
+#include "ui/shrink.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "app/imagewin/dib_image.h"
+#include "ui/render.h"
 
 namespace {
+
+struct Zoom {
+  int num, den;
+};
 
 PackedDib noise(int width, int height, int bits) {
   PackedDib image = PackedDib::create(width, height, bits);
@@ -18,14 +22,14 @@ PackedDib noise(int width, int height, int bits) {
 }
 
 // The mean of the covered area, pixel by pixel.
-double mean(const PackedDib& image, Zoom zoom, int x, int y, int shift) {
+double mean(const QImage& image, Zoom zoom, int x, int y, int shift) {
   const double size = static_cast<double>(zoom.den) / zoom.num;
   double sum = 0, area = 0;
   for (int v = static_cast<int>(y * size); v < (y + 1) * size && v < image.height(); ++v) {
     for (int u = static_cast<int>(x * size); u < (x + 1) * size && u < image.width(); ++u) {
       const double part = (std::min(u + 1.0, (x + 1) * size) - std::max<double>(u, x * size)) *
                           (std::min(v + 1.0, (y + 1) * size) - std::max<double>(v, y * size));
-      sum += part * (pixel_colour(image, {u, v}) >> shift & 255);
+      sum += part * (image.pixel(u, v) >> shift & 255);
       area += part;
     }
   }
@@ -46,13 +50,15 @@ TEST(Shrink, is_the_mean_of_what_each_pixel_covers) {
   };
   for (const auto& c : kCases) {
     const PackedDib image = noise(c.width, c.height, c.bits);
-    const QImage small = shrink(image, c.zoom, c.part);
+    const QImage whole = ui::to_qimage(image);
+    QImage small;
+    ASSERT_TRUE(ui::shrink(image.view(), c.zoom.num, c.zoom.den, c.part, small));
     ASSERT_EQ(small.size(), c.part.size());
     double worst = 0;
     for (int y = 0; y < small.height(); ++y) {
       for (int x = 0; x < small.width(); ++x) {
         for (const int shift : {0, 8, 16}) {
-          const double wanted = mean(image, c.zoom, x + c.part.left(), y + c.part.top(), shift);
+          const double wanted = mean(whole, c.zoom, x + c.part.left(), y + c.part.top(), shift);
           worst = std::max(worst, std::abs((small.pixel(x, y) >> shift & 255) - wanted));
         }
       }
@@ -62,5 +68,7 @@ TEST(Shrink, is_the_mean_of_what_each_pixel_covers) {
   PackedDib white = PackedDib::create(3000, 900, 24);
   const DibEdit edit = white.edit();
   std::fill_n(edit.rows, edit.stride * 900, uint8_t{255});
-  EXPECT_EQ(shrink(white, {1, 100}, {0, 0, 30, 9}).pixel(2, 0), 0xFFFFFFFFu);
+  QImage small;
+  ASSERT_TRUE(ui::shrink(white.view(), 1, 100, {0, 0, 30, 9}, small));
+  EXPECT_EQ(small.pixel(2, 0), 0xFFFFFFFFu);
 }

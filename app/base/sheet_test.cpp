@@ -1,0 +1,76 @@
+// The workbook: what stands in its cells, and the pictures inside.
+#include <gmock/gmock.h>
+#include <zlib.h>
+
+#include <QTemporaryDir>
+#include <map>
+
+#include "app/base/sheet_writer.h"
+#include "platform/bytes.h"
+#include "platform/file.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+// The files inside a zip, by its list at the end.
+std::map<std::string, std::string> unzip(std::span<const uint8_t> zip) {
+  std::map<std::string, std::string> files;
+  platform::ByteReader end(zip.last(22));
+  end.skip(16);
+  platform::ByteReader list(zip.subspan(end.u32()));
+  while (list.u32() == 0x02014b50) {
+    list.skip(16);
+    const uint32_t packed = list.u32(), size = list.u32();
+    const uint16_t name = list.u16(), extra = list.u16(), comment = list.u16();
+    list.skip(8);
+    const uint32_t at = list.u32();
+    const auto text = list.bytes(name);
+    list.skip(extra + comment);
+    platform::ByteReader head(zip.subspan(at + 8, 22));
+    const bool stored = head.u16() == 0;
+    head.skip(16);
+    const size_t start = at + 30 + head.u16() + head.u16();
+    std::string data(size, '\0');
+    if (stored) {
+      std::copy_n(zip.begin() + static_cast<ptrdiff_t>(start), size, data.begin());
+    } else {
+      z_stream z{};
+      inflateInit2(&z, -15);
+      z.next_in = const_cast<uint8_t*>(zip.data()) + start;
+      z.avail_in = packed;
+      z.next_out = reinterpret_cast<uint8_t*>(data.data());
+      z.avail_out = size;
+      EXPECT_EQ(inflate(&z, Z_FINISH), Z_STREAM_END);
+      inflateEnd(&z);
+    }
+    files[{text.begin(), text.end()}] = data;
+  }
+  return files;
+}
+
+}  // namespace
+
+TEST(Sheet, cells_and_pictures) {
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("a.xlsx");
+  const PackedDib picture = PackedDib::create(60, 30, 24);
+  const Sheet sheet{.titles = {"Name", "Area"},
+                    .rows = {{"007", "12.50"}, {"=1+1", "1.0, 2.0"}},
+                    .text_columns = {0},
+                    .pictures = {picture, picture}};
+  QString error;
+  ASSERT_TRUE(write_sheet(path, sheet, error)) << error.toStdString();
+  const auto file = platform::read_file(path.toStdString());
+  ASSERT_TRUE(file);
+  auto files = unzip(*file);
+  const std::string& cells = files["xl/worksheets/sheet1.xml"];
+  EXPECT_THAT(cells, HasSubstr("<v>12.5</v>"));
+  EXPECT_THAT(cells, testing::Not(HasSubstr("<f>")));  // a name never becomes a formula
+  for (const char* text : {"<t>007</t>", "<t>=1+1</t>", "<t>1.0, 2.0</t>"})
+    EXPECT_THAT(files["xl/sharedStrings.xml"], HasSubstr(text));
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>4</xdr:row>"));  // below the table
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>7</xdr:row>"));
+  EXPECT_FALSE(write_sheet(folder.filePath("none/a.xlsx"), sheet, error));
+  EXPECT_FALSE(error.isEmpty());
+}

@@ -1,0 +1,289 @@
+#include "app/measure/drawing.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "platform/math.h"
+
+namespace measure {
+namespace {
+
+constexpr double kHeadLength = 16, kHeadHalf = 8;
+
+QColor to_qcolor(ColorRef c) {
+  return {red_of(c), green_of(c), blue_of(c)};
+}
+QPointF qpoint(PointD p) {
+  return {p.x, p.y};
+}
+
+// Widths of one pixel get square ends, so that corners are closed and lines reach their end points.
+QPen make_pen(ColorRef color, int style, int width) {
+  static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine,
+                                             Qt::DashDotDotLine};
+  const Qt::PenStyle line = kStyles[std::clamp(style, 0, 4)];
+  QPen pen(to_qcolor(color), width, line, width > 1 || line != Qt::SolidLine ? Qt::FlatCap : Qt::SquareCap,
+           width > 1 ? Qt::RoundJoin : Qt::MiterJoin);
+  if (width == 1 && line != Qt::SolidLine) {
+    static const QList<qreal> kPatterns[] = {{6, 3}, {2, 2}, {6, 3, 2, 3}, {6, 3, 2, 3, 2, 3}};
+    pen.setDashPattern(kPatterns[style - 1]);
+  }
+  return pen;
+}
+
+// Curves of at most 22.5 degrees, so that a circle is one at every size; those of QPainterPath are off by 1 in 3700.
+void add_arc(QPainterPath& path, QPointF centre, double rx, double ry, double from, double sweep) {
+  const int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / (std::numbers::pi / 8) - 1e-9)));
+  const double step = sweep / pieces, reach = 4.0 / 3 * std::tan(step / 4);
+  const auto at = [&](double x, double y) { return centre + QPointF(x * rx, y * ry); };
+  double c = std::cos(from), s = std::sin(from);
+  path.moveTo(at(c, s));
+  for (int i = 1; i <= pieces; ++i) {
+    const double c2 = std::cos(from + step * i), s2 = std::sin(from + step * i);
+    path.cubicTo(at(c - reach * s, s + reach * c), at(c2 + reach * s2, s2 - reach * c2), at(c2, s2));
+    c = c2, s = s2;
+  }
+}
+
+double squared_distance(QPointF p, QPointF a, QPointF b) {
+  const QPointF along = b - a, to = p - a;
+  const double length = QPointF::dotProduct(along, along);
+  const double t = length > 0 ? std::clamp(QPointF::dotProduct(to, along) / length, 0.0, 1.0) : 0;
+  const QPointF away = to - along * t;
+  return QPointF::dotProduct(away, away);
+}
+
+bool is_near(const QPainterPath& path, QPointF p, double reach) {
+  QPointF from;
+  const double limit = reach * reach;
+  for (int i = 0; i < path.elementCount(); ++i) {
+    const QPainterPath::Element& e = path.elementAt(i);
+    if (e.type == QPainterPath::LineToElement && squared_distance(p, from, e) <= limit) return true;
+    if (e.type == QPainterPath::CurveToElement) {
+      const QPointF c1 = e, c2 = path.elementAt(i + 1), to = path.elementAt(i + 2);
+      constexpr int kSteps = 16;
+      QPointF last = from;
+      for (int k = 1; k <= kSteps; ++k) {
+        const double t = static_cast<double>(k) / kSteps, u = 1 - t;
+        const QPointF next = from * (u * u * u) + c1 * (3 * u * u * t) + c2 * (3 * u * t * t) + to * (t * t * t);
+        if (squared_distance(p, last, next) <= limit) return true;
+        last = next;
+      }
+      i += 2;
+      from = to;
+      continue;
+    }
+    from = e;
+  }
+  return false;
+}
+
+}  // namespace
+
+void Drawing::pen(const LogPen& pen) {
+  pen_ = make_pen(pen.color, pen.style, std::max(1, mul_div(pen.width, zoom_.num, zoom_.den)));
+}
+
+void Drawing::hairline(ColorRef color, int style) {
+  pen_ = make_pen(color, style, 1);
+}
+
+void Drawing::fill(bool on, ColorRef color) {
+  fill_ = on ? std::optional(to_qcolor(color)) : std::nullopt;
+}
+
+PointD Drawing::to_view(PointD image) const {
+  return {std::round(image.x * zoom_.num / zoom_.den), std::round(image.y * zoom_.num / zoom_.den)};
+}
+
+void Drawing::add(QPainterPath path, bool closed) {
+  const QPen pen = pen_;
+  // Three points nearly in line give a circle of any size, and every one of its dashes would be worked out.
+  constexpr double kLongest = 1e6;
+  if (pen.style() > Qt::SolidLine) {
+    const QRectF box = path.controlPointRect();
+    if (std::max(box.width(), box.height()) > kLongest) pen_.setStyle(Qt::SolidLine);
+  }
+  strokes_.push_back({std::move(path), pen_, closed ? fill_ : std::nullopt, part_, closed && fill_});
+  pen_ = pen;
+}
+
+void Drawing::line(PointD a, PointD b) {
+  if (a == b) return;
+  const PointD ends[] = {a, b};
+  polygon(ends, false);
+}
+
+void Drawing::polygon(std::span<const PointD> points, bool closed) {
+  if (points.size() < 2) return;
+  QPainterPath path(qpoint(to_view(points[0])));
+  for (const PointD& p : points.subspan(1)) path.lineTo(qpoint(to_view(p)));
+  if (closed) path.closeSubpath();
+  add(std::move(path), closed);
+}
+
+void Drawing::box(PointD a, PointD b) {
+  const PointD corners[] = {a, {b.x, a.y}, b, {a.x, b.y}};
+  polygon(corners, true);
+}
+
+void Drawing::area(PointD a, PointD b) {
+  const QPen pen = std::exchange(pen_, Qt::NoPen);
+  const auto fill = std::exchange(fill_, std::nullopt);
+  box(a, b);
+  strokes_.back().inside = true;
+  pen_ = pen;
+  fill_ = fill;
+}
+
+void Drawing::ellipse(PointD centre, double rx, double ry) {
+  QPainterPath path;
+  add_arc(path, qpoint(centre) * scale(), rx * scale(), ry * scale(), 0, 2 * std::numbers::pi);
+  path.closeSubpath();
+  add(std::move(path), true);
+}
+
+void Drawing::ring(PointD centre, double r1, double r2) {
+  QPainterPath path;
+  for (const double r : {r1, r2}) {
+    add_arc(path, qpoint(centre) * scale(), r * scale(), r * scale(), 0, 2 * std::numbers::pi);
+    path.closeSubpath();
+  }
+  add(std::move(path), true);
+}
+
+void Drawing::arc(PointD centre, double radius, double from, double sweep) {
+  QPainterPath path;
+  add_arc(path, qpoint(centre) * scale(), radius * scale(), radius * scale(), from, sweep);
+  add(std::move(path), false);
+}
+
+void Drawing::crosses(std::span<const PointD> at) {
+  constexpr double s = kHandleSize;
+  QPainterPath path;
+  for (const PointD& image : at) {
+    const QPointF p = qpoint(to_view(image));
+    path.moveTo(p - QPointF(s, s));
+    path.lineTo(p + QPointF(s, s));
+    path.moveTo(p + QPointF(s, -s));
+    path.lineTo(p + QPointF(-s, s));
+  }
+  add(std::move(path), false);
+}
+
+void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
+  const QPointF tips[] = {qpoint(to_view(a)), qpoint(to_view(b))};
+  const QPointF along = tips[0] - tips[1];
+  const double length = std::hypot(along.x(), along.y());
+  if (length == 0) return;
+  const QPointF head = along * (kHeadLength / length), side(head.y() / 2, -head.x() / 2);
+  const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
+  // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
+  const auto reaches_tip = [](int style) { return style == 1 || style == 4; };
+  QPainterPath path(reaches_tip(end_a) ? tips[0] : bases[0]);
+  path.lineTo(reaches_tip(end_b) ? tips[1] : bases[1]);
+  add(std::move(path), false);
+
+  const QPen pen = pen_;
+  const auto fill = fill_;
+  if (end_a || end_b) {  // a click hits the whole length
+    path = QPainterPath(tips[0]);
+    path.lineTo(tips[1]);
+    pen_ = Qt::NoPen;
+    add(std::move(path), false);
+  }
+  pen_ = make_pen(0, 0, pen.width());  // heads are solid, however the line is dashed
+  pen_.setColor(pen.color());
+  fill_ = pen.color();
+  const int styles[] = {end_a, end_b};
+  for (int i = 0; i < 2; ++i) {
+    const int style = styles[i];
+    const QPointF tip = tips[i], base = bases[i];
+    if (style == 1 || style == 4) {
+      path = QPainterPath(base + side);
+      path.lineTo(tip);
+      path.lineTo(base - side);
+      add(std::move(path), false);
+    } else if (style == 2 || style == 5) {
+      path = QPainterPath(tip);
+      path.lineTo(base + side);
+      path.lineTo(base - side);
+      path.closeSubpath();
+      add(std::move(path), true);
+    }
+    if (style >= 3 && style <= 5) {
+      path = QPainterPath(tip + side);
+      path.lineTo(tip - side);
+      add(std::move(path), false);
+    }
+  }
+  pen_ = pen;
+  fill_ = fill;
+}
+
+void Drawing::text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags) {
+  texts_.push_back({text, font, color, view_box, flags});
+}
+
+void Drawing::paint(QPainter& painter) const {
+  painter.setRenderHint(QPainter::Antialiasing);
+  for (const Stroke& stroke : strokes_) {
+    if (stroke.pen.style() == Qt::NoPen && !stroke.fill) continue;
+    painter.setPen(stroke.pen);
+    painter.setBrush(stroke.fill ? QBrush(*stroke.fill) : Qt::NoBrush);
+    // Lines of an odd width lie in the middle of a row of pixels, or they would be smeared over two.
+    const double shift = stroke.pen.width() % 2 ? 0.5 : 0;
+    painter.translate(shift, shift);
+    painter.drawPath(stroke.path);
+    painter.translate(-shift, -shift);
+  }
+  for (const Text& text : texts_) {
+    painter.setPen(to_qcolor(text.color));
+    painter.setFont(text.font);
+    painter.drawText(text.box, text.flags, text.text);
+  }
+}
+
+QRectF Drawing::bounds() const {
+  QRectF all;
+  const auto add = [&](const QRectF& r) {
+    all = all.isNull() ? r
+                       : QRectF(QPointF(std::min(all.left(), r.left()), std::min(all.top(), r.top())),
+                                QPointF(std::max(all.right(), r.right()), std::max(all.bottom(), r.bottom())));
+  };
+  for (const Stroke& stroke : strokes_) {
+    if (stroke.pen.style() == Qt::NoPen && !stroke.fill) continue;
+    const double out = stroke.pen.widthF() + 1;
+    add(stroke.path.controlPointRect().adjusted(-out, -out, out, out));
+  }
+  for (const Text& text : texts_) add(text.box);
+  return all;
+}
+
+std::optional<int> Drawing::hit(PointD view) const {
+  const QPointF p = qpoint(view);
+  for (auto stroke = strokes_.rbegin(); stroke != strokes_.rend(); ++stroke) {
+    if (stroke->part == kDecoration) continue;
+    const double reach = std::max(kHitTolerance, stroke->pen.widthF() / 2);
+    if (!stroke->path.controlPointRect().adjusted(-reach, -reach, reach, reach).contains(p)) continue;
+    if (is_near(stroke->path, p, reach) || (stroke->inside && stroke->path.contains(p))) return stroke->part;
+  }
+  return std::nullopt;
+}
+
+int code_beside(PointD d) {
+  if (d.y == 0) return 6;
+  if (d.x == 0) return 7;
+  return (d.x > 0) == (d.y > 0) ? 4 : 1;
+}
+
+QRectF place_text(QPointF anchor, int code, QSizeF size) {
+  const int column = (code - 1) % 3, row = (code - 1) / 3;
+  const double x = column == 0 ? 0 : column == 1 ? size.width() : std::floor(size.width() / 2);
+  const double y = row == 0 ? 0 : row == 1 ? size.height() : std::floor(size.height() / 2);
+  return {anchor - QPointF(x, y), size};
+}
+
+}  // namespace measure

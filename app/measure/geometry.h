@@ -1,0 +1,106 @@
+// Plane geometry of the shapes, in doubles: stitched images are too large for products of whole numbers.
+#pragma once
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "platform/math.h"
+#include "platform/types.h"
+
+namespace measure {
+
+constexpr PointD operator+(PointD a, PointD b) {
+  return {a.x + b.x, a.y + b.y};
+}
+constexpr PointD operator-(PointD a, PointD b) {
+  return {a.x - b.x, a.y - b.y};
+}
+constexpr PointD operator*(PointD a, double f) {
+  return {a.x * f, a.y * f};
+}
+constexpr double dot(PointD a, PointD b) {
+  return a.x * b.x + a.y * b.y;
+}
+constexpr double cross(PointD a, PointD b) {
+  return a.x * b.y - a.y * b.x;
+}
+inline double length(PointD a) {
+  return std::hypot(a.x, a.y);
+}
+inline double distance(PointD a, PointD b) {
+  return length(a - b);
+}
+constexpr PointD exact(Point32 p) {
+  return {static_cast<double>(p.x), static_cast<double>(p.y)};
+}
+inline Point32 rounded(PointD p) {
+  return {round_int(p.x), round_int(p.y)};
+}
+constexpr PointD middle(PointD a, PointD b) {
+  return (a + b) * 0.5;
+}
+constexpr PointD across(PointD direction) {
+  return {-direction.y, direction.x};
+}
+
+struct Line {
+  PointD a, b;
+  PointD direction() const { return b - a; }
+};
+
+// The point of the line through `on` with this direction that is nearest to p. Without a direction the line counts as
+// vertical.
+inline PointD foot(PointD p, PointD on, PointD direction) {
+  const double square = dot(direction, direction);
+  return square > 0 ? on + direction * (dot(p - on, direction) / square) : PointD{on.x, p.y};
+}
+
+// Where the infinite lines cross; nothing when they are parallel.
+inline std::optional<PointD> line_intersection(Line l, Line m) {
+  const double det = cross(l.direction(), m.direction());
+  if (std::abs(det) <= 2.220446049250313e-16) return std::nullopt;
+  const PointD p = l.a + l.direction() * (cross(m.a - l.a, m.direction()) / det);
+  return std::isfinite(p.x) && std::isfinite(p.y) ? std::optional(p) : std::nullopt;
+}
+
+// Does a point of the infinite line lie between the ends?
+inline bool reaches(Line l, PointD p) {
+  constexpr double kSlack = 1e-9;
+  const double square = dot(l.direction(), l.direction()), t = dot(p - l.a, l.direction());
+  return t >= -kSlack * square && t <= square * (1 + kSlack);
+}
+inline PointD nearer_end(Line l, PointD p) {
+  return distance(l.a, p) <= distance(l.b, p) ? l.a : l.b;
+}
+
+// 0 to pi, counter-clockwise on the screen, whichever end comes first.
+inline double line_direction_angle(PointD a, PointD b) {
+  if (a.x == b.x) return std::numbers::pi / 2;
+  if (a.y == b.y) return 0;
+  const double angle = std::atan2(a.y - b.y, b.x - a.x);
+  return angle < 0 ? angle + std::numbers::pi : angle;
+}
+// The acute one, whatever the direction in which the lines were drawn.
+inline double angle_between_lines(PointD a, PointD b) {
+  return std::atan2(std::abs(cross(a, b)), std::abs(dot(a, b)));
+}
+// Between the arms from the vertex, 0 to pi; 0 when two of the points coincide.
+inline double angle_at_vertex(PointD arm, PointD vertex, PointD other) {
+  return std::atan2(std::abs(cross(arm - vertex, other - vertex)), dot(arm - vertex, other - vertex));
+}
+
+struct Ring {
+  PointD centre;
+  double radius;
+};
+// Nothing when the points lie on one line.
+inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
+  const PointD a = q - p, b = r - p;
+  const double det = 2 * cross(a, b);
+  if (det == 0) return std::nullopt;
+  const double aa = dot(a, a), bb = dot(b, b);
+  const PointD c{(b.y * aa - a.y * bb) / det, (a.x * bb - b.x * aa) / det};
+  return Ring{p + c, length(c)};
+}
+
+}  // namespace measure

@@ -1,0 +1,354 @@
+// Names, texts and property rows that all shapes share, and where their labels stand.
+#include <QFontMetricsF>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "app/base/units.h"
+#include "app/measure/layers.h"
+#include "app/measure/settings.h"
+#include "lintavo/lintavo.h"
+
+namespace measure {
+
+constexpr double kLabelMargin = 3;  // view pixels on each side of the text
+
+std::span<const uint8_t> allowed_label_kinds(int shape_kind) {
+  static constexpr uint8_t kPoint[] = {1, 11}, kAngle[] = {8, 11}, kLength[] = {2, 11}, kRectangle[] = {9, 3, 10, 11},
+                           kEllipse[] = {9, 3, 5, 11}, kPolygon[] = {9, 3, 11}, kDistance[] = {4, 11},
+                           kCircle[] = {9, 3, 7, 6, 11}, kName[] = {11};
+  switch (shape_kind) {
+    case kKindPoint:
+      return kPoint;
+    case kKindAngle:
+      return kAngle;
+    case kKindLine:
+    case kKindPerpendicular:
+    case kKindArc:
+    case kKindFreehand:
+    case kKindPolyline:
+      return kLength;
+    case kKindRectangle:
+      return kRectangle;
+    case kKindEllipse:
+      return kEllipse;
+    case kKindPolygon:
+      return kPolygon;
+    case kKindParallel:
+    case kKindTwoParallels:
+    case kKindTwoCircles:
+      return kDistance;
+    case kKindCircle:
+    case kKindAnnulus:
+      return kCircle;
+    case kKindArrow:
+      return kName;
+    default:
+      return {};
+  }
+}
+
+QString label_kind_text(int label_kind) {
+  static constexpr const char* kTexts[kLabelKinds] = {
+      "ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
+      "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
+      "ids_radius",          "ids_layer_sheet3",      "ids_layer_angle",
+      "ids_layer_sheet4",    "ids_label_widthheight", "ids_name"};
+  return lintavo_string(kTexts[std::clamp(label_kind, 0, kLabelKinds - 1)]);
+}
+
+// ---- Names
+
+namespace {
+
+struct NameClass {
+  int id;  // GetNameClass
+  const char* prefix;
+};
+NameClass name_class(int kind) {
+  switch (kind) {
+    case kKindPoint:
+      return {1, "Pt"};
+    case kKindAngle:
+      return {2, "A"};
+    case kKindLine:
+      return {3, "L"};
+    case kKindRectangle:
+      return {4, "R"};
+    case kKindEllipse:
+      return {5, "E"};
+    case kKindPolygon:
+      return {6, "Py"};
+    case kKindParallel:
+    case kKindTwoParallels:
+      return {7, "P"};
+    case kKindPerpendicular:
+      return {8, "V"};
+    case kKindCircle:
+      return {9, "C"};
+    case kKindArc:
+      return {10, "Ar"};
+    case kKindAnnulus:
+      return {11, "An"};
+    case kKindTwoCircles:
+      return {12, "Tc"};
+    case kKindFreehand:
+    case kKindPolyline:
+      return {13, "Cv"};
+    default:
+      return {0, nullptr};
+  }
+}
+
+}  // namespace
+
+int CLayer::number_of(const Shape& shape) const {
+  if (!numbered_) {
+    std::array<int, 14> counts{};
+    for (const auto& s : shapes) s->number_ = ++counts[static_cast<size_t>(name_class(s->GetKind()).id)];
+    numbered_ = true;
+  }
+  return shape.number_;
+}
+
+QString Shape::GetName() const {
+  if (!name.isEmpty()) return name;
+  const char* const prefix = name_class(GetKind()).prefix;
+  if (!g_layer_settings.Auto_Name || !prefix || !layer) return {};
+  return prefix + QString::number(layer->number_of(*this));
+}
+
+// ---- Values as texts
+
+bool Shape::is_calibrated() const {
+  return layer && layer->set.is_calibrated();
+}
+
+double Shape::pixels_per_unit() const {
+  return layer ? layer->set.pixels_per_unit() : 1;
+}
+
+PointD Shape::value(PointD image) const {
+  const double f = pixels_per_unit();
+  return {image.x / f, image.y / f};
+}
+
+QString number_text(double value) {
+  QString text = QString::number(value, 'f', g_layer_settings.Decimal);
+  if (text.startsWith('-') && text.toDouble() == 0) text.remove(0, 1);
+  return text;
+}
+
+QString point_text(PointD p) {
+  return '(' + number_text(p.x) + ", " + number_text(p.y) + ')';
+}
+
+QString pair_text(const Measures::Pair& pair, double factor) {
+  if (!pair[0]) return {};
+  const QString first = number_text(*pair[0] * factor);
+  return pair[1] ? first + ", " + number_text(*pair[1] * factor) : first;
+}
+
+double angle_factor(int angle_unit) {
+  return angle_unit == 1 ? 180 / std::numbers::pi : angle_unit == 2 ? 1 / std::numbers::pi : 1;
+}
+
+QString angle_symbol(int angle_unit) {
+  return lintavo_string(angle_unit == 0 ? "ids_angle_sym0" : angle_unit == 1 ? "ids_angle_sym1" : "ids_angle_sym2");
+}
+
+QString abbreviate_text(const QString& text) {
+  return text.isEmpty() ? QStringLiteral("...") : text.size() <= 4 ? text : text.left(1) + "...";
+}
+
+QString Shape::with_unit(QString text) const {
+  if (g_layer_settings.DrawSize_Unit) append_unit_symbol(text, is_calibrated());
+  return text;
+}
+
+QString Shape::length_text(double value) const {
+  return with_unit(number_text(value));
+}
+
+QString Shape::area_text(double value) const {
+  QString text = number_text(value);
+  if (g_layer_settings.DrawSize_Unit) append_area_unit_symbol(text, is_calibrated());
+  return text;
+}
+
+QString cell_text(const Shape& shape, int column_type) {
+  const auto number = [](const std::optional<double>& v) { return v ? number_text(*v) : QString(); };
+  const auto point = [](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
+  if (column_type == 0) return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
+  if (column_type == 1) return shape.GetName();
+  const Measures m = shape.GetMeasures();
+  switch (column_type) {
+    case 2:  // FormatCenter
+      return point(m.position);
+    case 3:  // FormatSheet3 ...
+      return pair_text(m.sheet3);
+    case 4:
+      return pair_text(m.sheet4);
+    case 5:
+      return pair_text(m.sheet5);
+    case 6:  // FormatAngleColumn
+      return pair_text(m.angle, angle_factor(g_angle_unit));
+    case 7:
+      return point(m.sheet7);
+    case 8:
+      return point(m.sheet8);
+    case 9:
+      return number(m.sheet9);
+    case 10:
+      return number(m.width);
+    case 11:
+      return number(m.height);
+    default:
+      return {};
+  }
+}
+
+// ---- Labels
+
+// How far a label must move so that all of it can be read: what hangs over the image's edge would be cut off in
+// exports.
+QPointF Shape::into_image(const QRectF& rect, QPointF anchor, const Drawing& drawing) const {
+  if (!layer) return {};
+  const Rect32& image = layer->set.imageBounds();
+  const PointD from = drawing.to_view({1.0 * image.left, 1.0 * image.top}),
+               to = drawing.to_view({1.0 * image.right, 1.0 * image.bottom});
+  const QRectF limit(QPointF(from.x, from.y), QPointF(to.x, to.y));
+  if (!limit.contains(anchor) || rect.width() > limit.width() || rect.height() > limit.height()) return {};
+  return {std::clamp(0.0, limit.left() - rect.left(), limit.right() - rect.right()),
+          std::clamp(0.0, limit.top() - rect.top(), limit.bottom() - rect.bottom())};
+}
+
+Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
+  Layout look(zoom);
+  Draw(look.drawing);
+  std::vector<LabelText> texts;
+  if (label != 0) {
+    if (auto main = GetLabel()) {
+      const bool named = g_layer_settings.Label_Name;
+      QString text = named ? GetName() : QString();
+      if (!(named && label == kLabelName) && !main->text.isEmpty())
+        text += text.isEmpty() ? main->text : '=' + main->text;
+      main->text = text;
+      texts.push_back(*main);
+    }
+    look.label_lines.hairline(g_layer_settings.Label_Color);
+    look.label_lines.part(Drawing::kDecoration);
+    AddLabels(look.label_lines, texts);
+  }
+  const QFontMetricsF metrics(font);
+  for (const LabelText& t : texts) {
+    if (t.text.isEmpty()) continue;
+    const Point32 offset = labelOffset[static_cast<size_t>(t.index)];
+    const PointD at = look.drawing.to_view({t.anchor.x + offset.x, t.anchor.y + offset.y});
+    const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * kLabelMargin, std::ceil(metrics.height()));
+    QRectF rect = place_text({at.x, at.y}, t.code, size);
+    const QPointF shift = into_image(rect, {at.x, at.y}, look.drawing);
+    rect.translate(shift);
+    look.labels.push_back(
+        {t.index, t.text, rect, rect.topLeft() + QPointF(kLabelMargin, std::round(metrics.ascent())), shift});
+  }
+
+  QRectF area = look.drawing.bounds();
+  const auto add = [&](const QRectF& r) {
+    if (r.isNull()) return;
+    area = area.isNull() ? r
+                         : QRectF(QPointF(std::min(area.left(), r.left()), std::min(area.top(), r.top())),
+                                  QPointF(std::max(area.right(), r.right()), std::max(area.bottom(), r.bottom())));
+  };
+  add(look.label_lines.bounds());
+  for (const PlacedLabel& l : look.labels) add(l.rect.adjusted(-2, -1, 2, 1));
+  for (const PointD& h : GetHandles()) {
+    const PointD at = look.drawing.to_view(h);
+    add(QRectF(at.x, at.y, 1, 1).adjusted(-kHandleSize - 1, -kHandleSize - 1, kHandleSize + 1, kHandleSize + 1));
+  }
+  look.area = area;
+  return look;
+}
+
+void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool highlighted) {
+  look.drawing.paint(painter);
+  look.label_lines.paint(painter);
+  if (look.labels.empty()) return;
+  const ColorRef color = g_layer_settings.Label_Color;
+  painter.setFont(font);
+  for (const PlacedLabel& l : look.labels) {
+    painter.setPen(QColor(red_of(color), green_of(color), blue_of(color)));
+    painter.drawText(l.baseline, l.text);
+    if (!highlighted) continue;
+    painter.setPen(QPen(Qt::blue, 1, Qt::DotLine));
+    painter.setBrush(Qt::NoBrush);
+    painter.drawRect(l.rect.translated(0.5, 0.5));
+  }
+}
+
+// ---- Property rows
+
+void Shape::AddNameRows(PropertyRows& rows) const {
+  rows.appearance.push_back({.id = kItemName, .value = abbreviate_text(name)});
+  rows.appearance.push_back({.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()});
+}
+
+void Shape::AddPointRows(PropertyRows& rows) const {
+  for (size_t i = 0; i < points.size(); ++i) {
+    rows.coordinates.push_back(
+        {.label = format_text(lintavo_string("ids_layer_pointname"), static_cast<int>(i) + 1), .points = {points[i]}});
+  }
+}
+
+void Shape::AddValueRow(PropertyRows& rows, const QString& name, const QString& text) {
+  rows.calculation.push_back({name, text.isEmpty() ? QStringLiteral("NA") : text});
+}
+
+void Shape::AddPenRows(PropertyRows& rows, ColorRef automatic) const {
+  rows.appearance.push_back({.id = kItemLineWidth, .value = logpen.width, .lo = 0, .hi = 8});
+  rows.appearance.push_back({.id = kItemLineColour, .value = static_cast<int>(logpen.color), .automatic = automatic});
+  rows.appearance.push_back({.id = kItemLineStyle, .value = logpen.style, .lo = 0, .hi = 4});
+}
+
+void Shape::AddBrushRows(PropertyRows& rows, ColorRef automatic) const {
+  rows.appearance.push_back({.id = kItemFill, .value = int{bBrush}, .lo = 0, .hi = 1});
+  rows.appearance.push_back({.id = kItemFillColour, .value = static_cast<int>(logbrush), .automatic = automatic});
+}
+
+void Shape::AddPointRow(PropertyRows& rows, const QString& name, PointD p, bool whole) const {
+  const QString text = whole && !is_calibrated() ? QStringLiteral("(%1, %2)").arg(p.x, 0, 'f', 0).arg(p.y, 0, 'f', 0)
+                                                 : point_text(value(p));
+  rows.calculation.push_back({name, text});
+}
+
+void Shape::AddExtentRows(PropertyRows& rows) const {
+  const double sizes[] = {std::abs(static_cast<double>(points[1].x) - points[0].x),
+                          std::abs(static_cast<double>(points[1].y) - points[0].y)};
+  const char* const names[] = {"ids_width", "ids_height"};
+  for (int i = 0; i < 2; ++i) {
+    const QString text =
+        is_calibrated() ? number_text(sizes[i] / pixels_per_unit()) : QString::number(sizes[i], 'f', 0);
+    rows.calculation.push_back({lintavo_string(names[i]), text});
+  }
+}
+
+void add_angle_rows(PropertyRows& rows, const Measures::Pair& radians, const QString& number) {
+  const QString caption = lintavo_string("ids_layer_angle") + number;
+  if (!g_layer_settings.ShowAllAngle) {
+    rows.calculation.push_back({caption, pair_text(radians, angle_factor(g_angle_unit))});
+    return;
+  }
+  const char* const units[] = {"ids_angle_0", "ids_angle_1", "ids_angle_2"};
+  for (int unit = 0; unit < 3; ++unit) {
+    rows.calculation.push_back(
+        {caption + " (" + lintavo_string(units[unit]) + ')', pair_text(radians, angle_factor(unit))});
+  }
+}
+
+void add_slope_row(PropertyRows& rows, PointD d) {
+  const QString text = d.y == 0 ? number_text(0) : d.x == 0 ? QStringLiteral("NA") : number_text(-d.y / d.x);
+  rows.calculation.push_back({lintavo_string("ids_layer_slope"), text});
+}
+
+}  // namespace measure

@@ -1,0 +1,350 @@
+// Segments that are held in a relation: a line and its parallel, a line and a perpendicular, the perpendicular from a
+// point onto a line, and two pairs of parallels.
+#include <algorithm>
+
+#include "app/measure/geometry.h"
+#include "app/measure/settings.h"
+#include "app/measure/shapes.h"
+#include "lintavo/lintavo.h"
+
+namespace measure {
+namespace {
+
+// Segment A is points 0 and 1, B 2 and 3, C 4 and 5, D 6 and 7. In Line2Foot point 2 is measured and 3 is its foot.
+enum SubKind { Line2Parallel, Line2Perpendicular, Line2Foot, Line2TwoParallels };
+constexpr int kFirstCentre = 10, kSecondCentre = 11;  // parts: the centre lines of each pair
+constexpr int kLabelDistance = 4;
+constexpr int kMarker = 1;  // index of the distance marker's displacement
+
+Style style_for(int sub_kind) {
+  return sub_kind == Line2Parallel       ? Style::PARALLEL
+         : sub_kind == Line2TwoParallels ? Style::PARALLEL4
+                                         : Style::VERTICAL;
+}
+
+class Line2 final : public Shape {
+ public:
+  explicit Line2(int sub_kind)
+      : Shape(8, style_for(sub_kind)),
+        subKind_(sub_kind),
+        blogpenx_(style_of(style_for(sub_kind))[Field::blogpenx] != 0),
+        logpenx_(style_of(style_for(sub_kind)).logpenx()) {}
+
+  int GetKind() const override {
+    return subKind_ == Line2Parallel       ? kKindParallel
+           : subKind_ == Line2TwoParallels ? kKindTwoParallels
+                                           : kKindPerpendicular;
+  }
+  bool IsComplete() const override { return points.size() == (subKind_ == Line2TwoParallels ? 8 : 4); }
+
+  Measures GetMeasures() const override {
+    Measures m;
+    if (points.size() < 2) return m;
+    const double f = pixels_per_unit();
+    const bool four = points.size() >= 4;
+    if (subKind_ == Line2TwoParallels) {
+      if (IsComplete()) {
+        const Line c = centre_line(0), d = centre_line(4);
+        m.points = {value(c.a), value(c.b), value(d.a), value(d.b)};
+      }
+    } else {
+      for (const Point32& p : points) m.points.push_back(value(exact(p)));
+      if (subKind_ != Line2Foot) m.sheet5[0] = length(segment(0).direction()) / f;
+      if (four) m.sheet5[subKind_ == Line2Foot ? 0 : 1] = length(segment(2).direction()) / f;
+    }
+    m.angle[0] = line_direction_angle(segment(0).a, segment(0).b);
+    if (four && GetKind() == kKindPerpendicular) m.angle[1] = line_direction_angle(segment(2).a, segment(2).b);
+    if (four && subKind_ == Line2Foot) {
+      m.sheet7 = m.points[2];
+      m.sheet8 = m.points[3];
+    }
+    if (const auto d = marked_distance()) m.sheet9 = *d / f;
+    return m;
+  }
+
+  void BeginHandleDrag(int, bool ctrl) override {
+    if (ctrl) before_drag_ = points;
+  }
+  void MoveHandleTo(int handle, Point32 to, bool ctrl) override {
+    if (subKind_ != Line2Foot || handle != 4) return Shape::MoveHandleTo(handle, to, ctrl);
+    // The foot slides along the line and takes the whole perpendicular along.
+    if (points.size() < 4) return;
+    const Point32 now = points[3], then = rounded(foot(exact(to), segment(0).a, segment(0).direction()));
+    Shape::MoveHandleTo(3, {points[2].x + then.x - now.x, points[2].y + then.y - now.y}, false);
+  }
+  bool AddCreatePoint(Point32 p) override {
+    if (Shape::AddCreatePoint(p)) return true;
+    if (subKind_ == Line2Foot && points.size() == 3) {
+      points.push_back({});
+      UpdateDerived();
+      Changed();
+    }
+    return false;
+  }
+
+  bool SetCoordinate(int row, CoordinateRow to, char axis) override {
+    if (!IsComplete() || row < 0 || static_cast<size_t>(row) >= points.size() || to.points.size() != 1) return false;
+    const size_t i = static_cast<size_t>(row);
+    const bool along_x = axis == 'X';
+    const int wanted = along_x ? to.points[0].x : to.points[0].y;
+    int Point32::*const typed = along_x ? &Point32::x : &Point32::y;
+    if (points[i].*typed == wanted) return true;
+    if (subKind_ != Line2Foot) {
+      const size_t other = reference(i);
+      const PointD direction = segment(other).direction();
+      slide(i, subKind_ == Line2Perpendicular ? across(direction) : direction, along_x, wanted);
+    } else if (i < 3) {
+      points[i].*typed = wanted;
+    } else {  // the foot slides along the line, the measured point goes with it
+      const PointD d = segment(0).direction();
+      const double part = along_x ? d.x : d.y, by = wanted - points[3].*typed;
+      if (part != 0) points[2] = rounded(exact(points[2]) + d * (by / part));
+    }
+    UpdateDerived();
+    Changed();
+    return true;
+  }
+
+  void GetPropertyRows(PropertyRows& rows) const override {
+    const KindStyle& style = style_of(style_for(subKind_));
+    AddNameRows(rows);
+    AddPenRows(rows, style.logpenx().color);
+    rows.appearance.push_back({.id = kItemSecondPen, .value = int{blogpenx_}, .lo = 0, .hi = 1});
+    rows.appearance.push_back({.id = kItemSecondWidth, .value = logpenx_.width, .lo = 0, .hi = 8});
+    rows.appearance.push_back(
+        {.id = kItemSecondColour, .value = static_cast<int>(logpenx_.color), .automatic = style.logpenx().color});
+    rows.appearance.push_back({.id = kItemSecondStyle, .value = logpenx_.style, .lo = 0, .hi = 4});
+    if (points.size() < 2) return;
+
+    const Measures m = GetMeasures();
+    const bool four = points.size() >= 4;
+    if (four && subKind_ == Line2Perpendicular)
+      AddPointRow(rows, lintavo_string("ids_layer_foot"), perpendicular_foot(), false);
+    if (subKind_ != Line2TwoParallels) AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    add_slope_row(rows, segment(0).direction());
+    if (four && GetKind() == kKindPerpendicular) {  // both slopes in one row
+      PropertyRows second;
+      add_slope_row(second, segment(2).direction());
+      rows.calculation.back().value += ", " + second.calculation[0].value;
+    }
+    add_angle_rows(rows, m.angle);
+    if (GetKind() != kKindPerpendicular)
+      AddValueRow(rows, lintavo_string("ids_layer_sheet9"), m.sheet9 ? number_text(*m.sheet9) : QString());
+
+    for (size_t i = 0; i < points.size(); ++i) {
+      QString name = lintavo_string(i % 2 ? "ids_layer_sheet8" : "ids_layer_sheet7") + '.' + QString::number(i / 2 + 1);
+      if (subKind_ == Line2Foot && i == 3) name = lintavo_string("ids_layer_foot");
+      rows.coordinates.push_back({.label = name, .points = {points[i]}});
+    }
+  }
+
+ protected:
+  size_t PointsNeeded() const override { return subKind_ == Line2TwoParallels ? 8 : subKind_ == Line2Foot ? 3 : 4; }
+  bool MovesFreely() const override { return true; }
+  size_t OwnPoints() const override {
+    return subKind_ == Line2Foot ? std::min<size_t>(points.size(), 3) : points.size();
+  }
+  void UpdateDerived() override {  // line2_update_foot
+    if (subKind_ == Line2Foot && points.size() == 4)
+      points[3] = rounded(foot(exact(points[2]), segment(0).a, segment(0).direction()));
+  }
+  std::vector<size_t> PartPoints(int part) const override {
+    std::vector<size_t> moved;
+    const size_t first = part == kFirstCentre ? 0 : part == kSecondCentre ? 4 : static_cast<size_t>(part) * 2;
+    const size_t count = part >= kFirstCentre ? 4 : 2;
+    for (size_t i = first; i < std::min(first + count, points.size()); ++i) moved.push_back(i);
+    return moved;
+  }
+
+  // A plain drag lengthens or shortens a segment along its direction. With Ctrl it turns freely, and the others turn
+  // about their far ends to stay parallel or perpendicular.
+  void Constrain(size_t moved, bool ctrl) override {
+    if (subKind_ == Line2Foot) return;
+    if (!ctrl || before_drag_.size() != points.size()) {
+      if (std::max(moved | 1, reference(moved) + 1) < points.size())
+        align(moved, segment(reference(moved)).direction());
+      return;
+    }
+    const Point32 to = points[moved];
+    points = before_drag_;
+    points[moved] = to;
+    const PointD direction = segment(moved & ~size_t{1}).direction();
+    for (size_t i = moved % 2; i < points.size(); i += 2) {
+      if (i != moved) align(i, direction);
+    }
+  }
+
+  void Draw(Drawing& d) const override {
+    d.pen(logpen);
+    for (size_t i = 0; i + 1 < points.size(); i += 2) {
+      d.part(subKind_ == Line2Foot && i == 2 ? Drawing::kWhole : static_cast<int>(i / 2));
+      d.line(segment(i).a, segment(i).b);
+    }
+    if (!blogpenx_ || points.size() < 4) return;
+    d.pen(logpenx_);
+    if (subKind_ == Line2TwoParallels) {
+      for (const size_t first : {size_t{0}, size_t{4}}) {
+        if (points.size() < first + 4) break;
+        d.part(first ? kSecondCentre : kFirstCentre);
+        d.line(centre_line(first).a, centre_line(first).b);
+      }
+      return;
+    }
+    d.part(Drawing::kDecoration);
+    const Line a = segment(0), b = segment(2);
+    if (subKind_ == Line2Perpendicular) {
+      const PointD f = perpendicular_foot();
+      extend(d, a, f);
+      extend(d, b, f);
+    } else if (subKind_ == Line2Foot) {
+      extend(d, a, b.b);
+      const PointD half = a.direction() * 0.5;
+      d.line(b.a - half, b.a + half);  // the line, carried to the measured point
+    }
+  }
+
+  void AddLabels(Drawing& d, std::vector<LabelText>& texts) const override {
+    const double f = pixels_per_unit();
+    const auto size = [&](size_t i) { return length_text(length(segment(i).direction()) / f); };
+    if (subKind_ == Line2Perpendicular && points.size() >= 2) {
+      texts.push_back({.text = size(0), .anchor = segment(0).a, .code = 6});
+      if (points.size() == 4) texts.push_back({.index = 1, .text = size(2), .anchor = segment(2).a, .code = 6});
+    } else if (subKind_ == Line2Foot && IsComplete()) {
+      texts.push_back(
+          {.text = size(2), .anchor = middle(segment(2).a, segment(2).b), .code = code_beside(segment(2).direction())});
+    }
+    const auto distance = marked_distance();
+    if (!distance || label != kLabelDistance) return;
+    const Line along = first_line(), target = second_line(), marker = distance_marker();
+    d.pen(logpenx_);
+    d.part(kMarker);
+    d.line(marker.a, marker.b);
+    d.part(Drawing::kDecoration);
+    if (blogpenx_) {
+      extend(d, target, marker.b);
+      extend(d, along, marker.a);
+    }
+    QString text = length_text(*distance / f);
+    if (const QString name = g_layer_settings.Label_Name ? GetName() : QString(); !name.isEmpty())
+      text = name + ' ' + text;
+    texts.push_back({.text = text, .anchor = middle(marker.a, marker.b), .code = code_beside(marker.direction())});
+  }
+
+  bool Apply(const AppearanceRow& row) override {
+    switch (row.id) {
+      case kItemSecondPen:
+        blogpenx_ = row.number() != 0;
+        return true;
+      case kItemSecondWidth:
+        logpenx_.width = row.number();
+        return true;
+      case kItemSecondColour:
+        logpenx_.color = row.colour();
+        return true;
+      case kItemSecondStyle:
+        logpenx_.style = row.number();
+        return true;
+      default:
+        return Shape::Apply(row);
+    }
+  }
+
+  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+    out.i32(subKind_);
+    out.i32(static_cast<int>(points.size()));
+    for (size_t i = 0; i < 8; ++i) {
+      write_point(out, i < points.size() ? Point32{points[i].x - offset.x, points[i].y - offset.y} : Point32{});
+    }
+    out.i32(blogpenx_);
+    write_pen(out, logpenx_);
+    write_point(out, labelOffset[kMarker]);
+  }
+  bool ReadTail(platform::ByteReader& in, const Rect32&, uint32_t, int version) override {
+    subKind_ = in.i32();
+    if (subKind_ < Line2Parallel || subKind_ > Line2TwoParallels) return false;
+    const int count = in.i32();
+    points.clear();
+    for (int i = 0; i < (version >= 2 ? 8 : 4); ++i) points.push_back(read_point(in));
+    points.resize(static_cast<size_t>(std::clamp(count, 2, subKind_ == Line2TwoParallels ? 8 : 4)));
+    if (version >= 2) {
+      blogpenx_ = in.i32() != 0;
+      logpenx_ = read_pen(in);
+    }
+    if (version >= 4) labelOffset[kMarker] = read_point(in);
+    return true;
+  }
+
+ private:
+  Line segment(size_t first) const { return {exact(points[first]), exact(points[first + 1])}; }
+  // The first point of the segment that point i is held parallel or perpendicular to.
+  static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
+
+  // line2_project: brings point i onto the line through the other end of its segment.
+  void align(size_t i, PointD direction) {
+    if (subKind_ == Line2Perpendicular) direction = across(direction);
+    points[i] = rounded(foot(exact(points[i]), exact(points[i ^ 1]), direction));
+  }
+  // line2_set_coordinate: the same for a typed coordinate. One across the line moves the whole segment.
+  void slide(size_t i, PointD direction, bool along_x, int wanted) {
+    Point32 &p = points[i], &partner = points[i ^ 1];
+    const double part = along_x ? direction.x : direction.y;
+    int Point32::*const typed = along_x ? &Point32::x : &Point32::y;
+    if (part == 0) {
+      p.*typed = partner.*typed = wanted;
+    } else {
+      p = rounded(exact(partner) + direction * ((wanted - partner.*typed) / part));
+      p.*typed = wanted;
+    }
+  }
+
+  PointD perpendicular_foot() const { return foot(segment(2).a, segment(0).a, segment(0).direction()); }
+  // From a line's nearer end to a point of it that lies outside.
+  static void extend(Drawing& d, Line l, PointD p) {
+    if (!reaches(l, p)) d.line(nearer_end(l, p), p);
+  }
+
+  // Midway between two parallel segments, whichever way each was drawn (line2_same_side).
+  Line centre_line(size_t first) const {
+    const PointD a = exact(points[first]), b = exact(points[first + 1]), c = exact(points[first + 2]),
+                 d = exact(points[first + 3]);
+    const bool same_side = cross(c - a, b - a) * cross(c - a, d - a) >= 0;
+    return same_side ? Line{middle(a, c), middle(b, d)} : Line{middle(a, d), middle(b, c)};
+  }
+  // The two lines whose distance is measured.
+  Line first_line() const { return subKind_ == Line2TwoParallels ? centre_line(0) : segment(0); }
+  Line second_line() const { return subKind_ == Line2TwoParallels ? centre_line(4) : segment(2); }
+
+  // line2_two_line_distance, in pixels. Rounded points may make one of the lines exactly upright or level: then so is
+  // the distance.
+  std::optional<double> marked_distance() const {
+    if (GetKind() == kKindPerpendicular || !IsComplete()) return std::nullopt;
+    const Line l = first_line(), m = second_line();
+    const PointD u = l.direction(), v = m.direction(), between = m.a - l.a;
+    if (u == PointD{} || v == PointD{}) return std::nullopt;
+    if (u.x == 0 || v.x == 0) return std::abs(between.x);
+    if (u.y == 0 || v.y == 0) return std::abs(between.y);
+    return std::abs(cross(u, between)) / length(u);
+  }
+
+  // line2_distance_marker: across from the first line, where the user has put it, to the second.
+  Line distance_marker() const {
+    const Line along = first_line(), target = second_line();
+    const PointD d = along.direction(), by = exact(labelOffset[kMarker]);
+    PointD start = middle(along.a, along.b);
+    start = start + d * (std::abs(d.x) >= std::abs(d.y) ? by.x / d.x : by.y / d.y);
+    return {start, foot(start, target.a, target.direction())};
+  }
+
+  int subKind_;
+  bool blogpenx_;  // extensions and centre lines are drawn
+  LogPen logpenx_;
+  std::vector<Point32> before_drag_;
+};
+
+}  // namespace
+
+std::unique_ptr<Shape> make_line2(int sub_kind) {
+  return std::make_unique<Line2>(sub_kind);
+}
+
+}  // namespace measure

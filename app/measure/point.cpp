@@ -1,0 +1,67 @@
+// A marked point: a small upright cross, measured by its position.
+#include "app/measure/geometry.h"
+#include "app/measure/shapes.h"
+#include "lintavo/lintavo.h"
+
+namespace measure {
+namespace {
+
+class Point final : public Shape {
+ public:
+  Point() : Shape(0, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
+
+  Measures GetMeasures() const override {
+    const PointD p = value(exact(points[0]));
+    return {.points = {p}, .position = p};
+  }
+  bool IsInsideRect(QRectF image) const override {
+    return Shape::IsInsideRect(image.adjusted(len_, len_, -len_, -len_));
+  }
+  void GetPropertyRows(PropertyRows& rows) const override {
+    rows.appearance = {{.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()},
+                       {.id = kItemSize, .value = len_, .lo = 2, .hi = 16},
+                       {.id = kItemLineColour,
+                        .value = static_cast<int>(logpen.color),
+                        .automatic = style_of(Style::POINT).logpen().color}};
+    rows.coordinates = {{.points = points}};
+    AddPointRow(rows, lintavo_string("ids_layer_position"), exact(points[0]));
+  }
+
+ protected:
+  void Draw(Drawing& d) const override {
+    const PointD p = exact(points[0]);
+    const double len = len_;
+    d.area(p - PointD{len, len}, p + PointD{len, len});
+    d.pen(logpen);
+    d.line(p - PointD{0, len}, p + PointD{0, len});
+    d.line(p - PointD{len, 0}, p + PointD{len, 0});
+  }
+  std::optional<LabelText> GetLabel() const override {
+    const PointD p = exact(points[0]);
+    QString text = point_text(value(p));
+    return LabelText{.text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .code = 6};
+  }
+  bool Apply(const AppearanceRow& row) override {
+    if (row.id != kItemSize) return Shape::Apply(row);
+    len_ = row.number();
+    return true;
+  }
+  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
+  void WriteTail(platform::ByteWriter& out, Point32) const override { out.i32(len_); }
+  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
+    points = {{bounds.left, bounds.top}};
+    len_ = std::clamp(in.i32(), 0, 1000);
+    return true;
+  }
+
+ private:
+  int len_;  // of each arm
+};
+
+}  // namespace
+
+std::unique_ptr<Shape> make_point() {
+  return std::make_unique<Point>();
+}
+
+}  // namespace measure

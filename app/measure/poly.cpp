@@ -1,0 +1,175 @@
+// A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
+#include <algorithm>
+
+#include "app/measure/geometry.h"
+#include "app/measure/shapes.h"
+#include "lintavo/lintavo.h"
+
+namespace measure {
+namespace {
+
+enum Type { PolyPolygon = 6, PolyFreehand = 16, PolyPolyline = 17 };
+constexpr size_t kVertexLimit = 32768;  // readers refuse more
+constexpr double kFreehandStep = 9;     // image pixels between two vertices
+constexpr int kLabelPerimeter = 3, kLabelLength = 2;
+
+class Poly final : public Shape {
+ public:
+  explicit Poly(int type) : Shape(type, type == PolyPolygon ? Style::POLY : Style::CURVE) {}
+
+  bool IsComplete() const override { return points.size() >= 2; }
+  Measures GetMeasures() const override {
+    Measures m;
+    const double f = pixels_per_unit();
+    m.sheet5[0] = path_length() / f;
+    if (type != PolyPolygon || points.empty()) return m;
+    PointD sum;
+    for (const Point32& p : points) sum = sum + exact(p);
+    m.position = sum * (1 / (f * static_cast<double>(points.size())));
+    if (points.size() > 2) m.sheet4[0] = area() / (f * f);
+    return m;
+  }
+  std::vector<PointD> GetHandles() const override {
+    std::vector<PointD> handles = Shape::GetHandles();
+    if (type == PolyFreehand && handles.size() > 1) handles.resize(1);
+    return handles;
+  }
+
+  // A curve drawn by hand takes a vertex whenever the mouse has gone far enough; the others have a last one that
+  // follows it.
+  void TrackCreate(Point32 p) override {
+    if (type != PolyFreehand) Shape::TrackCreate(p);
+  }
+  bool AddCreatePoint(Point32 p) override {
+    if (type == PolyFreehand) {
+      if (!points.empty() && distance(exact(points.back()), exact(p)) < kFreehandStep) return true;
+    } else {
+      TrackCreate(p);
+    }
+    if (points.size() < kVertexLimit) points.push_back(p);
+    Changed();
+    return true;
+  }
+  bool EndCreate() override {
+    if (type != PolyFreehand && !points.empty()) points.pop_back();  // the one that followed the mouse
+    if (points.size() < 3) return false;
+    Changed();
+    return true;
+  }
+  bool RemoveVertex(int handle) override {
+    if (type != PolyPolygon || points.size() < 4 || handle < 1 || static_cast<size_t>(handle) > points.size())
+      return false;
+    points.erase(points.begin() + (handle - 1));
+    Changed();
+    return true;
+  }
+
+  bool SetCoordinate(int, CoordinateRow row, char) override {
+    if (type != PolyPolygon || row.points.size() != points.size() || row.points == points) return false;
+    points = std::move(row.points);
+    Changed();
+    return true;
+  }
+  void GetPropertyRows(PropertyRows& rows) const override {
+    const KindStyle& style = style_of(type == PolyPolygon ? Style::POLY : Style::CURVE);
+    AddNameRows(rows);
+    AddPenRows(rows, style.logpen().color);
+    const Measures m = GetMeasures();
+    if (type != PolyPolygon) return AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    AddBrushRows(rows, style.colour(Field::logbrush_color));
+    AddValueRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.sheet5));
+    AddValueRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.sheet4));
+    if (!points.empty()) rows.coordinates = {{.points = points, .list = true}};
+  }
+
+ protected:
+  void Draw(Drawing& d) const override {
+    std::vector<PointD> corners;
+    corners.reserve(points.size());
+    for (const Point32& p : points) corners.push_back(exact(p));
+    d.pen(logpen);
+    d.fill(bBrush, logbrush);
+    d.polygon(corners, type == PolyPolygon);
+    if (type != PolyFreehand) return;
+    d.part(Drawing::kDecoration);
+    d.hairline(logpen.color);
+    d.crosses(corners);
+  }
+  std::optional<LabelText> GetLabel() const override {
+    if (points.empty()) return std::nullopt;
+    const Measures m = GetMeasures();
+    QString size;
+    if (label == kLabelPerimeter || label == kLabelLength) {
+      if (points.size() > (type == PolyPolygon ? 2u : 1u)) size = length_text(*m.sheet5[0]);
+    } else if (m.sheet4[0]) {
+      size = area_text(*m.sheet4[0]);
+    }
+    return LabelText{.text = size, .anchor = exact(points[0]), .code = 2};
+  }
+  size_t PointsNeeded() const override { return type == PolyFreehand ? 1 : 2; }  // to begin with
+  bool MovesFreely() const override { return true; }
+
+  Rect32 RecordBounds() const override {
+    if (points.empty()) return {};
+    Rect32 box{points[0].x, points[0].y, points[0].x, points[0].y};
+    for (const Point32& p : points) {
+      box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
+    }
+    return box;
+  }
+  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+    out.i32(static_cast<int>(points.size()));
+    for (const Point32& p : points) {
+      const Point32 q{p.x - offset.x, p.y - offset.y};
+      if (type == PolyFreehand) {
+        out.i16(static_cast<int16_t>(q.x));
+        out.i16(static_cast<int16_t>(q.y));
+      } else {
+        write_point(out, q);
+      }
+    }
+  }
+  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
+    const uint32_t count = in.u32();
+    const bool small = type == PolyFreehand && version >= 6;
+    if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
+    // Curves store 16 bits; on larger images the frame, which has them all, tells what was cut off.
+    const auto widened = [](int v, int low, int high) {
+      const int turns = (low - v + 65535) >> 16;  // the fewest that bring it to the frame's start
+      const int wide = v + turns * 65536;
+      return v >= low && v <= high ? v : wide >= low && wide <= high ? wide : v;
+    };
+    points.reserve(count);
+    for (uint32_t i = 0; i < count; ++i) {
+      if (small) {
+        const int x = in.i16(), y = in.i16();
+        points.push_back({widened(x, bounds.left, bounds.right), widened(y, bounds.top, bounds.bottom)});
+      } else {
+        points.push_back(read_point(in));
+      }
+    }
+    return true;
+  }
+
+ private:
+  double path_length() const {  // poly_length
+    double sum = 0;
+    for (size_t i = 1; i < points.size(); ++i) sum += distance(exact(points[i - 1]), exact(points[i]));
+    if (type == PolyPolygon && points.size() > 2) sum += distance(exact(points.back()), exact(points.front()));
+    return sum;
+  }
+  double area() const {  // poly_area
+    double sum = 0;
+    const PointD first = exact(points[0]);
+    for (size_t i = 2; i < points.size(); ++i) sum += cross(exact(points[i - 1]) - first, exact(points[i]) - first);
+    return std::abs(sum) / 2;
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Shape> make_poly(int type) {
+  return std::make_unique<Poly>(type);
+}
+
+}  // namespace measure

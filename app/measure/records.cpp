@@ -1,0 +1,127 @@
+#include "app/measure/records.h"
+
+#include <iconv.h>
+
+#include <QLocale>
+#include <algorithm>
+#include <cmath>
+
+#include "platform/math.h"
+
+namespace measure {
+namespace {
+
+constexpr int kFaceUnits = 32;
+
+const char* code_page() {
+  const QLocale locale = QLocale::system();
+  switch (locale.language()) {
+    case QLocale::Japanese:
+      return "CP932";
+    case QLocale::Chinese:
+      return locale.script() == QLocale::TraditionalChineseScript ? "CP950" : "CP936";
+    case QLocale::Korean:
+      return "CP949";
+    case QLocale::Russian:
+    case QLocale::Ukrainian:
+    case QLocale::Bulgarian:
+      return "CP1251";
+    default:
+      return "CP1252";
+  }
+}
+
+int near(int v) {
+  return std::clamp(v, -kFarthest, kFarthest);
+}
+
+}  // namespace
+
+QFont to_qfont(const LogFont& f, double zoom) {
+  QFont font(f.face);
+  font.setPixelSize(std::clamp(round_int(std::abs(f.height) * zoom * 96 / 72), 1, 20000));
+  font.setWeight(static_cast<QFont::Weight>(std::clamp(f.weight, 100, 900)));
+  font.setItalic(f.italic != 0);
+  font.setUnderline(f.underline != 0);
+  font.setStrikeOut(f.strikeOut != 0);
+  return font;
+}
+
+LogFont from_qfont(const QFont& font) {
+  LogFont f;
+  f.height = -std::clamp(round_int(font.pixelSize() > 0 ? font.pixelSize() * 72 / 96.0 : font.pointSizeF()), 1, 1000);
+  f.weight = font.weight();
+  f.italic = font.italic();
+  f.underline = font.underline();
+  f.strikeOut = font.strikeOut();
+  f.face = font.family().left(kFaceUnits - 1);
+  return f;
+}
+
+Point32 read_point(platform::ByteReader& in) {
+  const int x = in.i32(), y = in.i32();
+  return {near(x), near(y)};
+}
+
+void write_point(platform::ByteWriter& out, Point32 p) {
+  out.i32(p.x);
+  out.i32(p.y);
+}
+
+LogPen read_pen(platform::ByteReader& in) {
+  const uint32_t style = in.u32();
+  const int width = in.i32();
+  in.skip(4);  // a height that was never used
+  return {style <= 4 ? static_cast<int>(style) : 0, std::clamp(width, 0, 1000), in.u32()};
+}
+
+void write_pen(platform::ByteWriter& out, const LogPen& pen) {
+  out.i32(pen.style);
+  out.i32(pen.width);
+  out.i32(0);
+  out.u32(pen.color);
+}
+
+LogFont read_font(platform::ByteReader& in, bool wide) {
+  LogFont f;
+  f.height = std::clamp(in.i32(), -1000, 1000);
+  f.width = in.i32();
+  f.escapement = in.i32();
+  f.orientation = in.i32();
+  f.weight = in.i32();
+  for (uint8_t* byte : {&f.italic, &f.underline, &f.strikeOut, &f.charSet, &f.outPrecision, &f.clipPrecision,
+                        &f.quality, &f.pitchAndFamily}) {
+    *byte = in.u8();
+  }
+  if (wide) {
+    const std::u16string face = in.text16(kFaceUnits);
+    f.face = QString::fromStdU16String(face.substr(0, face.find(u'\0'))).left(kFaceUnits - 1);
+  } else {
+    f.face = from_code_page(in.bytes(kFaceUnits)).left(kFaceUnits - 1);
+  }
+  return f;
+}
+
+void write_font(platform::ByteWriter& out, const LogFont& f) {
+  for (const int number : {f.height, f.width, f.escapement, f.orientation, f.weight}) out.i32(number);
+  for (const uint8_t byte :
+       {f.italic, f.underline, f.strikeOut, f.charSet, f.outPrecision, f.clipPrecision, f.quality, f.pitchAndFamily}) {
+    out.u8(byte);
+  }
+  out.text16(f.face.left(kFaceUnits - 1).toStdU16String(), kFaceUnits);
+}
+
+QString from_code_page(std::span<const uint8_t> bytes) {
+  bytes = bytes.first(static_cast<size_t>(std::find(bytes.begin(), bytes.end(), 0) - bytes.begin()));
+  const QByteArray raw(reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size()));
+  const iconv_t converter = iconv_open("UTF-8", code_page());
+  if (converter == reinterpret_cast<iconv_t>(-1)) return QString::fromLatin1(raw);
+  QByteArray text(raw.size() * 4, 0);
+  char *from = const_cast<char*>(raw.data()), *to = text.data();
+  size_t left = static_cast<size_t>(raw.size()), room = static_cast<size_t>(text.size());
+  const bool ok = iconv(converter, &from, &left, &to, &room) != static_cast<size_t>(-1);
+  iconv_close(converter);
+  return ok ? QString::fromUtf8(text.first(to - text.data())) : QString::fromLatin1(raw);
+}
+
+}  // namespace measure

@@ -1,0 +1,216 @@
+// A bar of a fixed length with a tick at each end and its length above it. Its point is the bar's middle.
+#include <QFontMetricsF>
+#include <algorithm>
+
+#include "app/base/units.h"
+#include "app/measure/geometry.h"
+#include "app/measure/layers.h"
+#include "app/measure/scalebar_dlg.h"
+#include "app/measure/settings.h"
+#include "app/measure/shapes.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace measure {
+namespace {
+
+enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
+
+int weight_flag(int code) {
+  return code == 1 ? kBold : code == 2 ? kHeavy : kNormal;
+}
+
+class Scalebar final : public Shape {
+ public:
+  Scalebar() : Shape(15, Style::SCALEBAR) {
+    const KindStyle& style = style_of(Style::SCALEBAR);
+    points = {{}};
+    label = 0;
+    fontsize_ = style[Field::fontsize];
+    color_ = style.colour(Field::color);
+    bkcolor_ = style.colour(Field::bkcolor);
+    flags_ = (style[Field::bkmode] ? kTransparent : 0) | weight_flag(style[Field::fnWeight]);
+  }
+  void set_length(double metres, int pixels) {
+    metres_ = pixels > 0 ? 0 : metres;
+    pixels_ = pixels > 0 ? pixels : -1;
+  }
+
+  Measures GetMeasures() const override {
+    Measures m;
+    const double factor = g_unit_table[static_cast<size_t>(g_current_unit)].factor;
+    if (pixels_ > 0) {
+      if (!is_calibrated()) m.sheet5[0] = pixels_;
+    } else if (g_current_unit == 0) {
+      m.sheet5[0] = GetPixelLength();
+    } else if (is_calibrated()) {
+      m.sheet5[0] = factor * metres_;
+    }
+    return m;
+  }
+  std::vector<PointD> GetHandles() const override { return {}; }
+  bool IsInsideRect(QRectF image) const override {
+    const double scale = layout.drawing.scale();
+    const QRectF look = layout.drawing.bounds();
+    return !look.isNull() && image.contains(QRectF(look.topLeft() / scale, look.size() / scale));
+  }
+
+  bool EditProperties(QWidget* parent) override {
+    const uint64_t self = serial;
+    double metres = metres_;
+    int pixels = pixels_;
+    if (pixels_ > 0) {
+      ui::Modal<CScalebarpxdlg> dialog(parent, pixels_);
+      if (dialog.run() != QDialog::Accepted || find_shape(self) != this) return false;
+      pixels = dialog->pixels();
+    } else {
+      ui::Modal<CScalebarlenDlg> dialog(parent, metres_);
+      if (dialog.run() != QDialog::Accepted || find_shape(self) != this) return false;
+      metres = dialog->length();
+    }
+    if (metres == metres_ && pixels == pixels_) return false;
+    set_length(metres, pixels);
+    Changed(LN_SHAPE_APPEARANCE);
+    return true;
+  }
+
+  void GetPropertyRows(PropertyRows& rows) const override {
+    const KindStyle& style = style_of(Style::SCALEBAR);
+    const auto number = [&](int id, int value, int lo, int hi) {
+      rows.appearance.push_back({.id = id, .value = value, .lo = lo, .hi = hi});
+    };
+    const auto colour = [&](int id, ColorRef value, Field field) {
+      rows.appearance.push_back({.id = id, .value = static_cast<int>(value), .automatic = style.colour(field)});
+    };
+    number(kItemLineWidth, logpen.width, 2, 16);
+    colour(kItemLineColour, logpen.color, Field::logpen_color);
+    number(kItemFontSize, fontsize_, 5, 72);
+    number(kItemFontWeight, weight_code(), 0, 2);
+    colour(kItemTextColour, color_, Field::color);
+    number(kItemTransparent, flags_ & kTransparent, 0, 1);
+    colour(kItemBackground, bkcolor_, Field::bkcolor);
+    rows.appearance.push_back({.id = kItemLength, .value = GetText()});
+    rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = points}};
+  }
+
+ protected:
+  void Draw(Drawing& d) const override {
+    const int length = GetPixelLength();
+    if (length <= 0) return;
+    const PointD at = exact(points[0]);
+    const double half = length / 2, w = std::max(1, logpen.width), left = at.x - half, right = left + length;
+    // The ticks stand just outside, so that the length lies between them.
+    const PointD corner{left - w, at.y - w}, opposite{right + w, at.y + w};
+    constexpr double kMargin = kHandleSize;
+
+    QRectF words;  // view pixels
+    const QString text = GetText();
+    QFont font = label_font(1, weight_code());
+    const int size = mul_div(fontsize_, 96 * d.zoom().num, 72 * d.zoom().den);
+    if (!text.isEmpty() && size > 0) {
+      font.setPixelSize(std::min(size, 20000));
+      const QFontMetricsF metrics(font);
+      const PointD top = d.to_view({at.x, corner.y});
+      words =
+          place_text({top.x, top.y}, 6, {std::ceil(metrics.horizontalAdvance(text)) + 2, std::ceil(metrics.height())});
+    }
+    const auto to_image = [&](QPointF p) { return PointD{p.x() / d.scale(), p.y() / d.scale()}; };
+    if (!(flags_ & kTransparent)) {
+      PointD a = corner - PointD{kMargin, kMargin}, b = opposite + PointD{kMargin, kMargin};
+      if (!words.isNull()) {
+        const PointD c = to_image(words.topLeft()), e = to_image(words.bottomRight());
+        a = {std::min(a.x, c.x - kMargin), std::min(a.y, c.y)};
+        b.x = std::max(b.x, e.x + kMargin);
+      }
+      d.fill(true, bkcolor_);
+      d.no_pen();
+      d.box(a, b);
+      d.fill(false);
+    }
+    d.area(corner, opposite);
+    d.pen(logpen);
+    d.line({left, at.y}, {right, at.y});
+    for (const double x : {left - w / 2, right + w / 2}) d.line({x, at.y - w}, {x, at.y + w});
+    if (words.isNull()) return;
+    d.area(to_image(words.topLeft()), to_image(words.bottomRight()));
+    d.text(text, font, color_, words, Qt::AlignHCenter | Qt::AlignBottom | Qt::TextSingleLine | Qt::TextDontClip);
+  }
+
+  bool Apply(const AppearanceRow& row) override {
+    switch (row.id) {
+      case kItemTextColour:
+        color_ = row.colour();
+        return true;
+      case kItemFontSize:
+        fontsize_ = row.number();
+        return true;
+      case kItemBackground:
+        bkcolor_ = row.colour();
+        return true;
+      case kItemTransparent:
+        flags_ = row.number() ? flags_ | kTransparent : flags_ & ~kTransparent;
+        return true;
+      case kItemFontWeight:
+        flags_ = (flags_ & ~(kNormal | kBold | kHeavy)) | weight_flag(row.number());
+        return true;
+      default:
+        return Shape::Apply(row);
+    }
+  }
+
+  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
+  void WriteTail(platform::ByteWriter& out, Point32) const override {
+    out.i32(fontsize_);
+    out.u32(color_);
+    out.u32(bkcolor_);
+    out.f64(metres_);
+    out.i32(pixels_);
+    out.i32(flags_);
+  }
+  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
+    points = {{bounds.left, bounds.top}};
+    fontsize_ = std::clamp(in.i32(), 0, 1000);
+    color_ = in.u32();
+    bkcolor_ = in.u32();
+    metres_ = in.f64();
+    if (!(metres_ > 0 && metres_ < 1e9)) metres_ = 0;
+    pixels_ = std::clamp(in.i32(), -1, 1 << 24);
+    flags_ = in.i32();
+    return true;
+  }
+
+ private:
+  int GetPixelLength() const {
+    if (pixels_ > 0) return pixels_;
+    const double calibration = layer ? layer->set.calibration() : 0;
+    return std::clamp(round_int(metres_ * calibration), 0, 1 << 24);
+  }
+  QString GetText() const {
+    if (pixels_ > 0) return QString::number(pixels_) + unit_symbol(g_unit_table[0]);
+    QString text = is_calibrated() ? format_unit_length(metres_) : QString();
+    if (!text.isEmpty()) append_unit_symbol(text, true);
+    return text;
+  }
+  int weight_code() const { return flags_ & kBold ? 1 : flags_ & kHeavy ? 2 : 0; }
+
+  int fontsize_;  // points
+  ColorRef color_, bkcolor_;
+  double metres_ = 0;  // 0: the length is in pixels
+  int pixels_ = -1;    // -1: it is in metres
+  int flags_;
+};
+
+}  // namespace
+
+std::unique_ptr<Shape> make_scalebar() {
+  return std::make_unique<Scalebar>();
+}
+
+std::unique_ptr<Shape> make_scalebar(Point32 at, double metres, int pixels) {
+  auto bar = std::make_unique<Scalebar>();
+  bar->points = {at};
+  bar->set_length(metres, pixels);
+  return bar;
+}
+
+}  // namespace measure

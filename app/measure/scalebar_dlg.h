@@ -1,0 +1,27 @@
+// The length of a scale bar: in a length unit, or in pixels where there is no calibration.
+#pragma once
+#include "ui/numbered.h"
+
+namespace measure {
+
+// In the current unit with as many decimals as it takes: "0.05", "12.5", "1". Empty for the unit pixels.
+QString format_unit_length(double metres);
+
+class CScalebarlenDlg : public ui::Dialog {
+ public:
+  explicit CScalebarlenDlg(QWidget* parent, double metres = 0);
+  double length() const { return length_; }  // metres
+  void accept() override;
+
+ private:
+  void update_ok();
+  double length_;
+};
+
+class CScalebarpxdlg : public ui::Dialog {
+ public:
+  explicit CScalebarpxdlg(QWidget* parent, int pixels = 100);
+  int pixels() const;
+};
+
+}  // namespace measure

@@ -1,0 +1,190 @@
+#include "app/measure/settings.h"
+
+#include <QApplication>
+#include <algorithm>
+
+#include "app/base/app_state.h"
+#include "app/measure/layers.h"
+#include "lintavo/lintavo.h"
+#include "platform/bytes.h"
+
+namespace measure {
+
+LayerSettings g_layer_settings;
+std::array<MeasureColumn, kMeasureColumns> g_measure_columns = default_columns();
+
+namespace {
+
+struct ColumnRow {
+  const char* title;
+  int width;
+};
+constexpr ColumnRow kColumns[kMeasureColumns] = {
+    {"ids_index", 64},         {"ids_name", 128},        {"ids_layer_sheet2", 128}, {"ids_layer_sheet3", 96},
+    {"ids_layer_sheet4", 96},  {"ids_layer_sheet5", 96}, {"ids_layer_angle", 64},   {"ids_layer_sheet7", 128},
+    {"ids_layer_sheet8", 128}, {"ids_layer_sheet9", 96}, {"ids_width", 96},         {"ids_height", 96}};
+
+std::array<int, kMeasureColumns> default_widths() {
+  std::array<int, kMeasureColumns> widths;
+  for (size_t i = 0; i < widths.size(); ++i) widths[i] = kColumns[i].width;
+  return widths;
+}
+
+// The numbers beside the groups' styles.
+struct Global {
+  const char* name;
+  int lo, hi;  // both 0: as stored
+  int (*get)(const LayerSettings&);
+  void (*set)(LayerSettings&, int);
+};
+#define FLAG(member)                                                                                                \
+  {                                                                                                                 \
+#member, 0, 0,                                                                                                  \
+        [](const LayerSettings& s) -> int { return s.member; }, [](LayerSettings & s, int v) { s.member = v != 0; } \
+  }
+#define NUMBER(member, lo, hi)                                                                                        \
+  {                                                                                                                   \
+#member, lo, hi,                                                                                                  \
+        [](const LayerSettings& s)                                                                                    \
+             -> int { return static_cast<int>(s.member); },                                                           \
+                                                         [](LayerSettings & s,                                        \
+                                                            int v) { s.member = static_cast<decltype(s.member)>(v); } \
+  }
+constexpr Global kGlobals[] = {
+    FLAG(AutoHilight),
+    NUMBER(Decimal, 0, 6),
+    FLAG(ShowAllAngle),
+    FLAG(DrawSize_Unit),
+    NUMBER(Label_FontSize, 5, 72),
+    NUMBER(Label_Color, 0, 0),
+    FLAG(Label_Name),
+    FLAG(Auto_Name),
+    NUMBER(Cursor, 0, 2),
+};
+#undef FLAG
+#undef NUMBER
+
+std::string value_name(const StyleField& f) {
+  return std::string(g_style_groups[static_cast<size_t>(f.style)].prefix) + field_name(f.field);
+}
+
+using Numbers = std::array<int, kMeasureColumns>;
+
+std::optional<Numbers> read_numbers(const platform::SettingsKey& key, const char* name) {
+  const auto bytes = key.binary(name);
+  if (!bytes || bytes->size() != 4 * kMeasureColumns) return std::nullopt;
+  platform::ByteReader in(*bytes);
+  Numbers numbers;
+  for (int& n : numbers) n = in.i32();
+  return numbers;
+}
+
+void write_numbers(platform::SettingsKey& key, const char* name, const Numbers& numbers) {
+  platform::ByteWriter out;
+  for (const int n : numbers) out.i32(n);
+  key.put_binary(name, out.data());
+}
+
+bool is_order(const Numbers& order) {
+  Numbers sorted = order;
+  std::sort(sorted.begin(), sorted.end());
+  for (int i = 0; i < kMeasureColumns; ++i) {
+    if (sorted[static_cast<size_t>(i)] != i) return false;
+  }
+  return order[0] == 0 && order[1] == 1;
+}
+
+}  // namespace
+
+std::array<int, kMeasureColumns> g_measure_column_widths = default_widths();
+
+std::array<MeasureColumn, kMeasureColumns> default_columns() {
+  std::array<MeasureColumn, kMeasureColumns> columns;
+  for (int i = 0; i < kMeasureColumns; ++i) columns[static_cast<size_t>(i)].type = i;
+  return columns;
+}
+
+int default_column_width(int type) {
+  return kColumns[type].width;
+}
+
+QString measure_column_title(int type) {
+  return lintavo_string(kColumns[type].title);
+}
+
+void layer_module_init() {
+  g_layer_settings = {};
+  g_kind_styles = builtin_styles();
+  style_of(Style::TEXT).face = QApplication::font("QMenu").family();
+  g_measure_columns = default_columns();
+  g_measure_column_widths = default_widths();
+  load_layer_settings();
+}
+
+void load_layer_settings() {
+  const platform::SettingsKey key = g_layer_settings_key();
+  for (const StyleField& f : g_style_fields) {
+    KindStyle& style = style_of(f.style);
+    if (f.field == Field::font_face) {
+      if (const auto face = key.text(value_name(f)); face && !face->empty()) style.face = QString::fromStdString(*face);
+    } else if (const auto stored = key.dword(value_name(f))) {
+      style[f.field] = allowed_value(f, static_cast<int>(*stored));
+    }
+  }
+  for (const Global& g : kGlobals) {
+    const auto stored = key.dword(g.name);
+    if (!stored) continue;
+    const int value = static_cast<int>(*stored);
+    g.set(g_layer_settings, g.lo == g.hi ? value : std::clamp(value, g.lo, g.hi));
+  }
+  const auto order = read_numbers(key, "MeasureListOrder"), visible = read_numbers(key, "MeasureListVisible"),
+             widths = read_numbers(key, "MeasureListWidth");
+  g_measure_columns = default_columns();
+  for (size_t i = 0; i < kMeasureColumns; ++i) {
+    if (order && is_order(*order)) g_measure_columns[i].type = (*order)[i];
+    if (visible && i > 1) g_measure_columns[i].visible = (*visible)[i] != 0;
+    if (widths) g_measure_column_widths[i] = std::clamp((*widths)[i], 16, 320);
+  }
+}
+
+void save_layer_settings() {
+  const platform::SettingsBatch batch;
+  platform::SettingsKey key = g_layer_settings_key();
+  for (const StyleField& f : g_style_fields) {
+    const KindStyle& style = style_of(f.style);
+    if (f.field == Field::font_face) {
+      key.put_text(value_name(f), style.face.toStdString());
+    } else {
+      key.put_dword(value_name(f), static_cast<uint32_t>(style[f.field]));
+    }
+  }
+  for (const Global& g : kGlobals) key.put_dword(g.name, static_cast<uint32_t>(g.get(g_layer_settings)));
+  Numbers order, visible;
+  for (size_t i = 0; i < kMeasureColumns; ++i) {
+    order[i] = g_measure_columns[i].type;
+    visible[i] = g_measure_columns[i].visible;
+  }
+  const auto put = [&](const char* name, const Numbers& numbers, bool usual) {
+    if (usual) {
+      key.remove(name);
+    } else {
+      write_numbers(key, name, numbers);
+    }
+  };
+  put("MeasureListOrder", order, std::is_sorted(order.begin(), order.end()));
+  put("MeasureListVisible", visible, std::ranges::count(visible, 0) == 0);
+  write_numbers(key, "MeasureListWidth", g_measure_column_widths);
+}
+
+void redraw_all_layer_views() {
+  for (CLayerSet* set : layer_sets()) set->Invalidate();
+}
+
+QFont label_font(int points, int weight_code) {
+  QFont font = QApplication::font();
+  font.setPixelSize(std::max(1, mul_div(points, 96, 72)));
+  font.setWeight(weight_code == 1 ? QFont::Bold : weight_code == 2 ? QFont::Black : QFont::Normal);
+  return font;
+}
+
+}  // namespace measure

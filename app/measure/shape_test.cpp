@@ -1,0 +1,351 @@
+// Measured values, editing by handles and by typed numbers, names, and how shapes look.
+#include <gmock/gmock.h>
+
+#include <numbers>
+
+#include "app/base/units.h"
+#include "app/measure/fake_host.h"
+#include "app/measure/geometry.h"
+#include "app/measure/scalebar_dlg.h"
+#include "app/measure/settings.h"
+#include "lintavo/lintavo.h"
+
+using namespace measure;
+using testing::ElementsAre;
+
+namespace {
+
+class Shapes : public testing::Test {
+ protected:
+  void SetUp() override {
+    load_unit_file({});
+    g_current_unit = 0;
+    g_angle_unit = 1;
+    g_layer_settings = {};
+    g_kind_styles = builtin_styles();
+  }
+};
+
+std::vector<std::string> cells(const Shape& shape) {
+  std::vector<std::string> texts;
+  for (int type = 2; type < kMeasureColumns; ++type) texts.push_back(cell_text(shape, type).toStdString());
+  return texts;
+}
+
+QRgb pixel(const QImage& image, int x, int y) {
+  return image.pixel(x, y) & 0xFFFFFF;
+}
+constexpr QRgb kWhite = 0xFFFFFF;
+
+}  // namespace
+
+TEST_F(Shapes, values_in_the_list) {
+  struct Row {
+    int type, sub_kind;
+    std::vector<Point32> clicks;
+    // Position, diameter, area, length, angle, start, end, distance, width, height.
+    std::vector<std::string> texts;
+  };
+  const Row rows[] = {
+      {0, 0, {{10, 20}}, {"(10.00, 20.00)", "", "", "", "", "", "", "", "", ""}},
+      {1,
+       0,
+       {{10, 0}, {0, 0}, {0, 10}},
+       {"(3.33, 3.33)", "", "", "", "90.00", "(10.00, 0.00)", "(0.00, 10.00)", "", "", ""}},
+      {1,
+       0,
+       {{0, 0}, {10, 0}, {30, 0}},
+       {"(13.33, 0.00)", "", "", "", "180.00", "(0.00, 0.00)", "(30.00, 0.00)", "", "", ""}},
+      {1, 1, {{0, 0}, {10, 10}, {0, 10}, {10, 0}}, {"", "", "", "", "90.00", "", "", "", "", ""}},
+      // Drawn backwards: the first point stays the first.
+      {3,
+       0,
+       {{30, 40}, {0, 0}},
+       {"(15.00, 20.00)", "", "1200.00", "140.00", "", "(30.00, 40.00)", "(0.00, 0.00)", "", "30.00", "40.00"}},
+      {3, 2, {{0, 0}, {20, 10}}, {"(10.00, 5.00)", "20.00, 10.00", "157.08", "48.44", "", "", "", "", "", ""}},
+      {3, 2, {{5, 0}, {5, 10}}, {"(5.00, 5.00)", "0.00, 10.00", "0.00", "20.00", "", "", "", "", "", ""}},
+      {3,
+       3,
+       {{30, 40}, {0, 0}},
+       {"(15.00, 20.00)", "", "", "50.00", "126.87", "(30.00, 40.00)", "(0.00, 0.00)", "", "", ""}},
+      {3,
+       4,
+       {{30, 40}, {33, 0}},
+       {"(30.00, 20.00)", "", "", "40.00", "90.00", "(30.00, 40.00)", "(30.00, 0.00)", "", "", ""}},
+      // The dimension line stands beside the points; its length is theirs.
+      {3,
+       7,
+       {{0, 0}, {30, 40}, {40, 30}},
+       {"(26.20, 11.60)", "", "", "50.00", "126.87", "(11.20, -8.40)", "(41.20, 31.60)", "", "", ""}},
+      {6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}}, {"(2.67, 1.00)", "", "6.00", "12.00", "", "", "", "", "", ""}},
+      {17, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}}, {"", "", "", "7.00", "", "", "", "", "", ""}},
+      {8, 0, {{0, 0}, {30, 40}, {50, 0}, {80, 50}}, {"", "", "", "50.00, 57.80", "126.87", "", "", "40.00", "", ""}},
+      {8,
+       2,
+       {{0, 0}, {30, 40}, {50, 0}},
+       {"", "", "", "40.00", "126.87, 36.87", "(50.00, 0.00)", "(18.00, 24.00)", "", "", ""}},
+      {8,
+       3,
+       {{0, 0}, {50, 0}, {50, 10}, {0, 10}, {0, 50}, {50, 50}, {0, 60}, {50, 60}},
+       {"", "", "", "", "0.00", "", "", "50.00", "", ""}},
+      {10, 0, {{50, 50}, {80, 90}}, {"(50.00, 50.00)", "100.00", "7853.98", "314.16", "", "", "", "", "", ""}},
+      {10, 1, {{50, 10}, {50, 30}}, {"(50.00, 20.00)", "20.00", "314.16", "62.83", "", "", "", "", "", ""}},
+      {10, 2, {{0, 0}, {40, 0}, {0, 30}}, {"(20.00, 15.00)", "50.00", "1963.50", "157.08", "", "", "", "", "", ""}},
+      {10, 2, {{0, 0}, {10, 10}, {20, 20}}, {"", "", "", "", "", "", "", "", "", ""}},
+      // Three quarters: the way that passes the second point.
+      {10,
+       3,
+       {{60, 50}, {50, 40}, {50, 60}},
+       {"(50.00, 50.00)", "20.00", "", "47.12", "270.00", "(50.00, 60.00)", "(60.00, 50.00)", "", "", ""}},
+      {10,
+       4,
+       {{50, 50}, {60, 50}, {50, 70}},
+       {"(50.00, 50.00)", "20.00, 40.00", "942.48", "62.83, 125.66", "", "", "", "", "", ""}},
+      {10,
+       5,
+       {{20, 20}, {30, 20}, {60, 50}, {60, 60}},
+       {"", "20.00, 20.00", "314.16, 314.16", "62.83, 62.83", "143.13", "(20.00, 20.00)", "(60.00, 50.00)", "50.00", "",
+        ""}},
+  };
+  for (const Row& row : rows) {
+    FakeWindow window;
+    const Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    ASSERT_TRUE(shape) << row.type << ' ' << row.sub_kind;
+    EXPECT_FALSE(window.part.drawing());
+    EXPECT_EQ(cells(*shape), row.texts) << row.type << ' ' << row.sub_kind;
+  }
+}
+
+TEST_F(Shapes, values_follow_calibration_and_unit) {
+  FakeWindow window;
+  window.host.set_calibration(2000);  // two pixels for a millimetre
+  set_current_unit(3);
+  const Shape* const polygon = window.draw(6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}});
+  EXPECT_EQ(cell_text(*polygon, 4), "1.50");
+  EXPECT_EQ(cell_text(*polygon, 5), "6.00");
+  set_current_unit(0);
+  EXPECT_EQ(cell_text(*polygon, 5), "12.00");
+}
+
+TEST_F(Shapes, far_points_do_not_overflow) {
+  FakeWindow window({70000, 70000});
+  EXPECT_EQ(cell_text(*window.draw(1, 0, {{60000, 0}, {0, 0}, {0, 60000}}), 6), "90.00");
+  EXPECT_EQ(cell_text(*window.draw(10, 2, {{0, 0}, {40000, 0}, {0, 30000}}), 3), "50000.00");
+  EXPECT_EQ(cell_text(*window.draw(3, 0, {{0, 0}, {60000, 60000}}), 4), "3600000000.00");
+}
+
+TEST_F(Shapes, automatic_names_count_their_kind) {
+  g_layer_settings.Auto_Name = true;
+  FakeWindow window;
+  std::vector<Shape*> points;
+  for (int i = 0; i < 4; ++i) points.push_back(window.draw(0, 0, {{10 * i, 5}}));
+  points[1]->SetName("Nucleus");
+  const auto names = [&] {
+    std::vector<QString> names;
+    for (const auto& shape : window.set.current()->shapes) names.push_back(shape->GetName());
+    return names;
+  };
+  EXPECT_THAT(names(), ElementsAre("Pt1", "Nucleus", "Pt3", "Pt4"));
+  window.set.RemoveShape(points[0]);
+  EXPECT_THAT(names(), ElementsAre("Nucleus", "Pt2", "Pt3"));
+}
+
+TEST_F(Shapes, moves_stay_on_the_image) {
+  struct Row {
+    Rect32 box;
+    Point32 delta, left;
+  };
+  for (const Row& row : {Row{{90, 90, 100, 100}, {5, -5}, {0, -5}}, Row{{50, 10, 50, 90}, {60, 0}, {50, 0}},
+                         Row{{-20, 0, 10, 10}, {-5, 0}, {0, 0}}, Row{{-20, 0, 10, 10}, {5, 0}, {5, 0}}}) {
+    Point32 delta = row.delta;
+    EXPECT_EQ(clamp_move(delta, row.box, {0, 0, 100, 100}), row.left != Point32{});
+    EXPECT_EQ(delta, row.left);
+  }
+  FakeWindow window;
+  Shape* const line = window.draw(8, 2, {{0, 0}, {30, 40}, {50, 0}});
+  line->MoveBy({80, 5});
+  EXPECT_THAT(line->points, ElementsAre(Point32{50, 5}, Point32{80, 45}, Point32{100, 5}, Point32{68, 29}));
+}
+
+TEST_F(Shapes, handles_keep_lines_in_their_relation) {
+  FakeWindow window({400, 400});
+  Shape* const parallel = window.draw(8, 0, {{100, 100}, {200, 100}, {100, 200}, {200, 200}});
+  parallel->MoveHandleTo(2, {260, 180}, false);  // only longer
+  EXPECT_EQ(parallel->points[1], (Point32{260, 100}));
+  parallel->BeginHandleDrag(1, true);
+  for (const int y : {150, 180}) {  // turns both
+    parallel->MoveHandleTo(1, {100, y}, true);
+    const auto& p = parallel->points;
+    EXPECT_NEAR(angle_between_lines(exact(p[1]) - exact(p[0]), exact(p[3]) - exact(p[2])), 0, 0.01);
+    EXPECT_EQ(p[3], (Point32{200, 200}));
+  }
+  Shape* const perpendicular = window.draw(8, 1, {{100, 100}, {200, 100}, {150, 50}, {150, 150}});
+  perpendicular->BeginHandleDrag(1, true);
+  perpendicular->MoveHandleTo(1, {200, 200}, true);  // upright: the other one becomes level
+  EXPECT_EQ(perpendicular->points[2].y, perpendicular->points[3].y);
+
+  Shape* const foot = window.draw(8, 2, {{100, 100}, {200, 100}, {150, 50}});
+  foot->MoveHandleTo(4, {180, 130}, false);
+  EXPECT_EQ(foot->points[2], (Point32{180, 50}));
+  EXPECT_EQ(foot->points[3], (Point32{180, 100}));
+
+  Shape* const four =
+      window.draw(8, 3, {{10, 10}, {110, 10}, {10, 20}, {110, 20}, {10, 60}, {110, 60}, {10, 70}, {110, 70}});
+  four->BeginHandleDrag(1, true);
+  four->MoveHandleTo(1, {10, 60}, true);
+  for (size_t i = 2; i < 8; i += 2) {
+    EXPECT_NEAR(angle_between_lines(exact(four->points[1]) - exact(four->points[0]),
+                                    exact(four->points[i + 1]) - exact(four->points[i])),
+                0, 0.01);
+  }
+}
+
+TEST_F(Shapes, each_handle_of_two_circles_moves_its_own) {
+  const std::vector<Point32> clicks = {{20, 50}, {40, 30}, {60, 50}, {120, 50}, {140, 30}, {160, 50}};
+  for (int handle = 1; handle <= 8; ++handle) {
+    FakeWindow window({300, 300});
+    Shape* const circles = window.draw(10, 6, clicks);
+    const PointD at = circles->GetHandles()[static_cast<size_t>(handle) - 1];
+    circles->MoveHandleTo(handle, {static_cast<int>(at.x) + 3, static_cast<int>(at.y) + 4}, false);
+    for (int i = 0; i < 6; ++i) {
+      const bool moved = handle <= 6 ? i == handle - 1 : handle == 7 ? i < 3 : i >= 3;
+      const Point32 before = clicks[static_cast<size_t>(i)];
+      EXPECT_EQ(circles->points[static_cast<size_t>(i)], (moved ? Point32{before.x + 3, before.y + 4} : before))
+          << handle;
+    }
+  }
+}
+
+TEST_F(Shapes, typed_coordinates_keep_the_relation) {
+  struct Row {
+    int type, sub_kind;
+    std::vector<Point32> clicks;
+    int row;
+    char axis;
+    int value;
+    std::vector<Point32> points;
+  };
+  const Row rows[] = {
+      {3, 5, {{10, 20}, {50, 20}}, 0, 'Y', 70, {{10, 20}, {50, 20}}},  // level lines stay level
+      {3, 5, {{10, 20}, {50, 20}}, 1, 'X', 70, {{10, 20}, {70, 20}}},
+      {8, 0, {{0, 0}, {10, 10}, {40, 0}, {50, 10}}, 3, 'X', 60, {{0, 0}, {10, 10}, {40, 0}, {60, 20}}},
+      {8, 0, {{0, 0}, {10, 0}, {0, 40}, {50, 40}}, 3, 'Y', 60, {{0, 0}, {10, 0}, {0, 60}, {50, 60}}},
+      {8, 2, {{0, 0}, {40, 40}, {50, 10}}, 3, 'X', 40, {{0, 0}, {40, 40}, {60, 20}, {40, 40}}},
+  };
+  for (const Row& row : rows) {
+    FakeWindow window;
+    Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    Point32 typed = shape->points[static_cast<size_t>(row.row)];
+    (row.axis == 'X' ? typed.x : typed.y) = row.value;
+    shape->SetCoordinate(row.row, {.points = {typed}}, row.axis);
+    EXPECT_EQ(shape->points, row.points) << row.type << ' ' << row.sub_kind << row.axis;
+  }
+}
+
+// Every property that a shape offers can be set, and is then offered with the new value.
+TEST_F(Shapes, properties_are_taken) {
+  for (const Tool& tool : tools()) {
+    if (tool.code == 0) continue;
+    FakeWindow window;
+    auto made = make_shape(tool.type, tool.sub_kind);
+    made->StartAt({10, 10});
+    window.set.EnsureLayer();
+    Shape* const shape = window.set.AddShape(std::move(made));
+    const auto rows = [&] {
+      PropertyRows rows;
+      shape->GetPropertyRows(rows);
+      return rows.appearance;
+    };
+    for (size_t i = 0; i < rows().size(); ++i) {
+      AppearanceRow row = rows()[i];
+      if (!std::holds_alternative<int>(row.value)) continue;
+      const int other = row.id == kItemLabelKind ? 11
+                        : row.hi > row.lo        ? (row.number() == row.hi ? row.lo : row.hi)
+                                                 : 0x123456;
+      row.value = other;
+      EXPECT_TRUE(shape->SetProperty(row)) << tool.code << ' ' << row.id;
+      EXPECT_EQ(rows()[i].number(), other) << tool.code << ' ' << row.id;
+    }
+  }
+}
+
+TEST_F(Shapes, clicks_hit_what_is_seen) {
+  FakeWindow window({200, 200}, {4, 1});
+  Shape* const rectangle = window.draw(3, 0, {{50, 50}, {150, 120}});
+  EXPECT_EQ(window.set.HitTest({50.5, 80}), rectangle);
+  EXPECT_EQ(window.set.HitTest({52, 80}), nullptr);  // eight view pixels beside the line
+  rectangle->SetProperty({.id = kItemFill, .value = 1});
+  EXPECT_EQ(window.set.HitTest({100, 80}), rectangle);
+  // Between whole pixels too: a slanted line is hit anywhere.
+  Shape* const line = window.draw(3, 3, {{10, 10}, {30, 21}});
+  for (double t = 0; t <= 1; t += 0.05) EXPECT_EQ(window.set.HitTest({10 + 20 * t, 10 + 11 * t}), line);
+}
+
+TEST_F(Shapes, arcs_and_line_ends_look_right) {
+  g_layer_settings.Label_Name = false;
+  FakeWindow window;
+  Shape* const arc = window.draw(10, 3, {{60, 50}, {50, 40}, {50, 60}});
+  arc->label = 0;
+  window.set.Select(nullptr);
+  window.set.Invalidate();
+  QImage image = window.paint();
+  EXPECT_NE(pixel(image, 43, 43), kWhite);
+  EXPECT_EQ(pixel(image, 57, 57), kWhite);
+
+  window.set.RemoveShape(arc);
+  style_of(Style::LINE)[Field::arrow2] = 2;  // a solid head, 16 long and 16 wide
+  Shape* const line = window.draw(3, 3, {{0, 50}, {90, 50}});
+  line->label = 0;
+  window.set.Select(nullptr);
+  window.set.Invalidate();
+  image = window.paint();
+  EXPECT_NE(pixel(image, 75, 45), kWhite);
+  EXPECT_EQ(pixel(image, 72, 47), kWhite);
+  EXPECT_EQ(pixel(image, 87, 46), kWhite);
+  EXPECT_NE(pixel(image, 40, 50), kWhite);
+}
+
+TEST_F(Shapes, labels_say_name_and_value) {
+  struct Row {
+    int type, sub_kind;
+    std::vector<Point32> clicks;
+    int label;
+    std::vector<std::string> texts;
+  };
+  const Row rows[] = {
+      {3, 3, {{20, 50}, {80, 50}}, 2, {"L1=60.00px"}},
+      {3, 3, {{20, 50}, {80, 50}}, 11, {"L1"}},
+      {3, 3, {{20, 50}, {80, 50}}, 0, {}},
+      {3, 0, {{20, 20}, {80, 50}}, 9, {"R1=1800.00px²"}},
+      {3, 0, {{20, 20}, {80, 50}}, 10, {"R1", "60.00px", "30.00px"}},
+      {3, 6, {{20, 20}, {80, 50}}, 11, {}},  // arrows have no automatic name
+      {8, 0, {{0, 0}, {50, 0}, {0, 40}, {50, 40}}, 4, {"P1 40.00px"}},
+      {8, 1, {{0, 0}, {50, 0}, {20, 0}, {20, 40}}, 2, {"50.00px", "40.00px"}},
+      {10, 0, {{50, 50}, {60, 50}}, 6, {"C1=10.00px"}},
+      {10, 4, {{50, 50}, {60, 50}, {50, 70}}, 6, {"An1", "10.00px", "20.00px"}},
+  };
+  g_layer_settings.Auto_Name = true;
+  for (const Row& row : rows) {
+    FakeWindow window;
+    Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    shape->SetProperty({.id = kItemLabelKind, .value = row.label});
+    std::vector<std::string> texts;
+    for (const Shape::PlacedLabel& label : shape->LayOut({1, 1}, label_font(15)).labels)
+      texts.push_back(label.text.toStdString());
+    EXPECT_EQ(texts, row.texts) << row.type << ' ' << row.sub_kind << ' ' << row.label;
+  }
+}
+
+TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
+  g_current_unit = 1;  // metres
+  for (const auto& [metres, text] : std::initializer_list<std::pair<double, const char*>>{{0.05, "0.05"},
+                                                                                          {0.125, "0.125"},
+                                                                                          {0.001, "0.001"},
+                                                                                          {12.34, "12.34"},
+                                                                                          {12, "12"},
+                                                                                          {100, "100"},
+                                                                                          {0.09999, "0.1"},
+                                                                                          {0.9999, "1"}}) {
+    EXPECT_EQ(format_unit_length(metres), text);
+  }
+}

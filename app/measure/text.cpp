@@ -1,0 +1,164 @@
+// A text in a box on the image.
+#include <QPlainTextEdit>
+#include <QTextCursor>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/measure/geometry.h"
+#include "app/measure/shapes.h"
+#include "app/measure/text_dlg.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace measure {
+namespace {
+
+constexpr int kEdit = 1048;
+constexpr double kInset = 2;       // at least, between frame and text
+const char* const kCrLf = "\r\n";  // how lines end in records
+
+qsizetype stored_length(const QString& text) {
+  return text.size() + text.count('\n');
+}
+
+class Text final : public Shape {
+ public:
+  Text() : Shape(7, Style::TEXT) {
+    const KindStyle& style = style_of(Style::TEXT);
+    label = 0;
+    bPen = style[Field::bPen] != 0;
+    logfont_ = style.logfont();
+    color_ = style.colour(Field::color);
+    format_ = style[Field::format];
+  }
+
+  bool IsComplete() const override { return !text_.isEmpty(); }
+  Measures GetMeasures() const override { return {.position = value(middle(exact(points[0]), exact(points[1])))}; }
+
+  bool EditProperties(QWidget* parent) override {
+    const uint64_t self = serial;
+    ui::Modal<CTextDlg> dialog(parent, QString(text_).replace(kCrLf, "\n"));
+    if (dialog.run() != QDialog::Accepted || find_shape(self) != this) return false;
+    const QString text = dialog->text().replace('\n', kCrLf);
+    if (text == text_) return true;
+    text_ = text;
+    Changed(LN_SHAPE_APPEARANCE);
+    return true;
+  }
+
+  void GetPropertyRows(PropertyRows& rows) const override {
+    const KindStyle& style = style_of(Style::TEXT);
+    rows.appearance.push_back({.id = kItemFrame, .value = int{bPen}, .lo = 0, .hi = 1});
+    AddPenRows(rows, style.logpen().color);
+    AddBrushRows(rows, style.colour(Field::logbrush_color));
+    rows.appearance.push_back({.id = kItemFont, .value = logfont_});
+    rows.appearance.push_back(
+        {.id = kItemTextColour, .value = static_cast<int>(color_), .automatic = style.colour(Field::color)});
+    rows.appearance.push_back({.id = kItemTextAlign, .value = format_, .lo = 0, .hi = 2});
+    rows.appearance.push_back({.id = kItemText, .value = abbreviate_text(text_.trimmed())});
+    AddExtentRows(rows);
+    rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = {points[0]}},
+                        {.label = lintavo_string("ids_layer_sheet8"), .points = {points[1]}}};
+  }
+
+ protected:
+  bool HasBox() const override { return true; }
+  size_t PointsNeeded() const override { return 2; }
+
+  void Draw(Drawing& d) const override {
+    if (points.size() < 2) return;
+    const PointD a = exact(points[0]), b = exact(points[1]);
+    d.area(a, b);
+    if (bPen) d.pen(logpen);
+    d.fill(bBrush, logbrush);
+    if (bPen || bBrush) d.box(a, b);
+    const PointD p = d.to_view(a), q = d.to_view(b);
+    const double inset = std::max(kInset, std::round(logpen.width * d.scale()));
+    const QRectF box = QRectF(QPointF(p.x, p.y), QPointF(q.x, q.y)).normalized().adjusted(inset, inset, -inset, -inset);
+    static constexpr Qt::AlignmentFlag kAlign[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
+    if (text_.isEmpty() || box.width() <= 0 || box.height() <= 0) return;
+    d.text(QString(text_).remove('\r'), to_qfont(logfont_, d.scale()), color_, box, kAlign[format_] | Qt::AlignTop);
+  }
+
+  bool Apply(const AppearanceRow& row) override {
+    switch (row.id) {
+      case kItemFont:
+        logfont_ = std::get<LogFont>(row.value);
+        return true;
+      case kItemTextColour:
+        color_ = row.colour();
+        return true;
+      case kItemTextAlign:
+        format_ = std::clamp(row.number(), 0, 2);
+        return true;
+      case kItemFrame:
+        bPen = row.number() != 0;
+        return true;
+      default:
+        return Shape::Apply(row);
+    }
+  }
+
+  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
+  void WriteTail(platform::ByteWriter& out, Point32) const override {
+    write_font(out, logfont_);
+    out.u32(color_);
+    out.i32(format_);
+    const std::u16string text = text_.left(kTextLimit).toStdU16String();
+    out.u32(static_cast<uint32_t>(text.size()) + 1);
+    out.text16(text, text.size() + 1);
+  }
+  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
+    const bool wide = version >= 3;
+    points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
+    logfont_ = read_font(in, wide);
+    color_ = in.u32();
+    format_ = std::clamp(in.i32(), 0, 2);
+    const uint32_t count = in.u32();
+    if (count < 1 || count > kTextLimit + 1) return false;
+    if (wide) {
+      const std::u16string text = in.text16(count);
+      text_ = QString::fromStdU16String(text.substr(0, std::min<size_t>(text.find(u'\0'), count - 1)));
+    } else {
+      text_ = from_code_page(in.bytes(count));
+    }
+    return true;
+  }
+
+ private:
+  QString text_;
+  LogFont logfont_;
+  ColorRef color_;
+  int format_;  // 0 left, 1 centre, 2 right
+};
+
+}  // namespace
+
+CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Numbered(parent) {
+  auto* const rows = new QVBoxLayout(this);
+  auto* const edit = add<QPlainTextEdit>(kEdit, text);
+  rows->addWidget(edit);
+  rows->addWidget(add_buttons());
+  localise("IDD_TEXT");
+  edit->setTabChangesFocus(true);
+  edit->moveCursor(QTextCursor::End);
+  edit->setFocus();
+  connect(edit, &QPlainTextEdit::textChanged, this, [edit] {
+    // What is too much goes from before the cursor: the end of what was just typed or pasted.
+    const qsizetype excess = stored_length(edit->toPlainText()) - kTextLimit;
+    if (excess <= 0) return;
+    QTextCursor cursor = edit->textCursor();
+    cursor.setPosition(std::max(0, cursor.position() - static_cast<int>(excess)), QTextCursor::KeepAnchor);
+    cursor.removeSelectedText();
+  });
+}
+
+QString CTextDlg::text() const {
+  return at<QPlainTextEdit>(kEdit)->toPlainText();
+}
+
+std::unique_ptr<Shape> make_text() {
+  return std::make_unique<Text>();
+}
+
+}  // namespace measure

@@ -1,0 +1,15 @@
+// The text of a text shape.
+#pragma once
+#include "ui/numbered.h"
+
+namespace measure {
+
+constexpr int kTextLimit = 8191;  // characters in a record, a line's end counting as two
+
+class CTextDlg : public ui::Dialog {
+ public:
+  CTextDlg(QWidget* parent, const QString& text);
+  QString text() const;
+};
+
+}  // namespace measure

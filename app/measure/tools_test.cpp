@@ -1,0 +1,245 @@
+// Drawing, selecting and dragging with the mouse; what happens around a half-drawn shape.
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTimer>
+
+#include "app/base/units.h"
+#include "app/imagewin/fake_shell.h"
+#include "app/measure/fake_host.h"
+#include "app/measure/module.h"
+#include "app/measure/settings.h"
+#include "app/measure/text_dlg.h"
+#include "app/measure/tool_filter.h"
+#include "ui/ask.h"
+
+using namespace measure;
+using testing::ElementsAre;
+
+namespace {
+
+class Tools : public testing::Test {
+ protected:
+  void SetUp() override {
+    load_unit_file({});
+    g_current_unit = 0;
+    layer_module_init();
+  }
+};
+
+bool press_key(LayersPart& part, int key) {
+  QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+  return part.key(event);
+}
+
+// Answers the text dialog that comes next.
+void write_text(const QString& text, bool ok) {
+  QTimer::singleShot(0, [=] {
+    auto* const dialog = dynamic_cast<CTextDlg*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    dialog->at<QPlainTextEdit>(1048)->setPlainText(text);
+    dialog->done(ok ? QDialog::Accepted : QDialog::Rejected);
+  });
+}
+
+}  // namespace
+
+TEST_F(Tools, each_takes_its_clicks) {
+  constexpr int kClicks[] = {0, 1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  for (const Tool& tool : tools()) {
+    if (!kClicks[tool.code]) continue;
+    FakeWindow window;
+    window.part.SelectTool(tool.code);
+    for (int i = 0; i < kClicks[tool.code]; ++i) {
+      EXPECT_EQ(window.part.drawing(), i > 0) << tool.code;
+      EXPECT_EQ(tool_capture_window() != nullptr, i > 0);
+      window.mouse(ViewMouse::Move, {10.0 + 9 * i, 10.0 + i * i}, Qt::NoButton);
+      window.click({10.0 + 9 * i, 10.0 + i * i});
+    }
+    EXPECT_FALSE(window.part.drawing()) << tool.code;
+    EXPECT_EQ(tool_capture_window(), nullptr);
+    ASSERT_TRUE(window.set.single_selected());
+    EXPECT_TRUE(window.set.single_selected()->IsComplete());
+  }
+}
+
+TEST_F(Tools, polygon_ends_with_the_right_button) {
+  const auto draw = [](FakeWindow& window, std::vector<QPointF> clicks) {
+    window.part.SelectTool(7);
+    for (const QPointF p : clicks) {
+      window.mouse(ViewMouse::Press, p);
+      window.mouse(ViewMouse::Release, p);
+      window.mouse(ViewMouse::DoubleClick, p);  // adds nothing
+    }
+    window.click({90, 90}, Qt::RightButton);
+    return window.set.single_selected();
+  };
+  FakeWindow window;
+  Shape* const triangle = draw(window, {{10, 10}, {50, 10}, {50, 50}});
+  ASSERT_TRUE(triangle);
+  EXPECT_EQ(cell_text(*triangle, 4), "800.00");
+  EXPECT_EQ(draw(window, {{10, 10}, {50, 10}}), nullptr);
+  EXPECT_EQ(window.set.GetShapeCount(), 1u);
+  // A vertex of a finished one goes the same way, while three are left.
+  Shape* const square = draw(window, {{10, 10}, {50, 10}, {50, 50}, {10, 50}});
+  window.click({50, 50}, Qt::RightButton);
+  window.click({50, 10}, Qt::RightButton);
+  EXPECT_THAT(square->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{10, 50}));
+}
+
+TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
+  FakeWindow window({400, 400});
+  window.part.SelectTool(22);
+  window.mouse(ViewMouse::Press, {10, 10});
+  for (int x = 11; x <= 60; ++x) window.mouse(ViewMouse::Move, {1.0 * x, 10}, Qt::LeftButton);
+  window.mouse(ViewMouse::Release, {60, 10});
+  window.mouse(ViewMouse::Move, {200, 200}, Qt::NoButton);
+  window.click({300, 300}, Qt::RightButton);
+  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(Point32{10, 10}, Point32{19, 10}, Point32{28, 10},
+                                                                Point32{37, 10}, Point32{46, 10}, Point32{55, 10}));
+}
+
+TEST_F(Tools, nothing_begins_beside_the_image) {
+  FakeWindow window;
+  window.part.SelectTool(4);
+  window.click({101, 50});
+  EXPECT_EQ(window.set.GetShapeCount(), 0u);
+  window.click({100, 100});  // the edge belongs to it
+  EXPECT_TRUE(window.part.drawing());
+  window.click({50, 50}, Qt::RightButton);
+  EXPECT_EQ(window.set.GetShapeCount(), 0u);
+}
+
+TEST_F(Tools, select_drag_and_reshape) {
+  g_layer_settings.Auto_Name = true;
+  FakeWindow window({400, 400});
+  Shape* const box = window.draw(3, 0, {{100, 100}, {200, 200}});
+  Shape* const line = window.draw(3, 3, {{20, 300}, {120, 300}});
+  Shape* const circles = window.draw(10, 5, {{250, 100}, {250, 130}, {350, 100}, {350, 130}});
+  EXPECT_TRUE(window.part.SelectTool(0));
+  window.drag({150, 100}, {160, 110});  // the frame, not a handle
+  EXPECT_THAT(box->points, ElementsAre(Point32{110, 110}, Point32{210, 210}));
+  window.drag({210, 210}, {220, 205});  // a handle of what is selected
+  EXPECT_THAT(box->points, ElementsAre(Point32{110, 110}, Point32{220, 205}));
+  window.click({70, 300}, Qt::LeftButton, Qt::ShiftModifier);
+  EXPECT_THAT(window.set.selection(), ElementsAre(box, line));
+  EXPECT_TRUE(press_key(window.part, Qt::Key_Left));
+  EXPECT_EQ(box->points[0], (Point32{109, 110}));
+  EXPECT_EQ(line->points[0], (Point32{19, 300}));
+  // With Ctrl one circle of two.
+  window.drag({350, 70}, {340, 80}, Qt::ControlModifier);
+  EXPECT_THAT(window.set.selection(), ElementsAre(circles));
+  EXPECT_THAT(circles->points, ElementsAre(Point32{250, 100}, Point32{250, 130}, Point32{340, 110}, Point32{340, 140}));
+  // A label.
+  const QPointF label = line->layout.labels[0].rect.center();
+  window.drag(label, label + QPointF(30, -20));
+  EXPECT_EQ(line->layout.labels[0].rect.center(), label + QPointF(30, -20));
+  // A band takes what lies inside it.
+  window.drag({5, 90}, {230, 320});
+  EXPECT_THAT(window.set.selection(), ElementsAre(box, line));
+  window.click({5, 5});
+  EXPECT_TRUE(window.set.selection().empty());
+  EXPECT_FALSE(press_key(window.part, Qt::Key_Left));  // the view scrolls
+}
+
+TEST_F(Tools, text_needs_words) {
+  FakeWindow window;
+  const auto place = [&](const QString& text, bool ok) {
+    window.part.SelectTool(8);
+    window.click({10, 10});
+    write_text(text, ok);
+    window.click({90, 60});
+    return window.set.GetShapeCount();
+  };
+  EXPECT_EQ(place("x", false), 0u);
+  EXPECT_EQ(place("", true), 0u);
+  EXPECT_EQ(place(QString(9000, 'a'), true), 1u);  // as long as its record may be
+  FakeWindow other;
+  EXPECT_TRUE(other.part.load(window.part.save()));
+  EXPECT_EQ(other.part.save(), window.part.save());
+  PropertyRows rows;
+  window.set.current()->shapes[0]->GetPropertyRows(rows);
+  EXPECT_EQ(std::get<QString>(rows.appearance.back().value), "a...");
+}
+
+// In real windows: the mouse goes nowhere else meanwhile, but message boxes can be answered, and nothing dangles.
+TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .zoom = {1, 1}});
+  auto& part = *view.part<LayersPart>();
+  const auto send = [](QWidget* to, QEvent::Type type, QPointF at) {
+    const bool down = type != QEvent::MouseButtonRelease;
+    QMouseEvent event(type, at, to->mapToGlobal(at), Qt::LeftButton, down ? Qt::LeftButton : Qt::NoButton,
+                      Qt::NoModifier);
+    QCoreApplication::sendEvent(to, &event);
+  };
+  const auto click = [&](QWidget* to, QPointF at) {
+    send(to, QEvent::MouseButtonPress, at);
+    send(to, QEvent::MouseButtonRelease, at);
+  };
+  int pressed = 0;
+  QPushButton button("outside");
+  QObject::connect(&button, &QPushButton::clicked, [&] { ++pressed; });
+  button.resize(80, 30);
+  button.show();
+
+  const QPointF image = view.GetImageRect().topLeft();
+  part.SelectTool(4);
+  click(view.viewport(), image + QPointF(10, 10));
+  ASSERT_TRUE(part.drawing());
+  click(&button, {10, 10});
+  EXPECT_EQ(pressed, 0);
+  QTimer::singleShot(0, [&] {
+    auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(box);
+    click(box->button(QMessageBox::Ok), {5, 5});
+  });
+  EXPECT_EQ(ui::ask(&button, "?"), ui::Answer::Ok);
+  EXPECT_TRUE(part.drawing());
+  part.set().Restart({0, 0, 400, 300}, 0);  // the shape goes by other means
+  click(&button, {10, 10});
+  EXPECT_EQ(pressed, 1);
+
+  part.SelectTool(4);
+  click(view.viewport(), image + QPointF(10, 10));
+  EXPECT_TRUE(part.drawing());
+  delete shell.area.subWindowList().at(0);
+  click(&button, {10, 10});
+  EXPECT_EQ(pressed, 2);
+  EXPECT_TRUE(layer_sets().empty());
+  EXPECT_EQ(active_layer_set(), nullptr);
+}
+
+// Draw, save with the image, open again: all as it was.
+TEST_F(Tools, windows_keep_their_layers) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .calibration = 1e5, .zoom = {1, 1}});
+  CLayerSet& set = view.part<LayersPart>()->set();
+  EXPECT_EQ(set.calibration(), 1e5);
+  set.EnsureLayer();
+  auto line = make_shape(3, 3);
+  line->StartAt({100, 100});
+  line->AddCreatePoint({200, 100});
+  set.AddShape(std::move(line));
+  EXPECT_TRUE(view.layers_modified());
+
+  const std::vector<uint8_t> layers = view.save_layers();
+  CScopeView& again = *shell.open_image({.image = PackedDib::create(400, 300, 24), .layers = layers, .zoom = {1, 1}});
+  EXPECT_EQ(again.save_layers(), layers);
+  EXPECT_EQ(again.calibration(), 1e5);
+  EXPECT_FALSE(again.layers_modified());
+  EXPECT_EQ(active_layer_set(), find_layer_set(&again));
+  const ShapeGeometry none = get_selected_shape_geometry(&again);
+  EXPECT_EQ(none.kind, -1);
+  CLayerSet& copy = *find_layer_set(&again);
+  copy.SelectAll();
+  EXPECT_EQ(get_selected_shape_geometry(&again).kind, kKindLine);
+  // Exported with the picture: the line is there.
+  const PackedDib picture = again.export_image();
+  ASSERT_TRUE(picture);
+  EXPECT_NE(picture.view().row(299 - 100)[3 * 150 + 2], 0);
+}

@@ -1,0 +1,213 @@
+#include <gmock/gmock.h>
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QSlider>
+#include <QTest>
+
+#include "app/base/app_state.h"
+#include "app/bitmap/engine.h"
+#include "app/process/adjust/auto_clipping_dialog.h"
+#include "app/process/adjust/change_by_colour.h"
+#include "app/process/adjust/module.h"
+#include "app/process/commands/testing.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+using testing::ElementsAre;
+using testing_dib::bytes_of;
+using testing_dib::random_image;
+
+namespace {
+
+struct Adjust : CommandTest {
+  Adjust() : CommandTest(adjust_module()) {}
+
+  CScopeView& view = open(random_image(37, 23, 24));
+  const PackedDib original = view.image();
+
+  bool shows(const PackedDib& image) {
+    return QTest::qWaitFor([&] { return bytes_of(view.image()) == bytes_of(image); }, 60000);
+  }
+  template <class F>
+  PackedDib changed(F change) {
+    PackedDib image = original;
+    change(image);
+    return image;
+  }
+};
+
+QString text(ui::Dialog& dialog, int id) {
+  return dialog.at<QLabel>(id)->text();
+}
+void set(ui::Dialog& dialog, int slider, int value) {
+  dialog.at<QSlider>(slider)->setValue(value);
+}
+
+}  // namespace
+
+TEST_F(Adjust, cancel_leaves_no_trace) {
+  run(view, 30889, [&](ui::Dialog& dialog) {
+    EXPECT_FALSE(dialog.at(1)->isEnabled());
+    set(dialog, 1389, 20);
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 20); })));
+    set(dialog, 1389, 40);
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 40); })));
+    set(dialog, 1223, -30);  // still under way
+    dialog.reject();
+  });
+  EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+  EXPECT_THAT(names(view), ElementsAre("Open"));
+  EXPECT_FALSE(view.image_modified());
+  QTest::qWait(20);
+  EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+}
+
+TEST_F(Adjust, ok_records_the_values_as_they_stand) {
+  const struct {
+    int command;
+    std::vector<std::pair<int, int>> sliders;
+    std::function<void(PackedDib&)> expected;
+    const char* name;
+  } cases[] = {
+      {30889,
+       {{1389, 20}, {1389, 40}, {1223, -30}},
+       [](PackedDib& image) { dib_brightness(image, 40), dib_contrast(image, -30); },
+       "Brightness/Contrast"},
+      {30889, {{1389, 20}, {1389, 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
+      {30890,
+       {{1421, 10}, {1423, -20}, {1425, 30}},
+       [](PackedDib& image) { dib_adjust_color(image, kDibRgb, 10, -20, 30); },
+       "Color"},
+      {30892, {{1217, 0}, {1217, 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
+      {30892, {{1217, 15}, {1217, 10}}, [](PackedDib&) {}, "Gamma: 1"},
+      {30891,
+       {{1313, -50}, {1320, 60}, {1339, 70}},
+       [](PackedDib& image) { dib_adjust_hms(image, -50, 60, 70); },
+       "Highlight/Midtone/Shadow"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    run(view, c.command, [&](ui::Dialog& dialog) {
+      for (const auto& [slider, value] : c.sliders) set(dialog, slider, value);
+      dialog.at<QPushButton>(1)->click();
+    });
+    EXPECT_EQ(bytes_of(view.image()), bytes_of(changed(c.expected)));
+    EXPECT_THAT(names(view), ElementsAre("Open", c.name));
+    EXPECT_TRUE(view.image_modified());
+    undo(view);
+    EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+  }
+}
+
+TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
+  run(view, 30892, [&](ui::Dialog& dialog) {
+    EXPECT_EQ(text(dialog, 1408), "1.0");
+    auto* const slider = dialog.at<QSlider>(1217);
+    slider->setSliderDown(true);
+    slider->setSliderPosition(23);
+    EXPECT_EQ(text(dialog, 1408), "2.3");
+    EXPECT_FALSE(dialog.at(1)->isEnabled());
+    slider->setSliderDown(false);
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_gamma(image, 2.3); })));
+    set(dialog, 1217, 10);
+    EXPECT_TRUE(shows(original));
+    dialog.reject();
+  });
+}
+
+TEST_F(Adjust, another_colour_model_begins_anew) {
+  run(view, 30890, [&](ui::Dialog& dialog) {
+    set(dialog, 1421, 50);
+    const PackedDib red = changed([](PackedDib& image) { dib_adjust_color(image, kDibRgb, 50, 0, 0); });
+    EXPECT_TRUE(shows(red));
+    dialog.at<QRadioButton>(1165)->click();
+    EXPECT_EQ(text(dialog, 1470) + text(dialog, 1473) + text(dialog, 1477), "HLS");
+    EXPECT_EQ(text(dialog, 1483), "0");
+    EXPECT_FALSE(dialog.at(1)->isEnabled());
+    EXPECT_TRUE(shows(red));  // until a slider moves
+    set(dialog, 1423, 25);
+    dialog.accept();
+  });
+  EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_adjust_color(image, kDibHls, 0, 25, 0); })));
+}
+
+TEST_F(Adjust, the_window_closes_under_a_dialog) {
+  run(view, 30889, [&](ui::Dialog& dialog) {
+    set(dialog, 1389, 40);
+    delete view.frame()->parentWidget();
+  });
+}
+
+TEST_F(Adjust, choices) {
+  const struct {
+    int command, button;
+    std::function<void(PackedDib&)> expected;
+    const char* name;  // null: nothing to do
+  } cases[] = {
+      {30882, 1221, [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
+      {30882, 1196, [](PackedDib&) {}, nullptr},
+      {30893, 1107, [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
+      {30894, 1100, [](PackedDib& image) { dib_extract_channel(image, kDibGreen); }, "Extract Color: Green"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.button);
+    const size_t before = view.history().entries().size();
+    run(view, c.command, [&](ui::Dialog& dialog) {
+      dialog.at<QRadioButton>(c.button)->click();
+      dialog.accept();
+    });
+    const PackedDib expected = changed(c.expected);
+    EXPECT_EQ(view.image().bits(), expected.bits());
+    EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
+    if (c.name) {
+      EXPECT_EQ(names(view).back(), c.name);
+      undo(view);
+    } else {
+      EXPECT_EQ(view.history().entries().size(), before);
+    }
+  }
+}
+
+TEST(ChangeByColour, gives_the_same_bytes) {
+  // Few colours, as many as pixels, and a list of them that fills its last row.
+  for (const int colours : {1, 4096, 5000, 1 << 24}) {
+    SCOPED_TRACE(colours);
+    const PackedDib original = testing_dib::make24(1501, 701, [&](int x, int y) {
+      const int v =
+          static_cast<int>((static_cast<unsigned>(x + 1501 * y) * 2654435761u >> 8) % static_cast<unsigned>(colours));
+      return testing_dib::Colour{v & 255, v >> 8 & 255, v >> 16};
+    });
+    int worked_out = 0;
+    const auto change = [&](PackedDib& image) {
+      worked_out = image.width() * image.height();
+      return dib_adjust_color(image, kDibHsi, 30, 20, -10);
+    };
+    PackedDib expected = original, image = original;
+    change(expected);
+    EXPECT_EQ(change_by_colour(image, change), 1);
+    EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
+    EXPECT_EQ(worked_out < 10000, colours <= 5000);
+    EXPECT_EQ(change_by_colour(image, [](PackedDib&) { return 0; }), 0);
+    EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
+  }
+}
+
+TEST_F(Adjust, auto_correction_keeps_fractions) {
+  ui::Answers answers;
+  CAutoClippingDlg dialog(nullptr);
+  auto* const edit = dialog.at<QLineEdit>(1427);
+  EXPECT_EQ(edit->text(), "0.005");
+  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  edit->setText("0.1");  // pasted: typing does not get so far
+  dialog.accept();
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_outofrange")));
+  EXPECT_NE(dialog.result(), QDialog::Accepted);
+  edit->selectAll();
+  QTest::keyClicks(edit, "0.0007");
+  dialog.accept();
+  EXPECT_EQ(dialog.result(), QDialog::Accepted);
+  EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);  // not 6.999
+  EXPECT_EQ(settings_section("Brenlow/Adjust").dword("high_contrast"), 50u);
+}

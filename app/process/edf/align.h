@@ -1,0 +1,29 @@
+// How the images of a stack lie against each other: each against its neighbour, and from that all against the last one.
+#pragma once
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "app/process/edf/frame.h"
+
+// An image against the one before it.
+struct EdfPair {
+  int dx = 0, dy = 0;
+  float scale = 1;
+  double angle = 0;
+};
+
+class EdfAligner {
+ public:
+  // max_angle: hundredths of a degree; 0: no rotation. check is called often and may throw.
+  EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
+  ~EdfAligner();
+  // The images in their order.
+  void add(const EdfFrame& frame);
+  // One for each image; the last one is the reference.
+  std::vector<EdfPlace> places() const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};

@@ -1,0 +1,70 @@
+#include "app/process/edf/frequency.h"
+
+#include <gtest/gtest.h>
+
+#include "app/process/edf/testing.h"
+
+namespace {
+
+PackedDib fuse_with(std::vector<PackedDib> images, const EdfRegister& lay_over) {
+  EdfImages source(std::move(images));
+  std::atomic<int> percent{0};
+  const std::atomic<bool> cancel{false};
+  EdfStack stack(source, percent, cancel);
+  return edf_fft_fuse(stack, [&](const PackedDib&) { return lay_over; });
+}
+
+TEST(EdfFrequency, SharpensAndPressesBrightTones) {
+  const EdfRegister as_is = [](PackedDib&, std::vector<uint8_t>&) { return 0; };
+  const PackedDib board = fuse_with({2, paint(8, 8, [](int x, int y, int) { return (x + y) % 2 ? 120 : 80; })}, as_is);
+  for (int x = 0; x < 8; ++x) EXPECT_NEAR(pixel(board, x, 3)[1], (x + 3) % 2 ? 142 : 58, 1);
+  for (const auto& [value, expected] : {std::pair{100, 100}, {200, 198}, {255, 247}})
+    EXPECT_NEAR(pixel(fuse_with({2, flat(9, 7, value)}, as_is), 4, 6)[2], expected, 1);
+}
+
+TEST(EdfFrequency, NeedsASecondImageThatFits) {
+  for (const auto& [status, code] : {std::pair{-1, kEdfFailed}, {0, kEdfDone}}) {
+    int stopped = kEdfDone;
+    try {
+      fuse_with({3, flat(20, 10, 100)}, [status = status](PackedDib&, std::vector<uint8_t>&) { return status; });
+    } catch (const EdfStop& stop) {
+      stopped = stop.code;
+    }
+    EXPECT_EQ(stopped, code);
+  }
+  EXPECT_EQ(fuse({flat(20, 10, 100)}, {2}).code, kEdfFailed);
+}
+
+// A moved image has no data along an edge of the result, and must not darken it.
+TEST(EdfFrequency, DriftLeavesNoDarkFrame) {
+  std::mt19937 random(3);
+  struct Dot {
+    int x, y, size, value[3];
+  };
+  std::vector<Dot> dots;
+  for (int i = 0; i < 400; ++i) {
+    const auto next = [&](unsigned n) { return static_cast<int>(random() % n); };
+    dots.push_back({60 + next(390), 60 + next(290), 2 + next(7), {next(256), next(256), next(256)}});
+  }
+  const auto scene = [&](int dx, int dy) {
+    PackedDib image = flat(520, 420, 180);
+    const DibEdit edit = image.edit();
+    for (const Dot& dot : dots)
+      for (int y = 0; y < dot.size; ++y)
+        for (int x = 0; x < dot.size; ++x)
+          for (int c = 0; c < 3; ++c)
+            edit.row(dot.y + dy + y)[3 * (dot.x + dx + x) + c] = static_cast<uint8_t>(dot.value[c]);
+    return image;
+  };
+  for (const int automatic : {0, 1}) {
+    const EdfResult result = fuse({scene(0, 0), scene(12, 5), scene(-12, -5)}, {2, 0, {{automatic}}});
+    ASSERT_EQ(result.code, kEdfDone);
+    int darkest = 255;
+    for (int y = 0; y < 420; ++y)
+      for (int x = 0; x < 520; ++x)
+        if (x < 30 || y < 30 || x >= 490 || y >= 390) darkest = std::min(darkest, pixel(result.image, x, y)[0]);
+    EXPECT_GE(darkest, 177);
+  }
+}
+
+}  // namespace

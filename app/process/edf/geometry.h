@@ -1,0 +1,28 @@
+// Sizes that all passes share: the padded plane that an image lies in, and the levels of its pyramid.
+#pragma once
+#include <cstddef>
+#include <vector>
+
+#include "platform/types.h"
+
+// The least side from n + 4 on that is a multiple of 4 and, but for factors of 2, one of 1, 3, 5, 7, 9, 15, 21, 25, 27.
+int64_t edf_padded_side(int64_t n);
+
+// An index outside 0..n-1, reflected at the first and last element until it is inside.
+int edf_reflect(int i, int n);
+
+struct EdfSize {
+  int width = 0, height = 0;
+  size_t area() const { return static_cast<size_t>(width) * static_cast<size_t>(height); }
+  bool operator==(const EdfSize&) const = default;
+};
+
+struct EdfGeometry {
+  EdfGeometry(int width, int height);
+  EdfSize image, plane;
+  int margin;  // of the image within its plane, at the left and the bottom; outside the image the plane mirrors it
+  // Level table (`edf_build_level_table`). Level 0 is the plane. Half sides are rounded up to even numbers, so a level
+  // may have one column or row more than the finer one gives it: it repeats the one before.
+  std::vector<EdfSize> levels;  // 0..count + 1
+  int count;                    // level of 2 x 2 words that detail ends with; the one after it has the same size
+};

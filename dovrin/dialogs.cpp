@@ -1,0 +1,262 @@
+// The library's own small dialogs.
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QFormLayout>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSignalBlocker>
+#include <QSlider>
+#include <QSpinBox>
+
+#include "dovrin/session.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+#include "ui/numbered.h"
+#include "ui/wait_cursor.h"
+
+using dovrin::session;
+
+namespace {
+
+// An address of a stream; "udp://239.255.1.2:5004" reaches everybody who listens there.
+class BroadcastDlg : public ui::Dialog {
+ public:
+  BroadcastDlg(QWidget* parent, const QStringList& schemes) : ui::Dialog(parent), schemes_(schemes) {
+    auto* const rows = new QFormLayout(this);
+    auto* const address = add<QLineEdit>(1039);
+    address->setMinimumWidth(320);
+    rows->addRow(label(1039), address);
+    rows->addRow(add_buttons());
+    localise("IDD_DOVRIN_ADDRESS");
+    address->setText(last_);
+  }
+  QString address() const { return at<QLineEdit>(1039)->text().trimmed(); }
+  void accept() override {
+    if (!schemes_.contains(address().section("://", 0, 0).toLower()) || address().section("://", 1).isEmpty()) {
+      ui::ask(this, format_text(lintavo_string("ids_dovrin_address"), schemes_.join("://, ") + "://"),
+              ui::Ask::Information);
+      return;
+    }
+    last_ = address();
+    QDialog::accept();
+  }
+
+ private:
+  const QStringList schemes_;
+  static inline QString last_ = "udp://239.255.42.1:5004";  // for this run only: an address may hold a login
+};
+
+QString ask_address(QWidget* parent, const QStringList& schemes) {
+  ui::Modal<BroadcastDlg> dialog(parent, schemes);
+  return dialog.run() == QDialog::Accepted ? dialog->address() : QString();
+}
+
+class WaterMoveDlg : public ui::Dialog {
+ public:
+  WaterMoveDlg(QWidget* parent, Point32 at) : ui::Dialog(parent) {
+    auto* const rows = new QFormLayout(this);
+    for (const auto& [id, value] : {std::pair(1039, at.x), std::pair(1041, at.y)}) {
+      auto* const box = add<QSpinBox>(id);
+      box->setRange(-32768, 32767);
+      box->setValue(value);
+      rows->addRow(label(id), box);
+    }
+    rows->addRow(add_buttons());
+    localise("IDD_DOVRIN_WATERMOVE");
+  }
+  Point32 place() const { return {at<QSpinBox>(1039)->value(), at<QSpinBox>(1041)->value()}; }
+};
+
+class WaterRotateDlg : public ui::Dialog {
+ public:
+  WaterRotateDlg(QWidget* parent, int thousandths) : ui::Dialog(parent) {
+    auto* const rows = new QFormLayout(this);
+    auto* const box = add<QDoubleSpinBox>(1039);
+    box->setRange(-360, 360);
+    box->setDecimals(3);
+    box->setValue(thousandths / 1000.0);
+    rows->addRow(label(1039), box);
+    rows->addRow(add_buttons());
+    localise("IDD_DOVRIN_WATERROTATE");
+  }
+  int rotation() const { return qRound(at<QDoubleSpinBox>(1039)->value() * 1000); }
+};
+
+struct ControlText {
+  DeviceControl control;
+  const char* key;
+};
+constexpr ControlText kControlTexts[] = {
+    {kControlBrightness, "ids_dovrin_brightness"},
+    {kControlContrast, "ids_dovrin_contrast"},
+    {kControlHue, "ids_dovrin_hue"},
+    {kControlSaturation, "ids_dovrin_saturation"},
+    {kControlSharpness, "ids_dovrin_sharpness"},
+    {kControlGamma, "ids_dovrin_gamma"},
+    {kControlWhiteBalance, "ids_whitebalance"},
+    {kControlBacklight, "ids_dovrin_backlight"},
+    {kControlGain, "ids_dovrin_gain"},
+    {kControlMains, "ids_dovrin_mains"},
+    {kControlExposure, "ids_dovrin_exposure"},
+    {kControlLowLight, "ids_dovrin_lowlight"},
+};
+
+// All that the device can be set to; every change goes there at once. Controls: slider 100 and its box 300 + number.
+class DeviceDlg : public ui::Dialog {
+ public:
+  DeviceDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
+    auto* const grid = new QGridLayout(this);
+    int row = 0;
+    for (const ControlText& text : kControlTexts) {
+      DeviceControls* const controls = dovrin_get_interface(handle_).controls;
+      const auto range = controls ? controls->range(text.control) : std::nullopt;
+      if (!range) continue;
+      auto* const slider = add<QSlider>(100 + text.control, Qt::Horizontal);
+      slider->setRange(range->min, range->max);
+      slider->setSingleStep(range->step);
+      slider->setMinimumWidth(200);
+      grid->addWidget(new QLabel(lintavo_string(text.key), this), row, 0);
+      grid->addWidget(slider, row, 1);
+      auto* const number = new QLabel(this);
+      number->setMinimumWidth(fontMetrics().horizontalAdvance("-00000"));
+      grid->addWidget(number, row, 2);
+      connect(slider, &QSlider::valueChanged, number, [number](int v) { number->setText(QString::number(v)); });
+      connect(slider, &QSlider::valueChanged, this, [this, c = text.control](int v) { put(c, v, kControlManual); });
+      if (range->caps & kControlAuto) {
+        auto* const automatic = add<QCheckBox>(300 + text.control);
+        automatic->setText(lintavo_string("ids_default"));
+        grid->addWidget(automatic, row, 3);
+        connect(automatic, &QCheckBox::toggled, this, [this, c = text.control, slider](bool on) {
+          slider->setEnabled(!on);
+          put(c, slider->value(), on ? kControlAuto : kControlManual);
+        });
+      }
+      show_value(text.control, number);
+      ++row;
+    }
+    grid->addWidget(add_buttons(QDialogButtonBox::Close), row, 0, 1, 4);
+    localise("IDD_DOVRIN_DEVICE");
+  }
+
+ private:
+  void put(DeviceControl control, int value, uint32_t flags) const {
+    if (DeviceControls* const controls = dovrin_get_interface(handle_).controls) controls->set(control, value, flags);
+  }
+  void show_value(DeviceControl control, QLabel* number) {
+    const auto value = dovrin_get_interface(handle_).controls->get(control);
+    if (!value) return;
+    auto* const slider = at<QSlider>(100 + control);
+    const QSignalBlocker quiet(slider);
+    slider->setValue(value->value);
+    number->setText(QString::number(value->value));
+    if (!has(300 + control)) return;
+    auto* const automatic = at<QCheckBox>(300 + control);
+    const QSignalBlocker quiet_too(automatic);
+    automatic->setChecked(value->flags & kControlAuto);
+    slider->setEnabled(!automatic->isChecked());
+  }
+  const DovrinHandle handle_;
+};
+
+QString size_text(QSize size) {
+  return size.isEmpty()
+             ? QString()
+             : QString::number(size.width()) + ' ' + lintavo_string("ids_mul") + ' ' + QString::number(size.height());
+}
+
+class FormatDlg : public ui::Dialog {
+ public:
+  FormatDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent) {
+    auto* const rows = new QFormLayout(this);
+    auto* const list = add<QComboBox>(1143);
+    const QSize present = dovrin_video_size(handle);
+    for (const DovrinCapability& c : dovrin_get_capability(handle)) {
+      list->addItem(size_text({c.width, c.height}), c.height << 16 | c.width);
+      if (present == QSize(c.width, c.height)) list->setCurrentIndex(list->count() - 1);
+    }
+    rows->addRow(label(1143), list);
+    rows->addRow(add_buttons());
+    localise("IDD_DOVRIN_FORMAT");
+  }
+  uint32_t size() const { return at<QComboBox>(1143)->currentData().toUInt(); }
+};
+
+class PropertyDlg : public ui::Dialog {
+ public:
+  PropertyDlg(QWidget* parent, const dovrin::Source::Facts& facts) : ui::Dialog(parent) {
+    auto* const rows = new QFormLayout(this);
+    for (const auto& [what, value] : facts) {
+      if (value.isEmpty()) continue;
+      auto* const text = new QLabel(value, this);
+      text->setTextFormat(Qt::PlainText);
+      text->setTextInteractionFlags(Qt::TextSelectableByMouse);
+      rows->addRow(new QLabel(what, this), text);
+    }
+    rows->addRow(add_buttons(QDialogButtonBox::Close));
+    localise("IDD_DOVRIN_PROPERTY");
+  }
+};
+
+}  // namespace
+
+QString dovrin_openbroadcat(QWidget* parent) {
+  return ask_address(parent, {"udp", "rtp", "rtsp", "tcp", "http", "https"});
+}
+
+bool dovrin_broadcast(DovrinHandle h, bool on, QWidget* parent) {
+  if (!session(h)) return false;
+  if (!on) {
+    session(h)->stop_recorder(session(h)->broadcaster);
+    return true;
+  }
+  const QString address = ask_address(parent, {"udp", "tcp"});
+  QString error;
+  if (address.isEmpty() || !session(h)) return false;
+  if (session(h)->broadcast(address, error)) return true;
+  ui::ask(parent, error, ui::Ask::Error);
+  return false;
+}
+
+void dovrin_water_movedlg(DovrinHandle h, QWidget* parent) {
+  if (!dovrin_water_can(h)) return;
+  ui::Modal<WaterMoveDlg> dialog(parent, dovrin_water_move(h, 0, 0));
+  if (dialog.run() != QDialog::Accepted) return;
+  const Point32 now = dovrin_water_move(h, 0, 0), wanted = dialog->place();
+  dovrin_water_move(h, wanted.x - now.x, wanted.y - now.y);
+}
+
+void dovrin_water_rotatedlg(DovrinHandle h, QWidget* parent) {
+  if (!dovrin_water_can(h)) return;
+  ui::Modal<WaterRotateDlg> dialog(parent, dovrin_water_rotate(h, 0));
+  if (dialog.run() == QDialog::Accepted) dovrin_water_rotate(h, dialog->rotation() - dovrin_water_rotate(h, 0));
+}
+
+QString dovrin_fdialog(DovrinHandle h, int index) {
+  if (!dovrin_get_interface(h).controls || index < 0 || index > 1) return {};
+  return lintavo_string(index == 0 ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
+}
+
+void dovrin_dialog(DovrinHandle h, int index, QWidget* parent) {
+  if (dovrin_fdialog(h, index).isEmpty()) return;
+  if (index == 0) {
+    ui::Modal<DeviceDlg>(parent, h).run();
+    return;
+  }
+  ui::Modal<FormatDlg> dialog(parent, h);
+  if (dialog.run() != QDialog::Accepted) return;
+  const ui::WaitCursor wait;
+  dovrin_set_esize(h, dialog->size(), false);
+}
+
+void dovrin_view_property(DovrinHandle h, QWidget* parent) {
+  dovrin::Session* const s = session(h);
+  if (!s) return;
+  dovrin::Source::Facts facts{{lintavo_string("ids_dovrin_name"), s->info.name},
+                              {lintavo_string("ids_dovrin_size"), size_text(dovrin_video_size(h))},
+                              {lintavo_string("ids_framerate"), dovrin_get_property(h).rate}};
+  for (auto& fact : s->source->facts()) facts.push_back(std::move(fact));
+  ui::Modal<PropertyDlg>(parent, facts).run();
+}

@@ -1,0 +1,187 @@
+#include "dovrin/overlay.h"
+
+#include <QDateTime>
+#include <QLocale>
+#include <QPainter>
+#include <QPainterPath>
+#include <algorithm>
+#include <cmath>
+
+#include "lintavo/lintavo.h"
+
+namespace dovrin {
+namespace {
+
+constexpr int kBand = 256;  // rows that are painted at a time
+
+QColor colour(ColorRef c) {
+  return {red_of(c), green_of(c), blue_of(c)};
+}
+
+// Text heights and lines grow with the picture, so that a large one is not covered with tiny signs.
+constexpr double kTextHeights[] = {0.018, 0.024, 0.032, 0.042, 0.056};
+constexpr QFont::Weight kWeights[] = {QFont::Normal, QFont::Bold, QFont::Black};
+double line_width(QSize picture) {  // even: sharp on both sides
+  return 2 * std::max(1, picture.height() / 1000);
+}
+
+QString date_text(uint32_t format) {
+  const QDateTime now = QDateTime::currentDateTime();
+  const QString time = now.toString("HH:mm:ss");
+  // The date as the user's system writes it; numbers elsewhere keep their point.
+  switch (format) {
+    case 1:
+      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
+    case 2:
+      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
+    case 3:
+      return now.toString("yyyy-MM-dd ") + time;
+    default:
+      return {};
+  }
+}
+
+// A line through the middle with marks at each tick, longer ones at every fifth and tenth.
+void graduate(QPainter& painter, double length, double tick, double mark) {
+  if (!(tick >= 1)) return;
+  const int count = static_cast<int>(std::min(length / 2 / tick, 10000.0));
+  for (int i = -count; i <= count; ++i) {
+    const double at = i * tick, half = mark * (i % 10 == 0 ? 3 : i % 5 == 0 ? 2 : 1) / 2;
+    painter.drawLine(QPointF(at, -half), QPointF(at, half));
+  }
+}
+
+}  // namespace
+
+bool Overlay::empty() const {
+  const bool texts = txt.show_scale || txt.show_magnification || txt.date_format || txt.show_clarity;
+  return geo.type == 0 && water.isNull() && !texts;
+}
+
+void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, bool still) const {
+  painter.save();
+  painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
+  if (!water.isNull()) paint_water(painter, picture);
+  if (geo.type != 0) paint_marker(painter, picture);
+  paint_texts(painter, picture, inside, still);
+  painter.restore();
+}
+
+void Overlay::paint_marker(QPainter& painter, QSize picture) const {
+  const double w = picture.width() / 100.0, h = picture.height() / 100.0;
+  const QPen pen(colour(geo.colour), line_width(picture));
+  painter.save();
+  painter.translate(picture.width() / 2.0 + geo.x * w, picture.height() / 2.0 + geo.y * h);
+  painter.rotate(geo.rotation / 1000.0);
+  painter.setPen(pen);
+  painter.setBrush(Qt::NoBrush);
+  const auto rectangle = [&](uint32_t width, uint32_t height) {
+    painter.drawRect(QRectF(-(width * w) / 2, -(height * h) / 2, width * w, height * h));
+  };
+  const auto circle = [&](uint32_t radius) { painter.drawEllipse(QPointF(), radius * h, radius * h); };
+  if (geo.type == 1 || geo.type >= 4) {
+    const double width = geo.size1 * w, height = geo.size2 * h;
+    painter.drawLine(QPointF(-width / 2, 0), QPointF(width / 2, 0));
+    painter.drawLine(QPointF(0, -height / 2), QPointF(0, height / 2));
+    if (geo.flags & 1) {
+      const double step = zoom > 0 ? tick / zoom : 0, mark = 4 * line_width(picture);
+      graduate(painter, width, step, mark);
+      painter.rotate(90);
+      graduate(painter, height, step, mark);
+      painter.rotate(-90);
+    }
+  }
+  if (geo.type == 2) rectangle(geo.size1, geo.size2);
+  if (geo.type == 3) circle(geo.size1);
+  if (geo.type == 4) rectangle(geo.size3, geo.size4);
+  if (geo.type == 5) circle(geo.size3);
+  painter.restore();
+}
+
+void Overlay::paint_water(QPainter& painter, QSize picture) const {
+  painter.save();
+  painter.translate(picture.width() / 2.0 + water_offset.x, picture.height() / 2.0 + water_offset.y);
+  painter.rotate(water_rotation / 1000.0);
+  painter.setOpacity(1 - water_percent / 100.0);
+  painter.drawImage(QPointF(-water.width() / 2.0, -water.height() / 2.0), water);
+  painter.restore();
+}
+
+// Lines of text in one corner, the scale bar outermost.
+void Overlay::paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const {
+  struct Line {
+    QString text;
+    ColorRef colour;
+    double bar = 0;
+  };
+  std::vector<Line> lines;
+  if (txt.show_clarity)
+    lines.push_back(
+        {format_text(lintavo_string("ids_dovrin_clarity"), clarity ? clarity->load() : 0.0), txt.clarity_colour});
+  if (txt.date_format) lines.push_back({date_text(txt.date_format), txt.date_colour});
+  if (txt.show_magnification && !scale.magnification.isEmpty())
+    lines.push_back({scale.magnification, txt.scale_colour});
+  const double bar = still ? scale.still : scale.live;
+  if (txt.show_scale && bar > 0) lines.push_back({still ? scale.still_label : scale.live_label, txt.scale_colour, bar});
+  if (lines.empty()) return;
+
+  QFont font;
+  font.setPixelSize(std::max(8, static_cast<int>(picture.height() * kTextHeights[std::min(txt.font_size, 4u)])));
+  font.setWeight(kWeights[std::min(txt.font_weight, 2u)]);
+  const QFontMetricsF metrics(font);
+  const double height = metrics.height(), gap = height / 2, thick = std::max(2.0, height / 8);
+  double widest = 0, all = 0;
+  for (const Line& l : lines) {
+    widest = std::max({widest, metrics.horizontalAdvance(l.text), l.bar});
+    all += height + (l.bar > 0 ? 2 * thick : 0);
+  }
+  const bool right = txt.position == 2 || txt.position == 4, bottom = txt.position >= 3;
+  const QRectF box(right ? inside.x() + inside.width() - widest - gap : inside.x() + gap,
+                   bottom ? inside.y() + inside.height() - all - gap : inside.y() + gap, widest, all);
+  if (txt.background)
+    painter.fillRect(box.adjusted(-gap / 2, -gap / 4, gap / 2, gap / 4), txt.background == 1 ? Qt::black : Qt::white);
+  painter.setFont(font);
+  if (!bottom) std::ranges::reverse(lines);
+  double y = box.y();
+  for (const Line& l : lines) {
+    const double width = std::max(metrics.horizontalAdvance(l.text), l.bar), x = right ? box.right() - width : box.x();
+    painter.setPen(colour(l.colour));
+    painter.drawText(QRectF(x, y, width, height), static_cast<int>(Qt::AlignCenter), l.text);
+    y += height;
+    if (l.bar > 0) {
+      painter.fillRect(QRectF(x + (width - l.bar) / 2, y, l.bar, thick), colour(l.colour));
+      y += 2 * thick;
+    }
+  }
+}
+
+void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part, bool still) const {
+  if (empty()) return;
+  QImage band(pixels.width, std::min(kBand, pixels.height), QImage::Format_ARGB32_Premultiplied);
+  if (band.isNull()) return;
+  for (int top = 0; top < pixels.height; top += band.height()) {
+    band.fill(Qt::transparent);
+    QPainter painter(&band);
+    painter.translate(-part.x(), -part.y() - top);
+    paint(painter, picture, part, still);
+    painter.end();
+    const int rows = std::min(band.height(), pixels.height - top);
+    for (int y = 0; y < rows; ++y) {
+      const auto* const from = reinterpret_cast<const QRgb*>(band.constScanLine(y));
+      uint8_t* const to = pixels.row(pixels.height - 1 - top - y);
+      for (int x = 0; x < pixels.width; ++x) {
+        const unsigned alpha = qAlpha(from[x]), rest = 255 - alpha;
+        if (alpha == 0) continue;
+        uint8_t* const p = to + 3 * static_cast<size_t>(x);
+        const auto mix = [&](uint8_t under, int over) {
+          return static_cast<uint8_t>(static_cast<unsigned>(over) + (under * rest + 127) / 255);
+        };
+        p[0] = mix(p[0], qBlue(from[x]));
+        p[1] = mix(p[1], qGreen(from[x]));
+        p[2] = mix(p[2], qRed(from[x]));
+      }
+    }
+  }
+}
+
+}  // namespace dovrin

@@ -1,0 +1,44 @@
+// What is drawn over the picture: marker, watermark, texts with a scale bar. Painted in pixels of the picture, so that
+// a capture looks like the window.
+#pragma once
+#include <QImage>
+#include <QRect>
+#include <QSize>
+#include <atomic>
+#include <memory>
+
+#include "dovrin/dovrin.h"
+
+class QPainter;
+
+namespace dovrin {
+
+// Values out of range become the nearest.
+MarkerGeo limited(MarkerGeo record);
+MarkerTxt limited(MarkerTxt record);
+
+struct Overlay {
+  MarkerGeo geo;
+  MarkerTxt txt;
+  DovrinScale scale;
+  double tick = 0;                                     // of a graduated marker, in pixels of the window
+  double zoom = 1;                                     // of the window
+  std::shared_ptr<const std::atomic<double>> clarity;  // follows the picture; may be null
+  QImage water;                                        // null: none
+  int water_percent = 0;
+  Point32 water_offset;    // of its middle from the picture's, pixels
+  int water_rotation = 0;  // thousandths of a degree, clockwise
+
+  bool empty() const;
+  // painter: in pixels of a picture of this size. inside: the part that is seen, in whose corners the texts stand.
+  void paint(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+  // Into `part` of a picture: 24 bits.
+  void burn(const DibEdit& pixels, QSize picture, const QRect& part, bool still) const;
+
+ private:
+  void paint_marker(QPainter& painter, QSize picture) const;
+  void paint_water(QPainter& painter, QSize picture) const;
+  void paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+};
+
+}  // namespace dovrin

@@ -1,0 +1,146 @@
+#include "dovrin/picture.h"
+
+#include <QPaintEngine>
+#include <QPainter>
+#include <algorithm>
+#include <utility>
+
+#include "dovrin/dovrin.h"
+#include "platform/clock.h"
+#include "platform/math.h"
+#include "ui/render.h"
+#include "ui/shrink.h"
+
+namespace dovrin {
+namespace {
+constexpr uint64_t kClarityTime = 300;  // ms
+}
+
+void Picture::start() {
+  thread_ = std::thread([this] { run(); });
+}
+
+void Picture::stop() {
+  {
+    const std::lock_guard guard(lock_);
+    stop_ = true;
+  }
+  changed_.notify_one();
+  if (thread_.joinable()) thread_.join();
+  newest_ = {};
+}
+
+void Picture::put(FramePtr frame) {
+  take({std::move(frame), {}});
+}
+void Picture::put(const PackedDib& image) {
+  if (image && image.bits() == 24) take({nullptr, image});
+}
+void Picture::take(Source source) {
+  {
+    const std::lock_guard guard(lock_);
+    std::swap(newest_, source);  // the former one is given back outside the lock
+    fresh_ = true;
+  }
+  changed_.notify_one();
+}
+
+QSize Picture::size() const {
+  const std::lock_guard guard(lock_);
+  const DibView view = newest_.view();
+  return {view.width, view.height};
+}
+
+void Picture::run() {
+  std::unique_lock lock(lock_);
+  for (;;) {
+    // While the window has not painted the last picture, the next one waits: it would be replaced anyway.
+    changed_.wait(lock, [this] { return stop_ || moved_ || (fresh_ && looked_at_); });
+    if (stop_) return;
+    fresh_ = moved_ = looked_at_ = false;
+    const Source source = newest_;
+    const View view = view_;
+    int free = 0;
+    while (free == shown_ || free == painting_) ++free;
+    lock.unlock();
+    const DibView from = source.view();
+    if (from.rows) {
+      if (!view.part.isEmpty()) scale(from, view, scaled_[free]);
+      if (measure) measure_clarity(from);
+    }
+    lock.lock();
+    if (from.rows && !view.part.isEmpty()) shown_ = free;
+    if (from.rows) platform::post_latest(window_, UM_PICTURE);
+  }
+}
+
+void Picture::scale(const DibView& from, const View& view, Scaled& to) {
+  const QRect whole(0, 0, std::max(1, mul_div(from.width, view.num, view.den)),
+                    std::max(1, mul_div(from.height, view.num, view.den)));
+  to.view = view;
+  to.covers = view.part & whole;
+  if (to.covers.isEmpty()) return;
+  if (view.num < view.den) {
+    if (!ui::shrink(from, view.num, view.den, to.covers, to.pixels)) to.covers = {};
+    return;
+  }
+  if (to.pixels.size() != to.covers.size()) to.pixels = QImage(to.covers.size(), QImage::Format_RGB32);
+  if (to.pixels.isNull()) {
+    to.covers = {};
+    return;
+  }
+  QPainter painter(&to.pixels);
+  ui::render(painter, from, -to.covers.topLeft(), view.num, view.den, to.pixels.rect());
+}
+
+void Picture::measure_clarity(const DibView& picture) {
+  if (platform::tick_ms() - measured_ < kClarityTime) return;
+  *clarity = zentrix().Zentrix_calc_ClarityFactor(picture.rows, 24, picture.width, picture.height);
+  measured_ = platform::tick_ms();
+}
+
+void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area) {
+  if (num <= 0 || den <= 0) return;
+  // On a screen with a scale the copy has the screen's finer pixels.
+  const double ratio = painter.device()->devicePixelRatioF();
+  View view{num, den, {}};
+  if (ratio != 1) view = {round_int(num * ratio * 8), den * 8, {}};
+  const QRectF seen(QPointF(area.topLeft() - origin) * ratio, QSizeF(area.size()) * ratio);
+  view.part = seen.toAlignedRect();
+
+  const Scaled* scaled = nullptr;
+  {
+    const std::lock_guard guard(lock_);
+    const DibView newest = newest_.view();
+    if (!newest.rows) return;
+    view.part &= QRect(0, 0, std::max(1, mul_div(newest.width, view.num, view.den)),
+                       std::max(1, mul_div(newest.height, view.num, view.den)));
+    const bool moved = view != view_;
+    if (moved) view_ = view;
+    moved_ = moved_ || moved;
+    looked_at_ = true;
+    painting_ = shown_;
+    if (shown_ >= 0) scaled = &scaled_[shown_];
+  }
+  changed_.notify_one();
+  if (!scaled) return;
+
+  if (!scaled->covers.isEmpty()) {
+    // From pixels of the copy to the painter's; the same zoom is a plain copy.
+    const View& made = scaled->view;
+    const double factor = made.num == view.num && made.den == view.den
+                              ? 1 / ratio
+                              : 1.0 * made.den / made.num * view.num / view.den / ratio;
+    if (factor == 1) {
+      painter.drawImage(origin + scaled->covers.topLeft(), scaled->pixels);
+    } else {
+      painter.drawImage(
+          QRectF(origin + QPointF(scaled->covers.topLeft()) * factor, QSizeF(scaled->covers.size()) * factor),
+          scaled->pixels);
+    }
+  }
+  const std::lock_guard guard(lock_);
+  painting_ = -1;
+}
+
+}  // namespace dovrin

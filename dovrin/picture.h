@@ -1,0 +1,71 @@
+// The live picture as a window shows it: scaled on a thread of its own, so that painting is a plain copy.
+#pragma once
+#include <QImage>
+#include <QRect>
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "dovrin/frame.h"
+#include "platform/message.h"
+
+class QPainter;
+
+namespace dovrin {
+
+class Picture {
+ public:
+  explicit Picture(platform::WindowId window) : window_(window) {}
+  ~Picture() { stop(); }
+  void start();
+  void stop();
+
+  // Any thread. The newest one counts; none is scaled that nobody would see.
+  void put(FramePtr frame);
+  void put(const PackedDib& image);  // 24 bits
+
+  // Main thread: see dovrin_draw. Returns at once.
+  void draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
+  QSize size() const;  // of the newest picture
+
+  // How sharp the picture is, measured a few times a second while `measure` is set.
+  std::atomic<bool> measure = false;
+  const std::shared_ptr<std::atomic<double>> clarity = std::make_shared<std::atomic<double>>(0);
+
+ private:
+  struct Source {  // one of the two
+    FramePtr frame;
+    PackedDib image;
+    DibView view() const { return frame ? frame->view() : image ? image.view() : DibView{}; }
+  };
+  struct View {  // in pixels of the screen; part: of the picture at that zoom
+    int num = 0, den = 0;
+    QRect part;
+    bool operator==(const View&) const = default;
+  };
+  struct Scaled {
+    QImage pixels;
+    View view;
+    QRect covers;  // part, as far as there is a picture
+  };
+  void take(Source source);
+  void run();
+  static void scale(const DibView& from, const View& view, Scaled& to);
+  void measure_clarity(const DibView& picture);
+
+  const platform::WindowId window_;
+  uint64_t measured_ = 0;  // the thread's
+  std::thread thread_;
+
+  mutable std::mutex lock_;  // for all below, but for pixels of the one that is written or painted
+  std::condition_variable changed_;
+  Source newest_;
+  View view_;
+  bool fresh_ = false, looked_at_ = true, moved_ = false, stop_ = false;
+  Scaled scaled_[3];  // shown, being painted, being written
+  int shown_ = -1, painting_ = -1;
+};
+
+}  // namespace dovrin

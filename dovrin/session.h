@@ -1,0 +1,95 @@
+// One open source: what its frames go through, and its state.
+#pragma once
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <string>
+
+#include "dovrin/frame.h"
+#include "dovrin/overlay.h"
+#include "dovrin/picture.h"
+#include "dovrin/recorder.h"
+#include "dovrin/source.h"
+
+namespace dovrin {
+
+const DovrinSetup& setup();
+bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_name);  // an empty name: as it is
+
+class Session : public Sink {
+ public:
+  Session(DovrinHandle handle, platform::WindowId window, DovrinDeviceInfo info);
+  ~Session() override;
+  bool open();
+
+  // ---- Main thread
+  HRESULT start(const DovrinStartFlags& flags);
+  void set_state(int state);
+  int state() const { return state_; }
+  void reset();
+  void notify(int event);
+  void put_trigger(int mode);
+  bool snap();
+  FramePtr current(bool still);         // null: none
+  void take_announced(FramePtr frame);  // null: the newest
+  DovrinShow put_hook(DovrinHook hook);
+  bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error);
+  bool broadcast(const QString& url, QString& error);
+  void stop_recorder(Recorder& which);
+  void overlay_changed();  // call it after each change
+  int capture_dark(int frames);
+  double rate() const;  // frames per second; 0: not known
+  uint32_t frames() const { return count_; }
+
+  // ---- Sink
+  FramePtr take_free(size_t pixels, size_t raw) override;
+  bool wants_raw() const override { return keep_raw; }
+  void deliver(FramePtr frame) override;
+  void still_failed() override;
+  void event(int code, intptr_t value) override;
+  void size_changed() override;
+  void ended(int state) override;
+
+  const DovrinHandle handle;
+  const platform::WindowId window;
+  const DovrinDeviceInfo info;
+  std::unique_ptr<Source> source;
+  std::atomic<bool> keep_raw = false;
+  Overlay overlay;  // main thread
+  Picture picture;
+  Recorder recorder, broadcaster;
+
+ private:
+  void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
+  void announce(FramePtr frame);
+  RecordPlan plan(RecordPlan::Kind kind, const QString& target);
+  bool start_recorder(Recorder& which, RecordPlan plan, QString& error);
+
+  // What live stacking shows, as long as its hook is there.
+  struct Stacked {
+    std::mutex lock;
+    Picture* picture = nullptr;
+    std::atomic<bool> shows = false;
+  };
+
+  const uint64_t memory_;  // for frames that wait for the disk or the window
+  const std::shared_ptr<FramePool> pool_;
+  std::atomic<int> state_ = kStateStopped, trigger_ = 0;
+  std::atomic<uint32_t> count_ = 0;
+  bool started_ = false;
+
+  std::mutex hook_lock_;  // held while the hook runs
+  DovrinHook hook_;
+  std::shared_ptr<Stacked> stacked_;
+
+  mutable std::mutex lock_;  // for all below
+  FramePtr newest_, current_, still_;
+  bool announced_ = false;  // a message is on its way for the newest frame
+  bool still_wanted_ = false;
+  int frames_since_snap_ = 0;
+  std::deque<uint64_t> times_;  // of the last frames, ms
+};
+
+Session* session(DovrinHandle);  // null: none, or stopped
+
+}  // namespace dovrin

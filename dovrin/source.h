@@ -1,0 +1,75 @@
+// The inner interface: what each kind of source is to the library, and what it hands its frames to.
+#pragma once
+#include <memory>
+
+#include "camera/dark_field.h"
+#include "dovrin/dovrin.h"
+#include "dovrin/frame.h"
+
+namespace dovrin {
+
+// Any thread; nothing here waits for the main thread.
+class Sink {
+ public:
+  virtual ~Sink() = default;
+  // Room for a frame. Null: leave it out. wants_raw: bring the sensor's samples along.
+  virtual FramePtr take_free(size_t pixels, size_t raw) = 0;
+  virtual bool wants_raw() const = 0;
+  virtual void deliver(FramePtr frame) = 0;
+  virtual void still_failed() = 0;                   // a still that was asked for will not come
+  virtual void event(int code, intptr_t value) = 0;  // UM_CAMERA_EVENT
+  virtual void size_changed() = 0;
+  virtual void ended(int state) = 0;  // by itself: kStateStopped or kStateEnd
+};
+
+// Main thread. What a kind of source can't do stays as it is here.
+class Source {
+ public:
+  virtual ~Source() = default;  // stops
+  virtual HRESULT start(const DovrinStartFlags& flags) = 0;
+  virtual void stop() = 0;  // joins every thread: the sink hears nothing any more. Closes the device
+  virtual void pause(bool on) = 0;
+  virtual HRESULT restart() { return E_NOTIMPL; }  // of a file that is at its end
+  virtual void stream_lost() {}                    // the window has handed the last event back
+
+  virtual DovrinInterface faces() { return {}; }
+  virtual IDfc* dark_field() { return nullptr; }
+  virtual bool turned() { return false; }  // the picture is turned by 90 degrees against what the dark field sees
+  virtual bool grey() { return false; }    // red, green and blue are the same
+
+  virtual QSize size(bool still) = 0;
+  virtual std::vector<DovrinCapability> sizes(bool /*still*/) { return {}; }
+  virtual bool set_size(uint32_t /*size*/, bool /*still*/) { return false; }
+  virtual bool snap() { return false; }  // then a frame with `still` comes, or still_failed
+
+  virtual int64_t duration() { return 0; }  // 100 ns
+  virtual int64_t position() { return 0; }
+  virtual void seek(int64_t /*position*/) {}
+
+  // Settings of the source that the library offers for all kinds.
+  virtual int flip() { return 0; }  // bit 0 horizontal, bit 1 vertical
+  virtual void put_flip(int /*value*/) {}
+  virtual bool chrome() { return false; }
+  virtual void put_chrome(bool) {}
+  virtual bool negative() { return false; }
+  virtual void put_negative(bool) {}
+  virtual HRESULT item(int /*family*/, int /*item*/, int& /*value*/) { return E_NOTIMPL; }
+  virtual HRESULT put_item(int /*family*/, int /*item*/, int /*value*/) { return E_NOTIMPL; }
+  virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
+
+  using Facts = std::vector<std::pair<QString, QString>>;
+  virtual Facts facts() { return {}; }  // for the property page: what, value
+};
+enum ItemFamily { kFbs, kNxp };
+
+// Null: can't be opened. The sink outlives the source.
+std::unique_ptr<Source> open_native(const DovrinDeviceInfo&, Sink&);
+std::unique_ptr<Source> open_network(const DovrinDeviceInfo&, Sink&);  // network cameras, files and streams
+std::unique_ptr<Source> open_video(const DovrinDeviceInfo&, Sink&);
+
+// For dovrin_enum.
+void list_native(std::vector<DovrinDeviceInfo>&);
+void list_network(std::vector<DovrinDeviceInfo>&);
+void list_video(std::vector<DovrinDeviceInfo>&);
+
+}  // namespace dovrin

@@ -1,0 +1,182 @@
+// What Quorlan opens: network cameras, video files, streams.
+#include <QFileInfo>
+#include <QUrl>
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "dovrin/session.h"
+#include "dovrin/source.h"
+#include "lintavo/lintavo.h"
+#include "netcam/include/iquorlan.h"
+#include "platform/log.h"
+
+namespace dovrin {
+namespace {
+
+constexpr int64_t kTicks = 10000;  // of 100 ns in a millisecond
+
+// Null for a URL of another kind: it could name any file or program's socket.
+QString source_of(const DovrinDeviceInfo& info) {
+  if (info.kind == kSourceNetwork) return info.id;
+  if (info.kind == kSourceFile) return QFileInfo(info.id).absoluteFilePath();
+  static const QStringList kSchemes{"rtsp", "rtp", "udp", "tcp", "http", "https"};
+  return kSchemes.contains(info.id.section(':', 0, 0).toLower()) ? info.id : QString();
+}
+
+class NetworkSource : public Source {
+ public:
+  NetworkSource(QString source, SourceKind kind, HQuorlan stream, Sink& sink)
+      : source_(std::move(source)), kind_(kind), stream_(stream), sink_(sink) {}
+  ~NetworkSource() override { stop(); }
+
+  HRESULT start(const DovrinStartFlags&) override {
+    return quorlan().Quorlan_StartPushMode(stream_, on_image, on_para, this);
+  }
+  void stop() override {
+    if (!stream_) return;
+    quorlan().Quorlan_Stop(stream_);
+    quorlan().Quorlan_Close(std::exchange(stream_, nullptr));
+  }
+  void pause(bool on) override { quorlan().Quorlan_Pause(stream_, on); }
+  void stream_lost() override { quorlan().Quorlan_Stop(stream_); }
+
+  HRESULT restart() override {
+    if (kind_ != kSourceFile) return E_NOTIMPL;
+    const int turned = flip();
+    const bool grey = chrome(), inverted = negative();
+    stop();
+    stream_ = open(source_);
+    if (!stream_) return E_FAIL;
+    put_flip(turned);
+    put_chrome(grey);
+    put_negative(inverted);
+    return start({});
+  }
+
+  DovrinInterface faces() override { return {.quorlan = kind_ == kSourceNetwork ? stream_ : nullptr}; }
+  IDfc* dark_field() override {
+    void* found = nullptr;
+    return stream_ && succeeded(stream_->QueryInterface(kIidDfc, &found)) ? static_cast<IDfc*>(found) : nullptr;
+  }
+
+  QSize size(bool still) override {
+    int width = 0, height = 0;
+    if (still ? quorlan().Quorlan_get_CapSize(stream_, &width, &height) <= 0
+              : failed(quorlan().Quorlan_get_Size(stream_, &width, &height)))
+      return {};
+    return {width, height};
+  }
+  std::vector<DovrinCapability> sizes(bool still) override {
+    const QSize only = size(still);
+    if (only.isEmpty()) return {};
+    return {{only.width(), only.height()}};
+  }
+
+  int64_t duration() override {
+    int duration = 0;
+    return kind_ == kSourceFile && succeeded(quorlan().Quorlan_get_Duration(stream_, &duration)) ? duration * kTicks
+                                                                                                 : 0;
+  }
+  int64_t position() override {
+    int position = 0;
+    quorlan().Quorlan_get_Pos(stream_, &position);
+    return position * kTicks;
+  }
+  void seek(int64_t position) override {  // 0 would do nothing
+    quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 1, INT32_MAX)));
+  }
+
+  int flip() override {
+    int across = 0, down = 0;
+    quorlan().Quorlan_get_HFlip(stream_, &across);
+    quorlan().Quorlan_get_VFlip(stream_, &down);
+    return (across ? 1 : 0) | (down ? 2 : 0);
+  }
+  void put_flip(int value) override {
+    quorlan().Quorlan_put_HFlip(stream_, value & 1);
+    quorlan().Quorlan_put_VFlip(stream_, value >> 1 & 1);
+  }
+  bool chrome() override {
+    int on = 0;
+    return succeeded(quorlan().Quorlan_get_Chrome(stream_, &on)) && on;
+  }
+  void put_chrome(bool on) override { quorlan().Quorlan_put_Chrome(stream_, on); }
+  bool grey() override { return chrome(); }
+  bool negative() override {
+    int on = 0;
+    return succeeded(quorlan().Quorlan_get_Negative(stream_, &on)) && on;
+  }
+  void put_negative(bool on) override { quorlan().Quorlan_put_Negative(stream_, on); }
+
+  Facts facts() override {
+    if (kind_ != kSourceNetwork) return {};
+    const QuorlanInst camera = quorlan().Quorlan_get_Inst(stream_);
+    Facts all{{lintavo_string("ids_dovrin_serial"), QString::fromUtf16(camera.serial)}};
+    if (camera.text3[0]) all.emplace_back(lintavo_string("ids_dovrin_model"), QString::fromUtf16(camera.text3));
+    return all;
+  }
+
+  static HQuorlan open(const QString& source) {
+    return quorlan().Quorlan_Open(reinterpret_cast<const char16_t*>(source.utf16()));
+  }
+
+ private:
+  // ---- The library's threads
+
+  static void on_image(const void* data, const BitmapInfoHeader* header, void* ctx) {
+    auto& self = *static_cast<NetworkSource*>(ctx);
+    if (data && header) {
+      self.take(data, header->biWidth, std::abs(header->biHeight));
+    } else if (self.kind_ == kSourceFile) {
+      self.sink_.ended(kStateEnd);
+    } else {
+      self.sink_.ended(kStateStopped);
+      self.sink_.event(-1, 0);
+    }
+  }
+  static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
+
+  void take(const void* data, int width, int height) {
+    if (const std::pair now(width, height); std::exchange(known_, now) != now) sink_.size_changed();
+    const size_t stride = dib_stride(width, 24);
+    if (const FramePtr frame = sink_.take_free(stride * static_cast<size_t>(height), 0)) {
+      copy_rows(frame->pixels.data.get(), data, stride, height);
+      frame->width = width;
+      frame->height = height;
+      sink_.deliver(frame);
+    }
+  }
+
+  const QString source_;
+  const SourceKind kind_;
+  HQuorlan stream_;
+  Sink& sink_;
+  std::pair<int, int> known_;
+};
+
+}  // namespace
+
+std::unique_ptr<Source> open_network(const DovrinDeviceInfo& info, Sink& sink) {
+  const QString source = source_of(info);
+  const HQuorlan stream = source.isEmpty() ? nullptr : NetworkSource::open(source);
+  if (!stream) platform::log_line(1, "dovrin: a network source or file can't be opened");
+  return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, sink) : nullptr;
+}
+
+void list_network(std::vector<DovrinDeviceInfo>& all) {
+  QuorlanInst cameras[32] = {};
+  const uint32_t count = std::min(quorlan().Quorlan_Enum(cameras), 32u);
+  const auto name = [](const QuorlanInst& c) { return QString::fromUtf16(c.text1[0] ? c.text1 : c.serial); };
+  for (uint32_t i = 0; i < count; ++i) {
+    const QuorlanInst& camera = cameras[i];
+    if (camera.state == QUORLAN_INITING) continue;  // the list changes again when it is ready
+    QString shown = name(camera);
+    const auto same = [&](const QuorlanInst& other) { return name(other) == name(camera); };
+    if (std::count_if(cameras, cameras + count, same) > 1) shown += " " + QString::fromUtf16(camera.serial);
+    if (camera.state == QUORLAN_UNREACHABLE) shown += " (!)";
+    all.push_back({QString::fromUtf16(camera.serial), shown, kSourceNetwork});
+  }
+}
+
+}  // namespace dovrin

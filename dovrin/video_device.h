@@ -1,0 +1,50 @@
+// Video devices of the system, below their frames: real ones by the kernel's interface, and a simulated one.
+#pragma once
+#include <functional>
+#include <memory>
+
+#include "dovrin/dovrin.h"
+#include "dovrin/source.h"
+#include "platform/event.h"
+
+namespace dovrin {
+
+struct VideoPicture {
+  int width = 0, height = 0;
+  bool still = false;
+};
+
+// next and convert run on the stream's thread, from begin to end; everything else on the main thread, at any time.
+class VideoDevice : public DeviceControls {
+ public:
+  virtual std::vector<DovrinCapability> sizes(bool still) = 0;
+  virtual bool begin(int width, int height) = 0;
+  virtual void end() = 0;
+  enum Next { kFrame, kNothing, kLost };
+  virtual Next next(platform::Event& stop, VideoPicture& picture) = 0;  // waits; kNothing: stop is set, or a bad frame
+  virtual bool convert(uint8_t* rows) = 0;                              // of that frame: 24 bits, bottom-up, padded
+
+  virtual bool still_size(int /*width*/, int /*height*/) { return false; }
+  virtual bool snap() { return false; }
+  // Those of the two device families, by ItemFamily and number.
+  struct Item {
+    ItemFamily family;
+    int number, min, max, def;
+    int value = def;
+  };
+  virtual Item* item(ItemFamily, int /*number*/) { return nullptr; }
+};
+
+// system: as ioctl(2), for tests.
+using Ioctl = std::function<int(int fd, unsigned long request, void* argument)>;
+std::unique_ptr<VideoDevice> open_v4l2(int fd, Ioctl system = {});  // owns fd; null: no camera
+std::unique_ptr<VideoDevice> open_simulated();
+
+// How the picture is shown, done here since the devices can't.
+struct Look {
+  bool grey = false, negative = false, flip_h = false, flip_v = false;
+  bool operator==(const Look&) const = default;
+};
+void apply_look(const DibEdit& picture, const Look& look);
+
+}  // namespace dovrin

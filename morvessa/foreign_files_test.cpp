@@ -1,0 +1,183 @@
+// Kinds of pictures that the suite never writes itself, made by the formats' own libraries.
+#include <gmock/gmock.h>
+#include <png.h>
+#include <tiffio.h>
+
+#include <cstdio>
+
+#include <jpeglib.h>
+
+#include "morvessa/test_images.h"
+
+namespace morvessa {
+namespace {
+
+constexpr int kWidth = 10, kHeight = 9;
+
+// Every picture here is grey, brighter to the right; where it has transparency, each second column can't be seen.
+int grey_at(int x) {
+  return x * 20 + 5;
+}
+int seen_at(int x) {
+  return x % 2 ? 0 : 255;
+}
+
+// A row of samples with `colours` equal ones for each pixel. Deep ones have a low byte that rounding would notice.
+Bytes row_of(int colours, bool alpha, int bits, bool big_endian) {
+  Bytes row;
+  for (int x = 0; x < kWidth; ++x) {
+    for (int c = 0; c < colours + alpha; ++c) {
+      const auto value = static_cast<uint8_t>(c < colours ? grey_at(x) : seen_at(x));
+      const uint8_t low = c < colours ? 0xF0 : value;
+      if (bits == 16 && !big_endian) row.push_back(low);
+      row.push_back(value);
+      if (bits == 16 && big_endian) row.push_back(low);
+    }
+  }
+  return row;
+}
+
+void expect_grey(const PackedDib& image, int bits, bool alpha) {
+  ASSERT_TRUE(image);
+  ASSERT_EQ(image.bits(), bits);
+  ASSERT_EQ(image.width(), kWidth);
+  ASSERT_EQ(image.height(), kHeight);
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    const int x = i % kWidth, expected = alpha && !seen_at(x) ? 255 : grey_at(x);
+    for (int c = 0; c < bits / 8; ++c) ASSERT_EQ(image.view().row(i / kWidth)[x * bits / 8 + c], expected) << x;
+  }
+}
+
+TEST(ForeignFiles, PngWithDeepSamplesTransparencyAndInterlacing) {
+  for (const int type :
+       {PNG_COLOR_TYPE_GRAY, PNG_COLOR_TYPE_GRAY_ALPHA, PNG_COLOR_TYPE_RGB, PNG_COLOR_TYPE_RGB_ALPHA}) {
+    for (const int bits : {8, 16}) {
+      for (const int interlace : {PNG_INTERLACE_NONE, PNG_INTERLACE_ADAM7}) {
+        SCOPED_TRACE(std::to_string(type) + " " + std::to_string(bits) + " " + std::to_string(interlace));
+        const bool alpha = type & PNG_COLOR_MASK_ALPHA;
+        const int colours = type & PNG_COLOR_MASK_COLOR ? 3 : 1;
+        Bytes bytes, row = row_of(colours, alpha, bits, true);
+        png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+        png_infop info = png_create_info_struct(png);
+        png_set_write_fn(
+            png, &bytes,
+            [](png_structp p, png_bytep data, size_t size) {
+              auto* out = static_cast<Bytes*>(png_get_io_ptr(p));
+              out->insert(out->end(), data, data + size);
+            },
+            nullptr);
+        png_set_IHDR(png, info, kWidth, kHeight, bits, type, interlace, 0, 0);
+        std::vector<png_bytep> rows(kHeight, row.data());
+        png_set_rows(png, info, rows.data());
+        png_write_png(png, info, PNG_TRANSFORM_IDENTITY, nullptr);
+        png_destroy_write_struct(&png, &info);
+        ImageFile file;
+        std::string error;
+        ASSERT_TRUE(Morvessa_OpenMemory(bytes, file, error)) << error;
+        expect_grey(file.image, 8 * colours, alpha);
+      }
+    }
+  }
+}
+
+TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
+  const TestFolder folder;
+  const std::string path = folder / "a.tif";
+  const struct {
+    int colours, bits;
+    bool alpha, tiled;
+    uint16_t planes, orientation;
+    int result;  // bits
+  } cases[] = {{1, 16, false, false, 1, 1, 8}, {1, 16, false, true, 1, 1, 8},  {3, 16, false, true, 1, 1, 24},
+               {3, 8, true, false, 1, 1, 24},  {3, 16, true, false, 1, 1, 24}, {3, 8, false, false, 2, 1, 24},
+               {1, 8, false, false, 1, 4, 24}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    TIFF* tiff = TIFFOpen(path.c_str(), "w");
+    const int samples = c.colours + c.alpha;
+    const uint16_t unassociated = EXTRASAMPLE_UNASSALPHA;
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, kHeight);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, c.bits);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, samples);
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, c.planes);
+    TIFFSetField(tiff, TIFFTAG_ORIENTATION, c.orientation);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
+    if (c.alpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &unassociated);
+    Bytes row = row_of(c.planes == 2 ? 1 : c.colours, c.alpha, c.bits, false);
+    if (c.tiled) {
+      TIFFSetField(tiff, TIFFTAG_TILEWIDTH, 16);
+      TIFFSetField(tiff, TIFFTAG_TILELENGTH, 16);
+      const size_t row_size = static_cast<size_t>(16 * samples * c.bits / 8);
+      Bytes tile(16 * row_size);
+      for (size_t y = 0; y < kHeight; ++y)
+        std::copy(row.begin(), row.end(), tile.begin() + static_cast<ptrdiff_t>(y * row_size));
+      TIFFWriteEncodedTile(tiff, 0, tile.data(), static_cast<tmsize_t>(tile.size()));
+    } else {
+      for (uint16_t plane = 0; plane < (c.planes == 2 ? 3 : 1); ++plane) {
+        for (uint32_t y = 0; y < kHeight; ++y) TIFFWriteScanline(tiff, row.data(), y, plane);
+      }
+    }
+    TIFFClose(tiff);
+    ImageFile file;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
+    expect_grey(file.image, c.result, c.alpha);
+  }
+}
+
+TEST(ForeignFiles, BmpWithAGapOrAShortTable) {
+  ImageFile file, back;
+  std::string error;
+  file.image = test_image(5, 3, 8, true);
+  const DibEdit edit = file.image.edit();
+  for (int y = 0; y < 3; ++y) {
+    for (int x = 0; x < 5; ++x) edit.row(y)[x] &= 15;
+  }
+  memset(edit.table + 64, 0, 1024 - 64);  // sixteen colours are enough
+  const Bytes good = encode_bmp(file, {}, error);
+  constexpr size_t kTable = 54, kRows = kTable + 1024;
+  for (const bool gap : {false, true}) {
+    Bytes bytes = good;
+    if (gap)
+      bytes.insert(bytes.begin() + kRows, 6, 0xEE);
+    else
+      bytes.erase(bytes.begin() + kTable + 64, bytes.begin() + kRows);
+    const uint32_t rows = gap ? kRows + 6 : kTable + 64;
+    memcpy(&bytes[10], &rows, 4);
+    memset(&bytes[46], 0, 4);  // colours: as many as there can be
+    ASSERT_TRUE(Morvessa_OpenMemory(bytes, back, error)) << error;
+    EXPECT_TRUE(same_pixels(file.image, back.image)) << gap;
+  }
+}
+
+TEST(ForeignFiles, JpegForPrintersTurnsInkIntoLight) {
+  jpeg_compress_struct codec;
+  jpeg_error_mgr errors;
+  codec.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&codec);
+  unsigned char* data = nullptr;
+  unsigned long size = 0;
+  jpeg_mem_dest(&codec, &data, &size);
+  codec.image_width = codec.image_height = 8;
+  codec.input_components = 4;
+  codec.in_color_space = JCS_CMYK;
+  jpeg_set_defaults(&codec);
+  jpeg_set_quality(&codec, 100, TRUE);
+  jpeg_start_compress(&codec, TRUE);
+  Bytes row;
+  for (int x = 0; x < 8; ++x) row.insert(row.end(), {0, 255, 255, 255});  // inverted: cyan alone
+  JSAMPROW line = row.data();
+  while (codec.next_scanline < 8) jpeg_write_scanlines(&codec, &line, 1);
+  jpeg_finish_compress(&codec);
+  jpeg_destroy_compress(&codec);
+  ImageFile file;
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory({data, size}, file, error)) << error;
+  free(data);
+  const uint8_t* pixel = file.image.view().row(3) + 9;
+  EXPECT_THAT((std::array{pixel[0], pixel[1], pixel[2]}), testing::ElementsAre(255, 255, 0));
+}
+
+}  // namespace
+}  // namespace morvessa
