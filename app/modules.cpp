@@ -3,6 +3,7 @@
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
 #include "app/measure/module.h"
+#include "app/measure/panes/module.h"
 #include "app/process/adjust/module.h"
 #include "app/process/commands/module.h"
 
@@ -10,6 +11,7 @@ std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
       &measure_module(),
+      &measure_panes_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),
