@@ -101,6 +101,8 @@ constexpr Command kCommands[] = {
      [](const Context&) { frame().statusBar()->setVisible(!frame().statusBar()->isVisible()); }},
     {32090, 32090, kEverywhere, "&Preferences...", "settings", nullptr,
      [](const Context&) { run_preferences(&frame(), frame().modules()); }},
+    {30242, 30242, kEverywhere, nullptr, nullptr, nullptr,  // of the camera pane's menu
+     [](const Context&) { run_preferences(&frame(), frame().modules(), "ids_preferences_sidebar"); }},
     {32100, 32100, kEverywhere, "&Cascade", nullptr, any_window,
      [](const Context&) { frame().area()->cascadeSubWindows(); }},
     {32101, 32101, kEverywhere, "Tile &Horizontally", nullptr, any_window, [](const Context&) { tile(true); }},

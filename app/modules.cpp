@@ -1,5 +1,8 @@
 #include "app/modules.h"
 
+#include "app/capture/module.h"
+#include "app/capture/panel/module.h"
+#include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
 #include "app/measure/module.h"
@@ -10,8 +13,11 @@
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(),
+      &browser_module(),
       &measure_module(),
       &measure_panes_module(),
+      &capture_module(),
+      &panel_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),

@@ -252,25 +252,25 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
 }
 
 HRESULT DfcInterface::IsEnabled() {
-  const IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   return dfc ? dfc->is_enabled() : E_UNEXPECTED;
 }
 HRESULT DfcInterface::HasImage() {
-  const IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   return dfc ? dfc->has_image() : E_UNEXPECTED;
 }
 HRESULT DfcInterface::Capture(int32_t frames, DfcCallback callback, void* context) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   return dfc ? dfc->capture(frames, callback, context) : E_UNEXPECTED;
 }
 HRESULT DfcInterface::Enable(int32_t on) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   if (!dfc) return E_UNEXPECTED;
   dfc->enable(on != 0);
   return S_OK;
 }
 HRESULT DfcInterface::PutImage(uint8_t* image, int32_t width, int32_t height) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   if (dfc) return dfc->put_image(image, width, height);
   free(image);
   return E_UNEXPECTED;
@@ -278,22 +278,22 @@ HRESULT DfcInterface::PutImage(uint8_t* image, int32_t width, int32_t height) {
 HRESULT DfcInterface::TakeImage(uint8_t** image, int32_t* width, int32_t* height) {
   if (!image) return E_POINTER;
   *image = nullptr;
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   if (!dfc) return E_UNEXPECTED;
   dfc->take_image(image, width, height);
   return S_OK;
 }
 HRESULT DfcInterface::Reset(int32_t width, int32_t height) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   if (!dfc) return E_UNEXPECTED;
   dfc->reset(width, height);
   return S_OK;
 }
 HRESULT DfcInterface::Export(const char16_t* path) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   return dfc ? dfc->export_image(path) : E_UNEXPECTED;
 }
 HRESULT DfcInterface::Import(const char16_t* path) {
-  IDfcBaseImpl* dfc = dark_field();
+  const auto dfc = dark_field();
   return dfc ? dfc->import_image(path) : E_UNEXPECTED;
 }

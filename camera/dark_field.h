@@ -103,5 +103,6 @@ class DfcInterface : public IDfc {
 
  protected:
   ~DfcInterface() = default;
-  virtual IDfcBaseImpl* dark_field() = 0;  // null: no stream prepared
+  // Null: no stream prepared. Shared: the stream may end while a call is under way.
+  virtual std::shared_ptr<IDfcBaseImpl> dark_field() = 0;
 };

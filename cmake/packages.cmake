@@ -1,7 +1,7 @@
 # All outside libraries, found once. A folder names those it needs after LINK.
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
-find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets Network PrintSupport Svg Test)
+find_package(Qt6 REQUIRED COMPONENTS Core DBus Gui Widgets Network PrintSupport Svg Test)
 find_package(OpenCV REQUIRED COMPONENTS core imgproc features2d flann calib3d photo stitching)
 find_package(GTest REQUIRED)
 find_package(TBB REQUIRED)

@@ -210,6 +210,7 @@ TEST(Dovrin, PaintsTheNewestFrameAtEveryZoom) {
     live.window.handler = [&](platform::Message& m) {
       if (m.number == UM_PICTURE) paint();
     };
+    settle();
     const int red = frame_number(dovrin_grabber(live.h, kFormatRgb));
     paint();
     const QPoint at(20, 10);

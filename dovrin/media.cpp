@@ -36,10 +36,14 @@ std::string text_of(int error) {
   return text;
 }
 
-bool full_range(int format) {
-  return format == AV_PIX_FMT_YUVJ420P || format == AV_PIX_FMT_YUVJ422P || format == AV_PIX_FMT_YUVJ444P ||
-         format == AV_PIX_FMT_GRAY8;
-}
+// Pictures from JPEG use the whole range of values; the scaler wants that apart from the format.
+struct Range {
+  int format, plain;
+};
+constexpr Range kFullRange[] = {{AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUV420P},
+                                {AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUV422P},
+                                {AV_PIX_FMT_YUVJ444P, AV_PIX_FMT_YUV444P},
+                                {AV_PIX_FMT_GRAY8, AV_PIX_FMT_GRAY8}};
 
 }  // namespace
 
@@ -53,12 +57,15 @@ Scaler::~Scaler() = default;
 
 bool Scaler::to_bgr(const uint8_t* const planes[4], const int strides[4], int format, int width, int height,
                     uint8_t* rows) {
+  const auto* const full = std::ranges::find(kFullRange, format, &Range::format);
+  const bool whole = full != std::end(kFullRange);
+  if (whole) format = full->plain;
   state_->context.reset(sws_getCachedContext(state_->context.release(), width, height,
                                              static_cast<AVPixelFormat>(format), width, height, AV_PIX_FMT_BGR24,
                                              SWS_BILINEAR | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
   if (!state_->context) return false;
   const int* const colours = sws_getCoefficients(SWS_CS_DEFAULT);
-  sws_setColorspaceDetails(state_->context.get(), colours, full_range(format), colours, 1, 0, 1 << 16, 1 << 16);
+  sws_setColorspaceDetails(state_->context.get(), colours, whole, colours, 1, 0, 1 << 16, 1 << 16);
   const auto stride = static_cast<int>(dib_stride(width, 24));
   uint8_t* const to[4] = {rows + static_cast<size_t>(stride) * static_cast<size_t>(height - 1)};
   const int steps[4] = {-stride};
@@ -101,7 +108,7 @@ struct KindRow {
 };
 // JPEG pictures in an AVI file play everywhere, every frame stands for itself, and all processors encode.
 constexpr KindRow kKinds[] = {
-    {"avi", AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ422P, 1 << 15, 1 << 15},
+    {"avi", AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUV422P, 1 << 15, 1 << 15},
     {"mpegts", AV_CODEC_ID_MPEG2VIDEO, AV_PIX_FMT_YUV420P, 1920, 1080},
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
@@ -185,6 +192,7 @@ bool VideoWriter::open(const std::string& target, Kind kind, int width, int heig
   const int thousandths = std::clamp(static_cast<int>(std::lround(rate * kRateUnit)), 0, 1000 * kRateUnit);
   c.time_base = kind == kStream ? AVRational{1, kStreamRate}
                                 : AVRational{kRateUnit, thousandths ? thousandths : kStreamRate * kRateUnit};
+  av_reduce(&c.time_base.num, &c.time_base.den, c.time_base.num, c.time_base.den, INT32_MAX);
   c.framerate = av_inv_q(c.time_base);
   c.flags |= AV_CODEC_FLAG_QSCALE;
   c.global_quality = kQuality * FF_QP2LAMBDA;

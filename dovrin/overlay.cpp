@@ -21,8 +21,8 @@ QColor colour(ColorRef c) {
 // Text heights and lines grow with the picture, so that a large one is not covered with tiny signs.
 constexpr double kTextHeights[] = {0.018, 0.024, 0.032, 0.042, 0.056};
 constexpr QFont::Weight kWeights[] = {QFont::Normal, QFont::Bold, QFont::Black};
-double line_width(QSize picture) {
-  return std::max(1.0, picture.height() / 500.0);
+double line_width(QSize picture) {  // even: sharp on both sides
+  return 2 * std::max(1, picture.height() / 1000);
 }
 
 QString date_text(uint32_t format) {

@@ -111,7 +111,6 @@ void Session::deliver(FramePtr frame) {
   recorder.push(frame);
   broadcaster.push(frame);
   if (!stacked) picture.put(frame);
-  follow_dark_field();
   announce(std::move(frame));
 }
 
@@ -259,45 +258,14 @@ void Session::overlay_changed() {
 int Session::capture_dark(int frames) {
   IDfc* const engine = source->dark_field();
   if (!engine) return E_NOTIMPL;
-  {
-    const std::lock_guard guard(lock_);
-    dark_ = {.wanted = frames};
-  }
-  const HRESULT result = engine->Capture(
+  // On the thread that renders, with the engine's lock held. With an image: that is the end.
+  return engine->Capture(
       frames,
       [](void* ctx, int done, int wanted, const uint8_t* image, int, int) {
-        static_cast<Session*>(ctx)->dark_progress(image ? 0 : done, image ? 0 : wanted);
+        const auto& self = *static_cast<Session*>(ctx);
+        self.post(UM_TRIGGER_PROGRESS, image ? 0 : static_cast<uintptr_t>(done), image ? 0 : wanted);
       },
       this);
-  if (result == 1) return 1;
-  const std::lock_guard guard(lock_);
-  dark_ = {};
-  return result;
-}
-
-// On the thread that renders, before the frame is delivered. wanted 0: the correction image is there.
-void Session::dark_progress(int done, int wanted) {
-  std::unique_lock lock(lock_);
-  if (wanted == 0) {
-    done = dark_.wanted;
-    dark_ = {};
-  } else {
-    dark_.done = done;
-    dark_.silent = -1;
-  }
-  lock.unlock();
-  post(UM_TRIGGER_PROGRESS, static_cast<uintptr_t>(done), wanted);
-}
-
-// Frames that are too bright give no correction image, and nobody tells so: the last one comes without a word.
-void Session::follow_dark_field() {
-  std::unique_lock lock(lock_);
-  if (!dark_.wanted || dark_.done < dark_.wanted - 1) return;
-  // A single frame may have been on its way already.
-  if (++dark_.silent < (dark_.wanted == 1 && !trigger_ ? 2 : 1)) return;
-  const int wanted = std::exchange(dark_, {}).wanted;
-  lock.unlock();
-  post(UM_TRIGGER_PROGRESS, static_cast<uintptr_t>(wanted), 0);
 }
 
 // ---- What the source tells

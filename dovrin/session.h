@@ -64,8 +64,6 @@ class Session : public Sink {
   void announce(FramePtr frame);
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Recorder& which, RecordPlan plan, QString& error);
-  void dark_progress(int done, int wanted);
-  void follow_dark_field();
 
   // What live stacking shows, as long as its hook is there.
   struct Stacked {
@@ -90,9 +88,6 @@ class Session : public Sink {
   bool still_wanted_ = false;
   int frames_since_snap_ = 0;
   std::deque<uint64_t> times_;  // of the last frames, ms
-  struct {
-    int wanted = 0, done = 0, silent = 0;  // frames; silent: delivered since the last progress
-  } dark_;
 };
 
 Session* session(DovrinHandle);  // null: none, or stopped

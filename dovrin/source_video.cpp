@@ -137,7 +137,7 @@ class VideoSource : public Source {
     }
     uint32_t AddRef() override { return 2; }
     uint32_t Release() override { return 2; }
-    IDfcBaseImpl* dark_field() override { return &engine; }
+    std::shared_ptr<IDfcBaseImpl> dark_field() override { return {std::shared_ptr<void>(), &engine}; }
     IDfcBaseImpl engine;
   };
 

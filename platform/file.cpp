@@ -61,7 +61,7 @@ std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t 
   return data;
 }
 
-bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error) {
+bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error, bool lasting) {
   const std::string target = resolved(path);
   struct stat old;
   const bool replaces = stat(target.c_str(), &old) == 0;
@@ -99,7 +99,7 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
     umask(mask);
     mode = 0666 & ~mask;
   }
-  if (fchmod(file.fd, mode) != 0 || fsync(file.fd) != 0) return fail(errno);
+  if (fchmod(file.fd, mode) != 0 || (lasting && fsync(file.fd) != 0)) return fail(errno);
   if (rename(beside.c_str(), target.c_str()) != 0) return fail(errno);
   return true;
 }

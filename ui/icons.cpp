@@ -43,6 +43,14 @@ constexpr Drawing kDrawings[] = {
     {"select", "<path stroke-dasharray='3 2.400' d='M4 4h16v16H4z'/>"},
     {"full-screen", "<path d='M4 9V4h5M15 4h5v5M20 15v5h-5M9 20H4v-5'/>"},
     {"camera", "<path d='M3 7.500h4.500l1.500-2.500h6l1.500 2.500H21V19H3z'/><circle cx='12' cy='13' r='3.600'/>"},
+    {"exposure",
+     "<circle cx='12' cy='12' r='4.200'/><path d='M12 2.500v3M12 18.500v3M2.500 12h3M18.500 12h3M5.300 5.300l2.100 "
+     "2.100M16.600 16.600l2.100 2.100M18.700 5.300l-2.100 2.100M7.400 16.600l-2.100 2.100'/>"},
+    {"white-balance", "<circle cx='12' cy='12' r='8.500'/><path class='fill' d='M12 3.500a8.500 8.500 0 0 1 0 17z'/>"},
+    {"sliders",
+     "<path d='M3 7h9M17 7h4M3 17h3M11 17h10'/><circle cx='14.500' cy='7' r='2.500'/><circle cx='8.500' cy='17' "
+     "r='2.500'/>"},
+    {"binning", "<path d='M4 4h16v16H4zM12 4v16M4 12h16'/><path class='fill' d='M4 4h8v8H4z'/>"},
     {"time-lapse", "<circle cx='12' cy='12' r='8.500'/><path d='M12 7v5l3.500 2'/>"},
     {"record", "<circle cx='12' cy='12' r='8.500'/><circle class='fill' cx='12' cy='12' r='4'/>"},
     {"batch-record",

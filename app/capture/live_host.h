@@ -36,6 +36,13 @@ struct CameraContext {
 };
 const CameraContext& camera_context();  // the one of the live window; kind 0: none
 
+// More of a camera of Zentrix: another interface of it, or null.
+template <class Interface>
+Interface* camera_face(HZentrix camera, const Guid& iid) {
+  void* found = nullptr;
+  return camera && succeeded(camera->QueryInterface(iid, &found)) ? static_cast<Interface*>(found) : nullptr;
+}
+
 // Another source, or none. The pane first lets go of the old camera, which is still open then.
 void AttachCamera(const CameraContext&);
 // Changes the mask and tells the pane.

@@ -59,7 +59,8 @@ Zoom CScopeFrame::calc_fit_zoom(QSize picture, bool enlarge) const {
     if (sub->mdiArea()) room = sub->mdiArea()->viewport()->size();
     caption = sub->style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, sub);
   }
-  room = (room - QSize(kBorders, kBorders + caption)).expandedTo({64, 64});
+  const int below = seek_->isHidden() ? 0 : seek_->sizeHint().height();
+  room = (room - QSize(kBorders, kBorders + caption + below)).expandedTo({64, 64});
   const Zoom width{room.width(), picture.width()}, height{room.height(), picture.height()};
   const Zoom fit = width.ratio() < height.ratio() ? width : height;
   return fit.ratio() >= 1 && !enlarge ? Zoom{1, 1} : fit;

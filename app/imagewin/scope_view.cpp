@@ -512,6 +512,10 @@ void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
   }
 }
 
+void CScopeView::tell_parts(const ImageChange& change) {
+  d->each([&](ViewPart& part) { part.image_changed(change); });
+}
+
 std::vector<uint8_t> CScopeView::save_layers() const {
   for (const auto& part : d->parts) {
     if (auto block = part->save(); !block.empty()) return block;

@@ -88,6 +88,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool finish_parts();  // false: one is busy
   void cancel_parts();
   void notify_parts(uint32_t number, uintptr_t w, intptr_t l);
+  void tell_parts(const ImageChange&);  // for a part that changes the picture beneath the others
   std::vector<uint8_t> save_layers() const;
   bool handling() const;  // a handler of a part is under way, perhaps with a dialog: the view must not be destroyed
 

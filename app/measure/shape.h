@@ -122,8 +122,8 @@ class Shape {
   void MoveLabelBy(Point32 delta, int index);
 
   void StartAt(Point32);  // the first click
-  // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one. False:
-  // complete.
+  // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one, or gives false
+  // when the shape is complete.
   virtual void TrackCreate(Point32);
   virtual bool AddCreatePoint(Point32);
   virtual bool EndCreate() { return false; }  // the right button: true when it is complete as it stands
@@ -133,9 +133,8 @@ class Shape {
   virtual void GetPropertyRows(PropertyRows&) const = 0;
   bool SetProperty(AppearanceRow);
   virtual bool SetCoordinate(int row, CoordinateRow, char axis);  // axis 'X' or 'Y': what the user typed
-  virtual bool EditProperties(QWidget* /*parent*/) {
-    return false;
-  }  // a dialog; true: something changed. The shape may be gone
+  // Its dialog, where it has one. False: cancelled, or the shape is gone.
+  virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
   // Stored form. Points and frame are written minus the offset.
   void Write(platform::ByteWriter&, Point32 offset = {}) const;

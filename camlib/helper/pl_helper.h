@@ -101,6 +101,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   bool Open();  // device, sensor ready, data block, cooling; true at once when it is open
   virtual bool StartSensor(uint32_t index) = 0;  // false: the sensor doesn't answer
   virtual void StopSensor() = 0;                 // and closes the transport
+  // A new pipeline for this size. The settings carry over. Before a start, and by StartSensor.
+  void SetResolution(uint32_t index);
   virtual void SwitchResolution(uint32_t index, bool entering_still) { (void)index, (void)entering_still; }
   void StartPipeline();  // workers, and all settings to the sensor; after StartSensor
 
@@ -210,8 +212,6 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
 
   // ---- What they use
-  // A new pipeline for this size. The settings carry over.
-  void SetResolution(uint32_t index);
   void SelectPixelList();  // after a change of the readout
   uint32_t GetResolutionRow(uint32_t index) const;
   void SendExposure(uint32_t time);  // SetExposureTime, one at a time

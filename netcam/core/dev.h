@@ -78,7 +78,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
 
  private:
   ~CQuorlan() override;  // stops it
-  IDfcBaseImpl* dark_field() override { return &dark_; }
+  std::shared_ptr<IDfcBaseImpl> dark_field() override { return {std::shared_ptr<void>(), &dark_}; }
 
   struct Delivery {  // set by a start, cleared by stop
     QUORLAN_IMAGE_CALLBACK image = nullptr;

@@ -93,7 +93,7 @@ void CalibrationPart::ResetCalibrationLine() {
 
 void CalibrationPart::image_changed(const ImageChange& change) {
   if (!dialog_) return;
-  if (change.live_restart) {
+  if (live_ && (change.live_restart || change.size)) {  // another size, binning or region
     if (!dialog_->asking()) dialog_->close();
   } else if (change.size) {
     ResetCalibrationLine();

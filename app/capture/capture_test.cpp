@@ -1,0 +1,166 @@
+// Texts, details of a capture, stills of network cameras, the naming dialog: all that needs no camera.
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QTemporaryDir>
+
+#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
+#include "app/capture/auto_dlg.h"
+#include "app/capture/capture_details.h"
+#include "app/capture/live_host.h"
+#include "app/capture/net_snapshot.h"
+#include "app/capture/status_text.h"
+#include "ui/ask.h"
+
+namespace {
+
+TEST(StatusText, Recording) {
+  const struct {
+    RecordingStatus status;
+    const char* text;
+  } cases[] = {
+      {{.elapsed = 12, .time_limit = 30, .frames = 40, .file_kib = 2048, .free_mib = 51200},
+       "Record: Time=12/30; Frame=40; File=2.0M; Free=50.0G"},
+      {{.elapsed = 12, .time_limit = 90, .frames = 40, .frame_limit = 100},
+       "Record: Time=00:12/01:30; Frame=40/100; File=0.0M; Free=0.0G"},
+      {{.elapsed = 12, .time_limit = 3600}, "Record: Time=00:00:12/01:00:00; Frame=0; File=0.0M; Free=0.0G"},
+      {{.elapsed = 12}, "Record: Time=00:12; File=0.0M; Free=0.0G"},
+      {{.elapsed = 4000, .frames = 3}, "Record: Time=01:06:40; Frame=3; File=0.0M; Free=0.0G"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(recording_text(c.status).toStdString(), c.text);
+  EXPECT_EQ(batch_recording_text(2, 5, {.elapsed = 5}).toStdString(),
+            "Batch record: 2/5; Time=00:05; Frame=0; File=0.0M; Free=0.0G");
+  EXPECT_EQ(batch_waiting_text(1, 5, 99, 59, 1024).toStdString(), "Batch record: 1/5; Time=59/59; Free=1.0G");
+  EXPECT_EQ(batch_waiting_text(1, 5, 61, 90, 1024).toStdString(), "Batch record: 1/5; Time=01:01/01:30; Free=1.0G");
+}
+
+TEST(StatusText, ExposureTemperatureAndPosition) {
+  EXPECT_EQ(exposure_text(7, 30, 1).toStdString(), "Exposure: 00.7 / 03.0");
+  EXPECT_EQ(exposure_text(700, 650, 1).toStdString(), "Exposure: 01:05.0 / 01:05.0");
+  EXPECT_EQ(exposure_text(0, 36001, 2).toStdString(), "Exposure: 00:00:00.0 / (01:00:00.1 × 2)");
+  EXPECT_EQ(exposure_percent(45, 30, 1), 100);
+  EXPECT_EQ(exposure_percent(20, 20, 2), 50);
+  EXPECT_EQ(temperature_text(215, false).toStdString(), "70.7°F");
+  EXPECT_EQ(playback_text(75'0000000, 36610000000).toStdString(), "0:01:15/1:01:01");
+}
+
+TEST(NetSnapshot, HeaderAndDataMustBelongTogether) {
+  const auto make = [](int width, int height, int bits, size_t bytes, uint32_t compression = 0) {
+    NetSnapshot s{.data = std::vector<uint8_t>(bytes, 7), .header = BitmapInfoHeader()};
+    s.header->biWidth = width;
+    s.header->biHeight = height;
+    s.header->biBitCount = static_cast<uint16_t>(bits);
+    s.header->biCompression = compression;
+    return bool(net_snapshot_image(s));
+  };
+  EXPECT_TRUE(make(5, 3, 24, 48));
+  EXPECT_TRUE(make(5, 3, 8, 24));
+  EXPECT_TRUE(make(5, 3, 0, 48));   // the length says 24
+  EXPECT_FALSE(make(5, 3, 0, 49));  // nothing does
+  EXPECT_FALSE(make(1000, 1000, 24, 100));
+  EXPECT_FALSE(make(5, -3, 24, 48));
+  EXPECT_FALSE(make(0x40000000, 4, 24, 100));
+  EXPECT_FALSE(make(5, 3, 16, 48));
+  EXPECT_FALSE(make(5, 3, 24, 48, make_fourcc('J', 'P', 'E', 'G')));  // is none
+  EXPECT_FALSE(make(5, 3, 24, 48, 5));
+  EXPECT_FALSE(net_snapshot_image({}));
+}
+
+TEST(CaptureDetails, ExposureOfADeviceThatCountsInPowersOfTwo) {
+  const struct {
+    int n, value, scale;
+  } cases[] = {{-3, 1, 8}, {2, 4, 1}, {0, 1, 1}, {500, 1 << 30, 1}, {-500, 1, 1 << 30}};
+  for (const auto& c : cases) {
+    CaptureInfo info;
+    set_log2_exposure(info, c.n);
+    EXPECT_EQ(info.exposure_value, c.value);
+    EXPECT_EQ(info.exposure_scale, c.scale);
+  }
+}
+
+TEST(CameraMask, NoticesNeverStay) {
+  struct Pane : PaneHost {
+    void OnCameraFlags(bool on, uint32_t bit) override { seen.emplace_back(on, bit); }
+    void Detach() override { detached_from = camera_context().kind; }
+    std::vector<std::pair<bool, uint32_t>> seen;
+    SourceKind detached_from = kSourceNone;
+  } pane;
+  set_camera_pane(&pane);
+  AttachCamera({.kind = kSourceVideo});
+  SetCameraFlag(true, kFlagTimeLapse);
+  SetCameraFlag(false, kNoticeVideoSize);
+  EXPECT_EQ(camera_context().mask, kFlagTimeLapse);
+  EXPECT_EQ(pane.seen.back(), std::pair(false, uint32_t{kNoticeVideoSize}));
+  AttachCamera({});
+  EXPECT_EQ(pane.detached_from, kSourceVideo);  // the old camera is still the current one then
+  EXPECT_EQ(camera_context().mask, 0);
+  set_camera_pane(nullptr);
+}
+
+struct AutoDialog : testing::Test {
+  AutoDialog() {
+    g_astro_mode = false;
+    app().capture = {.extension = "tif"};
+    write_text("Auto", "Path", place.path());
+  }
+  template <class W>
+  static W* control(QWidget& dialog, int id) {
+    return dialog.findChild<W*>(QString("id%1").arg(id));
+  }
+  QTemporaryDir place;
+  ui::Answers answers;
+};
+
+TEST_F(AutoDialog, StoredNumbersAreBroughtIntoRange) {
+  write_setting("Auto", "Slot", 0);
+  write_setting("Auto", "Times", 200000);
+  const CAutoDlg dialog(nullptr, false);
+  EXPECT_EQ(dialog.interval(), 1);
+  EXPECT_EQ(dialog.times(), 99999);
+}
+
+TEST_F(AutoDialog, AFolderThatIsNoneKeepsItOpenAndStoresNothing) {
+  write_setting("Auto", "Times", 5);
+  CAutoDlg dialog(nullptr, false);
+  dialog.show();
+  control<QSpinBox>(dialog, 1034)->setValue(7);
+  for (const char* folder : {"  ", "somewhere", "/dev/null"}) {
+    control<QLineEdit>(dialog, 1039)->setText(folder);
+    dialog.accept();
+    EXPECT_TRUE(dialog.isVisible());
+  }
+  EXPECT_EQ(answers.asked.size(), 3);
+  EXPECT_EQ(read_setting("Auto", "Times", 0, 0, 99), 5);
+}
+
+TEST_F(AutoDialog, OkKeepsTheChoices) {
+  {
+    CAutoDlg dialog(nullptr, false);
+    EXPECT_TRUE(control<QComboBox>(dialog, 1015)->currentText().startsWith("tif"));
+    control<QLineEdit>(dialog, 1012)->setText(" cells ");
+    control<QComboBox>(dialog, 1501)->setCurrentIndex(1);
+    control<QComboBox>(dialog, 1143)->setCurrentIndex(4);
+    control<QSpinBox>(dialog, 1027)->setValue(20);
+    control<QCheckBox>(dialog, 1030)->setChecked(false);
+    EXPECT_TRUE(control<QLineEdit>(dialog, 1068)->text().endsWith("/cells-0001.tif"));
+    dialog.accept();
+  }
+  EXPECT_EQ(app().capture.prefix, "cells");
+  EXPECT_EQ(app().capture.autoSubdir, 1);
+  const CAutoDlg again(nullptr, false);
+  EXPECT_EQ(again.interval(), 20);
+  EXPECT_FALSE(again.limit());
+}
+
+TEST_F(AutoDialog, ARawTypeNeverBecomesThatOfImages) {
+  CAutoDlg dialog(nullptr, true);
+  EXPECT_EQ(control<QComboBox>(dialog, 1015)->count(), 1);
+  dialog.accept();
+  EXPECT_EQ(app().capture.extension, "tif");
+}
+
+}  // namespace

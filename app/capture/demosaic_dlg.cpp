@@ -1,0 +1,44 @@
+#include "app/capture/demosaic_dlg.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+
+#include "app/base/app_state.h"
+#include "app/base/shell.h"
+#include "app/capture/live_host.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+#include "ui/numbered.h"
+
+namespace {
+
+class DemosaicDialog : public ui::Dialog {
+ public:
+  explicit DemosaicDialog(QWidget* parent) : ui::Dialog(parent) {
+    auto* const method = add<QComboBox>(kMethod);
+    method->addItems({lintavo_string("ids_demosaic_bilinear"), "VNG", "PPG", "AHD"});
+    method->setCurrentIndex(g_demosaic);
+    auto* const rows = new QFormLayout(this);
+    rows->addRow(label(kMethod), method);
+    rows->addRow(add_buttons());
+    localise("IDD_DEMOSAIC");
+    connect(method, &QComboBox::currentIndexChanged, this, &DemosaicDialog::use);
+  }
+  static void use(int method) {
+    g_demosaic = method;
+    if (HZentrix camera = camera_context().camera.zentrix) {
+      camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, method);
+    }
+  }
+
+ private:
+  static constexpr int kMethod = 1143;
+};
+
+}  // namespace
+
+void ask_demosaic() {
+  const int before = g_demosaic;
+  ui::Modal<DemosaicDialog> dialog(shell().window());
+  if (dialog.run() != QDialog::Accepted) DemosaicDialog::use(before);
+}

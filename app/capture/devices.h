@@ -1,0 +1,15 @@
+// Cameras, files and streams as the user opens them: each in the one live or playback window.
+#pragma once
+#include <QString>
+
+#include "dovrin/dovrin.h"
+
+// A video file in a playback window, all others in a live one. Where another source runs the user is told.
+void open_source(const DovrinDeviceInfo&);
+bool open_video(const QString& path);  // false: by its name no video, or no file
+void open_url();                       // asks for it
+void open_broadcast();
+
+void start_devices();                // loads the camera libraries; before the main frame exists
+void show_devices(bool open_first);  // tells which library is missing, lists the cameras
+void stop_devices();

@@ -1,0 +1,23 @@
+// Keeps the machine, and the screen if wanted, from going to sleep, by asking the desktop. Without one: nothing.
+#pragma once
+#include <QObject>
+#include <cstdint>
+
+class KeepAwake : public QObject {
+ public:
+  ~KeepAwake() override;
+  void hold(bool machine, bool screen);  // asks only when something changes
+
+ private:
+  struct Request {
+    const char *service, *path, *interface;
+    bool wanted = false, asked = false;
+    uint32_t cookie = 0;
+  };
+  void set(Request&, bool on);
+  void ask(Request&);
+  void release(Request&);
+  Request machine_{"org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+                   "org.freedesktop.PowerManagement.Inhibit"};
+  Request screen_{"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver"};
+};

@@ -1,0 +1,285 @@
+// Pictures out of a live window: snaps, stills, time-lapse, frames of trigger sequences.
+#include <QDateTime>
+
+#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
+#include "app/base/magn.h"
+#include "app/bitmap/engine.h"
+#include "app/capture/auto_dlg.h"
+#include "app/capture/capture_details.h"
+#include "app/capture/live_run.h"
+#include "app/capture/net_snapshot.h"
+#include "app/imagewin/grid_part.h"
+#include "app/imagewin/save_dialog.h"
+#include "app/imagewin/scope_view.h"
+#include "lintavo/lintavo.h"
+#include "platform/math.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+
+namespace {
+
+// The selection in whole pixels; empty when it isn't one that a capture takes: one that touches the last column or row
+// counts as none.
+QRect captured_part(const std::optional<QRectF>& selection, QSize live) {
+  if (!selection) return {};
+  const int left = round_int(selection->left()), top = round_int(selection->top());
+  const int right = round_int(selection->right()), bottom = round_int(selection->bottom());
+  const bool valid =
+      left >= 0 && top >= 0 && left < right && top < bottom && right < live.width() && bottom < live.height();
+  return valid ? QRect(left, top, right - left, bottom - top) : QRect();
+}
+
+// The same part of a picture of another size.
+QRect scaled_part(const QRect& part, QSize from, QSize to) {
+  const auto x = [&](int at) { return mul_div(at, to.width(), from.width()); };
+  const auto y = [&](int at) { return mul_div(at, to.height(), from.height()); };
+  return QRect(QPoint(x(part.left()), y(part.top())),
+               QPoint(x(part.left() + part.width()) - 1, y(part.top() + part.height()) - 1)) &
+         QRect(QPoint(), to);
+}
+
+}  // namespace
+
+PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, CaptureInfo* info, QRect* area,
+                                         bool use_selection) {
+  const QSize live = g_live_geometry.live_image();
+  const QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
+  PackedDib frame = dovrin_grabber(handle_, format, still, still ? QRect() : part);
+  if (!frame) return {};
+  QRect taken = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
+  if (still && !part.isEmpty()) {
+    taken = scaled_part(part, live, {frame.width(), frame.height()});
+    frame = dib_copy_rect(frame, taken.x(), taken.y(), taken.width(), taken.height());
+    if (!frame) return {};
+  }
+  if (frame.resolution() != Point32{}) frame.set_resolution({});
+  if (info) *info = read_capture_info(source_.name);
+  if (area) *area = taken;
+  return frame;
+}
+
+bool LiveRun::can_grab() const {
+  return CanCaptureImage() && dovrin_can_grabber(handle_, kFormatRgb);
+}
+
+bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
+  QRect area;
+  frame = GrabFrameWithMetadata(false, kFormatRgb, &info, &area, true);
+  place = {area.x(), area.y()};
+  return bool(frame);
+}
+
+// A magnification is the scale of the largest picture, without binning.
+bool LiveRun::can_calibrate() {
+  const LiveGeometry& g = g_live_geometry;
+  QString why;
+  if (g.capture.isEmpty() || g.video != g.capture) {
+    why = format_text(lintavo_string("ids_video_calibratemax1"), g.video.width(), g.video.height(), g.capture.width(),
+                      g.capture.height());
+  } else if (g.binning > 1) {
+    why = format_text(lintavo_string("ids_calibrate_bin"), g.binning);
+  }
+  if (!why.isEmpty()) ui::ask(&view_, why, ui::Ask::Information);
+  return why.isEmpty();
+}
+
+// Pixels per metre in a capture of the present size.
+double LiveRun::magn_calibration(bool still) const {
+  const LiveGeometry& g = g_live_geometry;
+  HZentrix camera = camera_.zentrix;
+  int n = 0, d = 0;
+  if (!still) {
+    uint32_t size = 0;
+    if (camera && succeeded(camera->get_eSize(&size)) && succeeded(camera->get_ResolutionRatio(size, &n, &d)) &&
+        n > 0 && d != 0)
+      return magn_calibration_for_size(n * g.binning, d);
+    return magn_calibration_for_size(g.capture.width() * g.binning, g.video.width());
+  }
+  auto* const still_sizes = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
+  const int stills = still_sizes ? still_sizes->get_StillResolutionNumber() : 0;
+  for (int i = 0; i < stills; ++i) {
+    const auto index = static_cast<uint32_t>(i);
+    int width = 0, height = 0;
+    if (succeeded(still_sizes->get_StillResolution(index, &width, &height)) && g.still == QSize(width, height) &&
+        succeeded(camera->get_ResolutionRatio(index, &n, &d)) && n > 0 && d != 0)
+      return magn_calibration_for_size(n, d);
+  }
+  return magn_calibration_for_size(g.largest_still.width(), g.still.width());
+}
+
+// ---- Snaps
+
+bool LiveRun::CanCaptureImage() const {
+  if (!idle() || g_full_screen) return false;
+  if (source_.kind == kSourceVideo && dovrin_fcapturing(handle_) && camera_pane().NeedsStillCapture()) return false;
+  return dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat());
+}
+
+void LiveRun::set_snap_pending(bool on) {
+  snap_pending_ = on;
+  SetCameraFlag(on, kFlagSnapPending);
+  shell().refresh_commands();
+}
+
+void LiveRun::CaptureImage() {
+  if (!handle_ || !idle() || g_full_screen) return;
+  if (camera_.quorlan && camera_context().network.flags & QUORLAN_FLAG_STILL) {
+    set_snap_pending(true);
+    if (failed(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback, reinterpret_cast<void*>(window_id()))))
+      set_snap_pending(false);
+    return;
+  }
+  if (camera_.zentrix && camera_pane().NeedsStillCapture()) {
+    set_snap_pending(true);
+    if (!dovrin_grabber_stillimage(handle_)) set_snap_pending(false);
+    return;
+  }
+  const DovrinFormat format = camera_pane().GetCaptureFormat();
+  CaptureInfo info;
+  QRect area;
+  PackedDib frame = GrabFrameWithMetadata(false, format, &info, &area, true);
+  if (!frame) return;
+  if (format == kFormatRaw) return save_raw(frame, info);
+  open_snap(std::move(frame), info, area, false);
+}
+
+void LiveRun::OnStillImageReady() {
+  const DovrinFormat format = camera_pane().GetCaptureFormat();
+  CaptureInfo info;
+  PackedDib frame = GrabFrameWithMetadata(true, format, &info, nullptr, true);
+  set_snap_pending(false);  // before a dialog opens
+  if (!frame) return;
+  if (format == kFormatRaw) return save_raw(frame, info);
+  open_snap(std::move(frame), info, {}, true);
+}
+
+void LiveRun::OnNetSnapshot(const std::any& payload) {
+  set_snap_pending(false);
+  const auto* const snapshot = std::any_cast<NetSnapshot>(&payload);
+  PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
+  if (!image) return;
+  image.set_resolution({});
+  shell().open_image({.image = std::move(image), .calibration = magn_calibration(false), .from_capture = true});
+}
+
+// Into a new image window. A live frame takes grid, measurements and zoom along; a still has another size.
+void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& area, bool still) {
+  NewImage snap{.info = info, .calibration = magn_calibration(still), .from_capture = true};
+  if (read_flag("Settings", "CaptureWithGrid", false)) {
+    if (const GridPart* grid = view_.part<GridPart>()) grid->DrawGridOnFrame(frame, {area.x(), area.y()});
+  }
+  snap.image = std::move(frame);
+  if (!still) {
+    snap.zoom = view_.zoom();
+    if (!g_astro_mode && read_flag("Settings", "CaptureWithMeasurement", false)) snap.layers = view_.save_layers();
+  }
+  const bool layers = !snap.layers.empty();
+  CScopeView* const view = shell().open_image(std::move(snap));
+  // The shapes stand where they stood in the whole picture.
+  if (view && layers && !area.topLeft().isNull()) view->move_crop_origin({area.x(), area.y()});
+}
+
+// Raw frames go to a file at once; the user names it.
+void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
+  const QString extension = g_astro_mode ? "fit" : "dng";
+  QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
+  CSaveDlg dialog(
+      parent, get_capture_folder("Auto") + '/' + capture_time_text(1, QDateTime::currentDateTime()) + '.' + extension,
+      save_options(), {extension});
+  if (!dialog.exec()) return;
+  ImageFile file;
+  file.image = frame;
+  file.info = info;
+  std::string error;
+  if (Morvessa_Save(dialog.path().toStdString(), file, dialog.options(), error)) return;
+  ui::ask(parent, lintavo_string("ids_savefilefail3") + '\n' + QString::fromStdString(error), ui::Ask::Error);
+}
+
+// ---- Time-lapse
+
+bool LiveRun::can_auto_capture() const {
+  if (auto_.running) return true;
+  return handle_ && !snap_pending_ && !batch_.active && !g_full_screen &&
+         dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat());
+}
+
+void LiveRun::ToggleAutoCapture() {
+  if (auto_.running) return end_auto_capture(false);
+  if (!can_auto_capture()) return;
+  if (g_astro_mode) {
+    CaptureSettings& c = app().capture;
+    if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder("Autoastro");
+    auto_.folder = c.astroFolder;
+    auto_.each_frame = c.astroCaptureAll;
+    auto_.total = c.astroLimitOn ? c.astroTimes : 0;
+    auto_timer_.setInterval(c.astroInterval * 1000);
+  } else {
+    ui::Modal<CAutoDlg> dialog(&view_, camera_pane().GetCaptureFormat() == kFormatRaw);
+    if (dialog.run() != QDialog::Accepted || !can_auto_capture()) return;
+    auto_.folder = dialog->folder();
+    auto_.each_frame = dialog->capture_all();
+    auto_.total = dialog->limit() ? dialog->times() : 0;
+    auto_timer_.setInterval(dialog->interval() * 1000);
+  }
+  auto_.steps = 0;
+  auto_.running = true;
+  if (!auto_.each_frame) auto_timer_.start();
+  SetCameraFlag(true, kFlagTimeLapse);
+  shell().refresh_commands();
+  tick();
+}
+
+void LiveRun::end_auto_capture(bool failed) {
+  if (!auto_.running) return;
+  auto_.running = false;
+  auto_timer_.stop();
+  SetCameraFlag(false, kFlagTimeLapse);
+  shell().refresh_commands();
+  tick();
+  if (failed) ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information);
+}
+
+void LiveRun::AutoCaptureStep() {
+  if (!auto_.running) return;
+  if (auto_.total && auto_.steps >= auto_.total) return end_auto_capture(false);
+  ++auto_.steps;  // a step that finds a snap pending counts as well
+  const DovrinFormat format = camera_pane().GetCaptureFormat();
+  if (!dovrin_can_grabber(handle_, format)) return end_auto_capture(false);
+  if (snap_pending_) return;
+  CaptureInfo info;
+  const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
+  if (!frame || !save_capture_file(auto_.folder, frame, info)) return end_auto_capture(true);
+  if (auto_.total && auto_.steps >= auto_.total) end_auto_capture(false);
+}
+
+// ---- Frames as they come
+
+void LiveRun::OnFrameForCapture() {
+  const TriggerStatus trigger = camera_pane().trigger();
+  const bool native = source_.kind == kSourceNative;
+  constexpr int kSoftware = 1, kExternal = 2, kSingle = 1, kSequence = 4;
+  if (native && ((trigger.mode == kSoftware && trigger.state == kSequence) ||
+                 (trigger.mode == kExternal && trigger.state == kSingle)))
+    sequence_frame();
+  if ((native && trigger.mode != 0) || camera_context().feature == kFamilyNxp) {
+    camera_pane().OnFrameArrived(true);
+    if (trigger.mode != 0) UpdateFrameRateStatus();
+  }
+  if (auto_.running && auto_.each_frame) AutoCaptureStep();
+}
+
+// To a window or to disk, as the sequence's options say.
+void LiveRun::sequence_frame() {
+  const TriggerStatus trigger = camera_pane().trigger();
+  if (trigger.frames == 0) sequence_failed_ = false;
+  const DovrinFormat format = camera_pane().GetCaptureFormat();
+  if (app().capture.seqMode == 0 && format == kFormatRgb) return CaptureImage();
+  CaptureInfo info;
+  const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
+  if ((frame && save_capture_file(auto_.folder, frame, info)) || sequence_failed_) return;
+  sequence_failed_ = true;
+  // Later: the sequence goes on while the box is open.
+  platform::post_call(window_id(),
+                      [this] { ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information); });
+}

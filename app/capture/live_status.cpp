@@ -1,0 +1,172 @@
+// What a live window tells in the status bar, and what follows from a click there; pause and seek bar.
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QSlider>
+#include <QStorageInfo>
+#include <QUrl>
+#include <utility>
+
+#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
+#include "app/base/magn.h"
+#include "app/capture/keep_awake.h"
+#include "app/capture/live_run.h"
+#include "app/capture/status_text.h"
+#include "app/imagewin/scope_frame.h"
+#include "app/imagewin/scope_view.h"
+#include "lintavo/lintavo.h"
+#include "platform/clock.h"
+#include "platform/math.h"
+
+void LiveRun::show_status(int pane, const QString& text, int percent) const {
+  if (shell().active_view() == &view_) shell().set_status(pane, text, percent);
+}
+
+void LiveRun::update_status() {
+  if (closed_) return;
+  const QSize size = g_live_geometry.live_image();
+  show_status(kPaneSize, handle_ && !size.isEmpty()
+                             ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
+                             : QString());
+  const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
+  const MagnEntry* const entry = chosen ? &g_magnifications[static_cast<size_t>(g_magnification)] : nullptr;
+  show_status(kPaneMagnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
+                                        : format_text("%s: 0", lintavo_string("ids_pixel")));
+  show_exposure_countdown();
+  tick();
+}
+
+// Each second while a source runs.
+void LiveRun::tick() {
+  if (closed_) return;
+  const bool busy = dovrin_fpreviewing(handle_) || dovrin_fcapturing(handle_);
+  awake_->hold(busy, busy && read_flag("Settings", "ScreenSaver", true));
+  UpdateFrameRateStatus();
+  if (ticks_ % 2 == 0) UpdateTemperatureStatus();
+  show_status(kPaneSource, source_text());
+  show_position();
+  if (const int state = dovrin_get_state(handle_); std::exchange(state_, state) != state) shell().refresh_commands();
+  ++ticks_;
+}
+
+// Of files: how far they are, and the seek bar once their length is known.
+void LiveRun::show_position() {
+  const int64_t duration = dovrin_get_seek(handle_);
+  if (duration <= 0) return show_status(kPanePosition, {});
+  const int64_t position = dovrin_get_pos(handle_);
+  show_status(kPanePosition, playback_text(position, duration));
+  QSlider* const bar = frame().seek_bar();
+  if (bar->isHidden()) {
+    bar->setTracking(false);  // one seek when the thumb is let go
+    frame().set_seek_range(0, 100);
+  }
+  if (!bar->isSliderDown()) frame().set_seek_position(static_cast<int>(position * 100 / duration));
+}
+
+QString LiveRun::source_text() {
+  if (!handle_) return {};
+  if (lost_) return format_text(lintavo_string("ids_source_lost"), title_);
+  if (auto_.running) return auto_capture_text(static_cast<unsigned>(auto_.steps), static_cast<unsigned>(auto_.total));
+  const bool recording = dovrin_fcapturing(handle_);
+  if (!recording && !batch_.active) return title_;
+  if (ticks_ % 2 == 0) {  // asking the disk takes a while
+    const QString path = recording ? QFileInfo(dovrin_filepath(handle_)).path() : get_record_folder();
+    free_mib_ = static_cast<uint64_t>(std::max<qint64>(0, QStorageInfo(path).bytesAvailable())) >> 20;
+  }
+  if (!recording) {
+    const uint64_t waited = (platform::tick_ms() - batch_.waits_since) / 1000;
+    return batch_waiting_text(batch_.done, batch_.count, static_cast<uint32_t>(waited), batch_.interval, free_mib_);
+  }
+  const RecordingStatus status{
+      .elapsed = static_cast<uint32_t>((platform::tick_ms() - dovrin_lcapstarttime(handle_)) / 1000),
+      .time_limit = dovrin_dwtimelimit(handle_),
+      .frames = dovrin_dwframecount(handle_),
+      .frame_limit = dovrin_dwframelimit(handle_),
+      .file_kib = dovrin_filesize(handle_),
+      .free_mib = free_mib_};
+  return batch_.active ? batch_recording_text(batch_.done + 1, batch_.count, status) : recording_text(status);
+}
+
+void LiveRun::UpdateFrameRateStatus() {
+  const TriggerStatus t = camera_pane().trigger();
+  QString text;
+  if (t.mode == 1 && t.state == 4) {
+    text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
+  } else if (t.mode == 0 || t.state <= 1 || (t.mode == 1 && t.state <= 3)) {
+    const DovrinProperty p = dovrin_get_property(handle_);
+    if (!p.rate.isEmpty() && !p.frames.isEmpty()) {
+      text =
+          format_text("%s: %s; %s: %s", lintavo_string("ids_framerate"), p.rate, lintavo_string("ids_frame"), p.frames);
+    }
+  }
+  show_status(kPaneRate, text);
+}
+
+void LiveRun::UpdateTemperatureStatus() {
+  int16_t tenths = 0;
+  if (!camera_.zentrix || camera_.zentrix->get_Temperature(&tenths) != S_OK) return;
+  show_status(kPaneTemperature, temperature_text(tenths, g_temperature_celsius));
+}
+
+// ---- Long exposures
+
+void LiveRun::exposure_changed(uint32_t microseconds) {
+  exposure_ = {};
+  if (camera_.zentrix) {
+    exposure_.fields = static_cast<uint32_t>(std::max(1, camera_.zentrix->get_Field()));
+    exposure_.tenths = microseconds / 100'000;
+    exposure_.since = platform::tick_ms();
+  }
+  constexpr uint64_t kWorthIt = 30;  // three seconds
+  if (uint64_t{exposure_.tenths} * exposure_.fields < kWorthIt) exposure_.tenths = 0;
+  show_exposure_countdown();
+}
+
+void LiveRun::show_exposure_countdown() {
+  if (!exposure_.tenths) {
+    countdown_timer_.stop();
+    return show_status(kPaneExposure, {});
+  }
+  const uint64_t waited = (platform::tick_ms() - exposure_.since) / 100;
+  const auto elapsed = static_cast<uint32_t>(std::min<uint64_t>(exposure_.tenths, waited));
+  show_status(kPaneExposure, exposure_text(elapsed, exposure_.tenths, exposure_.fields),
+              exposure_percent(elapsed, exposure_.tenths, exposure_.fields));
+  if (!countdown_timer_.isActive()) countdown_timer_.start();
+}
+
+// ---- Pause and seek
+
+void LiveRun::TogglePause() {
+  const int state = dovrin_get_state(handle_);
+  if (state == kStateRunning) {
+    dovrin_set_state(handle_, kStatePaused);
+  } else if (state == kStatePaused || (state == kStateEnd && source_.kind == kSourceFile)) {
+    dovrin_set_state(handle_, kStateRunning);
+  }
+  shell().refresh_commands();
+}
+
+void LiveRun::seek(int percent) {
+  const int64_t duration = dovrin_get_seek(handle_);
+  if (duration > 0) dovrin_set_pos(handle_, duration * std::clamp(percent, 0, 100) / 100);
+}
+
+// A click on the name of the source: the folder of what is being written, else its properties.
+void LiveRun::click_source() {
+  QString folder;
+  if (auto_.running) {
+    folder = g_astro_mode ? AppendCaptureSubfolder(auto_.folder, app().capture.astroSubdir)
+                          : append_date_folder(auto_.folder, app().capture.autoSubdir);
+  } else if (batch_.active) {
+    folder = get_record_folder();
+  } else if (dovrin_fcapturing(handle_)) {
+    folder = QFileInfo(dovrin_filepath(handle_)).path();
+  } else if (source_.kind == kSourceFile) {
+    folder = QFileInfo(source_.id).path();
+  } else if (source_.kind == kSourceNative) {
+    return shell().run_command(31055);
+  } else if (source_.kind == kSourceVideo) {
+    return dovrin_dialog(handle_, 0, &view_);
+  }
+  if (!folder.isEmpty()) QDesktopServices::openUrl(QUrl::fromLocalFile(folder));
+}

@@ -1,0 +1,433 @@
+// A whole live window: real frame, view and capture library; the camera is a fake one.
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDir>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "app/base/app_state.h"
+#include "app/base/magn.h"
+#include "app/base/messages.h"
+#include "app/capture/camera_rects.h"
+#include "app/capture/devices.h"
+#include "app/capture/live_run.h"
+#include "app/capture/module.h"
+#include "app/imagewin/fake_shell.h"
+#include "dovrin/fake_camera.h"
+#include "dovrin/testing.h"
+#include "ui/ask.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 480;
+
+// Has a region of interest and measuring rectangles, which it takes inside its frame only.
+struct Camera : FakeCamera {
+  explicit Camera(FakeCameraOptions options) : FakeCamera(std::move(options)) {}
+  HRESULT put_Roi(int x, int y, int width, int height) override {
+    roi = {x, y, width, height};
+    return S_OK;
+  }
+  HRESULT get_Roi(int* x, int* y, int* width, int* height) override {
+    const QRect r = roi.isEmpty() ? QRect(0, 0, kWidth, kHeight) : roi;
+    *x = r.x(), *y = r.y(), *width = r.width(), *height = r.height();
+    return S_OK;
+  }
+  HRESULT put_AWBAuxRect(const PictureRect* r) override { return white = *r, S_OK; }
+  HRESULT get_AWBAuxRect(PictureRect* r) override { return *r = white, S_OK; }
+  HRESULT put_AEAuxRect(const PictureRect* r) override { return exposure = *r, S_OK; }
+  HRESULT get_AEAuxRect(PictureRect* r) override { return *r = exposure, S_OK; }
+  HRESULT get_Field() override { return 1; }
+  QRect roi;
+  PictureRect white{100, 100, 200, 200}, exposure{300, 200, 400, 300};
+};
+
+struct Pane : PaneHost {
+  Pane() { set_camera_pane(this); }
+  ~Pane() override { set_camera_pane(nullptr); }
+  void SetCamera() override { kinds.push_back(camera_context().kind); }
+  void Detach() override {
+    detached_open &= !camera_context().handle || dovrin_get_interface(camera_context().handle).zentrix;
+  }
+  DovrinFormat GetCaptureFormat() const override { return format; }
+  bool NeedsStillCapture() const override { return still; }
+  TriggerStatus trigger() const override { return trigger_; }
+  void OnFrameArrived(bool arrived) override { arrivals += arrived; }
+  void OnCameraEvent(uint32_t event) override { events.push_back(event); }
+  std::vector<SourceKind> kinds;
+  std::vector<uint32_t> events;
+  DovrinFormat format = kFormatRgb;
+  TriggerStatus trigger_;
+  bool still = false, detached_open = true;
+  int arrivals = 0;
+};
+
+// Stands for the measurement layers.
+struct Layers : ViewPart {
+  void image_changed(const ImageChange& change) override {
+    restarts += change.live_restart;
+    moved = {moved.x + change.moved.x, moved.y + change.moved.y};
+  }
+  std::vector<uint8_t> save() const override { return {1, 2, 3}; }
+  bool load(std::span<const uint8_t> block) override { return loaded = block.size() == 3; }
+  int restarts = 0;
+  Point32 moved;
+  bool loaded = false;
+};
+
+std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
+  auto parts = capture_module().parts(host, kind);
+  parts.push_back(std::make_unique<Layers>());
+  return parts;
+}
+
+struct LiveWindow : testing::Test {
+  explicit LiveWindow(FakeCameraOptions options = {.sizes = {{kWidth, kHeight}, {kWidth / 2, kHeight / 2}},
+                                                   .stills = {{kWidth * 2, kHeight * 2}}})
+      : camera(std::move(options)), shell(make_parts) {
+    g_astro_mode = true;  // automatic names and no dialogs
+    app().capture = {.extension = "png",
+                     .recordFolder = place.path(),
+                     .recordSubdir = 0,
+                     .astroFolder = place.path(),
+                     .astroSubdir = 0};
+    dovrin_install(FakeCamera::api());
+  }
+  ~LiveWindow() override {
+    settle();
+    g_astro_mode = false;
+    g_magnifications.clear();
+    g_magnification = -1;
+  }
+  // Opens the camera and waits until its size is known.
+  LiveRun& open() {
+    const auto devices = dovrin_enum();
+    open_source(devices.at(0));
+    EXPECT_TRUE(eventually([&] { return run() && run()->handle() && !view().picture_size().isEmpty(); }));
+    return *run();
+  }
+  void frame() {
+    const int before = frames;
+    QTimer::singleShot(0, &shell.area, [&] { ++frames; });
+    camera.send();
+    EXPECT_TRUE(eventually([&] { return frames > before && dovrin_can_grabber(run()->handle(), kFormatRgb); }));
+    settle();
+  }
+  // With the mouse, between two places of the picture.
+  void drag(CameraRects& rects, QPointF from, QPointF to) {
+    const ViewMap map = view().map();
+    using enum ViewMouse::Kind;
+    for (const auto& [kind, at] : {std::pair(Press, from), {Move, to}, {Release, to}}) {
+      rects.mouse({.kind = kind,
+                   .view = map.to_view(at),
+                   .image = at,
+                   .button = Qt::LeftButton,
+                   .buttons = kind == Release ? Qt::NoButton : Qt::LeftButton});
+    }
+  }
+  LiveRun* run() { return current_live_run(); }
+  CScopeView& view() { return shell.live_window()->view(); }
+  std::vector<CScopeView*> images() {
+    std::vector<CScopeView*> all = shell.views();
+    std::erase_if(all, [](CScopeView* v) { return v->kind() != Image; });
+    return all;
+  }
+  QStringList files() { return QDir(place.path()).entryList(QDir::Files); }
+
+  Camera camera;
+  Pane pane;
+  FakeShell shell;
+  QTemporaryDir place;
+  ui::Answers answers;
+  int frames = 0;
+};
+
+TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
+  g_astro_mode = false;
+  g_magnifications = {{"10X", 500000, "mm"}};
+  g_magnification = 0;
+  LiveRun& live = open();
+  EXPECT_FALSE(live.CanCaptureImage());  // no frame yet
+  frame();
+  EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
+  EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
+  EXPECT_EQ(pane.kinds, std::vector{kSourceNative});
+  view().set_selection(QRectF(100, 50, 200, 200));
+  live.CaptureImage();
+  ASSERT_EQ(images().size(), 1);
+  const CScopeView& snap = *images()[0];
+  EXPECT_EQ(snap.picture_size(), QSize(200, 200));
+  EXPECT_EQ(snap.calibration(), 500000);
+  EXPECT_TRUE(snap.image_modified());
+  EXPECT_EQ(snap.info().model, "Fake");
+  EXPECT_EQ(snap.info().exposure_value, 10000);
+  const DibView pixels = snap.image().view();
+  EXPECT_EQ(pixels.row(pixels.height - 1)[0], 100);  // the top row stands last
+  EXPECT_EQ(pixels.row(pixels.height - 1)[1], 50);
+}
+
+TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
+  g_astro_mode = false;
+  write_setting("Settings", "CaptureWithMeasurement", 1);
+  LiveRun& live = open();
+  frame();
+  const Layers& layers = *view().part<Layers>();
+  EXPECT_EQ(layers.restarts, 1);
+  view().set_selection(QRectF(100, 80, 200, 200));
+  live.CaptureImage();
+  ASSERT_EQ(images().size(), 1);
+  const Layers& copied = *images()[0]->part<Layers>();
+  EXPECT_TRUE(copied.loaded);
+  EXPECT_EQ(copied.moved, (Point32{100, 80}));
+  write_setting("Settings", "CaptureWithMeasurement", 0);
+
+  camera.HFlip = 1;
+  CameraRects& rects = *view().part<CameraRects>();
+  live.show_rect(CameraRects::kRoi, true);
+  drag(rects, {0, 0}, {100, 40});
+  drag(rects, {kWidth, kHeight}, {400, 240});
+  live.ApplyRoi(true);
+  EXPECT_EQ(camera.roi, QRect(kWidth - 400, 40, 300, 200));
+  EXPECT_EQ(layers.moved, (Point32{100, 40}));
+  live.ApplyRoi(false);
+  EXPECT_EQ(layers.moved, Point32{});
+  EXPECT_EQ(layers.restarts, 1);
+}
+
+TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
+  LiveRun& live = open();
+  frame();
+  pane.still = true;
+  view().set_selection(QRectF(100, 50, 200, 200));
+  live.CaptureImage();
+  EXPECT_EQ(camera_context().mask & kFlagSnapPending, kFlagSnapPending);
+  EXPECT_FALSE(live.CanCaptureImage());
+  EXPECT_FALSE(live.can_auto_capture());
+  EXPECT_FALSE(live.can_record());
+  ASSERT_TRUE(eventually([&] { return images().size() == 1; }));
+  EXPECT_EQ(images()[0]->picture_size(), QSize(400, 400));
+  EXPECT_EQ(images()[0]->image().view().row(399)[0], 200);
+  EXPECT_EQ(camera_context().mask & kFlagSnapPending, 0);
+  EXPECT_TRUE(live.CanCaptureImage());
+}
+
+TEST_F(LiveWindow, ARawSnapBecomesAFile) {
+  pane.format = kFormatRaw;
+  LiveRun& live = open();
+  dovrin_put_capture(live.handle(), kFormatRaw);
+  frame();
+  for (const char* name : {"a.fit", "a.dng"}) {
+    g_astro_mode = QString(name).endsWith("fit");
+    answers.files.push_back({.paths = {place.filePath(name)}});
+    live.CaptureImage();
+    ImageFile file;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Open(place.filePath(name).toStdString(), file, error)) << error;
+    EXPECT_EQ(QSize(file.image.width(), file.image.height()), QSize(kWidth, kHeight)) << name;
+    EXPECT_EQ(file.info.exposure_value * 100, file.info.exposure_scale) << name;
+  }
+  EXPECT_TRUE(images().empty());
+}
+
+TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
+  app().capture.astroCaptureAll = true;
+  app().capture.astroTimes = 3;
+  LiveRun& live = open();
+  frame();
+  live.ToggleAutoCapture();
+  EXPECT_EQ(camera_context().mask & kFlagTimeLapse, kFlagTimeLapse);
+  live.CaptureImage();  // not meanwhile
+  EXPECT_TRUE(images().empty());
+  for (int i = 0; i < 5; ++i) frame();
+  EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
+  EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
+  EXPECT_TRUE(answers.asked.isEmpty());
+
+  app().capture.astroFolder = "/dev/null/none";  // can't be saved: told once, and it ends
+  live.ToggleAutoCapture();
+  for (int i = 0; i < 3; ++i) frame();
+  EXPECT_EQ(answers.asked.size(), 1);
+  EXPECT_FALSE(live.auto_capture());
+}
+
+TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
+  write_setting("BatchRecord", "Number", 2);
+  write_setting("BatchRecord", "Inteval", 0);
+  app().capture.limitFrameOn = true;
+  app().capture.limitFrame = 3;
+  LiveRun& live = open();
+  frame();
+  live.ToggleBatchRecord();
+  EXPECT_TRUE(live.batch());
+  EXPECT_FALSE(live.CanCaptureImage());
+  EXPECT_TRUE(eventually([&] {
+    if (dovrin_fcapturing(live.handle())) camera.send();
+    return !live.batch();
+  }));
+  ASSERT_EQ(files(), QStringList({"0001.ser", "0002.ser"}));
+  for (const QString& name : files()) {
+    SerReader reader;
+    std::string error;
+    ASSERT_TRUE(reader.open(place.filePath(name).toStdString(), error)) << error;
+    EXPECT_EQ(reader.frames(), 3);
+  }
+  EXPECT_TRUE(answers.asked.isEmpty());
+
+  app().capture.recordFolder = "/dev/null/none";  // a batch that can't go on ends and says so
+  live.ToggleBatchRecord();
+  EXPECT_FALSE(live.batch());
+  EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
+  LiveRun& live = open();
+  CameraRects& rects = *view().part<CameraRects>();
+  live.show_rect(CameraRects::kWhiteBalance, true);
+  live.show_rect(CameraRects::kRoi, true);
+  view().SetZoom({1, 2});
+
+  live.SetBinning(2);
+  EXPECT_EQ(view().picture_size(), QSize(320, 240));
+  EXPECT_EQ(view().zoom(), (Zoom{1, 2}));  // stays
+  EXPECT_EQ(rects.GetCameraRect(CameraRects::kWhiteBalance), QRectF(50, 50, 50, 50));
+  live.SetBinning(1);
+  live.SetRotation(90);
+  EXPECT_EQ(view().picture_size(), QSize(480, 640));
+  EXPECT_EQ(rects.GetCameraRect(CameraRects::kWhiteBalance), QRectF(280, 100, 100, 100));
+  live.SetRotation(0);
+
+  // The user drags the region's corner, then applies it: rectangles outside are brought in.
+  drag(rects, {0, 0}, {250, 100});
+  live.ApplyRoi(true);
+  EXPECT_EQ(camera.roi, QRect(250, 100, 390, 380));
+  EXPECT_EQ(view().picture_size(), QSize(390, 380));
+  EXPECT_GE(camera.white.left, 250);
+  EXPECT_EQ(camera.exposure, (PictureRect{300, 200, 400, 300}));
+  live.ApplyRoi(false);
+  EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
+
+  drag(rects, {0, 0}, {620, 460});
+  live.ApplyRoi(true);
+  EXPECT_EQ(answers.asked.size(), 1);  // too small
+  EXPECT_TRUE(camera.roi.isEmpty());
+}
+
+TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
+  LiveRun& live = open();
+  view().SetZoom({4, 1});
+  live.set_resolution(1, false);
+  ASSERT_TRUE(eventually([&] { return view().picture_size() == QSize(kWidth / 2, kHeight / 2); }));
+  EXPECT_EQ(view().zoom(), (Zoom{1, 1}));
+}
+
+TEST_F(LiveWindow, ASourceThatFailsClosesItsWindowAndSaysSo) {
+  for (const bool opens : {false, true}) {
+    camera.refuse_open = !opens;
+    camera.refuse_start = opens;
+    answers.asked.clear();
+    open_source({"fake", "Fake camera", kSourceNative});
+    ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
+    EXPECT_TRUE(answers.asked[0].startsWith("Fake camera: "));
+    EXPECT_TRUE(eventually([&] { return !shell.live_window(); }));
+    EXPECT_EQ(camera_context().kind, kSourceNone);
+  }
+}
+
+TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
+  app().capture.astroCaptureAll = true;
+  LiveRun& live = open();
+  frame();
+  live.ToggleAutoCapture();
+  camera.lose();
+  ASSERT_TRUE(eventually([&] { return !live.running() && !live.auto_capture(); }));
+  EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
+  EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
+  // The same window takes the camera again.
+  open_source(dovrin_enum().at(0));
+  EXPECT_TRUE(eventually([&] { return live.running(); }));
+  frame();
+  EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
+}
+
+TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
+  open();
+  frame();
+  pane.trigger_ = {.mode = 1, .state = 4, .total = 2};
+  frame();
+  EXPECT_EQ(images().size(), 1);
+  app().capture.seqMode = 1;
+  frame();
+  EXPECT_EQ(pane.arrivals, 2);
+  EXPECT_EQ(images().size(), 1);
+  app().capture.seqMode = 0;
+}
+
+// Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
+TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
+  app().capture.astroCaptureAll = true;
+  using Do = void (*)(LiveWindow&);
+  const Do cases[] = {
+      [](LiveWindow&) {},
+      [](LiveWindow& t) { t.run()->ToggleAutoCapture(); },
+      [](LiveWindow& t) { t.run()->ToggleRecord(); },
+      [](LiveWindow& t) { t.run()->ToggleBatchRecord(); },
+      [](LiveWindow& t) {
+        t.pane.still = t.camera.lose_stills = true;
+        t.run()->CaptureImage();
+        t.pane.still = false;
+      },
+      [](LiveWindow& t) { t.run()->exposure_changed(5'000'000); },
+      [](LiveWindow& t) { t.run()->set_resolution(1, false); },
+      [](LiveWindow& t) { t.camera.lose(); },
+  };
+  for (const Do start : cases) {
+    const int closed = camera.closed;
+    open();
+    frame();
+    start(*this);
+    EXPECT_TRUE(shell.area.subWindowList().at(0)->close());
+    EXPECT_EQ(camera.closed, closed + 1);
+    EXPECT_EQ(camera_context().mask, 0);
+    EXPECT_EQ(camera_context().kind, kSourceNone);
+    ASSERT_TRUE(eventually([&] {
+      QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+      return !shell.live_window();
+    }));
+  }
+  EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
+  EXPECT_TRUE(answers.asked.isEmpty());
+}
+
+// The time-lapse dialog is open while the window closes: it ends, and nothing starts.
+TEST_F(LiveWindow, ClosesUnderItsOwnDialog) {
+  g_astro_mode = false;
+  write_text("Auto", "Path", place.path());
+  open();
+  frame();
+  bool seen = false;
+  QTimer::singleShot(0, &shell.area, [&] {
+    seen = QApplication::activeModalWidget() != nullptr;
+    shell.live_window()->close_now();
+  });
+  run()->ToggleAutoCapture();
+  EXPECT_TRUE(seen);
+  EXPECT_EQ(camera_context().mask, 0);
+  EXPECT_EQ(camera.closed, 1);
+}
+
+TEST_F(LiveWindow, OneSourceAtATime) {
+  open();
+  open_source({"rtsp://somewhere", "rtsp://somewhere", kSourceUrl});
+  EXPECT_EQ(answers.asked.size(), 1);
+  EXPECT_EQ(run()->source().kind, kSourceNative);
+  refresh_device_list();
+  shell.activate(nullptr);
+  choose_device(0);  // brings it to the front
+  EXPECT_EQ(shell.active_view(), &view());
+  EXPECT_EQ(answers.asked.size(), 1);
+}
+
+}  // namespace

@@ -1,0 +1,35 @@
+#include "app/capture/net_snapshot.h"
+
+#include <cstring>
+
+#include "morvessa/morvessa.h"
+#include "platform/message.h"
+
+void net_capture_callback(int, const void* data, size_t length, const BitmapInfoHeader* header, void* window) {
+  NetSnapshot snapshot;
+  if (data && header) {
+    const auto* const bytes = static_cast<const uint8_t*>(data);
+    snapshot.data.assign(bytes, bytes + length);
+    snapshot.header = *header;
+  }
+  platform::post_message(reinterpret_cast<uintptr_t>(window), UM_NET_SNAPSHOT, 0, 0, std::move(snapshot));
+}
+
+PackedDib net_snapshot_image(const NetSnapshot& snapshot) {
+  if (!snapshot.header) return {};
+  const BitmapInfoHeader& h = *snapshot.header;
+  if (h.biCompression == make_fourcc('J', 'P', 'E', 'G')) {
+    ImageFile file;
+    std::string error;
+    return Morvessa_OpenMemory(snapshot.data, file, error) ? file.image : PackedDib();
+  }
+  if (h.biCompression != 0 || h.biSize != sizeof h || h.biWidth <= 0 || h.biHeight <= 0) return {};
+  // Plain stills may leave the depth out; then the length has to say it.
+  const int bits = h.biBitCount ? h.biBitCount : 24;
+  if (bits != 8 && bits != 24) return {};
+  const uint64_t bytes = uint64_t{dib_stride(h.biWidth, bits)} * static_cast<uint64_t>(h.biHeight);
+  if (snapshot.data.size() < bytes || (!h.biBitCount && snapshot.data.size() != bytes)) return {};
+  PackedDib image = PackedDib::create(h.biWidth, h.biHeight, bits);
+  if (image) std::memcpy(image.edit().rows, snapshot.data.data(), bytes);
+  return image;
+}

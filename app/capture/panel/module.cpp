@@ -1,0 +1,17 @@
+#include "app/capture/panel/module.h"
+
+#include "app/capture/panel/camera_pane.h"
+#include "app/capture/panel/sidebar_page.h"
+
+namespace {
+
+constexpr BoxRow kDocks[] = {{21, "ids_camera", []() -> QWidget* { return new panel::CCameraPane; }}};
+constexpr PageRow kPages[] = {
+    {6, 7, "ids_preferences_sidebar", []() -> ui::SheetPage* { return new panel::CCameraSidebarPage; }}};
+
+}  // namespace
+
+const Module& panel_module() {
+  static const Module module{.pages = kPages, .docks = kDocks};
+  return module;
+}

@@ -1,0 +1,310 @@
+// The thumbnail browser, its cache, the gallery and the mosaic page.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <QApplication>
+#include <QBuffer>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QPdfWriter>
+#include <QScrollBar>
+#include <QSpinBox>
+#include <QTemporaryDir>
+#include <QToolButton>
+#include <chrono>
+#include <filesystem>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/browser/browse_view.h"
+#include "app/imagewin/browser/exhibit_view.h"
+#include "app/imagewin/browser/mosaic_page.h"
+#include "app/imagewin/fake_shell.h"
+#include "platform/file.h"
+#include "ui/ask.h"
+
+using testing::ElementsAre;
+using testing::SizeIs;
+namespace fs = std::filesystem;
+
+namespace {
+
+template <class F>
+bool until(F done) {
+  for (int i = 0; i < 3000 && !done(); ++i) {
+    QCoreApplication::processEvents();
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return done();
+}
+
+PackedDib plain(int width, int height, uint8_t level) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit edit = image.edit();
+  for (int y = 0; y < height; ++y) std::fill_n(edit.row(y), edit.stride, level);
+  return image;
+}
+
+struct Folder {
+  QTemporaryDir made;
+  fs::path path = made.path().toStdString();
+  void put(const std::string& name, const PackedDib& image) const {
+    ImageFile file;
+    file.image = image;
+    std::string error;
+    EXPECT_TRUE(Morvessa_Save((path / name).string(), file, {}, error)) << error;
+  }
+};
+
+// Receives what a window would.
+struct Window : ui::MessageTarget {
+  std::vector<std::pair<uint64_t, QImage>> made;
+  std::vector<FolderFiles> read;
+  void on_message(platform::Message& message) override {
+    if (message.number == ThumbCache::kMade) made.emplace_back(message.w, std::any_cast<QImage>(message.payload));
+    if (message.number == FolderWatch::kRead) read.push_back(std::any_cast<FolderFiles>(message.payload));
+  }
+};
+
+ThumbFile thumb_file(const fs::path& path) {
+  static uint64_t ids = 0;
+  struct stat info;
+  EXPECT_EQ(stat(path.c_str(), &info), 0);
+  return {++ids, path.string(), static_cast<uint64_t>(info.st_size),
+          info.st_mtim.tv_sec * int64_t{1000000000} + info.st_mtim.tv_nsec};
+}
+
+QImage thumb(ThumbCache& cache, const ThumbFile& file) {
+  Window window;
+  cache.set_files(window.window_id(), {file});
+  cache.need({0});
+  EXPECT_TRUE(until([&] { return !window.made.empty(); }));
+  return window.made.empty() ? QImage() : window.made[0].second;
+}
+
+int level(const QImage& image) {
+  return qRed(image.pixel(image.width() / 2, image.height() / 2));
+}
+
+std::vector<std::string> names(const CBrowseView& browser) {
+  std::vector<std::string> found;
+  for (const BrowseItem& item : browser.items()) found.push_back(item.name.toStdString());
+  return found;
+}
+
+void select(CBrowseView& browser, std::initializer_list<int> rows) {
+  auto* const tiles = browser.findChild<TileView*>();
+  tiles->clearSelection();
+  for (const int row : rows)
+    tiles->selectionModel()->select(tiles->model()->index(row, 0), QItemSelectionModel::Select);
+}
+
+void press(QWidget* to, int key) {
+  QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+  QCoreApplication::sendEvent(to, &event);
+}
+
+}  // namespace
+
+TEST(Thumbs, are_kept_until_the_file_changes) {
+  EXPECT_EQ(thumb_name({1, "/data/a.jpg", 1000, 1700000000000000000}), "782a758cff966d1825a0107ed58ad9aa.jpg");
+  const Folder pictures, data;
+  const fs::path kept = data.path / "thumbs", path = pictures.path / "a.bmp";
+  pictures.put("a.bmp", plain(4000, 3000, 200));
+  const ThumbFile file = thumb_file(path);
+  ThumbCache cache(kept.string());
+  const QImage first = thumb(cache, file);
+  EXPECT_EQ(first.size(), QSize(256, 192));
+  EXPECT_EQ(fs::status(kept).permissions(), fs::perms::owner_all);
+
+  // The same size and time: nobody looks into the file again.
+  const timespec times[] = {{0, UTIME_OMIT}, {file.modified / 1000000000, file.modified % 1000000000}};
+  pictures.put("a.bmp", plain(4000, 3000, 50));
+  ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
+  EXPECT_NEAR(level(thumb(cache, file)), 200, 2);
+  // Touched, and damaged in the cache: made anew.
+  ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), nullptr, 0), 0);
+  const ThumbFile touched = thumb_file(path);
+  EXPECT_NEAR(level(thumb(cache, touched)), 50, 2);
+  const fs::path old = kept / thumb_name(file);
+  fs::resize_file(old, fs::file_size(old) / 2);
+  EXPECT_NEAR(level(thumb(cache, file)), 50, 2);
+  EXPECT_NEAR(level(thumb(cache, file)), 50, 2);
+}
+
+TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
+  const Folder pictures, data;
+  std::vector<ThumbFile> files;
+  for (int i = 0; i < 4; ++i) {
+    const std::string name = std::to_string(i) + ".png";
+    pictures.put(name, plain(300, 300, static_cast<uint8_t>(60 * i)));
+    files.push_back(thumb_file(pictures.path / name));
+  }
+  const auto kept = [&] { return std::distance(fs::directory_iterator(data.path), fs::directory_iterator()); };
+  {
+    Window window;
+    ThumbCache cache(data.path.string());
+    cache.set_files(window.window_id(), files);
+    cache.need({2});
+    EXPECT_TRUE(until([&] { return kept() == 4; }));
+    EXPECT_TRUE(until([&] { return window.made.size() == 1; }));
+    EXPECT_EQ(window.made[0].first, files[2].id);
+  }
+  uint64_t size = 0;
+  for (const auto& file : fs::directory_iterator(data.path)) size += file.file_size();
+  fs::last_write_time(data.path / thumb_name(files[1]), fs::file_time_type::clock::now() - std::chrono::hours(1));
+  { ThumbCache cache(data.path.string(), size - 1); }
+  EXPECT_EQ(kept(), 3);
+  EXPECT_FALSE(fs::exists(data.path / thumb_name(files[1])));
+}
+
+TEST(Thumbs, unreadable_files_give_none) {
+  const Folder folder;
+  folder.put("a.png", plain(50, 50, 9));
+  fs::copy(folder.path / "a.png", folder.path / "half.png");
+  fs::resize_file(folder.path / "half.png", fs::file_size(folder.path / "half.png") / 2);
+  ASSERT_EQ(mkfifo((folder.path / "pipe.png").c_str(), 0600), 0);
+  ThumbCache cache({});
+  for (const char* name : {"half.png", "pipe.png", "gone.png", "."}) {
+    const ThumbFile file{100 + reinterpret_cast<uintptr_t>(name), (folder.path / name).string()};
+    EXPECT_TRUE(thumb(cache, file).isNull()) << name;
+  }
+}
+
+// A browser on a folder, in a main frame of its own.
+struct Browsing {
+  explicit Browsing(const Folder& folder, size_t expected) {
+    shell.new_child(Browser, view, {});
+    view->show_folder(QString::fromStdString(folder.path.string()));
+    EXPECT_TRUE(until([&] { return view->items().size() == expected; }));
+  }
+  FakeShell shell;
+  ThumbCache cache{{}};
+  CBrowseView* view = new CBrowseView(cache);
+  TileView* tiles = view->findChild<TileView*>();
+  ~Browsing() { delete view; }
+};
+
+TEST(Browser, lists_what_can_be_opened) {
+  const Folder folder;
+  for (const char* name : {"a10.png", "a9.png", "B.bmp"}) folder.put(name, plain(8, 8, 9));
+  for (const char* name : {"c", ".hidden.bmp"}) fs::copy(folder.path / "B.bmp", folder.path / name);
+  for (const char* name : {"pipe", "pipe.png"}) ASSERT_EQ(mkfifo((folder.path / name).c_str(), 0600), 0);
+  fs::create_directory(folder.path / "folder.png");
+  fs::create_symlink("itself.jpg", folder.path / "itself.jpg");
+  platform::write_file((folder.path / "empty.jpg").string(), {});
+  platform::write_file((folder.path / "text.txt").string(), std::vector<uint8_t>(100, 'a'));
+  platform::write_file((folder.path / "sky.fits").string(), {});  // of the other mode
+  const Browsing browser(folder, 5);
+  EXPECT_THAT(names(*browser.view), ElementsAre("a9.png", "a10.png", "B.bmp", "c", "empty.jpg"));
+}
+
+TEST(Browser, follows_its_folder) {
+  const Folder folder;
+  for (const char* name : {"1.png", "3.png", "4.png"}) folder.put(name, plain(8, 8, 9));
+  Browsing browser(folder, 3);
+  select(*browser.view, {1});
+  folder.put("2.png", plain(8, 8, 9));
+  fs::remove(folder.path / "4.png");
+  EXPECT_TRUE(until([&] { return names(*browser.view) == std::vector<std::string>{"1.png", "2.png", "3.png"}; }));
+  EXPECT_THAT(browser.tiles->selected_rows(), ElementsAre(2));
+
+  fs::last_write_time(folder.path / "2.png", fs::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_TRUE(until([&] { return browser.view->items().size() == 3; }));
+  auto* const order = browser.view->at<QComboBox>(1);
+  order->setCurrentIndex(1);
+  emit order->activated(1);
+  EXPECT_TRUE(until([&] { return names(*browser.view)[0] == "2.png"; }));
+  press(browser.tiles, Qt::Key_Return);
+  EXPECT_THAT(browser.shell.opened, ElementsAre(QString::fromStdString((folder.path / "3.png").string())));
+
+  fs::remove_all(folder.path);
+  EXPECT_TRUE(until([&] { return browser.view->items().empty(); }));
+}
+
+TEST(Browser, commands_for_several_files) {
+  const Folder folder;
+  for (const char* name : {"1.png", "2.png", "3.png"}) folder.put(name, plain(8, 8, 9));
+  Browsing browser(folder, 3);
+  const struct {
+    std::initializer_list<int> selected;
+    State state;
+    qsizetype paths;
+  } cases[] = {{{}, State::Enabled, 3}, {{1}, State::Disabled, 3}, {{0, 2}, State::Enabled, 2}};
+  for (const auto& c : cases) {
+    select(*browser.view, c.selected);
+    EXPECT_EQ(CBrowseView::OnUpdateMultiFile({}), c.state) << c.selected.size();
+    EXPECT_THAT(browser.view->chosen_paths(), SizeIs(c.paths));
+  }
+  delete std::exchange(browser.view, nullptr);
+  EXPECT_EQ(CBrowseView::OnUpdateMultiFile({}), State::Disabled);
+}
+
+TEST(Gallery, draws_a_tile_when_it_is_painted) {
+  FakeShell shell;
+  CScopeView* const view = shell.open_image({.image = plain(300, 300, 10), .path = "/x/a.png"});
+  auto* const gallery = new CExhibitView;
+  shell.new_child(Gallery, gallery, {});
+  gallery->resize(400, 400);
+  const auto shown = [&] { return level(gallery->grab(gallery->visualRect(gallery->model()->index(0, 0))).toImage()); };
+  const auto change = [&](uint8_t level) { std::fill_n(view->edit_image().edit().row(0), 300 * 900, level); };
+  EXPECT_EQ(shown(), 10);
+  for (uint8_t i = 0; i < 100; ++i) {
+    change(i);
+    CExhibitView::RefreshTile(view);
+  }
+  change(200);
+  EXPECT_EQ(shown(), 200);  // drawn once, now
+  change(30);
+  EXPECT_EQ(shown(), 200);  // and kept
+  delete gallery;
+  CExhibitView::RefreshTile(view);
+}
+
+TEST(Gallery, follows_the_open_images) {
+  FakeShell shell;
+  auto* const gallery = new CExhibitView;
+  shell.new_child(Gallery, gallery, {});
+  CScopeView* const first = shell.open_image({.image = plain(30, 30, 1), .path = "/x/a.png"});
+  CScopeView* const second = shell.open_image({.image = plain(30, 30, 1), .path = "/x/b.png"});
+  shell.open_image({.image = plain(30, 30, 1), .path = "/x/c.png"});
+  first->set_modified(nullptr);
+  const auto titles = [&] {
+    QCoreApplication::processEvents();
+    QStringList names;
+    for (const auto& tile : gallery->tiles()) names << tile.name;
+    return names;
+  };
+  EXPECT_THAT(titles(), ElementsAre("a.png*", "b.png", "c.png"));
+  EXPECT_THAT(gallery->chosen(), SizeIs(3));
+  gallery->selectionModel()->select(gallery->model()->index(1, 0), QItemSelectionModel::Select);
+  EXPECT_THAT(gallery->chosen(), ElementsAre(second));
+  press(gallery, Qt::Key_Return);
+  EXPECT_EQ(shell.active_view(), second);
+  first->frame()->close_now();
+  EXPECT_TRUE(until([&] { return titles() == QStringList{"b.png", "c.png"}; }));
+  EXPECT_THAT(gallery->chosen(), ElementsAre(second));
+}
+
+TEST(Mosaic, pages) {
+  const std::vector<QRectF> cells = mosaic_cells({210, 297}, {});
+  ASSERT_THAT(cells, SizeIs(6));
+  EXPECT_EQ(cells[0], QRectF(10, 10, 92.5, 89));
+  EXPECT_EQ(cells[4], QRectF(10, 198, 92.5, 89));
+
+  FakeShell shell;
+  std::vector<CScopeView*> views;
+  for (int i = 0; i < 7; ++i) views.push_back(shell.open_image({.image = plain(300, 200, 100)}));
+  CMosaicDlg dialog(nullptr, views);
+  EXPECT_EQ(dialog.pages(), 2);
+  dialog.at<QToolButton>(CMosaicDlg::kNext)->click();
+  views[6]->frame()->close_now();
+  QCoreApplication::processEvents();
+  dialog.at<QSpinBox>(CMosaicDlg::kRows)->setValue(1);
+  QBuffer file;
+  file.open(QIODevice::WriteOnly);
+  QPdfWriter writer(&file);
+  EXPECT_TRUE(dialog.print_pages(writer));
+  EXPECT_EQ(file.buffer().count("/Type /Page\n"), 4);
+  dialog.grab();
+}

@@ -1,0 +1,41 @@
+// The gallery: a tile for each open image window. One window at most.
+#pragma once
+#include <QImage>
+#include <map>
+#include <vector>
+
+#include "app/imagewin/browser/image_list.h"
+#include "app/imagewin/browser/tile_view.h"
+
+class CScopeView;
+
+class CExhibitView : public TileView {
+  Q_OBJECT
+ public:
+  explicit CExhibitView(QWidget* parent = nullptr);
+  static CExhibitView* current();  // null: no gallery is open
+
+  // The view shows another picture. Cheap: its tile is drawn when it is painted next. Without a gallery nothing
+  // happens.
+  static void RefreshTile(CScopeView*);
+
+  // What its commands work on: the selected images, all when none is selected, in opening order.
+  std::vector<CScopeView*> chosen() const;
+  std::vector<ImageListEntry> chosen_images() const;
+
+ protected:
+  void contextMenuEvent(QContextMenuEvent*) override;
+
+ private:
+  struct Entry {
+    uint64_t id;
+    QImage picture;
+    bool stale = true;
+  };
+  void follow_windows();
+  std::optional<QImage> picture(uint64_t id);
+  std::map<CScopeView*, Entry> entries_;  // every one is open
+};
+
+// The open image windows, in opening order: what can lie in the gallery and on a mosaic page.
+std::vector<CScopeView*> image_views();

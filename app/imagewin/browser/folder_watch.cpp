@@ -1,0 +1,209 @@
+#include "app/imagewin/browser/folder_watch.h"
+
+#include <dirent.h>
+#include <poll.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QCollator>
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+#include "app/base/app_state.h"
+#include "morvessa/morvessa.h"
+#include "platform/clock.h"
+#include "platform/event.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr int kLookAgain = 5000;  // ms: servers don't tell what other machines do in their folders
+constexpr std::chrono::seconds kLongestEnd{1};
+constexpr uint64_t kPause = 200;  // ms between two readings, so that a running capture doesn't keep the disk busy
+
+struct Running {
+  std::mutex mutex;
+  std::condition_variable ended;
+  int count = 0;
+};
+Running& running() {
+  static Running* const threads = new Running;  // never freed: a thread that hangs may come back after everything else
+  return *threads;
+}
+
+// Files with an image's extension are listed unseen, also damaged ones; for the others the content speaks.
+bool image_name(const std::string& name) {
+  const size_t dot = name.rfind('.');
+  if (dot == name.npos) return false;
+  const std::string extension = platform::lower_case(std::string_view(name).substr(dot + 1));
+  if (extension == "zqf") return !g_astro_mode;
+  if (extension == "ser" || extension == "fit" || extension == "fits" || extension == "fts") return g_astro_mode;
+  return Morvessa_ExtFmt(extension) != 0;
+}
+
+bool image_content(const std::string& path) {
+  switch (Morvessa_Kind(path)) {
+    case FileKind::None:
+      return false;
+    case FileKind::Common:
+      return true;
+    case FileKind::Container:
+      return !g_astro_mode;
+    case FileKind::Fits:
+    case FileKind::Ser:
+      return g_astro_mode;
+  }
+  return false;
+}
+
+int64_t modified_ns(const struct stat& info) {
+  return info.st_mtim.tv_sec * int64_t{1000000000} + info.st_mtim.tv_nsec;
+}
+
+void sort_by_name(std::vector<FolderFile>& files) {
+  const QLocale system = QLocale::system();
+  // The plain "C" order knows no numbers.
+  QCollator order(system.language() == QLocale::C ? QLocale(QLocale::English) : system);
+  order.setNumericMode(true);
+  order.setCaseSensitivity(Qt::CaseInsensitive);
+  std::vector<std::pair<QCollatorSortKey, size_t>> keys;
+  keys.reserve(files.size());
+  for (size_t i = 0; i < files.size(); ++i) {
+    keys.emplace_back(order.sortKey(QString::fromStdString(files[i].name)), i);
+  }
+  std::sort(keys.begin(), keys.end(), [&](const auto& a, const auto& b) {
+    const int by = a.first.compare(b.first);
+    return by ? by < 0 : files[a.second].name < files[b.second].name;
+  });
+  std::vector<FolderFile> sorted;
+  sorted.reserve(files.size());
+  for (const auto& key : keys) sorted.push_back(std::move(files[key.second]));
+  files = std::move(sorted);
+}
+
+}  // namespace
+
+struct FolderWatch::State {
+  platform::WindowId to;
+  std::string folder;
+  uint64_t id;
+  platform::Event stop{true};
+  std::atomic<bool> stopped{false};
+  std::unordered_map<std::string, std::pair<FolderFile, bool>> looked_into;  // files without an image's extension
+
+  bool is_image(const FolderFile& file) {
+    if (image_name(file.name)) return true;
+    if (file.size == 0) return false;
+    const auto known = looked_into.find(file.name);
+    if (known != looked_into.end() && known->second.first == file) return known->second.second;
+    const bool found = image_content(folder + '/' + file.name);
+    looked_into[file.name] = {file, found};
+    return found;
+  }
+
+  FolderFiles read() {
+    FolderFiles found;
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()), closedir);
+    if (!entries) {
+      found.error = strerror(errno);
+      return found;
+    }
+    while (const dirent* entry = readdir(entries.get())) {
+      if (stopped) return found;
+      struct stat info;
+      if (entry->d_name[0] == '.' || fstatat(dirfd(entries.get()), entry->d_name, &info, 0) != 0 ||
+          !S_ISREG(info.st_mode))
+        continue;
+      FolderFile file{entry->d_name, static_cast<uint64_t>(info.st_size), modified_ns(info)};
+      if (is_image(file)) found.files.push_back(std::move(file));
+    }
+    sort_by_name(found.files);
+    return found;
+  }
+
+  void follow() {
+    struct Changes {
+      int fd = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
+      ~Changes() {
+        if (fd >= 0) close(fd);
+      }
+    } changes;
+    // Before the first reading, so that nothing is missed between the two. Without it, looking now and then must do.
+    if (changes.fd >= 0) {
+      inotify_add_watch(changes.fd, folder.c_str(),
+                        IN_CREATE | IN_CLOSE_WRITE | IN_MOVE | IN_DELETE | IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF);
+    }
+    FolderFiles told;
+    for (bool first = true; !stopped; first = false) {
+      struct stat before {};
+      (void)stat(folder.c_str(), &before);
+      const uint64_t start = platform::tick_ms();
+      FolderFiles now = read();
+      if (stopped) return;
+      if (first || now.files != told.files || now.error != told.error) {
+        told = now;
+        platform::post_message(to, kRead, id, 0, std::move(now));
+      }
+      const uint64_t pause = std::max(kPause, 5 * (platform::tick_ms() - start));
+      if (stop.wait(static_cast<int64_t>(pause))) return;
+      if (!wait_for_change(changes.fd, before)) return;
+    }
+  }
+
+  // False: stopped.
+  bool wait_for_change(int changes, const struct stat& before) {
+    for (;;) {
+      pollfd waits[] = {{stop.descriptor(), POLLIN, 0}, {changes, POLLIN, 0}};
+      const int ready = poll(waits, 2, kLookAgain);
+      if (stopped) return false;
+      if (ready > 0 && waits[1].revents) {
+        char events[4096];
+        while (::read(changes, events, sizeof events) > 0) {
+        }
+        return true;
+      }
+      struct stat now {};
+      if (stat(folder.c_str(), &now) != 0 || modified_ns(now) != modified_ns(before)) return true;
+    }
+  }
+};
+
+FolderWatch::FolderWatch(platform::WindowId to, std::string folder) : state_(std::make_shared<State>()) {
+  static std::atomic<uint64_t> ids{0};
+  state_->to = to;
+  state_->folder = std::move(folder);
+  state_->id = ++ids;
+  {
+    const std::lock_guard lock(running().mutex);
+    ++running().count;
+  }
+  std::thread([state = state_]() mutable {
+    state->follow();
+    state.reset();
+    const std::lock_guard lock(running().mutex);
+    --running().count;
+    running().ended.notify_all();
+  }).detach();
+}
+
+void FolderWatch::wait_for_all() {
+  std::unique_lock lock(running().mutex);
+  running().ended.wait_for(lock, kLongestEnd, [] { return running().count == 0; });
+}
+
+FolderWatch::~FolderWatch() {
+  state_->stopped = true;
+  state_->stop.set();
+}
+
+uint64_t FolderWatch::id() const {
+  return state_->id;
+}

@@ -1,0 +1,41 @@
+// The image files of one folder, read and followed on a thread of its own: a folder of thousands of files, on a slow
+// disk or on a server that no longer answers, never holds up a window.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/message.h"
+
+struct FolderFile {
+  std::string name;  // as the file system has it
+  uint64_t size = 0;
+  int64_t modified = 0;  // ns since 1970
+  bool operator==(const FolderFile&) const = default;
+};
+
+struct FolderFiles {
+  std::vector<FolderFile> files;  // regular ones that the mode's readers open, by name: "a9" stands before "a10"
+  std::string error;              // why the folder can't be read; empty: it was
+};
+
+class FolderWatch {
+ public:
+  static constexpr uint32_t kRead = 1;  // number of its messages; w: id(), payload: FolderFiles
+
+  // Tells `to` what the folder holds, and again after each change.
+  FolderWatch(platform::WindowId to, std::string folder);
+  ~FolderWatch();  // returns at once; what still hangs in the file system ends by itself and tells nobody
+  FolderWatch(const FolderWatch&) = delete;
+  FolderWatch& operator=(const FolderWatch&) = delete;
+
+  uint64_t id() const;  // unlike that of any other, before and after
+
+  // At exit: gives those that were still reading a moment to end. Not for one that hangs.
+  static void wait_for_all();
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};

@@ -1,0 +1,100 @@
+#include "app/imagewin/browser/module.h"
+
+#include <QDir>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QPointer>
+#include <filesystem>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/browser/browse_view.h"
+#include "app/imagewin/browser/exhibit_view.h"
+#include "app/imagewin/browser/folder_pane.h"
+#include "app/imagewin/browser/mosaic_page.h"
+#include "lintavo/lintavo.h"
+#include "platform/paths.h"
+
+namespace {
+
+std::unique_ptr<ThumbCache> thumbs;
+QPointer<FolderPane> pane;
+
+ThumbCache& thumb_cache() {
+  if (!thumbs) {
+    const std::filesystem::path beside = platform::get_user_data_path("");
+    thumbs = std::make_unique<ThumbCache>(beside.empty() ? std::string() : (beside.parent_path() / "thumbs").string());
+  }
+  return *thumbs;
+}
+
+void show_in_browser(const QString& folder) {
+  if (g_full_screen) return;
+  CBrowseView* browser = CBrowseView::current();
+  if (!browser) {
+    browser = new CBrowseView(thumb_cache());
+    if (pane) QObject::connect(browser, &CBrowseView::folder_read, pane, &FolderPane::show_folder);
+    browser->show_folder(folder);
+    shell().new_child(Browser, browser, browser->windowTitle());
+    // As much room as there is: many pictures want to be seen at once.
+    if (auto* const window = qobject_cast<QMdiSubWindow*>(browser->parentWidget()); window && !window->isMaximized()) {
+      window->setGeometry(window->mdiArea()->viewport()->rect());
+    }
+    return;
+  }
+  browser->show_folder(folder);
+  shell().activate(browser);
+}
+
+QWidget* make_pane() {
+  pane = new FolderPane;
+  QObject::connect(pane, &FolderPane::chosen, pane, show_in_browser);
+  return pane;
+}
+
+void open_browser(const Context&) {
+  const QString last = read_text("browse", "Path");
+  show_in_browser(CBrowseView::current() ? CBrowseView::current()->folder() : last.isEmpty() ? QDir::homePath() : last);
+}
+void open_gallery(const Context&) {
+  if (CExhibitView::current()) {
+    shell().activate(CExhibitView::current());
+  } else {
+    shell().new_child(Gallery, new CExhibitView, lintavo_string("ids_gallery"));
+  }
+}
+void close_active(const Context&) {
+  shell().run_command(32004);
+}
+template <class Window>
+State open_state(const Context&) {
+  return g_full_screen ? State::Disabled : Window::current() ? State::Checked : State::Enabled;
+}
+State image_open(const Context&) {
+  return image_views().empty() ? State::Disabled : State::Enabled;
+}
+
+// The first two are checked while their window is open; then they close it, or bring it to the front from behind
+// others.
+constexpr Command kCommands[] = {
+    {32034, 32034, Browser, "&Browser", "folder", open_state<CBrowseView>, close_active},
+    {32034, 32034, kEverywhere, "&Browser", "folder", open_state<CBrowseView>, open_browser},
+    {32035, 32035, Gallery, "&Gallery", "gallery", open_state<CExhibitView>, close_active},
+    {32035, 32035, kEverywhere, "&Gallery", "gallery", open_state<CExhibitView>, open_gallery},
+    {32011, 32011, kEverywhere, "&Mosaic Page...", nullptr, image_open, [](const Context&) { open_mosaic_page(); }},
+};
+
+constexpr BoxRow kDocks[] = {{22, "ids_folders", make_pane}};
+
+}  // namespace
+
+const Module& browser_module() {
+  static const Module module{.commands = kCommands,
+                             .docks = kDocks,
+                             .start = [] { thumb_cache(); },
+                             .stop =
+                                 [] {
+                                   thumbs.reset();
+                                   FolderWatch::wait_for_all();
+                                 }};
+  return module;
+}

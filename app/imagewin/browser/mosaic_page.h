@@ -1,0 +1,64 @@
+// The mosaic page: open images side by side on printed pages.
+#pragma once
+#include <QImage>
+#include <QPageLayout>
+#include <QPointer>
+#include <QRectF>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "app/imagewin/scope_view.h"
+#include "ui/numbered.h"
+
+class QPagedPaintDevice;
+class QPainter;
+class QPrinter;
+
+struct MosaicLayout {
+  int columns = 2, rows = 3;
+  int margin = 10;  // mm
+  bool captions = true, measurements = true;
+  int per_page() const { return columns * rows; }
+};
+
+// The place of each picture with its caption, in mm from the paper's corner, row by row.
+std::vector<QRectF> mosaic_cells(QSizeF paper, const MosaicLayout&);
+
+class CMosaicDlg : public ui::Dialog {
+  Q_OBJECT
+ public:
+  // Numbers of the controls, beside Close (2).
+  enum { kColumns = 10, kRows, kPaper, kLandscape, kMargin, kCaptions, kMeasurements, kPrint, kSave, kBack, kNext };
+
+  // Windows may close while the dialog is open; their places stay empty then.
+  CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views);
+  ~CMosaicDlg() override;
+
+  int pages() const;
+  bool print_pages(QPagedPaintDevice&);  // all of them; false: no memory, or the device can't be painted on
+
+ private:
+  class Preview;
+  struct Picture {
+    QPointer<CScopeView> view;
+    std::optional<QImage> seen[2];  // for the preview: plain, with measurements
+  };
+  QPageLayout page_layout() const;
+  bool paint_page(QPainter&, const QPageLayout&, int page, bool preview);
+  bool draw_picture(QPainter&, Picture&, const QRectF& room, bool preview);
+  void read_choices();
+  void keep_choices();
+  void show_page(int page);
+  void print();
+  void save();
+
+  MosaicLayout layout_;
+  std::vector<Picture> pictures_;
+  std::unique_ptr<QPrinter> printer_;
+  Preview* preview_;
+  QLabel* place_;
+  int page_ = 0;
+};
+
+void open_mosaic_page();  // with the images chosen in the gallery, or all open ones

@@ -1,0 +1,38 @@
+// Counts frames and keeps their number per second within a limit.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <mutex>
+
+class CFrameRate {
+ public:
+  void reset();                  // a stream starts
+  bool frame(uint64_t now_ms);   // one has come; false: the limit refuses it
+  void put_limit(uint32_t fps);  // 0: none
+  uint32_t limit() const;
+  void put_limit_off(bool off);  // the limit stays set, but rests
+
+  struct Rate {
+    uint32_t frames, milliseconds;  // of the last half minute
+    uint32_t total;                 // since the start
+  };
+  Rate rate(uint64_t now_ms) const;
+
+ private:
+  bool deliver(uint64_t now_ms);
+
+  struct Sample {
+    uint64_t ms;
+    uint32_t total;
+  };
+  mutable std::mutex lock_;
+  uint32_t limit_ = 0;
+  bool off_ = false;
+  uint64_t last_slot_ = 0;       // of the last frame, in steps of 10 ms
+  uint64_t history_ = 0;         // bit k: one was delivered k slots ago
+  uint64_t last_delivered_ = 0;  // ms
+  uint64_t first_ = 0;
+  uint32_t total_ = 0;
+  std::array<Sample, 10> ring_{};  // one every 3 seconds
+  size_t samples_ = 0;             // ever taken; the newest is at samples_ - 1
+};

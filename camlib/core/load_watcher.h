@@ -1,0 +1,20 @@
+// Keeps one processor of a large machine awake while cameras stream, so that their transfers are not answered late: a
+// thread that spins when nobody else wants the processor.
+#pragma once
+
+// One for each camera that streams; the thread runs while there is any. Does nothing with fewer than 8 processors.
+class LoadWatcher {
+ public:
+  LoadWatcher();
+  ~LoadWatcher();  // of the last one: waits for the thread, about a millisecond
+  LoadWatcher(const LoadWatcher&) = delete;
+  LoadWatcher& operator=(const LoadWatcher&) = delete;
+
+  static bool running();
+};
+
+// How busy the machine was, in percent: times since it started, as kernel (idle included), user and idle.
+struct SystemTimes {
+  long long kernel = 0, user = 0, idle = 0;
+};
+int system_load(const SystemTimes& from, const SystemTimes& to);

@@ -1,0 +1,241 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <set>
+
+#include "camlib/core/binning.h"
+#include "camlib/core/frame_rate.h"
+#include "camlib/core/pull.h"
+#include "camlib/core/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// ---- Binning
+
+template <class S>
+std::vector<int> binned_frame(int size, int step, int factor, bool average, int depth) {
+  std::vector<S> frame(static_cast<size_t>(size * size));
+  for (int i = 0; i < size * size; i++) frame[static_cast<size_t>(i)] = static_cast<S>(i % size + i / size * step);
+  bin_frame(reinterpret_cast<uint8_t*>(frame.data()), size, size, factor, average, depth);
+  const int left = binned(size, factor);
+  return {frame.begin(), frame.begin() + left * left};
+}
+
+TEST(Binning, KeepsThePatternOfTheColours) {
+  const std::vector<int> expected{11, 12, 15, 16, 21, 22, 25, 26, 51, 52, 55, 56, 61, 62, 65, 66};
+  EXPECT_EQ(binned_frame<uint8_t>(10, 10, 2, true, 8), expected);
+  EXPECT_EQ(binned_frame<uint16_t>(10, 10, 2, true, 12), expected);
+  std::vector<int> sum(16);
+  std::ranges::transform(expected, sum.begin(), [](int v) { return std::min(v * 4, 255); });
+  EXPECT_EQ(binned_frame<uint8_t>(10, 10, 2, false, 8), sum);
+  const auto third = binned_frame<uint8_t>(12, 12, 3, true, 8);
+  EXPECT_EQ(third.size(), 16u);
+  EXPECT_THAT(std::vector(third.begin(), third.begin() + 4), ElementsAre(26, 27, 32, 33));
+  EXPECT_EQ(binned_frame<uint16_t>(16, 100, 4, false, 12)[15], 4095);
+}
+
+// ---- Formats and bits
+
+Picture one_row(IspFormat format, std::vector<uint8_t> bytes, int width, int depth = 8) {
+  Picture p;
+  p.reserve(64);
+  std::ranges::copy(bytes, p.block.get());
+  p.width = width;
+  p.height = 1;
+  p.depth = static_cast<uint8_t>(depth);
+  p.format = format;
+  return p;
+}
+
+TEST(PullImage, EveryFormatInTheBitsItAllows) {
+  const struct {
+    IspFormat format;
+    std::vector<uint8_t> pixels;  // two
+    int depth;
+    std::map<int, std::vector<uint8_t>> pulled;  // by bits
+  } cases[] = {
+      {IspFormat::Rgb24,
+       {10, 200, 30, 255, 255, 255},
+       8,
+       {{24, {10, 200, 30, 255, 255, 255}}, {32, {10, 200, 30, 0, 255, 255, 255, 0}}, {8, {126, 254}}}},
+      {IspFormat::Rgb32,
+       {10, 200, 30, 9, 1, 1, 1, 9},
+       8,
+       {{24, {10, 200, 30, 1, 1, 1}}, {32, {10, 200, 30, 9, 1, 1, 1, 9}}, {8, {126, 0}}}},
+      {IspFormat::Rgb48,
+       {0xA0, 0, 0x80, 0xC, 0xE0, 1, 0xFF, 0xF, 0xFF, 0xF, 0xFF, 0xF},
+       12,
+       {{48, {0xA0, 0, 0x80, 0xC, 0xE0, 1, 0xFF, 0xF, 0xFF, 0xF, 0xFF, 0xF}}, {8, {126, 254}}}},
+      {IspFormat::Grey8, {7, 8}, 8, {{8, {7, 8}}}},
+      {IspFormat::Grey16, {0x70, 0x0F, 0x12, 0}, 12, {{16, {0x70, 0x0F, 0x12, 0}}, {8, {0xF7, 1}}}},
+  };
+  for (const auto& c : cases) {
+    const Picture p = one_row(c.format, c.pixels, 2, c.depth);
+    for (const int bits : {0, 8, 12, 16, 24, 32, 48}) {
+      SCOPED_TRACE(testing::Message() << "format " << static_cast<int>(c.format) << ", " << bits << " bits");
+      const auto expected = c.pulled.find(bits);
+      ASSERT_EQ(check_copy(p, bits, 0), expected == c.pulled.end() ? E_INVALIDARG : S_OK);
+      if (expected == c.pulled.end()) continue;
+      const int row = 2 * bits / 8;
+      EXPECT_EQ(check_copy(p, bits, row - 1), E_OUTOFMEMORY);
+      std::vector<uint8_t> out(static_cast<size_t>(row));
+      copy_picture(p, false, out.data(), bits, row);
+      EXPECT_EQ(out, expected->second);
+    }
+  }
+  uint8_t grey[2];  // the colours of a monochrome camera are alike: nothing is rounded
+  copy_picture(one_row(IspFormat::Rgb24, {255, 255, 255, 3, 3, 3}, 2), true, grey, 8, 2);
+  EXPECT_THAT(grey, ElementsAre(255, 3));
+}
+
+// ---- Frame rate
+
+TEST(FrameRate, TheLimitKeepsItsDistanceAtEveryRate) {
+  const struct {
+    uint32_t limit, every, delivered;  // milliseconds
+  } cases[] = {{10, 30, 90}, {10, 40, 120}, {10, 50, 100}, {10, 66, 132}, {1, 300, 1200}, {63, 40, 40}};
+  for (const auto& c : cases) {
+    CFrameRate rate;
+    rate.put_limit(c.limit);
+    std::set<uint64_t> gaps;
+    for (uint64_t now = 1000000, last = 0; now < 1020000; now += c.every) {
+      if (!rate.frame(now)) continue;
+      if (last) gaps.insert(now - last);
+      last = now;
+    }
+    EXPECT_THAT(gaps, ElementsAre(c.delivered)) << c.limit << " per second, one every " << c.every;
+  }
+}
+
+TEST(FrameRate, IsMeasuredOverTheLastHalfMinute) {
+  CFrameRate rate;
+  rate.reset();
+  EXPECT_EQ(rate.rate(5000).milliseconds, 0u);
+  for (uint64_t now = 5000; now < 105000; now += now < 60000 ? 100 : 50) rate.frame(now);
+  const CFrameRate::Rate r = rate.rate(105000);
+  EXPECT_EQ(r.total, 550u + 900u);
+  EXPECT_NEAR(1000.0 * r.frames / r.milliseconds, 20, 0.1);
+  EXPECT_NEAR(r.milliseconds, 27500, 500);
+}
+
+// ---- Through the camera
+
+std::vector<uint8_t> pull_raw(OpenCameraForTest& c, int* width, int* height) {
+  for (int tries = 0; tries < 1000; tries++) {
+    if (succeeded(Zentrix_PullImage(c.camera, nullptr, 0, width, height))) {
+      std::vector<uint8_t> image(size_t(*width) * size_t(*height) * 2 + 100, 0xA5);
+      EXPECT_EQ(Zentrix_PullImage(c.camera, image.data(), 0, width, height), S_OK);
+      return image;
+    }
+    c.wait(ZENTRIX_EVENT_IMAGE);
+  }
+  return {};
+}
+uint32_t number_of(const std::vector<uint8_t>& raw) {
+  return raw[0] | raw[1] << 8 | raw[2] << 16 | static_cast<uint32_t>(raw[3]) << 24;
+}
+
+TEST(RawImages, AreTheFramesOfTheSensorInOrder) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1), S_OK);
+  ASSERT_EQ(Zentrix_put_AutoExpoEnable(c.camera, 0), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  uint32_t last = 0;
+  for (int i = 0; i < 20; i++) {
+    int width = 0, height = 0;
+    const auto image = pull_raw(c, &width, &height);
+    ASSERT_EQ(std::pair(width, height), std::pair(1024, 768));
+    const uint32_t number = number_of(image);
+    EXPECT_GT(number, last);
+    last = number;
+    const auto sent = c.sim->picture(number);
+    ASSERT_TRUE(std::equal(sent.begin(), sent.end(), image.begin()));
+    ASSERT_EQ(image[sent.size()], 0xA5) << "no byte more";
+  }
+}
+
+// The camera's window is wider than the region; what comes out is that part of the full frame, whatever the colours
+// begin with.
+TEST(Region, IsThatPartOfTheWholePicture) {
+  for (const char16_t* model : {u"Usb2CmosF3M1", u"Usb3SonyCmos2M3Alt"}) {
+    SCOPED_TRACE(model[3] == '2' ? "the camera cuts" : "the library cuts");
+    OpenCameraForTest c(model);
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
+    Zentrix_put_AutoExpoEnable(c.camera, 0);
+    ASSERT_EQ(c.pull_mode(), S_OK);
+    int full_width = 0, full_height = 0, x = 0, y = 0, width = 0, height = 0;
+    const auto whole = pull_raw(c, &full_width, &full_height);
+    ASSERT_EQ(Zentrix_put_Roi(c.camera, 102, 56, 64, 48), S_OK);
+    ASSERT_EQ(Zentrix_get_Roi(c.camera, &x, &y, &width, &height), S_OK);
+    EXPECT_THAT((std::array{x, y, width, height}), ElementsAre(102, 56, 64, 48));
+    const auto part = pull_raw(c, &width, &height);
+    ASSERT_EQ(std::pair(width, height), std::pair(64, 48));
+    // The scene moves from frame to frame in a bar of its own: compare the rows that it leaves alone.
+    int alike = 0;
+    for (int row = 0; row < 48; row++) {
+      const size_t raw_row = static_cast<size_t>(full_height - 56 - 48 + row);
+      alike += std::equal(part.begin() + row * 64 + 4, part.begin() + row * 64 + 64,
+                          whole.begin() + static_cast<ptrdiff_t>(raw_row * static_cast<size_t>(full_width)) + 102 + 4);
+    }
+    EXPECT_GE(alike, 24);
+  }
+}
+
+// Samples of 16 bits in a stream whose format has 8, and pictures that stand upright: the blocks must hold them.
+TEST(Images, FitTheirBuffers) {
+  OpenCameraForTest c(u"Usb3SonyCmos2M3Alt");
+  Zentrix_put_AutoExpoEnable(c.camera, 0);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BITDEPTH, 1), S_OK);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  int width = 0, height = 0;
+  std::vector<uint8_t> image = pull_raw(c, &width, &height);
+  const size_t samples = size_t(width) * size_t(height);
+  EXPECT_EQ(image[samples * 2], 0xA5);
+  EXPECT_NE(image[samples * 2 - 1], 0xA5);
+  c.wait(ZENTRIX_EVENT_IMAGE);
+  EXPECT_EQ(Zentrix_PullImage(c.camera, image.data(), 8, nullptr, nullptr), E_INVALIDARG) << "room for bytes only";
+  EXPECT_EQ(Zentrix_PullImage(c.camera, image.data(), 12, nullptr, nullptr), S_OK);
+  ASSERT_EQ(Zentrix_Stop(c.camera), S_OK);
+
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 0), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_ROTATE, 90), S_OK);
+  int w = 0, h = 0;
+  const auto upright = c.pull(24, &w, &h);
+  EXPECT_EQ(std::pair(w, h), std::pair(height, width));
+  EXPECT_FALSE(upright.empty());
+}
+
+// Blocks that a caller still holds belong to the old stream; the new one has larger pictures.
+TEST(TakenImages, OutliveTheirStreamAndAreReplaced) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  ASSERT_EQ(Zentrix_put_eSize(c.camera, 2), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  const auto take = [&] {
+    ImageRecord r{};
+    for (int tries = 0; tries < 1000 && !r.buffer; tries++)
+      if (c.camera->TakeImage(&r); !r.buffer) c.wait(ZENTRIX_EVENT_IMAGE);
+    return r;
+  };
+  ImageRecord old = take(), freed = take();
+  ASSERT_TRUE(old.buffer && freed.buffer);
+  EXPECT_EQ(old.width, 680);
+  ASSERT_EQ(Zentrix_Stop(c.camera), S_OK);
+  ASSERT_EQ(Zentrix_put_eSize(c.camera, 0), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  c.camera->ReturnImage(&old);
+  EXPECT_EQ(old.buffer, nullptr);
+  c.camera->FreeImage(&freed);
+  for (int i = 0; i < 10; i++) {  // more than there are in the round
+    ImageRecord r = take();
+    ASSERT_TRUE(r.buffer);
+    EXPECT_EQ(r.width, 2048);
+    EXPECT_GE(r.capacity, 2048u * 1536 * 3);
+    i % 2 ? c.camera->FreeImage(&r) : c.camera->ReturnImage(&r);
+  }
+}
+
+}  // namespace

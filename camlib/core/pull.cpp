@@ -1,0 +1,191 @@
+#include "camlib/core/pull.h"
+
+#include <cstring>
+#include <utility>
+
+#include "camlib/core/base_impl.h"
+#include "platform/row_function.h"
+
+namespace {
+
+// Brightness of blue, green and red in 1/65536: for bytes the same as adding the rounded-down products.
+[[gnu::always_inline]] inline uint8_t grey_of(uint32_t blue, uint32_t green, uint32_t red) {
+  return static_cast<uint8_t>((blue * 7472 >> 16) + (green * 38470 >> 16) + (red * 19595 >> 16));
+}
+template <int step>
+[[gnu::always_inline]] inline void grey_loop(const uint8_t* from, uint8_t* to, int width) {
+  for (int x = 0; x < width; x++, from += step) to[x] = grey_of(from[0], from[1], from[2]);
+}
+
+using Row = void (*)(const uint8_t* from, uint8_t* to, int width, int shift);  // shift: depth beyond 8 bits
+
+ROW_FUNCTION void grey_of_24(const uint8_t* from, uint8_t* to, int width, int) {
+  grey_loop<3>(from, to, width);
+}
+ROW_FUNCTION void grey_of_32(const uint8_t* from, uint8_t* to, int width, int) {
+  grey_loop<4>(from, to, width);
+}
+ROW_FUNCTION void grey_of_48(const uint8_t* from, uint8_t* to, int width, int shift) {
+  const uint16_t* p = reinterpret_cast<const uint16_t*>(from);
+  for (int x = 0; x < width; x++, p += 3) to[x] = grey_of(p[0] >> shift, p[1] >> shift, p[2] >> shift);
+}
+ROW_FUNCTION void high_bits(const uint8_t* from, uint8_t* to, int width, int shift) {
+  const uint16_t* p = reinterpret_cast<const uint16_t*>(from);
+  for (int x = 0; x < width; x++) to[x] = static_cast<uint8_t>(p[x] >> shift);
+}
+ROW_FUNCTION void first_of_24(const uint8_t* from, uint8_t* to, int width, int) {
+  for (int x = 0; x < width; x++) to[x] = from[3 * x];
+}
+ROW_FUNCTION void first_of_32(const uint8_t* from, uint8_t* to, int width, int) {
+  for (int x = 0; x < width; x++) to[x] = from[4 * x];
+}
+ROW_FUNCTION void narrow_32(const uint8_t* from, uint8_t* to, int width, int) {
+  for (int x = 0; x < width; x++, from += 4, to += 3) to[0] = from[0], to[1] = from[1], to[2] = from[2];
+}
+ROW_FUNCTION void widen_24(const uint8_t* from, uint8_t* to, int width, int) {
+  for (int x = 0; x < width; x++, from += 3, to += 4) to[0] = from[0], to[1] = from[1], to[2] = from[2], to[3] = 0;
+}
+
+// Null: rows are copied as they are.
+Row converter(IspFormat format, bool mono, int bits) {
+  if (bits == isp_format_bits(format)) return nullptr;
+  switch (format) {
+    case IspFormat::Rgb24:
+      return bits == 32 ? widen_24 : mono ? first_of_24 : grey_of_24;
+    case IspFormat::Rgb32:
+      return bits == 24 ? narrow_32 : mono ? first_of_32 : grey_of_32;
+    case IspFormat::Rgb48:
+      return grey_of_48;
+    default:
+      return high_bits;
+  }
+}
+
+size_t packed_row(const Picture& p, int bits) {
+  return p.raw ? p.row_bytes() : static_cast<size_t>(p.width) * static_cast<size_t>(bits) / 8;
+}
+
+}  // namespace
+
+bool Picture::reserve(size_t bytes) {
+  if (block && capacity >= bytes) return true;
+  block.reset();
+  block = platform::big_block(bytes);
+  capacity = block ? bytes : 0;
+  if (block) memset(block.get(), 0, bytes);
+  return block != nullptr;
+}
+
+bool can_pull(IspFormat format, int bits) {
+  const bool colour = format == IspFormat::Rgb24 || format == IspFormat::Rgb32;
+  return bits == 8 || bits == isp_format_bits(format) || (colour && (bits == 24 || bits == 32));
+}
+
+HRESULT check_copy(const Picture& from, int bits, int pitch) {
+  if (from.raw ? from.depth > 8 && bits >= 1 && bits <= 8 : !can_pull(from.format, bits)) return E_INVALIDARG;
+  return pitch == 0 || (pitch > 0 && static_cast<size_t>(pitch) >= packed_row(from, bits)) ? S_OK : E_OUTOFMEMORY;
+}
+
+void copy_picture(const Picture& from, bool mono, void* to, int bits, int pitch) {
+  const size_t source = from.row_bytes(), row = packed_row(from, bits), rows = static_cast<size_t>(from.height);
+  const size_t step = pitch ? static_cast<size_t>(pitch) : from.raw ? row : (row + 3) / 4 * 4;
+  const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
+  const uint8_t* in = from.block.get();
+  uint8_t* out = static_cast<uint8_t*>(to);
+  if (!convert && step == source) {
+    memcpy(out, in, source * rows);
+    return;
+  }
+  for (size_t y = 0; y < rows; y++, in += source, out += step) {
+    if (convert)
+      convert(in, out, from.width, from.depth - 8);
+    else
+      memcpy(out, in, row);
+  }
+}
+
+// ---- The camera's images
+
+void BaseImpl::drop_old_pictures() {
+  if (!real_time_ || helper_->IsTriggerMode()) return;
+  while (ready_.size() > 1) {
+    free_pictures_.push_back(std::move(ready_.front()));
+    ready_.erase(ready_.begin());
+  }
+}
+
+// The buffer of a live picture goes round, unless the stream has ended meanwhile or began anew with larger ones.
+void BaseImpl::recycle(Picture picture) {
+  std::lock_guard guard(lock_);
+  if (pull_bytes_ && picture.capacity >= pull_bytes_) {
+    free_pictures_.push_back(std::move(picture));
+    changed_.notify_all();
+  }
+}
+
+HRESULT BaseImpl::pull(std::vector<Picture>& queue, void* buffer, int bits, int pitch, int* width, int* height) {
+  const bool live = &queue == &ready_;
+  if (buffer && !raw_ && !can_pull(helper_->format(), bits)) return E_INVALIDARG;
+  Picture picture;
+  {
+    std::lock_guard guard(lock_);
+    if (live) drop_old_pictures();
+    if (queue.empty()) return E_FAIL;
+    if (width) *width = queue.front().width;
+    if (height) *height = queue.front().height;
+    if (!buffer) return S_OK;
+    if (const HRESULT refused = check_copy(queue.front(), bits, pitch); failed(refused)) return refused;
+    picture = std::move(queue.front());
+    queue.erase(queue.begin());
+  }
+  copy_picture(picture, helper_->has(ZENTRIX_FLAG_MONO), buffer, bits, pitch);
+  if (live) recycle(std::move(picture));
+  return S_OK;
+}
+
+HRESULT BaseImpl::PullImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) {
+  return pull(ready_, buffer, bits, pitch, width, height);
+}
+HRESULT BaseImpl::PullStillImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) {
+  return pull(stills_, buffer, bits, pitch, width, height);
+}
+
+HRESULT BaseImpl::take(std::vector<Picture>& queue, ImageRecord* image) {
+  if (!image) return E_POINTER;
+  *image = {};
+  std::lock_guard guard(lock_);
+  const bool live = &queue == &ready_;
+  if (live) drop_old_pictures();
+  if (queue.empty()) return S_OK;
+  Picture& p = queue.front();
+  *image = {p.block.release(), p.width, p.height, p.raw && p.depth > 8, static_cast<uint32_t>(p.capacity)};
+  queue.erase(queue.begin());
+  if (live) taken_.push_back(image->buffer);
+  return S_OK;
+}
+HRESULT BaseImpl::TakeImage(ImageRecord* image) {
+  return take(ready_, image);
+}
+HRESULT BaseImpl::TakeStillImage(ImageRecord* image) {
+  return take(stills_, image);
+}
+
+// A live picture's place in the round stays: its buffer comes back, or an empty one takes over.
+void BaseImpl::end_taken(ImageRecord* image, bool reuse) {
+  if (!image || !image->buffer) return;
+  Picture picture;
+  picture.block.reset(static_cast<uint8_t*>(image->buffer));
+  picture.capacity = image->capacity;
+  *image = {};
+  std::lock_guard guard(lock_);
+  if (std::erase(taken_, picture.block.get()) == 0) return;  // a still, or its stream has ended
+  free_pictures_.push_back(reuse ? std::move(picture) : Picture{});
+}
+HRESULT BaseImpl::ReturnImage(ImageRecord* image) {
+  end_taken(image, true);
+  return S_OK;
+}
+HRESULT BaseImpl::FreeImage(ImageRecord* image) {
+  end_taken(image, false);
+  return S_OK;
+}

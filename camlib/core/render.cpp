@@ -1,0 +1,167 @@
+// From a raw frame to what the caller gets.
+#include <algorithm>
+#include <cstring>
+
+#include "camlib/core/base_impl.h"
+#include "camlib/core/binning.h"
+#include "camlib/usb/debug_log.h"
+#include "platform/clock.h"
+
+uint32_t BaseImpl::raw_fourcc(uint32_t index) const {
+  if (helper_->has(ZENTRIX_FLAG_MONO)) return make_fourcc('Y', 'Y', 'Y', 'Y');
+  return bayer_fourcc(helper_->info().size[index].phase);
+}
+
+// Works in place. Behind the samples stands what the camera has measured itself; it moves along with a crop.
+BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot) const {
+  const int sample = slot.high_depth ? 2 : 1;
+  const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
+  const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
+  RawRect here = sent;
+  size_t bytes = slot.bytes;
+  RawFrame f{.high_depth = slot.high_depth};
+  if (slot.roi) {
+    here = slot.wanted;
+    f.region = to_picture(here, size().height);
+    if (here != sent)
+      bytes = crop_frame_in_place(
+          slot.samples(), sent.width(), sent.height(),
+          {here.left - sent.left, here.top - sent.top, here.right - sent.left, here.bottom - sent.top}, sample, bytes);
+  }
+  const size_t samples = static_cast<size_t>(here.width()) * static_cast<size_t>(here.height() * sample);
+  if (bytes < samples) return {};
+  f.sums = {slot.data + samples, bytes - samples};
+  f.binning = slot.binning;
+  if (f.binning > 1)
+    bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
+              slot.high_depth ? sensor_depth() : 8);
+  f.width = binned(here.width(), f.binning);
+  f.height = binned(here.height(), f.binning);
+  f.samples = {slot.data, static_cast<size_t>(f.width) * static_cast<size_t>(f.height * sample)};
+  f.fourcc = f.region ? helper_->GetRawFourCC(here.left, here.top) : helper_->GetRawFourCC(0, 0);
+  return f;
+}
+
+// ---- What comes out: a picture in the chosen format, turned; or the samples as they are.
+
+Picture BaseImpl::shape(int width, int height, bool high_depth) const {
+  Picture p;
+  p.raw = raw_;
+  p.format = helper_->format();
+  p.depth = static_cast<uint8_t>(high_depth ? sensor_depth() : 8);
+  p.width = width;
+  p.height = height;
+  if (!p.raw && helper_->IsRotated90()) std::swap(p.width, p.height);
+  return p;
+}
+Picture BaseImpl::shape(const RawFrame& f) const {
+  if (raw_ || f.region) return shape(f.width, f.height, f.high_depth);
+  return shape(binned(size().width, f.binning), binned(size().height, f.binning), f.high_depth);
+}
+Picture BaseImpl::shape(uint32_t index) const {
+  const ResolutionEntry& s = helper_->info().size[index];
+  const bool high = isp_wide(helper_->pipeline().get());
+  return raw_ ? shape(s.sent_width(), s.sent_height(), high) : shape(s.width, s.height, high);
+}
+size_t BaseImpl::largest_picture() const {
+  const ResolutionEntry& s = size();
+  if (raw_) return helper_->info().max_frame;  // such blocks change places with those of the raw frames
+  const IspFormat format = helper_->format();
+  return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
+                  isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));
+}
+
+bool BaseImpl::render(const RawFrame& f, std::span<uint8_t> picture) const {
+  if (raw_) {
+    if (picture.size() < f.samples.size()) return false;
+    std::ranges::copy(f.samples, picture.begin());
+    return true;
+  }
+  return isp_process_frame(helper_->pipeline().get(), {f.samples, f.sums}, picture, f.region ? &*f.region : nullptr,
+                           f.binning);
+}
+
+// ---- To the caller
+
+bool BaseImpl::deliver(CameraBuffer& slot, bool still) {
+  const bool due = frame_rate_.frame(platform::tick_ms()) || still;
+  const auto watcher = get(raw_frame_);
+  if (!due && !watcher) return false;
+  const RawFrame frame = prepare(slot);
+  if (!frame.width) return false;
+  if (watcher)
+    watcher.call(frame.samples.data(), frame.region ? &*frame.region : nullptr, frame.high_depth, watcher.ctx);
+  return due && (pushes_ ? push(frame, still) : queue(frame, slot, still));
+}
+
+bool BaseImpl::push(const RawFrame& frame, bool still) {
+  const Picture picture = shape(frame);
+  Pushed to;
+  if (get(buffer_)) {
+    call(buffer_, still, &to.image, &to.raw, &to.user);
+    if (!to.image) return false;
+  } else if (raw_) {
+    to.image = frame.samples.data();
+  } else {
+    if (!pushed_.reserve(largest_picture())) {
+      debug_log(1, "no memory for a picture");
+      std::lock_guard guard(lock_);
+      grab_result_ = kGrabFailed;
+      changed_.notify_all();
+      return false;
+    }
+    to.image = pushed_.block.get();
+  }
+  if (to.image != frame.samples.data() && !render(frame, {static_cast<uint8_t*>(to.image), picture.bytes()}))
+    return false;
+  if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
+  hand_over(picture, frame.fourcc, to, still);
+  return true;
+}
+
+void BaseImpl::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to, bool still) const {
+  BitmapInfoHeader header;
+  header.biWidth = p.width;
+  header.biHeight = p.height;
+  header.biBitCount = static_cast<uint16_t>(p.raw ? (p.depth > 8 ? 16 : 8) : isp_format_bits(p.format));
+  header.biCompression = p.raw ? fourcc : 0;
+  header.biSizeImage = static_cast<uint32_t>(p.bytes());
+  if (get(data_))
+    call(data_, to.image, &header, still);
+  else
+    call(frame_, to.image, &header, still, to.raw, to.user, p.depth > 8, fourcc);
+}
+
+bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
+  Picture picture;
+  if (!still) {
+    std::lock_guard guard(lock_);
+    if (free_pictures_.empty()) return false;  // the caller is behind
+    picture = std::move(free_pictures_.back());
+    free_pictures_.pop_back();
+  }
+  const Picture wanted = shape(frame);
+  bool ok = picture.reserve(still ? wanted.bytes() : pull_bytes_);
+  if (ok && raw_ && slot.data == slot.buffer.get() && picture.capacity >= slot.capacity) {
+    std::swap(picture.block, slot.buffer);  // in place of a copy
+    const size_t capacity = picture.capacity;
+    picture.capacity = slot.capacity;
+    slot.capacity = static_cast<uint32_t>(capacity);
+  } else {
+    ok = ok && render(frame, {picture.block.get(), picture.capacity});
+  }
+  picture.width = wanted.width;
+  picture.height = wanted.height;
+  picture.depth = wanted.depth;
+  picture.raw = wanted.raw;
+  picture.format = wanted.format;
+  {
+    std::lock_guard guard(lock_);
+    if (ok)
+      (still ? stills_ : ready_).push_back(std::move(picture));
+    else if (!still)
+      free_pictures_.push_back(std::move(picture));
+  }
+  if (ok) raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
+  return ok;
+}

@@ -1,0 +1,111 @@
+// Stills at another size than the live picture, and those that a caller waits for.
+#include "camlib/core/base_impl.h"
+#include "camlib/usb/debug_log.h"
+
+// Cameras without still sizes give stills of the live size.
+uint32_t BaseImpl::still_size() const {
+  return helper_->model().still ? still_ : preview_;
+}
+
+HRESULT BaseImpl::Snap(uint32_t index) {
+  if (!started_ || helper_->IsTriggerMode()) return E_UNEXPECTED;
+  if (index == UINT32_MAX) index = still_size();
+  const uint32_t count = helper_->model().still;
+  if (index != preview_ && index >= count) return count ? E_INVALIDARG : E_NOTIMPL;
+  std::lock_guard guard(lock_);
+  if (grab_result_ < 0) return E_FAIL;
+  snaps_.push_back(index);
+  changed_.notify_all();
+  return S_OK;
+}
+
+// One at a time: another still may be under way.
+bool BaseImpl::hold_grabbing(std::unique_lock<std::mutex>& lock) {
+  const auto over = [this] { return run_ == Run::Stopped || grab_result_ < 0; };
+  changed_.wait(lock, [&] { return over() || run_ == Run::Running; });
+  if (over()) return false;
+  run_ = Run::HoldWanted;
+  changed_.notify_all();
+  changed_.wait(lock, [&] { return over() || run_ == Run::Held; });
+  return !over();
+}
+// lock_ is held.
+void BaseImpl::resume_grabbing(int result) {
+  if (result < 0 && result != kGrabStopped)
+    grab_result_ = result;  // the stream ends with its event
+  else if (run_ == Run::Held)
+    run_ = Run::Running;
+  changed_.notify_all();
+}
+
+// While grabbing is held.
+int BaseImpl::capture_still(const StillRequest& request) {
+  const bool other = request.index != preview_;
+  if (other) helper_->SwitchResolution(request.index, true);
+  const int result = helper_->GrabStill(request).code;
+  if (other && (result > 0 || result == kGrabStopped)) {
+    helper_->SwitchResolution(preview_, false);
+    if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
+  }
+  return result;
+}
+
+void BaseImpl::deliver_still(uint32_t index) {
+  {
+    std::unique_lock lock(lock_);
+    if (!hold_grabbing(lock)) return;
+  }
+  Picture picture = shape(index);
+  Pushed to;
+  call(buffer_, 1, &to.image, &to.raw, &to.user);
+  if (!to.image && picture.reserve(picture.bytes())) to.image = picture.block.get();
+  int result = kGrabNone;
+  if (to.image) {
+    const ResolutionEntry& s = helper_->info().size[index];
+    const size_t raw_bytes =
+        static_cast<size_t>(s.sent_width()) * static_cast<size_t>(s.sent_height()) * (picture.depth > 8 ? 2 : 1);
+    result = capture_still({
+        .index = index,
+        .image = {static_cast<uint8_t*>(to.image), picture.bytes()},
+        .raw_copy = {static_cast<uint8_t*>(to.raw), to.raw ? raw_bytes : 0},
+        .raw = raw_,
+        .abort = &stop_,
+    });
+  } else {
+    debug_log(1, "no memory for a still");
+  }
+  const bool queued = result > 0 && !pushes_;
+  {
+    std::lock_guard guard(lock_);
+    resume_grabbing(result);
+    if (queued) stills_.push_back(std::move(picture));
+  }
+  if (queued)
+    raise(ZENTRIX_EVENT_STILLIMAGE);
+  else if (result > 0)
+    hand_over(picture, raw_fourcc(index), to, true);
+}
+
+HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
+  if (!buffer) return E_POINTER;
+  if (on_grab_thread()) return RPC_E_WRONG_THREAD;
+  const uint32_t index = still_size();
+  if (bytes < shape(index).bytes()) return E_FAIL;
+  {
+    std::unique_lock lock(lock_);
+    if (!hold_grabbing(lock)) return E_FAIL;
+    guests_++;
+    guest_abort_ = abort;
+  }
+  const int result = capture_still({
+      .index = index,
+      .image = {static_cast<uint8_t*>(buffer), bytes},
+      .raw = raw_,
+      .abort = abort ? abort : &stop_,
+  });
+  std::lock_guard guard(lock_);
+  guests_--;
+  guest_abort_ = nullptr;
+  resume_grabbing(result);
+  return result > 0 ? S_OK : result == kGrabStopped ? S_FALSE : E_FAIL;
+}

@@ -1,0 +1,119 @@
+// With the real network library: a simulated camera on loopback, and a file.
+#include <gmock/gmock.h>
+
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QTemporaryDir>
+#include <filesystem>
+
+#include "dovrin/media.h"
+#include "dovrin/testing.h"
+#include "platform/paths.h"
+
+namespace {
+
+struct Library {
+  explicit Library(platform::WindowId main_window = 0) {
+    dovrin_install({});
+    EXPECT_TRUE(dovrin_init({.main_window = main_window, .zentrix = "", .quorlan = "libquorlan.so"}));
+  }
+  ~Library() {
+    dovrin_fini();
+    dovrin_install({});
+  }
+};
+
+struct Simulator {
+  Simulator() {
+    const std::string program = std::filesystem::path(platform::executable_path()).parent_path() / "netcam-sim";
+    std::string words[] = {"netcam-sim", "1", "320", "240"};
+    char* const arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+    if (posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0) process = 0;
+  }
+  ~Simulator() {
+    if (!process) return;
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+  }
+  pid_t process = 0;
+};
+
+TEST(Network, PlaysAFile) {
+  QTemporaryDir folder;
+  const QString path = folder.filePath("qz a:b.avi");
+  dovrin::VideoWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, 64, 48, 25, error));
+  PackedDib frame = PackedDib::create(64, 48, 24);
+  const auto start = std::chrono::system_clock::now();
+  for (int i = 0; i < 50; ++i) {
+    const DibEdit e = frame.edit();
+    memset(e.rows, 4 * i, e.stride * 48);
+    ASSERT_TRUE(writer.write(frame.view(), start + std::chrono::milliseconds(40 * i)));
+  }
+  ASSERT_TRUE(writer.close(error)) << error;
+
+  const Library library;
+  TestWindow window;
+  EXPECT_EQ(dovrin_file(window.window_id(), folder.filePath("none.avi")), 0u);
+  EXPECT_EQ(dovrin_device(window.window_id(), {"file:/etc/passwd", "", kSourceUrl}), 0u);
+  const DovrinHandle h = dovrin_file(window.window_id(), path);
+  ASSERT_TRUE(h);
+  ASSERT_EQ(dovrin_start(h), S_OK);
+  EXPECT_FALSE(dovrin_fsource(h));
+  const auto level = [&] {
+    const PackedDib now = dovrin_grabber(h, kFormatRgb);
+    return now ? now.view().rows[0] : -1;
+  };
+  ASSERT_TRUE(eventually([&] { return level() >= 0; }));
+  EXPECT_TRUE(eventually([&] { return window.count(UM_VIDEO_SIZE_CHANGED) == 1; }));
+  EXPECT_EQ(dovrin_video_size(h), QSize(64, 48));
+  EXPECT_NEAR(static_cast<double>(dovrin_get_seek(h)), 2e7, 1e6);
+  dovrin_set_state(h, kStatePaused);
+  EXPECT_EQ(dovrin_get_state(h), kStatePaused);
+  dovrin_set_state(h, kStateRunning);
+  ASSERT_TRUE(eventually([&] { return dovrin_get_state(h) == kStateEnd; }));
+  ASSERT_TRUE(eventually([&] { return level() > 180; }));
+  dovrin_set_state(h, kStateRunning);  // again from the start
+  EXPECT_TRUE(eventually([&] { return level() >= 0 && level() < 150; }));
+  EXPECT_EQ(dovrin_get_state(h), kStateRunning);
+  dovrin_stop(h);
+}
+
+TEST(Network, ShowsACameraOfTheNetwork) {
+  const Simulator simulator;
+  ASSERT_TRUE(simulator.process);
+  TestWindow main, window;
+  const Library library(main.window_id());
+  const auto camera = [] {
+    for (const DovrinDeviceInfo& d : dovrin_enum())
+      if (d.kind == kSourceNetwork && !d.name.contains("(!)")) return d;
+    return DovrinDeviceInfo{};
+  };
+  ASSERT_TRUE(eventually([&] { return camera().kind != kSourceNone; }));
+  EXPECT_TRUE(eventually([&] { return main.count(UM_CAMERA_LIST) > 0; }));
+
+  const DovrinHandle h = dovrin_device(window.window_id(), camera());
+  ASSERT_EQ(dovrin_start(h), S_OK);
+  ASSERT_TRUE(eventually([&] { return dovrin_grabber(h, kFormatRgb).width() == 320; }));
+  const HQuorlan stream = dovrin_get_interface(h).quorlan;
+  ASSERT_TRUE(stream);
+  EXPECT_EQ(quorlan().Quorlan_put_Para(stream, QUORLAN_PARA_GAMMA, 55), S_OK);
+  EXPECT_TRUE(eventually([&] {
+    return std::ranges::any_of(window.messages, [](const platform::Message& m) {
+      return m.number == UM_CAMERA_EVENT && m.w == QUORLAN_PARA_GAMMA && m.l == 55;
+    });
+  }));
+  EXPECT_FALSE(dovrin_grabber_stillimage(h));
+  EXPECT_EQ(dovrin_stillimage_size(h), QSize(640, 480));
+  dovrin_put_negative(h, true);
+  EXPECT_TRUE(dovrin_get_negative(h));
+  EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
+  EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
+  dovrin_stop(h);
+}
+
+}  // namespace

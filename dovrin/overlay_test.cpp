@@ -1,0 +1,137 @@
+// What is drawn over the picture, in the window and in captures.
+#include "dovrin/overlay.h"
+
+#include <gmock/gmock.h>
+
+#include <QPainter>
+
+#include "dovrin/fake_camera.h"
+#include "dovrin/testing.h"
+#include "ui/render.h"
+
+namespace {
+
+using dovrin::Overlay;
+
+PackedDib black(int width, int height) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit e = image.edit();
+  memset(e.rows, 0, e.stride * static_cast<size_t>(height));
+  return image;
+}
+
+QImage burned(const Overlay& overlay, const QRect& part = {0, 0, 400, 300}, bool still = false) {
+  PackedDib image = black(part.width(), part.height());
+  overlay.burn(image.edit(), {400, 300}, part, still);
+  return ui::to_qimage(image);
+}
+
+QRect coloured(const QImage& image, QRgb colour) {  // bounds of all pixels of this colour
+  QRect all;
+  for (int y = 0; y < image.height(); ++y)
+    for (int x = 0; x < image.width(); ++x)
+      if (image.pixel(x, y) == colour) all |= QRect(x, y, 1, 1);
+  return all;
+}
+
+bool near(const QRect& a, const QRect& b, int by = 2) {
+  return std::abs(a.left() - b.left()) <= by && std::abs(a.top() - b.top()) <= by &&
+         std::abs(a.right() - b.right()) <= by && std::abs(a.bottom() - b.bottom()) <= by;
+}
+
+TEST(Overlay, MarkersHaveTheirPlaceAndSize) {
+  const struct {
+    MarkerGeo marker;
+    QRect bounds;
+  } rows[] = {
+      {{.type = 1, .size1 = 50, .size2 = 20}, {100, 120, 200, 60}},
+      {{.type = 2, .size1 = 50, .size2 = 20, .x = 10, .y = -10}, {140, 90, 200, 60}},
+      {{.type = 3, .size1 = 20}, {140, 90, 120, 120}},
+      {{.type = 4, .size1 = 10, .size2 = 10, .size3 = 60, .size4 = 40}, {80, 90, 240, 120}},
+      {{.type = 2, .size1 = 50, .size2 = 20, .rotation = 90000}, {170, 50, 60, 200}},
+  };
+  for (const auto& row : rows) {
+    Overlay overlay;
+    overlay.geo = row.marker;
+    const QRect found = coloured(burned(overlay), qRgb(255, 0, 0));
+    EXPECT_TRUE(near(found, row.bounds)) << row.marker.type << ": " << found.x() << ' ' << found.y() << ' '
+                                         << found.width() << ' ' << found.height();
+  }
+  EXPECT_TRUE(Overlay().empty());
+}
+
+// Texts stand in the corner of the part that is taken; a marker stays on its place in the picture.
+TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
+  Overlay overlay;
+  overlay.txt = {.show_scale = 1};
+  overlay.scale = {.live = 80, .live_label = "5", .still = 40, .still_label = "5"};
+  const QRect part(100, 50, 200, 200);
+  for (uint32_t corner = 1; corner <= 4; ++corner) {
+    overlay.txt.position = corner;
+    const QImage image = burned(overlay, part);
+    const QRect bar = coloured(image, qRgb(255, 255, 0));
+    EXPECT_NEAR(bar.width(), 80, 1) << corner;
+    EXPECT_EQ(bar.center().x() > 100, corner == 2 || corner == 4) << corner;
+    EXPECT_EQ(bar.center().y() > 100, corner >= 3) << corner;
+  }
+  EXPECT_NEAR(coloured(burned(overlay, part, true), qRgb(255, 255, 0)).width(), 40, 1);
+}
+
+TEST(Overlay, WatermarkBlendsAndTurns) {
+  Overlay overlay;
+  overlay.water = QImage(100, 20, QImage::Format_RGB32);
+  overlay.water.fill(Qt::white);
+  overlay.water_percent = 50;
+  overlay.water_offset = {50, 0};
+  const QRect flat = coloured(burned(overlay), burned(overlay).pixel(250, 150));
+  EXPECT_NEAR(qRed(burned(overlay).pixel(250, 150)), 128, 2);
+  EXPECT_TRUE(near(flat, {200, 140, 100, 20}));
+  overlay.water_rotation = 90000;
+  EXPECT_TRUE(near(coloured(burned(overlay), burned(overlay).pixel(250, 150)), {240, 100, 20, 100}));
+}
+
+TEST(Markers, KeepTheirSettingsAndRefuseWrongOnes) {
+  const platform::SettingsKey root("Software/Test/Markers");
+  marker_init(root);
+  EXPECT_EQ(marker_get_markergeo(), MarkerGeo{});
+  marker_set_markergeo({.type = 9, .size1 = 0, .x = -60, .rotation = 45000});
+  marker_set_markertxt({.position = 0, .date_format = 2, .date_colour = 0x123456});
+  marker_set_captureafter(true);
+  marker_fini();
+  EXPECT_FALSE(marker_get_captureafter());
+  marker_init(root);
+  EXPECT_EQ(marker_get_markergeo(), (MarkerGeo{.type = 5, .size1 = 1, .x = -50, .rotation = 45000}));
+  EXPECT_EQ(marker_get_markertxt(), (MarkerTxt{.position = 1, .date_format = 2, .date_colour = 0x123456}));
+  EXPECT_TRUE(marker_get_captureafter());
+  marker_fini();
+}
+
+TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
+  FakeCamera camera({.sizes = {{400, 300}}});
+  dovrin_install(FakeCamera::api());
+  TestWindow window;
+  const DovrinHandle h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
+  dovrin_start(h);
+  dovrin_set_markergeo(h, {.type = 2, .colour = 0xFFFFFF, .size1 = 50, .size2 = 50});
+  EXPECT_EQ(dovrin_markergeo_move(h, 5, -3), (Point32{5, -3}));
+  EXPECT_EQ(dovrin_markergeo_move(h, 0, 0), (Point32{5, -3}));
+  camera.send();
+  for (const bool on : {false, true}) {
+    marker_set_captureafter(on);
+    const QImage taken = ui::to_qimage(dovrin_grabber(h, kFormatRgb, false, {100, 0, 200, 300}));
+    EXPECT_EQ(near(coloured(taken, qRgb(255, 255, 255)), {20, 66, 180, 150}), on);
+  }
+  marker_set_captureafter(false);
+  marker_set_markergeo({});
+
+  EXPECT_FALSE(dovrin_water_can(h));
+  dovrin_set_water(h, 10, black(4, 4));
+  EXPECT_TRUE(dovrin_water_can(h));
+  EXPECT_EQ(dovrin_water_move(h, 7, -9), (Point32{7, -9}));
+  EXPECT_EQ(dovrin_water_rotate(h, -1500), -1500);
+  dovrin_set_water(h, 10, {});
+  EXPECT_FALSE(dovrin_water_can(h));
+  dovrin_stop(h);
+}
+
+}  // namespace

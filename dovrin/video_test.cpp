@@ -1,0 +1,187 @@
+// Video devices: the simulated one through the library, and a kernel that is played by the test.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <linux/videodev2.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <map>
+
+#include "dovrin/testing.h"
+#include "dovrin/video_device.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+PackedDib look_at(const dovrin::Look& look) {
+  PackedDib image = PackedDib::create(3, 2, 24);
+  const DibEdit e = image.edit();
+  for (uint8_t i = 0; i < 9; ++i) e.row(0)[i] = i, e.row(1)[i] = 100 + i;
+  apply_look(e, look);
+  return image;
+}
+
+TEST(Video, FlipsAndColoursTheLook) {
+  const auto row = [](const PackedDib& image, int y) {
+    const uint8_t* const r = image.view().row(y);
+    return std::vector<int>(r, r + 9);
+  };
+  EXPECT_THAT(row(look_at({.flip_h = true}), 0), ElementsAre(6, 7, 8, 3, 4, 5, 0, 1, 2));
+  EXPECT_THAT(row(look_at({.flip_v = true}), 0), ElementsAre(100, 101, 102, 103, 104, 105, 106, 107, 108));
+  EXPECT_THAT(row(look_at({.negative = true, .flip_h = true, .flip_v = true}), 1),
+              ElementsAre(249, 248, 247, 252, 251, 250, 255, 254, 253));
+  EXPECT_THAT(row(look_at({.grey = true}), 0), ElementsAre(1, 1, 1, 4, 4, 4, 7, 7, 7));
+}
+
+TEST(Video, SimulatedDeviceFromListToDarkField) {
+  setenv("DOVRIN_SIM_VIDEO", "1", 1);
+  const std::vector<DovrinDeviceInfo> all = dovrin_enum();
+  unsetenv("DOVRIN_SIM_VIDEO");
+  ASSERT_FALSE(all.empty());
+  const DovrinDeviceInfo device = all.back();
+  EXPECT_TRUE(device.id.contains("vid_5349&pid_4d31"));
+  TestWindow window;
+  const DovrinHandle h = dovrin_device(window.window_id(), device);
+  ASSERT_EQ(dovrin_start(h), S_OK);
+  ASSERT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
+
+  EXPECT_TRUE(dovrin_has_stillimage(h));
+  EXPECT_TRUE(dovrin_set_esize(h, 240 << 16 | 320, false));
+  EXPECT_FALSE(dovrin_set_esize(h, 241 << 16 | 320, false));
+  EXPECT_TRUE(dovrin_set_esize(h, 480 << 16 | 640, true));
+  ASSERT_TRUE(eventually([&] { return dovrin_grabber(h, kFormatRgb).width() == 320; }));
+  EXPECT_EQ(window.count(UM_VIDEO_SIZE_CHANGED), 1);
+  ASSERT_TRUE(dovrin_grabber_stillimage(h));
+  ASSERT_TRUE(eventually([&] { return window.count(UM_STILL_READY) == 1; }));
+  EXPECT_EQ(dovrin_grabber(h, kFormatRgb, true).width(), 640);
+
+  int value = 0, min = 0, max = 0, def = 0;
+  EXPECT_EQ(dovrin_get_fbs(h, 12, value), S_OK);
+  EXPECT_EQ(value, 16);
+  EXPECT_LT(dovrin_put_fbs(h, 12, 1000), 0);
+  EXPECT_EQ(dovrin_put_nxp(h, 17 | kItemDragging, 40), S_OK);
+  EXPECT_EQ(dovrin_get_nxp(h, 17, value), S_OK);
+  EXPECT_EQ(value, 40);
+  EXPECT_EQ(dovrin_range_nxp(h, 14, min, max, def), S_OK);
+  EXPECT_EQ(def, 0x1412);
+  EXPECT_LT(dovrin_get_fbs(h, 99, value), 0);
+  DeviceControls& controls = *dovrin_get_interface(h).controls;
+  EXPECT_TRUE(controls.set(kControlExposure, -3, kControlManual));
+  EXPECT_EQ(controls.get(kControlExposure)->value, -3);
+  EXPECT_FALSE(controls.set(kControlGain, 1, kControlAuto));
+
+  EXPECT_EQ(dovrin_dfc_capture(h, 3), 1);
+  ASSERT_TRUE(eventually([&] {
+    return std::ranges::any_of(window.messages, [](auto& m) { return m.number == UM_TRIGGER_PROGRESS && m.l == 0; });
+  }));
+  EXPECT_EQ(window.count(UM_TRIGGER_PROGRESS), 3);
+  EXPECT_TRUE(dovrin_has_dfc(h));
+  dovrin_stop(h);
+}
+
+// A camera with YUYV at 16 x 8 and two controls.
+struct Kernel {
+  int call(int fd, unsigned long request, void* p) {
+    switch (request) {
+      case VIDIOC_QUERYCAP:
+        static_cast<v4l2_capability*>(p)->capabilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+        return 0;
+      case VIDIOC_ENUM_FMT: {
+        auto& f = *static_cast<v4l2_fmtdesc*>(p);
+        f.pixelformat = f.index == 0 ? V4L2_PIX_FMT_H264 : V4L2_PIX_FMT_YUYV;
+        return f.index < 2 ? 0 : -1;
+      }
+      case VIDIOC_ENUM_FRAMESIZES: {
+        auto& f = *static_cast<v4l2_frmsizeenum*>(p);
+        f.type = V4L2_FRMSIZE_TYPE_DISCRETE;
+        f.discrete = {16, 8};
+        return f.index == 0 ? 0 : -1;
+      }
+      case VIDIOC_S_FMT:
+        static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 16 * 2;
+        return 0;
+      case VIDIOC_REQBUFS:
+        static_cast<v4l2_requestbuffers*>(p)->count = 2;
+        return 0;
+      case VIDIOC_QUERYBUF: {
+        auto& b = *static_cast<v4l2_buffer*>(p);
+        b.length = 4096;
+        b.m.offset = b.index * 4096;
+        return 0;
+      }
+      case VIDIOC_QBUF:
+        ++queued;
+        return 0;
+      case VIDIOC_DQBUF: {
+        auto& b = *static_cast<v4l2_buffer*>(p);
+        std::vector<uint8_t> yuyv;
+        for (int y = 0; y < 8; ++y)
+          for (int x = 0; x < 16; ++x) {
+            yuyv.push_back(static_cast<uint8_t>(y == 0 ? 235 : 16));  // a white top row
+            yuyv.push_back(128);
+          }
+        b.index = 1;
+        b.bytesused = bytes;
+        return pwrite(fd, yuyv.data(), yuyv.size(), 4096) == static_cast<ssize_t>(yuyv.size()) ? 0 : -1;
+      }
+      case VIDIOC_QUERYCTRL: {
+        auto& c = *static_cast<v4l2_queryctrl*>(p);
+        if (c.id == V4L2_CID_EXPOSURE_ABSOLUTE) c.minimum = 3, c.maximum = 2047, c.step = 1, c.default_value = 250;
+        return values.contains(c.id) ? 0 : -1;
+      }
+      case VIDIOC_G_CTRL: {
+        auto& c = *static_cast<v4l2_control*>(p);
+        c.value = values[c.id];
+        return 0;
+      }
+      case VIDIOC_S_CTRL: {
+        auto& c = *static_cast<v4l2_control*>(p);
+        if (c.id == V4L2_CID_EXPOSURE_AUTO && c.value == V4L2_EXPOSURE_AUTO) return -1;
+        values[c.id] = c.value;
+        return 0;
+      }
+      default:
+        return 0;
+    }
+  }
+  int queued = 0;
+  uint32_t bytes = 256;
+  std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
+};
+
+TEST(Video, SpeaksWithTheKernel) {
+  const int fd = memfd_create("camera", 0);
+  ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
+  Kernel kernel;
+  const auto device = dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); });
+  ASSERT_TRUE(device);
+  EXPECT_THAT(device->sizes(false), ElementsAre(DovrinCapability{16, 8}));
+  ASSERT_TRUE(device->begin(16, 8));
+  platform::Event stop(true);
+  dovrin::VideoPicture picture;
+  ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);
+  std::vector<uint8_t> rows(dib_stride(16, 24) * 8);
+  ASSERT_TRUE(device->convert(rows.data()));
+  EXPECT_EQ(rows[0], 0);
+  EXPECT_EQ(rows[dib_stride(16, 24) * 7], 255);
+  kernel.bytes = 200;  // a frame that was cut short
+  ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);
+  EXPECT_FALSE(device->convert(rows.data()));
+  EXPECT_EQ(kernel.queued, 3);
+
+  const auto range = device->range(kControlExposure);
+  ASSERT_TRUE(range);
+  EXPECT_THAT((std::vector{range->min, range->max, range->def}), ElementsAre(-12, -2, -5));
+  EXPECT_EQ(range->caps, kControlAuto | kControlManual);
+  EXPECT_EQ(device->get(kControlExposure)->flags, kControlAuto);
+  EXPECT_TRUE(device->set(kControlExposure, -5, kControlManual));
+  EXPECT_EQ(kernel.values[V4L2_CID_EXPOSURE_ABSOLUTE], 313);  // 1/32 s
+  EXPECT_EQ(device->get(kControlExposure)->flags, kControlManual);
+  EXPECT_TRUE(device->set(kControlExposure, 0, kControlAuto));
+  EXPECT_EQ(kernel.values[V4L2_CID_EXPOSURE_ABSOLUTE], 313);
+  EXPECT_FALSE(device->range(kControlGain));
+}
+
+}  // namespace
