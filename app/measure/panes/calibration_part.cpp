@@ -69,6 +69,12 @@ void CalibrationPart::OnCalibrate() {
     if (has_shell()) shell().refresh_commands();
   });
   dialog_->SetLine(ends_[0], ends_[1]);
+  // In a corner: the line lies across the middle.
+  dialog_->adjustSize();
+  const QRect view(host_.widget()->mapToGlobal(QPoint()), host_.widget()->size());
+  const QSize size = dialog_->size() + QSize(16, 40);  // with its frame
+  dialog_->move(std::max(view.left(), view.right() - size.width()),
+                std::max(view.top(), view.bottom() - size.height()));
   dialog_->show();
 }
 
