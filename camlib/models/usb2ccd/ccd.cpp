@@ -73,8 +73,9 @@ void CUsb2CcdGroup::TakeFrameLength() {
 
 void CUsb2CcdGroup::SetExposureTime(uint32_t time) {
   time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
+  const uint32_t frame = frame_;
   const FrameTiming t = frame_timing(exposure_lines(time, 1, line_us_),
-                                     {.base = frame_, .short_below = frame_, .margin = 1, .long_shutter = 1});
+                                     {.base = frame, .short_below = frame, .margin = 1, .long_shutter = 1});
   WriteReg24(kShutter, t.shutter << 12);
   bFX2WriteFPGA(kFrameLow, static_cast<uint16_t>(t.frame));
   bFX2WriteFPGA(kFrameHigh, static_cast<uint16_t>(t.frame >> 16));
