@@ -50,8 +50,8 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           helper.put_HighBitDepth(high);
           ASSERT_EQ(camera.grab(), kGrabFrame);
           const SimFrame sent = camera.sim->frame();
-          EXPECT_EQ(sent.width, static_cast<int>(row.model.resolution[index].width));
-          EXPECT_EQ(sent.height, static_cast<int>(row.model.resolution[index].height));
+          EXPECT_EQ(sent.width, info.size[index].sent_width());
+          EXPECT_EQ(sent.height, info.size[index].sent_height());
           EXPECT_EQ(sent.depth, high ? info.raw_bits : 8);
           EXPECT_TRUE(std::ranges::equal(camera.slot.samples(), camera.sim->picture(camera.sim->frames_sent())));
         }

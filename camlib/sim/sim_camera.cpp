@@ -339,7 +339,7 @@ void SimCamera::pump() {
     size_t n = std::min(read.buffer.size(), scene_.frame().bytes() - at_);
     if (cut_this_ && at_ > 0) n /= 2;
     in_frame_ = n == read.buffer.size();  // a short read ends the frame
-    scene_.fill(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
+    scene_.send(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
     at_ += n;
     finish(read, kUsbOk, static_cast<uint32_t>(n));
   }

@@ -136,3 +136,16 @@ void SimScene::fill(uint32_t number, size_t offset, std::span<uint8_t> out) cons
     if (frame_.depth > 8) put(i * 2 + 1, 0);
   }
 }
+
+void SimScene::send(uint32_t number, size_t offset, std::span<uint8_t> out) const {
+  if (frame_.fields == 1) return fill(number, offset, out);
+  const auto pitch = static_cast<size_t>(frame_.width), fields = static_cast<size_t>(frame_.fields);
+  const size_t rows = static_cast<size_t>(frame_.height) / fields;
+  while (!out.empty()) {
+    const size_t sent = offset / pitch, at = offset % pitch, n = std::min(pitch - at, out.size());
+    const size_t field = sent / rows, row = sent % rows * fields + (field == 0 ? fields - 1 : field - 1);
+    fill(number, row * pitch + at, out.first(n));
+    offset += n;
+    out = out.subspan(n);
+  }
+}

@@ -29,6 +29,7 @@ struct SimFrame {
   int depth = 8;                        // above 8: samples of 16 bits
   uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
   uint32_t extra = 0;                   // bytes behind the samples
+  int fields = 1;                       // in which the rows are sent: SimScene::send
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
   double line_us = 0;  // the sensor is exposed for whole lines
@@ -46,6 +47,9 @@ class SimScene {
   const SimFrame& frame() const { return frame_; }
   // Bytes from offset on of frame number.
   void fill(uint32_t number, size_t offset, std::span<uint8_t> out) const;
+  // The same as it is sent: of two fields the first one has each second row, of three each third, and the others
+  // follow.
+  void send(uint32_t number, size_t offset, std::span<uint8_t> out) const;
 
  private:
   enum Region { Patches, Wedge, Lines, Bar, kRegions };
