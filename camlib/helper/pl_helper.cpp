@@ -210,7 +210,10 @@ void PLHlperBase::ApplyModeExpoTime() {
 void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   level = std::min<uint16_t>(level, info_.max_speed);
   if (speed_.exchange(level) == level && !force) return;
-  WriteLineTiming(level);
+  {
+    std::lock_guard guard(sensor_lock_);
+    WriteLineTiming(speed_);  // another thread may have changed it again
+  }
   ApplyExposureTime();
 }
 
@@ -390,5 +393,24 @@ HRESULT PLHlperBase::put_ProcessMode(int mode) {
 }
 
 HRESULT PLHlperBase::put_ProcessFlag(uint8_t stages) {
+  if (has(ZENTRIX_FLAG_ISP)) {
+    usb_.IspEnWB(stages & kIspWhiteBalance);
+    usb_.IspEnMatrix(stages & kIspColor);
+  }
   return isp_put_process_flags(pipeline().get(), stages) ? S_OK : E_UNEXPECTED;
+}
+
+void PLHlperBase::SendProcessFlags() {
+  const std::shared_ptr<IspPipeline> p = pipeline();
+  if (!p) return;
+  const uint8_t stages = isp_settings(p.get()).process_flags;
+  usb_.IspEnWB(stages & kIspWhiteBalance);
+  usb_.IspEnMatrix(stages & kIspColor);
+}
+
+void PLHlperBase::StartIsp(int bayer, int debayer) {
+  usb_.IspEn();
+  usb_.IspEnGamma();
+  usb_.IspSetBayer(bayer);
+  usb_.IspSetDebayer(debayer);
 }

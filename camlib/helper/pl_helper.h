@@ -195,7 +195,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   virtual HRESULT get_RoiMode(int* on, int* x, int* y) { return (void)on, (void)x, (void)y, E_NOTIMPL; }
 
  protected:
-  // ---- What the sensor classes give. Register sequences: from any thread, without a lock.
+  // ---- What the sensor classes give. Register sequences: from any thread, without a lock; but SetExposureTime,
+  // SetGain and WriteLineTiming come one at a time, and must not call what sends them.
   virtual bool AfterOpen() { return true; }  // is the sensor's side ready? Called under the transport's lock.
   virtual void SetExposureTime(uint32_t time) = 0;
   virtual void SetGain(uint16_t percent) = 0;
@@ -211,11 +212,17 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   // picture.
   virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
 
+  // The usual way to do that.
+  int ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how);
+
   // ---- What they use
   void SelectPixelList();  // after a change of the readout
   uint32_t GetResolutionRow(uint32_t index) const;
   void SendExposure(uint32_t time);  // SetExposureTime, one at a time
   void SendGain(uint16_t percent);
+  // Cameras with a processor of their own: before and at the end of the sensor's start sequence. Codes of the camera.
+  void SendProcessFlags();
+  void StartIsp(int bayer, int debayer);
 
   std::atomic<uint16_t> speed_;
   std::atomic<bool> skip_;

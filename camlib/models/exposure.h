@@ -19,7 +19,7 @@ struct FrameTiming {
   bool operator==(const FrameTiming&) const = default;
 };
 // clocks: what the camera counts in a microsecond; line: length of a line in these.
-constexpr uint32_t exposure_lines(uint32_t microseconds, double clocks, double line) {
+constexpr uint32_t exposure_lines(double microseconds, double clocks, double line) {
   return static_cast<uint32_t>(std::clamp(microseconds * clocks / line, 1.0, 4294967295.0));
 }
 constexpr FrameTiming frame_timing(uint32_t lines, const FrameRule& rule) {

@@ -33,6 +33,7 @@ TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
 
 // Wrong sizes, packets and identities show in the frames, which follow from the registers that were written.
 TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
+  std::vector<uint8_t> image;
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));
     TestCamera camera(row.model.name);
@@ -43,6 +44,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
         helper.SetSpeed(speed, false);
         ASSERT_TRUE(camera.start(index));
         helper.put_AutoExpoEnable(false);
+        helper.put_ExpoAGain(200);
         for (const bool high : {false, true}) {
           if (high && !helper.has(ZENTRIX_FLAG_HIGHDEPTH)) continue;
           helper.put_HighBitDepth(high);
@@ -54,14 +56,17 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           EXPECT_TRUE(std::ranges::equal(camera.slot.samples(), camera.sim->picture(camera.sim->frames_sent())));
         }
         helper.put_HighBitDepth(false);
+        const SimFrame live = camera.sim->frame();
         for (uint32_t still = 0; still < row.model.still; still++) {
-          std::vector<uint8_t> image(size_t{info.max_frame} * 4);
+          const ZentrixResolution& size = row.model.resolution[still];
+          image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
           helper.SwitchResolution(still, true);
           const StillResult result = helper.GrabStill({.index = still, .image = image});
           EXPECT_EQ(result.code, kGrabFrame) << still;
           EXPECT_EQ(camera.sim->frame().width, info.size[still].width);
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
+          EXPECT_TRUE(camera.sim->frame() == live) << "as bright as before";
         }
         helper.StopSensor();
       }
@@ -81,12 +86,37 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
         camera.helper->SetSpeed(speed, false);
         ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
         ASSERT_EQ(camera.grab(), kGrabFrame);
-        EXPECT_NEAR(camera.sim->exposure_us(), time, 0.002 * time + 200) << "at speed " << speed;
+        const double lines = std::max(200.0, 4 * camera.sim->frame().line_us);  // some sensors count no fewer
+        EXPECT_NEAR(camera.sim->exposure_us(), time, 0.002 * time + lines) << "at speed " << speed;
       }
     }
     for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {
       ASSERT_EQ(camera.helper->put_ExpoAGain(gain), S_OK);
       EXPECT_NEAR(camera.sim->frame().gain * 100, gain, 0.03 * gain + 5);
+    }
+  }
+}
+
+TEST(EveryModel, SendsTheRegionThatItPromises) {
+  for (const ModelTableEntry& row : model_table()) {
+    if (!(row.model.flags & ZENTRIX_FLAG_ROI)) continue;
+    SCOPED_TRACE(platform::to_utf8(row.model.name));
+    TestCamera camera(row.model.name);
+    for (uint32_t index = 0; index < row.model.preview; index++) {
+      camera.helper->usb().clear_roi();
+      ASSERT_TRUE(camera.start(index));
+      const auto [width, height] = row.model.resolution[index];
+      const int w = static_cast<int>(width), h = static_cast<int>(height);
+      for (const RawRect& wanted : {RawRect{100, 60, 220, 180}, RawRect{w - 50, h - 30, w - 2, h}, RawRect{}}) {
+        camera.helper->usb().put_roi(wanted);
+        ASSERT_EQ(camera.grab(), kGrabFrame);
+        const SimFrame sent = camera.sim->frame();
+        const RawRect& promised = camera.slot.transferred.empty() ? RawRect{0, 0, w, h} : camera.slot.transferred;
+        EXPECT_EQ((RawRect{sent.left, sent.top, sent.left + sent.width, sent.top + sent.height}), promised) << index;
+        EXPECT_TRUE(promised.left <= wanted.left && promised.top <= wanted.top && promised.right >= wanted.right &&
+                    promised.bottom >= wanted.bottom);
+      }
+      camera.helper->StopSensor();
     }
   }
 }

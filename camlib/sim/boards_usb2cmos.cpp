@@ -31,7 +31,7 @@ class Sensor3M1 : public SimBoard {
     f.gain = (code & 64 ? (code & 63) * 2 : code) * 100 / 1500.0;
     return f;
   }
-  int written(const SimRegisters& r, uint8_t, uint16_t number) override {
+  int written(SimRegisters& r, uint8_t, uint16_t number) override {
     return waits_for_trigger(r) && number == 11 && r(kRequestWrite, 11) == 1 && r(kRequestWrite, 7) == 2;
   }
   bool waits_for_trigger(const SimRegisters& r) const override { return triggers_ && r(kRequestWrite, 30) == 0x8740; }

@@ -170,12 +170,16 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
     case kRequestResolutionMode:
       write(code, 0, value);
       return reply({kAcknowledged});
-    case kRequestReady:
     case kRequestSensorRestart:
+      board_->written(registers_, code, 0);
+      return kUsbOk;
+    case kRequestReady:
     case kRequestLed:
       return kUsbOk;
     case kRequestGamma:
-      return data.size() == 2048 ? kUsbOk : kUsbFailed;
+      if (data.size() != 2048) return kUsbFailed;
+      board_->take_tone(static_cast<uint16_t>((index - 0x2200) * 2), data);
+      return kUsbOk;
     case kRequestRegisterBlock: {
       platform::ByteReader in(data);
       while (in.left() >= 4) {
@@ -245,8 +249,8 @@ std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
   const SimFrame f = board_->frame(registers_);
   SimScene scene;
   scene.set(f, defects_of(f.row));
-  std::vector<uint8_t> out(f.bytes());
-  scene.fill(number, 0, out);
+  std::vector<uint8_t> out(f.bytes() - f.header);
+  scene.fill(number, f.header, out);
   return out;
 }
 
@@ -328,9 +332,9 @@ void SimCamera::pump() {
     }
     size_t n = std::min(read.buffer.size(), scene_.frame().bytes() - at_);
     if (cut_this_ && at_ > 0) n /= 2;
-    scene_.fill(number_, at_, read.buffer.first(n));
-    at_ += n;
     in_frame_ = n == read.buffer.size();  // a short read ends the frame
+    scene_.fill(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
+    at_ += n;
     finish(read, kUsbOk, static_cast<uint32_t>(n));
   }
   if (!reads_.empty()) wake_.notify_all();
@@ -377,6 +381,10 @@ void SimCamera::cut_packet(int frames) {
   std::lock_guard guard(lock_);
   cut_ = frames;
 }
+void SimCamera::tear() {
+  std::lock_guard guard(lock_);
+  torn_ = true;
+}
 void SimCamera::join_late() {
   std::lock_guard guard(lock_);
   late_ = true;
@@ -399,6 +407,10 @@ void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
   std::lock_guard guard(lock_);
   block_ = std::move(block);
+}
+void SimCamera::set_board_version(uint8_t version) {
+  std::lock_guard guard(lock_);
+  board_->version = version;
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);

@@ -30,6 +30,9 @@ class SimRegisters {
   uint32_t operator()(uint8_t request, uint16_t number) const;  // never written: an identity, or 0
   void set(uint8_t request, uint16_t number, uint32_t value) { values_[request << 16 | number] = value; }
   void clear() { values_.clear(); }
+  void clear(uint8_t request) {  // all of this code
+    std::erase_if(values_, [&](const auto& v) { return v.first >> 16 == request; });
+  }
 
  private:
   const SimBoard& board_;
@@ -42,8 +45,10 @@ class SimBoard {
   virtual ~SimBoard() = default;
   virtual SimFrame frame(const SimRegisters&) const = 0;  // what they ask for; width 0: nothing is sent
   virtual uint32_t identity(uint8_t request, uint16_t number) const { return (void)request, (void)number, 0u; }
-  // After a write; answers how many frames it released in trigger mode.
-  virtual int written(const SimRegisters&, uint8_t request, uint16_t number) { return (void)request, (void)number, 0; }
+  // After a write, or a restart of the sensor (number 0); answers how many frames it released in trigger mode.
+  virtual int written(SimRegisters&, uint8_t request, uint16_t number) { return (void)request, (void)number, 0; }
+  // A piece of the tone table of cameras that process colour themselves.
+  virtual void take_tone(uint16_t first, std::span<const uint8_t> entries) { (void)first, (void)entries; }
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
   uint8_t version = 1;
@@ -81,11 +86,13 @@ class SimCamera {
   void fail(uint8_t request, int times);  // so many requests of this code
   void wrong_answer(int times);           // to the challenge
   void cut_packet(int frames);            // the second packet of so many frames comes short, and the rest of them never
+  void tear();                            // the next frame ends like the one after it
   void join_late();                       // the next frame begins with its second packet
   void fail_reads(int times);             // so many reads end with an I/O error
   void silence(bool on);                  // no frames
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
   void set_data_block(std::vector<uint8_t> block);
+  void set_board_version(uint8_t version);
   void trigger();  // a pulse at the external input
 
   // ---- The wire (SimDevice)
@@ -133,7 +140,7 @@ class SimCamera {
   std::vector<std::vector<std::array<int, 2>>> defects_;
   uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
 
-  int control_ = 0;  // 3: streams
+  int control_ = 0;          // 3: streams
   std::vector<Read> reads_;  // on their way, oldest first
   std::array<Result, 4> results_;
   SimScene scene_;
@@ -144,7 +151,7 @@ class SimCamera {
 
   std::map<uint8_t, int> failing_;
   int wrong_answers_ = 0, cut_ = 0, failing_reads_ = 0;
-  bool cut_this_ = false, late_ = false, silent_ = false;
+  bool cut_this_ = false, late_ = false, torn_ = false, silent_ = false;
 
   Clock::time_point next_frame_{};
   bool ending_ = false;

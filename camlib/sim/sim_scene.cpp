@@ -27,22 +27,45 @@ double brightness(int region, int colour, double u, int x) {
   }
 }
 
+// One colour of what the sensor sees, by the camera's own processor.
+template <class Seen>
+double developed(const SimLook& look, int colour, Seen seen) {
+  const size_t row = static_cast<size_t>(2 - colour) * 3;  // red stands first there
+  double value = 0;
+  for (int c = 0; c < 3; c++)
+    value +=
+        look.matrix[row + static_cast<size_t>(2 - c)] * std::min(seen(c) * look.gains[static_cast<size_t>(2 - c)], 1.0);
+  value = std::clamp(value, 0.0, 1.0);
+  if (look.tone.empty()) return value;
+  constexpr int kWhite = (1 << kSimLookDepth) - 1;
+  return std::min(look.tone[static_cast<size_t>(std::lround(value * kWhite))] / double(kWhite), 1.0);
+}
+
 }  // namespace
 
 void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> defects) {
   if (frame == frame_) return;
   frame_ = frame;
   const double white = (1 << frame.depth) - 1, light = frame.exposure_us * frame.gain / kFullExposure;
+  const auto seen = [&](int region, int colour, int x) {
+    const double value = brightness(region, colour, (x + 0.5) / frame.full_width, x);
+    return std::clamp(value * (frame.phase < 0 ? 1 : kSensor[colour]) * light, 0.0, 1.0);
+  };
+  sums_ = {};
   for (int region = 0; region < kRegions; region++) {
+    for (size_t area = 0; frame.look && area < sums_.size(); area++)
+      for (int i = frame.look->areas[area].left; i < std::min(frame.look->areas[area].right, frame.width); i++)
+        for (int c = 0; c < 3; c++)
+          sums_[area][region][c] += seen(region, c, frame.left + i) * ((1 << kSimLookDepth) - 1);
     for (int parity = 0; parity < 2; parity++) {
       std::vector<uint8_t>& row = rows_[region][parity];
       row.resize(size_t(frame.width) * frame.sample_bytes());
       for (int i = 0; i < frame.width; i++) {
         const int x = frame.left + i;
         const int colour = frame.phase < 0 ? 1 : bayer_colour_table[frame.phase * 4 + (x & 1) * 2 + parity];
-        const double value = brightness(region, colour, (x + 0.5) / frame.full_width, x) *
-                             (frame.phase < 0 ? 1 : kSensor[colour]) * light;
-        const auto sample = static_cast<uint16_t>(std::lround(std::clamp(value, 0.0, 1.0) * white));
+        const double value = frame.look ? developed(*frame.look, colour, [&](int c) { return seen(region, c, x); })
+                                        : seen(region, colour, x);
+        const auto sample = static_cast<uint16_t>(std::lround(value * white));
         if (frame.depth > 8)
           memcpy(&row[2 * size_t(i)], &sample, 2);
         else
@@ -64,7 +87,28 @@ SimScene::Region SimScene::region(int y, uint32_t number) const {
   return from_top < height / 2 ? Patches : from_top < height * 7 / 10 ? Wedge : Lines;
 }
 
+// The sums that a camera with an image processor sends, and the frame's number.
+std::array<uint8_t, 52> SimScene::trailer(uint32_t number) const {
+  std::array<uint8_t, 52> out{};
+  for (size_t area = 0; area < sums_.size(); area++) {
+    std::array<double, 3> sum{};
+    const RawRect& r = frame_.look->areas[area];
+    for (int y = r.top; y < std::min(r.bottom, frame_.height); y++)
+      for (size_t c = 0; c < 3; c++) sum[c] += sums_[area][region(frame_.top + y, number)][c];
+    for (size_t c = 0; c < 3; c++) {
+      const auto whole = static_cast<int64_t>(sum[2 - c]);
+      memcpy(&out[area * 24 + c * 8], &whole, 8);
+    }
+  }
+  memcpy(&out[48], &number, 4);
+  return out;
+}
+
 void SimScene::fill(uint32_t number, size_t offset, std::span<uint8_t> out) const {
+  for (; offset < frame_.header && !out.empty(); offset++, out = out.subspan(1))
+    out[0] = static_cast<uint8_t>(number >> 8 * (offset % 4));
+  if (out.empty()) return;
+  offset -= frame_.header;
   const size_t samples = frame_.samples(), pitch = size_t(frame_.width) * frame_.sample_bytes(), begin = offset;
   size_t done = 0;
   while (done < out.size() && offset < samples) {
@@ -75,6 +119,10 @@ void SimScene::fill(uint32_t number, size_t offset, std::span<uint8_t> out) cons
     offset += n;
   }
   // What lies behind the samples, and the number in the first four of them.
+  if (frame_.look && done < out.size()) {
+    const auto all = trailer(number);
+    for (; done < out.size() && offset - samples < all.size(); done++, offset++) out[done] = all[offset - samples];
+  }
   for (; done < out.size(); done++, offset++) out[done] = static_cast<uint8_t>(number >> 8 * ((offset - samples) % 4));
   const auto put = [&](size_t at, uint8_t value) {
     if (at >= begin && at - begin < out.size()) out[at - begin] = value;

@@ -4,8 +4,22 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
+
+#include "camera/geometry.h"
+
+// What the image processor inside some cameras does with the samples: balance, matrix, tone. It measures before that,
+// at a depth of 12 bits, and sends the sums of red, green and blue in both areas behind the samples.
+struct SimLook {
+  std::array<double, 3> gains{1, 1, 1};  // red, green, blue
+  std::array<double, 9> matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
+  std::vector<uint16_t> tone;      // by sample; empty: as it is
+  std::array<RawRect, 2> areas{};  // in the frame as it is sent, for exposure and white balance
+  bool operator==(const SimLook&) const = default;
+};
+constexpr int kSimLookDepth = 12;
 
 struct SimFrame {
   int width = 0, height = 0;            // sent
@@ -13,12 +27,15 @@ struct SimFrame {
   int full_width = 0, full_height = 0;  // of the present size
   int phase = 0;                        // of the full frame; -1: monochrome
   int depth = 8;                        // above 8: samples of 16 bits
+  uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
   uint32_t extra = 0;                   // bytes behind the samples
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
+  double line_us = 0;  // the sensor is exposed for whole lines
+  std::shared_ptr<const SimLook> look;
   int sample_bytes() const { return depth > 8 ? 2 : 1; }
   size_t samples() const { return size_t(width) * size_t(height) * size_t(sample_bytes()); }
-  size_t bytes() const { return samples() + extra; }
+  size_t bytes() const { return header + samples() + extra; }
   bool operator==(const SimFrame&) const = default;
 };
 
@@ -32,7 +49,10 @@ class SimScene {
  private:
   enum Region { Patches, Wedge, Lines, Bar, kRegions };
   Region region(int y, uint32_t number) const;
+  std::array<uint8_t, 52> trailer(uint32_t number) const;
   SimFrame frame_;
+  // For the areas of SimLook, of one row of each region: blue, green, red.
+  std::array<std::array<std::array<double, 3>, kRegions>, 2> sums_;
   // One row of each region and parity: rows of a region are all alike.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;
   std::vector<size_t> stuck_;  // byte offsets, rising

@@ -1,15 +1,34 @@
 #include "camlib/models/usb3sony/group.h"
 
+#include <algorithm>
 #include <cstdio>
 
+template <class Ready>
+bool CUsb3SonyGroup::poll(uint32_t interval, Ready ready) {
+  for (const uint64_t start = NowMs(); !ready(); Pause(interval))
+    if (NowMs() - start > 2000) return false;
+  return true;
+}
+
 bool CUsb3SonyGroup::AfterOpen() {
-  const uint64_t start = NowMs();
-  do {
+  if (!member_.identity) return true;
+  const uint32_t interval = member_.late ? 100 : 30;
+  if (member_.late) Pause(interval);
+  const bool ready = poll(interval, [&] {
     uint16_t identity = 0;
-    if (bFX3ReadSonyI2C(0xFFFF, &identity) && identity == identity_) return true;
-    Pause(30);
-  } while (NowMs() - start <= 2000);
-  return false;
+    return bFX3ReadSonyI2C(0xFFFF, &identity) && identity == member_.identity;
+  });
+  if (ready && member_.late) ReadBoardVersion();
+  return ready;
+}
+
+bool CUsb3SonyGroup::WaitForSensor(std::initializer_list<Reg> identity) {
+  return poll(30, [&] {
+    return std::ranges::all_of(identity, [&](const Reg& r) {
+      uint8_t value = 0;
+      return ReadSensorPlain(static_cast<uint16_t>(r.number), &value) && value == r.value;
+    });
+  });
 }
 
 HRESULT CUsb3SonyGroup::get_FpgaVersion(char version[16]) {
@@ -20,22 +39,20 @@ HRESULT CUsb3SonyGroup::get_FpgaVersion(char version[16]) {
   return S_OK;
 }
 
-void CUsb3SonyGroup::SetSensorBitDepth(bool high) {
-  bFX2WriteFPGAV2(0x0200, high);
-  SetSpeed(speed(), true);
+void CUsb3SonyGroup::WriteSensor(uint16_t reg, uint8_t value) {
+  if (bus_ == I2C)
+    bFX3WriteSonyI2C(reg, value);
+  else
+    bFX3WriteSonySPI(reg, value);
 }
 
-void CUsb3SonyGroup::WritePage(uint8_t page, uint8_t reg, uint8_t value) {
-  bFX2WriteFPGAV2(0x1000 + page, static_cast<uint16_t>(reg << 8 | value));
+void CUsb3SonyGroup::WriteSonyMode(uint16_t mode) {
+  bFX2WriteSonyMode(mode);
+  Pause(10);
 }
-void CUsb3SonyGroup::WriteGate(uint16_t value) {
-  bFX2WriteFPGAV2(0x0A00, value);
-}
-void CUsb3SonyGroup::WriteLine(int length) {
-  line_ = length;
-  bFX2WriteFPGAV2(0x8000, static_cast<uint16_t>(length));
-}
-void CUsb3SonyGroup::WriteFrameLength(uint32_t lines) {
-  bFX2WriteFPGAV2(0x4000, static_cast<uint16_t>(lines >> 16));
-  bFX2WriteFPGAV2(0x5000, static_cast<uint16_t>(lines));
+
+int CUsb3SonyGroup::LineLength(uint16_t level) const {
+  const SonySpeed& speed = member_.speeds[level];
+  const auto& lines = has(ZENTRIX_FLAG_USB3) ? speed.usb3 : speed.usb2;
+  return lines[GetResolutionRow(static_cast<uint32_t>(mode()))][IsHighBitDepth()];
 }

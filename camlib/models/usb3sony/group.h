@@ -1,27 +1,54 @@
-// USB3 cameras with a Sony sensor behind an FPGA, which makes the frame: lines, window, depth. The sensor's registers
-// are reached through it or over I2C.
+// USB3 cameras with a Sony sensor behind an FPGA, which makes the frame. The sensor's registers are reached over I2C,
+// or through the FPGA: a page there is the high byte of a register here.
 #pragma once
-#include "camlib/models/exposure.h"
+#include <initializer_list>
+
+#include "camlib/models/fpga_camera.h"
 #include "camlib/models/plhlper.h"
 
-class CUsb3SonyGroup : public PLHlper<CEzusbSony> {
+using SonyLine = std::array<uint16_t, 2>;  // its length in clocks: with 8 bits, with the sensor's depth
+constexpr SonyLine both(uint16_t clocks) {
+  return {clocks, clocks};
+}
+constexpr SonyLine doubled(uint16_t clocks) {
+  return {clocks, static_cast<uint16_t>(2 * clocks)};
+}
+struct SonySpeed {
+  std::array<SonyLine, 3> usb3, usb2;  // for each size; binned and skipped ones one after the other where both exist
+};
+
+// What members with the same sensor differ in, beside their records.
+struct SonyMember {
+  uint16_t identity = 0;  // of the FPGA; 0: it isn't asked for it
+  bool late = false;      // the FPGA takes its time, and the board has a version
+  FpgaRegion region{};
+  std::span<const SonySpeed> speeds{};  // by level; empty: the sensor's program knows
+};
+
+class CUsb3SonyGroup : public PLHlper<CEzusbSony, FpgaCamera> {
  public:
-  CUsb3SonyGroup(const MemberInfo& info, const CameraOpen& how, uint16_t identity, int line)
-      : PLHlper(info, how), identity_(identity), line_(line) {}
+  enum Bus : bool { I2C, Relay };
+  CUsb3SonyGroup(const MemberInfo& info, const CameraOpen& how, Bus bus, const FpgaSensor& sensor,
+                 const SonyMember& member)
+      : PLHlper(info, how, sensor, member.region, uint16_t{0xA200}), member_(member), bus_(bus) {}
   HRESULT get_FpgaVersion(char version[16]) override;
+  RawRect NormalizeRoi(const RawRect& wanted) const override { return FitRegion(wanted); }
+  void WriteRoi(const RawRect& region) override { WriteRegion(region); }
 
  protected:
   bool AfterOpen() override;  // until the FPGA gives its identity
-  void SetSensorBitDepth(bool high) override;
+  int LineLength(uint16_t level) const override;
 
-  void WritePage(uint8_t page, uint8_t reg, uint8_t value);  // of the sensor, through the FPGA
-  void WriteGate(uint16_t value);                            // 0: no frames
-  void WriteLine(int length);                                // in clocks
-  void WriteFrameLength(uint32_t lines);
-  int line() const { return line_; }
-  bool is_usb3() { return has(ZENTRIX_FLAG_USB3); }
+  bool WaitForSensor(std::initializer_list<Reg> identity);  // at most 2 s, until its registers hold this
+  void WriteBitDepth() { bFX2WriteSonyBitdepth(IsHighBitDepth()); }
+  void WriteSonyMode(uint16_t mode);
 
  private:
-  const uint16_t identity_;
-  std::atomic<int> line_;
+  void WriteFpga(uint16_t reg, uint16_t value) override { bFX2WriteFPGAV2(reg, value); }
+  void WriteSensor(uint16_t reg, uint8_t value) override;
+  template <class Ready>
+  bool poll(uint32_t interval, Ready ready);
+
+  const SonyMember& member_;
+  const Bus bus_;
 };

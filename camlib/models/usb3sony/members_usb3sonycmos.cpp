@@ -1,21 +1,110 @@
-// The family Usb3SonyCmos.
-#include <algorithm>
-
+// The family Usb3SonyCmos. Its members C... are also known by their ImplUsb3SonyCmos... and eSizeUsb3SonyCmos...
 #include "camlib/models/colour_matrices.h"
-#include "camlib/models/gain_codes.h"
-#include "camlib/models/usb3sony/group.h"
+#include "camlib/models/usb3sony/sensors.h"
 #include "camlib/models/zentrix_impl.h"
 
 namespace {
 
-// 1920 x 1200, one size. Its registers are reached through pages of the FPGA.
-class CUsb3SonyCmos2M3Alt final : public CUsb3SonyGroup {  // ImplUsb3SonyCmos2M3Alt, eSizeUsb3SonyCmos2M3Alt
+constexpr uint32_t kFlags = ZENTRIX_FLAG_MAINS | ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_NO_LOAD_WATCHER;
+constexpr uint32_t k12 = kFlags | ZENTRIX_FLAG_BITDEPTH12, k14 = kFlags | ZENTRIX_FLAG_BITDEPTH14;
+
+class CUsb3SonyCmos1M2 final : public CUsb3Sony1M2 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos1M2",
+      .product = {0x110D},
+      .product_usb2 = {0x110E},
+      .flags = k12 | ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_BINSKIP,
+      .max_speed = 2,
+      .speed = 2,
+      .previews = 2,
+      .stills = 0,
+      .first_index = 0,
+      .rows = 3,
+      .raw_bits = 12,
+      .curve_allowed = true,
+      .size = {{{1280, 960, 1, 1, 1, 60}, {640, 480, 2, 1, 1, 60}}},
+      .pitch = 3.75f,
+      .transfer = 0x40000,
+      .max_frame = 2461184,
+      .exposure = {105, 15000000, 10000},
+      .gain = {100, 30000, 100},
+      .wb = {457, 256, 457},
+      .matrix = &kMatrixUsb3Sony1M2,
+      .grab = {.packet = 0x40000, .extra = 4},
+  };
+  static constexpr SonyMember kMember{.region = {4, 2, 320, 120}};
+  explicit CUsb3SonyCmos1M2(const CameraOpen& how) : CUsb3Sony1M2(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos2M3Mono final : public CUsb3Sony2M3Mono {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos2M3Mono",
+      .product = {0x1144},
+      .product_usb2 = {0x1145},
+      .flags = k12 | ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_MONO,
+      .max_speed = 2,
+      .speed = 2,
+      .previews = 1,
+      .stills = 0,
+      .first_index = 0,
+      .rows = 1,
+      .raw_bits = 12,
+      .size = {{{1920, 1200, 1, 1, 0, 60}}},
+      .pitch = 5.86f,
+      .transfer = 0x80000,
+      .max_frame = 4612864,
+      .exposure = {25, 60000000, 10000},
+      .gain = {100, 5000, 100},
+      .grab = {.packet = 0x80000, .extra = 4},
+  };
+  static constexpr SonyMember kMember{.identity = 0x230B, .region = {8, 2, 208, 64}};
+  explicit CUsb3SonyCmos2M3Mono(const CameraOpen& how) : CUsb3Sony2M3Mono(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos2M3 final : public CUsb3Sony2M3 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos2M3",
+      .product = {0x3723},
+      .product_usb2 = {0x4723},
+      .flags = k12,
+      .max_speed = 2,
+      .speed = 1,
+      .previews = 2,
+      .stills = 2,
+      .first_index = 0,
+      .rows = 2,
+      .raw_bits = 12,
+      .curve_allowed = true,
+      .size = {{{1920, 1200, 1, 1, 3, 30}, {960, 600, 2, 1, 3, 65}}},
+      .pitch = 3.75f,
+      .transfer = 0x3C000,
+      .max_frame = 4612864,
+      .exposure = {244, 2000000, 94000},
+      .gain = {100, 5000, 100},
+      .wb = {425, 256, 433},
+      .matrix = &kMatrixUsb3Sony2M3,
+      .pulse = false,
+      .grab = {.packet = 0x3C000, .extra = 4},
+  };
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{{4500, 5250}, both(5400)}}, {{doubled(9500), {7750, 15000}}}},
+      {{{{3750, 4500}, both(4500)}}, {{doubled(8500), doubled(5250)}}},
+      {{{{3120, 3750}, both(3600)}}, {{doubled(7500), doubled(3750)}}},
+  };
+  static constexpr SonyMember kMember{.speeds = kSpeeds};
+  explicit CUsb3SonyCmos2M3(const CameraOpen& how) : CUsb3Sony2M3(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos2M3Alt final : public CUsb3Sony2M3Alt {
  public:
   static constexpr MemberInfo kInfo{
       .name = u"Usb3SonyCmos2M3Alt",
       .product = {0x4006},
       .product_usb2 = {0x4007},
-      .flags = ZENTRIX_FLAG_MAINS | ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_BITDEPTH12 | ZENTRIX_FLAG_NO_LOAD_WATCHER,
+      .flags = k12,
       .max_speed = 2,
       .speed = 1,
       .previews = 1,
@@ -34,67 +123,207 @@ class CUsb3SonyCmos2M3Alt final : public CUsb3SonyGroup {  // ImplUsb3SonyCmos2M
       .matrix = &kMatrixUsb3Sony2M3Alt,
       .grab = {.rows_per_packet = 128, .extra = 4},
   };
-  explicit CUsb3SonyCmos2M3Alt(const CameraOpen& how) : CUsb3SonyGroup(kInfo, how, 0x230B, 3750) {}
-
-  bool StartSensor(uint32_t index) override {
-    SetResolution(index);
-    RestartSensor();
-    Pause(20);
-    WritePage(2, 0x00, 1);  // standby
-    for (const auto& [reg, value] : kClock) WritePage(2, reg, value);
-    bFX2WriteFPGAV2(0x0200, IsHighBitDepth());
-    for (const auto& [reg, value] : kSetUp) WritePage(2, reg, value);
-    bFX2WriteFPGAV2(0x2000, 0);
-    WriteFrameLength(kFrame.base);
-    for (const auto& [reg, value] : kWindow) WritePage(2, reg, value);
-    SetSpeed(speed(), true);
-    WritePage(4, 0x58, 0);
-    WritePage(4, 0x59, 0);
-    WritePage(2, 0x00, 0);
-    Pause(20);
-    WriteGate(1);
-    return true;
-  }
-  void StopSensor() override {
-    WriteGate(0);
-    WritePage(2, 0x00, 1);
-    Close();
-  }
-
- private:
-  using Pair = std::pair<uint8_t, uint8_t>;
-  static constexpr Pair kClock[] = {{0x92, 0x10}, {0x93, 0x02}, {0x94, 0x10}, {0x95, 0x02}};
-  // The beginning of the sensor's set-up; the rest of it keeps the sensor's own values.
-  static constexpr Pair kSetUp[] = {{0x2E, 0x00}, {0x14, 0x01}, {0x16, 0x02}};
-  static constexpr Pair kWindow[] = {{0x15, 0x00}, {0x1F, 0x00}, {0xA0, 0xA4}, {0xA5, 0x08}};
-  static constexpr FrameRule kFrame{.base = 1254, .short_below = 1244, .margin = 10, .long_shutter = 10};
-
-  // What is written between on and off takes effect together.
-  void Hold(bool on) { WritePage(2, 0x0C, on); }
-
-  void WriteLineTiming(uint16_t level) override {
-    const int length = level == 0 ? 1000 : level == 1 ? 760 : 620;
-    WriteLine(is_usb3() ? length : IsHighBitDepth() ? length * 4 : length * 2);
-  }
-  void SetExposureTime(uint32_t time) override {
-    time = std::clamp(time, kInfo.exposure.minimum, kInfo.exposure.maximum);
-    const FrameTiming t = frame_timing(exposure_lines(time, 23.65, line()), kFrame);
-    Hold(true);
-    WritePage(2, 0x9A, static_cast<uint8_t>(t.shutter));
-    WritePage(2, 0x9B, static_cast<uint8_t>(t.shutter >> 8 & 0xF));
-    WriteFrameLength(t.frame);
-    Hold(false);
-  }
-  void SetGain(uint16_t percent) override {
-    const uint16_t code = gain_tenth_db(percent);
-    Hold(true);
-    WritePage(4, 0x04, static_cast<uint8_t>(code));
-    WritePage(4, 0x05, static_cast<uint8_t>(code >> 8 & 1));
-    Hold(false);
-  }
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{both(1000)}}, {{doubled(2000)}}},
+      {{{both(760)}}, {{doubled(1520)}}},
+      {{{both(620)}}, {{doubled(1240)}}},
+  };
+  static constexpr SonyMember kMember{.identity = 0x230B, .speeds = kSpeeds};
+  explicit CUsb3SonyCmos2M3Alt(const CameraOpen& how) : CUsb3Sony2M3Alt(kInfo, how, kMember) {}
 };
 
-constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb3SonyCmos2M3Alt>};
+class CUsb3SonyCmos3M1 final : public CUsb3Sony3M1 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos3M1",
+      .product = {0x4008},
+      .product_usb2 = {0x4009},
+      .flags = k14,
+      .max_speed = 2,
+      .speed = 2,
+      .previews = 2,
+      .stills = 0,
+      .first_index = 0,
+      .rows = 2,
+      .raw_bits = 14,
+      .curve_allowed = true,
+      .size = {{{2048, 1536, 1, 1, 3, 25}, {1920, 1080, 1, 1, 3, 30}}},
+      .pitch = 2.5f,
+      .transfer = 0x80000,
+      .max_frame = 6296576,
+      .exposure = {244, 2000000, 94000},
+      .gain = {100, 5000, 100},
+      .wb = {454, 256, 450},
+      .matrix = &kMatrixUsb3Sony3M1,
+      .grab = {.rows_per_packet = 256, .extra = 4},
+  };
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{both(3360), both(3360)}}, {{both(13440), both(13440)}}},
+      {{{both(2240), both(2240)}}, {{both(8960), both(8960)}}},
+      {{{both(1120), both(1120)}}, {{doubled(4480), doubled(4480)}}},
+  };
+  static constexpr SonyMember kMember{.speeds = kSpeeds};
+  explicit CUsb3SonyCmos3M1(const CameraOpen& how) : CUsb3Sony3M1(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos5M0Mono final : public CUsb3Sony5M0 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos5M0Mono",
+      .product = {0x10A9},
+      .product_usb2 = {0x10AB},
+      .flags = k12 | ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_MONO | ZENTRIX_FLAG_BINSKIP | ZENTRIX_FLAG_GETTEMPERATURE,
+      .max_speed = 4,
+      .speed = 4,
+      .previews = 2,
+      .stills = 2,
+      .first_index = 0,
+      .rows = 3,
+      .raw_bits = 12,
+      .size = {{{2448, 2048, 1, 1, 0, 15}, {1224, 1024, 2, 1, 0, 50}}},
+      .pitch = 3.45f,
+      .transfer = 0x80000,
+      .max_frame = 10032928,
+      .exposure = {100, 60000000, 10000},
+      .gain = {100, 5000, 100},
+      .grab = {.packet = 0x80000, .extra = 4},
+  };
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{both(1472), both(1472), both(736)}}, {{doubled(3850), doubled(3850), doubled(1925)}}},
+      {{{both(1020), both(1200), both(600)}}, {{doubled(3120), doubled(3120), doubled(1560)}}},
+      {{{both(736), both(980), both(490)}}, {{doubled(2560), doubled(2560), doubled(1280)}}},
+      {{{both(560), both(840), both(420)}}, {{doubled(2200), doubled(2200), doubled(1100)}}},
+      {{{both(450), both(736), both(368)}}, {{{1890, 3850}, {1890, 3850}, doubled(945)}}},
+  };
+  static constexpr SonyMember kMember{.identity = 0x250A, .region = {8, 4, 272, 64}, .speeds = kSpeeds};
+  explicit CUsb3SonyCmos5M0Mono(const CameraOpen& how) : CUsb3Sony5M0(kInfo, how, kMember, kMono) {}
+};
+
+class CUsb3SonyCmos5M0MonoRev2 final : public CUsb3Sony5M0 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos5M0MonoRev2",
+      .product = {0x1172},
+      .product_usb2 = {0x1173},
+      .flags = k12 | ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_MONO | ZENTRIX_FLAG_GETTEMPERATURE,
+      .max_speed = 2,
+      .speed = 2,
+      .previews = 2,
+      .stills = 2,
+      .first_index = 0,
+      .rows = 2,
+      .raw_bits = 12,
+      .size = {{{2448, 2048, 1, 1, 0, 30}, {1224, 1024, 2, 1, 0, 60}}},
+      .pitch = 3.45f,
+      .transfer = 0x80000,
+      .max_frame = 10032928,
+      .exposure = {20, 15000000, 10000},
+      .gain = {100, 5000, 100},
+      .grab = {.packet = 0x80000, .extra = 4},
+  };
+  static constexpr SonyMember kMember{
+      .identity = 0x264A, .late = true, .region = {8, 4, 272, 64, true}, .speeds = kSpeeds5M0Rev2};
+  explicit CUsb3SonyCmos5M0MonoRev2(const CameraOpen& how) : CUsb3Sony5M0(kInfo, how, kMember, kRev2) {}
+};
+
+constexpr MemberInfo kInfo6M3{
+    .name = u"Usb3SonyCmos6M3",
+    .product = {0x4000},
+    .product_usb2 = {0x4001},
+    .flags = k14,
+    .max_speed = 2,
+    .speed = 2,
+    .previews = 2,
+    .stills = 2,
+    .first_index = 0,
+    .rows = 2,
+    .raw_bits = 14,
+    .curve_allowed = true,
+    .size = {{{3072, 2048, 1, 1, 3, 15}, {1536, 1024, 2, 1, 3, 25}}},
+    .pitch = 2.4f,
+    .transfer = 0xC0000,
+    .max_frame = 12590080,
+    .exposure = {244, 2000000, 94000},
+    .gain = {100, 5000, 100},
+    .wb = {516, 256, 418},
+    .matrix = &kMatrixUsb3Sony6M3,
+    .grab = {.rows_per_packet = 256, .extra = 4},
+};
+
+class CUsb3SonyCmos6M3 final : public CUsb3Sony6M3 {
+ public:
+  static constexpr const MemberInfo& kInfo = kInfo6M3;
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{{3360, 4200}, both(1680)}}, {{doubled(11760), doubled(3360)}}},
+      {{{{2520, 3360}, both(1260)}}, {{doubled(8820), doubled(2520)}}},
+      {{{{1680, 2520}, both(840)}}, {{doubled(5880), doubled(1680)}}},
+  };
+  static constexpr SonyMember kMember{.speeds = kSpeeds};
+  explicit CUsb3SonyCmos6M3(const CameraOpen& how) : CUsb3Sony6M3(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos6M3Mono final : public CUsb3Sony6M3 {
+ public:
+  static constexpr MemberInfo kInfo = [] {
+    MemberInfo info = kInfo6M3;
+    info.name = u"Usb3SonyCmos6M3Mono";
+    info.product = {0x10F8};
+    info.product_usb2 = {0x10F9};
+    info.flags |= ZENTRIX_FLAG_MONO;
+    info.curve_allowed = false;
+    info.wb = {};
+    info.matrix = nullptr;
+    return info;
+  }();
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{{1680, 2044}, both(840)}}, {{doubled(11760), doubled(3360)}}},
+      {{{{1106, 1400}, both(560)}}, {{doubled(8820), doubled(2520)}}},
+      {{{{840, 1022}, both(420)}}, {{doubled(5880), doubled(1680)}}},
+  };
+  static constexpr SonyMember kMember{.speeds = kSpeeds};
+  explicit CUsb3SonyCmos6M3Mono(const CameraOpen& how) : CUsb3Sony6M3(kInfo, how, kMember) {}
+};
+
+class CUsb3SonyCmos12M0 final : public CUsb3Sony12M0 {
+ public:
+  static constexpr MemberInfo kInfo{
+      .name = u"Usb3SonyCmos12M0",
+      .product = {0x4002},
+      .product_usb2 = {0x4003},
+      .flags = k12,
+      .max_speed = 2,
+      .speed = 2,
+      .previews = 2,
+      .stills = 2,
+      .first_index = 0,
+      .rows = 2,
+      .raw_bits = 12,
+      .curve_allowed = true,
+      .size = {{{4000, 3000, 1, 1, 3, 7}, {2048, 1080, 2, 1, 3, 30}}},
+      .pitch = 1.85f,
+      .transfer = 0x7D000,
+      .max_frame = 24009024,
+      .exposure = {244, 2000000, 94000},
+      .gain = {100, 5000, 100},
+      .wb = {518, 256, 410},
+      .matrix = &kMatrixUsb3Sony12M0,
+      .grab = {.rows_per_packet = 128, .extra = 4},
+  };
+  static constexpr SonySpeed kSpeeds[] = {
+      {{{both(2160), both(720)}}, {{doubled(5000), doubled(1360)}}},
+      {{{both(1400), both(460)}}, {{doubled(3500), doubled(960)}}},
+      {{{both(1080), both(360)}}, {{doubled(2500), doubled(680)}}},
+  };
+  static constexpr SonyMember kMember{.identity = 0x1200, .speeds = kSpeeds};
+  explicit CUsb3SonyCmos12M0(const CameraOpen& how) : CUsb3Sony12M0(kInfo, how, kMember) {}
+};
+
+constexpr ModelMember kMembers[] = {
+    ZentrixImpl<CUsb3SonyCmos1M2>,         ZentrixImpl<CUsb3SonyCmos2M3Mono>, ZentrixImpl<CUsb3SonyCmos2M3>,
+    ZentrixImpl<CUsb3SonyCmos2M3Alt>,      ZentrixImpl<CUsb3SonyCmos3M1>,     ZentrixImpl<CUsb3SonyCmos5M0Mono>,
+    ZentrixImpl<CUsb3SonyCmos5M0MonoRev2>, ZentrixImpl<CUsb3SonyCmos6M3Mono>, ZentrixImpl<CUsb3SonyCmos6M3>,
+    ZentrixImpl<CUsb3SonyCmos12M0>,
+};
 
 }  // namespace
 

@@ -1,0 +1,82 @@
+// Cameras whose FPGA makes the frame: the length of its lines, their number, the window, and the gate through which the
+// pixels leave. The sensor beside it has registers of 8 bits; longer values lie there with the low byte first.
+#pragma once
+#include <span>
+
+#include "camlib/helper/pl_helper.h"
+#include "camlib/models/exposure.h"
+
+struct Reg {
+  int number, value;
+};
+constexpr int kPause = 0xFFFF;  // in the place of a register: a pause of so many milliseconds
+
+// Where a sensor has what. 0: nowhere.
+struct FpgaSensor {
+  uint16_t hold = 0;  // what is written between 1 and 0 takes effect together
+  uint16_t shutter;
+  uint8_t shutter_bytes = 3;
+  uint16_t gain;
+  uint8_t gain_bytes = 2;
+  uint16_t (*gain_code)(uint32_t percent);
+  uint16_t line = 0, frame = 0;  // their lengths, where the sensor keeps them and not the FPGA
+};
+
+// What the camera can send of its full picture. Smaller sizes have the same steps, but no least width and height.
+struct FpgaRegion {
+  int step_x = 0, step_y = 0;  // 0: only the whole picture
+  int least_width = 0, least_height = 0;
+  bool from_below = false;  // the sensor counts the rows of the full picture from the other end
+};
+
+class FpgaCamera : public PLHlperBase {
+ public:
+  // window: first of the FPGA's four registers for it
+  FpgaCamera(CEzusb& usb, const MemberInfo& info, const CameraOpen& how, const FpgaSensor& sensor,
+             const FpgaRegion& region, uint16_t window);
+  bool StartSensor(uint32_t index) override;
+
+ protected:
+  // ---- What the platforms give
+  virtual void WriteFpga(uint16_t reg, uint16_t value) = 0;
+  virtual void WriteSensor(uint16_t reg, uint8_t value) = 0;
+
+  // ---- What the sensors give
+  virtual bool InitSensor() = 0;                        // the whole start sequence; false: the sensor doesn't answer
+  virtual int LineLength(uint16_t level) const = 0;     // in clocks, for a speed level and the present mode
+  virtual FrameTiming Expose(uint32_t time) const = 0;  // within the model's range
+  virtual void WriteWindow(const RawRect& window) { (void)window; }  // and what depends on it: RewriteTiming
+
+  // ---- What they use
+  int mode() const { return mode_; }  // the size for which the sensor is programmed
+  bool switch_mode(uint32_t index) { return mode_.exchange(static_cast<int>(index)) != static_cast<int>(index); }
+  int line() const { return line_; }
+  void LoadRegisterTable(std::span<const Reg> table);  // of the sensor
+  template <size_t n>
+  void LoadRegisterTable(const Reg (&table)[n]) {
+    LoadRegisterTable(std::span<const Reg>(table));
+  }
+  void WriteSensorBytes(uint16_t first, uint32_t value, int bytes);
+  void Hold(bool on);
+  void WriteLine(int length);
+  virtual void WriteFrameLength(uint32_t lines);
+  void WriteFpgaWindow(int width, int height, int x, int y);
+  void RewriteTiming() { SetSpeed(speed(), true); }
+  void CloseGate(uint32_t pause = 0);  // twice, with a pause between
+  void OpenGate(uint32_t pause = 0);
+
+  // For the hooks of the transport: NormalizeRoi and WriteRoi
+  RawRect FitRegion(const RawRect& wanted) const;
+  void WriteRegion(const RawRect& region);
+
+  void SetExposureTime(uint32_t time) override;
+  void SetGain(uint16_t percent) override;
+  void SetSensorBitDepth(bool high) override;
+  void WriteLineTiming(uint16_t level) override { WriteLine(LineLength(level)); }
+
+ private:
+  const FpgaSensor& sensor_;
+  const FpgaRegion region_;
+  const uint16_t window_;
+  std::atomic<int> mode_, line_{1000};
+};

@@ -1,0 +1,213 @@
+// The programs of the sensors, each for the members that carry it. Those with "Isp" in their names leave white balance,
+// colour matrix and tone to an image processor in the FPGA.
+#pragma once
+#include "camlib/models/usb3sony/group.h"
+
+// 1280 x 960. The half size is binned or skipped.
+class CUsb3Sony1M2 : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony1M2(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+
+ protected:
+  bool InitSensor() override;
+  int LineLength(uint16_t level) const override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteWindow(const RawRect&) override;
+  void RewriteMode() override;
+  int GrabFrame(CameraBuffer&, uint32_t index, platform::Event* stop, bool still) override;
+
+ private:
+  void WriteSkipMode();
+  std::atomic<int> width_{1280}, height_{960};  // of the window
+};
+
+// 1920 x 1200, one size. From board version 1 on frames stand between two equal words.
+class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony2M3Mono(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+
+ protected:
+  bool AfterOpen() override;
+  bool InitSensor() override;
+  int LineLength(uint16_t level) const override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteWindow(const RawRect&) override;
+  int GrabFrame(CameraBuffer&, uint32_t index, platform::Event* stop, bool still) override;
+
+ private:
+  std::atomic<int> width_{1920}, height_{1200};
+};
+
+// The same size with colours.
+class CUsb3Sony2M3Alt : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony2M3Alt(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+};
+
+// Another one of 1920 x 1200, with a half size.
+class CUsb3Sony2M3 : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony2M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool AfterOpen() override;
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+
+ private:
+  void ReinitMode();
+  void Run();
+};
+
+// 2048 x 1536, or 1920 x 1080 out of its middle.
+class CUsb3Sony3M1 : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony3M1(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteFrameLength(uint32_t lines) override;
+};
+class CUsb3SonyIsp3M1 : public CUsb3SonyGroup {
+ public:
+  CUsb3SonyIsp3M1(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteWindow(const RawRect&) override;
+
+ private:
+  std::atomic<int> height_{1536};
+};
+
+// The second revision's lines, for members with and without an image processor
+inline constexpr SonySpeed kSpeeds5M0Rev2[] = {
+    {{{{1320, 1840}, both(1800)}}, {{doubled(7680), doubled(3600)}}},
+    {{{{920, 1200}, both(1220)}}, {{doubled(5200), doubled(2400)}}},
+    {{{{660, 920}, both(900)}}, {{doubled(3840), doubled(1800)}}},
+};
+// 2448 x 2048. Members with and without an image processor.
+class CUsb3Sony5M0 : public CUsb3SonyGroup {
+ public:
+  struct Revision {
+    std::span<const Reg> set_up, levels;
+    int unit;                 // pixels that count as one in the FPGA's window
+    std::array<int, 2> full;  // start of the full picture there
+    std::array<int, 2> half;  // pixels and rows before the half picture
+    double clocks;            // in a microsecond
+    uint16_t thermometer;     // its register
+  };
+  static const Revision kMono, kRev2, kIsp, kIspRev2;
+
+  CUsb3Sony5M0(const MemberInfo&, const CameraOpen&, const SonyMember&, const Revision&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+  HRESULT GetTemperature(int16_t* tenths) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteWindow(const RawRect&) override;
+  void RewriteMode() override;
+
+ private:
+  void WriteSkipMode();
+  void ProgramMode();
+  void Run();
+  const Revision& revision_;
+  std::atomic<int> height_{2048};
+};
+
+// 3072 x 2048.
+class CUsb3Sony6M3 : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony6M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+
+ private:
+  void Standby();
+  void ProgramMode();
+  void Run();
+};
+class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
+ public:
+  CUsb3SonyIsp6M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+  void WriteWindow(const RawRect&) override;
+
+ private:
+  void ReinitMode();
+  void Run();
+  int bayer() const { return mode() == 0 ? 4 : 2; }
+  int debayer() const { return mode() == 0 ? 2 : 4; }
+  std::atomic<int> height_{2048};  // of the full picture's window
+};
+
+// 4000 x 3000, or 2048 x 1080 out of the binned picture.
+class CUsb3Sony12M0 : public CUsb3SonyGroup {
+ public:
+  CUsb3Sony12M0(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+  int GrabFrame(CameraBuffer&, uint32_t index, platform::Event* stop, bool still) override;
+
+ private:
+  void ProgramMode();
+  void Run();
+};
+class CUsb3SonyIsp12M0 : public CUsb3SonyGroup {
+ public:
+  CUsb3SonyIsp12M0(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+
+ private:
+  void ProgramMode();
+};
+
+// 5440 x 3648, and a half and a third of it.
+class CUsb3SonyIsp19M8 : public CUsb3SonyGroup {
+ public:
+  CUsb3SonyIsp19M8(const MemberInfo&, const CameraOpen&, const SonyMember&);
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+
+ protected:
+  bool InitSensor() override;
+  FrameTiming Expose(uint32_t time) const override;
+
+ private:
+  void ProgramMode();
+  void Run();
+};
