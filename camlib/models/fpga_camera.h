@@ -5,11 +5,7 @@
 
 #include "camlib/helper/pl_helper.h"
 #include "camlib/models/exposure.h"
-
-struct Reg {
-  int number, value;
-};
-constexpr int kPause = 0xFFFF;  // in the place of a register: a pause of so many milliseconds
+#include "camlib/models/registers.h"
 
 // Where a sensor has what. 0: nowhere.
 struct FpgaSensor {

@@ -146,7 +146,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      if (!request.in) return kUsbOk;  // the speed of one sensor
+      if (!request.in) return write(code, 0, index), kUsbOk;  // the speed of one sensor
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});
     }
@@ -163,7 +163,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
     case kRequestBoardVersion:
       return reply({board_->version});
     case kRequestVariant:
-      return reply({static_cast<uint8_t>(board_->identity(code, 0))});
+      return reply({board_->variant});
     case kRequestDmaClear:
       in_frame_ = false;
       return reply({kAcknowledged});
@@ -411,6 +411,10 @@ void SimCamera::set_data_block(std::vector<uint8_t> block) {
 void SimCamera::set_board_version(uint8_t version) {
   std::lock_guard guard(lock_);
   board_->version = version;
+}
+void SimCamera::set_variant(uint8_t variant) {
+  std::lock_guard guard(lock_);
+  board_->variant = variant;
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);

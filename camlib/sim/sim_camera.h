@@ -51,7 +51,7 @@ class SimBoard {
   virtual void take_tone(uint16_t first, std::span<const uint8_t> entries) { (void)first, (void)entries; }
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
-  uint8_t version = 1;
+  uint8_t version = 1, variant = 0;
 };
 
 struct SimRequest {
@@ -93,7 +93,8 @@ class SimCamera {
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
-  void trigger();  // a pulse at the external input
+  void set_variant(uint8_t variant);  // of the sensor: some models have two
+  void trigger();                     // a pulse at the external input
 
   // ---- The wire (SimDevice)
   UsbError control(const UsbRequest&, std::span<uint8_t> data, uint32_t* done);
