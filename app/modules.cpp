@@ -6,6 +6,7 @@
 #include "app/imagewin/module.h"
 #include "app/main_frame.h"
 #include "app/measure/module.h"
+#include "app/measure/panes/module.h"
 #include "app/process/adjust/module.h"
 #include "app/process/commands/module.h"
 
@@ -14,6 +15,7 @@ std::span<const Module* const> all_modules() {
       &imagewin_module(),
       &browser_module(),
       &measure_module(),
+      &measure_panes_module(),
       &capture_module(),
       &panel_module(),
       &commands_module(),

@@ -204,7 +204,7 @@ DovrinProperty dovrin_get_property(DovrinHandle);
 // painted in place of live frames; it may be called from every thread, at any time, and does nothing once the hook is
 // gone. Null: removes the hook; no call of it runs any more when this returns.
 using DovrinHook = std::function<void(const DibView& frame)>;
-using DovrinShow = std::function<void(const PackedDib& stacked)>;
+using DovrinShow = std::function<void(const PackedDib& stacked)>;  // 24 bits
 DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
 
 // ---- Recording

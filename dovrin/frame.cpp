@@ -28,7 +28,7 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
   std::unique_ptr<Frame> frame;
   {
     const std::lock_guard guard(lock_);
-    if (out_ >= kAlways && out_bytes_ + pixels + raw > most_bytes_) return nullptr;
+    if (out_ >= kAlways && out_bytes_ > most_bytes_ + (kAlways - 1) * (pixels + raw)) return nullptr;
     if (free_.empty()) {
       frame = std::make_unique<Frame>();
     } else {

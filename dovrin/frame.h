@@ -35,6 +35,7 @@ using FramePtr = std::shared_ptr<Frame>;  // whoever lets go of it last gives it
 // Any thread. Frames may outlive their pool's owner.
 class FramePool : public std::enable_shared_from_this<FramePool> {
  public:
+  // most_bytes: for frames that wait for the disk or a window; those that every source needs come on top.
   explicit FramePool(uint64_t most_bytes) : most_bytes_(most_bytes) {}
   // Room for so many bytes of either kind. Null: as many are in use as may be, or no memory.
   FramePtr take(size_t pixels, size_t raw);

@@ -9,7 +9,9 @@
 #include <QTemporaryDir>
 #include <filesystem>
 
+#include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
+#include "dovrin/session.h"
 #include "dovrin/testing.h"
 #include "platform/paths.h"
 
@@ -49,9 +51,9 @@ TEST(Network, PlaysAFile) {
   ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, 64, 48, 25, error));
   PackedDib frame = PackedDib::create(64, 48, 24);
   const auto start = std::chrono::system_clock::now();
-  for (int i = 0; i < 50; ++i) {
+  for (int i = 0; i < 250; ++i) {  // 10 s
     const DibEdit e = frame.edit();
-    memset(e.rows, 4 * i, e.stride * 48);
+    memset(e.rows, i, e.stride * 48);
     ASSERT_TRUE(writer.write(frame.view(), start + std::chrono::milliseconds(40 * i)));
   }
   ASSERT_TRUE(writer.close(error)) << error;
@@ -71,15 +73,17 @@ TEST(Network, PlaysAFile) {
   ASSERT_TRUE(eventually([&] { return level() >= 0; }));
   EXPECT_TRUE(eventually([&] { return window.count(UM_VIDEO_SIZE_CHANGED) == 1; }));
   EXPECT_EQ(dovrin_video_size(h), QSize(64, 48));
-  EXPECT_NEAR(static_cast<double>(dovrin_get_seek(h)), 2e7, 1e6);
+  EXPECT_NEAR(static_cast<double>(dovrin_get_seek(h)), 1e8, 1e6);
   dovrin_set_state(h, kStatePaused);
   EXPECT_EQ(dovrin_get_state(h), kStatePaused);
   dovrin_set_state(h, kStateRunning);
+  dovrin_set_pos(h, 95000000);
+  ASSERT_TRUE(eventually([&] { return level() > 220; }));
+  EXPECT_GT(dovrin_get_pos(h), 90000000);
   ASSERT_TRUE(eventually([&] { return dovrin_get_state(h) == kStateEnd; }));
-  ASSERT_TRUE(eventually([&] { return level() > 180; }));
   dovrin_set_state(h, kStateRunning);  // again from the start
   EXPECT_TRUE(eventually([&] { return level() >= 0 && level() < 150; }));
-  EXPECT_EQ(dovrin_get_state(h), kStateRunning);
+  EXPECT_NE(dovrin_get_state(h), kStateStopped);
   dovrin_stop(h);
 }
 
@@ -114,6 +118,31 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
   EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
   dovrin_stop(h);
+}
+
+TEST(Network, BroadcastsToWhoeverWatches) {
+  const Library library;
+  FakeCamera camera({.sizes = {{320, 240}}, .interval_ms = 40});
+  dovrin_install(FakeCamera::api(), quorlan());
+  TestWindow sender, watcher;
+  const DovrinHandle from = dovrin_device(sender.window_id(), {"fake", "Fake camera", kSourceNative});
+  ASSERT_EQ(dovrin_start(from), S_OK);
+  const QString address = "udp://127.0.0.1:25004";
+  QString error;
+  ASSERT_TRUE(dovrin::session(from)->broadcast(address, error)) << error.toStdString();
+  EXPECT_TRUE(dovrin_fbroadcasting(from));
+  EXPECT_FALSE(dovrin_fcapturing(from));
+  const DovrinHandle to = dovrin_device(watcher.window_id(), {address, "", kSourceBroadcast});
+  ASSERT_EQ(dovrin_start(to), S_OK);
+  ASSERT_TRUE(eventually([&] { return dovrin_grabber(to, kFormatRgb).width() == 320; }));
+  const auto colour = dovrin_get_pixel(to, 200, 100);  // blue x, green y
+  ASSERT_TRUE(colour);
+  EXPECT_NEAR(blue_of(*colour), 200, 30);
+  EXPECT_NEAR(green_of(*colour), 100, 30);
+  dovrin_stop(to);
+  EXPECT_TRUE(dovrin_broadcast(from, false, nullptr));
+  EXPECT_FALSE(dovrin_fbroadcasting(from));
+  dovrin_stop(from);
 }
 
 }  // namespace

@@ -103,7 +103,15 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
   painter.translate(picture.width() / 2.0 + water_offset.x, picture.height() / 2.0 + water_offset.y);
   painter.rotate(water_rotation / 1000.0);
   painter.setOpacity(1 - water_percent / 100.0);
-  painter.drawImage(QPointF(-water.width() / 2.0, -water.height() / 2.0), water);
+  const QSizeF size = water.size();
+  const double scale = std::sqrt(std::abs(painter.worldTransform().determinant()));
+  const QSize wanted = (size * std::min(scale, 1.0)).toSize().expandedTo({1, 1});
+  if (small_water_of_ != water.cacheKey() || small_water_.size() != wanted) {
+    small_water_ =
+        wanted == water.size() ? water : water.scaled(wanted, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    small_water_of_ = water.cacheKey();
+  }
+  painter.drawImage(QRectF(QPointF(-size.width() / 2, -size.height() / 2), size), small_water_);
   painter.restore();
 }
 

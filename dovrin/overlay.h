@@ -39,6 +39,11 @@ struct Overlay {
   void paint_marker(QPainter& painter, QSize picture) const;
   void paint_water(QPainter& painter, QSize picture) const;
   void paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+
+  // The watermark at the painter's scale: a large one would be averaged anew in every painting. One thread for each
+  // Overlay.
+  mutable QImage small_water_;
+  mutable qint64 small_water_of_ = 0;
 };
 
 }  // namespace dovrin

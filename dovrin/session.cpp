@@ -5,15 +5,14 @@
 
 #include "lintavo/lintavo.h"
 #include "platform/clock.h"
-#include "platform/log.h"
 #include "platform/memory.h"
 
 namespace dovrin {
 namespace {
 
 constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;  // of frames that wait for the disk or the window
-constexpr int kFramesBeforeStill =
-    30;  // live frames behind a request: the still got lost, say when the camera restarted
+// So many live frames behind a request: the still got lost, as when the camera was restarted.
+constexpr int kFramesBeforeStill = 30;
 constexpr size_t kRateFrames = 64;
 constexpr uint64_t kRateTime = 3000;  // ms
 
@@ -247,9 +246,8 @@ void Session::stop_recorder(Recorder& which) {
 
 void Session::overlay_changed() {
   picture.measure = overlay.txt.show_clarity != 0;
-  const auto drawn = marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr;
-  recorder.put_overlay(drawn);
-  broadcaster.put_overlay(drawn);
+  for (Recorder* r : {&recorder, &broadcaster})  // a copy for each thread
+    r->put_overlay(marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr);
   platform::post_latest(window, UM_PICTURE);
 }
 

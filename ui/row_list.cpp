@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QStyledItemDelegate>
 #include <algorithm>
 
 namespace ui {
@@ -24,6 +25,15 @@ class KeyKeeper : public QObject {
   }
 };
 
+// Rows of text alone would stand too close to hit one.
+class RowDelegate : public QStyledItemDelegate {
+ public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    return QStyledItemDelegate::sizeHint(option, index).expandedTo({0, 20});
+  }
+};
+
 }  // namespace
 
 void keep_keys(QAbstractItemView* list) {
@@ -40,6 +50,7 @@ RowList::RowList(QWidget* parent) : QTreeView(parent) {
   setSelectionMode(ExtendedSelection);
   setEditTriggers(NoEditTriggers);
   setTextElideMode(Qt::ElideRight);
+  setItemDelegate(new RowDelegate(this));
   keep_keys(this);
 }
 

@@ -70,6 +70,20 @@ bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
   return bool(frame);
 }
 
+// A magnification is the scale of the largest picture, without binning.
+bool LiveRun::can_calibrate() {
+  const LiveGeometry& g = g_live_geometry;
+  QString why;
+  if (g.capture.isEmpty() || g.video != g.capture) {
+    why = format_text(lintavo_string("ids_video_calibratemax1"), g.video.width(), g.video.height(), g.capture.width(),
+                      g.capture.height());
+  } else if (g.binning > 1) {
+    why = format_text(lintavo_string("ids_calibrate_bin"), g.binning);
+  }
+  if (!why.isEmpty()) ui::ask(&view_, why, ui::Ask::Information);
+  return why.isEmpty();
+}
+
 // Pixels per metre in a capture of the present size.
 double LiveRun::magn_calibration(bool still) const {
   const LiveGeometry& g = g_live_geometry;

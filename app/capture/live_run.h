@@ -60,6 +60,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   const char* name() const override { return "live"; }
   void activated() override { update_status(); }
   void notify(uint32_t number, uintptr_t w, intptr_t l) override;
+  bool can_calibrate() override;
   bool can_grab() const override;
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
 

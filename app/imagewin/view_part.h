@@ -82,6 +82,8 @@ class ViewPart {
   virtual bool load(std::span<const uint8_t>) { return true; }  // false: damaged, nothing was taken
   virtual void mode_ended() {}                                  // another part, or the hand, has taken over
   virtual bool edits_image() const { return false; }            // a count, say: image commands are off meanwhile
+  // Live windows: can a scale be measured in the picture as it is now? Only at full size; says itself why not.
+  virtual bool can_calibrate() { return true; }
   // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass.
   virtual bool takes_edit_commands() const { return false; }
   // Live windows: the frame that Save, Copy and Export take. With a selection it is that part; `place` is then where it

@@ -158,10 +158,6 @@ QString angle_symbol(int angle_unit) {
   return lintavo_string(angle_unit == 0 ? "ids_angle_sym0" : angle_unit == 1 ? "ids_angle_sym1" : "ids_angle_sym2");
 }
 
-QString abbreviate_text(const QString& text) {
-  return text.isEmpty() ? QStringLiteral("...") : text.size() <= 4 ? text : text.left(1) + "...";
-}
-
 QString Shape::with_unit(QString text) const {
   if (g_layer_settings.DrawSize_Unit) append_unit_symbol(text, is_calibrated());
   return text;
@@ -290,7 +286,7 @@ void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool
 // ---- Property rows
 
 void Shape::AddNameRows(PropertyRows& rows) const {
-  rows.appearance.push_back({.id = kItemName, .value = abbreviate_text(name)});
+  rows.appearance.push_back({.id = kItemName, .value = name});
   rows.appearance.push_back({.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()});
 }
 

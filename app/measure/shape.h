@@ -219,8 +219,6 @@ QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(int angle_unit);
 QString angle_symbol(int angle_unit);
-// For a narrow cell with a button: all of a short text, else its first character and dots.
-QString abbreviate_text(const QString&);
 // One row with the angle, or three in all units.
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);

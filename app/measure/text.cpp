@@ -55,7 +55,7 @@ class Text final : public Shape {
     rows.appearance.push_back(
         {.id = kItemTextColour, .value = static_cast<int>(color_), .automatic = style.colour(Field::color)});
     rows.appearance.push_back({.id = kItemTextAlign, .value = format_, .lo = 0, .hi = 2});
-    rows.appearance.push_back({.id = kItemText, .value = abbreviate_text(text_.trimmed())});
+    rows.appearance.push_back({.id = kItemText, .value = text_.simplified().left(45)});
     AddExtentRows(rows);
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = {points[0]}},
                         {.label = lintavo_string("ids_layer_sheet8"), .points = {points[1]}}};

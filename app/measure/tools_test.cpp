@@ -163,7 +163,7 @@ TEST_F(Tools, text_needs_words) {
   EXPECT_EQ(other.part.save(), window.part.save());
   PropertyRows rows;
   window.set.current()->shapes[0]->GetPropertyRows(rows);
-  EXPECT_EQ(std::get<QString>(rows.appearance.back().value), "a...");
+  EXPECT_EQ(std::get<QString>(rows.appearance.back().value), QString(45, 'a'));
 }
 
 // In real windows: the mouse goes nowhere else meanwhile, but message boxes can be answered, and nothing dangles.

@@ -7,6 +7,7 @@
 
 #include "app/process/cvtools/bridge.h"
 #include "app/process/cvtools/hamming_match.h"
+#include "platform/parallel.h"
 
 namespace {
 
@@ -34,7 +35,11 @@ TEST(Registration, LaysImagesOverTheReference) {
     EXPECT_LT(cv::norm(difference, cv::NORM_INF, mask), 30) << moved;
     const int whole = (320 - std::abs(moved.x)) * (240 - std::abs(moved.y));
     EXPECT_NEAR(cv::countNonZero(mask), whole, 2 * (320 + 240)) << moved;
-    EXPECT_FALSE(image.shares_with(before));
+    platform::Workers(1).run([&] {
+      PackedDib again = before;
+      ASSERT_EQ(ipex_register_to_reference(again, reference), 0);
+      EXPECT_EQ(cv::norm(ipex_mat_from_dib(again), ipex_mat_from_dib(image), cv::NORM_INF), 0);
+    });
   }
   EXPECT_EQ(cv::norm(ipex_mat_from_dib(reference), expected, cv::NORM_INF), 0);
 }

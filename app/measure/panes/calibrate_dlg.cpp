@@ -1,0 +1,191 @@
+#include "app/measure/panes/calibrate_dlg.h"
+
+#include <QActionGroup>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPainter>
+#include <QPointer>
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/base/magn.h"
+#include "app/base/shell.h"
+#include "app/base/units.h"
+#include "app/measure/settings.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+namespace measure {
+namespace {
+
+constexpr int kMagnification = 1147, kLength = 1041, kUnit = 1143, kPixels = 1050, kResult = 1057, kPicture = 1141,
+              kEndPoint = 1092;
+constexpr int kNameUnits = 32;
+
+// A line over a known length of a stage micrometer.
+QPixmap picture(const QWidget& widget) {
+  constexpr QSize kSize(260, 56);
+  QPixmap pixmap(kSize * widget.devicePixelRatioF());
+  pixmap.setDevicePixelRatio(widget.devicePixelRatioF());
+  pixmap.fill(Qt::transparent);
+  QPainter painter(&pixmap);
+  painter.setPen(widget.palette().color(QPalette::WindowText));
+  constexpr int kLeft = 20, kStep = 11, kTicks = 21, kBase = 46;
+  for (int i = 0; i < kTicks; ++i)
+    painter.drawLine(kLeft + i * kStep, kBase, kLeft + i * kStep, kBase - (i % 10 == 0 ? 20 : i % 5 == 0 ? 14 : 9));
+  painter.drawLine(kLeft, kBase, kLeft + (kTicks - 1) * kStep, kBase);
+  painter.setPen(Qt::red);
+  constexpr int kY = 16, kTo = kLeft + (kTicks - 1) * kStep;
+  painter.drawLine(kLeft, kY, kTo, kY);
+  for (const int x : {kLeft, kTo}) painter.drawRect(x - 3, kY - 3, 6, 6);
+  return pixmap;
+}
+
+}  // namespace
+
+CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Numbered(parent) {
+  auto* const rows = new QFormLayout(this);
+  auto* const image = add<QLabel>(kPicture);
+  rows->addRow(image);
+  auto* const name = add<QComboBox>(kMagnification);
+  name->setEditable(true);
+  name->setInsertPolicy(QComboBox::NoInsert);
+  name->setCompleter(nullptr);
+  rows->addRow(label(kMagnification), name);
+  auto* const length = new QHBoxLayout;
+  length->addWidget(add<QLineEdit>(kLength), 1);
+  length->addWidget(add<QComboBox>(kUnit));
+  rows->addRow(label(kLength), length);
+  for (const int shown : {kPixels, kResult}) {
+    auto* const edit = add<QLineEdit>(shown);
+    edit->setReadOnly(true);
+    edit->setFocusPolicy(Qt::ClickFocus);
+    rows->addRow(label(shown), edit);
+  }
+  auto* const ends = add<QPushButton>(kEndPoint);
+  ends->setAutoDefault(false);
+  auto* const last = new QHBoxLayout;
+  last->addWidget(ends);
+  last->addStretch(1);
+  last->addWidget(add_buttons());
+  rows->addRow(last);
+  localise("IDD_CALIBRATE");
+  image->setPixmap(picture(*this));
+  image->setAlignment(Qt::AlignCenter);
+  name->addItems({"4X", "10X", "20X", "40X", "100X"});
+  name->setCurrentIndex(-1);
+
+  auto* const menu = new QMenu(ends);
+  auto* const styles = new QActionGroup(menu);
+  for (const int style : {0, 1}) {  // 31194, 31195
+    QAction* const action = menu->addAction(lintavo_string(style ? "ids_endpoint_h" : "ids_endpoint_normal"));
+    action->setCheckable(true);
+    action->setChecked(style == g_end_point_style);
+    styles->addAction(action);
+    connect(action, &QAction::triggered, this, [this, style] {
+      g_end_point_style = style;
+      write_setting("Settings", "EndPoint", style);
+      emit line_changed();
+    });
+  }
+  ends->setMenu(menu);
+
+  auto* const units = at<QComboBox>(kUnit);
+  for (int slot = 1; slot < unit_count(); ++slot) {
+    const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
+    units->addItem(format_text("%s (%s)", unit.name, unit_symbol(unit)));
+  }
+  int slot = g_current_unit > 0 ? g_current_unit : read_setting("Settings", "Man2DlgCombo", 4, INT32_MIN, INT32_MAX);
+  if (slot < 1) slot = 4;
+  units->setCurrentIndex(std::min(slot, units->count()) - 1);
+
+  const auto changed = [this] {
+    Compute();
+    emit line_changed();
+  };
+  connect(at<QLineEdit>(kLength), &QLineEdit::textChanged, this, changed);
+  connect(units, &QComboBox::currentIndexChanged, this, changed);
+  connect(name, &QComboBox::editTextChanged, this, changed);
+  Compute();
+  name->setFocus();
+}
+
+void CCalibrateDlg::SetLine(QPointF from, QPointF to) {
+  length_ = std::hypot(from.x() - to.x(), from.y() - to.y());
+  at<QLineEdit>(kPixels)->setText(QString::number(length_, 'f', 3));
+  Compute();
+  emit line_changed();
+}
+
+QString CCalibrateDlg::GetLineLabel() const {
+  const int slot = at<QComboBox>(kUnit)->currentIndex() + 1;
+  if (slot < 1) return {};
+  return format_text("%.3f %s, %.3f %s", length_, lintavo_string("ids_calibratedlg_pixels"),
+                     read_float(kLength).value_or(0), unit_symbol(g_unit_table[static_cast<size_t>(slot)]));
+}
+
+QString CCalibrateDlg::GetMagnificationName() const {
+  QString name = at<QComboBox>(kMagnification)->currentText().trimmed();
+  const auto is_number = [](const QString& text) { return ui::detail::to_float(text).has_value(); };
+  if (is_number(name)) return name + 'X';
+  if (name.size() > 1 && name.endsWith('x') && is_number(name.chopped(1))) name.back() = 'X';
+  return name;
+}
+
+double CCalibrateDlg::Compute(QString* symbol) {
+  auto* const result = at<QLineEdit>(kResult);
+  const auto fail = [&](const char* key) {
+    result->setText(key ? lintavo_string(key) : QString());
+    at(1)->setEnabled(false);
+    return -1.0;
+  };
+  const int slot = at<QComboBox>(kUnit)->currentIndex() + 1;
+  if (slot < 1) return fail(nullptr);
+  write_setting("Settings", "Man2DlgCombo", slot);
+  const auto length = read_float(kLength);
+  if (!length) return fail(nullptr);
+  if (*length < 0) return fail("ids_calibratedlg_toosmall");
+  const double per_unit = length_ / *length;
+  if (!std::isnormal(per_unit)) return fail("ids_calibratedlg_toobig");
+  const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
+  const double per_metre = per_unit * unit.factor;
+  if (per_metre >= FLT_MAX) return fail("ids_calibratedlg_toobig");
+  if (per_metre <= FLT_MIN) return fail("ids_calibratedlg_toosmall");
+  result->setText(QString::number(per_metre, 'f', g_layer_settings.Decimal));
+  at(1)->setEnabled(!GetMagnificationName().isEmpty());
+  if (symbol) *symbol = unit_symbol(unit);
+  return per_metre;
+}
+
+void CCalibrateDlg::refuse(const QString& text) {
+  at(kMagnification)->setFocus();
+  asking_ = true;
+  const QPointer<CCalibrateDlg> alive(this);
+  ui::ask(this, text, ui::Ask::Error);
+  if (alive) asking_ = false;
+}
+
+void CCalibrateDlg::accept() {
+  const QString name = GetMagnificationName();
+  if (name.isEmpty() || name.size() >= kNameUnits) return refuse(lintavo_string("ids_calibratedlg_magnification"));
+  const auto same = [&](const MagnEntry& entry) { return entry.name.compare(name, Qt::CaseInsensitive) == 0; };
+  if (std::ranges::any_of(g_magnifications, same))
+    return refuse(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name));
+  QString symbol;
+  const double per_metre = Compute(&symbol);
+  if (!(per_metre > 0)) return;
+  if (g_magnifications.size() < kMagnLimit) {
+    g_magnifications.push_back({name, per_metre, symbol});
+    set_magnification(g_magnification);  // stores the table and tells of it; the objective in use stays
+    shell().refresh_boxes();
+    emit stored(per_metre);
+  }
+  QDialog::accept();
+}
+
+}  // namespace measure

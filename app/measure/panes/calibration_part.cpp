@@ -1,0 +1,186 @@
+#include "app/measure/panes/calibration_part.h"
+
+#include <QApplication>
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/base/magn.h"
+#include "app/measure/drawing.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+namespace measure {
+namespace {
+
+constexpr double kReach = 4;  // view pixels around an end and beside the line
+
+double distance_to(const QLineF& line, QPointF p) {
+  const QPointF along = line.p2() - line.p1(), from = p - line.p1();
+  const double square = QPointF::dotProduct(along, along);
+  const double t = square > 0 ? std::clamp(QPointF::dotProduct(from, along) / square, 0.0, 1.0) : 0;
+  return QLineF(line.p1() + t * along, p).length();
+}
+
+// The part inside the box of the endless line through a point.
+std::optional<QLineF> through(QPointF at, QPointF direction, const QRectF& box) {
+  double first = -1e9, last = 1e9;
+  const auto limit = [&](double from, double step, double low, double high) {
+    if (step == 0) {
+      if (from < low || from > high) last = first;
+      return;
+    }
+    const auto [a, b] = std::minmax((low - from) / step, (high - from) / step);
+    first = std::max(first, a);
+    last = std::min(last, b);
+  };
+  limit(at.x(), direction.x(), box.left(), box.right());
+  limit(at.y(), direction.y(), box.top(), box.bottom());
+  if (first >= last) return std::nullopt;
+  return QLineF(at + first * direction, at + last * direction);
+}
+
+}  // namespace
+
+CalibrationPart::~CalibrationPart() {
+  delete dialog_;
+}
+
+void CalibrationPart::OnCalibrate() {
+  if (dialog_) return;
+  const Zoom zoom = host_.map().zoom;
+  if (zoom.num < zoom.den) {
+    const QString question = live_ ? format_text(lintavo_string("ids_video_zoomint"), mul_div(zoom.num, 100, zoom.den))
+                                   : format_text(lintavo_string("ids_video_zoomfloat"), zoom.ratio() * 100);
+    if (ui::ask(host_.widget(), question, ui::Ask::NoYes) != ui::Answer::Yes) return;
+  }
+  host_.set_mode(nullptr);  // the hand, beside the line
+  dragged_ = kNone;
+  ResetCalibrationLine();
+  dialog_ = new CCalibrateDlg(host_.widget());
+  dialog_->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
+  QObject::connect(dialog_, &CCalibrateDlg::stored, dialog_, [this](double scale) { keep_scale(scale); });
+  QObject::connect(dialog_, &QDialog::finished, dialog_, [this] {
+    dialog_ = nullptr;
+    dragged_ = kNone;
+    host_.repaint();
+    if (has_shell()) shell().refresh_commands();
+  });
+  dialog_->SetLine(ends_[0], ends_[1]);
+  // In a corner: the line lies across the middle.
+  dialog_->adjustSize();
+  const QRect view(host_.widget()->mapToGlobal(QPoint()), host_.widget()->size());
+  const QSize size = dialog_->size() + QSize(16, 40);  // with its frame
+  dialog_->move(std::max(view.left(), view.right() - size.width()),
+                std::max(view.top(), view.bottom() - size.height()));
+  dialog_->show();
+}
+
+// The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
+void CalibrationPart::keep_scale(double pixels_per_metre) {
+  if (live_) {
+    if (g_magnification < 0) set_magnification(static_cast<int>(g_magnifications.size()) - 1);
+    if (has_shell()) shell().refresh_boxes();
+    return;
+  }
+  host_.set_calibration(pixels_per_metre);
+  host_.set_modified(nullptr);
+}
+
+// Across the middle of what is seen, a tenth of it free on both sides.
+void CalibrationPart::ResetCalibrationLine() {
+  const QRectF picture(QPointF(), QSizeF(host_.picture_size()));
+  const QRectF seen = host_.map().to_image(QRectF(host_.widget()->rect())) & picture;
+  ends_[0] = {seen.left() + seen.width() * 0.1, seen.center().y()};
+  ends_[1] = {seen.left() + seen.width() * 0.9, seen.center().y()};
+}
+
+void CalibrationPart::image_changed(const ImageChange& change) {
+  if (!dialog_) return;
+  if (live_ && (change.live_restart || change.size)) {  // another size, binning or region
+    if (!dialog_->asking()) dialog_->close();
+  } else if (change.size) {
+    ResetCalibrationLine();
+    dialog_->SetLine(ends_[0], ends_[1]);
+  }
+}
+
+int CalibrationPart::hit(QPointF view) const {
+  const ViewMap map = host_.map();
+  const QLineF line(map.to_view(ends_[0]), map.to_view(ends_[1]));
+  for (const int end : {0, 1}) {
+    const QPointF off = view - (end ? line.p2() : line.p1());
+    if (std::max(std::abs(off.x()), std::abs(off.y())) <= kReach) return end;
+  }
+  return distance_to(line, view) <= kReach ? kWhole : kNone;
+}
+
+bool CalibrationPart::mouse(const ViewMouse& mouse) {
+  if (!dialog_) return false;
+  switch (mouse.kind) {
+    case ViewMouse::Press:
+    case ViewMouse::DoubleClick:
+      if (mouse.button != Qt::LeftButton) return false;
+      dragged_ = hit(mouse.view);
+      last_ = mouse.image;
+      return dragged_ != kNone;
+    case ViewMouse::Move:
+      if (dragged_ != kNone) {
+        drag_to(mouse.image);
+        return true;
+      }
+      if (const int part = hit(mouse.view); part != kNone) {
+        host_.widget()->setCursor(part == kWhole ? Qt::SizeAllCursor : Qt::CrossCursor);
+        return true;
+      }
+      return false;
+    case ViewMouse::Release:
+      return std::exchange(dragged_, kNone) != kNone;
+  }
+  return false;
+}
+
+void CalibrationPart::drag_to(QPointF image) {
+  const QSizeF size = host_.picture_size();
+  if (dragged_ == kWhole) {
+    const QRectF box = QRectF(ends_[0], ends_[1]).normalized();
+    const QPointF by(std::clamp(image.x() - last_.x(), -box.left(), size.width() - box.right()),
+                     std::clamp(image.y() - last_.y(), -box.top(), size.height() - box.bottom()));
+    for (QPointF& end : ends_) end += by;
+    last_ += by;
+  } else {
+    ends_[dragged_] = {std::clamp(image.x(), 0.0, size.width()), std::clamp(image.y(), 0.0, size.height())};
+  }
+  dialog_->SetLine(ends_[0], ends_[1]);
+}
+
+void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
+  if (!dialog_ || map.use != ViewMap::Use::Screen) return;
+  const QPointF ends[] = {map.to_view(ends_[0]), map.to_view(ends_[1])};
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(QPen(Qt::red, 1));
+  painter.drawLine(ends[0], ends[1]);
+  if (g_end_point_style == 0) {
+    painter.setRenderHint(QPainter::Antialiasing, false);
+    for (const QPointF& end : ends)
+      painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));
+  } else {
+    painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+    const QPointF along = ends[1] - ends[0];
+    const QPointF across =
+        along.isNull() ? QPointF(0, 1) : QPointF(-along.y(), along.x()) / std::hypot(along.x(), along.y());
+    const QRectF seen = map.to_view(QRectF(QPointF(), QSizeF(host_.picture_size()))) & QRectF(host_.widget()->rect());
+    for (const QPointF& end : ends) {
+      if (const auto line = through(end, across, seen)) painter.drawLine(*line);
+    }
+    painter.setPen(Qt::red);
+  }
+  const QPointF middle = (ends[0] + ends[1]) / 2;
+  painter.setFont(QApplication::font());
+  painter.drawText(QRectF(middle.x() - 400, middle.y() - 84, 800, 80), Qt::AlignHCenter | Qt::AlignBottom,
+                   dialog_->GetLineLabel());
+}
+
+}  // namespace measure

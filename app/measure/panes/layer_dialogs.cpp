@@ -1,0 +1,153 @@
+#include "app/measure/panes/layer_dialogs.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/measure/panes/pane.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+#include "ui/row_list.h"
+
+namespace measure {
+namespace {
+
+constexpr int kName = 1412, kLayer = 1143, kLayers = 1136;
+constexpr int kNameLimit = 62;
+
+// A window may close while one of these dialogs is open.
+bool still_there(const CLayerSet* set) {
+  return std::ranges::find(layer_sets(), set) != layer_sets().end();
+}
+
+// Two layers of one name are allowed, but hardly ever meant.
+bool name_accepted(const CLayerSet& set, const QString& name, QWidget* parent) {
+  return name.isEmpty() || set.FindLayer(name) == -2 ||
+         ui::ask(parent, lintavo_string("ids_layer_samename"), ui::Ask::NoYes) == ui::Answer::Yes;
+}
+
+QStringList layer_titles(const CLayerSet& set) {
+  QStringList titles;
+  for (const auto& layer : set.layers()) titles << layer->title();
+  return titles;
+}
+
+std::optional<QString> ask_layer_name(QWidget* parent, const QString& name) {
+  ui::Modal<CNameDlg> dialog(parent, CNameDlg::Layer, name);
+  return dialog.run() == QDialog::Accepted ? std::optional(dialog->name()) : std::nullopt;
+}
+
+}  // namespace
+
+CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Numbered(parent) {
+  auto* const rows = new QFormLayout(this);
+  auto* const edit = add<QLineEdit>(kName);
+  rows->addRow(label(kName), edit);
+  rows->addRow(add_buttons());
+  localise(what == Layer ? "IDD_NAME" : "IDD_NAME_SHAPE");
+  edit->setMaxLength(kNameLimit);
+  edit->setMinimumWidth(240);
+  edit->setText(name);
+  edit->selectAll();
+  edit->setFocus();
+}
+
+QString CNameDlg::name() const {
+  return at<QLineEdit>(kName)->text();
+}
+
+void new_layer_dialog(CLayerSet& set, QWidget* parent) {
+  const auto name = ask_layer_name(parent, {});
+  if (name && still_there(&set) && name_accepted(set, *name, parent) && still_there(&set)) set.AddLayer(*name);
+}
+
+bool RenameLayer(CLayerSet& set, int index, QWidget* parent) {
+  if (index < 0 || static_cast<size_t>(index) >= set.layers().size()) return false;
+  const uint64_t serial = set.layers()[static_cast<size_t>(index)]->serial;
+  const QString before = set.layers()[static_cast<size_t>(index)]->name;
+  const auto name = ask_layer_name(parent, before);
+  if (!name || !find_layer(serial)) return false;
+  if (*name != before && !name_accepted(set, *name, parent)) return false;
+  const CLayer* const layer = find_layer(serial);
+  if (layer) set.RenameLayer(layer->GetIndex(), *name);
+  return layer != nullptr;
+}
+
+LayerChoiceDlg::LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen)
+    : Numbered(parent) {
+  auto* const rows = new QFormLayout(this);
+  auto* const list = add<QComboBox>(kLayer);
+  list->setMinimumWidth(200);
+  rows->addRow(label(kLayer), list);
+  rows->addRow(add_buttons());
+  localise(key);
+  list->addItems(names);
+  list->setCurrentIndex(chosen);
+}
+
+int LayerChoiceDlg::chosen() const {
+  return at<QComboBox>(kLayer)->currentIndex();
+}
+
+void choose_current_layer(CLayerSet& set, QWidget* parent) {
+  QStringList names = layer_titles(set);
+  names.prepend(lintavo_string("ids_layer_background"));
+  ui::Modal<LayerChoiceDlg> dialog(parent, "IDD_LAYER_CURRENT", names, set.currentIndex() + 1);
+  if (dialog.run() == QDialog::Accepted && still_there(&set)) set.SetCurrentLayer(dialog->chosen() - 1);
+}
+
+void choose_layer_to_remove(CLayerSet& set, QWidget* parent) {
+  ui::Modal<LayerChoiceDlg> dialog(parent, "IDD_LAYER_DELETE", layer_titles(set), 0);
+  if (dialog.run() == QDialog::Accepted && still_there(&set)) set.RemoveLayer(dialog->chosen(), parent);
+}
+
+CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set) : Numbered(parent) {
+  auto* const rows = new QVBoxLayout(this);
+  auto* const list = add<ui::RowList>(kLayers);
+  rows->addWidget(list);
+  rows->addWidget(add_buttons());
+  localise("IDD_LAYER_MANAGE");
+  list->setSelectionMode(QAbstractItemView::NoSelection);
+  list->setItemDelegateForColumn(2, new CheckDelegate(CheckDelegate::Box, list));
+  list->set_columns({lintavo_string("ids_index"), lintavo_string("ids_name"), lintavo_string("ids_layer_layer0")},
+                    {42, 230, 60});
+  list->header()->setSectionResizeMode(1, QHeaderView::Stretch);
+  list->header()->setStretchLastSection(false);
+  for (int i = 0; i < static_cast<int>(set.layers().size()); ++i) {
+    const CLayer& layer = *set.layers()[static_cast<size_t>(i)];
+    list->add_row({QString::number(i + 1), layer.title(), {}});
+    QStandardItem* const box = list->items()->item(i, 2);
+    box->setCheckState(layer.visible ? Qt::Checked : Qt::Unchecked);
+    box->setCheckable(i != set.currentIndex());
+  }
+  connect(list, &QAbstractItemView::doubleClicked, this, [list](const QModelIndex& index) {
+    QStandardItem* const box = list->items()->item(index.row(), 2);
+    if (index.column() != 2 && box->isCheckable())
+      box->setCheckState(box->checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+  });
+  resize(380, 280);
+}
+
+std::vector<bool> CLayerManageDlg::visible() const {
+  const QStandardItemModel* const items = at<ui::RowList>(kLayers)->items();
+  std::vector<bool> visible;
+  for (int i = 0; i < items->rowCount(); ++i) visible.push_back(items->item(i, 2)->checkState() == Qt::Checked);
+  return visible;
+}
+
+void manage_layers(CLayerSet& set, QWidget* parent) {
+  std::vector<uint64_t> serials;
+  for (const auto& layer : set.layers()) serials.push_back(layer->serial);
+  ui::Modal<CLayerManageDlg> dialog(parent, set);
+  if (dialog.run() != QDialog::Accepted) return;
+  const std::vector<bool> visible = dialog->visible();
+  for (size_t i = 0; i < serials.size(); ++i) {
+    if (const CLayer* const layer = find_layer(serials[i])) layer->set.SetLayerVisible(layer->GetIndex(), visible[i]);
+  }
+}
+
+}  // namespace measure

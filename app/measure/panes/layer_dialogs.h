@@ -1,0 +1,35 @@
+// Names of layers and shapes, and the choices of the Layer menu.
+#pragma once
+#include "app/measure/layers.h"
+#include "ui/numbered.h"
+
+namespace measure {
+
+class CNameDlg : public ui::Dialog {
+ public:
+  enum What { Layer, Object };
+  CNameDlg(QWidget* parent, What what, const QString& name);
+  QString name() const;  // 62 characters at most
+};
+
+void new_layer_dialog(CLayerSet&, QWidget* parent);
+bool RenameLayer(CLayerSet&, int index, QWidget* parent);  // false: no such layer, or cancelled
+
+// CLayerCurrentDlg and CLayerDeleteDlg: one layer of a list.
+class LayerChoiceDlg : public ui::Dialog {
+ public:
+  LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen);
+  int chosen() const;
+};
+void choose_current_layer(CLayerSet&, QWidget* parent);
+void choose_layer_to_remove(CLayerSet&, QWidget* parent);
+
+// Shows and hides several layers at once; the current one can't be hidden.
+class CLayerManageDlg : public ui::Dialog {
+ public:
+  CLayerManageDlg(QWidget* parent, const CLayerSet&);
+  std::vector<bool> visible() const;  // by layer
+};
+void manage_layers(CLayerSet&, QWidget* parent);
+
+}  // namespace measure

@@ -1,0 +1,31 @@
+// The list of magnifications: order, delete, import, export.
+#pragma once
+#include "app/base/magn.h"
+#include "ui/numbered.h"
+
+namespace ui {
+class RowList;
+}
+
+namespace measure {
+
+class CMagDlg final : public ui::Dialog {
+ public:
+  CMagDlg(QWidget* parent, std::vector<MagnEntry> entries);
+  const std::vector<MagnEntry>& entries() const { return entries_; }
+
+ private:
+  void FillList(int chosen = -1);
+  void UpdateButtons();
+  void SwapEntries(int by);
+  void remove();
+  void clear();
+  void import_file();
+  void export_file();
+  ui::RowList& list() const;
+  std::vector<MagnEntry> entries_;
+};
+
+void edit_magnifications(QWidget* parent);
+
+}  // namespace measure

@@ -1,0 +1,5 @@
+// Measurement panes, options and calibration.
+#pragma once
+#include "app/base/shell.h"
+
+const Module& measure_panes_module();

@@ -1,0 +1,100 @@
+// What new shapes look like, by kind.
+#include <QApplication>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/measure/panes/options_sheet.h"
+#include "app/measure/panes/property_grid.h"
+#include "app/measure/shape.h"
+#include "lintavo/lintavo.h"
+
+namespace measure {
+namespace {
+
+class CPropPage final : public ui::SheetPage {
+ public:
+  CPropPage() {
+    auto* const rows = new QVBoxLayout(this);
+    rows->addWidget(add<QLabel>(kText));
+    auto* const grid = add<PropertyGrid>(kGrid);
+    rows->addWidget(grid, 1);
+    rows->addWidget(add<QPushButton>(kDefaults), 0, Qt::AlignLeft);
+    localise("IDD_PROP");
+    grid->setMinimumSize(440, 360);
+    for (const StyleGroup& group : g_style_groups) grid->add_group(lintavo_string(group.caption), false);
+    connect(grid, &PropertyGrid::edited, this, &CPropPage::edited);
+    connect(at<QPushButton>(kDefaults), &QPushButton::clicked, this, [this] {
+      styles_ = builtin_styles();
+      styles_[static_cast<size_t>(Style::ELLIPSE)][Field::label] = 9;  // its area, though it starts with its axes
+      styles_[static_cast<size_t>(Style::TEXT)].face = QApplication::font("QMenu").family();
+      show_styles();
+      set_modified();
+    });
+  }
+  void init() override {
+    styles_ = g_kind_styles;
+    show_styles();
+  }
+  bool apply() override {
+    g_kind_styles = styles_;
+    return true;
+  }
+
+ private:
+  enum { kText = 1141, kGrid = 1548, kDefaults = 1092 };
+
+  // The fields that the page offers, with the first one of a font for all of it.
+  static std::vector<const StyleField*> fields(int group) {
+    std::vector<const StyleField*> found;
+    for (const StyleField& field : g_style_fields) {
+      if (static_cast<int>(field.style) == group && field.item >= 0 &&
+          (found.empty() || found.back()->item != field.item))
+        found.push_back(&field);
+    }
+    return found;
+  }
+  AppearanceRow row_of(const StyleField& field) const {
+    const auto group = static_cast<size_t>(field.style);
+    const KindStyle& style = styles_[group];
+    AppearanceRow row{.id = field.item,
+                      .value = style[field.field],
+                      .lo = field.lo,
+                      .hi = field.hi,
+                      .automatic = static_cast<ColorRef>(field.builtin),
+                      .shapeKind = g_style_groups[group].kind};
+    if (field.item == kItemFont) row.value = style.logfont();
+    return row;
+  }
+  void show_styles() {
+    for (int group = 0; group < kStyles; ++group) {
+      std::vector<GridItem> items;
+      for (const StyleField* field : fields(group)) items.push_back(appearance_item(row_of(*field)));
+      at<PropertyGrid>(kGrid)->set_items(group, std::move(items));
+    }
+  }
+  void edited(int group, int item, const GridValue& value) {
+    const StyleField& field = *fields(group)[static_cast<size_t>(item)];
+    const AppearanceRow row = edited_row(row_of(field), value);
+    KindStyle& style = styles_[static_cast<size_t>(group)];
+    if (const auto* const font = std::get_if<LogFont>(&row.value)) {
+      style[Field::font_height] = font->height;
+      style[Field::font_weight] = font->weight >= 550 ? 700 : 400;
+      style[Field::font_italic] = font->italic;
+      style.face = font->face;
+    } else {
+      style[field.field] = row.number();
+    }
+    show_styles();
+    set_modified();
+  }
+
+  std::array<KindStyle, kStyles> styles_;
+};
+
+}  // namespace
+
+ui::SheetPage* make_object_page() {
+  return new CPropPage;
+}
+
+}  // namespace measure

@@ -1,0 +1,286 @@
+// The options sheet's pages, magnifications and calibration.
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <cstring>
+
+#include "app/base/magn.h"
+#include "app/base/units.h"
+#include "app/imagewin/fake_shell.h"
+#include "app/measure/layers_part.h"
+#include "app/measure/panes/calibration_part.h"
+#include "app/measure/panes/magn_dlg.h"
+#include "app/measure/panes/options_sheet.h"
+#include "app/measure/panes/property_grid.h"
+#include "app/measure/panes/unit_page.h"
+#include "app/measure/settings.h"
+#include "lintavo/lintavo.h"
+#include "platform/file.h"
+#include "ui/ask.h"
+#include "ui/row_list.h"
+
+using namespace measure;
+using testing::ElementsAre;
+
+namespace {
+
+PackedDib blank(int width, int height) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit edit = image.edit();
+  memset(edit.rows, 255, edit.stride * static_cast<size_t>(edit.height));
+  return image;
+}
+
+class Options : public testing::Test {
+ protected:
+  void SetUp() override {
+    setenv("XDG_DATA_HOME", data_.path().toUtf8(), 1);
+    load_unit_file({});
+    g_current_unit = 0;
+    layer_module_init();
+    g_magnifications.clear();
+    g_magnification = -1;
+  }
+  QTemporaryDir data_;
+};
+
+}  // namespace
+
+TEST_F(Options, object_defaults_change_with_ok_only) {
+  style_of(Style::LINE)[Field::arrow2] = 5;
+  style_of(Style::TEXT)[Field::font_height] = -24;
+  const auto before = g_kind_styles;
+  const std::unique_ptr<ui::SheetPage> page(make_object_page());
+  page->init();
+  page->apply();
+  EXPECT_EQ(g_kind_styles, before);
+  page->at<QPushButton>(1092)->click();
+  EXPECT_EQ(g_kind_styles, before);
+  page->apply();
+  auto expected = builtin_styles();
+  expected[static_cast<size_t>(Style::ELLIPSE)][Field::label] = 9;
+  expected[static_cast<size_t>(Style::TEXT)].face = QApplication::font("QMenu").family();
+  EXPECT_EQ(g_kind_styles, expected);
+
+  // Every item changes its own value.
+  auto* const grid = page->at<PropertyGrid>(1548);
+  for (int group = 0; group < kStyles; ++group) {
+    for (int item = 0; item < static_cast<int>(grid->items(group).size()); ++item) {
+      const GridItem shown = grid->items(group)[static_cast<size_t>(item)];
+      GridValue other = LogFont{.height = -20, .weight = 700, .italic = 1, .face = "Serif"};
+      if (shown.kind != GridItem::Font)
+        other = shown.kind == GridItem::Colour                        ? 0x123456
+                : shown.kind == GridItem::Flag                        ? 1 - shown.number()
+                : shown.kind == GridItem::List && shown.number() != 0 ? 0
+                : shown.kind == GridItem::List                        ? 1
+                : shown.number() == shown.hi                          ? shown.lo
+                                                                      : shown.hi;
+      emit grid->edited(group, item, other);
+      EXPECT_EQ(grid->items(group)[static_cast<size_t>(item)].value, other) << group << ' ' << item;
+    }
+  }
+  page->apply();
+  save_layer_settings();
+  const auto changed = g_kind_styles;
+  layer_module_init();
+  EXPECT_EQ(g_kind_styles, changed);
+}
+
+TEST_F(Options, units_of_the_user) {
+  const std::unique_ptr<ui::SheetPage> page(make_unit_page());
+  g_unit_table[6] = {false, true, 1e9, "nanometre", "nm", "nm"};
+  g_unit_table[7] = {false, true, 1e10, "angstrom", "A", "A"};
+  g_current_unit = 7;
+  page->init();
+  auto* const list = page->at<ui::RowList>(1136);
+  const auto delete_row = [&](int row) {
+    list->set_current_row(row);
+    if (page->at(1101)->isEnabled()) page->at<QPushButton>(1101)->click();
+  };
+  delete_row(3);  // built in
+  EXPECT_EQ(list->row_count(), 8);
+  delete_row(6);
+  page->apply();
+  EXPECT_EQ(g_unit_table[static_cast<size_t>(g_current_unit)].name, "angstrom");
+  delete_row(6);
+  page->apply();
+  EXPECT_EQ(g_current_unit, 0);
+  EXPECT_EQ(unit_count(), 6);
+
+  ui::Answers answers;
+  CAddunitDlg dialog(nullptr, g_unit_table);
+  const auto enter = [&](const char* name, const char* scale, const char* symbol) {
+    dialog.at<QLineEdit>(1039)->setText(name);
+    dialog.at<QLineEdit>(1041)->setText(scale);
+    dialog.at<QLineEdit>(1050)->setText(symbol);
+    return dialog.at(1)->isEnabled();
+  };
+  EXPECT_FALSE(enter("foot", "1e36", "ft"));
+  EXPECT_FALSE(enter("foot", "3,28", "ft"));
+  EXPECT_FALSE(enter(" ", "3.28", "ft"));
+  EXPECT_FALSE(enter(std::string(64, 'x').c_str(), "3.28", "ft"));
+  EXPECT_TRUE(enter("foot", "3.28", "MM"));
+  dialog.accept();
+  EXPECT_EQ(dialog.result(), QDialog::Rejected);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_layer_samesymbol")));
+  enter(" foot ", " 3.28 ", "ft");
+  dialog.accept();
+  EXPECT_EQ(dialog.result(), QDialog::Accepted);
+  EXPECT_EQ(dialog.unit(), (UnitRecord{false, true, 3.28, "foot", "ft", "ft"}));
+}
+
+TEST_F(Options, columns_move_behind_the_first_two) {
+  const std::unique_ptr<ui::SheetPage> page(make_list_page());
+  page->init();
+  auto* const list = page->at<QListWidget>(1136);
+  list->setCurrentRow(2);
+  EXPECT_FALSE(page->at(1092)->isEnabled());
+  page->at<QPushButton>(1101)->click();
+  list->item(5)->setCheckState(Qt::Unchecked);
+  page->apply();
+  EXPECT_EQ(g_measure_columns[2], (MeasureColumn{3, true}));
+  EXPECT_EQ(g_measure_columns[3], (MeasureColumn{2, true}));
+  EXPECT_EQ(g_measure_columns[5], (MeasureColumn{5, false}));
+  page->at<QPushButton>(1131)->click();
+  page->apply();
+  EXPECT_EQ(g_measure_columns, default_columns());
+}
+
+TEST_F(Options, calibration_from_a_known_length) {
+  CCalibrateDlg dialog(nullptr);
+  dialog.at<QComboBox>(1147)->setEditText("10");
+  const QString big = lintavo_string("ids_calibratedlg_toobig"), small = lintavo_string("ids_calibratedlg_toosmall");
+  const struct {
+    double pixels;
+    const char* length;
+    int unit;  // slot
+    QString result;
+  } cases[] = {
+      {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},
+      {500, "0", 3, big},         {0, "1", 3, big},         {500, "-1", 3, small},
+      {500, "", 3, ""},           {500, "1 mm", 3, ""},     {500, "1,5", 3, ""},
+      {500, "inf", 3, ""},        {500, "1e-40", 3, big},
+  };
+  for (const auto& c : cases) {
+    dialog.at<QComboBox>(1143)->setCurrentIndex(c.unit - 1);
+    dialog.at<QLineEdit>(1041)->setText(c.length);
+    dialog.SetLine({10, 20}, {10 + c.pixels, 20});
+    EXPECT_EQ(dialog.at<QLineEdit>(1057)->text(), c.result) << c.length;
+    EXPECT_EQ(dialog.at(1)->isEnabled(), !c.result.isEmpty() && c.result != big && c.result != small) << c.length;
+  }
+  for (const auto& [typed, name] : std::vector<std::pair<const char*, const char*>>{
+           {"10", "10X"}, {"10x", "10X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
+    dialog.at<QComboBox>(1147)->setEditText(typed);
+    EXPECT_EQ(dialog.GetMagnificationName(), name);
+  }
+}
+
+TEST_F(Options, a_calibrated_image_measures_in_real_units) {
+  FakeShell shell([](ViewHost& host, Where kind) {
+    std::vector<std::unique_ptr<ViewPart>> parts;
+    parts.push_back(std::make_unique<LayersPart>(host));
+    parts.push_back(std::make_unique<CalibrationPart>(host, kind));
+    return parts;
+  });
+  CScopeView* const view = shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
+  view->frame()->parentWidget()->resize(900, 700);
+  auto* const part = view->part<CalibrationPart>();
+  ui::Answers answers;
+  view->SetZoom({1, 2});
+  part->OnCalibrate();  // a pixel of the screen is two of the image: asked, and No is the default
+  EXPECT_FALSE(part->dialog());
+  view->SetZoom({1, 1});
+  part->OnCalibrate();
+  CCalibrateDlg* const dialog = part->dialog();
+  ASSERT_TRUE(dialog);
+  EXPECT_EQ(part->end(0), QPointF(60, 200));
+  EXPECT_EQ(part->end(1), QPointF(540, 200));
+
+  const auto drag = [&](QPointF from, QPointF to) {
+    const ViewMap map = view->map();
+    const auto event = [&](ViewMouse::Kind kind, QPointF at) {
+      return part->mouse({.kind = kind, .view = map.to_view(at), .image = at, .button = Qt::LeftButton});
+    };
+    const bool taken = event(ViewMouse::Press, from);
+    event(ViewMouse::Move, to);
+    event(ViewMouse::Release, to);
+    return taken;
+  };
+  EXPECT_TRUE(drag({540, 200}, {560, 200}));
+  EXPECT_TRUE(drag({300, 201}, {900, 201}));  // as a whole, as far as the image goes
+  EXPECT_EQ(part->end(0), QPointF(100, 200));
+  EXPECT_EQ(part->end(1), QPointF(600, 200));
+  EXPECT_FALSE(drag({300, 220}, {310, 220}));
+
+  dialog->at<QComboBox>(1147)->setEditText("10x");
+  dialog->at<QLineEdit>(1041)->setText("1");
+  dialog->at<QComboBox>(1143)->setCurrentIndex(2);
+  EXPECT_EQ(dialog->GetLineLabel(), "500.000 pixels, 1.000 mm");
+  dialog->accept();
+  EXPECT_FALSE(part->dialog());
+  EXPECT_THAT(g_magnifications, ElementsAre(MagnEntry{"10X", 500000, "mm"}));
+  EXPECT_EQ(view->calibration(), 500000);
+  set_current_unit(3);
+  EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
+
+  // The same name again is refused, and the window may close under the dialog.
+  part->OnCalibrate();
+  part->dialog()->at<QComboBox>(1147)->setEditText("10");
+  part->dialog()->at<QLineEdit>(1041)->setText("2");
+  part->dialog()->accept();
+  EXPECT_EQ(g_magnifications.size(), 1u);
+  EXPECT_THAT(answers.asked.back().toStdString(), testing::HasSubstr("10X"));
+  EXPECT_TRUE(part->dialog());
+}
+
+TEST_F(Options, the_objective_in_use_stays_the_same_one) {
+  FakeShell shell;
+  const std::vector<MagnEntry> table = {{"4X", 1e5, "mm"}, {"10X", 2e5, "mm"}, {"40X", 8e5, "mm"}};
+  const auto edit = [&](std::function<void(CMagDlg&)> change) {
+    g_magnifications = table;
+    g_magnification = 1;
+    QTimer::singleShot(0, [&] {
+      auto* const dialog = dynamic_cast<CMagDlg*>(QApplication::activeModalWidget());
+      ASSERT_TRUE(dialog);
+      dialog->at<ui::RowList>(1136)->set_current_row(1);
+      change(*dialog);
+      dialog->accept();
+    });
+    edit_magnifications(nullptr);
+  };
+  ui::Answers answers;
+  edit([](CMagDlg& dialog) { dialog.at<QPushButton>(1097)->click(); });  // up
+  EXPECT_EQ(g_magnifications[0].name, "10X");
+  EXPECT_EQ(g_magnification, 0);
+  answers.boxes = {ui::Answer::Yes};
+  edit([](CMagDlg& dialog) { dialog.at<QPushButton>(1101)->click(); });
+  EXPECT_EQ(g_magnifications.size(), 2u);
+  EXPECT_EQ(g_magnification, -1);
+
+  // A file of another kind changes nothing; one that was exported comes back.
+  const QString other = data_.filePath("other.magn"), exported = data_.filePath("exported.magn");
+  platform::write_file(other.toStdString(), std::vector<uint8_t>(100, 'x'));
+  answers.boxes = {ui::Answer::Yes};
+  answers.files = {{{other}}, {{exported}}};
+  answers.asked.clear();
+  edit([](CMagDlg& dialog) {
+    dialog.at<QPushButton>(1123)->click();
+    dialog.at<QPushButton>(1115)->click();
+  });
+  EXPECT_EQ(g_magnifications, table);
+  EXPECT_EQ(answers.asked.value(1), lintavo_string("ids_err_fileformat"));
+  answers.boxes = {ui::Answer::Yes, ui::Answer::Yes};
+  answers.files = {{{exported}}};
+  edit([](CMagDlg& dialog) {
+    dialog.at<QPushButton>(1092)->click();
+    EXPECT_TRUE(dialog.entries().empty());
+    dialog.at<QPushButton>(1123)->click();
+  });
+  EXPECT_EQ(g_magnifications, table);
+}

@@ -1,0 +1,110 @@
+#include "app/measure/panes/property_pane.h"
+
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/base/app_state.h"
+#include "app/measure/panes/layer_dialogs.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace measure {
+
+namespace {
+constexpr char kSplit[] = "PropertyDlg.Percent";
+}
+
+CPropertyPane::CPropertyPane() : grid_(new PropertyGrid(this)) {
+  auto* const rows = new QVBoxLayout(this);
+  rows->setContentsMargins(0, 0, 0, 0);
+  rows->addWidget(grid_);
+  setFocusProxy(grid_);
+  for (const char* title : {"ids_layer_appearance", "ids_layer_calculation", "ids_layer_coordinates"})
+    grid_->add_group(lintavo_string(title));
+  grid_->set_split(static_cast<int>(std::min(g_layer_settings_key().dword(kSplit).value_or(50), 90u)));
+  connect(grid_, &PropertyGrid::edited, this, &CPropertyPane::edited);
+  connect(grid_, &PropertyGrid::pressed, this, [this](int, int item) { pressed(item); });
+}
+
+CPropertyPane::~CPropertyPane() {
+  g_layer_settings_key().put_dword(kSplit, static_cast<uint32_t>(grid_->split()));
+}
+
+void CPropertyPane::refresh(uint32_t) {
+  const CLayerSet* const set = active_layer_set();
+  const std::vector<Shape*> selection = set ? set->selection() : std::vector<Shape*>();
+  const uint64_t before = std::exchange(shown_, selection.size() == 1 ? selection[0]->serial : 0);
+  if (shown_ != before) vertex_ = 0;
+  rows_ = {};
+  if (selection.size() == 1) selection[0]->GetPropertyRows(rows_);
+  if (selection.size() == 2) shape_relation_rows(rows_, *selection[0], *selection[1]);
+
+  std::vector<GridItem> appearance, calculation;
+  for (const AppearanceRow& row : rows_.appearance) appearance.push_back(appearance_item(row));
+  for (const CalcRow& row : rows_.calculation) calculation.push_back({.caption = row.name, .value = row.value});
+  grid_->set_items(Appearance, std::move(appearance));
+  grid_->set_items(Calculation, std::move(calculation));
+  show_coordinates();
+}
+
+// Two items for each point; a polygon has three: which vertex, and where that one lies.
+void CPropertyPane::show_coordinates() {
+  const CLayerSet* const set = active_layer_set();
+  const Rect32 image = set ? set->imageBounds() : Rect32{};
+  std::vector<GridItem> items;
+  for (const CoordinateRow& row : rows_.coordinates) {
+    if (row.points.empty()) continue;
+    const int last = static_cast<int>(row.points.size()) - 1;
+    vertex_ = row.list ? std::clamp(vertex_, 0, last) : 0;
+    if (row.list) {
+      items.push_back({.kind = GridItem::Number,
+                       .caption = lintavo_string("ids_layer_num"),
+                       .value = vertex_ + 1,
+                       .lo = 1,
+                       .hi = last + 1});
+    }
+    const Point32& p = row.points[static_cast<size_t>(vertex_)];
+    const QString label = row.label.isEmpty() ? QString() : row.label + '.';
+    items.push_back(
+        {.kind = GridItem::Number, .caption = label + 'X', .value = p.x, .lo = image.left, .hi = image.right});
+    items.push_back(
+        {.kind = GridItem::Number, .caption = label + 'Y', .value = p.y, .lo = image.top, .hi = image.bottom});
+  }
+  grid_->set_items(Coordinates, std::move(items));
+}
+
+void CPropertyPane::edited(int group, int item, const GridValue& value) {
+  Shape* const shape = find_shape(shown_);
+  if (!shape) return;
+  if (group == Appearance) shape->SetProperty(edited_row(rows_.appearance[static_cast<size_t>(item)], value));
+  if (group == Coordinates) edit_coordinate(*shape, item, std::get<int>(value));
+  catch_up();
+}
+
+void CPropertyPane::edit_coordinate(Shape& shape, int item, int value) {
+  const bool list = rows_.coordinates[0].list;
+  if (list && item == 0) {
+    vertex_ = value - 1;
+    return show_coordinates();
+  }
+  const int row = list ? 0 : item / 2, axis = list ? item - 1 : item % 2;
+  CoordinateRow changed = rows_.coordinates[static_cast<size_t>(row)];
+  Point32& p = changed.points[static_cast<size_t>(vertex_)];
+  (axis == 0 ? p.x : p.y) = value;
+  shape.SetCoordinate(row, std::move(changed), axis == 0 ? 'X' : 'Y');
+}
+
+void CPropertyPane::pressed(int item) {
+  Shape* const shape = find_shape(shown_);
+  if (!shape) return;
+  const uint64_t serial = shown_;
+  if (rows_.appearance[static_cast<size_t>(item)].id != kItemName) {
+    if (shape->EditProperties(window())) refresh(0);
+    return;
+  }
+  ui::Modal<CNameDlg> dialog(window(), CNameDlg::Object, shape->name);
+  if (dialog.run() != QDialog::Accepted) return;
+  if (Shape* const still = find_shape(serial)) still->SetName(dialog->name());
+}
+
+}  // namespace measure

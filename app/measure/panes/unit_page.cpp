@@ -1,0 +1,175 @@
+#include "app/measure/panes/unit_page.h"
+
+#include <QFormLayout>
+#include <QGridLayout>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QSignalBlocker>
+#include <algorithm>
+
+#include "app/measure/notify.h"
+#include "app/measure/panes/options_sheet.h"
+#include "app/measure/panes/pane.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+#include "ui/row_list.h"
+
+namespace measure {
+namespace {
+
+constexpr int kList = 1136, kAdd = 1092, kDelete = 1101;
+constexpr int kCurrent = 1;  // column
+constexpr int kName = 1039, kScale = 1041, kSymbol = 1050, kHint = 1141;
+constexpr int kNameUnits = 64, kSymbolUnits = 16;  // as the unit file has room, the end included
+
+}  // namespace
+
+ui::SheetPage* make_unit_page() {
+  return new CUnitPage;
+}
+
+CUnitPage::CUnitPage() {
+  auto* const grid = new QGridLayout(this);
+  auto* const rows = add<ui::RowList>(kList);
+  grid->addWidget(rows, 0, 0, 3, 1);
+  grid->addWidget(add<QPushButton>(kAdd), 0, 1);
+  grid->addWidget(add<QPushButton>(kDelete), 1, 1);
+  grid->setRowStretch(2, 1);
+  localise("IDD_UNIT");
+  rows->setSelectionMode(QAbstractItemView::SingleSelection);
+  rows->setItemDelegateForColumn(kCurrent, new CheckDelegate(CheckDelegate::Radio, rows));
+  rows->set_columns(
+      {lintavo_string("ids_layer_unit0"), lintavo_string("ids_layer_unit1"), lintavo_string("ids_layer_unit2"),
+       lintavo_string("ids_layer_unit3"), lintavo_string("ids_layer_unit4")},
+      {120, 70, 64, 74, 90});
+  rows->setMinimumSize(440, 300);
+  for (int column = 1; column < 5; ++column)
+    rows->items()->horizontalHeaderItem(column)->setTextAlignment(Qt::AlignCenter);
+  connect(rows, &ui::RowList::selection_changed, this, [this] { at(kDelete)->setEnabled(own(list().current_row())); });
+  connect(rows->items(), &QStandardItemModel::itemChanged, this, [this](QStandardItem* item) {
+    if (item->column() != kCurrent) return;
+    if (item->checkState() == Qt::Checked) current_ = item->row();
+    const QSignalBlocker quiet(list().items());
+    for (int row = 0; row < list().row_count(); ++row)
+      list().items()->item(row, kCurrent)->setCheckState(row == current_ ? Qt::Checked : Qt::Unchecked);
+    list().viewport()->update();
+    set_modified();
+  });
+  connect(at<QPushButton>(kAdd), &QPushButton::clicked, this, &CUnitPage::add_unit);
+  connect(at<QPushButton>(kDelete), &QPushButton::clicked, this, &CUnitPage::delete_unit);
+  connect(rows, &ui::RowList::delete_pressed, this, &CUnitPage::delete_unit);
+}
+
+ui::RowList& CUnitPage::list() const {
+  return *at<ui::RowList>(kList);
+}
+
+bool CUnitPage::own(int row) const {
+  return row >= 0 && row < unit_count(units_) && !units_[static_cast<size_t>(row)].system;
+}
+
+void CUnitPage::init() {
+  units_ = g_unit_table;
+  current_ = g_current_unit;
+  fill();
+}
+
+void CUnitPage::fill() {
+  const QSignalBlocker quiet(this);
+  list().clear_rows();
+  for (int i = 0; i < unit_count(units_); ++i) {
+    const UnitRecord& unit = units_[static_cast<size_t>(i)];
+    list().add_row({unit.name,
+                    {},
+                    unit_symbol(unit),
+                    lintavo_string(unit.system ? "ids_layer_sysunit" : "ids_layer_userunit"),
+                    unit.factor > 0 ? QString::number(unit.factor, 'g', 6) : lintavo_string("ids_na")});
+    for (int column = 1; column < 5; ++column) list().items()->item(i, column)->setTextAlignment(Qt::AlignCenter);
+    QStandardItem* const current = list().items()->item(i, kCurrent);
+    current->setCheckable(true);
+    const QSignalBlocker silent(list().items());
+    current->setCheckState(i == current_ ? Qt::Checked : Qt::Unchecked);
+  }
+  at(kDelete)->setEnabled(false);
+}
+
+void CUnitPage::add_unit() {
+  ui::Modal<CAddunitDlg> dialog(this, units_);
+  if (dialog.run() != QDialog::Accepted) return;
+  const int slot = unit_count(units_);
+  if (slot == kUnitSlots) {
+    ui::ask(this, lintavo_string("ids_layer_toomanyunit"), ui::Ask::Information);
+    return;
+  }
+  units_[static_cast<size_t>(slot)] = dialog->unit();
+  fill();
+  set_modified();
+}
+
+void CUnitPage::delete_unit() {
+  const int row = list().current_row();
+  if (!own(row)) return;
+  if (current_ == row) current_ = 0;
+  if (current_ > row) --current_;
+  std::rotate(units_.begin() + row, units_.begin() + row + 1, units_.end());
+  units_.back() = {};
+  fill();
+  set_modified();
+}
+
+bool CUnitPage::apply() {
+  const bool other = current_ != g_current_unit;
+  if (!other && units_ == g_unit_table) return true;
+  g_unit_table = units_;
+  g_current_unit = current_;
+  layer_notify(nullptr, LN_UNIT_TABLE);
+  if (other) layer_notify(nullptr, LN_CURRENT_UNIT);
+  return true;
+}
+
+CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others) : Numbered(parent), others_(others) {
+  auto* const rows = new QFormLayout(this);
+  for (const int edit : {kName, kScale, kSymbol}) rows->addRow(label(edit), add<QLineEdit>(edit));
+  auto* const hint = add<QLabel>(kHint);
+  hint->setWordWrap(true);
+  rows->addRow(hint);
+  rows->addRow(add_buttons());
+  localise("IDD_ADDUNIT");
+  at<QLineEdit>(kName)->setMaxLength(kNameUnits);
+  at<QLineEdit>(kSymbol)->setMaxLength(kSymbolUnits);
+  at<QLineEdit>(kScale)->setText("1");
+  for (const int edit : {kName, kScale, kSymbol})
+    connect(at<QLineEdit>(edit), &QLineEdit::textChanged, this, [this] { at(1)->setEnabled(!check(false)); });
+  at(1)->setEnabled(false);
+  at(kName)->setFocus();
+}
+
+UnitRecord CAddunitDlg::unit() const {
+  const QString symbol = at<QLineEdit>(kSymbol)->text().trimmed();
+  return {false, true, read_float(kScale).value_or(-1), at<QLineEdit>(kName)->text().trimmed(), symbol, symbol};
+}
+
+std::optional<CAddunitDlg::Problem> CAddunitDlg::check(bool others_too) const {
+  const UnitRecord entry = unit();
+  if (entry.name.isEmpty()) return Problem{"ids_layer_unitname", kName};
+  if (entry.name.size() >= kNameUnits) return Problem{"ids_layer_nametolong", kName};
+  if (entry.symbol.isEmpty()) return Problem{"ids_layer_unitsymbol", kSymbol};
+  if (entry.symbol.size() >= kSymbolUnits) return Problem{"ids_layer_symboltolong", kSymbol};
+  if (!(entry.factor > 1e-36 && entry.factor < 1e36)) return Problem{"ids_layer_invalidratio", kScale};
+  for (int i = 0; others_too && i < unit_count(others_); ++i) {
+    const UnitRecord& other = others_[static_cast<size_t>(i)];
+    if (!other.name.compare(entry.name, Qt::CaseInsensitive)) return Problem{"ids_layer_sameunit", kName};
+    if (!other.symbol.compare(entry.symbol, Qt::CaseInsensitive)) return Problem{"ids_layer_samesymbol", kSymbol};
+  }
+  return std::nullopt;
+}
+
+void CAddunitDlg::accept() {
+  const auto problem = check(true);
+  if (!problem) return QDialog::accept();
+  ui::ask(this, lintavo_string(problem->key), ui::Ask::Information);
+  at(problem->control)->setFocus();
+}
+
+}  // namespace measure

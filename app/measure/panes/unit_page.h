@@ -1,0 +1,43 @@
+// Length units: which one is current, and the user's own.
+#pragma once
+#include "app/base/units.h"
+#include "ui/page_sheet.h"
+
+namespace ui {
+class RowList;
+}
+
+namespace measure {
+
+class CUnitPage final : public ui::SheetPage {
+ public:
+  CUnitPage();
+  void init() override;
+  bool apply() override;
+
+ private:
+  void fill();
+  void add_unit();
+  void delete_unit();
+  ui::RowList& list() const;
+  bool own(int row) const;  // of the user
+  UnitTable units_;
+  int current_ = 0;
+};
+
+class CAddunitDlg final : public ui::Dialog {
+ public:
+  CAddunitDlg(QWidget* parent, const UnitTable& others);
+  UnitRecord unit() const;
+  void accept() override;  // says what is wrong
+
+ private:
+  struct Problem {
+    const char* key;
+    int control;
+  };
+  std::optional<Problem> check(bool others_too) const;
+  const UnitTable others_;
+};
+
+}  // namespace measure

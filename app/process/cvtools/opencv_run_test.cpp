@@ -1,0 +1,64 @@
+#include "app/process/cvtools/opencv_run.h"
+
+#include <gtest/gtest.h>
+
+#include <opencv2/core.hpp>
+
+namespace {
+
+TEST(OpencvRun, StopsInsideTheLibrary) {
+  std::atomic<bool> cancel{false};
+  int reached = 0;
+  EXPECT_EQ(run_opencv([&] { reached = cv::Mat(9, 9, CV_8U).rows; }, &cancel), 0);
+  EXPECT_EQ(reached, 9);
+  // At the next matrix, also in work within the work.
+  EXPECT_EQ(run_opencv(
+                [&] {
+                  cancel = true;
+                  EXPECT_EQ(run_opencv([&] {
+                              cv::Mat(9, 9, CV_8U);
+                              reached = 1;
+                            }),
+                            -1);
+                  cv::Mat(9, 9, CV_8U);
+                  reached = 2;
+                },
+                &cancel),
+            -1);
+  EXPECT_EQ(reached, 9);
+  // In the middle of a loop on all processors.
+  cancel = false;
+  constexpr int kTurns = 1000000;
+  std::atomic<int> turns{0};
+  EXPECT_EQ(run_opencv(
+                [&] {
+                  cv::parallel_for_(cv::Range(0, kTurns), [&](const cv::Range&) {
+                    ++turns;
+                    cancel = true;
+                  });
+                  reached = 3;
+                },
+                &cancel),
+            -1);
+  EXPECT_LT(turns, kTurns / 2);
+  EXPECT_EQ(reached, 9);
+}
+
+TEST(OpencvRun, TellsWhatWentWrong) {
+  EXPECT_EQ(run_opencv([] { cv::Mat(1 << 20, 1 << 20, CV_8UC4); }), -2);  // 4 terabytes
+  EXPECT_EQ(run_opencv([] { CV_Assert(false); }), -1);
+  EXPECT_EQ(run_opencv([] { throw std::bad_alloc(); }), -2);
+  EXPECT_EQ(run_opencv([] { throw std::runtime_error("x"); }), -1);
+}
+
+TEST(OpencvRun, MatricesOutliveTheWork) {
+  cv::Mat kept;
+  run_opencv([&] {
+    for (int i = 0; i < 3; ++i) kept = cv::Mat(2500, 2000, CV_8U, cv::Scalar(i));  // large enough to be passed on
+    cv::Mat other(2500, 2000, CV_8U, cv::Scalar(9));
+  });
+  cv::Mat later(2500, 2000, CV_8U, cv::Scalar(7));
+  EXPECT_EQ(cv::sum(kept)[0], 2. * 2500 * 2000);
+}
+
+}  // namespace

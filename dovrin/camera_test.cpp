@@ -1,0 +1,86 @@
+// With the real camera library and its simulated cameras.
+#include <gmock/gmock.h>
+
+#include <QTemporaryDir>
+
+#include "dovrin/testing.h"
+#include "morvessa/morvessa.h"
+
+namespace {
+
+TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
+  dovrin_install({});
+  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+  const std::vector<DovrinDeviceInfo> all = dovrin_enum();
+  ASSERT_GE(all.size(), 2u);
+  for (const DovrinDeviceInfo& info : {all[0], all[1]}) {
+    SCOPED_TRACE(info.name.toStdString());
+    TestWindow window;
+    const DovrinHandle h = dovrin_device(window.window_id(), info);
+    ASSERT_EQ(dovrin_start(h), S_OK);
+    const HZentrix camera = dovrin_get_interface(h).zentrix;
+    ASSERT_TRUE(camera);
+    const auto comes = [&](QSize size) {
+      return eventually([&] {
+        const PackedDib now = dovrin_grabber(h, kFormatRgb);
+        return now.width() == size.width() && now.height() == size.height();
+      });
+    };
+    const auto sizes = dovrin_get_capability(h);
+    QSize size = dovrin_video_size(h);
+    EXPECT_TRUE(comes(size));
+
+    // The picture moves.
+    const PackedDib before = dovrin_grabber(h, kFormatRgb);
+    EXPECT_TRUE(eventually([&] {
+      const PackedDib now = dovrin_grabber(h, kFormatRgb);
+      return !std::ranges::equal(now.block(), before.block());
+    }));
+
+    if (sizes.size() > 1) {
+      const uint32_t other = size == QSize(sizes[0].width, sizes[0].height) ? 1 : 0;
+      EXPECT_TRUE(dovrin_set_esize(h, other, false));
+      size = {sizes[other].width, sizes[other].height};
+      EXPECT_EQ(dovrin_video_size(h), size);
+      EXPECT_TRUE(comes(size));
+      EXPECT_TRUE(eventually([&] { return window.count(UM_VIDEO_SIZE_CHANGED) == 1; }));
+    }
+
+    dovrin_reset(h);
+    EXPECT_EQ(camera->put_Option(ZENTRIX_OPTION_BINNING, 2), S_OK);
+    EXPECT_TRUE(comes(size / 2));
+    EXPECT_EQ(camera->put_Option(ZENTRIX_OPTION_BINNING, 1), S_OK);
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 90), 0);
+    EXPECT_TRUE(comes(size.transposed()));
+    dovrin_put_capture(h, kFormatRaw);
+    EXPECT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRaw); }));
+    const PackedDib raw = dovrin_grabber(h, kFormatRaw);
+    EXPECT_EQ(QSize(raw.width(), raw.height()), size);  // as the sensor sees it
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
+
+    if (!dovrin_stillimage_size(h).isEmpty()) {
+      EXPECT_TRUE(dovrin_grabber_stillimage(h));
+      EXPECT_TRUE(eventually([&] { return window.count(UM_STILL_READY) == 1; }));
+      const PackedDib still = dovrin_grabber(h, kFormatRgb, true);
+      EXPECT_EQ(QSize(still.width(), still.height()), dovrin_stillimage_size(h));
+    }
+
+    QTemporaryDir folder;
+    QString error;
+    EXPECT_TRUE(dovrin_start_capture_astro(h, folder.filePath("a.ser"), 0, 4, error));
+    EXPECT_TRUE(eventually([&] { return window.count(UM_CAPTURE_STATE) == 1; }));
+    SerReader file;
+    std::string why;
+    EXPECT_TRUE(file.open(folder.filePath("a.ser").toStdString(), why)) << why;
+    EXPECT_EQ(file.frames(), 4);
+    EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
+    EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
+    dovrin_dfc_reset(h, size.width(), size.height());
+    EXPECT_TRUE(dovrin_has_dfc(h));
+    dovrin_stop(h);
+  }
+  dovrin_fini();
+  dovrin_install({});
+}
+
+}  // namespace

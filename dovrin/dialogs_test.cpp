@@ -1,0 +1,101 @@
+// The library's own dialogs, worked by their control numbers.
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
+#include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QSlider>
+#include <QSpinBox>
+#include <QTimer>
+
+#include "dovrin/testing.h"
+#include "ui/ask.h"
+
+namespace {
+
+// Runs `work` on the dialog that opens next.
+template <class F>
+void when_open(F work) {
+  QTimer::singleShot(0, qApp, [work] {
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    work(*dialog);
+  });
+}
+template <class W>
+W* control(QDialog& dialog, int id) {
+  return dialog.findChild<W*>("id" + QString::number(id));
+}
+
+TEST(Dialogs, SetWhatTheySay) {
+  setenv("DOVRIN_SIM_VIDEO", "1", 1);
+  TestWindow window;
+  const DovrinHandle h = dovrin_device(window.window_id(), dovrin_enum().back());
+  unsetenv("DOVRIN_SIM_VIDEO");
+  ASSERT_EQ(dovrin_start(h), S_OK);
+
+  dovrin_water_movedlg(h, nullptr);  // nothing to move: nothing opens
+  PackedDib mark = PackedDib::create(8, 8, 24);
+  dovrin_set_water(h, 50, mark);
+  when_open([](QDialog& d) {
+    control<QSpinBox>(d, 1039)->setValue(7);
+    control<QSpinBox>(d, 1041)->setValue(-8);
+    d.accept();
+  });
+  dovrin_water_movedlg(h, nullptr);
+  EXPECT_EQ(dovrin_water_move(h, 0, 0), (Point32{7, -8}));
+  when_open([](QDialog& d) {
+    control<QDoubleSpinBox>(d, 1039)->setValue(-12.5);
+    d.accept();
+  });
+  dovrin_water_rotatedlg(h, nullptr);
+  EXPECT_EQ(dovrin_water_rotate(h, 0), -12500);
+
+  EXPECT_FALSE(dovrin_fdialog(h, 1).isEmpty());
+  EXPECT_TRUE(dovrin_fdialog(h, 2).isEmpty());
+  DeviceControls& device = *dovrin_get_interface(h).controls;
+  when_open([](QDialog& d) {
+    control<QCheckBox>(d, 300 + kControlExposure)->setChecked(false);
+    control<QSlider>(d, 100 + kControlExposure)->setValue(-9);
+    d.reject();
+  });
+  dovrin_dialog(h, 0, nullptr);
+  EXPECT_EQ(device.get(kControlExposure)->value, -9);
+  EXPECT_EQ(device.get(kControlExposure)->flags, kControlManual);
+  when_open([](QDialog& d) {
+    control<QComboBox>(d, 1143)->setCurrentIndex(1);
+    d.accept();
+  });
+  dovrin_dialog(h, 1, nullptr);
+  EXPECT_EQ(dovrin_video_size(h), QSize(320, 240));
+  when_open([](QDialog& d) { d.reject(); });
+  dovrin_view_property(h, nullptr);
+
+  // The camera goes while its dialog is open.
+  when_open([h](QDialog& d) {
+    dovrin_stop(h);
+    control<QSlider>(d, 100 + kControlGain)->setValue(5);
+    d.reject();
+  });
+  dovrin_dialog(h, 0, nullptr);
+}
+
+TEST(Dialogs, TakeOnlyAddressesOfStreams) {
+  ui::Answers answers;
+  when_open([](QDialog& d) {
+    control<QLineEdit>(d, 1039)->setText("file:///etc/passwd");
+    d.accept();
+    EXPECT_TRUE(d.isVisible());
+    control<QLineEdit>(d, 1039)->setText(" rtsp://10.0.0.1/live ");
+    d.accept();
+  });
+  EXPECT_EQ(dovrin_openbroadcat(nullptr), "rtsp://10.0.0.1/live");
+  EXPECT_EQ(answers.asked.size(), 1);
+  when_open([](QDialog& d) { d.reject(); });
+  EXPECT_TRUE(dovrin_openbroadcat(nullptr).isEmpty());
+}
+
+}  // namespace
