@@ -57,7 +57,8 @@ class FpgaCamera : public PLHlperBase {
   void WriteLine(int length);
   virtual void WriteFrameLength(uint32_t lines);
   void WriteFpgaWindow(int width, int height, int x, int y);
-  void RewriteTiming() { SetSpeed(speed(), true); }
+  // Line length and exposure, after what they depend on has changed. slowest: as some sensors read their stills.
+  void RewriteTiming(bool slowest = false);
   void CloseGate(uint32_t pause = 0);  // twice, with a pause between
   void OpenGate(uint32_t pause = 0);
 
