@@ -88,7 +88,7 @@ class Sensor3M1 : public DirectBoard {
 
   SimFrame frame(const SimRegisters& r) const override {
     const auto reg = [&](uint16_t number) { return static_cast<int>(r(kRequestWrite, number)); };
-    if (reg(13) != 0 || reg(30) == 0) return {};  // held in reset
+    if (reg(13) != 0) return {};  // held in reset
     const int mode = std::min(reg(34) & 0xF, 2), k = mode + 1;
     constexpr int kFirst[3][2] = {{20, 32}, {20, 32}, {22, 36}};
     constexpr int kOverhead[3] = {369, 695, 1013}, kShortest[3] = {647, 1305, 1947};
