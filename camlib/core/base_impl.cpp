@@ -101,10 +101,8 @@ void BaseImpl::raise(uint32_t event) const {
   }
   if (window)
     platform::post_message(window, message, event);
-  else if (const auto c = get(event_)) {
-    const Inside inside(*this);
-    c.call(event, c.ctx);
-  }
+  else
+    call(event_, event);
 }
 
 void BaseImpl::OnExposure() {

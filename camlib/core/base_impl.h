@@ -32,6 +32,7 @@ struct Callback {
   explicit operator bool() const { return call != nullptr; }
 };
 
+// ZentrixImplBase, ZentrixImpl
 class BaseImpl final : public IZentrix,
                        public IZentrixStillImage,
                        public IZentrixSerialNumber,
@@ -286,7 +287,7 @@ class BaseImpl final : public IZentrix,
       c.call(arguments..., c.ctx);
     }
   }
-  void raise(uint32_t event) const;  // ZentrixEvent
+  void raise(uint32_t event) const;  // ZentrixEvent, to the callback or the window
 
   void OnExposure() override;
   void OnTempTint(int temperature, int tint) override;
@@ -331,7 +332,7 @@ class BaseImpl final : public IZentrix,
     void *image = nullptr, *raw = nullptr, *user = nullptr;
   };
   RawFrame prepare(CameraBuffer& slot) const;
-  bool render(const RawFrame&, std::span<uint8_t> picture) const;
+  bool render(const RawFrame&, std::span<uint8_t> picture) const;  // ProcessFrame
   // False: nothing came of the frame.
   bool deliver(CameraBuffer& slot, bool still);
   bool push(const RawFrame&, bool still);
@@ -341,15 +342,15 @@ class BaseImpl final : public IZentrix,
   Picture shape(int width, int height, bool high_depth) const;
   Picture shape(const RawFrame&) const;
   Picture shape(uint32_t index) const;
-  size_t largest_picture() const;  // bytes
-  uint32_t raw_fourcc(uint32_t index) const;
+  size_t largest_picture() const;             // bytes
+  uint32_t raw_fourcc(uint32_t index) const;  // GetBayerFourCC of a whole frame
 
   // ---- Stills
   uint32_t still_size() const;
   void deliver_still(uint32_t index);
-  bool hold_grabbing(std::unique_lock<std::mutex>& lock);  // false: there is no stream any more
+  int hold_grabbing(std::unique_lock<std::mutex>& lock, platform::Event* abort);  // kGrabFrame: it is held
   void resume_grabbing(int result);
-  int capture_still(const StillRequest&);  // GrabResult
+  int capture_still(const StillRequest&);  // CaptureStill; GrabResult
 
   // ---- Images that wait for the caller
   HRESULT pull(std::vector<Picture>& queue, void* buffer, int bits, int pitch, int* width, int* height);
@@ -426,7 +427,7 @@ class BaseImpl final : public IZentrix,
   uint32_t grabs_ = 0;  // that have ended
   int guests_ = 0;      // callers that use slots or sensor; the stream doesn't end under them
   platform::Event* guest_abort_ = nullptr;
-  std::array<CameraBuffer, 3> slots_;
+  std::array<CameraBuffer, 3> slots_;         // CameraBufferImpl
   std::vector<CameraBuffer*> free_, filled_;  // oldest first
   std::deque<uint32_t> snaps_;                // sizes of the stills that are asked for
   // Live pictures go round: free, at work, ready, with the caller, free. Stills have a block each.

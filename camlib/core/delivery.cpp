@@ -83,6 +83,7 @@ HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) 
     platform::wait_any({events.data(), abort ? 3u : 2u});
     return S_FALSE;
   }
+  const Inside inside(*this);
   const RawFrame frame = prepare(*slot);
   const bool ok = frame.width && render(frame, {static_cast<uint8_t*>(buffer), bytes});
   std::lock_guard guard(lock_);

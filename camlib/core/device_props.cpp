@@ -122,7 +122,7 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   if (!kept) return restart([&] { usb.put_roi(roi); }, true);
   usb.put_roi(roi);
   reset_dark_field();
-  if (started_ && helper_->IsTriggerMode()) interrupt_grab();
+  if (helper_->IsTriggerMode() && !on_grab_thread()) interrupt_grab();
   helper_->SendRectsToIsp();
   return S_OK;
 }

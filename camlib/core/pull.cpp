@@ -123,10 +123,7 @@ void BaseImpl::drop_old_pictures() {
 // The buffer of a live picture goes round, unless the stream has ended meanwhile or began anew with larger ones.
 void BaseImpl::recycle(Picture picture) {
   std::lock_guard guard(lock_);
-  if (pull_bytes_ && picture.capacity >= pull_bytes_) {
-    free_pictures_.push_back(std::move(picture));
-    changed_.notify_all();
-  }
+  if (pull_bytes_ && picture.capacity >= pull_bytes_) free_pictures_.push_back(std::move(picture));
 }
 
 HRESULT BaseImpl::pull(std::vector<Picture>& queue, void* buffer, int bits, int pitch, int* width, int* height) {

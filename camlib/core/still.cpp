@@ -19,21 +19,29 @@ HRESULT BaseImpl::Snap(uint32_t index) {
   return S_OK;
 }
 
-// One at a time: another still may be under way.
-bool BaseImpl::hold_grabbing(std::unique_lock<std::mutex>& lock) {
-  const auto over = [this] { return run_ == Run::Stopped || grab_result_ < 0; };
-  changed_.wait(lock, [&] { return over() || run_ == Run::Running; });
-  if (over()) return false;
+// One at a time: another still may be under way. The present frame is waited for, and exposures may be long.
+int BaseImpl::hold_grabbing(std::unique_lock<std::mutex>& lock, platform::Event* abort) {
+  const auto until = [&](Run wanted) {
+    while (run_ != Run::Stopped && grab_result_ >= 0 && run_ != wanted) {
+      if (!abort)
+        changed_.wait(lock);
+      else if (changed_.wait_for(lock, std::chrono::milliseconds(50)) == std::cv_status::timeout && abort->wait(0))
+        return kGrabStopped;
+    }
+    return run_ == wanted && grab_result_ >= 0 ? kGrabFrame : kGrabFailed;
+  };
+  if (const int result = until(Run::Running); result != kGrabFrame) return result;
   run_ = Run::HoldWanted;
   changed_.notify_all();
-  changed_.wait(lock, [&] { return over() || run_ == Run::Held; });
-  return !over();
+  const int result = until(Run::Held);
+  if (result == kGrabStopped) resume_grabbing(result);
+  return result;
 }
 // lock_ is held.
 void BaseImpl::resume_grabbing(int result) {
   if (result < 0 && result != kGrabStopped)
     grab_result_ = result;  // the stream ends with its event
-  else if (run_ == Run::Held)
+  else if (run_ != Run::Stopped)
     run_ = Run::Running;
   changed_.notify_all();
 }
@@ -53,7 +61,7 @@ int BaseImpl::capture_still(const StillRequest& request) {
 void BaseImpl::deliver_still(uint32_t index) {
   {
     std::unique_lock lock(lock_);
-    if (!hold_grabbing(lock)) return;
+    if (hold_grabbing(lock, nullptr) != kGrabFrame) return;
   }
   Picture picture = shape(index);
   Pushed to;
@@ -93,10 +101,11 @@ HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
   if (bytes < shape(index).bytes()) return E_FAIL;
   {
     std::unique_lock lock(lock_);
-    if (!hold_grabbing(lock)) return E_FAIL;
+    if (const int held = hold_grabbing(lock, abort); held != kGrabFrame) return held == kGrabStopped ? S_FALSE : E_FAIL;
     guests_++;
     guest_abort_ = abort;
   }
+  const Inside inside(*this);
   const int result = capture_still({
       .index = index,
       .image = {static_cast<uint8_t*>(buffer), bytes},

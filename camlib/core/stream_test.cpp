@@ -102,6 +102,24 @@ TEST(PullMode, PausesFlushesAndKeepsOnlyTheNewest) {
   EXPECT_EQ(width, 680);
 }
 
+TEST(PullMode, PostsItsEventsToAWindow) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  platform::Event wake(false);
+  const platform::WindowId window = platform::add_window([&] { wake.set(); });
+  EXPECT_EQ(Zentrix_StartPullModeWithWndMsg(c.camera, window, 0), E_INVALIDARG);
+  ASSERT_EQ(Zentrix_StartPullModeWithWndMsg(c.camera, window, 4711), S_OK);
+  platform::Message m;
+  do {
+    while (!platform::next_message(window, m)) ASSERT_TRUE(wake.wait(60000));
+    EXPECT_EQ(m.number, 4711u);
+  } while (m.w != ZENTRIX_EVENT_IMAGE);
+  int width = 0, height = 0;
+  EXPECT_EQ(Zentrix_PullImage(c.camera, nullptr, 24, &width, &height), S_OK);
+  EXPECT_EQ(width, 1024);
+  Zentrix_Stop(c.camera);
+  platform::remove_window(window);
+}
+
 TEST(WaitMode, TheCallerRendersOnItsOwnThread) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   std::vector<uint8_t> image(1024 * 768 * 3);
@@ -180,6 +198,9 @@ TEST(SnapSync, GivesAStillAndEndsWithTheStream) {
   EXPECT_NE(image.back() + image[image.size() / 2], 0);
   platform::Event abort(true, true);
   EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), &abort), S_FALSE);
+  c.sim->silence(true);
+  EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), &abort), S_FALSE) << "while the present frame lasts";
+  c.sim->silence(false);
   abort.reset();
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE)) << "it goes on";
 

@@ -6,8 +6,8 @@
 // Callbacks run on the library's own threads: images, stills and events on the camera's delivery thread; a changed
 // exposure and I/O errors on its grab thread, or on the thread that made the change. Zentrix_Stop, Zentrix_Close and
 // every change that restarts the stream wait for those threads, so a callback must copy and post, and never wait for
-// the thread that calls the library. What restarts a stream answers RPC_E_WRONG_THREAD inside a callback; Stop and
-// Close must not be called there at all.
+// the thread that calls the library. What starts, stops or restarts a stream answers RPC_E_WRONG_THREAD inside a
+// callback; Zentrix_Close does nothing there.
 //
 // Results: S_OK; S_FALSE (the value held already); E_INVALIDARG (out of range, or no camera given); E_POINTER (no place
 // for the result); E_NOTIMPL (this model can't); E_UNEXPECTED (wrong state: not started, started, not connected);
@@ -139,7 +139,8 @@ using ZENTRIX_DATA_CALLBACK = void (*)(const void* image, const BitmapInfoHeader
 using ZENTRIX_FRAME_CALLBACK = void (*)(const void* image, const BitmapInfoHeader* header, int still, const void* raw,
                                         void* user, int high_depth, uint32_t fourcc, void* ctx);
 // Before each frame: where it is to be written. image: room for the largest picture in the chosen format, either way
-// round; null drops the frame. raw: room for the raw frame, or null. user goes on to the frame callback.
+// round, or for the raw frame with ZENTRIX_OPTION_RAW; null drops the frame. raw: room for the raw frame, or null. user
+// goes on to the frame callback.
 using ZENTRIX_BUFFER_CALLBACK = void (*)(int still, void** image, void** raw, void** user, void* ctx);
 // The raw frame before anything is done to it. region: null for the whole frame.
 using ZENTRIX_RAW_CALLBACK = void (*)(const void* raw, const PictureRect* region, int high_depth, void* ctx);
@@ -304,7 +305,8 @@ struct IZentrix : IUnknown {
   virtual HRESULT PullStillImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) = 0;
   // The next frame, rendered on this thread into buffer. S_FALSE: the stream was stopped or abort set; try again.
   virtual HRESULT WaitImage(void* buffer, size_t size, platform::Event* abort) = 0;
-  // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed.
+  // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed. S_FALSE: abort was
+  // set, by the caller or by Zentrix_Stop.
   virtual HRESULT SnapSync(void* buffer, size_t size, platform::Event* abort) = 0;
   virtual HRESULT TakeImage(ImageRecord* image) = 0;
   virtual HRESULT TakeStillImage(ImageRecord* image) = 0;
@@ -393,7 +395,7 @@ struct IZentrixPgt : IUnknown {
 };
 struct IZentrixInternalInternal : IUnknown {
   virtual HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK callback, void* ctx) = 0;
-  // code -4, an I/O error: the stream goes on, the error callback is called and is to ask for Recover from elsewhere.
+  // code -4, an I/O error: the stream goes on after the error callback, which is to call Recover.
   virtual HRESULT EnableNotify(int code) = 0;
   virtual HRESULT DisableNotify(int code) = 0;
   virtual HRESULT Recover(int code) = 0;
