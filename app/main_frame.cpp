@@ -171,6 +171,8 @@ void CMainFrame::restore_places() {
 }
 
 void CMainFrame::save_places() {
+  // Hidden with the main frame, floating panes would be hidden at the next start.
+  if (closing_ || g_full_screen) return;
   const platform::SettingsBatch batch;
   const auto put = [](const char* name, const QByteArray& data) {
     settings_section("Ui").put_binary(
@@ -339,6 +341,16 @@ void CMainFrame::set_full_screen(bool on) {
   if (g_full_screen == on) return;
   g_full_screen = on;
   setVisible(!on);
+}
+
+void CMainFrame::showEvent(QShowEvent* event) {
+  QMainWindow::showEvent(event);
+  // Floating panes that were shown before the main frame lie behind it.
+  QTimer::singleShot(0, this, [this] {
+    for (const auto& [id, pane] : docks_) {
+      if (pane->isFloating() && pane->isVisible()) pane->raise();
+    }
+  });
 }
 
 bool CMainFrame::event(QEvent* event) {

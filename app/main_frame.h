@@ -62,6 +62,7 @@ class CMainFrame : public QMainWindow, public Shell {
 
  protected:
   void closeEvent(QCloseEvent*) override;
+  void showEvent(QShowEvent*) override;
   bool event(QEvent*) override;
 
  private:
