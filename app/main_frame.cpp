@@ -165,6 +165,7 @@ void CMainFrame::restore_places() {
     return QByteArray(reinterpret_cast<const char*>(v.data()), static_cast<qsizetype>(v.size()));
   };
   if (frame) restoreGeometry(bytes(*frame));
+  show();  // first: the desktop keeps floating panes in front of a window that it knows already
   if (places) restoreState(bytes(*places), kStateVersion);
   for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
@@ -341,16 +342,6 @@ void CMainFrame::set_full_screen(bool on) {
   if (g_full_screen == on) return;
   g_full_screen = on;
   setVisible(!on);
-}
-
-void CMainFrame::showEvent(QShowEvent* event) {
-  QMainWindow::showEvent(event);
-  // Floating panes that were shown before the main frame lie behind it.
-  QTimer::singleShot(0, this, [this] {
-    for (const auto& [id, pane] : docks_) {
-      if (pane->isFloating() && pane->isVisible()) pane->raise();
-    }
-  });
 }
 
 bool CMainFrame::event(QEvent* event) {
