@@ -48,8 +48,8 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   setCentralWidget(area_);
   connect(area_, &QMdiArea::subWindowActivated, this, &CMainFrame::window_activated);
   setDockOptions(AnimatedDocks | AllowTabbedDocks | AllowNestedDocks);
-  setTabPosition(Qt::LeftDockWidgetArea, QTabWidget::North);
-  setTabPosition(Qt::RightDockWidgetArea, QTabWidget::North);
+  setTabPosition(Qt::LeftDockWidgetArea, QTabWidget::West);  // five titles have no room above a pane
+  setTabPosition(Qt::RightDockWidgetArea, QTabWidget::East);
 
   router_ = new CommandRouter(this, modules, [this] { return active(); });
   router_->add(frame_commands());
