@@ -74,7 +74,7 @@ ROW_FUNCTION void halve_row(const uint32_t* a, const uint32_t* b, int count, uin
 void build_levels(const Pyramid& pyramid, size_t from) {
   for (size_t k = from + 1; k < pyramid.levels.size(); ++k) {
     const Level &fine = pyramid.levels[k - 1], &coarse = pyramid.levels[k];
-    platform::for_rows(coarse.size.height, 16, [&](int first, int last) {
+    platform::for_rows(coarse.size.height, edf_band(coarse.size.width), [&](int first, int last) {
       for (int y = first; y < last; ++y)
         halve_row(fine.row(2 * y), fine.row(2 * y + 1), coarse.size.width, coarse.row(y));
     });
@@ -84,7 +84,7 @@ void build_levels(const Pyramid& pyramid, size_t from) {
 void order_columns(const Pyramid& pyramid, size_t from) {
   for (size_t k = from; k < pyramid.levels.size(); ++k) {
     const Level& level = pyramid.levels[k];
-    platform::for_rows(level.size.height, 64, [&](int first, int last) {
+    platform::for_rows(level.size.height, edf_band(level.size.width), [&](int first, int last) {
       std::vector<uint32_t> old(level.order.size());
       for (int y = first; y < last; ++y) {
         uint32_t* row = level.row(y);
@@ -163,7 +163,7 @@ int64_t cost_of(const Level& image, const Level& reference, const Area& area, co
   const auto columns = static_cast<int>(there.size());
   const int rows = (area.top - area.bottom + image.step_y - 1) / image.step_y;
   std::atomic<int64_t> cost{0};
-  platform::for_rows(rows, 64, [&](int first, int last) {
+  platform::for_rows(rows, edf_band(columns + 1), [&](int first, int last) {
     int64_t sum = 0;
     for (int i = first; i < last; ++i) {
       const int y = area.bottom + i * image.step_y;
@@ -273,7 +273,7 @@ struct EdfAligner::State {
     const Level &from = current.levels[finest], &to = turned->levels[finest];
     const auto sine = static_cast<float>(std::sin(angle)), cosine = static_cast<float>(std::cos(angle));
     check();
-    platform::for_rows(to.size.height, [&](int first, int last) {
+    platform::for_rows(to.size.height, edf_band(to.size.width), [&](int first, int last) {
       for (int y = first; y < last; ++y) turn_row(from.words.data(), from.size, sine, cosine, y, to.row(y));
     });
     build_levels(*turned, finest);

@@ -245,12 +245,13 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   EXPECT_LE(peak(1, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
 }
 
-TEST(Edf, AlignsAndFindsDepthsAlikeOnAnyNumberOfThreads) {
+TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
   const Scene scene;
   std::vector<PackedDib> images;
   for (int i = 0; i < 3; ++i)
-    images.push_back(paint(300, 200, [&](int x, int y, int c) { return x / 100 == i ? scene(x + i, y, c) : 128 + i; }));
-  for (const auto& [method, align] : {std::pair{0, 1}, {1, 2}, {3, 0}}) {
+    images.push_back(
+        paint(1000, 700, [&](int x, int y, int c) { return x / 334 == i ? scene(x + i, y, c) : 128 + i; }));
+  for (const auto& [method, align] : {std::pair{0, 0}, {0, 1}, {1, 2}, {3, 0}}) {
     const EdfOptions options{{3, 5, 250, 750, 5, 10}};
     const EdfResult one = fuse(images, {method, align, options, 1}), many = fuse(images, {method, align, options, 7});
     ASSERT_EQ(one.code, kEdfDone);

@@ -166,7 +166,7 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
     for (Plane& p : to) p = plane(level - 1);
     const int base = base_weight(level, background), detail = detail_weight(level, foreground);
     const auto [width, height] = size(level - 1);
-    platform::for_rows(height, [&, width = width, height = height](int first, int last) {
+    platform::for_rows(height, edf_band(width), [&, width = width, height = height](int first, int last) {
       std::vector<int32_t> scratch(static_cast<size_t>(width) / 2 + 2);
       for (int c = 0; c < 3; ++c)
         for (int y = first; y < last; ++y) {
@@ -213,7 +213,7 @@ void EdfSelection::pass(const EdfPyramid& image, int number) {
     const Level& level = levels_[index(k)];
     const EdfSize size = geometry_.levels[index(k)];
     const auto id = static_cast<uint16_t>(number + 1);
-    platform::for_rows(size.height, [&](int first, int last) {
+    platform::for_rows(size.height, edf_band(size.width), [&](int first, int last) {
       Rows rows{image, k, size};
       std::vector<uint16_t> mask(static_cast<size_t>(size.width));
       for (int y = first; y < last; ++y) {
@@ -262,7 +262,7 @@ void EdfBlend::pass(const EdfPyramid& image, int number) {
   for (int k = 0; k <= geometry_.count; ++k) {
     const Level& level = levels_[static_cast<size_t>(k)];
     const EdfSize size = geometry_.levels[static_cast<size_t>(k)];
-    platform::for_rows(size.height, [&](int first, int last) {
+    platform::for_rows(size.height, edf_band(size.width), [&](int first, int last) {
       Rows rows{image, k, size};
       for (int y = first; y < last; ++y) {
         const auto at = [&](const EdfBuffer<int32_t>& plane) {

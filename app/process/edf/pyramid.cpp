@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int kBand = 16;  // least rows of a band, where one begins with the sums of five rows
-
 ROW_FUNCTION void split_row(const uint8_t* bgr, int count, uint8_t* __restrict blue, uint8_t* __restrict green,
                             uint8_t* __restrict red) {
   for (int i = 0; i < count; ++i) {
@@ -135,7 +133,7 @@ void EdfPyramid::reduce(int level) {
   const auto out = [&](int channel) {
     return [&, channel](int y) { return coarse_.data() + place(channel, level + 1, y); };
   };
-  platform::for_rows(half_height, kBand, [&](int first, int last) {
+  platform::for_rows(half_height, edf_band(fine.width), [&](int first, int last) {
     for (int c = 0; c < kEdfGrey; ++c) {
       if (level == 0)
         reduce_colour<uint8_t>([&](int y) { return base_row(c, y); }, fine, 16, first, last, out(c));
