@@ -108,7 +108,7 @@ ROW_FUNCTION void turn_row(const uint32_t* from, EdfSize size, float sine, float
   }
 }
 
-// At most some 2000 pixels: the sum fits 32 bits.
+// The sum of squares; of at most some 2000 pixels, so it fits 32 bits.
 ROW_FUNCTION uint32_t row_cost(const uint32_t* image, const uint32_t* reference, const int32_t* there, int count) {
   uint32_t cost = 0;
   for (int i = 0; i < count; ++i) {
@@ -316,7 +316,8 @@ struct EdfAligner::State {
     const Candidate found = turn(angle, 0);
     order_columns(current, 0);
     const Level& plane = current.levels[0];
-    return found.cost < cost_of(plane, previous.levels[0], disc(plane.size), {}) ? found.pair : EdfPair{};
+    if (found.cost < cost_of(plane, previous.levels[0], disc(plane.size), {})) return found.pair;
+    return estimate(current, 0);
   }
 };
 

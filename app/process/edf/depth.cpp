@@ -249,7 +249,6 @@ void EdfDepth::fill() {
   });
 }
 
-// `edf_smooth_depth`
 void EdfDepth::smooth() {
   const auto [width, height] = geometry_.plane;
   check_();
@@ -274,7 +273,7 @@ void EdfDepth::smooth() {
   for (auto& colour : colours_) colour = filter_->plane();
 }
 
-// `edf_compose_by_depth`: the pixels between the image before and this one, and those of the last one.
+// The pixels between the image before and this one, and those of the last one.
 void EdfDepth::take(int number, const EdfFrame& frame, const EdfFrame* before) {
   const auto [width, height] = geometry_.plane;
   platform::for_rows(height, [&, width = width](int first, int last) {

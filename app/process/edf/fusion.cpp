@@ -139,7 +139,7 @@ struct Rows {
 
 void EdfFusion::keep_base(const EdfPyramid& image) {
   for (int c = 0; c < 3; ++c)
-    for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i] / scale();
+    for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i] / divisor();
 }
 
 // `edf_compose_select` and `edf_compose_weight`. Each level is the next coarser one, doubled and smoothed, and its own
@@ -191,7 +191,7 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
         add_detail(c, 0, y + geometry_.margin, detail_weight(1, foreground), rows[c].data());
       }
       store_row(rows[0].data() + geometry_.margin, rows[1].data() + geometry_.margin, rows[2].data() + geometry_.margin,
-                out.width, brightness * scale(), out.row(y));
+                out.width, brightness * divisor(), out.row(y));
     }
   });
   return cancel ? PackedDib() : image;

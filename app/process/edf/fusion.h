@@ -23,7 +23,7 @@ class EdfFusion {
     int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
   };
   virtual int base_weight(int level, int background) const = 0;
-  virtual int scale() const = 0;  // 16 colours are that many steps here
+  virtual int divisor() const = 0;  // its words are 16 times the colour, divided by this
   // Adds the detail of one row, times percent, to what the coarser levels say.
   virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
   void keep_base(const EdfPyramid& image);
@@ -47,7 +47,7 @@ class EdfSelection : public EdfFusion {
 
  protected:
   int base_weight(int level, int background) const override;
-  int scale() const override { return 1; }
+  int divisor() const override { return 1; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:
@@ -71,7 +71,7 @@ class EdfBlend : public EdfFusion {
 
  protected:
   int base_weight(int level, int background) const override;
-  int scale() const override { return 16; }
+  int divisor() const override { return 16; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:
