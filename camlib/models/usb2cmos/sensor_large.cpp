@@ -19,11 +19,12 @@ void CUsb2LargeSensor::StopSensor() {
 }
 
 void CUsb2LargeSensor::WritePll(const Pll& pll) {
-  Write(kStream, 0);
+  LoadRegisterTable({{kStream, 0}, {kPause, 10}});
   {
     Hold hold(*this);
     const uint16_t* value = pll.data();
     for (const int reg : {0x0300, 0x0302, 0x0308, 0x030A, 0x0304, int{kMultiplier}}) Write(reg, *value++);
+    Pause(5);
   }
   Pause(20);
 }
