@@ -41,9 +41,10 @@ RecordTime record_time(std::chrono::system_clock::time_point time) {
 }
 
 std::string text_of_record_time(int64_t time) {
+  if (time < kYear1970) return {};
   const time_t seconds = (time - kYear1970) / kSecond;
   tm parts{};
-  return time >= kYear1970 && gmtime_r(&seconds, &parts) && parts.tm_year < 1000 ? text_of(parts) : std::string();
+  return gmtime_r(&seconds, &parts) && parts.tm_year < 1000 ? text_of(parts) : std::string();
 }
 
 }  // namespace morvessa

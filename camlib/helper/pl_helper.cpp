@@ -217,6 +217,14 @@ void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   ApplyExposureTime();
 }
 
+void PLHlperBase::SendSlowestTiming() {
+  {
+    std::lock_guard guard(sensor_lock_);
+    WriteLineTiming(0);
+  }
+  ApplyExposureTime();
+}
+
 void PLHlperBase::SetSkipMode(bool skip) {
   if (!has(ZENTRIX_FLAG_BINSKIP) || skip_.exchange(skip) == skip || index_ == 0) return;
   SelectPixelList();
@@ -393,6 +401,8 @@ HRESULT PLHlperBase::put_ProcessMode(int mode) {
   return put_ProcessFlag(mode == 0 ? 0xFF : 0x01);
 }
 
+// Also ImplUsb3IspGroup::put_ProcessMode and put_ProcessFlag, CUsb3IspGroup::ApplyProcessFlags: cameras with a
+// processor of their own hear of it.
 HRESULT PLHlperBase::put_ProcessFlag(uint8_t stages) {
   if (has(ZENTRIX_FLAG_ISP)) {
     usb_.IspEnWB(stages & kIspWhiteBalance);

@@ -67,6 +67,13 @@ void FpgaCamera::WriteFrameLength(uint32_t lines) {
   WriteFpga(kFrameLow, static_cast<uint16_t>(lines));
 }
 
+void FpgaCamera::RewriteTiming(bool slowest) {
+  if (!slowest) return SetSpeed(speed(), true);
+  WriteLine(LineLength(0));
+  usb().Pause(5);
+  ApplyExposureTime();
+}
+
 void FpgaCamera::WriteFpgaWindow(int width, int height, int x, int y) {
   uint16_t reg = window_;
   for (const int value : {width, height, x, y}) {

@@ -5,11 +5,7 @@
 
 #include "camlib/helper/pl_helper.h"
 #include "camlib/models/exposure.h"
-
-struct Reg {
-  int number, value;
-};
-constexpr int kPause = 0xFFFF;  // in the place of a register: a pause of so many milliseconds
+#include "camlib/models/registers.h"
 
 // Where a sensor has what. 0: nowhere.
 struct FpgaSensor {
@@ -61,7 +57,8 @@ class FpgaCamera : public PLHlperBase {
   void WriteLine(int length);
   virtual void WriteFrameLength(uint32_t lines);
   void WriteFpgaWindow(int width, int height, int x, int y);
-  void RewriteTiming() { SetSpeed(speed(), true); }
+  // Line length and exposure, after what they depend on has changed. slowest: as some sensors read their stills.
+  void RewriteTiming(bool slowest = false);
   void CloseGate(uint32_t pause = 0);  // twice, with a pause between
   void OpenGate(uint32_t pause = 0);
 

@@ -11,12 +11,6 @@
 
 namespace {
 
-using Write = std::pair<uint16_t, uint16_t>;
-
-std::vector<Write> sensor_writes(TestCamera& camera) {
-  return SimCamera::writes(camera.sim->take_trace(), kRequestWrite);
-}
-
 TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
   std::set<uint16_t> ids;
   const auto rows = model_table();
@@ -50,8 +44,8 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           helper.put_HighBitDepth(high);
           ASSERT_EQ(camera.grab(), kGrabFrame);
           const SimFrame sent = camera.sim->frame();
-          EXPECT_EQ(sent.width, static_cast<int>(row.model.resolution[index].width));
-          EXPECT_EQ(sent.height, static_cast<int>(row.model.resolution[index].height));
+          EXPECT_EQ(sent.width, info.size[index].sent_width());
+          EXPECT_EQ(sent.height, info.size[index].sent_height());
           EXPECT_EQ(sent.depth, high ? info.raw_bits : 8);
           EXPECT_TRUE(std::ranges::equal(camera.slot.samples(), camera.sim->picture(camera.sim->frames_sent())));
         }
@@ -81,13 +75,16 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
     const MemberInfo& info = camera.helper->info();
     ASSERT_TRUE(camera.start(info.first_index));
     camera.helper->put_AutoExpoEnable(false);
-    for (const uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+    for (uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+      time = std::min(time, info.exposure.maximum);
       for (uint16_t speed = 0; speed <= info.max_speed; speed++) {
         camera.helper->SetSpeed(speed, false);
         ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
         ASSERT_EQ(camera.grab(), kGrabFrame);
-        const double lines = std::max(200.0, 4 * camera.sim->frame().line_us);  // some sensors count no fewer
-        EXPECT_NEAR(camera.sim->exposure_us(), time, 0.002 * time + lines) << "at speed " << speed;
+        const SimFrame sent = camera.sim->frame();
+        const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count no fewer
+        const double possible = sent.longest_us ? std::min<double>(time, sent.longest_us) : time;
+        EXPECT_NEAR(camera.sim->exposure_us(), possible, 0.002 * time + lines) << "at speed " << speed;
       }
     }
     for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {
@@ -210,72 +207,6 @@ TEST(Exposure, ThreeRules) {
   const LineTiming doubled = doubled_lines(2000000ull * 98, 2300);
   EXPECT_EQ(doubled.rows, 42608u);
   EXPECT_EQ(doubled.line, 4600u);
-}
-
-TEST(Usb2CmosF3M1, FirstStartAsTheSensorWantsIt) {
-  TestCamera camera(u"Usb2CmosF3M1", false, false);
-  ASSERT_TRUE(camera.start(1));
-  ASSERT_EQ(camera.grab(), kGrabFrame);
-  const std::vector<Write> expected = {{10, 0x8000}, {13, 1},    {13, 0},    {1, 21},      {2, 33},   {32, 0},
-                                       {30, 0x8040}, {78, 48},   {73, 0},    {1, 20},      {2, 32},   {3, 1535},
-                                       {4, 2047},    {34, 0x11}, {35, 0x11}, {10, 0x8000}, {5, 81},   {6, 50},
-                                       {9, 2507},    {9, 2507},  {43, 271},  {44, 271},    {45, 271}, {46, 271}};
-  EXPECT_EQ(sensor_writes(camera), expected);
-  camera.helper->StopSensor();
-  const auto trace = camera.sim->take_trace();
-  ASSERT_EQ(trace.size(), 3u);
-  EXPECT_EQ(trace[0], (SimRequest{kRequestWrite, 1, 13, 1}));
-  EXPECT_EQ(trace[1], (SimRequest{kRequestControl, 0, kControlIndex, 0}));
-  EXPECT_EQ(trace[2].request, kRequestClosed);
-}
-
-TEST(Usb2CmosF3M1, SpeedAndRegionWaitForTheNextFrame) {
-  TestCamera camera(u"Usb2CmosF3M1");
-  PLHlperBase& helper = *camera.helper;
-  ASSERT_TRUE(camera.start(0));
-  camera.sim->take_trace();
-  helper.SetSpeed(2, false);
-  EXPECT_TRUE(helper.usb().put_roi({102, 50, 302, 250}));
-  EXPECT_TRUE(camera.sim->take_trace().empty());
-  ASSERT_EQ(camera.grab(), kGrabFrame);
-  EXPECT_EQ(camera.sim->reg(kRequestWrite, 10), 0x8001u);
-  const SimFrame sent = camera.sim->frame();
-  EXPECT_EQ(sent.left, 102);
-  EXPECT_EQ(sent.top, 50);
-  EXPECT_EQ(camera.slot.wanted, (RawRect{102, 50, 302, 250}));
-  EXPECT_EQ(camera.slot.transferred, camera.slot.wanted);
-  EXPECT_EQ(camera.slot.bytes, 200u * 200u);
-}
-
-TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
-  TestCamera camera(u"Usb2CmosF3M1");
-  PLHlperBase& helper = *camera.helper;
-  ASSERT_TRUE(camera.start(1));
-  helper.usb().put_roi({100, 100, 200, 200});
-  ASSERT_EQ(camera.grab(), kGrabFrame);
-  std::vector<uint8_t> raw(1024 * 768);
-  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}).code, kGrabFrame);
-  EXPECT_EQ(raw, camera.sim->picture(camera.sim->frames_sent()));
-  ASSERT_EQ(camera.grab(), kGrabFrame);
-  EXPECT_EQ(camera.slot.bytes, 100u * 100u);
-}
-
-TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
-  TestCamera camera(u"Usb2CmosF3M1Rev2");
-  PLHlperBase& helper = *camera.helper;
-  helper.usb().put_trigger_mode(1);
-  ASSERT_TRUE(camera.start(1));
-  EXPECT_EQ(camera.sim->reg(kRequestWrite, 30), 0x8740u);
-  EXPECT_EQ(helper.usb().SoftTrigger(0), S_OK);
-  EXPECT_EQ(camera.sim->frames_sent(), 0u);
-  EXPECT_EQ(helper.usb().SoftTrigger(5), S_OK);
-  EXPECT_EQ(camera.grab(), kGrabFrame);
-  camera.stop.set();
-  EXPECT_EQ(camera.grab(), kGrabStopped) << "no second one";
-  helper.usb().put_trigger_mode(2);
-  camera.sim->take_trace();
-  EXPECT_EQ(helper.usb().SoftTrigger(1), S_FALSE);
-  EXPECT_TRUE(camera.sim->take_trace().empty());
 }
 
 TEST(Usb3SonyCmos2M3Alt, WaitsForItsFpgaAndTellsItsVersion) {

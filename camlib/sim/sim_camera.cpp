@@ -156,7 +156,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      if (!request.in) return kUsbOk;  // the speed of one sensor
+      if (!request.in) return write(code, 0, index), kUsbOk;  // the speed of one sensor
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});
     }
@@ -173,7 +173,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
     case kRequestBoardVersion:
       return reply({board_->version});
     case kRequestVariant:
-      return reply({static_cast<uint8_t>(board_->identity(code, 0))});
+      return reply({board_->variant});
     case kRequestDmaClear:
       in_frame_ = false;
       return reply({kAcknowledged});
@@ -247,7 +247,13 @@ uint64_t SimCamera::now_ms() const {
 
 SimFrame SimCamera::frame() const {
   std::lock_guard guard(lock_);
-  return board_->frame(registers_);
+  return asked_frame();
+}
+
+SimFrame SimCamera::asked_frame() const {
+  SimFrame f = board_->frame(registers_);
+  f.white = white_;
+  return f;
 }
 
 uint64_t SimCamera::exposure_us() const {
@@ -256,7 +262,7 @@ uint64_t SimCamera::exposure_us() const {
 
 std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
   std::lock_guard guard(lock_);
-  const SimFrame f = board_->frame(registers_);
+  const SimFrame f = asked_frame();
   SimScene scene;
   scene.set(f, defects_of(f.row));
   std::vector<uint8_t> out(f.bytes() - f.header);
@@ -307,7 +313,7 @@ void SimCamera::abort() {
 // A frame begins only when somebody waits for it; in between nothing is kept.
 bool SimCamera::begin_frame() {
   if (control_ != 3 || silent_) return false;
-  const SimFrame f = board_->frame(registers_);
+  const SimFrame f = asked_frame();
   if (f.width <= 0 || f.height <= 0) return false;
   if (board_->waits_for_trigger(registers_)) {
     if (triggers_ == 0) return false;
@@ -343,7 +349,7 @@ void SimCamera::pump() {
     size_t n = std::min(read.buffer.size(), scene_.frame().bytes() - at_);
     if (cut_this_ && at_ > 0) n /= 2;
     in_frame_ = n == read.buffer.size();  // a short read ends the frame
-    scene_.fill(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
+    scene_.send(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
     at_ += n;
     finish(read, kUsbOk, static_cast<uint32_t>(n));
   }
@@ -414,6 +420,11 @@ void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
   block_ = make_data_block(kSerial, defects_);
   scene_ = {};
 }
+void SimCamera::set_light(const std::array<uint16_t, 3>& gains) {
+  std::lock_guard guard(lock_);
+  constexpr double kBright = 4;  // so that short exposures do
+  for (size_t c = 0; c < 3; c++) white_[2 - c] = kBright * (gains[c] ? double(gains[1]) / gains[c] : 1);
+}
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
   std::lock_guard guard(lock_);
   block_ = std::move(block);
@@ -421,6 +432,10 @@ void SimCamera::set_data_block(std::vector<uint8_t> block) {
 void SimCamera::set_board_version(uint8_t version) {
   std::lock_guard guard(lock_);
   board_->version = version;
+}
+void SimCamera::set_variant(uint8_t variant) {
+  std::lock_guard guard(lock_);
+  board_->variant = variant;
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);

@@ -29,9 +29,12 @@ struct SimFrame {
   int depth = 8;                        // above 8: samples of 16 bits
   uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
   uint32_t extra = 0;                   // bytes behind the samples
+  int fields = 1;                       // in which the rows are sent: SimScene::send
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
-  double line_us = 0;  // the sensor is exposed for whole lines
+  double line_us = 0;                             // the sensor is exposed for whole lines
+  double longest_us = 0;                          // the exposure that its registers can hold; 0: any
+  std::array<double, 3> white{0.70, 1.00, 0.60};  // blue, green, red that it makes of white; monochrome: green
   std::shared_ptr<const SimLook> look;
   int sample_bytes() const { return depth > 8 ? 2 : 1; }
   size_t samples() const { return size_t(width) * size_t(height) * size_t(sample_bytes()); }
@@ -45,6 +48,9 @@ class SimScene {
   const SimFrame& frame() const { return frame_; }
   // Bytes from offset on of frame number.
   void fill(uint32_t number, size_t offset, std::span<uint8_t> out) const;
+  // The same as it is sent: of two fields the first one has each second row, of three each third, and the others
+  // follow.
+  void send(uint32_t number, size_t offset, std::span<uint8_t> out) const;
 
  private:
   enum Region { Patches, Wedge, Lines, Bar, kRegions };

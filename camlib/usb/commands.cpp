@@ -1,5 +1,6 @@
 // What the sensor classes ask of a camera, each a request or two.
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "camlib/usb/debug_log.h"
@@ -249,6 +250,13 @@ bool CEzusbSony::bFX3ReadSonyI2C(uint16_t reg, uint16_t* value) {
   if (!VendorOrClassRequest(request, reply, &done) || done != reply.size()) return false;
   *value = static_cast<uint16_t>(reply[0] << 8 | reply[1]);
   return true;
+}
+
+HRESULT CEzusbSony::ReadFpgaVersion(char version[16]) {
+  uint16_t number = 0;
+  if (!bFX3ReadSonyI2C(0xFEFF, &number)) return E_FAIL;
+  snprintf(version, 16, "%d.%d", number >> 8, number & 0xFF);
+  return S_OK;
 }
 
 // ---- For what the camera sends

@@ -78,6 +78,13 @@ class CEzusb {
   // Time of the camera
   void Pause(uint32_t milliseconds);
   uint64_t NowMs();
+  // Asks again and again, with pauses, until it is ready; false: not within this time.
+  template <class Ready>
+  bool WaitUntil(uint32_t milliseconds, uint32_t pause, Ready ready) {
+    for (const uint64_t start = NowMs(); !ready(); Pause(pause))
+      if (NowMs() - start > milliseconds) return false;
+    return true;
+  }
 
   // ---- Region of interest, in raw rows of the present size. All 0: none.
   bool put_roi(const RawRect&);  // false: it was so already. The next frame is grabbed with it.
@@ -211,6 +218,7 @@ class CEzusbSony : public CEzusbCmos {
  public:
   using CEzusbCmos::CEzusbCmos;
   bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
+  HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
 };
 // USB2 cameras with a CCD.
 class CEzusbCcd : public CEzusb {

@@ -128,6 +128,18 @@ void CMeasureList::Sync(bool rebuild) {
   syncing_ = false;
 }
 
+void CMeasureList::ShowMoved() {
+  constexpr size_t kFew = 20;
+  const CLayerSet* const set = active_layer_set();
+  if (!set || !set->current()) return;
+  if (set->selection().size() > kFew) return viewport()->update();
+  for (const auto* shape : set->selection()) {
+    QRect row = visualRect(model_->index(set->current()->index_of(shape), 0));
+    row.setWidth(viewport()->width());
+    viewport()->update(row);
+  }
+}
+
 int CMeasureList::hot_row() const {
   return model_->hot;
 }
@@ -181,6 +193,7 @@ CMeasurementPane::CMeasurementPane() : list_(new CMeasureList(this)) {
 }
 
 void CMeasurementPane::refresh(uint32_t codes) {
+  if (codes == bit(LN_SHAPE_GEOMETRY)) return list_->ShowMoved();  // a drag
   list_->Sync(codes & (kAnew | bit(LN_CURRENT_LAYER)));
   if (codes & (kAnew | bit(LN_CURRENT_LAYER) | bit(LN_SELECTION) | bit(LN_SHAPES_ADDED) | bit(LN_SHAPES_REMOVED) |
                bit(LN_SHAPE_ORDER)))

@@ -16,6 +16,7 @@ class CMeasureList final : public ui::RowList {
   void CreateColumns();        // the visible ones, as the settings have them
   void SaveColumnWidths();     // into the settings
   void Sync(bool rebuild);     // follows the current layer
+  void ShowMoved();            // the selected shapes have other values; only they can be dragged
   void SyncSelection();        // the shape that was chosen last comes into view and is marked
   void DeleteFirstSelected();  // asks
   int hot_row() const;         // the marked one, -1: none

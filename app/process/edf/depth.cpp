@@ -21,7 +21,7 @@ struct Level {
 
   template <class F>
   void each_inner_row(const F& f) const {
-    platform::for_rows(height - 2, 64, [&](int first, int last) {
+    platform::for_rows(height - 2, edf_band(width), [&](int first, int last) {
       for (int y = first + 1; y < last + 1; ++y) f(y);
     });
   }
@@ -150,7 +150,7 @@ void EdfDepth::propagate(const EdfSelection& selection) const {
   for (int level = pair_levels(geometry_, options_) - 1; level > 0; --level) {
     check_();
     const EdfSize finer = size(level - 1);
-    platform::for_rows(finer.height, [&](int first, int last) {
+    platform::for_rows(finer.height, edf_band(finer.width), [&](int first, int last) {
       for (int c = 0; c < 3; ++c)
         for (int y = first; y < last; ++y) {
           int16_t* detail = selection.detail(c, level - 1, y);
@@ -249,7 +249,6 @@ void EdfDepth::fill() {
   });
 }
 
-// `edf_smooth_depth`
 void EdfDepth::smooth() {
   const auto [width, height] = geometry_.plane;
   check_();
@@ -274,7 +273,7 @@ void EdfDepth::smooth() {
   for (auto& colour : colours_) colour = filter_->plane();
 }
 
-// `edf_compose_by_depth`: the pixels between the image before and this one, and those of the last one.
+// The pixels between the image before and this one, and those of the last one.
 void EdfDepth::take(int number, const EdfFrame& frame, const EdfFrame* before) {
   const auto [width, height] = geometry_.plane;
   platform::for_rows(height, [&, width = width](int first, int last) {

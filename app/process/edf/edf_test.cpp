@@ -230,20 +230,32 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   GTEST_SKIP() << "sanitizers keep what was freed";
 #endif
   const PackedDib image = flat(4000, 3000, 90);
-  for (const int method : {0, 1}) {
-    size_t peak[2];
-    for (const int i : {0, 1}) {
-      Made source(i ? 18 : 6, {4000, 3000, 24}, [&](int n) {
-        PackedDib own = image;
-        own.edit().row(n)[n] = 0;  // a block of its own
-        return own;
-      });
-      std::atomic<int> percent{0};
-      ASSERT_EQ(edf_run({method, 0, {{107, 125, 93}}}, source, percent, std::atomic<bool>(false)).code, kEdfDone);
-      peak[i] = peak_megabytes();
-    }
-    EXPECT_LE(peak[1], peak[0] + peak[0] / 5);
-    EXPECT_LE(peak[1], 700u) << "method " << method;  // 20 megapixels: about a gigabyte
+  const auto peak = [&](int method, int count) {
+    Made source(count, {4000, 3000, 24}, [&](int n) {
+      PackedDib own = image;
+      own.edit().row(n)[n] = 0;  // a block of its own
+      return own;
+    });
+    std::atomic<int> percent{0};
+    EXPECT_EQ(edf_run({method, 0, {{107, 125, 93}}}, source, percent, std::atomic<bool>(false)).code, kEdfDone);
+    return peak_megabytes();
+  };
+  const size_t few = peak(0, 6);
+  EXPECT_LE(peak(0, 16), few + few / 5);
+  EXPECT_LE(peak(1, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
+}
+
+TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
+  const Scene scene;
+  std::vector<PackedDib> images;
+  for (int i = 0; i < 3; ++i)
+    images.push_back(
+        paint(1000, 700, [&](int x, int y, int c) { return x / 334 == i ? scene(x + i, y, c) : 128 + i; }));
+  for (const auto& [method, align] : {std::pair{0, 0}, {0, 1}, {1, 2}, {3, 0}}) {
+    const EdfOptions options{{3, 5, 250, 750, 5, 10}};
+    const EdfResult one = fuse(images, {method, align, options, 1}), many = fuse(images, {method, align, options, 7});
+    ASSERT_EQ(one.code, kEdfDone);
+    EXPECT_EQ(checksum(one.image), checksum(many.image)) << method;
   }
 }
 

@@ -1,20 +1,12 @@
 #include "camlib/models/usb3sony/group.h"
 
 #include <algorithm>
-#include <cstdio>
-
-template <class Ready>
-bool CUsb3SonyGroup::poll(uint32_t interval, Ready ready) {
-  for (const uint64_t start = NowMs(); !ready(); Pause(interval))
-    if (NowMs() - start > 2000) return false;
-  return true;
-}
 
 bool CUsb3SonyGroup::AfterOpen() {
   if (!member_.identity) return true;
   const uint32_t interval = member_.late ? 100 : 30;
   if (member_.late) Pause(interval);
-  const bool ready = poll(interval, [&] {
+  const bool ready = WaitUntil(2000, interval, [&] {
     uint16_t identity = 0;
     return bFX3ReadSonyI2C(0xFFFF, &identity) && identity == member_.identity;
   });
@@ -23,7 +15,7 @@ bool CUsb3SonyGroup::AfterOpen() {
 }
 
 bool CUsb3SonyGroup::WaitForSensor(std::initializer_list<Reg> identity) {
-  return poll(30, [&] {
+  return WaitUntil(2000, 30, [&] {
     return std::ranges::all_of(identity, [&](const Reg& r) {
       uint8_t value = 0;
       return ReadSensorPlain(static_cast<uint16_t>(r.number), &value) && value == r.value;
@@ -32,11 +24,7 @@ bool CUsb3SonyGroup::WaitForSensor(std::initializer_list<Reg> identity) {
 }
 
 HRESULT CUsb3SonyGroup::get_FpgaVersion(char version[16]) {
-  if (!Open()) return E_UNEXPECTED;
-  uint16_t number = 0;
-  if (!bFX3ReadSonyI2C(0xFEFF, &number)) return E_FAIL;
-  snprintf(version, 16, "%d.%d", number >> 8, number & 0xFF);
-  return S_OK;
+  return Open() ? ReadFpgaVersion(version) : E_UNEXPECTED;
 }
 
 void CUsb3SonyGroup::WriteSensor(uint16_t reg, uint8_t value) {

@@ -46,8 +46,6 @@ class CUsb3SonyGroup : public PLHlper<CEzusbSony, FpgaCamera> {
  private:
   void WriteFpga(uint16_t reg, uint16_t value) override { bFX2WriteFPGAV2(reg, value); }
   void WriteSensor(uint16_t reg, uint8_t value) override;
-  template <class Ready>
-  bool poll(uint32_t interval, Ready ready);
 
   const SonyMember& member_;
   const Bus bus_;

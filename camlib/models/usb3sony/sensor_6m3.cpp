@@ -68,17 +68,10 @@ void CUsb3Sony6M3::Run() {
   LoadRegisterTable({{0x305E, 0x0A}, {0x3000, 6}, {kPause, 3}, {0x3000, 0}, {kPause, 25}, {0x3008, 0}});
 }
 
-// A still is read at the slowest speed.
 void CUsb3Sony6M3::SwitchResolution(uint32_t index, bool entering_still) {
   if (!switch_mode(index)) return;
   ProgramMode();
-  if (entering_still) {
-    WriteLine(LineLength(0));
-    Pause(5);
-    ApplyExposureTime();
-  } else {
-    RewriteTiming();
-  }
+  RewriteTiming(entering_still);
   Run();
 }
 

@@ -1,0 +1,55 @@
+// USB2 cameras with a CCD. A front end drives it and amplifies; an FPGA counts lines and frames. Some read the full
+// picture in fields, and have a fast binned size for the live picture.
+#pragma once
+#include <span>
+
+#include "camlib/models/plhlper.h"
+#include "camlib/models/registers.h"
+
+// What a sensor needs beside its record.
+struct Usb2Ccd {
+  struct Mode {
+    std::span<const Reg> table;     // of the front end
+    uint16_t frame;                 // lines of the shortest one
+    uint16_t first_clock, line, q;  // FPGA registers 2 to 4
+    uint8_t fields = 1;             // 2: every second row from the second on, then the others; 3: from the third on ...
+    uint16_t next_line = 0;         // FPGA register 7; 0: as line
+    uint16_t exposed_line = 0;      // clocks of a line as exposures are counted; 0: as line
+  } modes[2];
+  uint16_t gain;                // of the camera itself, in percent
+  uint16_t standard_gain_code;  // for gains out of its range
+  uint8_t slow_0x37 = 0;        // front-end register 0x37 at the lower speed, where it differs
+  bool brighter_binned = false;
+};
+
+class CUsb2CcdGroup : public PLHlper<CEzusbCcd> {
+ public:
+  CUsb2CcdGroup(const MemberInfo& info, const CameraOpen& how, const Usb2Ccd& ccd)
+      : PLHlper(info, how), ccd_(ccd), mode_(info.first_index) {}
+  bool StartSensor(uint32_t index) override;
+  void StopSensor() override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+  int GetFieldCount() const override { return mode().fields; }
+  bool OnGrabPacket(const GrabPacket& packet) override;
+
+ protected:
+  void SetExposureTime(uint32_t time) override;
+  void SetGain(uint16_t percent) override;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+
+  static constexpr double kClocks = 28.6364;                // in a microsecond, at full speed
+  bool LoadMode(const Usb2Ccd::Mode& mode, double clocks);  // false: the front end refused a value
+  bool is_fastest() const { return speed() == info().max_speed; }
+  void StartStream();
+
+ private:
+  const Usb2Ccd::Mode& mode() const { return ccd_.modes[mode_]; }
+  bool LoadMode();
+  void TakeFrameLength();  // lets the FPGA take it
+
+  const Usb2Ccd& ccd_;
+  std::atomic<int> mode_;
+  // As they were programmed last: a change of speed reaches the front end at the next start.
+  std::atomic<uint32_t> frame_{0};
+  std::atomic<double> line_us_{1};
+};

@@ -1,0 +1,81 @@
+// USB3 cameras with a CCD. Its signal processor and the board's logic share one space of registers, which hold 32 bits.
+// Smaller sizes are parts of the picture, not reduced ones, and the still is the live picture.
+#pragma once
+#include <span>
+
+#include "camlib/models/plhlper.h"
+
+struct CcdReg {
+  uint16_t number;
+  uint32_t value;
+  uint16_t last = 0;  // all registers up to this one get the value; 0: only the first
+};
+// A register that follows the clocks by which a line is longer than the shortest.
+struct CcdLineReg {
+  uint16_t number;
+  uint32_t factor, value;
+};
+
+// What a sensor needs beside its record.
+struct Usb3Ccd {
+  // The signal processor answers what is written to one register. Boards may change a bit of it, and want other values.
+  uint16_t echo, code;
+  struct Board {
+    uint16_t answer;  // 0: no such board
+    std::span<const CcdReg> set_up, table;
+  } boards[2];
+  struct Mode {
+    std::span<const CcdReg> table;
+    uint16_t first_line, lines;  // of the shortest frame
+    std::span<const CcdReg> usb2{};
+  } modes[3];
+  uint16_t first_clock, line;  // start of the pixels in a line, and its shortest length
+  struct Speed {
+    uint16_t usb3, usb2, usb2_high;  // clocks that each line is longer
+  } speeds[3];                       // by level
+  std::span<const CcdLineReg> line_registers;
+  double clocks;  // in a microsecond
+  double gain;    // factor of the signal processor
+  uint8_t trigger_pause = 0;
+  uint8_t second_copy = 0;  // added to the clocks in the second copy of the timing
+  bool nearest = false;     // exposures are rounded to the nearest line
+};
+
+class CUsb3CcdGroup : public PLHlper<CEzusbSony> {
+ public:
+  CUsb3CcdGroup(const MemberInfo& info, const CameraOpen& how, const Usb3Ccd& ccd) : PLHlper(info, how), ccd_(ccd) {}
+  bool StartSensor(uint32_t index) override;
+  void StopSensor() override;
+  HRESULT SoftTrigger(uint16_t count) override;
+  void ApplyTriggerMode() override;
+
+ protected:
+  bool AfterOpen() override;
+  void SetExposureTime(uint32_t time) override;
+  void SetGain(uint16_t percent) override;
+  void SetSensorBitDepth(bool high) override;
+  void WriteLineTiming(uint16_t level) override;
+  void Write(uint16_t reg, uint32_t value, uint32_t pause = 0);
+
+ private:
+  bool InitSensor();
+  void ProgramMode();
+  void LoadRegisterTable(std::span<const CcdReg> table);
+  const Usb3Ccd::Mode& mode() const { return ccd_.modes[ResolutionIndex()]; }
+  uint32_t longer_by(uint16_t level) const;
+
+  const Usb3Ccd& ccd_;
+};
+
+// Those with a thermo-electric cooler, a fan and an input for triggers.
+class CUsb3CooledCcdGroup : public CUsb3CcdGroup {
+ public:
+  using CUsb3CcdGroup::CUsb3CcdGroup;
+  HRESULT get_FpgaVersion(char version[16]) override;
+  HRESULT GetTemperature(int16_t* tenths) override;
+
+ protected:
+  HRESULT SetFan(uint16_t speed) override;
+  HRESULT SetTec(bool on) override;
+  HRESULT SetTecTarget(int tenths) override;
+};
