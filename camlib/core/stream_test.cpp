@@ -216,6 +216,19 @@ TEST(SnapSync, GivesAStillAndEndsWithTheStream) {
   snapper.join();
 }
 
+TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");  // changes its region without a restart
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 64, 64), S_OK);
+  int width = 0, height = 0;
+  while (width != 64) ASSERT_FALSE(c.pull(24, &width, &height).empty());
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the sensor stays at the region
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
+  ASSERT_EQ(face_of<IZentrixStillImage>(c.camera, kIidZentrixStillImage)->put_StillIndex(1), S_OK);
+  std::vector<uint8_t> image(1024 * 768 * 3);
+  EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
+}
+
 // ---- When things go wrong
 
 TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
