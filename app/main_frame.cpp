@@ -165,12 +165,15 @@ void CMainFrame::restore_places() {
     return QByteArray(reinterpret_cast<const char*>(v.data()), static_cast<qsizetype>(v.size()));
   };
   if (frame) restoreGeometry(bytes(*frame));
+  show();  // first: the desktop keeps floating panes in front of a window that it knows already
   if (places) restoreState(bytes(*places), kStateVersion);
   for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
 }
 
 void CMainFrame::save_places() {
+  // Hidden with the main frame, floating panes would be hidden at the next start.
+  if (closing_ || g_full_screen) return;
   const platform::SettingsBatch batch;
   const auto put = [](const char* name, const QByteArray& data) {
     settings_section("Ui").put_binary(
@@ -193,11 +196,12 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   const bool maximised = active_ && active_->isMaximized();
   area_->addSubWindow(window);
   children_.push_back({window, kind});
-  connect(window, &QObject::destroyed, this, [this] {
+  const auto gone = [this] {
     if (closing_) return;
     std::erase_if(children_, [](const Child& child) { return !child.window; });
     refresh_commands();
-  });
+  };
+  connect(window, &QObject::destroyed, this, gone, Qt::QueuedConnection);  // the pointer is null only afterwards
   connect(content, &QWidget::windowTitleChanged, this, &CMainFrame::update_title);
   if (maximised) {
     window->showMaximized();
