@@ -416,6 +416,14 @@ void SimCamera::set_variant(uint8_t variant) {
   std::lock_guard guard(lock_);
   board_->variant = variant;
 }
+void SimCamera::set_release(uint16_t release) {
+  std::lock_guard guard(lock_);
+  board_->release = release;
+}
+uint16_t SimCamera::release() const {
+  std::lock_guard guard(lock_);
+  return board_->release;
+}
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);
   triggers_++;
