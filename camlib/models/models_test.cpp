@@ -81,13 +81,16 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
     const MemberInfo& info = camera.helper->info();
     ASSERT_TRUE(camera.start(info.first_index));
     camera.helper->put_AutoExpoEnable(false);
-    for (const uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+    for (uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+      time = std::min(time, info.exposure.maximum);
       for (uint16_t speed = 0; speed <= info.max_speed; speed++) {
         camera.helper->SetSpeed(speed, false);
         ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
         ASSERT_EQ(camera.grab(), kGrabFrame);
-        const double lines = std::max(200.0, 4 * camera.sim->frame().line_us);  // some sensors count no fewer
-        EXPECT_NEAR(camera.sim->exposure_us(), time, 0.002 * time + lines) << "at speed " << speed;
+        const SimFrame sent = camera.sim->frame();
+        const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count no fewer
+        const double possible = sent.longest_us ? std::min<double>(time, sent.longest_us) : time;
+        EXPECT_NEAR(camera.sim->exposure_us(), possible, 0.002 * time + lines) << "at speed " << speed;
       }
     }
     for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {

@@ -146,7 +146,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      if (!request.in) return kUsbOk;  // the speed of one sensor
+      if (!request.in) return write(code, 0, index), kUsbOk;  // the speed of one sensor
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});
     }

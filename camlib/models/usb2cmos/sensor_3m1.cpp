@@ -1,9 +1,8 @@
-#include "camlib/models/usb2cmos/sensor_3m1.h"
-
+// The sensor of 2048 x 1536 pixels, and cameras that use its middle.
 #include <algorithm>
 
-#include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
+#include "camlib/models/usb2cmos/sensors.h"
 
 namespace {
 
@@ -21,115 +20,160 @@ enum Register : uint16_t {
   kReadMode = 30,
   kRowReduction = 34,
   kColumnReduction = 35,
-  kGain = 43,  // and the three behind it: one for each colour
+  kGain = 43,
 };
 
-struct Mode {
-  int first_row, first_column, reduction;
-  uint16_t code;            // of the reduction
-  int overhead, shortest;   // of a line, in pixel clocks
-  uint16_t still_blank[2];  // when a still is taken
-} constexpr kModes[] = {
-    {20, 32, 1, 0x00, 369, 647, {899, 100}},
-    {20, 32, 2, 0x11, 695, 1305, {349, 150}},
-    {22, 36, 3, 0x22, 1013, 1947, {349, 150}},
+struct Readout {
+  int first_row, first_column, step;
+  uint16_t reduction;
+  int overhead, shortest;  // of a line, in clocks
+} constexpr kReadouts[] = {
+    {20, 32, 1, 0x00, 369, 647},
+    {20, 32, 2, 0x11, 695, 1305},
+    {22, 36, 3, 0x22, 1013, 1947},
 };
-constexpr double kMegahertz = 48;
 constexpr int kStillDivider = 4;
+constexpr CUsb2Sensor3M1::Blank kStillBlank[] = {{899, 100}, {349, 150}, {349, 150}};
+
+constexpr Usb2CmosSensor kSensor{
+    .exposure = kExposure,
+    .gain = kGain,
+    .next_gain = 1,
+    .gain_code = gain_3m1,
+    .gain_base = 256,
+    .timing_with_window = true,
+};
+constexpr Usb2CmosSensor kSensor1M9 = [] {
+  Usb2CmosSensor sensor = kSensor;
+  sensor.timing_with_window = false;
+  return sensor;
+}();
+constexpr CUsb2Sensor3M1::Program kProgram1M9{{
+    {4, {{899, 100}, {349, 150}}},
+    {2, {{1199, 100}, {699, 150}}},
+    {2, {{899, 100}, {349, 150}}},
+    {1, {{1499, 100}, {999, 150}}},
+    {1, {{1199, 100}, {699, 150}}},
+    {1, {{899, 100}, {349, 150}}},
+}};
 
 }  // namespace
 
-CUsb2Sensor3M1::CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Timing* timing)
-    : CUsb2CmosGroup(info, how), timing_(timing), mode_(info.first_index) {}
+constinit const CUsb2Sensor3M1::Program CUsb2Sensor3M1::kQuick{{
+    {4, {{153, 100}, {281, 100}, {257, 60}}},
+    {2, {{353, 150}, {181, 100}, {357, 50}}},
+    {2, {{153, 100}, {81, 50}, {257, 40}}},
+    {1, {{553, 200}, {281, 150}, {457, 60}}},
+    {1, {{353, 150}, {181, 100}, {357, 50}}},
+    {1, {{153, 100}, {81, 50}, {257, 40}}},
+}};
 
-bool CUsb2Sensor3M1::StartSensor(uint32_t index) {
-  mode_ = static_cast<int>(index);
-  SetResolution(index);
-  InitSensor();
+CUsb2Sensor3M1::CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Program& program, int small_step)
+    : CUsb2Sensor3M1(info, how, program, small_step, kSensor) {}
+
+void CUsb2Sensor3M1::ResetSensor(uint32_t pause) {
+  const int wait = static_cast<int>(pause);
+  LoadRegisterTable({{kClock, 0x8000}, {kReset, 1}, {kPause, wait}, {kReset, 0}, {kPause, wait}});
+  LoadRegisterTable({{kFirstRow, 21},
+                     {kFirstColumn, 33},
+                     {32, 0},
+                     {kReadMode, IsTriggerMode() ? 0x8740 : 0x8040},
+                     {78, 48},
+                     {73, 0}});
+}
+
+bool CUsb2Sensor3M1::InitSensor() {
+  ResetSensor(10);
   ApplyRoi();
   return true;
 }
 
-void CUsb2Sensor3M1::InitSensor() {
-  bFX2WriteSensor(kClock, 0x8000);
-  bFX2WriteSensor(kReset, 1);
-  Pause(10);
-  bFX2WriteSensor(kReset, 0);
-  Pause(10);
-  bFX2WriteSensor(kFirstRow, 21);
-  bFX2WriteSensor(kFirstColumn, 33);
-  bFX2WriteSensor(32, 0);
-  bFX2WriteSensor(kReadMode, IsTriggerMode() ? 0x8740 : 0x8040);
-  bFX2WriteSensor(78, 48);
-  bFX2WriteSensor(73, 0);
-}
-
 void CUsb2Sensor3M1::StopSensor() {
-  bFX2WriteSensor(kReset, 1);
+  Write(kReset, 1);
   Close();
 }
 
-void CUsb2Sensor3M1::WriteWindow(const RawRect& window) {
-  const Mode& mode = kModes[mode_];
-  bFX2WriteSensor(kFirstRow, static_cast<uint16_t>(mode.first_row + window.top * mode.reduction));
-  bFX2WriteSensor(kFirstColumn, static_cast<uint16_t>(mode.first_column + window.left * mode.reduction));
-  bFX2WriteSensor(kRows, static_cast<uint16_t>(window.height() * mode.reduction - 1));
-  bFX2WriteSensor(kColumns, static_cast<uint16_t>(window.width() * mode.reduction - 1));
-  bFX2WriteSensor(kRowReduction, mode.code);
-  bFX2WriteSensor(kColumnReduction, mode.code);
+void CUsb2Sensor3M1::WriteArea(int readout, const RawRect& part) {
+  const auto& [row, column, step, reduction, overhead, shortest] = kReadouts[readout];
+  LoadRegisterTable({{kFirstRow, row + part.top * step},
+                     {kFirstColumn, column + part.left * step},
+                     {kRows, part.height() * step - 1},
+                     {kColumns, part.width() * step - 1},
+                     {kRowReduction, reduction},
+                     {kColumnReduction, reduction}});
+  readout_ = readout;
+  width_ = part.width();
 }
 
-void CUsb2Sensor3M1::WriteBlanks(int divider, uint16_t horizontal, uint16_t vertical, int width) {
-  bFX2WriteSensor(kClock, static_cast<uint16_t>(0x8000 | divider / 2));
-  bFX2WriteSensor(kHorizontalBlank, horizontal);
-  bFX2WriteSensor(kVerticalBlank, vertical);
-  blank_ = horizontal;
-  width_ = width;
+void CUsb2Sensor3M1::WriteBlank(int divider, Blank blank) {
+  LoadRegisterTable(
+      {{kClock, 0x8000 | divider / 2}, {kHorizontalBlank, blank.horizontal}, {kVerticalBlank, blank.vertical}});
+  const Readout& readout = kReadouts[readout_];
+  line_ = std::max(readout.shortest, width_ + blank.horizontal + readout.overhead) * divider;
+  megahertz_ = 48;
 }
 
-void CUsb2Sensor3M1::WriteRoi(const RawRect& window) {
-  const ResolutionEntry& size = info().size[mode_];
-  const RawRect sent = window.empty() ? RawRect{0, 0, size.width, size.height} : window;
-  WriteWindow(sent);
-  const Timing& timing = timing_[speed()];
-  WriteBlanks(timing.divider, timing.blank[mode_].horizontal, timing.blank[mode_].vertical, sent.width());
+void CUsb2Sensor3M1::WriteRoi(const RawRect& region) {
+  WriteArea(mode(), window(region));
+  WriteLevel(speed());
   ApplyExposureTime();
 }
 
-void CUsb2Sensor3M1::SetExposureTime(uint32_t time) {
-  WriteExposure(time, timing_[speed()].divider);
-}
-
-void CUsb2Sensor3M1::WriteExposure(uint32_t time, int divider) {
-  const Mode& mode = kModes[mode_];
-  const int line = std::max(mode.shortest, width_ + blank_ + mode.overhead) * divider;
-  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
-  bFX2WriteSensor(kExposure, exposure_register(time, kMegahertz, line));
-}
-
-void CUsb2Sensor3M1::SetGain(uint16_t percent) {
-  for (uint16_t colour = 0; colour < 4; colour++) bFX2WriteSensor(kGain + colour, gain_3m1(percent) + 256);
-}
-
-// The full picture of the present mode, at the slowest clock.
-void CUsb2Sensor3M1::ReinitMode() {
-  const ResolutionEntry& size = info().size[mode_];
-  WriteWindow({0, 0, size.width, size.height});
-  const auto [horizontal, vertical] = kModes[mode_].still_blank;
-  WriteBlanks(kStillDivider, horizontal, vertical, size.width);
-}
-
-void CUsb2Sensor3M1::SwitchResolution(uint32_t index, bool entering_still) {
-  if (static_cast<int>(index) == mode_) return;
-  Pause(10);
-  mode_ = static_cast<int>(index);
-  if (entering_still) {
-    ReinitMode();
+void CUsb2Sensor3M1::ReinitMode(bool still) {
+  if (still) {
+    WriteArea(mode(), window({}));
+    WriteBlank(kStillDivider, kStillBlank[mode()]);
     Pause(5);
-    if (const auto p = pipeline()) WriteExposure(isp_exposure(p.get()).time, kStillDivider);
-    bFX2WriteSensor(kRestart, 1);
+    ApplyExposureTime();
+    Write(kRestart, 1);
   } else {
-    mark_roi_pending();  // the next frame brings window and timing back
+    RewriteTiming();
   }
   Pause(20);
+}
+
+// ---- The middle of it
+
+CUsb2Sensor1M9::CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how)
+    : CUsb2Sensor3M1(info, how, kProgram1M9, 2, kSensor1M9) {}
+
+bool CUsb2Sensor1M9::InitSensor() {
+  ResetSensor(30);
+  WriteWindow();
+  RewriteTiming();
+  return true;
+}
+
+void CUsb2Sensor1M9::WriteWindow() {
+  constexpr int kLeft = 224, kTop = 168;  // on the whole sensor
+  std::lock_guard guard(crop_lock_);
+  const auto at = [&](int x, int y) { return RawRect{x, y, x + size().width, y + size().height}; };
+  if (mode() == 1 && crop_)
+    WriteArea(0, at(kLeft + crop_x_, kTop + crop_y_));
+  else
+    WriteArea(mode(), at(kLeft >> mode(), kTop >> mode()));
+}
+
+void CUsb2Sensor1M9::ReinitMode(bool still) {
+  WriteWindow();
+  still ? SendSlowestTiming() : RewriteTiming();
+  Write(kRestart, 1);
+  Pause(5);
+}
+
+HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
+  std::lock_guard guard(crop_lock_);
+  crop_ = on != 0;
+  // Even, or the part would begin with another colour than the picture.
+  crop_x_ = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1;
+  crop_y_ = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1;
+  return S_OK;
+}
+
+HRESULT CUsb2Sensor1M9::get_RoiMode(int* on, int* x, int* y) {
+  std::lock_guard guard(crop_lock_);
+  if (on) *on = crop_;
+  if (x) *x = crop_x_;
+  if (y) *y = crop_y_;
+  return S_OK;
 }

@@ -1,0 +1,54 @@
+// The family Usb2CmosD. Its member C... is also known by its ImplUsb2CmosD... and eSizeUsb2CmosD...
+#include "camlib/models/gain_codes.h"
+#include "camlib/models/usb2cmos/records.h"
+#include "camlib/models/usb2cmos/sensors.h"
+#include "camlib/models/zentrix_impl.h"
+
+namespace {
+
+constexpr Usb2CmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58, false);
+
+// Stops its sensor for a new line timing, and always sends the whole picture.
+class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
+ public:
+  static constexpr MemberInfo kInfo =
+      usb2cmos_member(kRecord9M8, u"Usb2CmosD9M8", {0x6B10}, ZENTRIX_FLAG_BINSKIP, 2, {2, 8, 27});
+  static constexpr Clock kClock{.pll = {4, 1, 8, 1, 4, 40}, .megahertz = 48};
+  static constexpr Program kProgram{.clock = kClock, .first = k9M8};
+  explicit CUsb2CmosD9M8(const CameraOpen& how) : CUsb2Sensor8M0(kInfo, how, kSensor, kProgram) {}
+
+ private:
+  bool InitSensor() override {
+    WakeUp();
+    WriteMode();
+    RewriteTiming();
+    return true;
+  }
+  void WriteMode() { WriteWindow({}, kFrame[mode()], 0); }
+  void WriteLineTiming(uint16_t level) override {
+    constexpr int kLines[3][6] = {{9600, 8600, 8200, 8000, 7800, 7600},
+                                  {5000, 4800, 4600, 4400, 4200, 4000},
+                                  {3000, 2800, 2600, 2400, 2200, 2000}};
+    const int line = kLines[mode()][level];
+    LoadRegisterTable({{kStream, 0}, {kMultiplier, 32}, {kLine, line}, {kPause, 20}, {kStream, 0x100}, {kPause, 30}});
+    line_ = binning() ? 2 * line : line;
+  }
+  void RewriteMode() override {
+    Write(kStream, 0);
+    WriteMode();
+    RewriteTiming();
+  }
+  void ReinitMode(bool still) override {
+    still ? SendSlowestTiming() : RewriteTiming();
+    WriteMode();
+    LoadRegisterTable({{kPause, 30}, {kRun, 0x10DE}});
+  }
+};
+
+constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2CmosD9M8>};
+
+}  // namespace
+
+std::span<const ModelMember> usb2cmosd_members() {
+  return kMembers;
+}

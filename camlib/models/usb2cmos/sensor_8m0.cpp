@@ -1,0 +1,66 @@
+// The sensors of 8, 9.1 and 9.8 megapixels.
+#include <algorithm>
+
+#include "camlib/models/usb2cmos/sensors.h"
+
+CUsb2Sensor8M0::CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const Usb2CmosSensor& sensor,
+                               const Program& program)
+    : CUsb2LargeSensor(info, how, sensor), program_(program) {
+  megahertz_ = program.clock.megahertz;
+}
+
+void CUsb2Sensor8M0::WakeUp() {
+  WaitForSensor(0, 0x2C00, 0xFF00, 6, 30);  // some never tell
+  if (program_.clock.resets) LoadRegisterTable({{kReset, 0x100}, {kPause, 100}});
+  WritePll(program_.clock.pll);
+  LoadRegisterTable({{0x31AE, 0x0301}, {0x3064, 0x0805}, {0x3170, 0x0071}, {kRun, 0x10DE}});
+}
+
+bool CUsb2Sensor8M0::InitSensor() {
+  WakeUp();
+  ApplyRoi();
+  return true;
+}
+
+void CUsb2Sensor8M0::StopSensor() {
+  if (program_.clock.resets)
+    CUsb2LargeSensor::StopSensor();
+  else
+    Close();
+}
+
+void CUsb2Sensor8M0::WriteWindow(const RawRect& region, int frame, int line) {
+  WriteReadout(region, {.first = program_.first[mode()],
+                        .mode = 65 * increment() + (binning() ? 1024 : 0),
+                        .timing = binning() ? 546 : 289,
+                        .frame = frame,
+                        .line = line});
+}
+
+int CUsb2Sensor8M0::LineLength(int width, int blank) const {
+  const int line = 2 * width + blank;
+  if (mode() == 0) return std::max({line, 1648, width / 2 + 1134});
+  return binning() ? std::max({line, 1132, width / 2 + 1632}) : std::max({line, 1134, width / 2 + 1648});
+}
+
+void CUsb2Sensor8M0::WriteRoi(const RawRect& region) {
+  constexpr int kMoreLines[] = {143, 226, 216};
+  const RawRect r = window(region);
+  const int line = LineLength(r.width(), program_.blank[mode()][speed()]);
+  WriteWindow(region, r.height() + kMoreLines[mode()], line);
+  line_ = binning() ? 2 * line : line;
+  ApplyExposureTime();
+}
+
+void CUsb2Sensor8M0::ReinitMode(bool still) {
+  if (still) {
+    const int line = 2 * size().width + program_.clock.still_blank[mode()];
+    WriteWindow({}, kFrame[mode()], line);
+    line_ = binning() ? 2 * line : line;
+    Pause(5);
+    ApplyExposureTime();
+  } else {
+    RewriteTiming();
+  }
+  LoadRegisterTable({{kPause, 30}, {kRun, 0x10DE}});
+}

@@ -1,0 +1,130 @@
+// The sensor of 1280 x 960 pixels with exposures of many minutes: for the longest its clock slows down.
+#include <algorithm>
+
+#include "camlib/models/exposure.h"
+#include "camlib/models/gain_codes.h"
+#include "camlib/models/usb2cmos/sensors.h"
+#include "platform/math.h"
+
+namespace {
+
+enum Register : uint16_t {
+  kLine = 0x300C,
+  kExposure = 0x3012,
+  kRun = 0x301A,
+  kMultiplier = 0x3030,
+  kPredivider = 0x302E,
+  kSystemDivider = 0x302C,
+  kPixelDivider = 0x302A,
+  kCoarseGain = 0x30B0,  // bits 4 and 5
+  kFineGain = 0x3EE4,    // bit 8
+};
+constexpr int kReset = 1, kStandby = 0x10D8, kRunning = 0x10DE;  // kRun
+constexpr uint32_t kLongest = 89000000;                          // exposure at the usual clock
+constexpr int kLongestLine = 0xFFFE;
+
+constexpr Usb2CmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};
+
+// Length of a line, by level.
+int line_length(int mode, int width, int level) {
+  constexpr int kHalf[] = {2500, 2400, 2300, 2400, 2300};
+  struct {
+    int width, line[5];  // up to this width
+  } constexpr kFull[] = {{1024, {1830, 1630, 1430, 2230, 1830}},
+                         {1100, {2000, 1800, 1600, 2400, 2000}},
+                         {1150, {2100, 1900, 1700, 2500, 2100}},
+                         {1200, {2200, 2000, 1800, 2550, 2150}},
+                         {0xFFFF, {2300, 2100, 1900, 2600, 2200}}};
+  return mode ? kHalf[level]
+              : std::ranges::find_if(kFull, [&](const auto& f) { return width <= f.width; })->line[level];
+}
+
+}  // namespace
+
+CUsb2SensorE1M2::CUsb2SensorE1M2(const MemberInfo& info, const CameraOpen& how) : CUsb2CmosGroup(info, how, kSensor) {}
+
+bool CUsb2SensorE1M2::InitSensor() {
+  WaitForSensor(0x3000, 0x2402, 0xFFFF, 5, 30);
+  LoadRegisterTable({{kRun, kReset},
+                     {kPause, 100},
+                     {0x3082, 0x0029},
+                     {0x301E, 0},
+                     {0x3044, 0},
+                     {0x3064, 0x1802},
+                     {kRun, kStandby},
+                     {0x30D4, 0xC007},
+                     {0x30BA, 8},
+                     {kRun, kRunning},
+                     {kPause, 300},
+                     {kRun, kStandby}});
+  ApplyRoi();
+  return true;
+}
+
+void CUsb2SensorE1M2::StopSensor() {
+  LoadRegisterTable({{kRun, kReset}, {kPause, 100}});
+  Close();
+}
+
+void CUsb2SensorE1M2::RestartStream() {
+  LoadRegisterTable({{kRun, kRunning}, {kPause, 300}});
+  SendReady(0);
+}
+
+// The exposure brings the clock of the window's width and runs the sensor again.
+void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
+  const RawRect r = window(region);
+  const bool half = mode() != 0;
+  const int step = half ? 2 : 1, last = half ? 1 : -1;
+  LoadRegisterTable({{kRun, kStandby},
+                     {0x3004, r.left * step},
+                     {0x3008, r.right * step + last},
+                     {0x3002, r.top * step},
+                     {0x3006, r.bottom * step + last},
+                     {0x300A, r.height() + 40},
+                     {0x3032, half ? 2 : 0}});
+  width_ = r.width();
+  clock_due_ = true;
+  ApplyExposureTime();
+}
+
+// Leaves the sensor in standby.
+void CUsb2SensorE1M2::WriteClock() {
+  const int level = speed(), quick = mode() ? 5 : 6;
+  LoadRegisterTable({{kRun, kStandby},
+                     {kPause, 15},
+                     {kMultiplier, slow_ ? 32 : 40},
+                     {kPredivider, 2},
+                     {kSystemDivider, slow_ ? 6 : 2},
+                     {kPixelDivider, slow_       ? 12
+                                     : level < 3 ? 8
+                                                 : quick}});
+  line_ = line_length(mode(), width_, level);
+  megahertz_ = level < 3 ? 30 : mode() ? 48 : 40;
+}
+
+void CUsb2SensorE1M2::SetExposureTime(uint32_t time) {
+  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
+  const bool slow = time > kLongest, clock = clock_due_.exchange(false) || slow != slow_;
+  slow_ = slow;
+  if (clock) WriteClock();
+
+  int line = line_;
+  uint32_t lines = exposure_lines(time, megahertz_, line);
+  if (slow || lines > 0xFFFF) {
+    line = kLongestLine;
+    lines = slow ? exposure_lines(time, 16, 3.0 * line) : exposure_lines(time, megahertz_, line);
+  }
+  if (clock || line != written_line_) Write(kLine, line);
+  written_line_ = line;
+  if (clock) LoadRegisterTable({{kPause, 20}, {kRun, kRunning}});
+  Write(kExposure, static_cast<int>(std::min(lines, 0xFFFFu)));
+}
+
+void CUsb2SensorE1M2::SetGain(uint16_t percent) {
+  const int step = gain_e1m2(percent);
+  uint16_t coarse = 0, fine = 0;
+  if (!ReadSensor(kCoarseGain, &coarse) || !ReadSensor(kFineGain, &fine)) return;  // other bits must stay
+  Write(kCoarseGain, (coarse & ~0x30) | step / 2 << 4);
+  Write(kFineGain, (fine & ~0x100) | (step & 1) << 8);
+}

@@ -1,0 +1,240 @@
+// The sensors of these cameras. Where families differ in clocks and line timing, that is their Program. Levels are
+// those of speed, modes the sizes.
+#pragma once
+#include <mutex>
+
+#include "camlib/models/usb2cmos/group.h"
+
+// 640 x 480
+class CUsb2Sensor0M3 : public CUsb2CmosGroup {
+ public:
+  CUsb2Sensor0M3(const MemberInfo& info, const CameraOpen& how);
+  void StopSensor() override;
+
+ private:
+  bool InitSensor() override;
+  void WriteLineTiming(uint16_t level) override;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+};
+
+// 1280 x 960, with exposures of many minutes
+class CUsb2SensorE1M2 : public CUsb2CmosGroup {
+ public:
+  CUsb2SensorE1M2(const MemberInfo& info, const CameraOpen& how);
+  void StopSensor() override;
+  void RestartStream() override;
+  void WriteRoi(const RawRect& region) override;
+
+ private:
+  bool InitSensor() override;
+  void SetExposureTime(uint32_t time) override;
+  void SetGain(uint16_t percent) override;
+  void WriteClock();
+
+  std::atomic<int> width_{0};
+  std::atomic<bool> clock_due_{true};  // window or speed have changed
+  bool slow_ = false;                  // the clock, for the longest exposures
+  int written_line_ = 0;
+};
+
+// 1280 x 1024
+class CUsb2Sensor1M3 : public CUsb2CmosGroup {
+ public:
+  CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how);
+  uint8_t GetSensorReadRequest() const override { return 0x12; }
+  uint8_t GetSensorWriteRequest() const override { return 0x13; }
+  void StopSensor() override;
+
+ private:
+  bool InitSensor() override;
+  void WriteLineTiming(uint16_t level) override;
+  void SetExposureTime(uint32_t time) override;
+  void SetGain(uint16_t percent) override;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+};
+
+// 2048 x 1536
+class CUsb2Sensor3M1 : public CUsb2CmosGroup {
+ public:
+  struct Blank {
+    uint16_t horizontal, vertical;
+  };
+  struct Level {
+    uint16_t divider;  // of the pixel clock: 1, 2 or 4
+    Blank blank[3];    // by mode
+  };
+  using Program = std::array<Level, 6>;
+  static const Program kQuick;
+  // small_step: columns by which a region grows at the third size
+  CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Program& program, int small_step = 6);
+  void StopSensor() override;
+  void WriteRoi(const RawRect& region) override;
+
+ protected:
+  bool InitSensor() override;
+  void ReinitMode(bool still) override;
+  int ColumnStep() const override { return mode() == 2 ? small_step_ : 2; }
+
+  CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Program& program, int small_step,
+                 const Usb2CmosSensor& sensor)
+      : CUsb2CmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
+  void ResetSensor(uint32_t pause);
+  // readout: each pixel (0), each second (1) or each third (2). part: of the sensor, counted in these.
+  void WriteArea(int readout, const RawRect& part);
+  void WriteBlank(int divider, Blank blank);
+  void WriteLevel(uint16_t level) { WriteBlank(program_[level].divider, program_[level].blank[mode()]); }
+
+ private:
+  const Program& program_;
+  const int small_step_;
+  std::atomic<int> readout_{0}, width_{0};
+};
+
+// The middle of the same sensor, 1600 x 1200. Its half size can also be a part of the full one.
+class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
+ public:
+  CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
+  HRESULT put_RoiMode(int on, int x, int y) override;  // counts from the next start or change of size on
+  HRESULT get_RoiMode(int* on, int* x, int* y) override;
+
+ private:
+  bool InitSensor() override;
+  void ReinitMode(bool still) override;
+  void WriteLineTiming(uint16_t level) override { WriteLevel(level); }
+  void WriteWindow();
+
+  std::mutex crop_lock_;
+  bool crop_ = false;
+  int crop_x_ = 0, crop_y_ = 0;
+};
+
+// 2592 x 1944
+class CUsb2Sensor5M0 : public CUsb2CmosGroup {
+ public:
+  struct Program {
+    struct {
+      uint8_t divider, multiplier[3];  // of the pixel clock, by mode
+    } level[7];
+    struct {
+      uint16_t skipping, binning;
+    } blank[3];                   // by mode
+    uint16_t vertical_blank = 0;  // 0: stays as it is
+  };
+  static const Program kSlow;
+  CUsb2Sensor5M0(const MemberInfo& info, const CameraOpen& how, const Program& program);
+  void StopSensor() override;
+  void WriteRoi(const RawRect& region) override;
+
+ private:
+  bool InitSensor() override;
+  void ReinitMode(bool still) override;
+  int ColumnStep() const override { return 2 << mode(); }
+  void WriteLineTiming(uint16_t level) override;
+  void SetExposureTime(uint32_t time) override;
+  void WriteWindow(const RawRect& region, int full_blank);
+  const Program& program_;
+};
+
+constexpr Usb2CmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double second, double third,
+                                      bool timing_with_window = true) {
+  return {
+      .exposure = 0x3012,
+      .gain = 0x3056,
+      .next_gain = 2,
+      .gain_code = gain_code,
+      .second = second,
+      .third = third,
+      .timing_with_window = timing_with_window,
+  };
+}
+
+// From 8 megapixels on: registers with 16-bit numbers, some of which can be held back to take effect together.
+class CUsb2LargeSensor : public CUsb2CmosGroup {
+ public:
+  using CUsb2CmosGroup::CUsb2CmosGroup;
+  using Pll = std::array<uint16_t, 6>;  // registers 0x0300, 0x0302, 0x0308, 0x030A, 0x0304, 0x0306
+  void StopSensor() override;
+
+ protected:
+  enum Register : uint16_t {
+    kStream = 0x0100,
+    kReset = 0x0103,
+    kMultiplier = 0x0306,
+    kLine = 0x300C,  // length in clocks
+    kExposure = 0x3012,
+    kRun = 0x301A,
+  };
+  struct Corner {
+    int column, row;
+  };
+  struct Readout {
+    Corner first;      // pixel of the full picture
+    int mode, timing;  // registers 0x3040 and 0x3016; timing 0: stays as it is
+    int frame, line;   // lengths in lines and clocks; line 0: stays as it is
+    int more = 0;      // columns that the controller cuts off again
+  };
+  void WritePll(const Pll& pll);
+  void WriteReadout(const RawRect& region, const Readout& readout);
+  int increment() const { return (2 << mode()) - 1; }  // from a pixel to the next of its colour
+  void SetGain(uint16_t percent) override;
+
+ private:
+  class Hold;
+};
+
+// 3264 x 2448, 3488 x 2616 and 3584 x 2748
+class CUsb2Sensor8M0 : public CUsb2LargeSensor {
+ public:
+  struct Clock {  // of a family
+    Pll pll;
+    int megahertz;
+    uint16_t still_blank[3];  // by mode
+    bool resets = true;       // the sensor, when it starts and stops
+  };
+  struct Program {
+    const Clock& clock;
+    std::array<Corner, 3> first;                   // pixel, by mode
+    std::array<std::array<uint16_t, 6>, 3> blank;  // by mode and level
+  };
+  static constexpr std::array<Corner, 3> k8M0{{{232, 158}, {156, 104}, {96, 54}}},
+      k9M1{{{120, 74}, {84, 48}, {60, 28}}}, k9M8{{{72, 8}, {80, 16}, {80, 12}}};
+
+  CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const Usb2CmosSensor& sensor, const Program& program);
+  void StopSensor() override;
+  void WriteRoi(const RawRect& region) override;
+
+ protected:
+  bool InitSensor() override;
+  void ReinitMode(bool still) override;
+  static constexpr int kFrame[] = {2891, 1600, 900};  // length in lines, of whole pictures
+  void WakeUp();
+  void WriteWindow(const RawRect& region, int frame, int line);
+
+ private:
+  int LineLength(int width, int blank) const;
+  const Program& program_;
+};
+
+// 4096 x 3288. There are two revisions, which the camera tells when it is opened.
+class CUsb2Sensor13M5 : public CUsb2LargeSensor {
+ public:
+  struct Program {
+    Pll pll, second_pll;                                       // of the first revision, of the second
+    int megahertz;                                             // of the first
+    std::array<uint8_t, 6> multiplier;                         // of its clock, by level; 0: stays as it is
+    std::array<std::array<uint16_t, 6>, 3> line, second_line;  // by mode and level
+  };
+  CUsb2Sensor13M5(const MemberInfo& info, const CameraOpen& how, const Program& program);
+
+ private:
+  bool AfterOpen() override;
+  bool InitSensor() override;
+  void ReinitMode(bool still) override;
+  void RewriteMode() override;
+  void WriteLineTiming(uint16_t level) override;
+  void SetExposureTime(uint32_t time) override;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+  void WriteMode();
+  int run() const { return IsAltSensor() ? 30 : 0x10DE; }  // for kRun
+  const Program& program_;
+};

@@ -1,0 +1,191 @@
+// USB2 cameras without an FPGA: what their sensors are told.
+#include <gtest/gtest.h>
+
+#include "camlib/sim/testing.h"
+
+namespace {
+
+constexpr uint8_t kSecond = 1;  // revision of the 13.5 megapixel sensor
+
+struct Setting {
+  uint32_t index;
+  bool skip;
+  uint16_t speed;
+  uint32_t time;
+  RawRect region{};
+};
+
+TEST(Usb2Cmos, WindowsLinesAndExposures) {
+  const struct {
+    std::u16string_view model;
+    uint8_t variant;
+    Setting set;
+    std::vector<std::pair<uint16_t, uint32_t>> registers;
+  } cases[] = {
+      {u"Usb2CmosF3M1", 0, {0, true, 5, 94000}, {{9, 1756}, {5, 153}}},
+      {u"Usb2CmosC3M1", 0, {0, true, 5, 94000}, {{9, 1763}, {5, 142}, {6, 25}, {10, 0x8000}}},
+      {u"Usb2CmosB3M1", 0, {2, true, 5, 94000, {100, 50, 200, 150}}, {{2, 36 + 3 * 96}, {4, 3 * 108 - 1}, {1, 172}}},
+      {u"Usb2CmosB5M0", 0, {0, true, 6, 70000}, {{9, 952}, {17, 0x1001}, {18, 3}, {6, 48}}},
+      {u"Usb2CmosE5M0", 0, {2, true, 6, 10000}, {{9, 274}, {34, 3}}},
+      {u"Usb2CmosC5M0", 0, {2, true, 6, 2000000}, {{9, 0xFFFF}, {17, 0x1C01}, {5, 600}}},
+      {u"Usb2CmosC5M0", 0, {0, true, 6, 70000, {0, 0, 2000, 1000}}, {{9, 1159}, {5, 468}}},
+      {u"Usb2CmosB8M0", 0, {0, true, 5, 10000}, {{0x300C, 8500}, {0x0348, 3495}, {0x300A, 2591}}},
+      {u"Usb2CmosB8M0", 0, {1, false, 5, 10000}, {{0x300C, 4000}, {0x3012, 120}, {0x3040, 1219}, {0x3016, 546}}},
+      {u"Usb2CmosB8M0", 0, {2, true, 5, 2000000}, {{0x3012, 0xFFFF}, {0x3040, 455}, {0x034A, 2447}}},
+      {u"Usb2CmosB9M1", 0, {0, true, 5, 10000, {0, 0, 100, 100}}, {{0x300C, 2224}, {0x0344, 120}, {0x0348, 219}}},
+      {u"Usb2CmosC9M8", 0, {0, true, 5, 10000}, {{0x300C, 7608}, {0x3012, 95}}},
+      {u"Usb2CmosA8M0", 0, {2, false, 5, 6400}, {{0x300C, 2050}, {0x3012, 75}}},
+      {u"Usb2CmosD9M8", 0, {1, false, 5, 10000}, {{0x300C, 4000}, {0x3012, 60}}},
+      {u"Usb2CmosB13M5", 0, {0, true, 3, 85000}, {{0x300C, 13000}, {0x3012, 627}, {0x0348, 4383}}},
+      {u"Usb2CmosB13M5", 0, {2, true, 5, 2000000}, {{0x3012, 0xFFFF}}},
+      {u"Usb2CmosB13M5",
+       kSecond,
+       {1, false, 0, 85000},
+       {{0x300C, 8400}, {0x3012, 364}, {0x0348, 4383}, {0x3040, 1731}}},
+      {u"Usb2CmosA13M5", 0, {0, true, 0, 85000}, {{0x300C, 9300}, {0x3012, 438}}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(platform::to_utf8(c.model) + " " + std::to_string(&c - cases));
+    TestCamera camera(c.model);
+    PLHlperBase& helper = *camera.helper;
+    camera.sim->set_variant(c.variant);
+    helper.SetSkipMode(c.set.skip);
+    ASSERT_TRUE(camera.start(c.set.index));
+    helper.put_AutoExpoEnable(false);
+    helper.SetSpeed(c.set.speed, false);
+    helper.usb().put_roi(c.set.region);
+    ASSERT_EQ(helper.put_ExpoTime(c.set.time), S_OK);
+    ASSERT_EQ(camera.grab(), kGrabFrame);
+    for (const auto& [reg, value] : c.registers) EXPECT_EQ(camera.sim->reg(kRequestWrite, reg), value) << "at " << reg;
+  }
+}
+
+TEST(Usb2Cmos, GainsOfTheFourColours) {
+  const struct {
+    std::u16string_view model;
+    uint8_t request;
+    uint16_t first, step;
+    std::array<uint32_t, 4> codes;  // at 100 %
+  } cases[] = {
+      {u"Usb2CmosB3M1", kRequestWrite, 43, 1, {271, 271, 271, 271}},
+      {u"Usb2CmosB5M0", kRequestWrite, 43, 1, {268, 272, 273, 268}},
+      {u"Usb2CmosB9M1", kRequestWrite, 0x3056, 2, {4201, 4215, 4306, 4201}},
+      {u"Usb2CmosB9M8", kRequestWrite, 0x3056, 2, {4201, 4215, 8274, 4201}},
+      {u"Usb2CmosA8M0", kRequestWrite, 0x3056, 2, {4201, 4216, 4306, 4201}},
+      {u"Usb2CmosB13M5", kRequestWrite, 0x3056, 2, {4201, 8271, 8273, 4201}},
+      {u"Usb2CmosA0M3", kRequestWrite, 43, 1, {40, 58, 52, 40}},
+      {u"Usb2CmosA1M3", 0x13, 43, 1, {44, 62, 60, 44}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(platform::to_utf8(c.model));
+    TestCamera camera(c.model);
+    ASSERT_TRUE(camera.start(0));
+    ASSERT_EQ(camera.helper->put_ExpoAGain(100), S_OK);
+    for (uint16_t i = 0; i < 4; i++)
+      EXPECT_EQ(camera.sim->reg(c.request, c.first + i * c.step), c.codes[i]) << "colour " << i;
+  }
+}
+
+TEST(Usb2Cmos13M5, SecondRevisionSendsEverySizeAndAStillAfterAnEmptyOne) {
+  for (const std::u16string_view name : {u"Usb2CmosB13M5", u"Usb2CmosA13M5"}) {
+    TestCamera camera(name);
+    PLHlperBase& helper = *camera.helper;
+    camera.sim->set_variant(kSecond);
+    std::vector<uint8_t> raw(helper.info().max_frame);
+    for (uint32_t index = 0; index < 3; index++) {
+      helper.SetSkipMode(index == 1);
+      ASSERT_TRUE(camera.start(index));
+      ASSERT_EQ(camera.grab(), kGrabFrame);
+      helper.SetSkipMode(index == 2);
+      ASSERT_EQ(camera.grab(), kGrabFrame);
+      EXPECT_EQ(camera.sim->frame().row, index == 0 ? 0 : index == 1 ? 1 : 4);
+      const uint32_t before = camera.sim->frames_sent();
+      const uint32_t still = 2 - index;
+      helper.SwitchResolution(still, true);
+      ASSERT_EQ(helper.GrabStill({.index = still, .image = raw, .raw = true}).code, kGrabFrame);
+      EXPECT_EQ(camera.sim->frames_sent(), before + 2);
+      EXPECT_EQ(raw[0], before + 2) << "the number of the frame";
+      helper.SwitchResolution(index, false);
+      ASSERT_EQ(camera.grab(), kGrabFrame);
+      helper.StopSensor();
+    }
+  }
+}
+
+TEST(Usb2Cmos, ASensorThatIsNotThereFailsTheStart) {
+  for (const std::u16string_view name : {u"Usb2CmosA0M3", u"Usb2CmosB13M5"}) {
+    TestCamera camera(name);
+    camera.sim->fail(kRequestRead, 1000);
+    EXPECT_FALSE(camera.start(0));
+    camera.sim->fail(kRequestRead, 0);
+    EXPECT_TRUE(camera.start(0));
+  }
+}
+
+TEST(Usb2CmosE1M2, SlowsItsClockDownForTheLongestExposures) {
+  TestCamera camera(u"Usb2CmosE1M2");
+  PLHlperBase& helper = *camera.helper;
+  const auto reg = [&](uint16_t number) { return camera.sim->reg(kRequestWrite, number); };
+  helper.SetSpeed(0, false);
+  ASSERT_TRUE(camera.start(0));
+  helper.put_AutoExpoEnable(false);
+  const struct {
+    uint32_t time, multiplier, line, lines;
+  } steps[] = {{5000000, 40, 2300, 65217},
+               {6000000, 40, 0xFFFE, 2746},
+               {90000000, 32, 0xFFFE, 7324},
+               {800000000, 32, 0xFFFE, 65106},
+               {10000, 40, 2300, 130}};
+  for (const auto& step : steps) {
+    ASSERT_EQ(helper.put_ExpoTime(step.time), S_OK);
+    EXPECT_EQ(reg(0x3030), step.multiplier) << step.time;
+    EXPECT_EQ(reg(0x300C), step.line) << step.time;
+    EXPECT_EQ(reg(0x3012), step.lines) << step.time;
+    EXPECT_EQ(reg(0x301A), 0x10DEu) << "runs";
+  }
+}
+
+TEST(Usb2CmosE1M2, GainLeavesTheOtherBitsOfItsRegisters) {
+  TestCamera camera(u"Usb2CmosE1M2");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(0));
+  auto& usb = dynamic_cast<CEzusbCmos&>(helper.usb());
+  usb.bFX2WriteSensor(0x30B0, 0xFFFF);
+  usb.bFX2WriteSensor(0x3EE4, 0xFFFF);
+  ASSERT_EQ(helper.put_ExpoAGain(450), S_OK);
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 0x30B0), 0xFFEFu);
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 0x3EE4), 0xFEFFu);
+  camera.sim->fail(kRequestRead, 1);
+  ASSERT_EQ(helper.put_ExpoAGain(1000), S_OK);
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 0x30B0), 0xFFEFu) << "nothing is written over what could not be read";
+}
+
+TEST(Usb2CmosA1M9, HalfSizeCanBeAPartOfTheFullPicture) {
+  TestCamera camera(u"Usb2CmosA1M9");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(1));
+  EXPECT_EQ(helper.put_RoiMode(1, 900, 31), S_OK);
+  int on = 0, x = 0, y = 0;
+  EXPECT_EQ(helper.get_RoiMode(&on, &x, &y), S_OK);
+  EXPECT_EQ(on, 1);
+  EXPECT_EQ(x, 800);
+  EXPECT_EQ(y, 30) << "the pattern of the colours stays";
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 34), 0x11u) << "not before the next start";
+  helper.StopSensor();
+  ASSERT_TRUE(camera.start(1));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  const SimFrame sent = camera.sim->frame();
+  EXPECT_EQ((RawRect{sent.left, sent.top, sent.left + sent.width, sent.top + sent.height}),
+            (RawRect{800, 30, 1600, 630}));
+  EXPECT_EQ(sent.full_width, 1600);
+}
+
+TEST(Usb2CmosA5M0, HasTwoProductIds) {
+  for (const uint16_t product : {0x6510, 0x6512}) {
+    const ModelTableEntry* row = find_model({u"", kCameraVendorId, product});
+    ASSERT_TRUE(row);
+    EXPECT_EQ(std::u16string_view(row->model.name), u"Usb2CmosA5M0");
+  }
+}
+
+}  // namespace
