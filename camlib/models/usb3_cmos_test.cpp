@@ -64,7 +64,7 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     expose(camera, 20000);
     camera.helper->put_ExpoAGain(200);
     const SimFrame before = camera.sim->frame();
-    camera.sim->fail_reads(10);
+    camera.sim->fail_reads(1000);
     ASSERT_EQ(camera.grab(), kGrabRecoverable);
     camera.sim->fail_reads(0);
     camera.sim->take_trace();
@@ -72,7 +72,10 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     EXPECT_TRUE(camera.sim->take_trace().empty());
     usb.RecoverFromError(kGrabRecoverable);
     EXPECT_EQ(camera.grab(), kGrabFrame);
-    EXPECT_TRUE(camera.sim->frame() == before);
+    SimFrame after = camera.sim->frame();
+    EXPECT_TRUE(!before.look || *after.look == *before.look);
+    after.look = before.look;
+    EXPECT_TRUE(after == before);
   }
 }
 
@@ -121,7 +124,7 @@ TEST(Usb3CmosA18M1, FollowsTheClockOfItsSensor) {
       ASSERT_TRUE(camera.start(0));
       expose(camera, 50000);
       EXPECT_NEAR(camera.sim->exposure_us(), 50000, 300) << platform::to_utf8(model) << int{variant};
-      if (camera.helper->has(ZENTRIX_FLAG_USB3)) EXPECT_EQ(reg(camera, 0x0342), variant ? 18000u : 9000u);
+      EXPECT_EQ(reg(camera, 0x0342), camera.helper->has(ZENTRIX_FLAG_USB3) ? 9000u * (1 + variant) : 28800u);
     }
   }
 }

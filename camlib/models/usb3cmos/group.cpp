@@ -24,7 +24,7 @@ bool CUsb3CmosGroup::StartSensor(uint32_t index) {
   if (!CLargeCmosGroup::StartSensor(index)) return false;
   ProgramMode();
   RewriteTiming();
-  extra_byte_ = GetRevision() > 2;
+  extra_byte_ = has_extra_byte_ && GetRevision() > 2;
   return true;
 }
 
@@ -42,6 +42,10 @@ void CUsb3CmosGroup::RecoverFromError(int code) {
   if (!InitSensor()) return;
   RewriteTiming();
   ApplyGain();
+  if (has(ZENTRIX_FLAG_ISP)) {
+    isp_send_to_camera(pipeline().get());
+    SendRectsToIsp();
+  }
   WriteControl(3);  // the reset has ended the stream
 }
 
@@ -49,7 +53,7 @@ void CUsb3CmosGroup::RecoverFromError(int code) {
 
 int CUsb3CmosGroup::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) {
   MemberInfo::Grab how = info().grab;
-  if (how.extra == 0) how.extra = static_cast<uint16_t>(info().size[index].width * MoreRows(index) + extra_byte_);
+  how.extra += static_cast<uint16_t>(info().size[index].width * MoreRows(index) + extra_byte_);
   return ReadFrame(slot, index, stop, how, still);
 }
 

@@ -29,11 +29,13 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
   void SetExposureTime(uint32_t time) override;
 
+  // Of a sensor or member
   bool keeps_long_lines_ = false;  // until the next change of the line timing
+  bool has_extra_byte_ = true;     // behind each frame, from newer controllers
 
  private:
   const int lost_;
   uint32_t line_ = 1, written_line_ = 1;
   double clocks_ = 1;
-  std::atomic<bool> extra_byte_{false};  // behind each frame, from some controllers
+  std::atomic<bool> extra_byte_{false};
 };

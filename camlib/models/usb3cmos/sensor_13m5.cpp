@@ -8,7 +8,9 @@ constexpr int kLostClocks = 1340;
 }  // namespace
 
 CUsb3Sensor13M5::CUsb3Sensor13M5(const MemberInfo& info, const CameraOpen& how)
-    : CUsb3CmosGroup(info, how, kSensor, kLostClocks) {}
+    : CUsb3CmosGroup(info, how, kSensor, kLostClocks) {
+  has_extra_byte_ = false;
+}
 
 bool CUsb3Sensor13M5::StartSensor(uint32_t index) {
   if (IsAltSensor()) {

@@ -8,7 +8,9 @@ constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .gain = 0x305E, .next_gai
 constexpr int kLineLength = 0x0342;
 }  // namespace
 
-CUsb3Sensor18M1::CUsb3Sensor18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {}
+CUsb3Sensor18M1::CUsb3Sensor18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {
+  has_extra_byte_ = false;
+}
 
 bool CUsb3Sensor18M1::AfterOpen() {
   Pause(50);

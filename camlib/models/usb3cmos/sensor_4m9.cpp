@@ -19,9 +19,10 @@ enum Register : uint16_t {
   kColumns = 0x04,
   kHorizontalBlank = 0x05,
   kVerticalBlank = 0x06,
-  kExposureHigh = 0x08,
+  kExposedHigh = 0x08,
+  kExposed = 0x09,
   kRestart = 0x0B,
-  kReset = 0x0D,
+  kResetAll = 0x0D,
   kClock = 0x10,
   kRowReduction = 0x22,
   kColumnReduction = 0x23,
@@ -32,9 +33,9 @@ enum Register : uint16_t {
 CUsb3Sensor4M9::CUsb3Sensor4M9(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {}
 
 bool CUsb3Sensor4M9::InitSensor() {
-  LoadRegisterTable({{kReset, 1},
+  LoadRegisterTable({{kResetAll, 1},
                      {kPause, 30},
-                     {kReset, 0},
+                     {kResetAll, 0},
                      {kPause, 30},
                      {kClock, 0x0051},
                      {0x11, 0x4001},
@@ -74,8 +75,8 @@ void CUsb3Sensor4M9::WriteLineTiming(uint16_t level) {
 void CUsb3Sensor4M9::SetExposureTime(uint32_t time) {
   time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
   const uint32_t lines = exposure_lines(time, clocks_, size().width + 2 * blank());
-  Write(kExposureHigh, static_cast<int>(lines >> 16 & 0xF));
-  Write(kExposure, static_cast<int>(lines & 0xFFFF));
+  Write(kExposedHigh, static_cast<int>(lines >> 16 & 0xF));
+  Write(kExposed, static_cast<int>(lines & 0xFFFF));
 }
 
 void CUsb3Sensor4M9::ReinitMode(bool still) {
@@ -90,5 +91,5 @@ void CUsb3Sensor4M9::RewriteMode() {
 }
 
 void CUsb3Sensor4M9::Standby() {
-  LoadRegisterTable({{kReset, 1}, {kPause, 30}, {kReset, 0}});
+  LoadRegisterTable({{kResetAll, 1}, {kPause, 30}, {kResetAll, 0}});
 }

@@ -94,11 +94,12 @@ class CUsb3Sensor9M8 : public CUsb3CmosGroup {
   struct Mode {
     uint16_t frame;                              // length in lines
     uint16_t usb3_skipping, usb3_binning, usb2;  // length of a line in clocks
-    uint8_t more_rows_usb2 = 0;
+    uint8_t more_rows_usb2;
   };
   using Program = std::array<Mode, 3>;
   static constexpr Program k8M5{{{2800, 3470, 3470, 7800, 2}, {1500, 2040, 3400, 4000, 4}}};
-  static constexpr Program k9M8{{{3000, 3720, 3720, 8000}, {1600, 2040, 3400, 4200}, {1000, 1200, 1700, 2100}}};
+  static constexpr Program k9M8{
+      {{3000, 3720, 3720, 8000, 0}, {1600, 2040, 3400, 4200, 0}, {1000, 1200, 1700, 2100, 0}}};
   static constexpr MemberInfo kRecord8M5{
       .flags = kUsb3CmosFlags | ZENTRIX_FLAG_BINSKIP,
       .max_speed = 3,
