@@ -6,9 +6,13 @@
 #include <QSignalSpy>
 #include <QTest>
 #include <QToolBar>
+#include <QTemporaryDir>
+#include <QTimer>
 #include <set>
+#include <thread>
 
 #include "app/base/app_state.h"
+#include "app/instance.h"
 #include "app/main_frame.h"
 #include "app/menu_layout.h"
 #include "app/modules.h"
@@ -110,6 +114,18 @@ TEST(MainFrame, FirstWindowOfACommandThatFitsRuns) {
   EXPECT_EQ(ran, "cc");
 }
 
+TEST(MainFrame, CloseAllStopsWhereTheUserStays) {
+  ui::Answers answers;
+  CMainFrame frame(all_modules());
+  frame.show();
+  for (int i = 0; i < 3; ++i) frame.open_image(picture());
+  answers.boxes = {ui::Answer::No, ui::Answer::Cancel};
+  frame.run_command(32005);
+  QTest::qWait(1);
+  EXPECT_EQ(frame.views().size(), 2u);
+  EXPECT_EQ(answers.asked.size(), 2);
+}
+
 TEST(MainFrame, CloseAsksForEveryChangedImage) {
   ui::Answers answers;
   CMainFrame frame(all_modules());
@@ -124,6 +140,42 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_TRUE(frame.close());
   EXPECT_EQ(closed.count(), 1);
   EXPECT_EQ(answers.asked.size(), 4);
+}
+
+// Several files opened at once in a file manager: one program, with all of them.
+TEST(Instance, StartsAtTheSameMomentBecomeOne) {
+  const QTemporaryDir folder;
+  const QByteArray former = qgetenv("XDG_RUNTIME_DIR");
+  qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
+  constexpr int kStarts = 6;
+  std::atomic<int> handed = 0;
+  std::atomic<bool> up = false;
+  QStringList opened;
+  std::vector<std::thread> starts;
+  for (int i = 0; i < kStarts; ++i) {
+    starts.emplace_back([&, i] {
+      QEventLoop loop;  // sockets need it
+      Instance instance("/somewhere/settings.db");
+      if (instance.hand_over(QString("/a\n%1.png").arg(i), 60000)) {
+        ++handed;
+        return;
+      }
+      EXPECT_FALSE(up.exchange(true)) << "two first ones";
+      QTimer::singleShot(50, &loop, [&] { instance.listen([&](const QString& path) { opened << path; }); });
+      QTimer poll;
+      QObject::connect(&poll, &QTimer::timeout, &loop, [&] {
+        if (opened.size() >= kStarts - 1) loop.quit();
+      });
+      poll.start(5);
+      loop.exec();
+    });
+  }
+  for (std::thread& start : starts) start.join();
+  EXPECT_EQ(handed, kStarts - 1);
+  opened.removeDuplicates();
+  EXPECT_EQ(opened.size(), kStarts - 1);
+  EXPECT_TRUE(opened.value(0).startsWith("/a\n"));
+  qputenv("XDG_RUNTIME_DIR", former);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <QInputDialog>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QPointer>
 #include <QToolBar>
 
 #include "app/base/app_state.h"
@@ -92,7 +93,11 @@ constexpr Command kCommands[] = {
     {32004, 32004, uint8_t(~NoWindow & kEverywhere), "&Close\tCtrl+W", nullptr, nullptr,
      [](const Context&) { frame().area()->closeActiveSubWindow(); }},
     {32005, 32005, uint8_t(~NoWindow & kEverywhere), "Close A&ll", nullptr, nullptr,
-     [](const Context&) { frame().area()->closeAllSubWindows(); }},
+     [](const Context&) {
+       for (const QPointer<QMdiSubWindow> window : frame().windows()) {
+         if (window && !window->close()) return;  // the user wants to stay
+       }
+     }},
     {32013, 32013, kEverywhere, "E&xit\tCtrl+Q", nullptr, nullptr, [](const Context&) { frame().close(); }},
     {kPaneCommands, kPaneCommands + 31, kEverywhere, nullptr, nullptr, pane_state, switch_pane, pane_text},
     {32036, 32036, kEverywhere, "&Tool Bars", nullptr, bars_state, switch_bars},

@@ -1,58 +1,94 @@
 #include "app/instance.h"
 
-#include <QDataStream>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+#include <QDeadlineTimer>
+#include <QFileInfo>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QStandardPaths>
+#include <QThread>
 #include <QTimer>
-#include <unistd.h>
 
 #include "platform/md5.h"
 
 namespace {
 constexpr int kWait = 3000;
 constexpr qsizetype kLongestPath = 1 << 16;
+constexpr char kEnd = '\0';  // behind a path, which may hold anything else
 }  // namespace
 
 Instance::Instance(const QString& settings_file) {
-  if (settings_file == ":memory:") return;
-  const std::string file = settings_file.toStdString();
-  name_ = QString("ortelan-%1-%2").arg(getuid()).arg(QString::fromStdString(
-      platform::hex(platform::md5({reinterpret_cast<const uint8_t*>(file.data()), file.size()})).substr(0, 16)));
+  // A folder that nobody else can write to: another user could take the name there, and the paths with it.
+  const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+  if (settings_file == ":memory:" || folder.isEmpty()) return;
+  const std::string file = QFileInfo(settings_file).absoluteFilePath().toStdString();
+  const auto digest = platform::md5({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
+  name_ = folder + "/ortelan-" + QString::fromStdString(platform::hex(digest).substr(0, 16));
+  lock_ = open((name_ + ".lock").toLocal8Bit().constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (lock_ < 0) name_.clear();
 }
 
-bool Instance::hand_over(const QString& path) {
+Instance::~Instance() {
+  if (lock_ >= 0) close(lock_);
+}
+
+bool Instance::hand_over(const QString& path, int patience) {
   if (name_.isEmpty()) return false;
+  const QDeadlineTimer end(patience);
+  while (flock(lock_, LOCK_EX | LOCK_NB) != 0) {
+    // It may only just have started, or be about to end.
+    if (send(path, static_cast<int>(end.remainingTime()))) return true;
+    if (end.hasExpired()) {
+      name_.clear();  // it hangs: two programs are better than none
+      return false;
+    }
+    QThread::msleep(20);
+  }
+  QLocalServer::removeServer(name_);  // left over from a crash
+  server_ = new QLocalServer(this);
+  server_->setSocketOptions(QLocalServer::UserAccessOption);
+  connect(server_, &QLocalServer::newConnection, this, &Instance::take_connections);
+  server_->listen(name_);
+  return false;
+}
+
+bool Instance::send(const QString& path, int patience) {
   QLocalSocket socket;
   socket.connectToServer(name_);
-  if (!socket.waitForConnected(kWait)) return false;
-  socket.write(path.toUtf8() + '\n');
-  // The answer says that somebody really reads: a socket may be left over, or its program may hang.
-  return socket.waitForBytesWritten(kWait) && socket.waitForReadyRead(kWait) && socket.read(1) == "+";
+  if (!socket.waitForConnected(patience)) return false;
+  socket.write(path.toUtf8() + kEnd);
+  // The answer says that somebody really reads. It may be there already when the last byte has gone.
+  return (socket.bytesToWrite() == 0 || socket.waitForBytesWritten(patience)) &&
+         (socket.bytesAvailable() > 0 || socket.waitForReadyRead(patience)) && socket.read(1) == "+";
+}
+
+void Instance::take_connections() {
+  while (QLocalSocket* const socket = server_->nextPendingConnection()) {
+    connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
+    QTimer::singleShot(kWait, socket, &QObject::deleteLater);
+    const auto read = [this, socket] {
+      const QByteArray so_far = socket->peek(kLongestPath);
+      if (!so_far.endsWith(kEnd)) {
+        if (so_far.size() == kLongestPath) socket->abort();
+        return;
+      }
+      socket->readAll();
+      socket->write("+");
+      socket->flush();
+      waiting_ << QString::fromUtf8(so_far.chopped(1));
+      if (opened_) listen(opened_);
+    };
+    connect(socket, &QLocalSocket::readyRead, this, read);
+    if (socket->bytesAvailable()) read();
+  }
 }
 
 void Instance::listen(std::function<void(const QString&)> opened) {
-  if (name_.isEmpty()) return;
-  server_ = new QLocalServer(this);
-  server_->setSocketOptions(QLocalServer::UserAccessOption);
-  if (!server_->listen(name_)) {
-    QLocalServer::removeServer(name_);  // left over from a crash
-    server_->listen(name_);
+  opened_ = std::move(opened);
+  // From the event loop: opening may show a message box.
+  for (const QString& path : std::exchange(waiting_, {})) {
+    QTimer::singleShot(0, this, [this, path] { opened_(path); });
   }
-  connect(server_, &QLocalServer::newConnection, this, [this, opened] {
-    while (QLocalSocket* socket = server_->nextPendingConnection()) {
-      connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
-      QTimer::singleShot(kWait, socket, &QObject::deleteLater);
-      connect(socket, &QLocalSocket::readyRead, this, [socket, opened] {
-        if (!socket->canReadLine()) {
-          if (socket->bytesAvailable() > kLongestPath) socket->abort();
-          return;
-        }
-        const QString path = QString::fromUtf8(socket->readLine()).chopped(1);
-        socket->write("+");
-        socket->flush();
-        // Outside this handler: opening may show a message box.
-        QTimer::singleShot(0, [opened, path] { opened(path); });
-      });
-    }
-  });
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include <QObject>
 #include <QString>
+#include <QStringList>
 #include <functional>
 
 class QLocalServer;
@@ -10,12 +11,22 @@ class Instance : public QObject {
  public:
   // settings_file ":memory:": always the first one, and nobody can reach it.
   explicit Instance(const QString& settings_file);
-  // True: another program runs and has taken the path (or an empty one: it only comes to the front).
-  bool hand_over(const QString& path);
-  // Becomes the first one. `opened` runs for every later start, with its path or an empty text.
+  ~Instance() override;
+
+  // True: another program runs, or is about to, and has taken the path (or an empty one: it only comes to the front).
+  // False: this is the first one, or the other doesn't answer for `patience` milliseconds. From then on it is
+  // reachable.
+  bool hand_over(const QString& path, int patience = 10000);
+  // `opened` runs for every later start, with its path or an empty text, and at once for those that came meanwhile.
   void listen(std::function<void(const QString&)> opened);
 
  private:
-  QString name_;
+  bool send(const QString& path, int patience);
+  void take_connections();
+
+  QString name_;   // of the socket; empty: none
+  int lock_ = -1;  // held as long as the first program lives, however it ends
   QLocalServer* server_ = nullptr;
+  std::function<void(const QString&)> opened_;
+  QStringList waiting_;
 };

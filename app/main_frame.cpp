@@ -1,5 +1,6 @@
 #include "app/main_frame.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QFileInfo>
 #include <QMdiArea>
@@ -48,8 +49,8 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   setCentralWidget(area_);
   connect(area_, &QMdiArea::subWindowActivated, this, &CMainFrame::window_activated);
   setDockOptions(AnimatedDocks | AllowTabbedDocks | AllowNestedDocks);
-  setTabPosition(Qt::LeftDockWidgetArea, QTabWidget::North);
-  setTabPosition(Qt::RightDockWidgetArea, QTabWidget::North);
+  setTabPosition(Qt::LeftDockWidgetArea, QTabWidget::West);  // five titles have no room above a pane
+  setTabPosition(Qt::RightDockWidgetArea, QTabWidget::East);
 
   router_ = new CommandRouter(this, modules, [this] { return active(); });
   router_->add(frame_commands());
@@ -70,8 +71,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
 
 CMainFrame::~CMainFrame() {
   // Windows go while everything that they use is still there.
-  closing_ = true;
-  for (const Child& child : children_) delete child.window;
+  destroy_windows();
   for (const auto& [id, dock] : docks_) delete dock;
   set_shell(nullptr);
 }
@@ -167,6 +167,7 @@ void CMainFrame::restore_places() {
   if (frame) restoreGeometry(bytes(*frame));
   if (places) restoreState(bytes(*places), kStateVersion);
   for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
+  status_->setVisible(read_flag("Ui", "StatusBar", true));
 }
 
 void CMainFrame::save_places() {
@@ -178,6 +179,7 @@ void CMainFrame::save_places() {
   put("State", saveState(kStateVersion));
   put("Geometry", saveGeometry());
   for (const auto& [id, pane] : docks_) write_setting("Ui", "AutoHide" + std::to_string(id), pane->auto_hide());
+  write_setting("Ui", "StatusBar", !status_->isHidden());
 }
 
 // Child windows
@@ -351,18 +353,24 @@ bool CMainFrame::close_all_windows() {
   for (CScopeView* view : views()) {
     if (!view->frame()->ask_close()) return false;
   }
-  closing_ = true;
-  // Live ones first: their cameras stop while the images are still there.
-  for (const int live : {1, 0}) {
-    for (const Child& child : std::vector(children_)) {
-      if (child.window && bool(child.kind & (Live | Playback)) == bool(live)) delete child.window;
-    }
-  }
-  children_.clear();
+  destroy_windows();
   return true;
 }
 
+// Live ones first: their cameras stop, and recordings are complete, while the images are still there.
+void CMainFrame::destroy_windows() {
+  closing_ = true;
+  for (const bool live : {true, false}) {
+    for (const Child& child : std::vector(children_)) {
+      if (child.window && bool(child.kind & (Live | Playback)) == live) delete child.window;
+    }
+  }
+  children_.clear();
+}
+
 void CMainFrame::closeEvent(QCloseEvent* event) {
+  // A dialog or a running job stands on a window of ours. Only the end of the session gets here then.
+  if (QApplication::activeModalWidget()) return event->ignore();
   if (g_full_screen) set_full_screen(false);
   save_places();
   if (!close_all_windows()) {

@@ -75,6 +75,7 @@ class CMainFrame : public QMainWindow, public Shell {
   void make_docks();
   void make_tool_bars();
   void update_title();
+  void destroy_windows();
 
   std::span<const Module* const> modules_;
   QMdiArea* area_;

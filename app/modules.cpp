@@ -1,6 +1,7 @@
 #include "app/modules.h"
 
 #include "app/capture/module.h"
+#include "app/capture/pages/module.h"
 #include "app/capture/panel/module.h"
 #include "app/imagewin/browser/module.h"
 #include "app/imagewin/module.h"
@@ -18,6 +19,7 @@ std::span<const Module* const> all_modules() {
       &measure_panes_module(),
       &capture_module(),
       &panel_module(),
+      &capture_pages_module(),
       &commands_module(),
       &adjust_module(),
       &frame_module(),

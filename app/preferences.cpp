@@ -10,6 +10,7 @@
 
 #include "app/base/app_state.h"
 #include "app/process/cvtools/bridge.h"
+#include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/page_sheet.h"
 
@@ -100,5 +101,7 @@ void run_preferences(QWidget* parent, std::span<const Module* const> modules, co
 }
 
 QString about_text() {
-  return format_text(lintavo_string("ids_about"), g_app_name, g_company_name, QStringLiteral("1.0"));
+  const char16_t* const library = zentrix().Zentrix_Version();
+  return format_text(lintavo_string("ids_about"), g_app_name, g_company_name, QStringLiteral("1.0"),
+                     library ? QString::fromUtf16(library) : lintavo_string("ids_none"));
 }

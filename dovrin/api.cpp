@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "dovrin/session.h"
+#include "morvessa/morvessa.h"
 #include "platform/log.h"
 #include "platform/paths.h"
 
@@ -81,6 +82,7 @@ bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_
     } else {
       all = false;
     }
+    Morvessa_SetDemosaic(api.Zentrix_deBayer);  // raw files show the colours that the camera showed
     fill(api);
     g_zentrix = api;
   }

@@ -52,7 +52,7 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_FALSE(dovrin_set_esize(h, 241 << 16 | 320, false));
   EXPECT_TRUE(dovrin_set_esize(h, 480 << 16 | 640, true));
   ASSERT_TRUE(eventually([&] { return dovrin_grabber(h, kFormatRgb).width() == 320; }));
-  EXPECT_EQ(window.count(UM_VIDEO_SIZE_CHANGED), 1);
+  EXPECT_TRUE(eventually([&] { return window.count(UM_VIDEO_SIZE_CHANGED) == 1; }));
   ASSERT_TRUE(dovrin_grabber_stillimage(h));
   ASSERT_TRUE(eventually([&] { return window.count(UM_STILL_READY) == 1; }));
   EXPECT_EQ(dovrin_grabber(h, kFormatRgb, true).width(), 640);

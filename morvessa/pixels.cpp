@@ -118,7 +118,9 @@ int mosaic_bits(uint32_t fourcc, int width, int height) {
 
 bool colour_mosaic(PackedDib& image, uint32_t fourcc) {
   const DibView from = image.view();
-  if (cfa_pattern(fourcc, from.height).empty() || mosaic_bits(fourcc, from.width, from.height) != 24) return true;
+  const DemosaicFunction demosaic = g_demosaic;  // it may go at any time
+  if (!demosaic || cfa_pattern(fourcc, from.height).empty() || std::min(from.width, from.height) < kSmallestMosaic)
+    return true;
   PackedDib colours = PackedDib::create(from.width, from.height, 24);
   if (!colours) return false;
   std::vector<uint8_t> joined;
@@ -129,7 +131,7 @@ bool colour_mosaic(PackedDib& image, uint32_t fourcc) {
     for (int y = 0; y < from.height; ++y) memcpy(joined.data() + width * static_cast<size_t>(y), from.row(y), width);
     samples = joined.data();
   }
-  g_demosaic.load()(fourcc, from.width, from.height, samples, colours.edit().rows, 8);
+  demosaic(fourcc, from.width, from.height, samples, colours.edit().rows, 8);
   colours.set_resolution(image.resolution());
   image = std::move(colours);
   return true;

@@ -15,7 +15,7 @@ xvfb-run -a -s "-screen 0 1280x900x24" sh -c '
     seen=$(convert "$2/screen.png" -fill black +opaque "#ff00ff" -fill white -opaque "#ff00ff" -format "%[fx:int(mean*w*h)]" info:)
     if [ "$seen" -ge 50000 ]; then
       kill $program
-      wait $program || true
+      wait $program || { echo "The program does not end in good order."; exit 1; }
       echo "The program shows its image."
       exit 0
     fi

@@ -105,8 +105,8 @@ bool run_job(QWidget* parent, const QString& title, Job& job) {
   }();
   if (!quick) {
     Modal<ProgressDialog> dialog(parent, title, job, *worker);
-    dialog.run();
-    if (!dialog.get()) job.cancel = true;  // closed with its window
+    // Anything else than the job's own end: it was closed with its window, or the program ends.
+    if (dialog.run() != QDialog::Accepted) job.cancel = true;
   }
   worker->thread.join();
   if (!worker->error.isEmpty()) {

@@ -145,6 +145,18 @@ struct LiveWindow : testing::Test {
   int frames = 0;
 };
 
+TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
+  LiveRun& run = open();
+  ui::Answers answers;
+  EXPECT_TRUE(run.can_calibrate());
+  g_live_geometry.binning = 2;
+  EXPECT_FALSE(run.can_calibrate());
+  g_live_geometry.binning = 1;
+  g_live_geometry.video = {kWidth / 2, kHeight / 2};
+  EXPECT_FALSE(run.can_calibrate());
+  EXPECT_EQ(answers.asked.size(), 2);
+}
+
 TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   g_astro_mode = false;
   g_magnifications = {{"10X", 500000, "mm"}};

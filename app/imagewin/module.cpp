@@ -62,7 +62,7 @@ constexpr Command kCommands[] = {
     {57634, 57634, kPictures, "&Copy\tCtrl+C", "copy", [](const Context& c) { return shapes(c) ? State::Pass : savable(c); },
      [](const Context& c) { copy_image(*c.view); }},
     {57637, 57637, NoWindow | Image, "&Paste\tCtrl+V", "paste",
-     [](const Context& c) { return shapes(c) ? State::Pass : when(can_paste_image() && !g_full_screen); },
+     [](const Context& c) { return shapes(c) || !can_paste_image() ? State::Pass : when(!g_full_screen); },
      [](const Context&) { paste_image(); }},
     {30778, 30778, Image | Live | Playback, "Select &All\tCtrl+A", nullptr,
      [](const Context& c) { return shapes(c) ? State::Pass : picture(c); },

@@ -136,16 +136,26 @@ bool save_view_as(CScopeView& view) {
   }
 }
 
-bool quick_save(CScopeView& view) {
+// A new file in this folder, named by the settings; empty: the user was told that there can be none.
+static QString named_path(CScopeView& view, const QString& folder) {
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
-  const auto named = MakeCaptureFileName(get_capture_folder("QuickSave"), QDateTime::currentDateTime(),
-                                         view.picture_size(), false, static_cast<unsigned>(view.number()));
+  const auto named = MakeCaptureFileName(folder, QDateTime::currentDateTime(), view.picture_size(), false,
+                                         static_cast<unsigned>(view.number()));
   if (!named) {
     ui::ask(&view, lintavo_string("ids_savefilefail2"), ui::Ask::Error);
-    return false;
+    return {};
   }
-  QString path = *named;
-  if (layers && !file_can_keep_layers(path, layers)) path = free_path(with_extension(path, "zqf"));
+  return layers && !file_can_keep_layers(*named, layers) ? free_path(with_extension(*named, "zqf")) : *named;
+}
+
+bool save_in_folder(CScopeView& view, const QString& folder) {
+  const QString path = named_path(view, folder);
+  return !path.isEmpty() && SaveWithOptions(view, path);
+}
+
+bool quick_save(CScopeView& view) {
+  QString path = named_path(view, get_capture_folder("QuickSave"));
+  if (path.isEmpty()) return false;
   if (app().capture.quickRename) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());
     if (!typed) return false;

@@ -23,6 +23,7 @@ bool quick_save(CScopeView&);    // a name by the settings, without a dialog
 // For batches: to `path`, which the window takes; empty: to its own file, under another extension where that one can't
 // keep the layers.
 bool SaveWithOptions(CScopeView&, const QString& path = {}, const SaveOptions* options = nullptr);
+bool save_in_folder(CScopeView&, const QString& folder);  // likewise, to a new file named by the settings
 
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed

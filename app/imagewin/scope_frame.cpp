@@ -112,6 +112,7 @@ bool CScopeFrame::ask_close() {
   }
   if (!view_->finish_parts()) return false;
   if (kind_ != Image || !(view_->image_modified() || view_->layers_modified())) return true;
+  if (has_shell()) shell().activate(this);  // the picture that the question is about
   switch (ui::ask(this, format_text(lintavo_string("ids_close_save"), view_->title()), ui::Ask::YesNoCancel)) {
     case ui::Answer::Yes:
       return save_view(*view_);

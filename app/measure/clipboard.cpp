@@ -33,8 +33,7 @@ bool CLayerSet::CanPaste() {
 }
 
 void CLayerSet::Paste() {
-  CLayer* const layer = current();
-  if (!layer || !CanPaste()) return;
+  if (!CanPaste()) return;
   const QByteArray bytes = QGuiApplication::clipboard()->mimeData()->data(kFormat);
   platform::ByteReader in({reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())});
   if (!std::ranges::equal(in.bytes(sizeof kTag), platform::as_bytes({kTag, sizeof kTag}))) return;
@@ -44,10 +43,11 @@ void CLayerSet::Paste() {
     if (!in.ok()) return;  // cut off: nothing of it
   }
   if (shapes.empty()) return;
+  EnsureLayer();
   std::vector<Shape*> added;
   for (auto& shape : shapes) {
     added.push_back(shape.get());
-    attach(*layer, std::move(shape));
+    attach(*current(), std::move(shape));
   }
   SetModified();
   Invalidate();

@@ -28,8 +28,9 @@ std::vector<int> visible_columns() {
   return types;
 }
 
-// ---- The workbook
+// ---- Tables
 
+// Of the workbook and of the printed table: with the unit.
 QString sheet_title(int type, bool calibrated) {
   QString title = measure_column_title(type);
   if (!g_layer_settings.DrawSize_Unit) return title;
@@ -66,7 +67,7 @@ std::vector<QStringList> row_texts(const CLayerSet& set) {  // CLayer::GetRowTex
   if (set.GetShapeCount() == 0) return rows;
   const std::vector<int> types = visible_columns();
   QStringList titles;
-  for (const int type : types) titles << measure_column_title(type);
+  for (const int type : types) titles << sheet_title(type, set.is_calibrated());
   rows.push_back(std::move(titles));
   for (const auto& layer : set.layers()) {
     for (const auto& shape : layer->shapes) {

@@ -52,7 +52,10 @@ class ToolFilter final : public QObject {
     for (const QWidget* w = widget; w; w = w->parentWidget()) {
       if (w->objectName() == kZoomBox) return false;
     }
-    if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) QApplication::beep();
+    if (event->type() == QEvent::MouseButtonPress) {
+      window_->setFocus();  // a click has moved it already, and another picture would be the active one
+      if (event->spontaneous()) QApplication::beep();
+    }
     return true;
   }
 

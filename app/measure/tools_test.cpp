@@ -193,6 +193,11 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
   ASSERT_TRUE(part.drawing());
   click(&button, {10, 10});
   EXPECT_EQ(pressed, 0);
+  QPushButton beside(&shell.area);
+  beside.show();
+  beside.setFocus();  // as a real click does before anybody hears of it
+  click(&beside, {1, 1});
+  EXPECT_EQ(shell.area.focusWidget(), &view);
   QTimer::singleShot(0, [&] {
     auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     ASSERT_TRUE(box);

@@ -400,6 +400,8 @@ HRESULT PLHlperBase::put_ProcessMode(int mode) {
   return put_ProcessFlag(mode == 0 ? 0xFF : 0x01);
 }
 
+// Also ImplUsb3IspGroup::put_ProcessMode and put_ProcessFlag, CUsb3IspGroup::ApplyProcessFlags: cameras with a
+// processor of their own hear of it.
 HRESULT PLHlperBase::put_ProcessFlag(uint8_t stages) {
   if (has(ZENTRIX_FLAG_ISP)) {
     usb_.IspEnWB(stages & kIspWhiteBalance);

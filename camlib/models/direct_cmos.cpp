@@ -70,11 +70,12 @@ void CLargeCmosGroup::StopSensor() {
 }
 
 void CLargeCmosGroup::WritePll(const Pll& pll) {
-  Write(kStream, 0);
+  LoadRegisterTable({{kStream, 0}, {kPause, 10}});
   {
     Hold hold(*this);
     const uint16_t* value = pll.data();
     for (const int reg : {0x0300, 0x0302, 0x0308, 0x030A, 0x0304, int{kMultiplier}}) Write(reg, *value++);
+    Pause(5);
   }
   Pause(20);
 }

@@ -5,6 +5,12 @@
 
 namespace {
 
+using Write = std::pair<uint16_t, uint16_t>;
+
+std::vector<Write> sensor_writes(TestCamera& camera) {
+  return SimCamera::writes(camera.sim->take_trace(), kRequestWrite);
+}
+
 constexpr uint8_t kSecond = 1;  // revision of the 13.5 megapixel sensor
 
 struct Setting {
@@ -186,6 +192,72 @@ TEST(Usb2CmosA5M0, HasTwoProductIds) {
     ASSERT_TRUE(row);
     EXPECT_EQ(std::u16string_view(row->model.name), u"Usb2CmosA5M0");
   }
+}
+
+TEST(Usb2CmosF3M1, FirstStartAsTheSensorWantsIt) {
+  TestCamera camera(u"Usb2CmosF3M1", false, false);
+  ASSERT_TRUE(camera.start(1));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  const std::vector<Write> expected = {{10, 0x8000}, {13, 1},    {13, 0},    {1, 21},      {2, 33},   {32, 0},
+                                       {30, 0x8040}, {78, 48},   {73, 0},    {1, 20},      {2, 32},   {3, 1535},
+                                       {4, 2047},    {34, 0x11}, {35, 0x11}, {10, 0x8000}, {5, 81},   {6, 50},
+                                       {9, 2507},    {9, 2507},  {43, 271},  {44, 271},    {45, 271}, {46, 271}};
+  EXPECT_EQ(sensor_writes(camera), expected);
+  camera.helper->StopSensor();
+  const auto trace = camera.sim->take_trace();
+  ASSERT_EQ(trace.size(), 3u);
+  EXPECT_EQ(trace[0], (SimRequest{kRequestWrite, 1, 13, 1}));
+  EXPECT_EQ(trace[1], (SimRequest{kRequestControl, 0, kControlIndex, 0}));
+  EXPECT_EQ(trace[2].request, kRequestClosed);
+}
+
+TEST(Usb2CmosF3M1, SpeedAndRegionWaitForTheNextFrame) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(0));
+  camera.sim->take_trace();
+  helper.SetSpeed(2, false);
+  EXPECT_TRUE(helper.usb().put_roi({102, 50, 302, 250}));
+  EXPECT_TRUE(camera.sim->take_trace().empty());
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 10), 0x8001u);
+  const SimFrame sent = camera.sim->frame();
+  EXPECT_EQ(sent.left, 102);
+  EXPECT_EQ(sent.top, 50);
+  EXPECT_EQ(camera.slot.wanted, (RawRect{102, 50, 302, 250}));
+  EXPECT_EQ(camera.slot.transferred, camera.slot.wanted);
+  EXPECT_EQ(camera.slot.bytes, 200u * 200u);
+}
+
+TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  ASSERT_TRUE(camera.start(1));
+  helper.usb().put_roi({100, 100, 200, 200});
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  std::vector<uint8_t> raw(1024 * 768);
+  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}).code, kGrabFrame);
+  EXPECT_EQ(raw, camera.sim->picture(camera.sim->frames_sent()));
+  ASSERT_EQ(camera.grab(), kGrabFrame);
+  EXPECT_EQ(camera.slot.bytes, 100u * 100u);
+}
+
+TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
+  TestCamera camera(u"Usb2CmosF3M1Rev2");
+  PLHlperBase& helper = *camera.helper;
+  helper.usb().put_trigger_mode(1);
+  ASSERT_TRUE(camera.start(1));
+  EXPECT_EQ(camera.sim->reg(kRequestWrite, 30), 0x8740u);
+  EXPECT_EQ(helper.usb().SoftTrigger(0), S_OK);
+  EXPECT_EQ(camera.sim->frames_sent(), 0u);
+  EXPECT_EQ(helper.usb().SoftTrigger(5), S_OK);
+  EXPECT_EQ(camera.grab(), kGrabFrame);
+  camera.stop.set();
+  EXPECT_EQ(camera.grab(), kGrabStopped) << "no second one";
+  helper.usb().put_trigger_mode(2);
+  camera.sim->take_trace();
+  EXPECT_EQ(helper.usb().SoftTrigger(1), S_FALSE);
+  EXPECT_TRUE(camera.sim->take_trace().empty());
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // natural: keeps its rate and has a few defective pixels.
+  // natural: keeps its rate, has a few defective pixels, and stands in the light that the model is made for.
   std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
@@ -59,7 +59,10 @@ class SimPorts final : public UsbBackend {
       auto camera = std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(),
                                                 natural ? row->info->size[row->info->first_index].fps : 0);
       camera->set_variant(id);
-      if (natural) camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
+      if (natural) {
+        camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
+        camera->set_light(row->info->wb);
+      }
       names_.emplace_back(name);
       return cameras_.emplace_back(std::move(camera));
     }

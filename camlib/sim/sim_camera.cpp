@@ -237,7 +237,13 @@ uint64_t SimCamera::now_ms() const {
 
 SimFrame SimCamera::frame() const {
   std::lock_guard guard(lock_);
-  return board_->frame(registers_);
+  return asked_frame();
+}
+
+SimFrame SimCamera::asked_frame() const {
+  SimFrame f = board_->frame(registers_);
+  f.white = white_;
+  return f;
 }
 
 uint64_t SimCamera::exposure_us() const {
@@ -246,7 +252,7 @@ uint64_t SimCamera::exposure_us() const {
 
 std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
   std::lock_guard guard(lock_);
-  const SimFrame f = board_->frame(registers_);
+  const SimFrame f = asked_frame();
   SimScene scene;
   scene.set(f, defects_of(f.row));
   std::vector<uint8_t> out(f.bytes() - f.header);
@@ -297,7 +303,7 @@ void SimCamera::abort() {
 // A frame begins only when somebody waits for it; in between nothing is kept.
 bool SimCamera::begin_frame() {
   if (control_ != 3 || silent_) return false;
-  const SimFrame f = board_->frame(registers_);
+  const SimFrame f = asked_frame();
   if (f.width <= 0 || f.height <= 0) return false;
   if (board_->waits_for_trigger(registers_)) {
     if (triggers_ == 0) return false;
@@ -403,6 +409,11 @@ void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
   defects_ = std::move(rows);
   block_ = make_data_block(kSerial, defects_);
   scene_ = {};
+}
+void SimCamera::set_light(const std::array<uint16_t, 3>& gains) {
+  std::lock_guard guard(lock_);
+  constexpr double kBright = 4;  // so that short exposures do
+  for (size_t c = 0; c < 3; c++) white_[2 - c] = kBright * (gains[c] ? double(gains[1]) / gains[c] : 1);
 }
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
   std::lock_guard guard(lock_);

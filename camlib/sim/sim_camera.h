@@ -93,6 +93,7 @@ class SimCamera {
   void fail_reads(int times);             // so many reads end with an I/O error
   void silence(bool on);                  // no frames
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
+  void set_light(const std::array<uint16_t, 3>& gains);  // in which these (red, green, blue) make white neutral
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
   void set_variant(uint8_t variant);  // of the sensor: some models have two
@@ -125,6 +126,7 @@ class SimCamera {
   void finish(const Read&, UsbError, uint32_t bytes);
   void finish_all(UsbError);
   std::span<const std::array<int, 2>> defects_of(int row) const;
+  SimFrame asked_frame() const;
   bool begin_frame();
   void pump();
   void pace();
@@ -142,6 +144,7 @@ class SimCamera {
   std::vector<SimRequest> trace_;
   std::vector<uint8_t> block_, eeprom_, uart_;
   std::vector<std::vector<std::array<int, 2>>> defects_;
+  std::array<double, 3> white_ = SimFrame().white;
   uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
 
   int control_ = 0;          // 3: streams

@@ -9,10 +9,9 @@
 namespace {
 
 // Blue, green, red of the patches, from the left.
-constexpr double kPatches[6][3] = {{0.90, 0.90, 0.90}, {0.10, 0.15, 0.75}, {0.20, 0.60, 0.15},
-                                   {0.70, 0.25, 0.10}, {0.15, 0.75, 0.80}, {0.25, 0.25, 0.25}};
-constexpr double kFullExposure = 120000;           // microseconds until white clips
-constexpr double kSensor[3] = {0.70, 1.00, 0.60};  // what a colour sensor makes of white
+constexpr double kPatches[6][3] = {{0.90, 0.90, 0.90}, {0.22, 0.26, 0.60}, {0.30, 0.52, 0.28},
+                                   {0.58, 0.38, 0.26}, {0.30, 0.62, 0.68}, {0.25, 0.25, 0.25}};
+constexpr double kFullExposure = 120000;  // microseconds until white clips
 
 double brightness(int region, int colour, double u, int x) {
   switch (region) {
@@ -49,7 +48,7 @@ void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> de
   const double white = (1 << frame.depth) - 1, light = frame.exposure_us * frame.gain / kFullExposure;
   const auto seen = [&](int region, int colour, int x) {
     const double value = brightness(region, colour, (x + 0.5) / frame.full_width, x);
-    return std::clamp(value * (frame.phase < 0 ? 1 : kSensor[colour]) * light, 0.0, 1.0);
+    return std::clamp(value * frame.white[static_cast<size_t>(frame.phase < 0 ? 1 : colour)] * light, 0.0, 1.0);
   };
   sums_ = {};
   for (int region = 0; region < kRegions; region++) {

@@ -27,9 +27,8 @@ TEST(SimCameras, ThoseOfTheEnvironmentKeepTheirTime) {
   slot.capacity = camera->info().max_frame;
   slot.buffer = platform::big_block(slot.capacity);
   platform::Event stop{true};
-  ASSERT_EQ(camera->GrabOne(slot, stop), kGrabFrame);
   const uint64_t start = platform::tick_ms();
-  for (int i = 0; i < 5; i++) ASSERT_EQ(camera->GrabOne(slot, stop), kGrabFrame);
+  for (int i = 0; i < 6; i++) ASSERT_EQ(camera->GrabOne(slot, stop), kGrabFrame);
   EXPECT_GE(platform::tick_ms() - start, 4 * 1000u / 33);
 }
 

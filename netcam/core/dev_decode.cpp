@@ -208,7 +208,9 @@ bool CQuorlan::start_own_stack(const FrameInfo& frame, const ParamSets* sets) {
   if (open_decoder()) {
     fourcc_ = frame.fourcc;
     opened_ = true;
+    recorder_.begin();
     if (start_thread(own_stack_decoder_, &CQuorlan::thread_decode)) return true;
+    recorder_.end();
   }
   end_notification();
   return false;

@@ -25,10 +25,12 @@ void CQuorlan::thread_readpacket() {
       last_good = platform::tick_ms();
       queue_.open();
       std::thread decoder;
+      recorder_.begin();
       if (start_thread(decoder, &CQuorlan::thread_decode)) {
         read_loop();
         decoder.join();
       } else {
+        recorder_.end();
         end_notification();
         running_ = false;
       }

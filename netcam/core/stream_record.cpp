@@ -32,7 +32,7 @@ HRESULT StreamRecorder::request(std::string path) {
 void StreamRecorder::stop() {
   std::lock_guard guard(lock_);
   requested_ = false;
-  if (!tried_) active_ = false;  // nothing to finish
+  if (!taking_) active_ = false;  // nothing to finish
 }
 
 bool StreamRecorder::active() const {
@@ -40,25 +40,33 @@ bool StreamRecorder::active() const {
   return active_;
 }
 
+void StreamRecorder::begin() {
+  std::lock_guard guard(lock_);
+  taking_ = true;
+}
+
 void StreamRecorder::settle() {
   {
     std::lock_guard guard(lock_);
     if (requested_ || !active_) return;
   }
-  end();
+  record_fini();
+  std::lock_guard guard(lock_);
+  active_ = false;
 }
 
 void StreamRecorder::end() {
   record_fini();
   std::lock_guard guard(lock_);
-  active_ = false;
+  active_ = requested_ && !tried_;
+  taking_ = false;
 }
 
 void StreamRecorder::record_init(const VideoStream& video) {
   std::string path;
   {
     std::lock_guard guard(lock_);
-    if (!requested_ || tried_) return;
+    if (!active_ || tried_) return;
     tried_ = true;
     path = path_;
   }
@@ -68,7 +76,9 @@ void StreamRecorder::record_init(const VideoStream& video) {
     return;
   }
   USYS_LOG("CQuorlan::record_init, failed");
-  end();
+  record_fini();
+  std::lock_guard guard(lock_);
+  active_ = false;
 }
 
 bool StreamRecorder::open(const std::string& path, const VideoStream& video) {

@@ -27,9 +27,12 @@ class StreamRecorder {
   // Packets are to be kept for it. False again after a start that failed: the log says why.
   bool active() const;
 
+  // The thread that takes the packets is about to run, until end(): what waits for it when stop() comes is still
+  // recorded.
+  void begin();
   void record_write(const AVPacket& packet, const VideoStream& video);
   void settle();  // finishes what stop() ended
-  void end();     // the stream is over
+  void end();     // the stream is over; a recording that has not begun waits for the next one
 
  private:
   void record_init(const VideoStream& video);
@@ -40,7 +43,7 @@ class StreamRecorder {
 
   mutable std::mutex lock_;
   std::string path_;
-  bool requested_ = false, active_ = false, tried_ = false;
+  bool requested_ = false, active_ = false, tried_ = false, taking_ = false;
 
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;

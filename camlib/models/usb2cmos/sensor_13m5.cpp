@@ -51,12 +51,10 @@ void CUsb2Sensor13M5::WriteMode() {
   const bool second = IsAltSensor();
   if (second) bFX2WriteResMode(static_cast<uint16_t>(mode()));
   Write(kStream, 0);
-  const int binned = !binning() ? 0 : second ? 1024 : 2048;
+  const int binned = !binning() ? 0 : second ? 1024 : 2048, timing = binning() ? 530 : 273;
   WriteReadout({}, {.first = {second ? 286 : 288, 32},
                     .mode = 65 * increment() + binned + (second ? 512 : 0),
-                    .timing = second      ? 0
-                              : binning() ? 530
-                                          : 273,
+                    .timing = second ? 0 : timing,
                     .frame = kFrame[mode()],
                     .more = second ? 4 : 0});
 }

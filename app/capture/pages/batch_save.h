@@ -1,0 +1,23 @@
+// Saves many image windows at once.
+#pragma once
+#include <vector>
+
+#include "ui/numbered.h"
+
+class CScopeView;
+class NamingBlock;
+
+// Folder and names of a batch. They stay the defaults of the next one.
+class CBatchSaveDlg : public ui::Dialog {
+ public:
+  explicit CBatchSaveDlg(QWidget* parent);
+  QString folder() const;
+  void accept() override;
+
+ private:
+  NamingBlock* naming_;
+};
+
+// Each changed image goes into its own file. Those that have none, or one that can't be written, get names; the dialog
+// asks once for them, and Cancel saves nothing.
+void BatchSave(const std::vector<CScopeView*>& views);

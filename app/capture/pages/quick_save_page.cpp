@@ -1,0 +1,47 @@
+#include "app/capture/pages/quick_save_page.h"
+
+#include <QCheckBox>
+#include <QVBoxLayout>
+
+#include "app/base/capture_names.h"
+#include "app/capture/naming_block.h"
+
+namespace {
+constexpr int kRename = 1059, kAbout = 1104;
+}
+
+CQuickSavePage::CQuickSavePage() {
+  const CaptureSettings& c = app().capture;
+  naming_ = new NamingBlock({.folder = get_capture_folder("QuickSave"),
+                             .subdir = c.autoSubdir,
+                             .name_format = c.nameFormat,
+                             .prefix = c.prefix,
+                             .extension = c.extension},
+                            list_writable_formats(), this);
+  add<QCheckBox>(kRename)->setChecked(c.quickRename);
+  auto* const about = add<QLabel>(kAbout);
+  about->setWordWrap(true);
+  auto* const rows = new QVBoxLayout(this);
+  rows->addWidget(naming_);
+  rows->addWidget(at(kRename));
+  rows->addSpacing(8);
+  rows->addWidget(about);
+  localise("IDD_BATCHSAVE");
+}
+
+bool CQuickSavePage::leave() {
+  return naming_->check();
+}
+
+bool CQuickSavePage::apply() {
+  const NamingChoices chosen = naming_->choices();
+  CaptureSettings& c = app().capture;
+  const platform::SettingsBatch batch;
+  c.autoSubdir = chosen.subdir;
+  c.quickRename = at<QCheckBox>(kRename)->isChecked();
+  write_text("QuickSave", "Path", chosen.folder);
+  write_setting("Auto", "Subdir", chosen.subdir);
+  write_setting("QuickSave", "ShowRenameDlg", c.quickRename);
+  naming_->set_shared_naming();
+  return true;
+}

@@ -1,0 +1,15 @@
+// Where "Quick Save" puts images and what it calls them.
+#pragma once
+#include "ui/page_sheet.h"
+
+class NamingBlock;
+
+class CQuickSavePage : public ui::SheetPage {
+ public:
+  CQuickSavePage();
+  bool leave() override;
+  bool apply() override;
+
+ private:
+  NamingBlock* naming_;
+};

@@ -1,0 +1,47 @@
+#include "app/session.h"
+
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <QGuiApplication>
+#include <QSessionManager>
+#include <QSocketNotifier>
+#include <cerrno>
+#include <csignal>
+
+#include "app/main_frame.h"
+
+namespace {
+int g_signalled = -1;
+}
+
+void end_on_signals() {
+  g_signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  if (g_signalled < 0) return;
+  auto* const notifier = new QSocketNotifier(g_signalled, QSocketNotifier::Read, qApp);
+  QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {
+    notifier->setEnabled(false);
+    QCoreApplication::exit(0);  // those of open dialogs too
+  });
+  struct sigaction action {};
+  action.sa_flags = SA_RESTART | SA_RESETHAND;  // the second one ends a program that hangs
+  action.sa_handler = [](int) {
+    const int error = errno;
+    const uint64_t one = 1;
+    [[maybe_unused]] const auto written = write(g_signalled, &one, sizeof one);
+    errno = error;
+  };
+  for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction former {};
+    sigaction(number, nullptr, &former);
+    if (former.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);  // started with nohup, say
+  }
+}
+
+void end_with_session(CMainFrame& frame) {
+  QObject::connect(qApp, &QGuiApplication::commitDataRequest, &frame, [&frame](QSessionManager& manager) {
+    frame.save_places();
+    if (!manager.allowsInteraction()) return;
+    if (!frame.close()) manager.cancel();
+    manager.release();
+  });
+}
