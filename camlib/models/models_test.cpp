@@ -14,6 +14,7 @@ namespace {
 TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
   std::set<uint16_t> ids;
   const auto rows = model_table();
+  EXPECT_EQ(rows.size(), 118u);
   for (size_t i = 0; i < rows.size(); i++) {
     const ZentrixModel& m = rows[i].model;
     for (const uint16_t id : rows[i].product) EXPECT_TRUE(id == 0 || ids.insert(id).second) << std::hex << id;

@@ -192,7 +192,8 @@ void CUsb3SensorIsp18M1::WriteLineTiming(uint16_t level) {
   constexpr int kUsb2High[4][3] = {
       {65000, 40000, 20000}, {60000, 36000, 18000}, {50000, 28000, 14000}, {40000, 20000, 10000}};
   const double clocks = double_clock() ? 534 : 267;
-  if (!usb3()) return WriteLineLength((IsHighBitDepth() ? kUsb2High : kUsb2)[level][mode()], clocks / 4);
+  const auto& usb2 = IsHighBitDepth() ? kUsb2High : kUsb2;
+  if (!usb3()) return WriteLineLength(usb2[level][mode()], clocks / 4);
   const int line = level == 3 && mode() == 0 && IsHighBitDepth() ? 7000 : kUsb3[level][mode()];
   WriteLineLength(double_clock() ? line * 2 : line, clocks);
 }

@@ -52,7 +52,8 @@ bool CUsb3Sensor4M9::InitSensor() {
 int CUsb3Sensor4M9::blank() const {
   constexpr int kUsb3[3][2] = {{450, 450}, {620, 960}, {600, 1600}};  // skipping, binning
   constexpr int kUsb2[3][2] = {{2000, 2000}, {1000, 1000}, {700, 1600}};
-  return (usb3() ? kUsb3 : kUsb2)[mode()][binning()];
+  const auto& blanks = usb3() ? kUsb3 : kUsb2;
+  return blanks[mode()][binning()];
 }
 
 void CUsb3Sensor4M9::ProgramMode() {
