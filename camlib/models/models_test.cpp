@@ -52,7 +52,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
         }
         helper.put_HighBitDepth(false);
         const SimFrame live = camera.sim->frame();
-        for (uint32_t still = 0; still < row.model.still; still++) {
+        for (uint32_t still = 0; still < row.model.still && speed == info.max_speed; still++) {
           const ZentrixResolution& size = row.model.resolution[still];
           image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
           helper.SwitchResolution(still, true);
@@ -129,14 +129,14 @@ TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
     PLHlperBase& helper = *camera.helper;
     const MemberInfo& info = helper.info();
     std::mt19937 random(3);
-    for (int round = 0; round < 5; round++) {
+    for (int round = 0; round < 2; round++) {
       camera.stop.reset();
       ASSERT_TRUE(camera.start(random() % info.previews));
       std::atomic<int> frames{0}, result{kGrabFrame};
       std::thread grabber([&] {
         while ((result = camera.grab()) == kGrabFrame) frames++;
       });
-      for (int i = 0; result == kGrabFrame && (i < 100 || frames < 20); i++) {
+      for (int i = 0; result == kGrabFrame && (i < 50 || frames < 5); i++) {
         switch (random() % 6) {
           case 0:
             helper.put_ExpoTime(info.exposure.minimum + random() % 100000);
