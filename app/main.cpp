@@ -110,7 +110,6 @@ int main(int argc, char** argv) {
   end_on_signals();
   std::optional<CMainFrame> frame(std::in_place, modules);
   end_with_session(*frame);
-  frame->restore_places();
   instance.listen([&](const QString& other) {
     if (!frame || g_full_screen) return;
     if (frame->isMinimized()) frame->showNormal();
@@ -119,7 +118,7 @@ int main(int argc, char** argv) {
     if (!other.isEmpty()) frame->open_path(other);
   });
   QObject::connect(&*frame, &CMainFrame::closed, &application, &QApplication::quit, Qt::QueuedConnection);
-  frame->show();
+  frame->restore_places();
   QTimer::singleShot(0, &*frame, [&] {
     for (const Module* module : modules) {
       if (module->shown) module->shown(!path.isEmpty());

@@ -165,12 +165,15 @@ void CMainFrame::restore_places() {
     return QByteArray(reinterpret_cast<const char*>(v.data()), static_cast<qsizetype>(v.size()));
   };
   if (frame) restoreGeometry(bytes(*frame));
+  show();  // first: the desktop keeps floating panes in front of a window that it knows already
   if (places) restoreState(bytes(*places), kStateVersion);
   for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
 }
 
 void CMainFrame::save_places() {
+  // Hidden with the main frame, floating panes would be hidden at the next start.
+  if (closing_ || g_full_screen) return;
   const platform::SettingsBatch batch;
   const auto put = [](const char* name, const QByteArray& data) {
     settings_section("Ui").put_binary(

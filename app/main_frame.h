@@ -24,7 +24,7 @@ class CMainFrame : public QMainWindow, public Shell {
   explicit CMainFrame(std::span<const Module* const> modules);
   ~CMainFrame() override;
 
-  // After construction: places and sizes as they were left, or the first arrangement.
+  // After construction: shows itself, with places and sizes as they were left, or in the first arrangement.
   void restore_places();
   void save_places();
   bool close_all_windows();  // asks for changed images; false: the user wants to stay

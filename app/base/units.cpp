@@ -5,9 +5,11 @@
 
 #include "app/base/messages.h"
 #include "app/base/shell.h"
+#include "app/base/user_file.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
+#include "platform/log.h"
 #include "platform/md5.h"
 #include "platform/paths.h"
 
@@ -127,14 +129,20 @@ void load_unit_file(std::span<const UnitRecord> configured) {
     g_unit_table[i + 1] = configured[i];
     g_unit_table[i + 1].system = g_unit_table[i + 1].used = true;
   }
-  const std::string path = platform::get_user_data_path(".unit");
-  const auto file = path.empty() ? std::nullopt : platform::read_file(path, 1 << 20);
-  if (file) read_units(*file, g_unit_table, g_angle_unit, g_current_unit);
+  read_user_file(".unit", 1 << 20, [](std::span<const uint8_t> file) {
+    return read_units(file, g_unit_table, g_angle_unit, g_current_unit);
+  });
 }
 
 bool save_unit_file() {
   const std::string path = platform::get_user_data_path(".unit");
-  return !path.empty() && platform::write_file(path, write_units(g_unit_table, g_angle_unit, g_current_unit));
+  std::string error = "no data folder";
+  if (!path.empty() &&
+      platform::write_file(path, write_units(g_unit_table, g_angle_unit, g_current_unit), &error)) {
+    return true;
+  }
+  platform::log_line(1, "units: " + error);  // at the end of the program nobody is there to read a message
+  return false;
 }
 
 void set_current_unit(int slot) {

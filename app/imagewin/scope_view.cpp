@@ -751,7 +751,11 @@ void CScopeView::mouseMoveEvent(QMouseEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() + by.y());
     return;
   }
-  if (event->buttons() == Qt::NoButton) d->grabbed = nullptr;
+  if (event->buttons() == Qt::NoButton) {  // a menu or a dialog has swallowed the release
+    end_hand();
+    const Private::Handling handling(*d);
+    if (ViewPart* const part = std::exchange(d->grabbed, nullptr)) part->cancel();
+  }
   if (!offer(to_view_mouse(ViewMouse::Move, *event, map()))) update_cursor();
 }
 

@@ -117,6 +117,23 @@ TEST(View, selection_is_drawn_clamped_moved_and_removed) {
   EXPECT_EQ(view.selection(), std::nullopt);
 }
 
+// Alt+F in the middle of a drag: the menu takes the release.
+TEST(View, drag_without_a_release_is_dropped) {
+  BareView bare({400, 300}, {400, 300});
+  CScopeView& view = bare.view;
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<SelectionPart>(view));
+  view.add_parts(std::move(parts));
+  view.set_mode(view.part<SelectionPart>());
+  drag(view, {10, 10}, {50, 40});
+  const auto before = view.selection();
+  send_mouse(view.viewport(), QEvent::MouseButtonPress, {100, 100}, Qt::LeftButton, Qt::LeftButton);
+  send_mouse(view.viewport(), QEvent::MouseMove, {150, 150}, Qt::NoButton, Qt::LeftButton);
+  EXPECT_NE(view.selection(), before);
+  send_mouse(view.viewport(), QEvent::MouseMove, {200, 200}, Qt::NoButton, Qt::NoButton);
+  EXPECT_EQ(view.selection(), before);
+}
+
 TEST(RectTracker, drags) {
   const QRectF bounds(0, 0, 100, 80), rect(20, 20, 30, 20);
   const struct {

@@ -20,7 +20,7 @@ class SimDevice final : public UsbDevice {
  public:
   SimDevice(std::shared_ptr<SimCamera> camera, bool stream) : camera_(std::move(camera)), stream_(stream) {}
   ~SimDevice() override {
-    if (stream_) camera_->abort();
+    if (stream_) camera_->release();
   }
   UsbError control(const UsbRequest& r, std::span<uint8_t> data, uint32_t* done) override {
     return camera_->control(r, data, done);
@@ -89,9 +89,9 @@ class SimPorts final : public UsbBackend {
   std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) override {
     plug_named();
     std::lock_guard guard(lock_);
-    for (const auto& c : cameras_)
-      if (c->id() == id && c->is_plugged()) return std::make_unique<SimDevice>(c, stream);
-    *error = kUsbGone;
+    const auto c = std::ranges::find_if(cameras_, [&](const auto& c) { return c->id() == id && c->is_plugged(); });
+    if (c != cameras_.end() && (!stream || (*c)->claim())) return std::make_unique<SimDevice>(*c, stream);
+    *error = c == cameras_.end() ? kUsbGone : kUsbFailed;
     return nullptr;
   }
 

@@ -63,6 +63,16 @@ std::vector<std::pair<uint16_t, uint16_t>> SimCamera::writes(std::span<const Sim
 
 // ---- Requests
 
+bool SimCamera::claim() {
+  std::lock_guard guard(lock_);
+  return !std::exchange(claimed_, true);
+}
+void SimCamera::release() {
+  std::lock_guard guard(lock_);
+  finish_all(kUsbAborted);
+  claimed_ = false;
+}
+
 UsbError SimCamera::control(const UsbRequest& request, std::span<uint8_t> data, uint32_t* done) {
   std::lock_guard guard(lock_);
   *done = 0;

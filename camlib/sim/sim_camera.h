@@ -101,6 +101,8 @@ class SimCamera {
   void trigger();  // a pulse at the external input
 
   // ---- The wire (SimDevice)
+  bool claim();  // for frames: one at a time
+  void release();
   UsbError control(const UsbRequest&, std::span<uint8_t> data, uint32_t* done);
   UsbError submit(int slot, std::span<uint8_t> buffer, platform::Event& ready);
   UsbError result(int slot, uint32_t* bytes) const;
@@ -137,7 +139,7 @@ class SimCamera {
   const double rate_;  // frames per second; 0: as fast as they are read
 
   mutable std::mutex lock_;
-  bool plugged_ = true;
+  bool plugged_ = true, claimed_ = false;
   uint16_t session_ = 0;
   Handshake challenge_{};
   SimRegisters registers_;

@@ -14,23 +14,43 @@ namespace {
 // The widest angle tried first is 1.16 times the one that the user allows.
 constexpr double kAngleUnit = 7.284 / 36000;
 
+// An image against the one before it: where a pixel of that one lies, counted from the centre of the plane.
+struct EdfPair {
+  int dx = 0, dy = 0;
+  float scale = 1;
+  double angle = 0;
+};
+
 constexpr int64_t kNever = int64_t{1} << 60;
 constexpr double kDegree = std::numbers::pi / 180;
 
 // Halves of a plane as long as both sides are above 32. A pixel is a word: blue, green, red, unused.
+struct Level {
+  explicit Level(EdfSize s)
+      : size(s), step_x(std::max(s.width / 1000, 2)), step_y(std::max(s.height / 1000, 2)), words(s.area()) {
+    for (int i = 0; i < step_x; ++i)
+      for (int x = i; x < s.width; x += step_x) order.push_back(x);
+    places.resize(order.size());
+    for (size_t i = 0; i < order.size(); ++i) places[static_cast<size_t>(order[i])] = static_cast<int32_t>(i);
+  }
+  uint32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
+
+  EdfSize size;
+  int step_x, step_y;  // of the pixels that are compared
+  EdfBuffer<uint32_t> words;
+  // Once a level is complete, every step-th column lies beside the last one, so that comparing reads no more than it
+  // needs: the column at each place, and the place of each column.
+  std::vector<int32_t> order, places;
+};
+
 struct Pyramid {
-  struct Level {
-    EdfSize size;
-    EdfBuffer<uint32_t> words;
-    uint32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
-  };
   std::vector<Level> levels;
 
   explicit Pyramid(EdfSize size) {
-    levels.push_back({size, EdfBuffer<uint32_t>(size.area())});
+    levels.emplace_back(size);
     while (size.width > 32 && size.height > 32) {
       size = {size.width / 2, size.height / 2};
-      levels.push_back({size, EdfBuffer<uint32_t>(size.area())});
+      levels.emplace_back(size);
     }
   }
 };
@@ -51,12 +71,26 @@ ROW_FUNCTION void halve_row(const uint32_t* a, const uint32_t* b, int count, uin
   }
 }
 
-void build_levels(Pyramid& pyramid) {
-  for (size_t k = 1; k < pyramid.levels.size(); ++k) {
-    const Pyramid::Level &fine = pyramid.levels[k - 1], &coarse = pyramid.levels[k];
-    platform::for_rows(coarse.size.height, 16, [&](int first, int last) {
+void build_levels(const Pyramid& pyramid, size_t from) {
+  for (size_t k = from + 1; k < pyramid.levels.size(); ++k) {
+    const Level &fine = pyramid.levels[k - 1], &coarse = pyramid.levels[k];
+    platform::for_rows(coarse.size.height, edf_band(coarse.size.width), [&](int first, int last) {
       for (int y = first; y < last; ++y)
         halve_row(fine.row(2 * y), fine.row(2 * y + 1), coarse.size.width, coarse.row(y));
+    });
+  }
+}
+
+void order_columns(const Pyramid& pyramid, size_t from) {
+  for (size_t k = from; k < pyramid.levels.size(); ++k) {
+    const Level& level = pyramid.levels[k];
+    platform::for_rows(level.size.height, edf_band(level.size.width), [&](int first, int last) {
+      std::vector<uint32_t> old(level.order.size());
+      for (int y = first; y < last; ++y) {
+        uint32_t* row = level.row(y);
+        std::copy_n(row, old.size(), old.data());
+        for (size_t i = 0; i < old.size(); ++i) row[i] = old[static_cast<size_t>(level.order[i])];
+      }
     });
   }
 }
@@ -74,15 +108,15 @@ ROW_FUNCTION void turn_row(const uint32_t* from, EdfSize size, float sine, float
   }
 }
 
-ROW_FUNCTION int64_t row_cost(const uint32_t* image, const uint32_t* reference, const int32_t* x, const int32_t* there,
-                              int count) {
-  int64_t cost = 0;
+// The sum of squares; of at most some 2000 pixels, so it fits 32 bits.
+ROW_FUNCTION uint32_t row_cost(const uint32_t* image, const uint32_t* reference, const int32_t* there, int count) {
+  uint32_t cost = 0;
   for (int i = 0; i < count; ++i) {
-    const uint32_t p = image[x[i]], q = reference[there[i]];
+    const uint32_t p = image[i], q = reference[there[i]];
     const int blue = static_cast<int>(p & 255) - static_cast<int>(q & 255);
     const int green = static_cast<int>(p >> 8 & 255) - static_cast<int>(q >> 8 & 255);
     const int red = static_cast<int>(p >> 16 & 255) - static_cast<int>(q >> 16 & 255);
-    cost += (blue * blue >> 4) + (green * green >> 4) + (red * red >> 4);
+    cost += static_cast<uint32_t>(blue * blue + green * green + red * red);
   }
   return cost;
 }
@@ -116,35 +150,33 @@ Area disc(EdfSize s) {
           radius};
 }
 
-int64_t cost_of(const Pyramid::Level& image, const Pyramid::Level& reference, const Area& area, const EdfPair& at) {
+int64_t cost_of(const Level& image, const Level& reference, const Area& area, const EdfPair& at) {
   const auto [width, height] = image.size;
   if (std::abs(at.dx) > width / 8 || std::abs(at.dy) > height / 8 || 1 / at.scale > 1.05f || 1 / at.scale < 0.95f)
     return kNever;
-  const int step_x = std::max(width / 1000, 2), step_y = std::max(height / 1000, 2);
   const auto counterpart = [&](int i, int shift, int side, const Range& range) {
     return range.clamp(static_cast<float>(i - shift - side / 2) / at.scale + static_cast<float>(side / 2));
   };
-  std::vector<int32_t> x, there;
-  for (int i = area.left; i < area.right; i += step_x) {
-    x.push_back(i);
-    there.push_back(counterpart(i, at.dx, width, area.across));
-  }
-  const int rows = (area.top - area.bottom + step_y - 1) / step_y;
+  std::vector<int32_t> there;
+  for (int x = area.left; x < area.right; x += image.step_x)
+    there.push_back(reference.places[static_cast<size_t>(counterpart(x, at.dx, width, area.across))]);
+  const auto columns = static_cast<int>(there.size());
+  const int rows = (area.top - area.bottom + image.step_y - 1) / image.step_y;
   std::atomic<int64_t> cost{0};
-  platform::for_rows(rows, 64, [&](int first, int last) {
+  platform::for_rows(rows, edf_band(columns + 1), [&](int first, int last) {
     int64_t sum = 0;
     for (int i = first; i < last; ++i) {
-      const int y = area.bottom + i * step_y;
-      size_t from = 0, count = x.size();
+      const int y = area.bottom + i * image.step_y;
+      int from = 0, to = columns;
       if (area.radius) {
-        const int up = y - (area.bottom + area.radius), middle = area.left + area.radius;
-        const int half =
-            static_cast<int>(std::sqrt(static_cast<double>(area.radius) * area.radius - static_cast<double>(up) * up));
-        from = static_cast<size_t>(std::lower_bound(x.begin(), x.end(), middle - half) - x.begin());
-        count = static_cast<size_t>(std::upper_bound(x.begin(), x.end(), middle + half) - x.begin()) - from;
+        const double up = y - area.bottom - area.radius, radius = area.radius;
+        const int half = static_cast<int>(std::sqrt(radius * radius - up * up));
+        from = (area.radius - half + image.step_x - 1) / image.step_x;
+        to = std::min((area.radius + half) / image.step_x + 1, columns);
       }
-      sum += row_cost(image.row(y), reference.row(counterpart(y, at.dy, height, area.up)), x.data() + from,
-                      there.data() + from, static_cast<int>(count));
+      if (from >= to) continue;
+      sum += row_cost(image.row(y) + image.places[static_cast<size_t>(area.left)] + from,
+                      reference.row(counterpart(y, at.dy, height, area.up)), there.data() + from, to - from);
     }
     cost += sum;
   });
@@ -161,15 +193,19 @@ struct EdfAligner::State {
   std::unique_ptr<Pyramid> turned;
   std::vector<EdfPair> pairs;  // of the images from the second one on
   bool started = false;
+  std::vector<std::pair<EdfPair, int64_t>> tried;  // at the present level
 
-  int64_t cost(const Pyramid& image, size_t level, const EdfPair& at) const {
+  int64_t cost(const Pyramid& image, size_t level, const EdfPair& at) {
+    for (const auto& [pair, cost] : tried)
+      if (pair.dx == at.dx && pair.dy == at.dy && pair.scale == at.scale) return cost;
     check();
-    const Pyramid::Level& l = image.levels[level];
-    return cost_of(l, previous.levels[level], whole(l.size), at);
+    const Level& l = image.levels[level];
+    tried.emplace_back(at, cost_of(l, previous.levels[level], whole(l.size), at));
+    return tried.back().second;
   }
 
   // Steps to a neighbour in one direction. The place itself wins a tie, then the lower one.
-  bool step(const Pyramid& image, size_t level, int EdfPair::*shift, EdfPair& at, int64_t& best) const {
+  bool step(const Pyramid& image, size_t level, int EdfPair::*shift, EdfPair& at, int64_t& best) {
     EdfPair found = at;
     for (const int by : {-1, 1}) {
       EdfPair next = at;
@@ -182,7 +218,7 @@ struct EdfAligner::State {
     return moved;
   }
 
-  int64_t shift(const Pyramid& image, size_t level, EdfPair& at) const {
+  int64_t shift(const Pyramid& image, size_t level, EdfPair& at) {
     int64_t best = cost(image, level, at);
     for (bool moved = true; moved;) {
       moved = step(image, level, &EdfPair::dx, at, best);
@@ -192,7 +228,7 @@ struct EdfAligner::State {
   }
 
   // Shift and scale at one level. The scale moves in steps that shift the longer side's ends by a pixel.
-  void search(const Pyramid& image, size_t level, EdfPair& at) const {
+  void search(const Pyramid& image, size_t level, EdfPair& at) {
     const EdfSize size = image.levels[level].size;
     const float by = 2.f / static_cast<float>(std::max(size.width, size.height));
     for (bool changed = true; changed;) {
@@ -213,17 +249,19 @@ struct EdfAligner::State {
     }
   }
 
-  // From the coarsest level to the plane itself.
-  EdfPair estimate(const Pyramid& image) const {
+  // From the coarsest level to the finest that is wanted.
+  EdfPair estimate(const Pyramid& image, size_t finest) {
     EdfPair at;
-    for (size_t level = image.levels.size() - 1; level > 0; --level) {
+    for (size_t level = image.levels.size() - 1;; --level) {
+      tried.clear();
+      // A coarse level that shows nothing leads astray.
+      if (cost(image, level, {}) < cost(image, level, at)) at = {};
       search(image, level, at);
+      if (level == finest) return at;
       const EdfSize size = image.levels[level].size, finer = image.levels[level - 1].size;
       at.dx *= finer.width / size.width;
       at.dy *= finer.height / size.height;
     }
-    search(image, 0, at);
-    return at;
   }
 
   struct Candidate {
@@ -231,31 +269,39 @@ struct EdfAligner::State {
     int64_t cost;
   };
 
-  Candidate turn(double angle) {
-    const Pyramid::Level &from = current.levels[0], &to = turned->levels[0];
+  Candidate turn(double angle, size_t finest) {
+    const Level &from = current.levels[finest], &to = turned->levels[finest];
     const auto sine = static_cast<float>(std::sin(angle)), cosine = static_cast<float>(std::cos(angle));
     check();
-    platform::for_rows(to.size.height, [&](int first, int last) {
+    platform::for_rows(to.size.height, edf_band(to.size.width), [&](int first, int last) {
       for (int y = first; y < last; ++y) turn_row(from.words.data(), from.size, sine, cosine, y, to.row(y));
     });
-    build_levels(*turned);
-    Candidate found{estimate(*turned), 0};
+    build_levels(*turned, finest);
+    order_columns(*turned, finest);
+    Candidate found{estimate(*turned, finest), 0};
     found.pair.angle = angle;
-    found.cost = cost_of(to, previous.levels[0], disc(to.size), found.pair);
+    found.cost = cost_of(to, previous.levels[finest], disc(to.size), found.pair);
     return found;
   }
 
-  // Tries angles to both sides of the best one, closer and closer.
+  // Tries angles to both sides of the best one, closer and closer. Large planes are turned at a coarser level, but for
+  // the last time.
   EdfPair estimate_turned() {
-    constexpr double kFinest = kDegree / 1000, kRunaway = 45 * kDegree;
-    Candidate centre = turn(0);
+    constexpr int kEnough = 2048;
+    constexpr double kRunaway = 45 * kDegree;
+    size_t level = 0;
+    const auto longest = [&] { return std::max(current.levels[level].size.width, current.levels[level].size.height); };
+    while (longest() > kEnough && level + 1 < current.levels.size()) ++level;
+    const double finest = std::max(kDegree / 1000, 0.1 / longest());  // the rim moves by a twentieth of a pixel
+
+    Candidate centre = turn(0, level);
     double angle = 0, width = max_angle;
-    while (centre.cost > 0 && width >= kFinest) {
-      const Candidate left = turn(angle - width), right = turn(angle + width);
+    while (centre.cost > 0 && width >= finest) {
+      const Candidate left = turn(angle - width, level), right = turn(angle + width, level);
       if (std::min(left.cost, right.cost) < centre.cost) {
         centre = right.cost < left.cost ? right : left;
         angle = centre.pair.angle;
-        if (std::abs(angle) > kRunaway) return {};
+        if (std::abs(angle) > kRunaway) break;
       } else {
         const auto a = static_cast<double>(left.cost - centre.cost), b = static_cast<double>(right.cost - centre.cost);
         width /= 2;
@@ -267,8 +313,11 @@ struct EdfAligner::State {
       const auto close = [&](int64_t cost) { return std::abs(cost - centre.cost) <= centre.cost / 1000; };
       if (close(left.cost) && close(right.cost)) break;
     }
-    centre.pair.angle = angle;
-    return centre.pair;
+    const Candidate found = turn(angle, 0);
+    order_columns(current, 0);
+    const Level& plane = current.levels[0];
+    if (found.cost < cost_of(plane, previous.levels[0], disc(plane.size), {})) return found.pair;
+    return estimate(current, 0);
   }
 };
 
@@ -288,7 +337,7 @@ EdfAligner::~EdfAligner() = default;
 
 void EdfAligner::add(const EdfFrame& frame) {
   State& s = *state_;
-  const Pyramid::Level& plane = s.current.levels[0];
+  const Level& plane = s.current.levels[0];
   platform::for_rows(plane.size.height, [&](int first, int last) {
     std::vector<uint8_t> bgr(3 * static_cast<size_t>(plane.size.width));
     for (int y = first; y < last; ++y) {
@@ -296,8 +345,13 @@ void EdfAligner::add(const EdfFrame& frame) {
       widen_row(bgr.data(), plane.size.width, plane.row(y));
     }
   });
-  build_levels(s.current);
-  if (s.started) s.pairs.push_back(s.turned ? s.estimate_turned() : s.estimate(s.current));
+  build_levels(s.current, 0);
+  const bool turned = s.started && s.turned;
+  if (turned)
+    s.pairs.push_back(s.estimate_turned());
+  else
+    order_columns(s.current, 0);
+  if (s.started && !turned) s.pairs.push_back(s.estimate(s.current, 0));
   s.started = true;
   std::swap(s.current, s.previous);
 }

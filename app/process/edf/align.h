@@ -6,13 +6,6 @@
 
 #include "app/process/edf/frame.h"
 
-// An image against the one before it.
-struct EdfPair {
-  int dx = 0, dy = 0;
-  float scale = 1;
-  double angle = 0;
-};
-
 class EdfAligner {
  public:
   // max_angle: hundredths of a degree; 0: no rotation. check is called often and may throw.

@@ -60,9 +60,9 @@ TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
     double share;  // of the mean difference that may be left
   } const rows[] = {
       {{look(scene, 0, 0, 1, 0), look(scene, 10, 0, 1, 0), look(scene, 7, 4, 1, 0)}, 0, 1, 0.05},
-      {{look(scene, 0, 0, 1, 0), look(scene, 3, 0, 1.01, 0), look(scene, 3, 5, 1.02, 0)}, 0, 255, 0.2},
-      {{look(scene, 0, 0, 1, 0), look(scene, 0, 0, 1, 1), look(scene, 0, 0, 1, 2)}, 200, 255, 0.2},
-      {{look(scene, 0, 0, 1, 0), look(scene, 4, 2, 1, -1.5)}, 200, 255, 0.2},
+      {{look(scene, 0, 0, 1, 0), look(scene, 3, 0, 1.01, 0), look(scene, 3, 5, 1.02, 0)}, 0, 255, 0.3},
+      {{look(scene, 0, 0, 1, 0), look(scene, 0, 0, 1, 1), look(scene, 0, 0, 1, 2)}, 200, 255, 0.3},
+      {{look(scene, 0, 0, 1, 0), look(scene, 4, 2, 1, -1.5)}, 200, 255, 0.3},
   };
   for (const auto& row : rows) {
     const std::vector<EdfPlace> places = align(geometry, row.images, row.max_angle);

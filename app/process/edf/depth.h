@@ -13,11 +13,10 @@ class EdfDepth {
 
   // Levels for which the selection must tell the image of the strongest detail.
   static int pair_levels(const EdfGeometry& geometry, const EdfOptions& options);
-  // Makes the map. What the selection holds is changed on the way and of no further use.
+  // The steps of `edf_compose_stack`, in this order. The first changes what the selection holds: it is of no more use.
   void find(const EdfSelection& selection);
-  // Between: makes the map smooth, then takes from each image, in their order, what the map says.
-  void smooth();
-  void take(int number, const EdfFrame& frame, const EdfFrame* before);
+  void smooth();                                                         // `edf_smooth_depth`
+  void take(int number, const EdfFrame& frame, const EdfFrame* before);  // `edf_compose_by_depth`: each image, in order
   PackedDib result();  // `edf_sharpen_composite`, `edf_stretch_contrast`
 
   // A place between two images: 256 times the first one's number, and the share of the next one in 255ths.

@@ -56,6 +56,6 @@ struct EdfResult {
 
 // percent gets 2 at first and 100 at the end, and never falls. A set flag ends the job within a second. The job's
 // threads give way to those of other loops. Memory beyond the sources, for images of 20 megapixels: about one gigabyte,
-// however many there are; four with method 2.
+// however many there are; with method 2 four, and up to eight if they are free.
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel);

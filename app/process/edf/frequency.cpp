@@ -248,6 +248,10 @@ std::function<EdfRegister(const PackedDib&)> edf_feature_registration(const std:
 
 void edf_choose_reference(EdfStack& stack) {
   std::vector<double> entropies;
-  stack.each(false, [&](int, const PackedDib& image) { entropies.push_back(ipex_grey_entropy(image)); });
+  try {
+    stack.each(false, [&](int, const PackedDib& image) { entropies.push_back(ipex_grey_entropy(image)); });
+  } catch (const cv::Exception&) {
+    return;  // the first image will do
+  }
   std::swap(stack.order[0], stack.order[static_cast<size_t>(ipex_nearest_to_mean(entropies))]);
 }

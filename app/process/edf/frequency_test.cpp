@@ -57,7 +57,8 @@ TEST(EdfFrequency, DriftLeavesNoDarkFrame) {
     return image;
   };
   for (const int automatic : {0, 1}) {
-    const EdfResult result = fuse({scene(0, 0), scene(12, 5), scene(-12, -5)}, {2, 0, {{automatic}}});
+    const EdfCommand command{2, 0, {{automatic}}};
+    const EdfResult result = fuse({scene(0, 0), scene(12, 5), scene(-12, -5)}, command);
     ASSERT_EQ(result.code, kEdfDone);
     int darkest = 255;
     for (int y = 0; y < 420; ++y)

@@ -12,7 +12,7 @@ class EdfFusion {
   virtual ~EdfFusion() = default;
 
   // The images in their order: among equals the first one counts, and the coarsest level is the last one's.
-  virtual void pass(const EdfPyramid& image, int index) = 0;
+  virtual void pass(const EdfPyramid& image, int number) = 0;
   // Percentages of 10 to 240. Null when the flag was set.
   PackedDib compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const;
 
@@ -23,7 +23,7 @@ class EdfFusion {
     int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
   };
   virtual int base_weight(int level, int background) const = 0;
-  virtual int scale() const = 0;  // 16 colours are that many steps here
+  virtual int divisor() const = 0;  // its words are 16 times the colour, divided by this
   // Adds the detail of one row, times percent, to what the coarser levels say.
   virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
   void keep_base(const EdfPyramid& image);
@@ -39,7 +39,7 @@ class EdfSelection : public EdfFusion {
  public:
   // pair_levels: for so many levels, from 0, `pair` tells which image has the strongest detail (method 3).
   explicit EdfSelection(const EdfGeometry& geometry, int pair_levels = 0);
-  void pass(const EdfPyramid& image, int index) override;  // `edf_pass_select`
+  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_select`
 
   int16_t* detail(int channel, int level, int y) const { return row(levels_[index(level)].detail[channel], level, y); }
   // 0: none, else the image's index + 1.
@@ -47,7 +47,7 @@ class EdfSelection : public EdfFusion {
 
  protected:
   int base_weight(int level, int background) const override;
-  int scale() const override { return 1; }
+  int divisor() const override { return 1; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:
@@ -67,11 +67,11 @@ class EdfSelection : public EdfFusion {
 class EdfBlend : public EdfFusion {
  public:
   EdfBlend(const EdfGeometry& geometry, int images);
-  void pass(const EdfPyramid& image, int index) override;  // `edf_pass_weight`
+  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_weight`
 
  protected:
   int base_weight(int level, int background) const override;
-  int scale() const override { return 16; }
+  int divisor() const override { return 16; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:

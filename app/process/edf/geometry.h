@@ -17,6 +17,11 @@ struct EdfSize {
   bool operator==(const EdfSize&) const = default;
 };
 
+// Least rows of a band that are worth a thread of their own.
+inline int edf_band(int width) {
+  return 1 + 100000 / width;
+}
+
 struct EdfGeometry {
   EdfGeometry(int width, int height);
   EdfSize image, plane;

@@ -1,14 +1,11 @@
 #include "app/process/edf/pyramid.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "platform/parallel.h"
 #include "platform/row_function.h"
 
 namespace {
-
-constexpr int kBand = 16;  // least rows of a band, where one begins with the sums of five rows
 
 ROW_FUNCTION void split_row(const uint8_t* bgr, int count, uint8_t* __restrict blue, uint8_t* __restrict green,
                             uint8_t* __restrict red) {
@@ -29,14 +26,8 @@ ROW_FUNCTION void grey_row(const uint8_t* blue, const uint8_t* green, const uint
 
 // Column sums of five rows move on by one row.
 template <class T>
-[[gnu::always_inline]] inline void move_sums(const T* enter, const T* leave, int count, uint16_t* __restrict sums) {
+ROW_FUNCTION void move_row(const T* enter, const T* leave, int count, uint16_t* __restrict sums) {
   for (int i = 0; i < count; ++i) sums[i] = static_cast<uint16_t>(sums[i] + enter[i] - leave[i]);
-}
-ROW_FUNCTION void move_row(const uint8_t* enter, const uint8_t* leave, int count, uint16_t* sums) {
-  move_sums(enter, leave, count, sums);
-}
-ROW_FUNCTION void move_row(const uint16_t* enter, const uint16_t* leave, int count, uint16_t* sums) {
-  move_sums(enter, leave, count, sums);
 }
 
 // The mean of 5 x 5 words: (sum * scale + 12) / 25. Sums have two more elements on each side. The division is exact:
@@ -49,27 +40,9 @@ ROW_FUNCTION void mean_row(const uint16_t* sums, int count, int scale, uint16_t*
 }
 
 template <class T>
-[[gnu::always_inline]] inline void join_pairs(const T* a, const T* b, int count, uint16_t* __restrict out) {
+ROW_FUNCTION void halve_rows(const T* a, const T* b, int count, uint16_t* __restrict out) {
   for (int i = 0; i < count; ++i)
     out[i] = static_cast<uint16_t>(static_cast<uint16_t>(a[2 * i] + a[2 * i + 1] + b[2 * i] + b[2 * i + 1]) >> 2);
-}
-ROW_FUNCTION void halve_rows(const uint8_t* a, const uint8_t* b, int count, uint16_t* out) {
-  join_pairs(a, b, count, out);
-}
-ROW_FUNCTION void halve_rows(const uint16_t* a, const uint16_t* b, int count, uint16_t* out) {
-  join_pairs(a, b, count, out);
-}
-
-template <class T>
-[[gnu::always_inline]] inline void expand(const T* near, const T* far, int half, T* scratch, T* __restrict out) {
-  T* __restrict sums = scratch + 1;
-  for (int i = 0; i < half; ++i) sums[i] = static_cast<T>(3 * near[i] + far[i]);
-  sums[-1] = sums[0];
-  sums[half] = sums[half - 1];
-  for (int i = 0; i < half; ++i) {
-    out[2 * i] = static_cast<T>(static_cast<T>(3 * sums[i] + sums[i - 1]) / 16);
-    out[2 * i + 1] = static_cast<T>(static_cast<T>(3 * sums[i] + sums[i + 1]) / 16);
-  }
 }
 
 // Rows first..last-1 of the coarser level: 5 x 5 means (`edf_laplacian_level`), joined two by two.
@@ -98,14 +71,20 @@ void reduce_colour(const Row& row, EdfSize fine, int scale, int first, int last,
 
 }  // namespace
 
-ROW_FUNCTION void edf_expand_row(const uint16_t* near, const uint16_t* far, int fine_width, uint16_t* scratch,
-                                 uint16_t* out) {
-  expand(near, far, fine_width / 2, scratch, out);
+template <class T>
+ROW_FUNCTION void edf_expand_row(const T* near, const T* far, int fine_width, T* scratch, T* __restrict out) {
+  const int half = fine_width / 2;
+  T* __restrict sums = scratch + 1;
+  for (int i = 0; i < half; ++i) sums[i] = static_cast<T>(3 * near[i] + far[i]);
+  sums[-1] = sums[0];
+  sums[half] = sums[half - 1];
+  for (int i = 0; i < half; ++i) {
+    out[2 * i] = static_cast<T>(static_cast<T>(3 * sums[i] + sums[i - 1]) / 16);
+    out[2 * i + 1] = static_cast<T>(static_cast<T>(3 * sums[i] + sums[i + 1]) / 16);
+  }
 }
-ROW_FUNCTION void edf_expand_row(const int32_t* near, const int32_t* far, int fine_width, int32_t* scratch,
-                                 int32_t* out) {
-  expand(near, far, fine_width / 2, scratch, out);
-}
+template void edf_expand_row(const uint16_t*, const uint16_t*, int, uint16_t*, uint16_t*);
+template void edf_expand_row(const int32_t*, const int32_t*, int, int32_t*, int32_t*);
 
 EdfPyramid::EdfPyramid(const EdfGeometry& geometry) : geometry_(geometry), base_(geometry.plane.area() * 4) {
   size_t total = 0;
@@ -154,7 +133,7 @@ void EdfPyramid::reduce(int level) {
   const auto out = [&](int channel) {
     return [&, channel](int y) { return coarse_.data() + place(channel, level + 1, y); };
   };
-  platform::for_rows(half_height, kBand, [&](int first, int last) {
+  platform::for_rows(half_height, edf_band(fine.width), [&](int first, int last) {
     for (int c = 0; c < kEdfGrey; ++c) {
       if (level == 0)
         reduce_colour<uint8_t>([&](int y) { return base_row(c, y); }, fine, 16, first, last, out(c));

@@ -40,5 +40,5 @@ inline EdfRowPair edf_coarse_rows(int fine_height, int y) {
 
 // Doubles a coarser level in both directions and smooths it with the binomial 1 2 1: the row of the finer level between
 // the two rows. scratch: fine_width / 2 + 2.
-void edf_expand_row(const uint16_t* near, const uint16_t* far, int fine_width, uint16_t* scratch, uint16_t* out);
-void edf_expand_row(const int32_t* near, const int32_t* far, int fine_width, int32_t* scratch, int32_t* out);
+template <class T>  // uint16_t or int32_t
+void edf_expand_row(const T* near, const T* far, int fine_width, T* scratch, T* out);

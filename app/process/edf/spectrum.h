@@ -1,7 +1,7 @@
 // Radial filters in the frequency domain, on planes of real numbers.
 #pragma once
-#include <complex>
 #include <functional>
+#include <memory>
 
 #include "app/process/edf/buffer.h"
 

@@ -5,14 +5,17 @@
 #include <random>
 
 #include "app/process/edf/edf.h"
+#include "platform/parallel.h"
 
 using Colour = std::function<int(int x, int y, int c)>;  // c: 0 blue, 1 green, 2 red
 
 inline PackedDib paint(int width, int height, const Colour& colour) {
   PackedDib image = PackedDib::create(width, height, 24);
   const DibEdit edit = image.edit();
-  for (int y = 0; y < height; ++y)
-    for (int i = 0; i < 3 * width; ++i) edit.row(y)[i] = static_cast<uint8_t>(colour(i / 3, y, i % 3));
+  platform::for_rows(height, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      for (int i = 0; i < 3 * width; ++i) edit.row(y)[i] = static_cast<uint8_t>(colour(i / 3, y, i % 3));
+  });
   return image;
 }
 inline PackedDib flat(int width, int height, int value) {
@@ -35,14 +38,14 @@ class Scene {
   int operator()(double x, double y, int c) const {
     double sum = 0;
     for (const auto& [u, v, phase] : waves_) sum += std::sin(u * x + v * y + phase + c);
-    return static_cast<int>(std::clamp(128 + 18 * sum, 0., 255.));
+    return static_cast<int>(std::clamp(128 + 30 * sum, 0., 255.));
   }
 
  private:
   struct Wave {
     double u, v, phase;
   };
-  Wave waves_[24];
+  Wave waves_[9];
 };
 
 inline EdfResult fuse(std::vector<PackedDib> images, const EdfCommand& command) {
