@@ -44,7 +44,7 @@ TEST(Usb3Cmos, OneMemberKeepsItsLongLines) {
 TEST(Usb3Cmos, SomeControllersSendAByteMore) {
   for (const char16_t* model : {u"Usb3CmosA8M5(USB2.0)", u"Usb3CmosB3M1", u"Usb3CmosB13M5", u"Usb3CmosA18M1"}) {
     TestCamera camera(model);
-    camera.sim->set_release(3);
+    camera.sim->set_revision(3);
     ASSERT_TRUE(camera.start(0));
     EXPECT_EQ(camera.grab(), kGrabFrame) << platform::to_utf8(model);
   }

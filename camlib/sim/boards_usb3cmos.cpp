@@ -7,9 +7,9 @@
 
 namespace {
 
-// What the controllers from release 3 on send more than the picture.
+// What the controllers from revision 3 on send more than the picture.
 constexpr uint32_t extra_byte(const SimBoard& board) {
-  return board.release > 2;
+  return board.revision > 2;
 }
 
 // 2048 x 1534

@@ -34,7 +34,7 @@ class SimDevice final : public UsbDevice {
   void reset_port() override { camera_->reset_port(); }
   bool descriptor(std::span<uint8_t, 18> out) override {
     std::ranges::fill(out, uint8_t{0});
-    out[0] = 18, out[1] = 1, out[12] = static_cast<uint8_t>(camera_->release());
+    out[0] = 18, out[1] = 1, out[12] = static_cast<uint8_t>(camera_->revision());
     return camera_->is_plugged();
   }
   void pause(uint32_t milliseconds) override { camera_->pause(milliseconds); }

@@ -437,13 +437,13 @@ void SimCamera::set_variant(uint8_t variant) {
   std::lock_guard guard(lock_);
   board_->variant = variant;
 }
-void SimCamera::set_release(uint16_t release) {
+void SimCamera::set_revision(uint16_t revision) {
   std::lock_guard guard(lock_);
-  board_->release = release;
+  board_->revision = revision;
 }
-uint16_t SimCamera::release() const {
+uint16_t SimCamera::revision() const {
   std::lock_guard guard(lock_);
-  return board_->release;
+  return board_->revision;
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);

@@ -52,7 +52,7 @@ class SimBoard {
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
   uint8_t version = 1, variant = 0;
-  uint16_t release = 2;  // of the controller's program, as the device tells it
+  uint16_t revision = 2;  // of the controller's program, as the device tells it
 };
 
 struct SimRequest {
@@ -84,7 +84,7 @@ class SimCamera {
   void unplug();
   void plug();
   bool is_plugged() const;
-  uint16_t release() const;
+  uint16_t revision() const;
   void fail(uint8_t request, int times);  // so many requests of this code
   void wrong_answer(int times);           // to the challenge
   void cut_packet(int frames);            // the second packet of so many frames comes short, and the rest of them never
@@ -97,7 +97,7 @@ class SimCamera {
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
   void set_variant(uint8_t variant);  // of the sensor: some models have two
-  void set_release(uint16_t release);
+  void set_revision(uint16_t revision);
   void trigger();  // a pulse at the external input
 
   // ---- The wire (SimDevice)
