@@ -10,9 +10,11 @@
 
 // Where a sensor has what.
 struct DirectCmosSensor {
-  uint16_t exposure;         // register: exposed lines
-  uint16_t gain, next_gain;  // register of the first colour's gain, and how far it is to the next of the four
-  uint16_t (*gain_code)(uint32_t percent);
+  uint16_t exposure;  // register: exposed lines
+  // Register of the first colour's gain, and how far it is to the next of the four. Sensors with one gain for all write
+  // it themselves.
+  uint16_t gain = 0, next_gain = 0;
+  uint16_t (*gain_code)(uint32_t percent) = nullptr;
   double second = 1, third = 1;  // what these colours get times the gain of the others
   uint16_t gain_base = 0;        // comes to the codes
   // The line timing belongs to the window: after a change of speed both are written before the next frame.

@@ -4,7 +4,7 @@
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
-constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .gain = 0x305E, .next_gain = 0, .gain_code = gain_3m1};
+constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
 constexpr int kLineLength = 0x0342;
 }  // namespace
 

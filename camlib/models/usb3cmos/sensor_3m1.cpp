@@ -3,7 +3,7 @@
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
-constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .gain = 0x3060, .next_gain = 0, .gain_code = gain_usb3_3m1};
+constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
 }
 
 CUsb3Sensor3M1::CUsb3Sensor3M1(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {}
