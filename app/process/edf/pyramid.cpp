@@ -96,7 +96,7 @@ void EdfPyramid::reduce(int level, int scale, Rows& rows, int first, int last) c
 }
 
 void EdfPyramid::build(const EdfFrame& frame) {
-  frame_ = &frame;
+  frame_.emplace(frame);
   for (int level = 0; level <= geometry_.count; ++level) {
     const EdfSize fine = geometry_.levels[static_cast<size_t>(level)];
     const EdfSize coarse = geometry_.levels[static_cast<size_t>(level) + 1];

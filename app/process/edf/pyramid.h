@@ -1,6 +1,7 @@
 // The pyramids that fusion works on: of each colour a Gaussian one, whose difference from level to level is the
 // detail, and one of the grey values, whose squared difference measures the focus.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "app/process/edf/buffer.h"
@@ -10,7 +11,7 @@
 class EdfPyramid {
  public:
   explicit EdfPyramid(const EdfGeometry& geometry);
-  void build(const EdfFrame& frame);  // replaces what was there. The frame must live as long as it is looked at
+  void build(const EdfFrame& frame);  // replaces what was there
 
   const EdfFrame& frame() const { return *frame_; }
   // 16 times the colour, or the plain grey.
@@ -22,7 +23,7 @@ class EdfPyramid {
   void reduce(int level, int scale, Rows& rows, int first, int last) const;
 
   const EdfGeometry& geometry_;
-  const EdfFrame* frame_ = nullptr;
+  std::optional<EdfFrame> frame_;
   std::vector<size_t> offsets_;  // of each level
   EdfBuffer<uint16_t> words_;
 };
