@@ -196,11 +196,12 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   const bool maximised = active_ && active_->isMaximized();
   area_->addSubWindow(window);
   children_.push_back({window, kind});
-  connect(window, &QObject::destroyed, this, [this] {
+  const auto gone = [this] {
     if (closing_) return;
     std::erase_if(children_, [](const Child& child) { return !child.window; });
     refresh_commands();
-  });
+  };
+  connect(window, &QObject::destroyed, this, gone, Qt::QueuedConnection);  // the pointer is null only afterwards
   connect(content, &QWidget::windowTitleChanged, this, &CMainFrame::update_title);
   if (maximised) {
     window->showMaximized();
