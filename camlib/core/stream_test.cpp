@@ -252,6 +252,31 @@ TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
   EXPECT_EQ(std::pair(width, height), std::pair(64, 64));
 }
 
+TEST(Recovery, TheCallbackBringsTheStreamBack) {
+  OpenCameraForTest c(u"Usb3CmosB8M5");
+  auto* internal = face_of<IZentrixInternalInternal>(c.camera, kIidZentrixInternalInternal);
+  EXPECT_EQ(internal->EnableNotify(-3), E_INVALIDARG);
+  ASSERT_EQ(internal->EnableNotify(kGrabRecoverable), S_OK);
+  const auto recover = [](void* ctx, int code) {
+    auto* self = static_cast<OpenCameraForTest*>(ctx);
+    self->sim->fail_reads(0);
+    face_of<IZentrixInternalInternal>(self->camera, kIidZentrixInternalInternal)->Recover(code);
+  };
+  ASSERT_EQ(internal->put_ErrorCallback(recover, &c), S_OK);
+  Zentrix_put_eSize(c.camera, 2);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  c.sim->fail_reads(1000);
+  for (int i = 0; i < 8; i++) {
+    int width = 0, height = 0;
+    ASSERT_FALSE(c.pull(24, &width, &height).empty());
+  }
+  EXPECT_EQ(c.count(ZENTRIX_EVENT_ERROR), 0);
+  // A second error soon after is not worth another reset.
+  c.sim->fail_reads(1000);
+  EXPECT_TRUE(c.wait(ZENTRIX_EVENT_ERROR));
+}
+
 TEST(NoFrames, EndTheStreamOnlyWhereThatIsAskedFor) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_NOFRAME_TIMEOUT, 1), S_OK);
