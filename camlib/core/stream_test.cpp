@@ -252,29 +252,28 @@ TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
   EXPECT_EQ(std::pair(width, height), std::pair(64, 64));
 }
 
-TEST(Recovery, TheCallbackBringsTheStreamBack) {
+TEST(Recovery, TheStreamWaitsForIt) {
   OpenCameraForTest c(u"Usb3CmosB8M5");
   auto* internal = face_of<IZentrixInternalInternal>(c.camera, kIidZentrixInternalInternal);
+  platform::Event failed(false);
   EXPECT_EQ(internal->EnableNotify(-3), E_INVALIDARG);
   ASSERT_EQ(internal->EnableNotify(kGrabRecoverable), S_OK);
-  const auto recover = [](void* ctx, int code) {
-    auto* self = static_cast<OpenCameraForTest*>(ctx);
-    self->sim->fail_reads(0);
-    face_of<IZentrixInternalInternal>(self->camera, kIidZentrixInternalInternal)->Recover(code);
-  };
-  ASSERT_EQ(internal->put_ErrorCallback(recover, &c), S_OK);
+  ASSERT_EQ(internal->put_ErrorCallback([](void* ctx, int) { static_cast<platform::Event*>(ctx)->set(); }, &failed),
+            S_OK);
   Zentrix_put_eSize(c.camera, 2);
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
   c.sim->fail_reads(1000);
-  for (int i = 0; i < 8; i++) {
-    int width = 0, height = 0;
-    ASSERT_FALSE(c.pull(24, &width, &height).empty());
-  }
+  int width = 0, height = 0;
+  while (!failed.wait(10)) c.pull(24, &width, &height);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the application's window has other things to do
+  c.sim->fail_reads(0);
+  ASSERT_EQ(internal->Recover(kGrabRecoverable), S_OK);
+  for (int i = 0; i < 8; i++) ASSERT_FALSE(c.pull(24, &width, &height).empty());
   EXPECT_EQ(c.count(ZENTRIX_EVENT_ERROR), 0);
-  // A second error soon after is not worth another reset.
+
   c.sim->fail_reads(1000);
-  EXPECT_TRUE(c.wait(ZENTRIX_EVENT_ERROR));
+  EXPECT_TRUE(c.wait(ZENTRIX_EVENT_ERROR)) << "another one so soon is the end";
 }
 
 TEST(NoFrames, EndTheStreamOnlyWhereThatIsAskedFor) {
