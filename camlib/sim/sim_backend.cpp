@@ -60,7 +60,7 @@ class SimPorts final : public UsbBackend {
                                                 natural ? row->info->size[row->info->first_index].fps : 0);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
-        camera->set_light(row->info->wb);
+        camera->set_light(row->info->wb, row->info->exposure.standard);
       }
       names_.emplace_back(name);
       return cameras_.emplace_back(std::move(camera));
