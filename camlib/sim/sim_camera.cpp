@@ -437,6 +437,14 @@ void SimCamera::set_variant(uint8_t variant) {
   std::lock_guard guard(lock_);
   board_->variant = variant;
 }
+void SimCamera::set_revision(uint16_t revision) {
+  std::lock_guard guard(lock_);
+  board_->revision = revision;
+}
+uint16_t SimCamera::revision() const {
+  std::lock_guard guard(lock_);
+  return board_->revision;
+}
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);
   triggers_++;
