@@ -64,7 +64,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   make_docks();
   make_tool_bars();
   router_->fill(menuBar(), g_astro_mode ? A : M);
-  update_title();
+  setWindowTitle(g_app_name);  // Qt adds the title of a maximised child
   resize(1280, 860);
   refresh_commands();
 }
@@ -201,7 +201,6 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
     std::erase_if(children_, [](const Child& child) { return !child.window; });
     refresh_commands();
   });
-  connect(content, &QWidget::windowTitleChanged, this, &CMainFrame::update_title);
   if (maximised) {
     window->showMaximized();
   } else {
@@ -293,17 +292,8 @@ void CMainFrame::window_activated(QMdiSubWindow* window) {
   status_->set_layout(now.where);
   set_active_view(now.view);
   broadcast(UM_ACTIVE_WINDOW);
-  update_title();
   refresh_boxes();
   refresh_commands();
-}
-
-void CMainFrame::update_title() {
-  QString title = g_app_name;
-  if (active_ && active_->isMaximized() && active_->widget()) {
-    title = QString("%1 - %2").arg(g_app_name, active_->widget()->windowTitle());
-  }
-  if (title != windowTitle()) setWindowTitle(title);
 }
 
 void CMainFrame::open_path(const QString& path) {
