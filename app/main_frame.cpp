@@ -196,11 +196,13 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   const bool maximised = active_ && active_->isMaximized();
   area_->addSubWindow(window);
   children_.push_back({window, kind});
-  connect(window, &QObject::destroyed, this, [this] {
+  // Later: a widget says so before its pointers are null.
+  const auto forget = [this] {
     if (closing_) return;
     std::erase_if(children_, [](const Child& child) { return !child.window; });
     refresh_commands();
-  });
+  };
+  connect(window, &QObject::destroyed, this, forget, Qt::QueuedConnection);
   if (maximised) {
     window->showMaximized();
   } else {
