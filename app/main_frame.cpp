@@ -8,6 +8,7 @@
 #include <QMenuBar>
 #include <QTimer>
 #include <QToolBar>
+#include <algorithm>
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
@@ -344,8 +345,16 @@ bool CMainFrame::event(QEvent* event) {
 }
 
 bool CMainFrame::close_all_windows() {
-  // First every window is asked; only when all agree do they go.
-  for (CScopeView* view : views()) {
+  // First every window is asked; only when all agree do they go. A camera may bring another image meanwhile.
+  std::vector<CScopeView*> agreed;
+  const auto next = [&]() -> CScopeView* {
+    for (CScopeView* view : views()) {
+      if (std::find(agreed.begin(), agreed.end(), view) == agreed.end()) return view;
+    }
+    return nullptr;
+  };
+  while (CScopeView* const view = next()) {
+    agreed.push_back(view);
     if (!view->frame()->ask_close()) return false;
   }
   destroy_windows();
