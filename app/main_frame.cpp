@@ -197,13 +197,12 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   const bool maximised = active_ && active_->isMaximized();
   area_->addSubWindow(window);
   children_.push_back({window, kind});
-  // Later: a widget says so before its pointers are null.
-  const auto forget = [this] {
+  const auto gone = [this] {
     if (closing_) return;
     std::erase_if(children_, [](const Child& child) { return !child.window; });
     refresh_commands();
   };
-  connect(window, &QObject::destroyed, this, forget, Qt::QueuedConnection);
+  connect(window, &QObject::destroyed, this, gone, Qt::QueuedConnection);  // the pointer is null only afterwards
   if (maximised) {
     window->showMaximized();
   } else {

@@ -83,4 +83,41 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
   dovrin_install({});
 }
 
+TEST(Camera, PulledOutWhileItRecords) {
+  dovrin_install({});
+  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+  const DovrinDeviceInfo info = dovrin_enum().at(0);
+  TestWindow window;
+  const auto open = [&] {
+    const DovrinHandle h = dovrin_device(window.window_id(), info);
+    EXPECT_EQ(dovrin_start(h), S_OK);
+    EXPECT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
+    return h;
+  };
+  const DovrinHandle h = open();
+  QTemporaryDir folder;
+  QString error;
+  ASSERT_TRUE(dovrin_start_capture_astro(h, folder.filePath("a.ser"), 0, 0, error));
+  ASSERT_TRUE(eventually([&] { return dovrin_dwframecount(h) > 2; }));
+  dovrin_grabber_stillimage(h);
+  setenv("ZENTRIX_SIM", "", 1);
+  EXPECT_TRUE(dovrin_enum().empty());
+  EXPECT_TRUE(eventually([&] { return dovrin_get_state(h) == kStateStopped && !dovrin_fcapturing(h); }));
+  EXPECT_TRUE(eventually([&] { return window.count(UM_STILL_READY) == 1; }));
+  dovrin_stop(h);
+  const DovrinHandle gone = dovrin_device(window.window_id(), info);
+  EXPECT_LT(dovrin_start(gone), 0);
+  dovrin_stop(gone);
+  SerReader file;
+  std::string why;
+  EXPECT_TRUE(file.open(folder.filePath("a.ser").toStdString(), why)) << why;
+  EXPECT_GT(file.frames(), 2);
+
+  unsetenv("ZENTRIX_SIM");
+  EXPECT_FALSE(dovrin_enum().empty());
+  dovrin_stop(open());
+  dovrin_fini();
+  dovrin_install({});
+}
+
 }  // namespace

@@ -256,7 +256,7 @@ void dovrin_view_property(DovrinHandle h, QWidget* parent) {
   if (!s) return;
   dovrin::Source::Facts facts{{lintavo_string("ids_dovrin_name"), s->info.name},
                               {lintavo_string("ids_dovrin_size"), size_text(dovrin_video_size(h))},
-                              {lintavo_string("ids_framerate"), dovrin_get_property(h).rate}};
+                              {lintavo_string("ids_framerate") + ':', dovrin_get_property(h).rate}};
   for (auto& fact : s->source->facts()) facts.push_back(std::move(fact));
   ui::Modal<PropertyDlg>(parent, facts).run();
 }

@@ -288,11 +288,13 @@ DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook) {
 
 // ---- Recording
 
-bool dovrin_start_capture_micro(DovrinHandle h, QWidget* parent) {
+bool dovrin_start_capture_micro(DovrinHandle h, const QString& folder, QWidget* parent) {
   if (!session(h)) return false;
-  const QString name = QDateTime::currentDateTime().toString("yyyyMMddHHmmss") + ".avi";
-  const ui::FileAnswer answer = ui::choose_file(
-      parent, {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_dovrin_recordfiles"), .start = name});
+  const QString last = dovrin_filepath(h), name = QDateTime::currentDateTime().toString("yyyyMMddHHmmss") + ".avi";
+  const ui::FileAnswer answer =
+      ui::choose_file(parent, {.kind = ui::FileQuestion::Save,
+                               .filter = lintavo_string("ids_dovrin_recordfiles"),
+                               .start = (last.isEmpty() ? folder : QFileInfo(last).path()) + '/' + name});
   QString error;
   Session* const s = session(h);  // the camera may have been pulled out meanwhile
   if (!s || !answer) return false;

@@ -209,8 +209,9 @@ DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
 
 // ---- Recording
 
-// Asks for the file. False: cancelled, or it can't be written, which the user has been told.
-bool dovrin_start_capture_micro(DovrinHandle, QWidget* parent);
+// Asks for the file, at first in this folder, then where the last one went. False: cancelled, or it can't be written,
+// which the user has been told.
+bool dovrin_start_capture_micro(DovrinHandle, const QString& folder, QWidget* parent);
 // ".ser" or ".avi"; seconds and frames: limits, 0 none. False: error tells the user why.
 bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seconds, uint32_t frames, QString& error);
 void dovrin_stop_capture(DovrinHandle);  // the file is complete when it returns

@@ -63,7 +63,7 @@ TEST(Record, EndsAtItsLimitWithAWholeFile) {
     const char* name;
     DovrinFormat format;
     int bits;
-  } rows[] = {{"a.ser", kFormatRgb, 24}, {"raw.ser", kFormatRaw, 8}, {"a.avi", kFormatRgb, 24}};
+  } rows[] = {{"a.ser", kFormatRgb, 24}, {"raw.ser", kFormatRaw, 8}, {"a.avi", kFormatRaw, 24}};
   for (const auto& row : rows) {
     Recording r;
     dovrin_put_capture(r.h, row.format);

@@ -206,7 +206,7 @@ DovrinShow Session::put_hook(DovrinHook hook) {
 
 RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   RecordPlan p{.kind = kind, .target = target.toStdString()};
-  p.raw = keep_raw;
+  p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
   p.rate = rate();
   p.info.model = info.name.toStdString();

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
 #include "platform/bytes.h"
@@ -6,6 +8,19 @@ namespace morvessa {
 namespace {
 
 constexpr size_t kFileHeader = 14;
+
+// Capture information and calibration stand behind the rows, where other programs don't look: the block, its length and
+// this tag end the file.
+constexpr std::string_view kInfoTag = "zqIN";
+
+void read_info(std::span<const uint8_t> bytes, ImageFile& file) {
+  const size_t ending = 4 + kInfoTag.size();
+  if (bytes.size() < ending) return;
+  platform::ByteReader end(bytes.last(ending));
+  const size_t length = end.u32();
+  if (!std::ranges::equal(end.bytes(kInfoTag.size()), kInfoTag) || length > bytes.size() - ending) return;
+  unpack_info(bytes.subspan(bytes.size() - ending - length, length), file);
+}
 
 }  // namespace
 
@@ -42,23 +57,32 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     block = joined;
   }
   file.image = PackedDib::import(block);
+  if (file.image) read_info(bytes.subspan(std::min(bytes.size(), pixels)), file);
   return file.image ? true : refuse(error, compression == 0 || compression == 3 ? kDamaged : kUnknownKind);
 }
 
 Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) {
   const PackedDib image = with_clean_padding(file.image);
   const auto block = image.block();
-  if (block.empty() || block.size() > UINT32_MAX - kFileHeader) return refuse(error, kNoMemory), Bytes();
+  platform::ByteWriter ending;
+  if (const Bytes info = pack_info(file); !info.empty()) {
+    ending.bytes(info);
+    ending.u32(static_cast<uint32_t>(info.size()));
+    ending.text8(kInfoTag);
+  }
+  const size_t size = kFileHeader + block.size() + ending.size();
+  if (block.empty() || size > UINT32_MAX) return refuse(error, kNoMemory), Bytes();
   platform::ByteWriter header;
   header.text8("BM");
-  header.u32(static_cast<uint32_t>(kFileHeader + block.size()));
+  header.u32(static_cast<uint32_t>(size));
   header.u32(0);
   header.u32(
       static_cast<uint32_t>(kFileHeader + sizeof(BitmapInfoHeader) + 4 * static_cast<size_t>(image.view().colours)));
   Bytes out;
-  out.reserve(kFileHeader + block.size());
-  out = header.take();
+  out.reserve(size);
+  out.insert(out.end(), header.data().begin(), header.data().end());
   out.insert(out.end(), block.begin(), block.end());
+  out.insert(out.end(), ending.data().begin(), ending.data().end());
   return out;
 }
 

@@ -29,7 +29,6 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));
-      if (name == std::string("a.bmp")) continue;
       EXPECT_EQ(back.info, file.info);
       EXPECT_EQ(back.calibration, 254000.5);
     }

@@ -275,6 +275,20 @@ TEST(Callbacks, MayNotRestartTheStreamTheyRunIn) {
   EXPECT_EQ(width, 1024);
 }
 
+TEST(Busy, WhoeverComesSecondIsRefusedAndDisturbsNobody) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  const HZentrix second = Zentrix_Open(c.sim->id().c_str());
+  EXPECT_EQ(Zentrix_StartPullModeWithCallback(second, nullptr, nullptr), E_FAIL);
+  char version[16];
+  EXPECT_EQ(Zentrix_get_FwVersion(second, version), E_UNEXPECTED);
+  Zentrix_Close(second);
+  for (int i = 0; i < 5; i++) {
+    int width = 0, height = 0;
+    EXPECT_FALSE(c.pull(24, &width, &height).empty());
+  }
+}
+
 // ---- Trigger
 
 TEST(Trigger, LetsFramesThroughOneByOne) {

@@ -15,23 +15,26 @@ IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_d
 
 }  // namespace
 
-int PLHlperBase::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool) {
-  return ReadFrame(slot, index, stop, info_.grab);
+int PLHlperBase::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) {
+  return ReadFrame(slot, index, stop, info_.grab, still);
 }
 
-int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how) {
+int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how,
+                           bool still) {
   const ResolutionEntry& size = info_.size[index];
   const bool part = !slot.transferred.empty();
   const uint32_t width = part ? slot.transferred.width() : size.sent_width();
   const uint32_t height = part ? slot.transferred.height() : size.sent_height();
   const uint32_t bytes = width * height * (slot.high_depth ? 2 : 1) + how.extra;
-  const int result = usb_.Grab({
+  const GrabRequest request{
       .frame = {slot.buffer.get(), slot.capacity},
       .stop = stop,
       .packet = how.packet ? how.packet : uint32_t(size.width) * how.rows_per_packet,
       .bytes = bytes,
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
-  });
+  };
+  int result = usb_.Grab(request);
+  if (still && how.still_twice && result == kGrabFrame) result = usb_.Grab(request);
   slot.data = slot.buffer.get();
   slot.bytes = result == kGrabFrame ? bytes : 0;
   return result;

@@ -330,7 +330,8 @@ HRESULT PLHlperBase::put_rect(const PictureRect* rect, std::initializer_list<Isp
   if (!p) return E_UNEXPECTED;
   for (const IspArea area : areas) {
     isp_put_rect(p.get(), area, *rect);
-    if (has(ZENTRIX_FLAG_ISP)) send_rect_to_isp(area);
+    // The camera has no area of its own for the black balance.
+    if (has(ZENTRIX_FLAG_ISP) && area != IspArea::BlackBalance) send_rect_to_isp(area);
   }
   return S_OK;
 }

@@ -213,7 +213,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
 
   // The usual way to do that.
-  int ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how);
+  int ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how,
+                bool still = false);
 
   // ---- What they use
   void SelectPixelList();  // after a change of the readout

@@ -61,6 +61,17 @@ TEST(Exposure, FollowsTheSceneAndTellsSo) {
   EXPECT_GT(f.exposure_us * f.gain, 40000) << "darkness is over";
 }
 
+TEST(MeasuringAreas, OfCamerasThatMeasureThemselves) {
+  TestCamera camera(u"Usb3SonyIspCmos3M1");
+  ASSERT_TRUE(camera.start(0));
+  const PictureRect white{400, 200, 800, 600}, black{0, 0, 40, 40};
+  ASSERT_EQ(camera.helper->put_AWBRect(&white), S_OK);
+  ASSERT_EQ(camera.helper->put_ABBRect(&black), S_OK);
+  const auto number = [&](uint16_t reg) { return camera.sim->reg(kRequestWrite, reg); };
+  EXPECT_EQ(number(0x3200), 400u / 4);
+  EXPECT_EQ(number(0x3600), 400u / 4) << "the black balance leaves it alone";
+}
+
 // ---- Data block
 
 constexpr char kSerial[] = "AB1711091200000123456789ABCDEF0";

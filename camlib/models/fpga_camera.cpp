@@ -12,7 +12,8 @@ enum FpgaRegister : uint16_t {
   kLine = 0x8000,
 };
 
-// Towards the side with more room.
+}  // namespace
+
 void widen(int& from, int& to, int least, int full) {
   if (to - from >= least) return;
   if (from < full - to)
@@ -20,8 +21,6 @@ void widen(int& from, int& to, int least, int full) {
   else
     from = to - least;
 }
-
-}  // namespace
 
 FpgaCamera::FpgaCamera(CEzusb& usb, const MemberInfo& info, const CameraOpen& how, const FpgaSensor& sensor,
                        const FpgaRegion& region, uint16_t window)

@@ -25,6 +25,9 @@ struct FpgaRegion {
   bool from_below = false;  // the sensor counts the rows of the full picture from the other end
 };
 
+// Makes a side of a region at least so long, towards the end with more room.
+void widen(int& from, int& to, int least, int full);
+
 class FpgaCamera : public PLHlperBase {
  public:
   // window: first of the FPGA's four registers for it

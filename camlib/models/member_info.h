@@ -44,6 +44,7 @@ struct MemberInfo {
   struct Grab {                     // for the usual way to read a frame
     uint32_t packet = 0;            // bytes of a read; 0: rows_per_packet rows of the picture
     uint16_t rows_per_packet = 0;
-    uint8_t extra = 0;  // bytes behind the samples
+    uint16_t extra = 0;        // bytes behind the samples
+    bool still_twice = false;  // the first frame after a change is none
   } grab;
 };

@@ -55,6 +55,9 @@ class FpgaBoard : public SimBoard {
   int written(SimRegisters&, uint8_t request, uint16_t number) override;
   void take_tone(uint16_t first, std::span<const uint8_t> entries) override;
 
+ protected:
+  std::shared_ptr<const SimLook> look() const { return look_; }
+
  private:
   void take_look(const SimRegisters&);
 

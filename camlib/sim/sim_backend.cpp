@@ -20,7 +20,7 @@ class SimDevice final : public UsbDevice {
  public:
   SimDevice(std::shared_ptr<SimCamera> camera, bool stream) : camera_(std::move(camera)), stream_(stream) {}
   ~SimDevice() override {
-    if (stream_) camera_->abort();
+    if (stream_) camera_->release();
   }
   UsbError control(const UsbRequest& r, std::span<uint8_t> data, uint32_t* done) override {
     return camera_->control(r, data, done);
@@ -34,7 +34,7 @@ class SimDevice final : public UsbDevice {
   void reset_port() override { camera_->reset_port(); }
   bool descriptor(std::span<uint8_t, 18> out) override {
     std::ranges::fill(out, uint8_t{0});
-    out[0] = 18, out[1] = 1, out[12] = 2;  // release 2: no extra byte behind the frames of some models
+    out[0] = 18, out[1] = 1, out[12] = static_cast<uint8_t>(camera_->revision());
     return camera_->is_plugged();
   }
   void pause(uint32_t milliseconds) override { camera_->pause(milliseconds); }
@@ -48,7 +48,7 @@ class SimDevice final : public UsbDevice {
 class SimPorts final : public UsbBackend {
  public:
   // natural: keeps its rate, has a few defective pixels, and stands in the light that the model is made for.
-  std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural) {
+  std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
     if (row == rows.end()) return nullptr;
@@ -56,8 +56,9 @@ class SimPorts final : public UsbBackend {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
       std::lock_guard guard(lock_);
-      auto camera = std::make_shared<SimCamera>(row->product[0], "sim" + std::to_string(++last_port_), model->make(),
+      auto camera = std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(),
                                                 natural ? row->info->size[row->info->first_index].fps : 0);
+      camera->set_variant(id);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
         camera->set_light(row->info->wb);
@@ -88,9 +89,9 @@ class SimPorts final : public UsbBackend {
   std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) override {
     plug_named();
     std::lock_guard guard(lock_);
-    for (const auto& c : cameras_)
-      if (c->id() == id && c->is_plugged()) return std::make_unique<SimDevice>(c, stream);
-    *error = kUsbGone;
+    const auto c = std::ranges::find_if(cameras_, [&](const auto& c) { return c->id() == id && c->is_plugged(); });
+    if (c != cameras_.end() && (!stream || (*c)->claim())) return std::make_unique<SimDevice>(*c, stream);
+    *error = c == cameras_.end() ? kUsbGone : kUsbFailed;
     return nullptr;
   }
 
@@ -137,9 +138,9 @@ SimPorts& ports() {
 UsbBackend& usb_backend() {
   return ports();
 }
-std::shared_ptr<SimCamera> sim_plug(std::u16string_view name) {
+std::shared_ptr<SimCamera> sim_plug(std::u16string_view name, uint8_t id) {
   ports().by_hand();
-  return ports().plug(name, false);
+  return ports().plug(name, false, id);
 }
 void sim_remove_all() {
   ports().by_hand();

@@ -63,6 +63,16 @@ std::vector<std::pair<uint16_t, uint16_t>> SimCamera::writes(std::span<const Sim
 
 // ---- Requests
 
+bool SimCamera::claim() {
+  std::lock_guard guard(lock_);
+  return !std::exchange(claimed_, true);
+}
+void SimCamera::release() {
+  std::lock_guard guard(lock_);
+  finish_all(kUsbAborted);
+  claimed_ = false;
+}
+
 UsbError SimCamera::control(const UsbRequest& request, std::span<uint8_t> data, uint32_t* done) {
   std::lock_guard guard(lock_);
   *done = 0;
@@ -426,6 +436,14 @@ void SimCamera::set_board_version(uint8_t version) {
 void SimCamera::set_variant(uint8_t variant) {
   std::lock_guard guard(lock_);
   board_->variant = variant;
+}
+void SimCamera::set_revision(uint16_t revision) {
+  std::lock_guard guard(lock_);
+  board_->revision = revision;
+}
+uint16_t SimCamera::revision() const {
+  std::lock_guard guard(lock_);
+  return board_->revision;
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);

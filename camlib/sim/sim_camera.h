@@ -52,6 +52,7 @@ class SimBoard {
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
   uint8_t version = 1, variant = 0;
+  uint16_t revision = 2;  // of the controller's program, as the device tells it
 };
 
 struct SimRequest {
@@ -83,6 +84,7 @@ class SimCamera {
   void unplug();
   void plug();
   bool is_plugged() const;
+  uint16_t revision() const;
   void fail(uint8_t request, int times);  // so many requests of this code
   void wrong_answer(int times);           // to the challenge
   void cut_packet(int frames);            // the second packet of so many frames comes short, and the rest of them never
@@ -95,9 +97,12 @@ class SimCamera {
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
   void set_variant(uint8_t variant);  // of the sensor: some models have two
-  void trigger();                     // a pulse at the external input
+  void set_revision(uint16_t revision);
+  void trigger();  // a pulse at the external input
 
   // ---- The wire (SimDevice)
+  bool claim();  // for frames: one at a time
+  void release();
   UsbError control(const UsbRequest&, std::span<uint8_t> data, uint32_t* done);
   UsbError submit(int slot, std::span<uint8_t> buffer, platform::Event& ready);
   UsbError result(int slot, uint32_t* bytes) const;
@@ -134,7 +139,7 @@ class SimCamera {
   const double rate_;  // frames per second; 0: as fast as they are read
 
   mutable std::mutex lock_;
-  bool plugged_ = true;
+  bool plugged_ = true, claimed_ = false;
   uint16_t session_ = 0;
   Handshake challenge_{};
   SimRegisters registers_;
@@ -164,7 +169,8 @@ class SimCamera {
 };
 
 // The cameras at this machine's simulated ports. name: of a model, as Zentrix_Enum shows it; null: not simulated.
-std::shared_ptr<SimCamera> sim_plug(std::u16string_view name);  // as fast as it is read
+// id: which of the model's product ids, where it has two for different sensors or boards
+std::shared_ptr<SimCamera> sim_plug(std::u16string_view name, uint8_t id = 0);  // as fast as it is read
 void sim_remove_all();
 
 // The block in which a camera keeps its serial number (31 characters) and defective pixels (x, y; for each readout

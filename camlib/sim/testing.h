@@ -10,7 +10,8 @@
 #include "platform/text.h"
 
 struct TestCamera {
-  explicit TestCamera(std::u16string_view name, bool kept = false, bool temp_tint = true) : sim(sim_plug(name)) {
+  explicit TestCamera(std::u16string_view name, bool kept = false, bool temp_tint = true, uint8_t id = 0)
+      : sim(sim_plug(name, id)) {
     reopen(name, kept, temp_tint);
   }
   ~TestCamera() {

@@ -240,7 +240,7 @@ bool CEzusbCmos::ReadSensor(uint16_t reg, uint16_t* value) {
   return true;
 }
 
-bool CEzusbSony::bFX3ReadSonyI2C(uint16_t reg, uint16_t* value) {
+bool CEzusbCmos::bFX3ReadSonyI2C(uint16_t reg, uint16_t* value) {
   std::lock_guard guard(lock());
   std::array<uint8_t, 2> reply{};
   uint32_t done = 0;
@@ -252,7 +252,7 @@ bool CEzusbSony::bFX3ReadSonyI2C(uint16_t reg, uint16_t* value) {
   return true;
 }
 
-HRESULT CEzusbSony::ReadFpgaVersion(char version[16]) {
+HRESULT CEzusbCmos::ReadFpgaVersion(char version[16]) {
   uint16_t number = 0;
   if (!bFX3ReadSonyI2C(0xFEFF, &number)) return E_FAIL;
   snprintf(version, 16, "%d.%d", number >> 8, number & 0xFF);

@@ -36,6 +36,7 @@ bool CEzusb::OpenHandle() {
   gone_ = timed_out_ = false;
   last_reset_ms_ = 0;
   UsbError error = kUsbFailed;
+  device_.reset();  // one at a time has the frames
   device_ = usb_backend().open(id_, transfer_bytes_ != 0, &error);
   if (!device_) debug_log(1, "open error, %u", error);
   return device_ != nullptr;

@@ -210,6 +210,9 @@ class CEzusbCmos : public CEzusb {
   using CEzusb::CEzusb;
   bool bFX2WriteSensor(uint16_t reg, uint16_t value);
   bool ReadSensor(uint16_t reg, uint16_t* value);  // plain
+  // Of cameras with an FPGA
+  bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
+  HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
   virtual uint8_t GetSensorReadRequest() const { return kRequestRead; }
   virtual uint8_t GetSensorWriteRequest() const { return kRequestWrite; }
 };
@@ -217,8 +220,6 @@ class CEzusbCmos : public CEzusb {
 class CEzusbSony : public CEzusbCmos {
  public:
   using CEzusbCmos::CEzusbCmos;
-  bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
-  HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
 };
 // USB2 cameras with a CCD.
 class CEzusbCcd : public CEzusb {

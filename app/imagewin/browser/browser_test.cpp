@@ -99,8 +99,8 @@ void select(CBrowseView& browser, std::initializer_list<int> rows) {
     tiles->selectionModel()->select(tiles->model()->index(row, 0), QItemSelectionModel::Select);
 }
 
-void press(QWidget* to, int key) {
-  QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+void press(QWidget* to, int key, Qt::KeyboardModifiers modifiers = {}) {
+  QKeyEvent event(QEvent::KeyPress, key, modifiers);
   QCoreApplication::sendEvent(to, &event);
 }
 
@@ -275,6 +275,7 @@ TEST(Gallery, follows_the_open_images) {
   FakeShell shell;
   auto* const gallery = new CExhibitView;
   shell.new_child(Gallery, gallery, {});
+  press(gallery, Qt::Key_C, Qt::ControlModifier);  // nothing to copy
   CScopeView* const first = shell.open_image({.image = plain(30, 30, 1), .path = "/x/a.png"});
   CScopeView* const second = shell.open_image({.image = plain(30, 30, 1), .path = "/x/b.png"});
   shell.open_image({.image = plain(30, 30, 1), .path = "/x/c.png"});

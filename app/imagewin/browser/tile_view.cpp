@@ -24,7 +24,7 @@ class TileView::Model : public QAbstractListModel {
     return parent.isValid() ? 0 : static_cast<int>(tiles.size());
   }
   QVariant data(const QModelIndex& index, int role) const override {
-    if (!index.isValid()) return {};  // Ctrl+C without a current item
+    if (!index.isValid()) return {};  // Ctrl+C without a current tile asks all the same
     const Tile& tile = tiles[static_cast<size_t>(index.row())];
     if (role == Qt::DisplayRole) return tile.name;
     // A name is no markup, whatever it looks like.

@@ -23,7 +23,7 @@ struct Difference {
 Difference difference(const EdfGeometry& geometry, const PackedDib& image, const EdfPlace& place,
                       const PackedDib& last) {
   constexpr int kBorder = 40;
-  const EdfFrame a(geometry, image, place), b(geometry, last);
+  const EdfFrame a(geometry, edf_resample(image, place)), b(geometry, last);
   std::vector<uint8_t> p(3 * static_cast<size_t>(geometry.plane.width)), q(p.size());
   Difference found;
   size_t count = 0;

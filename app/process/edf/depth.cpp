@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <numbers>
 
 #include "platform/parallel.h"
@@ -186,7 +187,8 @@ void EdfDepth::remove_islands(int spread, int least) {
   const size_t width = static_cast<size_t>(geometry_.plane.width) + 2;
   // Each pixel's image, counted from 1, until it belongs to a region. A ring of zeros around them ends every region.
   std::vector<uint16_t> open(width * (static_cast<size_t>(geometry_.plane.height) + 2));
-  std::vector<size_t> region;
+  std::deque<size_t> edge;      // pixels whose neighbours are to be looked at
+  std::vector<size_t> members;  // of the region, as far as it is an island
   for (int y = 0; y < geometry_.plane.height; ++y)
     for (int x = 0; x < geometry_.plane.width; ++x)
       if (depths(y)[x] != kUnknown)
@@ -199,16 +201,22 @@ void EdfDepth::remove_islands(int spread, int least) {
     const auto join = [&](size_t p) {
       if (!open[p] || std::abs(open[p] - image) > spread) return;
       open[p] = 0;
-      region.push_back(p);
+      edge.push_back(p);
+      if (members.size() < static_cast<size_t>(least)) members.push_back(p);
     };
-    region.clear();
+    members.clear();
     join(start);
-    for (size_t i = 0; i < region.size(); ++i) {
-      if (i % 1000000 == 999999) check_();
-      for (const size_t p : {region[i] - 1, region[i] - width, region[i] + width, region[i] + 1}) join(p);
+    for (size_t count = 1; !edge.empty(); ++count) {
+      if (count % 1000000 == 0) check_();
+      const size_t p = edge.front();
+      edge.pop_front();
+      join(p - 1);
+      join(p - width);
+      join(p + width);
+      join(p + 1);
     }
-    if (region.size() < static_cast<size_t>(least))
-      for (const size_t p : region) depths(static_cast<int>(p / width) - 1)[p % width - 1] = kUnknown;
+    if (members.size() < static_cast<size_t>(least))
+      for (const size_t p : members) depths(static_cast<int>(p / width) - 1)[p % width - 1] = kUnknown;
   }
 }
 

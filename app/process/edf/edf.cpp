@@ -58,7 +58,7 @@ class Frames {
   void each(bool last_pass, int from, int to, const F& f) {
     const int whole = 95 - start_;
     stack_.each(last_pass, [&](int i, const PackedDib& image) {
-      f(i, EdfFrame(geometry_, equalized(i, image), places_[static_cast<size_t>(i)]));
+      f(i, EdfFrame(geometry_, edf_resample(equalized(i, image), places_[static_cast<size_t>(i)])));
       stack_.progress(start_ + whole * from / 100, start_ + whole * to / 100, i + 1, stack_.count());
     });
   }

@@ -41,24 +41,29 @@ struct Folder {
   }
 };
 
-// Images that are made when they are asked for.
+// Images that are made when they are asked for, and what the engine does with them.
 struct Made : EdfSource {
   int images;
   ImageShape size;
   std::function<PackedDib(int)> make;
-  std::vector<int> fetched, released;
-  std::mutex lock;
+  std::atomic<int> percent{0};
+  std::atomic<bool> cancel{false};
+  std::atomic<int> fetched{0};
+  std::vector<int> released, progress;
+
   Made(int count, ImageShape shape, std::function<PackedDib(int)> f) : images(count), size(shape), make(std::move(f)) {}
   int count() const override { return images; }
-  bool shape(int, ImageShape& shape) override { return shape = size, true; }
-  PackedDib fetch(int index) override {
-    {
-      const std::lock_guard hold(lock);
-      fetched.push_back(index);
-    }
-    return make(index);
+  bool shape(int, ImageShape& shape) override {
+    progress.push_back(percent);
+    shape = size;
+    return true;
   }
-  void done(int index) override { released.push_back(index); }
+  PackedDib fetch(int index) override { return ++fetched, make(index); }
+  void done(int index) override {
+    progress.push_back(percent);
+    released.push_back(index);
+  }
+  EdfResult run(const EdfCommand& command) { return edf_run(command, *this, percent, cancel); }
 };
 
 TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
@@ -164,40 +169,27 @@ TEST(Edf, RefusesWhatCantBeFused) {
     }
   EXPECT_EQ(fuse(std::vector(257, flat(8, 8, 1)), {3}).index, 256);
 
-  std::atomic<int> percent{0};
   for (const int side : {300000, INT32_MAX})
     for (const int method : {0, 1, 2, 3}) {
       Made huge(2, {side, side, 24}, [](int) { return PackedDib(); });
-      EXPECT_EQ(edf_run({method}, huge, percent, std::atomic<bool>(false)).code, kEdfNoMemory);
-      EXPECT_TRUE(huge.fetched.empty());
+      EXPECT_EQ(huge.run({method}).code, kEdfNoMemory);
+      EXPECT_EQ(huge.fetched, 0);
     }
   // A file that was replaced after it had been looked at.
   Made changed(2, {40, 30, 24}, [](int i) { return flat(40, 30 - i, 9); });
-  const EdfResult result = edf_run({}, changed, percent, std::atomic<bool>(false));
+  const EdfResult result = changed.run({});
   EXPECT_EQ(result.code, kEdfOtherSize);
   EXPECT_EQ(result.index, 1);
 }
 
-TEST(Edf, FetchesInOrderAndTellsHowFarItIs) {
+TEST(Edf, TellsHowFarItIsAndLetsImagesGo) {
   for (const int method : {0, 1, 2, 3})
     for (const int align : {0, 1}) {
-      std::atomic<int> percent{0};
-      std::vector<int> seen;
-      Made source(9, {64, 48, 24}, [&](int i) { return paint(64, 48, [i](int x, int y, int) { return x * i + y; }); });
-      struct Watch : EdfSource {
-        Made& made;
-        std::atomic<int>& percent;
-        std::vector<int>& seen;
-        Watch(Made& m, std::atomic<int>& p, std::vector<int>& s) : made(m), percent(p), seen(s) {}
-        int count() const override { return made.count(); }
-        bool shape(int i, ImageShape& s) override { return seen.push_back(percent), made.shape(i, s); }
-        PackedDib fetch(int i) override { return made.fetch(i); }
-        void done(int i) override { seen.push_back(percent), made.done(i); }
-      } watch(source, percent, seen);
-      const EdfResult result = edf_run({method, align}, watch, percent, std::atomic<bool>(false));
-      EXPECT_EQ(result.code, method == 2 ? kEdfFailed : kEdfDone);  // nothing here to lay over each other
-      EXPECT_EQ(seen.front(), 2);
-      EXPECT_TRUE(std::is_sorted(seen.begin(), seen.end()));
+      Made source(9, {64, 48, 24}, [](int i) { return paint(64, 48, [i](int x, int y, int) { return x * i + y; }); });
+      // Nothing here that method 2 could lay over each other.
+      EXPECT_EQ(source.run({method, align}).code, method == 2 ? kEdfFailed : kEdfDone);
+      EXPECT_EQ(source.progress.front(), 2);
+      EXPECT_TRUE(std::is_sorted(source.progress.begin(), source.progress.end()));
       EXPECT_EQ(source.released, (std::vector{0, 1, 2, 3, 4, 5, 6, 7, 8}));
     }
 }
@@ -205,16 +197,14 @@ TEST(Edf, FetchesInOrderAndTellsHowFarItIs) {
 TEST(Edf, StopsWhenCancelled) {
   for (const int method : {0, 1, 2, 3})
     for (const int align : {0, 2}) {
-      std::atomic<bool> cancel{false};
-      std::atomic<int> percent{0};
       Made source(200, {64, 48, 24}, [&](int i) {
-        if (i == 2) cancel = true;
-        return flat(64, 48, i % 200);
+        if (i == 2) source.cancel = true;
+        return flat(64, 48, i);
       });
-      const EdfResult result = edf_run({method, align}, source, percent, cancel);
+      const EdfResult result = source.run({method, align});
       EXPECT_EQ(result.code, kEdfCancelled);
       EXPECT_FALSE(result.image);
-      EXPECT_LT(source.fetched.size(), 20u);
+      EXPECT_LT(source.fetched, 20);
     }
 }
 
@@ -236,8 +226,7 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
       own.edit().row(n)[n] = 0;  // a block of its own
       return own;
     });
-    std::atomic<int> percent{0};
-    EXPECT_EQ(edf_run({method, 0, {{107, 125, 93}}}, source, percent, std::atomic<bool>(false)).code, kEdfDone);
+    EXPECT_EQ(source.run({method, 0, {{107, 125, 93}}}).code, kEdfDone);
     return peak_megabytes();
   };
   const size_t few = peak(0, 6);

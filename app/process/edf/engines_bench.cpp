@@ -6,6 +6,7 @@
 #include <cstring>
 #include <functional>
 
+#include "app/process/cvtools/engine_timings.h"
 #include "app/process/edf/edf.h"
 
 namespace {
@@ -61,4 +62,5 @@ int main() {
                                       {"rotation", {0, 2, {{107, 125, 93, 0, 0, 20}}}},
                                       {"depth map", {3, 0, {{3, 5, 250, 750, 5}}}}})
     printf("%s, four images: %.0f ms\n", name, fuse({one, other, one, other}, command));
+  print_engine_timings();
 }

@@ -115,6 +115,7 @@ struct Rows {
   const EdfPyramid& image;
   const int level;
   const EdfSize size;
+  EdfSplitRows base{image.frame()};
   std::vector<uint16_t> predicted = std::vector<uint16_t>(static_cast<size_t>(size.width));
   std::vector<uint16_t> focus = predicted, scratch = std::vector<uint16_t>(static_cast<size_t>(size.width) / 2 + 2);
 
@@ -125,7 +126,7 @@ struct Rows {
     edf_expand_row(image.row(channel, level + 1, rows.near), image.row(channel, level + 1, rows.far), size.width,
                    scratch.data(), predicted.data());
     if (level == 0)
-      f(image.base_row(channel, y), predicted.data());
+      f(base.row(channel, y), predicted.data());
     else
       f(image.row(channel, level, y), predicted.data());
   }

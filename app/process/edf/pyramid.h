@@ -1,32 +1,31 @@
 // The pyramids that fusion works on: of each colour a Gaussian one, whose difference from level to level is the
 // detail, and one of the grey values, whose squared difference measures the focus.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "app/process/edf/buffer.h"
 #include "app/process/edf/frame.h"
 
-constexpr int kEdfGrey = 3;  // channels: 0 blue, 1 green, 2 red
-
+// Levels 1 and up; level 0 is the frame itself.
 class EdfPyramid {
  public:
   explicit EdfPyramid(const EdfGeometry& geometry);
   void build(const EdfFrame& frame);  // replaces what was there
 
-  // Level 0 holds the bytes, the levels from 1 on 16 times the colour, and the plain grey.
-  const uint8_t* base_row(int channel, int y) const { return base_.data() + base_place(channel, y); }
-  const uint16_t* row(int channel, int level, int y) const { return coarse_.data() + place(channel, level, y); }
+  const EdfFrame& frame() const { return *frame_; }
+  // 16 times the colour, or the plain grey.
+  const uint16_t* row(int channel, int level, int y) const { return words_.data() + place(channel, level, y); }
 
  private:
-  size_t base_place(int channel, int y) const;
   size_t place(int channel, int level, int y) const;
-  void split(const EdfFrame& frame);
-  void reduce(int level);
+  template <class T, class Rows>
+  void reduce(int level, int scale, Rows& rows, int first, int last) const;
 
   const EdfGeometry& geometry_;
+  std::optional<EdfFrame> frame_;
   std::vector<size_t> offsets_;  // of each level
-  EdfBuffer<uint8_t> base_;
-  EdfBuffer<uint16_t> coarse_;
+  EdfBuffer<uint16_t> words_;
 };
 
 // Two rows of a coarser level that a row of the finer one lies between, the nearer one first.

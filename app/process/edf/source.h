@@ -1,4 +1,4 @@
-// Where the images of a focus stack come from. The engine fetches them one by one, up to three times each, and holds
+// Where the images of a focus stack come from. The engine fetches them one by one, up to four times each, and holds
 // no more than a few.
 #pragma once
 #include <cstdint>

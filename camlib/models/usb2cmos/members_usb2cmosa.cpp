@@ -50,7 +50,7 @@ class CUsb2CmosA5M0 final : public CUsb2Sensor5M0 {
 
 // Whole products of the factors, which doubles miss by a little, stay whole.
 constexpr double kNearly = 1e-6;
-constexpr Usb2CmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15 + kNearly, 1.58 + kNearly);
+constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15 + kNearly, 1.58 + kNearly);
 constexpr CUsb2Sensor8M0::Clock kClock{.pll = {4, 1, 8, 1, 4, 32}, .megahertz = 48, .still_blank = {3000, 2000, 1200}};
 constexpr std::array<uint16_t, 6> kFull{3000, 2500, 2000, 1500, 1000, 440}, kHalf{2000, 1800, 1500, 1200, 800, 416};
 

@@ -33,8 +33,8 @@ class CUsb2CmosB5M0 final : public CUsb2Sensor5M0 {
   explicit CUsb2CmosB5M0(const CameraOpen& how) : CUsb2Sensor5M0(kInfo, how, kProgram) {}
 };
 
-constexpr Usb2CmosSensor kSensor8M0 = large_sensor(calc_analog_gain_code, 1.15, 1.58),
-                         kSensor9M8 = large_sensor(gain_9m8, 1.15, 1.58);
+constexpr DirectCmosSensor kSensor8M0 = large_sensor(calc_analog_gain_code, 1.15, 1.58),
+                           kSensor9M8 = large_sensor(gain_9m8, 1.15, 1.58);
 constexpr CUsb2Sensor8M0::Clock kClock{.pll = {6, 1, 12, 1, 1, 24}, .megahertz = 96, .still_blank = {6000, 5000, 3000}};
 
 class CUsb2CmosB8M0 final : public CUsb2Sensor8M0 {

@@ -14,7 +14,7 @@ constexpr MemberInfo member(const MemberInfo& record, const char16_t* name, uint
 class CUsb2CmosC9M8 final : public CUsb2Sensor8M0 {
  public:
   static constexpr MemberInfo kInfo = member(kRecord9M8, u"Usb2CmosC9M8", 0x1188, ZENTRIX_FLAG_BINSKIP, {3, 12, 30});
-  static constexpr Usb2CmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58);
+  static constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58);
   static constexpr Clock kClock{
       .pll = {4, 1, 8, 1, 4, 48}, .megahertz = 72, .still_blank = {3000, 2000, 1200}, .resets = false};
   static constexpr Program kProgram{

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr Usb2CmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58, false);
+constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58, false);
 
 // Stops its sensor for a new line timing, and always sends the whole picture.
 class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {

@@ -6,7 +6,7 @@ namespace {
 
 enum Register : uint16_t { kExposure = 9, kSlowness = 10, kReset = 13, kReadMode = 32, kGain = 43 };
 
-constexpr Usb2CmosSensor kSensor{
+constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
     .gain = kGain,
     .next_gain = 1,
@@ -18,7 +18,7 @@ constexpr int kLine[2][3] = {{3536, 2652, 1768}, {2256, 1692, 1128}};  // by mod
 
 }  // namespace
 
-CUsb2Sensor0M3::CUsb2Sensor0M3(const MemberInfo& info, const CameraOpen& how) : CUsb2CmosGroup(info, how, kSensor) {
+CUsb2Sensor0M3::CUsb2Sensor0M3(const MemberInfo& info, const CameraOpen& how) : CDirectCmosGroup(info, how, kSensor) {
   megahertz_ = 24;
 }
 

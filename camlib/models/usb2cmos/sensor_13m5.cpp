@@ -6,12 +6,12 @@
 #include "camlib/models/usb2cmos/sensors.h"
 
 namespace {
-constexpr Usb2CmosSensor kSensor = large_sensor(gain_9m8, 1.515, 1.56, false);
+constexpr DirectCmosSensor kSensor = large_sensor(gain_9m8, 1.515, 1.56, false);
 constexpr int kSecondMegahertz = 36;
 }  // namespace
 
 CUsb2Sensor13M5::CUsb2Sensor13M5(const MemberInfo& info, const CameraOpen& how, const Program& program)
-    : CUsb2LargeSensor(info, how, kSensor), program_(program) {}
+    : CLargeCmosGroup(info, how, kSensor), program_(program) {}
 
 bool CUsb2Sensor13M5::AfterOpen() {
   ReadVariantFlag();
@@ -95,7 +95,6 @@ void CUsb2Sensor13M5::ReinitMode(bool still) {
 
 // The second revision's first frame after a change is none.
 int CUsb2Sensor13M5::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) {
-  const int result = CUsb2LargeSensor::GrabFrame(slot, index, stop, still);
-  return still && IsAltSensor() && result == kGrabFrame ? CUsb2LargeSensor::GrabFrame(slot, index, stop, still)
-                                                        : result;
+  const int result = CLargeCmosGroup::GrabFrame(slot, index, stop, still);
+  return still && IsAltSensor() && result == kGrabFrame ? CLargeCmosGroup::GrabFrame(slot, index, stop, still) : result;
 }

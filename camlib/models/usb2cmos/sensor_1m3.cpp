@@ -15,7 +15,7 @@ enum Register : uint16_t {
   kPage = 0xF0,
 };
 
-constexpr Usb2CmosSensor kSensor{
+constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
     .gain = kGain,
     .next_gain = 1,
@@ -30,7 +30,7 @@ struct Mode {
 
 }  // namespace
 
-CUsb2Sensor1M3::CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how) : CUsb2CmosGroup(info, how, kSensor) {
+CUsb2Sensor1M3::CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how) : CDirectCmosGroup(info, how, kSensor) {
   megahertz_ = 24;
 }
 
@@ -58,12 +58,12 @@ void CUsb2Sensor1M3::WriteLineTiming(uint16_t level) {
 
 void CUsb2Sensor1M3::SetExposureTime(uint32_t time) {
   Write(kPage, 0);
-  CUsb2CmosGroup::SetExposureTime(time);
+  CDirectCmosGroup::SetExposureTime(time);
 }
 
 void CUsb2Sensor1M3::SetGain(uint16_t percent) {
   Write(kPage, 0);
-  CUsb2CmosGroup::SetGain(percent);
+  CDirectCmosGroup::SetGain(percent);
 }
 
 int CUsb2Sensor1M3::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool) {

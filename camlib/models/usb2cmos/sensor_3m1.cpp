@@ -35,7 +35,7 @@ struct Readout {
 constexpr int kStillDivider = 4;
 constexpr CUsb2Sensor3M1::Blank kStillBlank[] = {{899, 100}, {349, 150}, {349, 150}};
 
-constexpr Usb2CmosSensor kSensor{
+constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
     .gain = kGain,
     .next_gain = 1,
@@ -43,8 +43,8 @@ constexpr Usb2CmosSensor kSensor{
     .gain_base = 256,
     .timing_with_window = true,
 };
-constexpr Usb2CmosSensor kSensor1M9 = [] {
-  Usb2CmosSensor sensor = kSensor;
+constexpr DirectCmosSensor kSensor1M9 = [] {
+  DirectCmosSensor sensor = kSensor;
   sensor.timing_with_window = false;
   return sensor;
 }();

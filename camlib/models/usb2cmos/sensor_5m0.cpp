@@ -25,7 +25,7 @@ enum Register : uint16_t {
 constexpr int kBypassed = 0x51, kInUse = 0x53;  // kPll
 constexpr int kRegionBlank = 468;
 
-constexpr Usb2CmosSensor kSensor{
+constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
     .gain = kGain,
     .next_gain = 1,
@@ -47,7 +47,7 @@ constinit const CUsb2Sensor5M0::Program CUsb2Sensor5M0::kSlow{.level = {{24, {24
                                                               .blank = {{468, 468}, {640, 1860}, {500, 1680}}};
 
 CUsb2Sensor5M0::CUsb2Sensor5M0(const MemberInfo& info, const CameraOpen& how, const Program& program)
-    : CUsb2CmosGroup(info, how, kSensor), program_(program) {}
+    : CDirectCmosGroup(info, how, kSensor), program_(program) {}
 
 bool CUsb2Sensor5M0::InitSensor() {
   LoadRegisterTable({{kReset, 1},
@@ -107,7 +107,7 @@ void CUsb2Sensor5M0::WriteLineTiming(uint16_t level) {
 
 void CUsb2Sensor5M0::SetExposureTime(uint32_t time) {
   Write(kExposureHigh, 0);
-  CUsb2CmosGroup::SetExposureTime(time);
+  CDirectCmosGroup::SetExposureTime(time);
 }
 
 void CUsb2Sensor5M0::ReinitMode(bool still) {

@@ -3,9 +3,9 @@
 
 #include "camlib/models/usb2cmos/sensors.h"
 
-CUsb2Sensor8M0::CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const Usb2CmosSensor& sensor,
+CUsb2Sensor8M0::CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor,
                                const Program& program)
-    : CUsb2LargeSensor(info, how, sensor), program_(program) {
+    : CLargeCmosGroup(info, how, sensor), program_(program) {
   megahertz_ = program.clock.megahertz;
 }
 
@@ -24,7 +24,7 @@ bool CUsb2Sensor8M0::InitSensor() {
 
 void CUsb2Sensor8M0::StopSensor() {
   if (program_.clock.resets)
-    CUsb2LargeSensor::StopSensor();
+    CLargeCmosGroup::StopSensor();
   else
     Close();
 }

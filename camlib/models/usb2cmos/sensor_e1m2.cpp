@@ -23,7 +23,7 @@ constexpr int kReset = 1, kStandby = 0x10D8, kRunning = 0x10DE;  // kRun
 constexpr uint32_t kLongest = 89000000;                          // exposure at the usual clock
 constexpr int kLongestLine = 0xFFFE;
 
-constexpr Usb2CmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};
+constexpr DirectCmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};
 
 // Length of a line, by level.
 int line_length(int mode, int width, int level) {
@@ -41,7 +41,8 @@ int line_length(int mode, int width, int level) {
 
 }  // namespace
 
-CUsb2SensorE1M2::CUsb2SensorE1M2(const MemberInfo& info, const CameraOpen& how) : CUsb2CmosGroup(info, how, kSensor) {}
+CUsb2SensorE1M2::CUsb2SensorE1M2(const MemberInfo& info, const CameraOpen& how)
+    : CDirectCmosGroup(info, how, kSensor) {}
 
 bool CUsb2SensorE1M2::InitSensor() {
   WaitForSensor(0x3000, 0x2402, 0xFFFF, 5, 30);

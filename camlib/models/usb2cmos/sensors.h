@@ -3,10 +3,10 @@
 #pragma once
 #include <mutex>
 
-#include "camlib/models/usb2cmos/group.h"
+#include "camlib/models/direct_cmos.h"
 
 // 640 x 480
-class CUsb2Sensor0M3 : public CUsb2CmosGroup {
+class CUsb2Sensor0M3 : public CDirectCmosGroup {
  public:
   CUsb2Sensor0M3(const MemberInfo& info, const CameraOpen& how);
   void StopSensor() override;
@@ -18,7 +18,7 @@ class CUsb2Sensor0M3 : public CUsb2CmosGroup {
 };
 
 // 1280 x 960, with exposures of many minutes
-class CUsb2SensorE1M2 : public CUsb2CmosGroup {
+class CUsb2SensorE1M2 : public CDirectCmosGroup {
  public:
   CUsb2SensorE1M2(const MemberInfo& info, const CameraOpen& how);
   void StopSensor() override;
@@ -38,7 +38,7 @@ class CUsb2SensorE1M2 : public CUsb2CmosGroup {
 };
 
 // 1280 x 1024
-class CUsb2Sensor1M3 : public CUsb2CmosGroup {
+class CUsb2Sensor1M3 : public CDirectCmosGroup {
  public:
   CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how);
   uint8_t GetSensorReadRequest() const override { return 0x12; }
@@ -54,7 +54,7 @@ class CUsb2Sensor1M3 : public CUsb2CmosGroup {
 };
 
 // 2048 x 1536
-class CUsb2Sensor3M1 : public CUsb2CmosGroup {
+class CUsb2Sensor3M1 : public CDirectCmosGroup {
  public:
   struct Blank {
     uint16_t horizontal, vertical;
@@ -76,8 +76,8 @@ class CUsb2Sensor3M1 : public CUsb2CmosGroup {
   int ColumnStep() const override { return mode() == 2 ? small_step_ : 2; }
 
   CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Program& program, int small_step,
-                 const Usb2CmosSensor& sensor)
-      : CUsb2CmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
+                 const DirectCmosSensor& sensor)
+      : CDirectCmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
   void ResetSensor(uint32_t pause);
   // readout: each pixel (0), each second (1) or each third (2). part: of the sensor, counted in these.
   void WriteArea(int readout, const RawRect& part);
@@ -109,7 +109,7 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
 };
 
 // 2592 x 1944
-class CUsb2Sensor5M0 : public CUsb2CmosGroup {
+class CUsb2Sensor5M0 : public CDirectCmosGroup {
  public:
   struct Program {
     struct {
@@ -135,55 +135,8 @@ class CUsb2Sensor5M0 : public CUsb2CmosGroup {
   const Program& program_;
 };
 
-constexpr Usb2CmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double second, double third,
-                                      bool timing_with_window = true) {
-  return {
-      .exposure = 0x3012,
-      .gain = 0x3056,
-      .next_gain = 2,
-      .gain_code = gain_code,
-      .second = second,
-      .third = third,
-      .timing_with_window = timing_with_window,
-  };
-}
-
-// From 8 megapixels on: registers with 16-bit numbers, some of which can be held back to take effect together.
-class CUsb2LargeSensor : public CUsb2CmosGroup {
- public:
-  using CUsb2CmosGroup::CUsb2CmosGroup;
-  using Pll = std::array<uint16_t, 6>;  // registers 0x0300, 0x0302, 0x0308, 0x030A, 0x0304, 0x0306
-  void StopSensor() override;
-
- protected:
-  enum Register : uint16_t {
-    kStream = 0x0100,
-    kReset = 0x0103,
-    kMultiplier = 0x0306,
-    kLine = 0x300C,  // length in clocks
-    kExposure = 0x3012,
-    kRun = 0x301A,
-  };
-  struct Corner {
-    int column, row;
-  };
-  struct Readout {
-    Corner first;      // pixel of the full picture
-    int mode, timing;  // registers 0x3040 and 0x3016; timing 0: stays as it is
-    int frame, line;   // lengths in lines and clocks; line 0: stays as it is
-    int more = 0;      // columns that the controller cuts off again
-  };
-  void WritePll(const Pll& pll);
-  void WriteReadout(const RawRect& region, const Readout& readout);
-  int increment() const { return (2 << mode()) - 1; }  // from a pixel to the next of its colour
-  void SetGain(uint16_t percent) override;
-
- private:
-  class Hold;
-};
-
 // 3264 x 2448, 3488 x 2616 and 3584 x 2748
-class CUsb2Sensor8M0 : public CUsb2LargeSensor {
+class CUsb2Sensor8M0 : public CLargeCmosGroup {
  public:
   struct Clock {  // of a family
     Pll pll;
@@ -199,7 +152,7 @@ class CUsb2Sensor8M0 : public CUsb2LargeSensor {
   static constexpr std::array<Corner, 3> k8M0{{{232, 158}, {156, 104}, {96, 54}}},
       k9M1{{{120, 74}, {84, 48}, {60, 28}}}, k9M8{{{72, 8}, {80, 16}, {80, 12}}};
 
-  CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const Usb2CmosSensor& sensor, const Program& program);
+  CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor, const Program& program);
   void StopSensor() override;
   void WriteRoi(const RawRect& region) override;
 
@@ -216,7 +169,7 @@ class CUsb2Sensor8M0 : public CUsb2LargeSensor {
 };
 
 // 4096 x 3288. There are two revisions, which the camera tells when it is opened.
-class CUsb2Sensor13M5 : public CUsb2LargeSensor {
+class CUsb2Sensor13M5 : public CLargeCmosGroup {
  public:
   struct Program {
     Pll pll, second_pll;                                       // of the first revision, of the second

@@ -307,7 +307,7 @@ class CUsb3SonyCmos12M0 final : public CUsb3Sony12M0 {
       .gain = {100, 5000, 100},
       .wb = {518, 256, 410},
       .matrix = &kMatrixUsb3Sony12M0,
-      .grab = {.rows_per_packet = 128, .extra = 4},
+      .grab = {.rows_per_packet = 128, .extra = 4, .still_twice = true},
   };
   static constexpr SonySpeed kSpeeds[] = {
       {{{both(2160), both(720)}}, {{doubled(5000), doubled(1360)}}},

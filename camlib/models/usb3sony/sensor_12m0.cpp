@@ -74,14 +74,6 @@ FrameTiming CUsb3Sony12M0::Expose(uint32_t time) const {
   return frame_timing(exposure_lines(time, 36 / 1.5, line()), frame_rule(mode(), 0x1FFFF));
 }
 
-// The first frame after a change still belongs to the live picture.
-int CUsb3Sony12M0::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) {
-  if (still) {
-    if (const int first = ReadFrame(slot, index, stop, info().grab); first != kGrabFrame) return first;
-  }
-  return ReadFrame(slot, index, stop, info().grab);
-}
-
 // ---- Usb3SonyIspCmos12M0
 
 CUsb3SonyIsp12M0::CUsb3SonyIsp12M0(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)

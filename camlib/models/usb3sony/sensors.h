@@ -176,7 +176,6 @@ class CUsb3Sony12M0 : public CUsb3SonyGroup {
  protected:
   bool InitSensor() override;
   FrameTiming Expose(uint32_t time) const override;
-  int GrabFrame(CameraBuffer&, uint32_t index, platform::Event* stop, bool still) override;
 
  private:
   void ProgramMode();

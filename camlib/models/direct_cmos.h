@@ -1,0 +1,115 @@
+// Cameras without an FPGA: the controller writes the sensor's registers and passes its pixels on as they are. One
+// register holds the exposure as a number of lines, so it is written anew whenever the line changes.
+#pragma once
+#include <array>
+#include <initializer_list>
+#include <mutex>
+
+#include "camlib/models/plhlper.h"
+#include "camlib/models/registers.h"
+
+// Where a sensor has what.
+struct DirectCmosSensor {
+  uint16_t exposure;  // register: exposed lines
+  // Register of the first colour's gain, and how far it is to the next of the four. Sensors with one gain for all write
+  // it themselves.
+  uint16_t gain = 0, next_gain = 0;
+  uint16_t (*gain_code)(uint32_t percent) = nullptr;
+  double second = 1, third = 1;  // what these colours get times the gain of the others
+  uint16_t gain_base = 0;        // comes to the codes
+  // The line timing belongs to the window: after a change of speed both are written before the next frame.
+  bool timing_with_window = false;
+};
+
+class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
+ public:
+  CDirectCmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor)
+      : PLHlper(info, how), sensor_(sensor), mode_(info.first_index) {}
+  bool StartSensor(uint32_t index) override;
+  void SwitchResolution(uint32_t index, bool entering_still) override;
+  void SetSpeed(uint16_t level, bool force) override;
+  RawRect NormalizeRoi(const RawRect& wanted) const override;
+
+ protected:
+  // ---- What the sensors give
+  virtual bool InitSensor() = 0;                        // the whole start sequence; false: the sensor doesn't answer
+  virtual void ReinitMode(bool still) { (void)still; }  // mode() has changed, for a still or back to the live picture
+  virtual int ColumnStep() const { return 2; }          // of regions in the present mode; rows come in pairs
+
+  // ---- What they use
+  int mode() const { return mode_; }  // the size for which the sensor is programmed
+  const ResolutionEntry& size() const { return info().size[static_cast<size_t>(mode())]; }
+  RawRect window(const RawRect& region) const;  // the full picture where there is no region
+  bool binning() const { return mode() != 0 && has(ZENTRIX_FLAG_BINSKIP) && !skip(); }
+  void Write(int reg, int value) { bFX2WriteSensor(static_cast<uint16_t>(reg), static_cast<uint16_t>(value)); }
+  void LoadRegisterTable(std::initializer_list<Reg> table);
+  bool WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause);
+  void RewriteTiming() { SetSpeed(speed(), true); }
+  uint16_t ExposedLines(uint32_t time) const;
+
+  void SetExposureTime(uint32_t time) override { Write(sensor_.exposure, ExposedLines(time)); }
+  void SetGain(uint16_t percent) override;
+  void RewriteMode() override { mark_roi_pending(); }
+
+  std::atomic<int> line_{1}, megahertz_{1};  // of the exposure: length of a line in clocks, and how fast these are
+
+ private:
+  const DirectCmosSensor& sensor_;
+  std::atomic<int> mode_;
+};
+
+constexpr DirectCmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double second, double third,
+                                        bool timing_with_window = true) {
+  return {
+      .exposure = 0x3012,
+      .gain = 0x3056,
+      .next_gain = 2,
+      .gain_code = gain_code,
+      .second = second,
+      .third = third,
+      .timing_with_window = timing_with_window,
+  };
+}
+
+// From 8 megapixels on: registers with 16-bit numbers, some of which can be held back to take effect together.
+class CLargeCmosGroup : public CDirectCmosGroup {
+ public:
+  using CDirectCmosGroup::CDirectCmosGroup;
+  using Pll = std::array<uint16_t, 6>;  // registers 0x0300, 0x0302, 0x0308, 0x030A, 0x0304, 0x0306
+  void StopSensor() override;
+
+ protected:
+  enum Register : uint16_t {
+    kStream = 0x0100,
+    kReset = 0x0103,
+    kMultiplier = 0x0306,
+    kLine = 0x300C,  // length in clocks
+    kExposure = 0x3012,
+    kRun = 0x301A,
+  };
+  struct Corner {
+    int column, row;
+  };
+  struct Readout {
+    Corner first;                 // pixel of the full picture
+    int mode;                     // register 0x3040
+    int timing = 0;               // register 0x3016. 0 here and below: stays as it is
+    int frame = 0, line = 0;      // lengths in lines and clocks
+    int more = 0, more_rows = 0;  // columns and rows that the controller cuts off again
+  };
+  // What is written meanwhile takes effect together, and nobody else writes.
+  class Hold {
+   public:
+    explicit Hold(CLargeCmosGroup& sensor) : sensor_(sensor), guard_(sensor.lock()) { sensor_.Write(kHold, 0x100); }
+    ~Hold() { sensor_.Write(kHold, 0); }
+
+   private:
+    static constexpr int kHold = 0x0104;
+    CLargeCmosGroup& sensor_;
+    std::lock_guard<std::recursive_mutex> guard_;
+  };
+  void WritePll(const Pll& pll);
+  void WriteReadout(const RawRect& region, const Readout& readout);
+  int increment() const { return (2 << mode()) - 1; }  // from a pixel to the next of its colour
+  void SetGain(uint16_t percent) override;
+};

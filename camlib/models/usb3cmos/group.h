@@ -1,0 +1,41 @@
+// USB3 cameras without an FPGA, or with one that only cuts the picture: the controller writes the sensor's registers.
+// The register for exposures holds 16 bits; longer ones make the lines longer.
+#pragma once
+#include "camlib/models/direct_cmos.h"
+
+class CUsb3CmosGroup : public CLargeCmosGroup {
+ public:
+  // lost: clocks that an exposure is shorter than its lines
+  CUsb3CmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor, int lost = 0);
+  bool StartSensor(uint32_t index) override;
+  void StopSensor() override;
+  void RecoverFromError(int code) override;
+
+ protected:
+  // ---- What the sensors give. InitSensor is also called after an error.
+  virtual void ProgramMode() {}  // the registers of a size, where InitSensor doesn't write them
+  virtual void Standby() = 0;
+  virtual int MoreRows(uint32_t index) const { return (void)index, 0; }  // that it sends below the picture
+
+  // ---- What they use
+  bool usb3() const { return has(ZENTRIX_FLAG_USB3); }  // and not at a USB2 port
+  bool has_second_id() const;                           // of the model's two
+  void TakeSpeed(bool still) { still ? SendSlowestTiming() : RewriteTiming(); }
+  // Called by WriteLineTiming. clocks: in a microsecond
+  void WriteLine(int length, double clocks);
+  void KeepLine(int length, double clocks);  // it is written already
+
+  bool AfterOpen() override;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+  void SetExposureTime(uint32_t time) override;
+
+  // Of a sensor or member
+  bool keeps_long_lines_ = false;  // until the next change of the line timing
+  bool has_extra_byte_ = true;     // behind each frame, from newer controllers
+
+ private:
+  const int lost_;
+  uint32_t line_ = 1, written_line_ = 1;
+  double clocks_ = 1;
+  std::atomic<bool> extra_byte_{false};
+};
