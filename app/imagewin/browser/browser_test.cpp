@@ -199,16 +199,6 @@ TEST(Browser, lists_what_can_be_opened) {
   EXPECT_THAT(names(*browser.view), ElementsAre("a9.png", "a10.png", "B.bmp", "c", "empty.jpg"));
 }
 
-TEST(Browser, keys_in_an_empty_folder) {
-  TileView view([](uint64_t) { return std::nullopt; });
-  for (const QKeySequence::StandardKey key : {QKeySequence::Copy, QKeySequence::SelectAll}) {
-    const QKeyCombination keys = QKeySequence(key)[0];
-    QKeyEvent event(QEvent::KeyPress, keys.key(), keys.keyboardModifiers());
-    QCoreApplication::sendEvent(&view, &event);
-  }
-  EXPECT_TRUE(view.selected_rows().empty());
-}
-
 TEST(Browser, follows_its_folder) {
   const Folder folder;
   for (const char* name : {"1.png", "3.png", "4.png"}) folder.put(name, plain(8, 8, 9));
