@@ -8,6 +8,7 @@
 #include <QMenuBar>
 #include <QTimer>
 #include <QToolBar>
+#include <algorithm>
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
@@ -64,7 +65,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   make_docks();
   make_tool_bars();
   router_->fill(menuBar(), g_astro_mode ? A : M);
-  update_title();
+  setWindowTitle(g_app_name);  // Qt adds the title of a maximised child
   resize(1280, 860);
   refresh_commands();
 }
@@ -202,7 +203,6 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
     refresh_commands();
   };
   connect(window, &QObject::destroyed, this, gone, Qt::QueuedConnection);  // the pointer is null only afterwards
-  connect(content, &QWidget::windowTitleChanged, this, &CMainFrame::update_title);
   if (maximised) {
     window->showMaximized();
   } else {
@@ -294,17 +294,8 @@ void CMainFrame::window_activated(QMdiSubWindow* window) {
   status_->set_layout(now.where);
   set_active_view(now.view);
   broadcast(UM_ACTIVE_WINDOW);
-  update_title();
   refresh_boxes();
   refresh_commands();
-}
-
-void CMainFrame::update_title() {
-  QString title = g_app_name;
-  if (active_ && active_->isMaximized() && active_->widget()) {
-    title = QString("%1 - %2").arg(g_app_name, active_->widget()->windowTitle());
-  }
-  if (title != windowTitle()) setWindowTitle(title);
 }
 
 void CMainFrame::open_path(const QString& path) {
@@ -353,8 +344,16 @@ bool CMainFrame::event(QEvent* event) {
 }
 
 bool CMainFrame::close_all_windows() {
-  // First every window is asked; only when all agree do they go.
-  for (CScopeView* view : views()) {
+  // First every window is asked; only when all agree do they go. A camera may bring another image meanwhile.
+  std::vector<CScopeView*> agreed;
+  const auto next = [&]() -> CScopeView* {
+    for (CScopeView* view : views()) {
+      if (std::find(agreed.begin(), agreed.end(), view) == agreed.end()) return view;
+    }
+    return nullptr;
+  };
+  while (CScopeView* const view = next()) {
+    agreed.push_back(view);
     if (!view->frame()->ask_close()) return false;
   }
   destroy_windows();

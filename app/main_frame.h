@@ -74,7 +74,6 @@ class CMainFrame : public QMainWindow, public Shell {
   void window_activated(QMdiSubWindow*);
   void make_docks();
   void make_tool_bars();
-  void update_title();
   void destroy_windows();
 
   std::span<const Module* const> modules_;

@@ -4,7 +4,7 @@
 set -eu
 file=$1
 shift
-exec xvfb-run -a -s "-screen 0 1600x1000x24" sh -c '
+exec xvfb-run -a -s "-screen 0 1280x860x24" sh -c '
   file=$1; shift
   "$@" & program=$!
   sleep "${PICTURE_AFTER:-6}"

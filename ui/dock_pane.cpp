@@ -72,6 +72,11 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
   connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { left_for(now); });
 }
 
+// While the content goes, the focus changes once more.
+DockPane::~DockPane() {
+  disconnect(qApp, nullptr, this, nullptr);
+}
+
 void DockPane::reveal() {
   show();
   raise();

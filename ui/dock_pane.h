@@ -11,6 +11,7 @@ class DockPane : public QDockWidget {
  public:
   // Object name "dock<id>", by which the main window stores its place.
   DockPane(int id, const QString& title, QWidget* parent = nullptr);
+  ~DockPane() override;
 
   int id() const { return id_; }
   // In front: a pane behind another tab answers isVisible() with true and is not seen.

@@ -113,7 +113,9 @@ double LiveRun::magn_calibration(bool still) const {
 bool LiveRun::CanCaptureImage() const {
   if (!idle() || g_full_screen) return false;
   if (source_.kind == kSourceVideo && dovrin_fcapturing(handle_) && camera_pane().NeedsStillCapture()) return false;
-  return dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat());
+  // A still has samples of its own.
+  const bool still = camera_.zentrix && camera_pane().NeedsStillCapture();
+  return dovrin_can_grabber(handle_, still ? kFormatRgb : camera_pane().GetCaptureFormat());
 }
 
 void LiveRun::set_snap_pending(bool on) {

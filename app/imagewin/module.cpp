@@ -43,6 +43,10 @@ State mode_state(const Context& c, const ViewPart* part) {
   return c.view->mode() == part ? State::Checked : State::Enabled;
 }
 
+SerPart& series(const Context& c) {
+  return *c.view->part<SerPart>();
+}
+
 void step_history(const Context& c, int by) {
   c.view->undo_to(c.view->history().current() + by);
 }
@@ -77,6 +81,11 @@ constexpr Command kCommands[] = {
     {32031, 32031, kPictures, "Zoom &Out\tCtrl+-", "zoom-out", picture, [](const Context& c) { c.view->OnZoomOut(); }},
     {32032, 32032, kPictures, "&100 %\tCtrl+1", "actual-size", picture, [](const Context& c) { c.view->ZoomTo(100); }},
     {32033, 32033, kPictures, "Fi&t\tCtrl+0", "fit", picture, [](const Context& c) { c.view->ZoomStep(-3); }},
+
+    {31448, 31448, Ser, "&Previous Frame", "previous", [](const Context& c) { return when(series(c).index() > 0); },
+     [](const Context& c) { series(c).step(INT32_MIN); }},
+    {31446, 31446, Ser, "&Next Frame", "next", [](const Context& c) { return when(series(c).index() + 1 < series(c).frames()); },
+     [](const Context& c) { series(c).step(1); }},
 };
 // clang-format on
 

@@ -100,6 +100,7 @@ bool BaseImpl::push(const RawFrame& frame, bool still) {
   if (get(buffer_)) {
     call(buffer_, still, &to.image, &to.raw, &to.user);
     if (!to.image) return false;
+    if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
   } else if (raw_) {
     to.image = frame.samples.data();
   } else {

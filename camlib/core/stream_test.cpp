@@ -79,6 +79,36 @@ TEST(PushMode, WritesWhereTheCallerSaysAndTellsOfTheEnd) {
   }
 }
 
+// 640 x 480 from 2048 x 240 samples.
+TEST(PushMode, SamplesComeOnlyWhereEachPixelHasOne) {
+  OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
+  struct Seen {
+    std::vector<uint8_t> image = std::vector<uint8_t>(2048 * 1536 * 3), raw = std::vector<uint8_t>(2048 * 1536);
+    platform::Event frame{true};
+    bool samples = false;
+  };
+  for (const uint32_t index : {0u, 1u}) {
+    Seen seen;
+    ASSERT_GE(Zentrix_put_eSize(c.camera, index), 0);
+    ASSERT_EQ(c.camera->Start(
+                  {.frame =
+                       [](const void*, const BitmapInfoHeader*, int, const void* raw, void*, int, uint32_t, void* ctx) {
+                         static_cast<Seen*>(ctx)->samples = raw != nullptr;
+                         static_cast<Seen*>(ctx)->frame.set();
+                       },
+                   .buffer =
+                       [](int, void** image, void** raw, void**, void* ctx) {
+                         *image = static_cast<Seen*>(ctx)->image.data();
+                         *raw = static_cast<Seen*>(ctx)->raw.data();
+                       },
+                   .ctx = &seen}),
+              S_OK);
+    ASSERT_TRUE(seen.frame.wait(60000));
+    Zentrix_Stop(c.camera);
+    EXPECT_EQ(seen.samples, index == 0);
+  }
+}
+
 TEST(PullMode, PausesFlushesAndKeepsOnlyTheNewest) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   ASSERT_EQ(c.camera->Start({.event = OpenCameraForTest::on_event, .event_ctx = &c, .paused = true}), S_OK);

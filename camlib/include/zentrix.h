@@ -135,7 +135,8 @@ using ZENTRIX_CALLBACK = void (*)(void* ctx);
 using ZENTRIX_EVENT_CALLBACK = void (*)(uint32_t event, void* ctx);
 // All null: the stream has ended after an error.
 using ZENTRIX_DATA_CALLBACK = void (*)(const void* image, const BitmapInfoHeader* header, int still, void* ctx);
-// The same with more: raw and user are what the buffer callback gave; high_depth: raw has 16-bit samples.
+// The same with more: raw and user are what the buffer callback gave; high_depth: raw has 16-bit samples. raw is null
+// at sizes that have no sample for each pixel of the picture.
 using ZENTRIX_FRAME_CALLBACK = void (*)(const void* image, const BitmapInfoHeader* header, int still, const void* raw,
                                         void* user, int high_depth, uint32_t fourcc, void* ctx);
 // Before each frame: where it is to be written. image: room for the largest picture in the chosen format, either way

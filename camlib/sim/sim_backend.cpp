@@ -61,7 +61,7 @@ class SimPorts final : public UsbBackend {
       camera->set_variant(id);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
-        camera->set_light(row->info->wb);
+        camera->set_light(row->info->wb, row->info->exposure.standard);
       }
       names_.emplace_back(name);
       return cameras_.emplace_back(std::move(camera));

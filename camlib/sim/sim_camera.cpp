@@ -420,10 +420,10 @@ void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
   block_ = make_data_block(kSerial, defects_);
   scene_ = {};
 }
-void SimCamera::set_light(const std::array<uint16_t, 3>& gains) {
+void SimCamera::set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure) {
   std::lock_guard guard(lock_);
-  constexpr double kBright = 4;  // so that short exposures do
-  for (size_t c = 0; c < 3; c++) white_[2 - c] = kBright * (gains[c] ? double(gains[1]) / gains[c] : 1);
+  const double bright = 2 * kSimFullExposure / exposure;
+  for (size_t c = 0; c < 3; c++) white_[2 - c] = bright * (gains[c] ? double(gains[1]) / gains[c] : 1);
 }
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
   std::lock_guard guard(lock_);

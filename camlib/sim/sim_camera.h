@@ -93,7 +93,8 @@ class SimCamera {
   void fail_reads(int times);             // so many reads end with an I/O error
   void silence(bool on);                  // no frames
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
-  void set_light(const std::array<uint16_t, 3>& gains);  // in which these (red, green, blue) make white neutral
+  // In which these gains (red, green, blue) make white neutral, and half of these microseconds expose it.
+  void set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure);
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
   void set_variant(uint8_t variant);  // of the sensor: some models have two

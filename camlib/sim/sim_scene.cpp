@@ -11,7 +11,6 @@ namespace {
 // Blue, green, red of the patches, from the left.
 constexpr double kPatches[6][3] = {{0.90, 0.90, 0.90}, {0.22, 0.26, 0.60}, {0.30, 0.52, 0.28},
                                    {0.58, 0.38, 0.26}, {0.30, 0.62, 0.68}, {0.25, 0.25, 0.25}};
-constexpr double kFullExposure = 120000;  // microseconds until white clips
 
 double brightness(int region, int colour, double u, int x) {
   switch (region) {
@@ -45,7 +44,7 @@ double developed(const SimLook& look, int colour, Seen seen) {
 void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> defects) {
   if (frame == frame_) return;
   frame_ = frame;
-  const double white = (1 << frame.depth) - 1, light = frame.exposure_us * frame.gain / kFullExposure;
+  const double white = (1 << frame.depth) - 1, light = frame.exposure_us * frame.gain / kSimFullExposure;
   const auto seen = [&](int region, int colour, int x) {
     const double value = brightness(region, colour, (x + 0.5) / frame.full_width, x);
     return std::clamp(value * frame.white[static_cast<size_t>(frame.phase < 0 ? 1 : colour)] * light, 0.0, 1.0);

@@ -21,6 +21,7 @@ struct SimLook {
   bool operator==(const SimLook&) const = default;
 };
 constexpr int kSimLookDepth = 12;
+constexpr double kSimFullExposure = 120000;  // microseconds until white clips, where SimFrame::white is 1
 
 struct SimFrame {
   int width = 0, height = 0;            // sent

@@ -13,7 +13,7 @@ std::vector<CScopeView*> images() {
 }
 
 constexpr Command kCommands[] = {
-    {32009, 32009, kEverywhere, "Ba&tch Save...", nullptr,
+    {32009, 32009, kEverywhere, "Ba&tch Save...", "save-all",
      [](const Context&) { return images().empty() ? State::Disabled : State::Enabled; },
      [](const Context&) { BatchSave(images()); }},
 };
