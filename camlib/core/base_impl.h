@@ -312,6 +312,7 @@ class BaseImpl final : public IZentrix,
   bool triggers_here() const;
   CameraBuffer* next_slot();  // null: the end
   void finish_grab(CameraBuffer& slot, int result);
+  void await_recovery();
   void interrupt_grab();
 
   // ---- The delivery thread
@@ -423,7 +424,7 @@ class BaseImpl final : public IZentrix,
   int grab_result_ = 0;      // negative: the grab thread has ended with it
   int error_kind_ = 0;       // get_GrabErrorKind
   uint64_t none_since_ = 0;  // when frames began to fail; 0: they come
-  bool grabbing_ = false;
+  bool grabbing_ = false, recovered_ = false;
   uint32_t grabs_ = 0;  // that have ended
   int guests_ = 0;      // callers that use slots or sensor; the stream doesn't end under them
   platform::Event* guest_abort_ = nullptr;

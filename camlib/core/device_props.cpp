@@ -433,6 +433,9 @@ HRESULT BaseImpl::DisableNotify(int code) {
 }
 HRESULT BaseImpl::Recover(int code) {
   helper_->usb().RecoverFromError(code);
+  std::lock_guard guard(lock_);
+  recovered_ = true;
+  changed_.notify_all();
   return S_OK;
 }
 

@@ -72,8 +72,20 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
     changed_.notify_all();
   }
   arrived_.set();
-  if (result != kGrabRecoverable) return;
-  if (const auto callback = get(error_)) callback.call(callback.ctx, result);
+  if (result == kGrabRecoverable) await_recovery();
+}
+
+// Whoever hears of the error may leave the work to another thread. Grabbing on meanwhile would only meet the next one.
+void BaseImpl::await_recovery() {
+  constexpr std::chrono::seconds kPatience{5};
+  const auto callback = get(error_);
+  if (!callback) return;
+  std::unique_lock lock(lock_);
+  recovered_ = false;
+  lock.unlock();
+  callback.call(callback.ctx, kGrabRecoverable);
+  lock.lock();
+  changed_.wait_for(lock, kPatience, [this] { return recovered_ || run_ == Run::Stopped; });
 }
 
 // A grab may wait for a trigger as long as it likes. It ends at once, and the next one sees what has changed.

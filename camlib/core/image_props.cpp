@@ -6,9 +6,6 @@
 
 namespace {
 
-// Steps of the vignetting sliders
-constexpr double kAmountStep = std::numbers::pi / 180 * 0.6, kMidPointStep = 0.25 / 100;
-
 bool within(int value, int low, int high) {
   return value >= low && value <= high;
 }
@@ -250,7 +247,7 @@ HRESULT BaseImpl::get_VignetMidPoint(double* mid_point) {
   return read(mid_point, [](const IspSettings& s) { return s.vignetting_mid_point; });
 }
 HRESULT BaseImpl::put_VignetAmountInt(int amount) {
-  return put_VignetAmount(amount * kAmountStep);
+  return put_VignetAmount(amount * std::numbers::pi / 180 * 0.6);
 }
 HRESULT BaseImpl::get_VignetAmountInt(int* amount) {
   return read(amount, [](const IspSettings& s) { return s.vignetting_amount * 180 / (0.6 * std::numbers::pi); });

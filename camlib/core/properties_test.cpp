@@ -187,7 +187,7 @@ TEST(Picture, SettingsReadBackWithinTheirLimits) {
     }
     EXPECT_EQ(k.get(c.camera, nullptr), E_POINTER);
   }
-  for (const auto& [set, read] : {std::pair{100, 99}, {37, 37}}) {  // cut, not rounded
+  for (const auto& [set, read] : {std::pair{100, 99}, {37, 37}, {7, 7}}) {  // cut, not rounded
     int value = 0;
     Zentrix_put_VignetAmountInt(c.camera, set);
     Zentrix_get_VignetAmountInt(c.camera, &value);

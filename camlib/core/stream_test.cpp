@@ -246,6 +246,19 @@ TEST(SnapSync, GivesAStillAndEndsWithTheStream) {
   snapper.join();
 }
 
+TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");  // changes its region without a restart
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 64, 64), S_OK);
+  int width = 0, height = 0;
+  while (width != 64) ASSERT_FALSE(c.pull(24, &width, &height).empty());
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the sensor stays at the region
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
+  ASSERT_EQ(face_of<IZentrixStillImage>(c.camera, kIidZentrixStillImage)->put_StillIndex(1), S_OK);
+  std::vector<uint8_t> image(1024 * 768 * 3);
+  EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
+}
+
 // ---- When things go wrong
 
 TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
@@ -267,6 +280,30 @@ TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
   int width = 0, height = 0;
   c.pull(24, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(64, 64));
+}
+
+TEST(Recovery, TheStreamWaitsForIt) {
+  OpenCameraForTest c(u"Usb3CmosB8M5");
+  auto* internal = face_of<IZentrixInternalInternal>(c.camera, kIidZentrixInternalInternal);
+  platform::Event failed(false);
+  EXPECT_EQ(internal->EnableNotify(-3), E_INVALIDARG);
+  ASSERT_EQ(internal->EnableNotify(kGrabRecoverable), S_OK);
+  ASSERT_EQ(internal->put_ErrorCallback([](void* ctx, int) { static_cast<platform::Event*>(ctx)->set(); }, &failed),
+            S_OK);
+  Zentrix_put_eSize(c.camera, 2);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  c.sim->fail_reads(1000);
+  int width = 0, height = 0;
+  while (!failed.wait(10)) c.pull(24, &width, &height);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the application's window has other things to do
+  c.sim->fail_reads(0);
+  ASSERT_EQ(internal->Recover(kGrabRecoverable), S_OK);
+  for (int i = 0; i < 8; i++) ASSERT_FALSE(c.pull(24, &width, &height).empty());
+  EXPECT_EQ(c.count(ZENTRIX_EVENT_ERROR), 0);
+
+  c.sim->fail_reads(1000);
+  EXPECT_TRUE(c.wait(ZENTRIX_EVENT_ERROR)) << "another one so soon is the end";
 }
 
 TEST(NoFrames, EndTheStreamOnlyWhereThatIsAskedFor) {

@@ -396,7 +396,8 @@ struct IZentrixPgt : IUnknown {
 };
 struct IZentrixInternalInternal : IUnknown {
   virtual HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK callback, void* ctx) = 0;
-  // code -4, an I/O error: the stream goes on after the error callback, which is to call Recover.
+  // code -4, an I/O error: the error callback hears of it, and the stream waits a few seconds for Recover, which any
+  // thread may call.
   virtual HRESULT EnableNotify(int code) = 0;
   virtual HRESULT DisableNotify(int code) = 0;
   virtual HRESULT Recover(int code) = 0;

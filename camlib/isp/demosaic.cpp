@@ -6,11 +6,14 @@
 
 bool RowStore::start(size_t bytes) {
   used_ = 0;
-  if (bytes <= size_) return true;
-  block_ = platform::big_block(bytes);
-  size_ = block_ ? bytes : 0;
-  if (block_) memset(block_.get(), 0, bytes);
-  return size_ > 0;
+  if (bytes == laid_out_) return true;
+  if (bytes > size_) {
+    block_ = platform::big_block(bytes);
+    size_ = block_ ? bytes : 0;
+  }
+  laid_out_ = size_ ? bytes : 0;
+  if (laid_out_) memset(block_.get(), 0, bytes);  // spare samples would hold what lay there before, and sums overflow
+  return laid_out_ > 0;
 }
 
 template <class S>

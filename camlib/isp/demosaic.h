@@ -41,7 +41,7 @@ class RowStore {
 
  private:
   platform::BigBlock block_;
-  size_t size_ = 0, used_ = 0;
+  size_t size_ = 0, laid_out_ = 0, used_ = 0;
 };
 
 // The rows that one thread has in work while it goes through a band from the first row to the last.

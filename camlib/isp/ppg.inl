@@ -42,7 +42,7 @@ INLINE Vec<int32_t> hue_transit(Vec<int32_t> l1, Vec<int32_t> l2, Vec<int32_t> l
   using Real = typename Quotient<S>::Real;
   const V first = l2 - l1, second = l3 - l2;
   const V slope = ((first > 0) & (second > 0)) | ((first < 0) & (second < 0));
-  const Real rise = __builtin_convertvector(first, Real) * __builtin_convertvector(k3 - k1, Real);
+  const Real rise = __builtin_convertvector(first & slope, Real) * __builtin_convertvector(k3 - k1, Real);
   const V along = k1 + __builtin_convertvector(rise / __builtin_convertvector(slope ? l3 - l1 : V{} + 1, Real), V);
   const V v = slope ? along : quarter(first - second) + ((k1 + k3) >> 1);
   return most(least(v, all<int32_t>(max)), V{});

@@ -82,7 +82,7 @@ SimScene::Region SimScene::region(int y, uint32_t number) const {
   const int height = frame_.full_height, bar = std::max(2, height / 32);
   if (const int at = (y + height - static_cast<int>(number * 8ull % height)) % height; at < bar) return Bar;
   const int from_top = height - 1 - y;
-  return from_top < height / 2 ? Patches : from_top < height * 7 / 10 ? Wedge : Lines;
+  return from_top < height * 2 / 5 ? Patches : from_top < height * 3 / 5 ? Wedge : Lines;
 }
 
 // The sums that a camera with an image processor sends, and the frame's number.
