@@ -22,8 +22,9 @@ install_packages() {
 configure() {
   folder=$1
   shift
-  cmake -S "$ROOT" -B "$folder" -G Ninja "$@" >"$folder.log" 2>&1 || {
-    cat "$folder.log"
+  mkdir -p "$folder"
+  cmake -S "$ROOT" -B "$folder" -G Ninja "$@" >"$folder/configure.log" 2>&1 || {
+    cat "$folder/configure.log"
     return 1
   }
 }
