@@ -293,7 +293,6 @@ void CMainFrame::window_activated(QMdiSubWindow* window) {
   const CommandRouter::Active now = active();
   status_->set_layout(now.where);
   set_active_view(now.view);
-  broadcast(UM_ACTIVE_WINDOW);
   refresh_boxes();
   refresh_commands();
 }
@@ -339,7 +338,6 @@ void CMainFrame::set_full_screen(bool on) {
 bool CMainFrame::event(QEvent* event) {
   // A modal dialog, a message box too: unfinished shapes go, drags end.
   if (event->type() == QEvent::WindowBlocked && !closing_) broadcast(UM_CANCEL_TOOL);
-  if (event->type() == QEvent::PaletteChange && !closing_) broadcast(UM_THEME_CHANGED);
   return QMainWindow::event(event);
 }
 
