@@ -13,8 +13,12 @@ QString key_or_text(const char* text) {
 }
 
 // "&Open...\tCtrl+O"
-QString label_of(const QString& text) { return text.section('\t', 0, 0); }
-QKeySequence shortcut_of(const QString& text) { return QKeySequence(text.section('\t', 1, 1), QKeySequence::PortableText); }
+QString label_of(const QString& text) {
+  return text.section('\t', 0, 0);
+}
+QKeySequence shortcut_of(const QString& text) {
+  return QKeySequence(text.section('\t', 1, 1), QKeySequence::PortableText);
+}
 
 }  // namespace
 
@@ -23,7 +27,9 @@ CommandRouter::CommandRouter(QWidget* window, std::span<const Module* const> mod
   for (const Module* module : modules) rows_.push_back(module->commands);
 }
 
-void CommandRouter::add(std::span<const Command> rows) { rows_.push_back(rows); }
+void CommandRouter::add(std::span<const Command> rows) {
+  rows_.push_back(rows);
+}
 
 const Command* CommandRouter::first(int number) const {
   for (const auto& rows : rows_) {
@@ -34,7 +40,9 @@ const Command* CommandRouter::first(int number) const {
   return nullptr;
 }
 
-bool CommandRouter::known(int number) const { return first(number) != nullptr; }
+bool CommandRouter::known(int number) const {
+  return first(number) != nullptr;
+}
 
 CommandRouter::Match CommandRouter::match(int number) const {
   const Active active = active_();
@@ -55,12 +63,15 @@ CommandRouter::Match CommandRouter::match(int number) const {
   return found;
 }
 
-State CommandRouter::state(int number) const { return match(number).state; }
+State CommandRouter::state(int number) const {
+  return match(number).state;
+}
 
 QString CommandRouter::text(int number) const {
   const Match found = match(number);
   if (!found.command) return {};
-  return label_of(found.command->live_text ? found.command->live_text(found.context) : key_or_text(found.command->text));
+  return label_of(found.command->live_text ? found.command->live_text(found.context)
+                                           : key_or_text(found.command->text));
 }
 
 void CommandRouter::run(int number) {

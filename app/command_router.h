@@ -32,7 +32,7 @@ class CommandRouter : public QObject {
   void run(int number);  // asks the state itself; a command that may not run does nothing
   State state(int number) const;
   QString text(int number) const;  // as it reads now; with "&" and without the shortcut
-  void refresh();  // tool bars, soon; many calls are one refresh
+  void refresh();                  // tool bars, soon; many calls are one refresh
 
  private:
   struct Match {
@@ -53,4 +53,3 @@ class CommandRouter : public QObject {
   std::map<int, QAction*> menu_actions_, tool_actions_;
   bool waiting_ = false;
 };
-

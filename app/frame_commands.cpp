@@ -18,14 +18,24 @@
 
 namespace {
 
-CMainFrame& frame() { return static_cast<CMainFrame&>(shell()); }
+CMainFrame& frame() {
+  return static_cast<CMainFrame&>(shell());
+}
 
-State when(bool enabled) { return enabled ? State::Enabled : State::Disabled; }
-State checked(bool on) { return on ? State::Checked : State::Enabled; }
+State when(bool enabled) {
+  return enabled ? State::Enabled : State::Disabled;
+}
+State checked(bool on) {
+  return on ? State::Checked : State::Enabled;
+}
 
-State any_window(const Context&) { return when(!frame().windows().empty()); }
+State any_window(const Context&) {
+  return when(!frame().windows().empty());
+}
 
-ui::DockPane* pane_of(const Context& c) { return frame().dock(c.number - kPaneCommands); }
+ui::DockPane* pane_of(const Context& c) {
+  return frame().dock(c.number - kPaneCommands);
+}
 State pane_state(const Context& c) {
   ui::DockPane* const pane = pane_of(c);
   return pane ? checked(pane->isVisible()) : State::Disabled;
@@ -83,16 +93,18 @@ void tile(bool horizontally) {
   const int n = static_cast<int>(windows.size());
   for (int i = 0; i < n; ++i) {
     windows[static_cast<size_t>(i)]->showNormal();
-    const QRect place = horizontally ? QRect(0, area.height() * i / n, area.width(), area.height() * (i + 1) / n - area.height() * i / n)
-                                     : QRect(area.width() * i / n, 0, area.width() * (i + 1) / n - area.width() * i / n, area.height());
+    const QRect place =
+        horizontally
+            ? QRect(0, area.height() * i / n, area.width(), area.height() * (i + 1) / n - area.height() * i / n)
+            : QRect(area.width() * i / n, 0, area.width() * (i + 1) / n - area.width() * i / n, area.height());
     windows[static_cast<size_t>(i)]->setGeometry(place);
   }
 }
 
 constexpr Command kCommands[] = {
-    {32004, 32004, uint8_t(~NoWindow & kEverywhere), "&Close\tCtrl+W", nullptr, nullptr,
+    {32004, 32004, uint8_t(~NoWindow& kEverywhere), "&Close\tCtrl+W", nullptr, nullptr,
      [](const Context&) { frame().area()->closeActiveSubWindow(); }},
-    {32005, 32005, uint8_t(~NoWindow & kEverywhere), "Close A&ll", nullptr, nullptr,
+    {32005, 32005, uint8_t(~NoWindow& kEverywhere), "Close A&ll", nullptr, nullptr,
      [](const Context&) {
        for (const QPointer<QMdiSubWindow> window : frame().windows()) {
          if (window && !window->close()) return;  // the user wants to stay
@@ -118,11 +130,11 @@ constexpr Command kCommands[] = {
      },
      window_text},
     {32110, 32110, kEverywhere, "&About...", nullptr, nullptr,
-     [](const Context&) {
-       ui::ask(&frame(), about_text(), ui::Ask::Plain);
-     }},
+     [](const Context&) { ui::ask(&frame(), about_text(), ui::Ask::Plain); }},
 };
 
 }  // namespace
 
-std::span<const Command> frame_commands() { return kCommands; }
+std::span<const Command> frame_commands() {
+  return kCommands;
+}

@@ -29,7 +29,8 @@ namespace {
 // The desktop's style, but with plain buttons in dialogs.
 class PlainButtons : public QProxyStyle {
  public:
-  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const override {
+  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                QStyleHintReturn* data) const override {
     return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
   }
 };
@@ -83,7 +84,8 @@ int main(int argc, char** argv) {
   platform::set_data_names(config.company.toStdString(), config.application.toStdString());
   QApplication::setApplicationName(config.application);
   // The user's own language, when such a file stands beside the other ones.
-  if (const std::string texts = platform::get_user_data_path(".texts"); QFileInfo::exists(QString::fromStdString(texts))) {
+  if (const std::string texts = platform::get_user_data_path(".texts");
+      QFileInfo::exists(QString::fromStdString(texts))) {
     lintavo_load(QString::fromStdString(texts));
   }
   QApplication::setWindowIcon(app_icon());

@@ -28,8 +28,8 @@ constexpr struct {
   Qt::DockWidgetArea area;
   bool seen;
 } kFirstPlaces[] = {
-    {21, Qt::LeftDockWidgetArea, true}, {22, Qt::LeftDockWidgetArea, true}, {23, Qt::LeftDockWidgetArea, true},
-    {11, Qt::LeftDockWidgetArea, true}, {12, Qt::LeftDockWidgetArea, true}, {10, Qt::BottomDockWidgetArea, false},
+    {21, Qt::LeftDockWidgetArea, true},   {22, Qt::LeftDockWidgetArea, true}, {23, Qt::LeftDockWidgetArea, true},
+    {11, Qt::LeftDockWidgetArea, true},   {12, Qt::LeftDockWidgetArea, true}, {10, Qt::BottomDockWidgetArea, false},
     {30, Qt::BottomDockWidgetArea, true},
 };
 constexpr int kStateVersion = 1;
@@ -259,7 +259,9 @@ CommandRouter::Active CMainFrame::active() const {
   return {};
 }
 
-CScopeView* CMainFrame::active_view() const { return active().view; }
+CScopeView* CMainFrame::active_view() const {
+  return active().view;
+}
 
 CScopeFrame* CMainFrame::live_window() const {
   for (const Child& child : children_) {
@@ -308,7 +310,9 @@ void CMainFrame::open_path(const QString& path) {
 
 // Commands, status, broadcasts
 
-void CMainFrame::set_status(int pane, const QString& text, int percent) { status_->set_pane(pane, text, percent); }
+void CMainFrame::set_status(int pane, const QString& text, int percent) {
+  status_->set_pane(pane, text, percent);
+}
 
 void CMainFrame::broadcast(uint32_t number, uintptr_t w, intptr_t l) {
   for (CScopeView* view : views()) {
@@ -323,11 +327,15 @@ void CMainFrame::broadcast(uint32_t number, uintptr_t w, intptr_t l) {
   }
 }
 
-void CMainFrame::run_command(int number) { router_->run(number); }
+void CMainFrame::run_command(int number) {
+  router_->run(number);
+}
 void CMainFrame::refresh_commands() {
   if (!closing_) router_->refresh();
 }
-void CMainFrame::refresh_boxes() { emit boxes_stale(); }
+void CMainFrame::refresh_boxes() {
+  emit boxes_stale();
+}
 
 void CMainFrame::set_full_screen(bool on) {
   if (g_full_screen == on) return;

@@ -12,8 +12,8 @@ struct MenuRow {
   int number;         // of the command; 0: a popup
   const char* popup;  // its text, or a key of texts.en
   uint8_t mode;
-  bool separator;     // a line before it
-  int last = 0;       // with number: a range of commands
+  bool separator;  // a line before it
+  int last = 0;    // with number: a range of commands
 };
 std::span<const MenuRow> menu_layout();
 
@@ -25,6 +25,6 @@ struct ToolRow {
 };
 std::span<const ToolRow> tool_layout();
 
-constexpr int kPaneCommands = 32040;  // + dock id: shows or hides it
+constexpr int kPaneCommands = 32040;    // + dock id: shows or hides it
 constexpr int kWindowCommands = 32200;  // + place in the list of open windows
 constexpr int kWindowCommandsLast = 32299;

@@ -9,7 +9,7 @@
 #include <opencv2/core/ocl.hpp>
 
 #include "app/base/app_state.h"
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/page_sheet.h"
@@ -80,7 +80,9 @@ constexpr PageRow kPages[] = {{8, 9, "ids_preferences_misc", []() -> ui::SheetPa
 
 }  // namespace
 
-std::span<const PageRow> misc_pages() { return kPages; }
+std::span<const PageRow> misc_pages() {
+  return kPages;
+}
 
 void run_preferences(QWidget* parent, std::span<const Module* const> modules, const char* first) {
   std::vector<const PageRow*> rows;

@@ -12,7 +12,7 @@ class QProgressBar;
 class StatusBar : public QStatusBar {
  public:
   explicit StatusBar(QWidget* parent);
-  void set_layout(Where kind);  // empties what does not belong to this kind of window
+  void set_layout(Where kind);                                // empties what does not belong to this kind of window
   void set_pane(int pane, const QString& text, int percent);  // percent -1: no bar
   QString pane_text(int pane) const;
   std::function<void(int pane)> clicked;

@@ -14,7 +14,9 @@
 
 namespace {
 
-CMainFrame& frame() { return static_cast<CMainFrame&>(shell()); }
+CMainFrame& frame() {
+  return static_cast<CMainFrame&>(shell());
+}
 
 // A list that fills itself again whenever the boxes are stale.
 class Box : public QComboBox {
@@ -34,7 +36,9 @@ class Box : public QComboBox {
   }
 };
 
-void select_data(QComboBox& box, const QVariant& data) { box.setCurrentIndex(box.findData(data)); }
+void select_data(QComboBox& box, const QVariant& data) {
+  box.setCurrentIndex(box.findData(data));
+}
 
 constexpr const char* kFits[] = {"ids_fit_image", "ids_fit_width", "ids_fit_height"};  // ZoomStep -3, -1, -2
 constexpr int kFitSteps[] = {-3, -1, -2};
@@ -81,12 +85,15 @@ class ZoomBox : public QComboBox {
     const CScopeView* const view = shell().active_view();
     const bool shown = view && !view->picture_size().isEmpty();
     setEnabled(shown);
-    setEditText(shown ? QString("%1%").arg(view->zoom().ratio() * 100, 0, 'f', view->zoom().ratio() < 0.1 ? 1 : 0) : QString());
+    setEditText(shown ? QString("%1%").arg(view->zoom().ratio() * 100, 0, 'f', view->zoom().ratio() < 0.1 ? 1 : 0)
+                      : QString());
   }
   QMetaObject::Connection moved_;
 };
 
-QWidget* make_zoom() { return new ZoomBox; }
+QWidget* make_zoom() {
+  return new ZoomBox;
+}
 
 QWidget* make_unit() {
   if (g_astro_mode) return nullptr;

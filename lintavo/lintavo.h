@@ -17,7 +17,9 @@
 // The text of a key such as "ids_memory". Never empty: an unknown key gives the key itself.
 QString lintavo_string(std::string_view key);
 QString lintavo_string(const QString& key);
-inline QString lintavo_string(const char* key) { return lintavo_string(std::string_view(key)); }
+inline QString lintavo_string(const char* key) {
+  return lintavo_string(std::string_view(key));
+}
 
 // Caption (at 0) and texts by control number of a dialog such as "IDD_GAMMA". ui::Form::localise applies them.
 std::map<int, QString> lintavo_dialog(std::string_view key);

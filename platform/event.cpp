@@ -18,7 +18,9 @@ Event::Event(bool manual_reset, bool set)
   if (fd_ < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
 }
 
-Event::~Event() { close(fd_); }
+Event::~Event() {
+  close(fd_);
+}
 
 void Event::set() {
   const uint64_t one = 1;

@@ -13,7 +13,7 @@ class Event {
   Event& operator=(const Event&) = delete;
   void set();
   void reset();
-  bool wait(int64_t milliseconds = -1);  // -1: no limit; an event without manual reset is taken
+  bool wait(int64_t milliseconds = -1);   // -1: no limit; an event without manual reset is taken
   int descriptor() const { return fd_; }  // readable while set: for poll loops of one's own
 
  private:

@@ -17,8 +17,12 @@ std::atomic<int>& level() {
 }
 }  // namespace
 
-void set_log_level(int value) { level() = value; }
-int log_level() { return level(); }
+void set_log_level(int value) {
+  level() = value;
+}
+int log_level() {
+  return level();
+}
 
 void log_line(int at, std::string_view line) {
   if (at > log_level()) return;

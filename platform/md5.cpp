@@ -33,10 +33,18 @@ void Md5::block(const uint8_t* p) {
     uint32_t f;
     int word;
     switch (i / 16) {
-      case 0: f = (b & c) | (~b & d), word = i; break;
-      case 1: f = (d & b) | (~d & c), word = (5 * i + 1) % 16; break;
-      case 2: f = b ^ c ^ d, word = (3 * i + 5) % 16; break;
-      default: f = c ^ (b | ~d), word = 7 * i % 16; break;
+      case 0:
+        f = (b & c) | (~b & d), word = i;
+        break;
+      case 1:
+        f = (d & b) | (~d & c), word = (5 * i + 1) % 16;
+        break;
+      case 2:
+        f = b ^ c ^ d, word = (3 * i + 5) % 16;
+        break;
+      default:
+        f = c ^ (b | ~d), word = 7 * i % 16;
+        break;
     }
     const uint32_t next = b + std::rotl(a + f + kSines[i] + words[word], kTurns[i / 16][i % 4]);
     a = d, d = c, c = b, b = next;

@@ -23,7 +23,9 @@ uint64_t memory_available() {
   return kilobytes ? kilobytes * 1024 : UINT64_MAX;  // unknown: let the allocation decide
 }
 
-void BigBlockFree::operator()(uint8_t* p) const noexcept { free(p); }
+void BigBlockFree::operator()(uint8_t* p) const noexcept {
+  free(p);
+}
 
 BigBlock big_block(size_t bytes) {
   constexpr size_t kHuge = size_t{2} << 20;

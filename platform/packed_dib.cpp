@@ -94,14 +94,23 @@ PackedDib PackedDib::create_raw(int width, int height, int bits, uint32_t fourcc
   return make(width, height, bits, fourcc);
 }
 
-int PackedDib::width() const { return block_ ? block_->width : 0; }
-int PackedDib::height() const { return block_ ? block_->height : 0; }
-int PackedDib::bits() const { return block_ ? block_->bits : 0; }
-uint32_t PackedDib::fourcc() const { return block_ ? block_->fourcc : 0; }
+int PackedDib::width() const {
+  return block_ ? block_->width : 0;
+}
+int PackedDib::height() const {
+  return block_ ? block_->height : 0;
+}
+int PackedDib::bits() const {
+  return block_ ? block_->bits : 0;
+}
+uint32_t PackedDib::fourcc() const {
+  return block_ ? block_->fourcc : 0;
+}
 
 DibView PackedDib::view() const {
   if (!block_) return {};
-  return {block_->width, block_->height, block_->bits, block_->colours, block_->stride, block_->table(), block_->rows()};
+  return {block_->width,  block_->height,  block_->bits,  block_->colours,
+          block_->stride, block_->table(), block_->rows()};
 }
 
 DibEdit PackedDib::edit() {
@@ -112,7 +121,8 @@ DibEdit PackedDib::edit() {
     copy_bytes(own.block_->header(), block_->header(), block_->size);
     *this = std::move(own);
   }
-  return {block_->width, block_->height, block_->bits, block_->colours, block_->stride, block_->table(), block_->rows()};
+  return {block_->width,  block_->height,  block_->bits,  block_->colours,
+          block_->stride, block_->table(), block_->rows()};
 }
 
 std::span<const uint8_t> PackedDib::block() const {

@@ -17,16 +17,18 @@ void for_bands(int rows, int smallest, BandCall call, void* f);
 template <class F>
 void for_rows(int rows, F&& f) {
   using Body = std::remove_reference_t<F>;
-  detail::for_bands(rows, 1, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
-                    const_cast<std::remove_const_t<Body>*>(&f));
+  detail::for_bands(
+      rows, 1, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
+      const_cast<std::remove_const_t<Body>*>(&f));
 }
 
 // The same with bands of at least `smallest` rows, for loops with a cost for each band.
 template <class F>
 void for_rows(int rows, int smallest, F&& f) {
   using Body = std::remove_reference_t<F>;
-  detail::for_bands(rows, smallest, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
-                    const_cast<std::remove_const_t<Body>*>(&f));
+  detail::for_bands(
+      rows, smallest, [](void* p, int first, int last) { (*static_cast<Body*>(p))(first, last); },
+      const_cast<std::remove_const_t<Body>*>(&f));
 }
 
 int processor_count();

@@ -9,8 +9,8 @@ void set_data_names(std::string company, std::string application);  // once at s
 // $XDG_DATA_HOME/<company>/<application>/<executable name><extension>, folder made; empty when it can't be made.
 std::string get_user_data_path(std::string_view extension);
 std::string executable_path();
-// A file named after the executable with this extension (".exml"): in the parent of the executable's folder when it exists
-// there, else in that folder itself, whether it exists or not.
+// A file named after the executable with this extension (".exml"): in the parent of the executable's folder when it
+// exists there, else in that folder itself, whether it exists or not.
 std::string find_exe_side_file(std::string_view extension);
 // One part of a path from a text of the user, the network or a file: no separators or control characters, no "." or
 // "..", not longer than a file system takes. Empty stays empty.

@@ -74,7 +74,8 @@ TEST(Messages, ManyThreadsWhileTheWindowGoes) {
     std::vector<std::jthread> threads;
     for (int t = 0; t < 3; ++t) {
       threads.emplace_back([&] {
-        while (post_message(window, 1)) {}
+        while (post_message(window, 1)) {
+        }
       });
     }
     Message m;
@@ -154,8 +155,7 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
 TEST(Md5, KnownDigests) {
   EXPECT_EQ(hex(md5({})), "d41d8cd98f00b204e9800998ecf8427e");
   EXPECT_EQ(hex(md5(as_bytes("message digest"))), "f96b697d7cb7938d525a2f31aaf161d0");
-  const std::string digits =
-      "12345678901234567890123456789012345678901234567890123456789012345678901234567890";
+  const std::string digits = "12345678901234567890123456789012345678901234567890123456789012345678901234567890";
   Md5 pieces;
   for (const char c : digits) pieces.update(as_bytes({&c, 1}));
   EXPECT_EQ(hex(pieces.final()), "57edf4a22be3c955ac49da2e2107b67a");

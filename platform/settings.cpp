@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <utility>
 
 #include "platform/log.h"
 
@@ -28,21 +29,21 @@ class Store {
   }
 
   template <class Bind>
-  void write(const std::string& path, std::string_view name, Bind bind_value) {
+  bool write(const std::string& path, std::string_view name, Bind bind_value) {
     std::lock_guard lock(mutex_);
-    if (!insert_) return;
+    if (!insert_) return failed();
     bind(insert_, 1, path);
     bind(insert_, 2, name);
     bind_value(insert_);
-    run(insert_);
+    return run(insert_);
   }
 
-  void remove(const std::string& path, std::string_view name) {
+  bool remove(const std::string& path, std::string_view name) {
     std::lock_guard lock(mutex_);
-    if (!delete_) return;
+    if (!delete_) return failed();
     bind(delete_, 1, path);
     bind(delete_, 2, name);
-    run(delete_);
+    return run(delete_);
   }
 
   bool exists(const std::string& path) {
@@ -59,8 +60,17 @@ class Store {
     if (depth_++ == 0) execute("BEGIN IMMEDIATE");
   }
   void end() {
-    if (--depth_ == 0) execute("COMMIT");
+    // A write that failed may have ended the transaction already; one that can't be committed must not stay open.
+    if (--depth_ == 0 && db_ && !sqlite3_get_autocommit(db_) && !execute("COMMIT")) {
+      failed();
+      if (!sqlite3_get_autocommit(db_)) execute("ROLLBACK");
+    }
     mutex_.unlock();
+  }
+
+  uint64_t failures() {
+    std::lock_guard lock(mutex_);
+    return failures_;
   }
 
   std::string file() {
@@ -84,9 +94,16 @@ class Store {
     return code == SQLITE_OK;
   }
 
-  void run(sqlite3_stmt* s) {
-    if (sqlite3_step(s) != SQLITE_DONE) note(sqlite3_errmsg(db_));
+  bool run(sqlite3_stmt* s) {
+    const bool done = sqlite3_step(s) == SQLITE_DONE;
+    if (!done) note(sqlite3_errmsg(db_));
     sqlite3_reset(s);
+    return (done && (!forgets_ || sqlite3_changes(db_) == 0)) || failed();
+  }
+
+  bool failed() {
+    ++failures_;
+    return false;
   }
 
   void note(const char* text) {
@@ -154,22 +171,25 @@ class Store {
       }
       if (!db_) {
         file_ = ":memory:";
+        forgets_ = true;
         if (!open_file()) return;
       }
     }
     if (!in_memory && file_ != ":memory:") chmod(file_.c_str(), 0600);
     prepare("SELECT value FROM settings WHERE path=? AND name=?", select_);
     // Written only when something changes; the value's type counts too.
-    prepare("INSERT INTO settings VALUES(?1,?2,?3) ON CONFLICT DO UPDATE SET value=?3"
-            " WHERE value IS NOT ?3 OR typeof(value)<>typeof(?3)",
-            insert_);
+    prepare(
+        "INSERT INTO settings VALUES(?1,?2,?3) ON CONFLICT DO UPDATE SET value=?3"
+        " WHERE value IS NOT ?3 OR typeof(value)<>typeof(?3)",
+        insert_);
     prepare("DELETE FROM settings WHERE path=? AND name=?", delete_);
     prepare("SELECT 1 FROM settings WHERE path=?1 OR substr(path,1,length(?1)+1)=?1||'/' COLLATE NOCASE LIMIT 1",
             exists_);
   }
 
   void prepare(const char* sql, sqlite3_stmt*& s) {
-    if (sqlite3_prepare_v3(db_, sql, -1, SQLITE_PREPARE_PERSISTENT, &s, nullptr) != SQLITE_OK) note(sqlite3_errmsg(db_));
+    if (sqlite3_prepare_v3(db_, sql, -1, SQLITE_PREPARE_PERSISTENT, &s, nullptr) != SQLITE_OK)
+      note(sqlite3_errmsg(db_));
   }
 
   std::recursive_mutex mutex_;
@@ -177,6 +197,8 @@ class Store {
   sqlite3* db_ = nullptr;
   sqlite3_stmt *select_ = nullptr, *insert_ = nullptr, *delete_ = nullptr, *exists_ = nullptr;
   int depth_ = 0;
+  uint64_t failures_ = 0;
+  bool forgets_ = false;  // in memory, although a file was wanted
 };
 
 Store& store() {
@@ -197,7 +219,9 @@ std::string normal(std::string_view path) {
 }  // namespace
 
 SettingsKey::SettingsKey(std::string_view path) : path_(normal(path)) {}
-SettingsKey SettingsKey::sub(std::string_view name) const { return SettingsKey(path_ + "/" + std::string(name)); }
+SettingsKey SettingsKey::sub(std::string_view name) const {
+  return SettingsKey(path_ + "/" + std::string(name));
+}
 
 std::optional<uint32_t> SettingsKey::dword(std::string_view name) const {
   std::optional<uint32_t> out;
@@ -226,30 +250,52 @@ std::optional<std::vector<uint8_t>> SettingsKey::binary(std::string_view name) c
   return out;
 }
 
-void SettingsKey::put_dword(std::string_view name, uint32_t value) {
-  store().write(path_, name, [&](sqlite3_stmt* s) { sqlite3_bind_int64(s, 3, value); });
+bool SettingsKey::put_dword(std::string_view name, uint32_t value) {
+  return store().write(path_, name, [&](sqlite3_stmt* s) { sqlite3_bind_int64(s, 3, value); });
 }
 
-void SettingsKey::put_text(std::string_view name, std::string_view value) {
-  store().write(path_, name, [&](sqlite3_stmt* s) {
+bool SettingsKey::put_text(std::string_view name, std::string_view value) {
+  return store().write(path_, name, [&](sqlite3_stmt* s) {
     sqlite3_bind_text(s, 3, value.data() ? value.data() : "", static_cast<int>(value.size()), SQLITE_TRANSIENT);
   });
 }
 
-void SettingsKey::put_binary(std::string_view name, std::span<const uint8_t> value) {
-  store().write(path_, name, [&](sqlite3_stmt* s) {
+bool SettingsKey::put_binary(std::string_view name, std::span<const uint8_t> value) {
+  return store().write(path_, name, [&](sqlite3_stmt* s) {
     sqlite3_bind_blob(s, 3, value.empty() ? "" : static_cast<const void*>(value.data()), static_cast<int>(value.size()),
                       SQLITE_TRANSIENT);
   });
 }
 
-void SettingsKey::remove(std::string_view name) { store().remove(path_, name); }
-bool SettingsKey::exists() const { return store().exists(path_); }
+bool SettingsKey::remove(std::string_view name) {
+  return store().remove(path_, name);
+}
+bool SettingsKey::exists() const {
+  return store().exists(path_);
+}
 
-SettingsBatch::SettingsBatch() { store().begin(); }
-SettingsBatch::~SettingsBatch() { store().end(); }
+SettingsBatch::SettingsBatch() {
+  store().begin();
+  failures_before_ = store().failures();
+}
+SettingsBatch::~SettingsBatch() {
+  commit();
+}
 
-std::string settings_file() { return store().file(); }
-std::string settings_error() { return store().error(); }
+bool SettingsBatch::commit() {
+  if (std::exchange(open_, false)) store().end();
+  return store().failures() == failures_before_;
+}
+
+uint64_t settings_failures() {
+  return store().failures();
+}
+
+std::string settings_file() {
+  return store().file();
+}
+std::string settings_error() {
+  return store().error();
+}
 
 }  // namespace platform

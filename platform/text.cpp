@@ -24,7 +24,9 @@ void append_utf8(std::string& out, char32_t c) {
   }
 }
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+char lower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
 
 }  // namespace
 
@@ -79,7 +81,9 @@ std::u16string to_utf16(std::string_view text) {
   return out;
 }
 
-std::u16string_view until_zero(std::u16string_view text) { return text.substr(0, text.find(u'\0')); }
+std::u16string_view until_zero(std::u16string_view text) {
+  return text.substr(0, text.find(u'\0'));
+}
 
 std::string_view trim(std::string_view text) {
   const auto blank = [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); };
@@ -106,7 +110,9 @@ std::optional<double> parse_number(std::string_view text) {
   return value && std::isfinite(*value) ? value : std::nullopt;
 }
 
-std::optional<int64_t> parse_integer(std::string_view text) { return parse<int64_t>(text); }
+std::optional<int64_t> parse_integer(std::string_view text) {
+  return parse<int64_t>(text);
+}
 
 std::string lower_case(std::string_view text) {
   std::string out(text);

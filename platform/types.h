@@ -19,8 +19,12 @@ constexpr HRESULT E_UNEXPECTED = static_cast<HRESULT>(0x8000FFFFu);
 constexpr HRESULT E_ACCESSDENIED = static_cast<HRESULT>(0x80070005u);
 constexpr HRESULT E_OUTOFMEMORY = static_cast<HRESULT>(0x8007000Eu);
 constexpr HRESULT E_INVALIDARG = static_cast<HRESULT>(0x80070057u);
-constexpr bool succeeded(HRESULT hr) { return hr >= 0; }
-constexpr bool failed(HRESULT hr) { return hr < 0; }
+constexpr bool succeeded(HRESULT hr) {
+  return hr >= 0;
+}
+constexpr bool failed(HRESULT hr) {
+  return hr < 0;
+}
 // A system error code as a result: 0 stays S_OK.
 constexpr HRESULT hresult_from_code(uint32_t code) {
   return code == 0 || static_cast<int32_t>(code) < 0 ? static_cast<HRESULT>(code)
@@ -48,10 +52,18 @@ static_assert(sizeof(BitmapInfoHeader) == 40);
 
 using ColorRef = uint32_t;  // 0x00BBGGRR
 constexpr ColorRef kAutomaticColor = 0xFFFFFFFFu;
-constexpr ColorRef make_color(unsigned red, unsigned green, unsigned blue) { return red | green << 8 | blue << 16; }
-constexpr int red_of(ColorRef c) { return c & 0xFF; }
-constexpr int green_of(ColorRef c) { return c >> 8 & 0xFF; }
-constexpr int blue_of(ColorRef c) { return c >> 16 & 0xFF; }
+constexpr ColorRef make_color(unsigned red, unsigned green, unsigned blue) {
+  return red | green << 8 | blue << 16;
+}
+constexpr int red_of(ColorRef c) {
+  return c & 0xFF;
+}
+constexpr int green_of(ColorRef c) {
+  return c >> 8 & 0xFF;
+}
+constexpr int blue_of(ColorRef c) {
+  return c >> 16 & 0xFF;
+}
 
 constexpr uint32_t make_fourcc(char a, char b, char c, char d) {
   return static_cast<uint8_t>(a) | static_cast<uint32_t>(static_cast<uint8_t>(b)) << 8 |

@@ -116,7 +116,8 @@ constexpr Drawing kDrawings[] = {
      "2.500 12z'/><circle cx='12' cy='12' r='3'/>"},
     {"current", "<path d='M4.500 12.500l5 5L19.500 6.500'/>"},
     {"rename", "<path d='M4 20l1-4.500L16.500 4l3.500 3.500L8.500 19zM14 6.500L17.500 10'/>"},
-    {"highlight", "<path d='M4 6h16M4 18h16'/><path class='fill' d='M4 10h11v4H4z'/><path d='M19 9.500v5M16.500 12h5'/>"},
+    {"highlight",
+     "<path d='M4 6h16M4 18h16'/><path class='fill' d='M4 10h11v4H4z'/><path d='M19 9.500v5M16.500 12h5'/>"},
     {"report", "<path d='M5 3h9.500L19 7.500V21H5z'/><path d='M14 3v5h5M8 12h8M8 15h8M8 18h5'/>"},
 };
 

@@ -23,9 +23,15 @@ CScopeApp& app() {
 platform::SettingsKey settings_root() {
   return platform::SettingsKey("Software").sub(g_company_name.toStdString()).sub(g_app_name.toStdString());
 }
-platform::SettingsKey settings_section(std::string_view section) { return settings_root().sub(section); }
-platform::SettingsKey g_processing_settings_key() { return settings_root().sub("Brenlow"); }
-platform::SettingsKey g_layer_settings_key() { return settings_root().sub("Tarnwick"); }
+platform::SettingsKey settings_section(std::string_view section) {
+  return settings_root().sub(section);
+}
+platform::SettingsKey g_processing_settings_key() {
+  return settings_root().sub("Brenlow");
+}
+platform::SettingsKey g_layer_settings_key() {
+  return settings_root().sub("Tarnwick");
+}
 
 int read_setting(std::string_view section, std::string_view name, int otherwise, int low, int high) {
   const auto value = settings_section(section).dword(name);

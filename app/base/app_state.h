@@ -17,11 +17,11 @@ extern bool g_temperature_celsius;
 extern int g_end_point_style;  // of the calibration line: 0 normal, 1 "H"
 extern int g_grid_mode;        // 0 none, 1 automatic, 2 manual lines
 extern ColorRef g_grid_colour, g_reticule_colour;
-extern int g_grid_style;       // 0 solid, 1 dashed, 2 dotted, 3 dash-dot
+extern int g_grid_style;  // 0 solid, 1 dashed, 2 dotted, 3 dash-dot
 extern bool g_opencl_enabled;
-extern int g_demosaic;         // 0..3, given to a native camera after each start; not kept between runs
+extern int g_demosaic;             // 0..3, given to a native camera after each start; not kept between runs
 extern uint32_t g_pipeline_flags;  // all of a camera's processing steps on
-extern bool g_full_screen;     // commands that open a window refuse meanwhile
+extern bool g_full_screen;         // commands that open a window refuse meanwhile
 
 // A video device whose controls differ from the standard's, from the configuration.
 struct DirectShowDeviceRow {
@@ -53,9 +53,9 @@ struct CaptureSettings {
 
 struct CScopeApp {
   CaptureSettings capture;
-  std::vector<UnitRecord> config_units;  // of the configuration; empty: the usual six
+  std::vector<UnitRecord> config_units;          // of the configuration; empty: the usual six
   std::string zentrix_library, quorlan_library;  // file names beside the executable
-  bool open_camera = false;  // the first camera opens at start
+  bool open_camera = false;                      // the first camera opens at start
   std::vector<DirectShowDeviceRow> directshow_rows;
   QString target = "NA";  // the current one; "NA": none
   QStringList targets;

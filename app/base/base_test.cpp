@@ -16,7 +16,9 @@
 
 namespace {
 
-std::string tail(const std::vector<uint8_t>& file) { return platform::hex(std::span(file).last(16)); }
+std::string tail(const std::vector<uint8_t>& file) {
+  return platform::hex(std::span(file).last(16));
+}
 
 TEST(Config, TakesWhatIsSoundAndNeverHalfOfAFile) {
   QString error;
@@ -64,8 +66,9 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
   EXPECT_FALSE(magn_read(std::span(file).first(file.size() - 1), table, index));
   EXPECT_EQ(table.size(), 1u);
   // Entries that would break every ruler go, and the index follows its entry.
-  EXPECT_TRUE(magn_read(magn_write({{"nan", NAN, ""}, {"4X", 1, ""}, {"inf", INFINITY, ""}, {"", 5, ""}, {"20X", 2, ""}}, 4),
-                        table, index));
+  EXPECT_TRUE(
+      magn_read(magn_write({{"nan", NAN, ""}, {"4X", 1, ""}, {"inf", INFINITY, ""}, {"", 5, ""}, {"20X", 2, ""}}, 4),
+                table, index));
   EXPECT_EQ(table.size(), 2u);
   EXPECT_EQ(index, 1);
   g_magnifications = {{"10X", 500, "mm"}};
@@ -127,7 +130,8 @@ TEST(Rulers, StepsEndForEveryNumber) {
   EXPECT_EQ(step(1e6, 1e6, 1, 1, 1), std::pair(1.0, 2));
   EXPECT_EQ(step(1e6, 1e6, 1, 2, 1), std::pair(2.0, 2));
   EXPECT_EQ(step(1e6, 1e6, 1, 1, 20), std::pair(20.0, 2));
-  for (const double bad : {0.0, -1.0, double(INFINITY), double(NAN)}) EXPECT_EQ(step(1, bad, 1, 1, 1), std::pair(1.0, 0));
+  for (const double bad : {0.0, -1.0, double(INFINITY), double(NAN)})
+    EXPECT_EQ(step(1, bad, 1, 1, 1), std::pair(1.0, 0));
   const std::vector<std::array<int, 3>> pixels{{1, 1, 10}, {2, 1, 5}, {1, 4, 50}, {1, 100, 500}, {16, 1, 1}};
   for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
 }
@@ -168,10 +172,15 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
 }
 
 TEST_F(Names, SubFoldersOfTheAstronomyMode) {
-  const std::vector<std::pair<QString, QString>> with_and_without{
-      {"", ""}, {"/M31", ""}, {"/20240305", "/20240305"}, {"/2024/03/05", "/2024/03/05"},
-      {"/M31/20240305", "/20240305"}, {"/M31/2024/03/05", "/2024/03/05"}, {"/20240305/M31", "/20240305"},
-      {"/2024/03/05/M31", "/2024/03/05"}, {"", ""}};
+  const std::vector<std::pair<QString, QString>> with_and_without{{"", ""},
+                                                                  {"/M31", ""},
+                                                                  {"/20240305", "/20240305"},
+                                                                  {"/2024/03/05", "/2024/03/05"},
+                                                                  {"/M31/20240305", "/20240305"},
+                                                                  {"/M31/2024/03/05", "/2024/03/05"},
+                                                                  {"/20240305/M31", "/20240305"},
+                                                                  {"/2024/03/05/M31", "/2024/03/05"},
+                                                                  {"", ""}};
   for (int scheme = 0; scheme < 9; ++scheme) {
     app().target = "M31";
     EXPECT_EQ(AppendCaptureSubfolder("b", scheme, time), "b" + with_and_without[static_cast<size_t>(scheme)].first);

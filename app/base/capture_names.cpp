@@ -14,14 +14,18 @@ namespace {
 
 constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
 
-QString safe(const QString& part) { return QString::fromStdString(platform::safe_file_name(part.toStdString())); }
+QString safe(const QString& part) {
+  return QString::fromStdString(platform::safe_file_name(part.toStdString()));
+}
 
 QString join(const QString& base, const QString& part) {
   if (part.isEmpty()) return base;
   return base.endsWith('/') ? base + part : base + '/' + part;
 }
 
-bool make_folder(const QString& folder) { return !folder.isEmpty() && QDir().mkpath(folder); }
+bool make_folder(const QString& folder) {
+  return !folder.isEmpty() && QDir().mkpath(folder);
+}
 
 // The path with "(2)", "(3)" ... or from `first` on before the extension, until no such file exists.
 QString unique_path(const QString& folder, const QString& stem, const QString& extension, unsigned first) {
@@ -32,7 +36,9 @@ QString unique_path(const QString& folder, const QString& stem, const QString& e
   return path;
 }
 
-QString number_text(unsigned n) { return QString("%1").arg(n, 4, 10, QChar('0')); }
+QString number_text(unsigned n) {
+  return QString("%1").arg(n, 4, 10, QChar('0'));
+}
 
 }  // namespace
 
@@ -110,14 +116,18 @@ QStringList list_writable_formats() {
   return list;
 }
 
-QStringList list_raw_formats() { return {g_astro_mode ? "fit (FITS)" : "dng (DNG)"}; }
+QStringList list_raw_formats() {
+  return {g_astro_mode ? "fit (FITS)" : "dng (DNG)"};
+}
 
 QString cut_at_first_blank(const QString& text) {
   const qsizetype blank = text.indexOf(' ');
   return blank > 0 ? text.left(blank) : text;
 }
 
-int image_format_from_ext(const QString& extension) { return Morvessa_ExtFmt(extension.toStdString()); }
+int image_format_from_ext(const QString& extension) {
+  return Morvessa_ExtFmt(extension.toStdString());
+}
 
 void set_capture_naming(int format_id, int name_format, const QString& extension, const QString& prefix) {
   CaptureSettings& c = app().capture;
@@ -158,16 +168,16 @@ std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTim
   const QString place = g_astro_mode ? AppendCaptureSubfolder(folder, c.astroSubdir, time)
                                      : append_date_folder(folder, c.autoSubdir, time);
   if (!make_folder(place)) return {};
-  const QString stem = c.nameFormat > 3 ? number_text(number ? number : ++c.imageCounter)
-                                        : capture_time_text(c.nameFormat, time);
+  const QString stem =
+      c.nameFormat > 3 ? number_text(number ? number : ++c.imageCounter) : capture_time_text(c.nameFormat, time);
   const QString extension = raw ? (g_astro_mode ? "fit" : "dng") : GetSaveExtension(0, image);
   return unique_path(place, c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem, extension, 2);
 }
 
 QString sample_capture_path(const QString& folder, int scheme, int name_format, const QString& prefix,
                             const QString& extension, const QDateTime& now) {
-  const QString place =
-      g_astro_mode ? AppendCaptureSubfolder(folder.trimmed(), scheme, now) : append_date_folder(folder.trimmed(), scheme, now);
+  const QString place = g_astro_mode ? AppendCaptureSubfolder(folder.trimmed(), scheme, now)
+                                     : append_date_folder(folder.trimmed(), scheme, now);
   const QString stem = name_format > 3 ? QString("0001") : capture_time_text(name_format, now);
   const QString before = prefix.trimmed().isEmpty() ? QString() : safe(prefix.trimmed()) + '-';
   return join(place, before + stem + '.' + extension);
@@ -208,8 +218,8 @@ bool save_image_file(const QString& path, const PackedDib& image, const CaptureI
 
 std::optional<QString> save_capture_file(const QString& folder, const PackedDib& image, const CaptureInfo& info,
                                          QString* error) {
-  const auto path = MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()},
-                                        image.raw(), 0);
+  const auto path =
+      MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw(), 0);
   if (!path || !save_image_file(*path, image, info, error)) {
     if (!path && error) *error = folder;
     return {};

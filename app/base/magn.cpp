@@ -66,12 +66,13 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   return true;
 }
 
-bool magn_save() { return write_user_file(".magn", magn_write(g_magnifications, g_magnification)); }
+bool magn_save() {
+  return write_user_file(".magn", magn_write(g_magnifications, g_magnification));
+}
 
 void magn_load() {
-  read_user_file(".magn", kFileBytes, [](std::span<const uint8_t> file) {
-    return magn_read(file, g_magnifications, g_magnification);
-  });
+  read_user_file(".magn", kFileBytes,
+                 [](std::span<const uint8_t> file) { return magn_read(file, g_magnifications, g_magnification); });
 }
 
 void set_magnification(int index) {

@@ -22,8 +22,8 @@ std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);
 // out, the index follows its entry.
 bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& index);
 
-bool magn_save();  // the per-user file
-void magn_load();  // a damaged file is set aside and told
+bool magn_save();                   // the per-user file
+void magn_load();                   // a damaged file is set aside and told
 void set_magnification(int index);  // stores the choice and tells all windows
 // Pixels per metre of the current magnification x den / num when both are not 0; 0 without one.
 double magn_calibration_for_size(int num, int den);

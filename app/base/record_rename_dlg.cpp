@@ -16,7 +16,9 @@ CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : u
   edit->selectAll();
 }
 
-QString CRecordRenameDlg::name() const { return at<QLineEdit>(1412)->text().trimmed(); }
+QString CRecordRenameDlg::name() const {
+  return at<QLineEdit>(1412)->text().trimmed();
+}
 
 std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed) {
   CRecordRenameDlg dialog(parent, proposed);

@@ -1,8 +1,8 @@
 #include "app/base/ruler_steps.h"
 
 #include <cmath>
-#include <initializer_list>
 #include <cstdint>
+#include <initializer_list>
 
 RulerStep ruler_tick_step(double factor, double calibration, double a, double b, int c) {
   RulerStep result;

@@ -10,5 +10,9 @@ Shell& shell() {
   assert(current);
   return *current;
 }
-void set_shell(Shell* s) { current = s; }
-bool has_shell() { return current != nullptr; }
+void set_shell(Shell* s) {
+  current = s;
+}
+bool has_shell() {
+  return current != nullptr;
+}

@@ -24,7 +24,9 @@ constexpr char kTag[] = "{064E3698-563A-4457-AB34-2A4B85014F4B}";  // with its z
 constexpr int kNameUnits = 64, kSymbolUnits = 16;
 constexpr unsigned LN_CURRENT_UNIT = 18;
 
-std::span<const uint8_t> tag() { return {reinterpret_cast<const uint8_t*>(kTag), sizeof kTag}; }
+std::span<const uint8_t> tag() {
+  return {reinterpret_cast<const uint8_t*>(kTag), sizeof kTag};
+}
 
 QString record_text(std::u16string_view units, qsizetype most) {
   const auto end = units.find(u'\0');
@@ -32,7 +34,9 @@ QString record_text(std::u16string_view units, qsizetype most) {
       .left(most);
 }
 
-std::u16string_view utf16(const QString& text) { return {reinterpret_cast<const char16_t*>(text.utf16()), static_cast<size_t>(text.size())}; }
+std::u16string_view utf16(const QString& text) {
+  return {reinterpret_cast<const char16_t*>(text.utf16()), static_cast<size_t>(text.size())};
+}
 
 UnitRecord built_in(const char* key, const char* symbol, double factor) {
   return {true, true, factor, lintavo_string(key), symbol, symbol};
@@ -137,8 +141,7 @@ void load_unit_file(std::span<const UnitRecord> configured) {
 bool save_unit_file() {
   const std::string path = platform::get_user_data_path(".unit");
   std::string error = "no data folder";
-  if (!path.empty() &&
-      platform::write_file(path, write_units(g_unit_table, g_angle_unit, g_current_unit), &error)) {
+  if (!path.empty() && platform::write_file(path, write_units(g_unit_table, g_angle_unit, g_current_unit), &error)) {
     return true;
   }
   platform::log_line(1, "units: " + error);  // at the end of the program nobody is there to read a message

@@ -10,8 +10,8 @@
 struct UnitRecord {
   bool system = false;  // built in: can't be deleted, never taken from the unit file
   bool used = false;
-  double factor = -1;   // how many of this unit make one metre; -1 for pixels
-  QString name;         // 63 characters at most
+  double factor = -1;    // how many of this unit make one metre; -1 for pixels
+  QString name;          // 63 characters at most
   QString symbol, abbr;  // 15 each; the file keeps abbr
   bool operator==(const UnitRecord&) const = default;
 };
@@ -20,8 +20,8 @@ constexpr int kUnitSlots = 12;
 using UnitTable = std::array<UnitRecord, kUnitSlots>;  // slot 0 is pixels; used slots are contiguous
 extern UnitTable g_unit_table;
 extern int g_current_unit;
-extern int g_angle_unit;            // 0 radians, 1 degrees, 2 multiples of pi
-extern bool g_layer_blob_loading;   // stored layers are being read: no notification about units meanwhile
+extern int g_angle_unit;           // 0 radians, 1 degrees, 2 multiples of pi
+extern bool g_layer_blob_loading;  // stored layers are being read: no notification about units meanwhile
 
 int unit_count(const UnitTable& = g_unit_table);
 // The built-in units (those of the configuration, else six), then the user's own and both choices from the unit file.
@@ -29,10 +29,11 @@ void load_unit_file(std::span<const UnitRecord> configured);
 bool save_unit_file();
 void set_current_unit(int slot);  // broadcasts code 18 (LN_CURRENT_UNIT); out of range: nothing
 
-const QString& unit_symbol(const UnitRecord&);  // symbol, else abbr, else name
+const QString& unit_symbol(const UnitRecord&);            // symbol, else abbr, else name
 void append_unit_symbol(QString& text, bool calibrated);  // the current unit's, or that of pixels
 void append_area_unit_symbol(QString& text, bool calibrated);
 
 // The file's bytes, for tests and the two functions above.
 std::vector<uint8_t> write_units(const UnitTable&, int angle_unit, int current_unit);
-bool read_units(std::span<const uint8_t>, UnitTable&, int& angle_unit, int& current_unit);  // false: damaged, table reset
+bool read_units(std::span<const uint8_t>, UnitTable&, int& angle_unit,
+                int& current_unit);  // false: damaged, table reset

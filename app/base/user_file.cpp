@@ -12,8 +12,7 @@ bool write_user_file(std::string_view extension, std::span<const uint8_t> data) 
   const std::string path = platform::get_user_data_path(extension);
   std::string error = "no data folder";
   if (!path.empty() && platform::write_file(path, data, &error)) return true;
-  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), path, error),
-          ui::Ask::Warning);
+  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), path, error), ui::Ask::Warning);
   return false;
 }
 
@@ -26,6 +25,5 @@ void read_user_file(std::string_view extension, uint64_t limit,
   if (data && take(*data)) return;
   const std::string aside = path + ".damaged";
   std::filesystem::rename(path, aside, ignored);
-  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_damaged"), path, aside),
-          ui::Ask::Warning);
+  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_damaged"), path, aside), ui::Ask::Warning);
 }

@@ -7,8 +7,8 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 
+#include "app/bitmap/bridge.h"
 #include "app/bitmap/engine.h"
-#include "app/process/cvtools/bridge.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include <limits>
 #include <vector>
 
+#include "app/bitmap/bridge.h"
 #include "app/bitmap/engine.h"
 #include "app/bitmap/palette.h"
 #include "app/bitmap/pixels.h"
-#include "app/process/cvtools/bridge.h"
 #include "platform/math.h"
 #include "platform/row_function.h"
 

@@ -75,8 +75,8 @@ StillResult PLHlperBase::GrabStill(const StillRequest& request) {
   frame.capacity = info_.max_frame;
   if (!frame.buffer || request.index >= info_.previews) return {kGrabFailed, frame.high_depth};
 
-  // A still shows the whole picture. Another size was programmed without a region; at the live size the sensor may stand
-  // at one, also when it is no longer asked for.
+  // A still shows the whole picture. Another size was programmed without a region; at the live size the sensor may
+  // stand at one, also when it is no longer asked for.
   const bool region = request.index == index_ && (usb_.roi_pending() || usb_.applied_roi() != RawRect{});
   if (region) usb_.WriteRoi({});
   int code = kGrabNone;

@@ -1,6 +1,6 @@
 // What the simulated cameras look at: colour patches, a grey wedge in the middle, where balances and exposure measure
-// at first, fine lines, and a bar that moves. The first samples of a frame hold its number. The same spot looks the same
-// at every size and in every region.
+// at first, fine lines, and a bar that moves. The first samples of a frame hold its number. The same spot looks the
+// same at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>

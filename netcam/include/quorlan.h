@@ -75,7 +75,7 @@ struct QuorlanInst {
 static_assert(sizeof(QuorlanInst) == 1032 && offsetof(QuorlanInst, state) == 512 && offsetof(QuorlanInst, para) == 520);
 
 struct QuorlanNetwork {
-  int32_t dhcp;  // 1: the camera takes its address by DHCP
+  int32_t dhcp;                                 // 1: the camera takes its address by DHCP
   char16_t address[64], mask[64], gateway[64];  // dotted
 };
 static_assert(sizeof(QuorlanNetwork) == 388 && offsetof(QuorlanNetwork, gateway) == 260);

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <opencv2/imgproc.hpp>
 #include <opencv2/photo.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "app/process/cvtools/wide_blur.h"
 #include "platform/parallel.h"
 

@@ -2,7 +2,7 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "app/process/cvtools/opencv_run.h"
 
 int filter_image(PackedDib& image, bool colour_only,

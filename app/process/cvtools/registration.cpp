@@ -4,7 +4,7 @@
 #include <opencv2/features2d.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "app/process/cvtools/hamming_match.h"
 #include "app/process/cvtools/opencv_run.h"
 

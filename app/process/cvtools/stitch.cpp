@@ -10,7 +10,7 @@
 #include <opencv2/stitching/detail/motion_estimators.hpp>
 #include <opencv2/stitching/detail/seam_finders.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "app/process/cvtools/bundle_adjust.h"
 #include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/stitch_match.h"

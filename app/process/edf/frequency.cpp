@@ -6,7 +6,7 @@
 #include <numbers>
 #include <opencv2/core.hpp>
 
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 #include "app/process/cvtools/registration.h"
 #include "app/process/edf/spectrum.h"
 #include "platform/parallel.h"

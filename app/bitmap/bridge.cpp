@@ -1,4 +1,4 @@
-#include "app/process/cvtools/bridge.h"
+#include "app/bitmap/bridge.h"
 
 #include <cmath>
 #include <cstring>
