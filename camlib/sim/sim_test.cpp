@@ -32,6 +32,19 @@ TEST(SimCameras, ThoseOfTheEnvironmentKeepTheirTime) {
   EXPECT_GE(platform::tick_ms() - start, 4 * 1000u / 33);
 }
 
+TEST(SimCameras, SpeedChangesTheRate) {
+  for (const ModelTableEntry& row : model_table()) {
+    if (row.info->max_speed == 0) continue;
+    TestCamera camera(row.model.name);
+    ASSERT_TRUE(camera.start(row.info->first_index));
+    const auto rate = [&](uint16_t speed) {
+      camera.helper->SetSpeed(speed, true);
+      return 1e6 / camera.sim->frame().readout_us();
+    };
+    printf("%s %d: %.1f %.1f  std %u\n", platform::to_utf8(row.model.name).c_str(), row.info->size[row.info->first_index].fps, rate(0), rate(row.info->max_speed), row.info->exposure.standard);
+  }
+}
+
 TEST(SimCameras, ASpotLooksTheSameInEveryRegion) {
   SimFrame f{.width = 200, .height = 100, .full_width = 200, .full_height = 100, .phase = 2, .exposure_us = 50000};
   SimScene whole, part;
