@@ -97,9 +97,9 @@ class Planet : public Sky {
       const float edge = std::clamp((1 - r) * kRadius / 2 + 0.5f, 0.f, 1.f);
       if (edge == 0) return 0.f;
       const float latitude = v + 0.10f * u + 0.012f * std::sin(19 * u + 31 * v) + 0.008f * std::sin(43 * u - 17 * v);
-      const float belt = std::clamp(0.35f - 0.55f * std::cos(13 * latitude) * (1 - 0.7f * std::abs(latitude)) +
-                                        0.16f * std::sin(37 * latitude),
-                                    0.f, 1.f);
+      const float belt = std::clamp(
+          0.35f - 0.55f * std::cos(13 * latitude) * (1 - 0.7f * std::abs(latitude)) + 0.16f * std::sin(37 * latitude),
+          0.f, 1.f);
       const float spot = std::clamp(3 - 3 * std::hypot((u - 0.3f) / 0.2f, (v - 0.36f) / 0.11f), 0.f, 1.f);
       const float shadow = std::clamp(std::hypot(u + 0.35f, v + 0.1f) * 40 - 1.2f, 0.1f, 1.f);  // of a moon
       const float limb = 0.45f + 0.55f * std::sqrt(std::max(0.f, 1 - r * r));

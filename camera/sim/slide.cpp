@@ -123,7 +123,9 @@ struct Stroke {
 // Signs are 4 wide and 7 high, from (x, y) down; m stands for itself and u for "micro".
 void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
   for (const char sign : text) {
-    const auto line = [&](float x0, float y0, float x1, float y1) { to.push_back({x + x0, y + y0, x + x1, y + y1, 0.38f}); };
+    const auto line = [&](float x0, float y0, float x1, float y1) {
+      to.push_back({x + x0, y + y0, x + x1, y + y1, 0.38f});
+    };
     const auto arc = [&](float cx, float cy, float rx, float ry, float from, float until) {  // half turns, clockwise
       constexpr float kPieces = 16;
       for (float i = 0; i < kPieces; i++) {
@@ -169,7 +171,8 @@ std::vector<Stroke> engrave_micrometer() {
   Chance chance(3);
   for (int i = 0; i < 260; i++) {
     const float x = chance(-320, 320), y = chance(-270, 270);
-    strokes.push_back({x, y, x + chance(-0.6f, 0.6f), y + chance(-0.6f, 0.6f), chance(0.1f, 0.5f), chance(0.05f, 0.3f)});
+    strokes.push_back(
+        {x, y, x + chance(-0.6f, 0.6f), y + chance(-0.6f, 0.6f), chance(0.1f, 0.5f), chance(0.05f, 0.3f)});
   }
   return strokes;
 }
@@ -180,7 +183,7 @@ struct Painting {
   void paint_row(int y, std::span<const Cell>, std::span<const Stroke>, std::vector<Stain>& stains);
 
   const int field_width, field_height;
-  const float per_x, per_y;       // pixels in a micrometre
+  const float per_x, per_y;      // pixels in a micrometre
   const int margin_x, margin_y;  // around the field, for the drift
   const int width, height;
   std::array<std::vector<uint8_t>, 3> planes;
@@ -233,7 +236,8 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
     const Stain& s = stains[i];
     if (s.pink == 0 && s.black == 0) continue;
     for (size_t c = 0; c < 3; c++)
-      planes[c][at + i] = static_cast<uint8_t>(255 * (1 - s.black) * std::exp(-s.pink * kPink[c] - s.violet * kViolet[c]));
+      planes[c][at + i] =
+          static_cast<uint8_t>(255 * (1 - s.black) * std::exp(-s.pink * kPink[c] - s.violet * kViolet[c]));
   }
 }
 

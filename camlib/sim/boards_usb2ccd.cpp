@@ -42,7 +42,8 @@ class Usb2CcdBoard : public SimBoard {
     return f;
   }
   void written(SimRegisters& r, uint8_t request, uint16_t number) override {
-    if (request == kRequestWriteOld && number == 9 && r(request, 9) == 1) length_ = r(request, 1) * 65536.0 + r(request, 0);
+    if (request == kRequestWriteOld && number == 9 && r(request, 9) == 1)
+      length_ = r(request, 1) * 65536.0 + r(request, 0);
   }
   std::optional<int> triggered(const SimRegisters& r, uint8_t request, uint16_t number) const override {
     if (request == kRequestWriteOld && number == 13 && waits_for_trigger(r)) return r(request, number);

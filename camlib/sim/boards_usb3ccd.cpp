@@ -53,7 +53,8 @@ class CcdBoard : public SimBoard {
     }
   }
   std::optional<int> triggered(const SimRegisters& r, uint8_t request, uint16_t number) const override {
-    if (request == kRequestRead32 && number == 0x1500 && waits_for_trigger(r)) return external(r) ? 0 : r(request, number);
+    if (request == kRequestRead32 && number == 0x1500 && waits_for_trigger(r))
+      return external(r) ? 0 : r(request, number);
     return {};
   }
   bool waits_for_pulse(const SimRegisters& r) const override { return external(r); }

@@ -52,7 +52,8 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // natural: keeps time, has a dark signal and a few defective pixels, and stands in the light that the model is made for.
+  // natural: keeps time, has a dark signal and a few defective pixels, and stands in the light that the model is made
+  // for.
   std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
@@ -61,8 +62,8 @@ class SimPorts final : public UsbBackend {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
       std::lock_guard guard(lock_);
-      auto camera = std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(),
-                                                natural);
+      auto camera =
+          std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(), natural);
       camera->set_variant(id);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});

@@ -10,7 +10,7 @@
 namespace {
 constexpr size_t kTraceLimit = 100000, kEeprom = 65536;
 constexpr std::chrono::seconds kPulseAfter{1};
-constexpr double kShortestFrame = 5000;  // microseconds
+constexpr double kShortestFrame = 5000;                        // microseconds
 constexpr char kSerial[] = "AB1711091200000123456789ABCDEF0";  // 31 characters
 }  // namespace
 
@@ -326,8 +326,9 @@ void SimCamera::abort() {
 // When it is exposed, as the registers stand now. Nothing: none is on its way.
 std::optional<SimCamera::Clock::time_point> SimCamera::next_frame(const SimFrame& f) const {
   if (control_ != 3 || silent_ || f.width <= 0 || f.height <= 0) return {};
-  const auto due = exposed_since_ + std::chrono::microseconds(
-                                        static_cast<int64_t>(std::max({f.exposure_us, f.readout_us(), kShortestFrame})));
+  const auto due =
+      exposed_since_ +
+      std::chrono::microseconds(static_cast<int64_t>(std::max({f.exposure_us, f.readout_us(), kShortestFrame})));
   if (triggers_ > 0 || !board_->waits_for_trigger(registers_)) return due;
   if (keeps_time_ && board_->waits_for_pulse(registers_)) return due + kPulseAfter;
   return {};

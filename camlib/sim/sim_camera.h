@@ -51,7 +51,9 @@ class SimBoard {
   // After a write, or a restart of the sensor (number 0).
   virtual void written(SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) {}
   // When that write is a trigger: how many frames it asks for, in place of those that have not come yet.
-  virtual std::optional<int> triggered(const SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) const { return {}; }
+  virtual std::optional<int> triggered(const SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) const {
+    return {};
+  }
   // A piece of the tone table of cameras that process colour themselves.
   virtual void take_tone(uint16_t first, std::span<const uint8_t> entries) { (void)first, (void)entries; }
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }

@@ -169,7 +169,9 @@ const uint8_t* SimScene::row_of(int y, uint32_t number) {
   for (const sim::Pixel& warm : warm_) {
     if (warm.y != y) continue;
     if (row != row_.data()) row = static_cast<uint8_t*>(memcpy(row_.data(), row, row_.size()));
-    const auto warmed = [&](int sample) { return std::min(white, static_cast<float>(sample) + sim::kWarmPixel * white); };
+    const auto warmed = [&](int sample) {
+      return std::min(white, static_cast<float>(sample) + sim::kWarmPixel * white);
+    };
     if (const auto i = size_t(warm.x - f.left); f.depth > 8)
       deep[i] = static_cast<uint16_t>(warmed(deep[i]));
     else

@@ -1,6 +1,6 @@
 // What the simulated cameras make of a scene (camera/sim/scene.h). Their chart has colour patches, a grey wedge in the
-// middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The first samples of
-// a frame hold its number, but for the slide. The same spot looks the same at every size and in every region.
+// middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The first samples
+// of a frame hold its number, but for the slide. The same spot looks the same at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>
