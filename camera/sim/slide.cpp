@@ -61,7 +61,7 @@ struct Cell {
   Outline body, nucleus, nucleolus;
   float pink, violet, dense;  // of the plasma; of the nucleus
 
-  float reach() const { return body.radius * 1.35f + 1; }
+  float reach() const { return body.radius * 1.45f + 1.5f; }
   void stain(float x, float y, float blur, Stain& to) const {
     float depth = body.depth(x, y);
     if (depth < -blur - 0.4f) return;
@@ -70,11 +70,11 @@ struct Cell {
     const float cell = inside(depth, blur), core = nucleus.depth(x, y), in_core = inside(core, blur);
     const float membrane = 1 - inside(depth - 0.4f, 1.2f), thick = 0.62f + 0.38f * inside(depth - 2.5f, 7);
     const float granule = inside(fine + 0.3f * cloud - 0.72f, 0.4f);
-    const float plasma = cell * (1 - 0.55f * in_core) * (thick * (1 + 0.17f * cloud + 0.13f * fine) + 0.38f * membrane);
+    const float plasma = cell * (1 - 0.55f * in_core) * (thick * (1 + 0.26f * cloud + 0.2f * fine) + 0.38f * membrane);
     to.pink += pink * plasma;
     to.violet += violet * plasma + 0.2f * cell * granule;
     if (in_core == 0) return;
-    const float chromatin = 0.24f * grain(x * 0.7f - y * 0.4f, y * 0.7f + x * 0.4f) + 0.16f * fine;
+    const float chromatin = 0.32f * grain(x * 0.7f - y * 0.4f, y * 0.7f + x * 0.4f) + 0.16f * fine;
     const float rim = 1 - inside(core - 0.45f, 0.9f);
     to.violet += dense * in_core * (1 + chromatin + 0.35f * rim + 0.7f * inside(nucleolus.depth(x, y), 1.5f * blur));
   }
@@ -100,11 +100,11 @@ std::vector<Cell> scatter_cells() {
     const auto within = [&](const Outline& o, float off, float radius) {
       return Outline{o.x + chance(-off, off) * o.radius, o.y + chance(-off, off) * o.radius, radius};
     };
-    body.bend(chance, 0.13f);
+    body.bend(chance, 0.17f);
     Outline nucleus = within(body, 0.17f, 1.4f + body.radius * chance(0.22f, 0.32f));
     nucleus.bend(chance, 0.11f);
     const Outline nucleolus = within(nucleus, 0.35f, chance(0.5f, 0.95f));
-    cells.push_back({body, nucleus, nucleolus, chance(0.50f, 0.80f), chance(0.07f, 0.24f), chance(0.85f, 1.25f)});
+    cells.push_back({body, nucleus, nucleolus, chance(0.32f, 0.62f), chance(0.06f, 0.22f), chance(0.72f, 1.05f)});
   }
   return cells;
 }
@@ -124,7 +124,7 @@ struct Stroke {
 void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
   for (const char sign : text) {
     const auto line = [&](float x0, float y0, float x1, float y1) {
-      to.push_back({x + x0, y + y0, x + x1, y + y1, 0.38f});
+      to.push_back({x + x0, y + y0, x + x1, y + y1, 0.48f});
     };
     const auto arc = [&](float cx, float cy, float rx, float ry, float from, float until) {  // half turns, clockwise
       constexpr float kPieces = 16;
@@ -159,10 +159,10 @@ void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
 }
 
 std::vector<Stroke> engrave_micrometer() {
-  std::vector<Stroke> strokes{{-100, 8, 100, 8, 0.3f}};
-  for (int at = 0; at <= 200; at += 2) {
+  std::vector<Stroke> strokes{{-100, 8, 100, 8, 0.42f}};
+  for (int at = 0; at <= 200; at += 5) {
     const float x = static_cast<float>(at - 100), length = at % 50 == 0 ? 17 : at % 10 == 0 ? 11 : 5.5f;
-    strokes.push_back({x, 8, x, 8 - length, at % 10 ? 0.22f : 0.34f});
+    strokes.push_back({x, 8, x, 8 - length, at % 10 ? 0.36f : 0.45f});
     if (at % 50) continue;
     const std::string label = std::to_string(at);
     engrave(label, x - 2.8f * static_cast<float>(label.size()) + 0.8f, -19, strokes);
@@ -210,7 +210,7 @@ Painting::Painting(int sensor_width, int sensor_height)
 void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const Stroke> strokes,
                          std::vector<Stain>& stains) {
   stains.assign(static_cast<size_t>(width), {});
-  const float middle = static_cast<float>(width - 1) / 2, blur = std::max(0.55f, 1.5f / per_x);
+  const float middle = static_cast<float>(width - 1) / 2, blur = std::max(0.8f, 3 / per_x);
   const float y = (static_cast<float>(row) - static_cast<float>(height - 1) / 2) / per_y;
   const auto between = [&](float left, float right, auto f) {
     const int last = std::min(width - 1, static_cast<int>(right * per_x + middle));
@@ -231,7 +231,7 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
       to.black = std::max(to.black, covered * (1 - std::exp(-s.black)));
     });
   }
-  constexpr float kPink[] = {0.34f, 0.86f, 0.14f}, kViolet[] = {0.42f, 1.05f, 0.86f};  // what they take of each colour
+  constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};  // what they take of each colour
   for (size_t i = 0, at = static_cast<size_t>(row) * stains.size(); i < stains.size(); i++) {
     const Stain& s = stains[i];
     if (s.pink == 0 && s.black == 0) continue;

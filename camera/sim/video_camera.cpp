@@ -36,7 +36,8 @@ ROW_FUNCTION void mix(const float* blue, const float* green, const float* red, s
 // The balance, then a turn and a stretch around the axis of grey.
 Matrix colour_matrix(const Controls& c) {
   const double angle = c.hue * std::numbers::pi / 180, gains[] = {c.balance.blue, 1, c.balance.red};
-  const double kept = c.saturation * std::cos(angle), turned = c.saturation * std::sin(angle) / std::numbers::sqrt3;
+  const double stretch = 1.6 * c.saturation;  // a sensor's colours overlap, and every camera makes up for it
+  const double kept = stretch * std::cos(angle), turned = stretch * std::sin(angle) / std::numbers::sqrt3;
   const double by_distance[] = {kept, turned, -turned};
   Matrix m;
   for (size_t to = 0; to < 3; to++)
