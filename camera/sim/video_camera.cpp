@@ -74,7 +74,7 @@ Advice VideoCamera::take(const Controls& controls, int width, int height, uint8_
 }
 
 void VideoCamera::expose(const Controls& c) {
-  const Gains lamp = gains_of(5400, 1.06);
+  const Gains lamp = gains_of(5700, 1.04);
   const double light = setting_.covered() ? 0 : c.exposure_us * c.gain / kFullExposure;
   const double factors[] = {light / lamp.blue, light, light / lamp.red};
   const auto sigma =
@@ -95,19 +95,24 @@ void VideoCamera::expose(const Controls& c) {
 }
 
 Advice VideoCamera::advise(const Controls& c) const {
-  const auto mean = [&](size_t colour, const Rect32& r) {
+  // Of those pixels whose green is at least so bright.
+  const auto mean = [&](size_t colour, const Rect32& r, double least) {
     double sum = 1e-3, count = 1e-3;
-    for (int y = std::max(r.top, 0); y < std::min(r.bottom, height_); y += 4)
-      for (int x = std::max(r.left, 0); x < std::min(r.right, width_); x += 4, count++)
-        sum += planes_[colour][static_cast<size_t>(y) * static_cast<size_t>(width_) + static_cast<size_t>(x)];
+    for (int y = std::max(r.top, 0); y < std::min(r.bottom, height_); y += 4) {
+      for (int x = std::max(r.left, 0); x < std::min(r.right, width_); x += 4) {
+        const size_t at = static_cast<size_t>(y) * static_cast<size_t>(width_) + static_cast<size_t>(x);
+        if (planes_[1][at] >= least) sum += planes_[colour][at], count++;
+      }
+    }
     return std::max(sum / count, 1e-3);
   };
   const Rect32 all{0, 0, width_, height_};
   const Rect32& area = c.area.right > c.area.left && c.area.bottom > c.area.top ? c.area : all;
   const bool night = setting_.subject == Subject::Stars || setting_.subject == Subject::Planet;
-  const double off = (night ? 0.06 : 0.72) * c.target / mean(1, all), green = mean(1, area);
+  const double off = (night ? 0.06 : 0.78) * c.target / mean(1, all, -1);
+  const double bright = 0.9 * mean(1, area, -1), green = mean(1, area, bright);  // what is bright should be white
   return {std::abs(off - 1) < 0.02 ? c.exposure_us : c.exposure_us * std::pow(off, 0.6),
-          {green / mean(2, area), green / mean(0, area)}};
+          {green / mean(2, area, bright), green / mean(0, area, bright)}};
 }
 
 void VideoCamera::develop(const Controls& c, uint8_t* top_row, ptrdiff_t stride) const {
