@@ -104,7 +104,7 @@ std::vector<Cell> scatter_cells() {
     Outline nucleus = within(body, 0.17f, 1.4f + body.radius * chance(0.22f, 0.32f));
     nucleus.bend(chance, 0.11f);
     const Outline nucleolus = within(nucleus, 0.35f, chance(0.5f, 0.95f));
-    cells.push_back({body, nucleus, nucleolus, chance(0.32f, 0.62f), chance(0.06f, 0.22f), chance(0.72f, 1.05f)});
+    cells.push_back({body, nucleus, nucleolus, chance(0.45f, 0.80f), chance(0.10f, 0.30f), chance(1.0f, 1.4f)});
   }
   return cells;
 }

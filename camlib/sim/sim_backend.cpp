@@ -15,10 +15,13 @@ SIM_FAMILIES
 
 namespace {
 
-// One of each kind: plain, deep, cooled with triggers, both of these in monochrome, bin and skip, guide port.
-constexpr char kUsualCameras[] =
-    "Usb2CmosF3M1,Usb3SonyCmos2M3Alt,Usb3CooledCcd1M43,Usb3SonyCmos2M3Mono,Usb3CooledCcd1M43Mono,Usb2CmosA5M0,"
-    "Usb2CmosE1M2";
+// One of each kind: plain, deep, cooled with triggers, both of these in monochrome, bin and skip, guide port. Programs
+// open the first; for the slide that is the one with a tone curve, which shows a bright field as bright.
+std::string usual_cameras() {
+  const bool slide = sim::Setting::of_environment().subject == sim::Subject::Slide;
+  return std::string(slide ? "Usb3SonyCmos2M3Alt,Usb2CmosF3M1" : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt") +
+         ",Usb3CooledCcd1M43,Usb3SonyCmos2M3Mono,Usb3CooledCcd1M43Mono,Usb2CmosA5M0,Usb2CmosE1M2";
+}
 
 // One opened camera. Several may be open at once: the guide port beside the stream.
 class SimDevice final : public UsbDevice {
@@ -114,7 +117,7 @@ class SimPorts final : public UsbBackend {
   void plug_named() {
     const char* names = getenv("ZENTRIX_SIM");
     const char* fast = getenv("ZENTRIX_SIM_FAST");
-    const std::string_view all = names ? names : kUsualCameras;
+    const std::string all = names ? names : usual_cameras();
     std::vector<std::u16string> wanted;
     {
       std::lock_guard guard(lock_);
