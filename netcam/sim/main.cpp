@@ -37,7 +37,7 @@ int main(int argc, char** argv) {
     fprintf(stderr, "netcam-sim [COUNT [WIDTH HEIGHT]]\n");
     return 2;
   }
-  av_log_set_level(AV_LOG_WARNING);
+  av_log_set_level(AV_LOG_ERROR);
   sigset_t ends;
   sigemptyset(&ends);
   for (const int signal : {SIGINT, SIGTERM}) sigaddset(&ends, signal);
