@@ -3,15 +3,14 @@
 #define CL_TARGET_OPENCL_VERSION 120
 #include <CL/cl.h>
 
-#define OCL_FUNCTIONS(F)                                                                                         \
-  F(clGetPlatformIDs)                                                                                            \
-  F(clGetDeviceIDs)                                                                                              \
-  F(clGetDeviceInfo)                                                                                             \
-  F(clCreateKernel) F(clReleaseKernel) F(clSetKernelArg) F(clReleaseProgram) F(clBuildProgram)                   \
-      F(clReleaseCommandQueue) F(clEnqueueNDRangeKernel) F(clCreateContext) F(clReleaseContext)                  \
-          F(clCreateCommandQueue) F(clCreateProgramWithSource) F(clCreateBuffer) F(clReleaseMemObject)           \
-              F(clEnqueueWriteBuffer) F(clEnqueueReadBuffer) F(clFinish) F(clEnqueueFillBuffer) F(clCreateImage) \
-                  F(clEnqueueMapImage) F(clEnqueueUnmapMemObject)
+// clang-format off
+#define OCL_FUNCTIONS(F)                                                                                          \
+  F(clGetPlatformIDs) F(clGetDeviceIDs) F(clGetDeviceInfo) F(clCreateKernel) F(clReleaseKernel) F(clSetKernelArg) \
+  F(clReleaseProgram) F(clBuildProgram) F(clReleaseCommandQueue) F(clEnqueueNDRangeKernel) F(clCreateContext)     \
+  F(clReleaseContext) F(clCreateCommandQueue) F(clCreateProgramWithSource) F(clCreateBuffer)                      \
+  F(clReleaseMemObject) F(clEnqueueWriteBuffer) F(clEnqueueReadBuffer) F(clFinish) F(clEnqueueFillBuffer)         \
+  F(clCreateImage) F(clEnqueueMapImage) F(clEnqueueUnmapMemObject)
+// clang-format on
 
 struct OclApi {
 #define OCL_MEMBER(name) decltype(&::name) name = nullptr;
