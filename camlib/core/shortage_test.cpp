@@ -62,6 +62,9 @@ TEST(Shortage, OfMemoryAtAnyMoment) {
 }
 
 TEST(Shortage, OfFileDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the checks for undefined behaviour need descriptors themselves";
+#endif
   OpenCameraForTest c(u"Usb2CmosF3M1");
   rlimit usual;
   getrlimit(RLIMIT_NOFILE, &usual);
