@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/base/capture_names.h"
 #include "app/base/messages.h"
 #include "app/imagewin/dib_image.h"
 #include "app/imagewin/display_copy.h"
@@ -49,7 +50,9 @@ struct CScopeView::Private {
   double scale = 1;  // by which the image was resized since opening
   Point32 crop_origin;
   QString path;
-  int number = 0, container_variant = 1;
+  bool file_holds_more = false;
+  ContainerVariant container_variant = save_options().container;
+  int number = 0;
 
   QSize live_size;
   std::function<void(QPainter&, const ViewMap&)> live;
@@ -61,9 +64,10 @@ struct CScopeView::Private {
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
   std::vector<ViewPart*> leaving;
   ViewPart *mode = nullptr, *grabbed = nullptr;
-  int depth = 0;               // handlers of parts under way
-  std::optional<QPoint> hand;  // where the hand holds the picture
-  int wheel = 0;               // of a notch, so far
+  int depth = 0;                  // handlers of parts under way
+  std::optional<QPoint> hand;     // where the hand holds the picture
+  std::optional<QPointF> cursor;  // in the client area
+  int wheel = 0;                  // of a notch, so far
 
   // Parts may come and go inside a handler, so the list changes only when all have returned.
   struct Handling {
@@ -97,7 +101,6 @@ struct CScopeView::Private {
 CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(frame), d(std::make_unique<Private>()) {
   d->frame = frame;
   d->kind = kind;
-  d->container_variant = read_setting("Settings", "ZqfCompress", 1, 0, 2);
   setFrameShape(NoFrame);
   setFocusPolicy(Qt::StrongFocus);
   viewport()->setMouseTracking(true);
@@ -136,7 +139,8 @@ void CScopeView::SetImage(NewImage n) {
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
-  if (n.container_variant >= 0) d->container_variant = n.container_variant;
+  d->file_holds_more = n.file_holds_more;
+  if (n.container_variant) d->container_variant = *n.container_variant;
   d->history.clear();
 
   d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true, .calibration = true}); });
@@ -147,6 +151,7 @@ void CScopeView::SetImage(NewImage n) {
   // Nothing that isn't in a file may close without a question.
   d->image_modified = d->kind == Image && n.path.isEmpty();
   d->layers_modified = false;
+  d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
   d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
   SetZoom(n.zoom ? n.zoom : d->frame ? d->frame->calc_fit_zoom(picture_size()) : Zoom{1, 1}, true);
   NotifyImageChanged();
@@ -176,6 +181,7 @@ PackedDib& CScopeView::edit_image() {
 void CScopeView::NotifyImageChanged() {
   d->display.drop();
   d->each([](ViewPart& part) { part.image_changed({.pixels = true}); });
+  renew_cursor();
   emit picture_changed();
 }
 
@@ -185,6 +191,7 @@ void CScopeView::UpdateLayout() {
   update_scroll_bars();
   d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true}); });
   update_status();
+  renew_cursor();
   viewport()->update();
   emit picture_changed();
   emit moved();
@@ -253,14 +260,18 @@ bool CScopeView::has_file() const {
 }
 void CScopeView::set_path(const QString& path) {
   d->path = path;
+  d->file_holds_more = false;
   UpdateTitle();
   update_status();
 }
-int CScopeView::container_variant() const {
+bool CScopeView::file_holds_more() const {
+  return d->file_holds_more;
+}
+ContainerVariant CScopeView::container_variant() const {
   return d->container_variant;
 }
-void CScopeView::set_container_variant(int variant) {
-  d->container_variant = std::clamp(variant, 0, 2);
+void CScopeView::set_container_variant(ContainerVariant variant) {
+  d->container_variant = variant;
 }
 bool CScopeView::from_capture() const {
   return d->from_capture;
@@ -321,14 +332,18 @@ void CScopeView::ZoomStep(int step) {
   if (picture.isEmpty()) return;
   QSize client = maximumViewportSize();
   // A picture that is fitted one way may need a scroll bar for the other, which takes some of the room.
-  if (step == -1 && scaled(picture.height(), {client.width(), picture.width()}) > client.height()) {
+  if (step == kFitWidth && scaled(picture.height(), {client.width(), picture.width()}) > client.height()) {
     client.rwidth() -= verticalScrollBar()->sizeHint().width();
-  } else if (step == -2 && scaled(picture.width(), {client.height(), picture.height()}) > client.width()) {
+  } else if (step == kFitHeight && scaled(picture.width(), {client.height(), picture.height()}) > client.width()) {
     client.rheight() -= horizontalScrollBar()->sizeHint().height();
   }
   const Zoom width{std::max(1, client.width()), picture.width()},
       height{std::max(1, client.height()), picture.height()};
-  SetZoom(step == -1 ? width : step == -2 ? height : width.ratio() < height.ratio() ? width : height, true);
+  SetZoom(step == kFitWidth                ? width
+          : step == kFitHeight             ? height
+          : width.ratio() < height.ratio() ? width
+                                           : height,
+          true);
 }
 
 void CScopeView::OnZoomIn() {
@@ -373,6 +388,7 @@ void CScopeView::update_scroll_bars() {
 
 void CScopeView::view_moved() {
   d->each([](ViewPart& part) { part.view_moved(); });
+  renew_cursor();
   emit moved();
 }
 
@@ -383,7 +399,7 @@ UrHistory& CScopeView::history() {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.kind = owner ? 1 : 0, .crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
+  UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
@@ -638,7 +654,7 @@ void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
 
 // ---- Painting
 
-void CScopeView::paint_picture(QPainter& painter, const ViewMap& map) {
+void CScopeView::paint_picture(QPainter& painter, const ViewMap& map, const QImage& stand_in) {
   const QRectF place = map.to_view(QRectF(QPointF(), QSizeF(picture_size())));
   painter.save();
   painter.setClipRect(place, Qt::IntersectClip);
@@ -646,10 +662,10 @@ void CScopeView::paint_picture(QPainter& painter, const ViewMap& map) {
     d->live(painter, map);
   } else {
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(place, ui::to_qimage(d->image));
+    painter.drawImage(place, stand_in.isNull() ? ui::to_qimage(d->image) : stand_in);
   }
-  painter.restore();
   paint_parts(painter, map);
+  painter.restore();
 }
 
 void CScopeView::paintEvent(QPaintEvent* event) {
@@ -734,7 +750,7 @@ void CScopeView::mousePressEvent(QMouseEvent* event) {
     if (event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)) {
       ZoomTo(100);
     } else {
-      ZoomStep(-3);
+      ZoomStep(kFitPicture);
     }
   } else if (event->button() == Qt::LeftButton && scrolls && !d->mode) {
     d->hand = event->position().toPoint();
@@ -839,6 +855,7 @@ void CScopeView::keyPressEvent(QKeyEvent* event) {
 // ---- Read-out
 
 void CScopeView::show_cursor(QPointF view, bool over) {
+  d->cursor = over ? std::optional(view) : std::nullopt;
   const QSize size = picture_size();
   const Point32 pixel = over && !size.isEmpty() ? map().pixel_at(view) : Point32{-1, -1};
   const bool inside = QRect(QPoint(), size).contains(pixel.x, pixel.y);
@@ -846,6 +863,11 @@ void CScopeView::show_cursor(QPointF view, bool over) {
   if (!has_shell() || !(d->kind & (Image | Ser))) return;
   shell().set_status(StatusPane::Cursor, inside ? format_text("%d, %d", pixel.x, pixel.y) : QString());
   shell().set_status(StatusPane::Colour, inside ? pixel_text(d->image, pixel) : QString());
+}
+
+// Another pixel, or another colour, may lie under a mouse that has not moved.
+void CScopeView::renew_cursor() {
+  if (d->cursor) show_cursor(*d->cursor, true);
 }
 
 void CScopeView::update_status() {
