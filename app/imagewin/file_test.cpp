@@ -339,8 +339,9 @@ TEST_F(FileTest, long_tables_take_several_pages) {
     }
     int count = 1;
   };
-  for (const auto& [table, pages] : {std::pair(true, 2), {false, 1}}) {
+  for (const auto& [table, range, pages] : {std::tuple(true, "", 2), {false, "", 1}, {true, "1", 1}, {true, "2", 1}}) {
     Pages pdf(path("a.pdf"));
+    pdf.setPageRanges(QPageRanges::fromString(range));
     pdf.setPageSize(QPageSize(QPageSize::A4));
     EXPECT_TRUE(print_pages(view, pdf, {.table = table}));
     EXPECT_EQ(pdf.count, pages);

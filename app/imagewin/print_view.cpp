@@ -92,9 +92,12 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
   ui::set_font(painter, font);
   const double line = painter.fontMetrics().height() + 4;
   double y = page.top();
+  ChosenPages pages(device);
+  bool chosen = pages.next();
   if (options.title) {
-    painter.drawText(QRectF(page.left(), y, page.width(), line), Qt::AlignCenter | Qt::TextSingleLine,
-                     painter.fontMetrics().elidedText(view.title(), Qt::ElideMiddle, static_cast<int>(page.width())));
+    if (chosen)
+      painter.drawText(QRectF(page.left(), y, page.width(), line), Qt::AlignCenter | Qt::TextSingleLine,
+                       painter.fontMetrics().elidedText(view.title(), Qt::ElideMiddle, static_cast<int>(page.width())));
     y += line + kGap / 2;
   }
 
@@ -103,7 +106,7 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
   const Zoom zoom = by_width.ratio() < by_height.ratio() ? by_width : by_height;
   const QRectF place(page.left() + (page.width() - picture.width() * zoom.ratio()) / 2, y,
                      picture.width() * zoom.ratio(), picture.height() * zoom.ratio());
-  view.paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()});
+  if (chosen) view.paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()});
   y = place.bottom() + kGap;
 
   const std::vector<QStringList> rows = options.table && !g_astro_mode ? table_rows(view) : std::vector<QStringList>();
@@ -112,20 +115,20 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
     bool titles = true;
     for (size_t i = 1; i < rows.size(); ++i) {
       if (y + line * (titles ? 2 : 1) > page.bottom()) {
-        if (!device.newPage()) return false;
+        chosen = pages.next();
         y = page.top();
         titles = true;
       }
       if (titles) {
-        draw_row(painter, rows[0], widths, {page.left(), y, page.width(), line}, true);
+        if (chosen) draw_row(painter, rows[0], widths, {page.left(), y, page.width(), line}, true);
         y += line;
         titles = false;
       }
-      draw_row(painter, rows[i], widths, {page.left(), y, page.width(), line}, false);
+      if (chosen) draw_row(painter, rows[i], widths, {page.left(), y, page.width(), line}, false);
       y += line;
     }
   }
-  return painter.end();
+  return painter.end() && !pages.failed();
 }
 
 void print_view(CScopeView& view) {

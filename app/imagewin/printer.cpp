@@ -7,6 +7,7 @@
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <algorithm>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "lintavo/lintavo.h"
@@ -51,10 +52,15 @@ void store_printer(const QPrinter& printer) {
 }
 
 bool choose_printer(QWidget* parent, QPrinter& printer) {
-  ui::Modal<QPrintDialog> dialog(&printer, parent);
-  dialog->setOption(QAbstractPrintDialog::PrintPageRange,
-                    false);  // all are painted; a print server can choose among them
-  return dialog.run() == QDialog::Accepted;
+  return ui::Modal<QPrintDialog>(&printer, parent).run() == QDialog::Accepted;
+}
+
+bool ChosenPages::next() {
+  const QPageRanges ranges = device_.pageRanges();
+  ++page_;
+  if (!ranges.isEmpty() && !ranges.contains(page_)) return false;
+  if (std::exchange(begun_, true) && !device_.newPage()) failed_ = true;
+  return !failed_;
 }
 
 bool print_with(QWidget* parent, QPrinter& printer, const Paint& paint) {

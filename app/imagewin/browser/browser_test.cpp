@@ -212,7 +212,7 @@ TEST(Browser, follows_its_folder) {
 
   fs::last_write_time(folder.path / "2.png", fs::file_time_type::clock::now() + std::chrono::hours(1));
   EXPECT_TRUE(until([&] { return browser.view->items().size() == 3; }));
-  auto* const order = browser.ui::control<QComboBox>(*view, "order");
+  auto* const order = ui::control<QComboBox>(*browser.view, "order");
   order->setCurrentIndex(1);
   emit order->activated(1);
   EXPECT_TRUE(until([&] { return names(*browser.view)[0] == "2.png"; }));

@@ -251,10 +251,11 @@ bool CMosaicDlg::print_pages(QPagedPaintDevice& device) {
   if (!painter.begin(&device)) return false;
   painter.setRenderHint(QPainter::SmoothPixmapTransform);
   painter.scale(device.logicalDpiX() / kUnits, device.logicalDpiY() / kUnits);
+  ChosenPages chosen(device);
   for (int page = 0; page < pages(); ++page) {
-    if ((page > 0 && !device.newPage()) || !paint_page(painter, layout, page, false)) return false;
+    if (chosen.next() && !paint_page(painter, layout, page, false)) return false;
   }
-  return painter.end();
+  return painter.end() && !chosen.failed();
 }
 
 void CMosaicDlg::print_on(QPrinter& printer) {
