@@ -201,8 +201,7 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
 
 TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {
   CScopeView& view = *shell.open_image({.image = plain(40, 30, 50)});
-  QFont windows("DejaVu Sans");
-  windows.setPixelSize(12);
+  const QFont windows("Sans Serif", 9);  // the usual one, and by another name that of the print
   const double points = QFontInfo(windows).pointSizeF();
   for (const bool writable : {true, false}) {
     QPrinter printer(QPrinter::HighResolution);
