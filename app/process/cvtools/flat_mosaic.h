@@ -1,5 +1,5 @@
-// Images of a flat specimen that was moved under the camera. They tell nothing of a focal length, so that the model of a
-// turning camera ends anywhere with them, and the panorama at any size.
+// Images of a flat specimen that was moved under the camera. They tell nothing of a focal length, so that the model of
+// a turning camera ends anywhere with them, and the panorama at any size.
 #pragma once
 #include <opencv2/stitching/detail/camera.hpp>
 #include <opencv2/stitching/detail/matchers.hpp>

@@ -66,7 +66,8 @@ bool sweeps(const std::vector<CameraParams>& cameras, StitchDirection direction,
 void straighten(std::vector<CameraParams>& cameras, StitchDirection direction) {
   std::vector<cv::Mat> rotations;
   for (const CameraParams& camera : cameras) rotations.push_back(camera.R.clone());
-  cv::detail::waveCorrect(rotations, direction == StitchDirection::Horizontal ? cv::detail::WAVE_CORRECT_HORIZ : cv::detail::WAVE_CORRECT_VERT);
+  cv::detail::waveCorrect(rotations, direction == StitchDirection::Horizontal ? cv::detail::WAVE_CORRECT_HORIZ
+                                                                              : cv::detail::WAVE_CORRECT_VERT);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i].R = rotations[i];
 }
 
@@ -78,7 +79,8 @@ struct Layout {
 Layout estimate_layout(const std::vector<ImageFeatures>& features, const std::vector<MatchesInfo>& pairs,
                        const StitchOptions& options, float confidence, const std::function<void(int)>& progress) {
   // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
-  const bool bends = options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
+  const bool bends =
+      options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
   std::vector<CameraParams> cameras;
   if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
   const bool flat = !cameras.empty();
@@ -201,9 +203,10 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
     mask.copyTo(masks[i]);
   }
   progress(35);
-  const auto compensation = options.exposurecompensation == StitchExposure::None   ? cv::detail::ExposureCompensator::NO
-                            : options.exposurecompensation == StitchExposure::Gain ? cv::detail::ExposureCompensator::GAIN
-                                                                : cv::detail::ExposureCompensator::GAIN_BLOCKS;
+  const auto compensation = options.exposurecompensation == StitchExposure::None ? cv::detail::ExposureCompensator::NO
+                            : options.exposurecompensation == StitchExposure::Gain
+                                ? cv::detail::ExposureCompensator::GAIN
+                                : cv::detail::ExposureCompensator::GAIN_BLOCKS;
   const auto compensator = cv::detail::ExposureCompensator::createDefault(compensation);
   compensator->feed(corners, warped, masks);
   progress(40);

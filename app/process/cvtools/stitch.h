@@ -21,10 +21,10 @@ struct StitchOptions {
   StitchSeams seamfinder = StitchSeams::GraphCutColour;
   StitchExposure exposurecompensation = StitchExposure::GainBlocks;
   StitchAdjust bundleadjust = StitchAdjust::Ray;
-  int matchconf = 65;            // hundredths
-  int confthresh = 100;          // hundredths, 1..100, else 100
-  int matchstrength = 25;        // number of features: 45 for each, and 500
-  int blendstrength = 5;         // percent, 1..100, else 5
+  int matchconf = 65;      // hundredths
+  int confthresh = 100;    // hundredths, 1..100, else 100
+  int matchstrength = 25;  // number of features: 45 for each, and 500
+  int blendstrength = 5;   // percent, 1..100, else 5
 };
 
 // Images of 24 or 8 bits, also of different sizes. Returns a 24-bit image with the resolution of the first one, or

@@ -101,10 +101,10 @@ ImageFeatures find_features(const cv::Mat& image, int count) {
   ImageFeatures features;
   features.img_size = image.size();
   for (auto& row : parts)
-  for (auto& part : row) {
-    cv::KeyPointsFilter::retainBest(part, count / (kParts * kParts));
-    features.keypoints.insert(features.keypoints.end(), part.begin(), part.end());
-  }
+    for (auto& part : row) {
+      cv::KeyPointsFilter::retainBest(part, count / (kParts * kParts));
+      features.keypoints.insert(features.keypoints.end(), part.begin(), part.end());
+    }
   cv::Mat descriptors;
   orb->compute(grey, features.keypoints, descriptors);
   descriptors.copyTo(features.descriptors);

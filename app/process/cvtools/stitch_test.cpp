@@ -96,7 +96,8 @@ cv::Mat turned_view(const cv::Mat& scene, double yaw, double pitch) {
 }
 
 PackedDib stitch_by_default(const std::vector<PackedDib>& images) {
-  return ipex_stitch(images, {}, [](int) {}, kGoOn);
+  return ipex_stitch(
+      images, {}, [](int) {}, kGoOn);
 }
 
 // Lengths are measured in the result, with the calibration of the tiles.
@@ -107,7 +108,8 @@ TEST(Stitch, TilesOfASpecimenKeepTheirSizeAndPlace) {
     std::vector<PackedDib> tiles;
     cv::Rect whole;
     for (int i = 0; i < columns * rows; ++i) {
-      const cv::Rect tile(30 + i % columns * 260 + random.uniform(0, 9), 30 + i / columns * 195 + random.uniform(0, 9), 400, 300);
+      const cv::Rect tile(30 + i % columns * 260 + random.uniform(0, 9), 30 + i / columns * 195 + random.uniform(0, 9),
+                          400, 300);
       const cv::RotatedRect turned((tile.tl() + tile.br()) / 2, tile.size(), static_cast<float>(i * degrees));
       cv::Mat seen;
       cv::warpAffine(scene, seen, cv::getRotationMatrix2D(turned.center, turned.angle, 1), scene.size());
@@ -132,13 +134,15 @@ TEST(Stitch, JoinsPhotographsOfATurningCamera) {
   cv::RNG random(2);
   const auto seen = [&](double yaw, double pitch) { return photograph(turned_view(scene, yaw, pitch), random); };
   // Each is 0.79 wide, and on the cylinder a radian has 600 pixels. The unrelated one stays out.
-  const PackedDib row = stitch_by_default({seen(-0.45, 0), photograph(specimen(500, 420, 13), random), seen(0, 0), seen(0.45, 0)});
+  const PackedDib row =
+      stitch_by_default({seen(-0.45, 0), photograph(specimen(500, 420, 13), random), seen(0, 0), seen(0.45, 0)});
   EXPECT_NEAR(row.width(), 600 * (0.9 + 0.79), 30);
   EXPECT_NEAR(row.height(), 420, 20);
   // One above the other there is nothing to straighten horizontally; turned by a little, it would still try.
   const std::vector<PackedDib> column = {seen(0, -0.15), seen(0.01, 0.15)};
   const PackedDib straightened = stitch_by_default(column),
-                  as_it_is = ipex_stitch(column, {.direction = StitchDirection::None}, [](int) {}, kGoOn);
+                  as_it_is = ipex_stitch(
+                      column, {.direction = StitchDirection::None}, [](int) {}, kGoOn);
   ASSERT_TRUE(straightened);
   EXPECT_EQ(straightened.width(), as_it_is.width());
   EXPECT_EQ(straightened.height(), as_it_is.height());
@@ -160,7 +164,8 @@ TEST(Stitch, MatchesNoWorseThanTheLibrary) {
 TEST(Stitch, EveryOptionWorks) {
   const cv::Mat scene = specimen(1400, 1000, 2);
   PackedDib images[] = {ipex_mat_to_dib(specimen(400, 420, 3)),  // fits nowhere
-                        ipex_mat_to_dib(with_noise(turned_view(scene, -0.4, 0))), ipex_mat_to_dib(turned_view(scene, 0, 0)),
+                        ipex_mat_to_dib(with_noise(turned_view(scene, -0.4, 0))),
+                        ipex_mat_to_dib(turned_view(scene, 0, 0)),
                         ipex_mat_to_dib(with_noise(turned_view(scene, 0.4, 0)))};
   images[0].set_resolution({99, 99});
   for (int i = 0; i < 7; ++i) {

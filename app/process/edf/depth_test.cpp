@@ -64,7 +64,8 @@ TEST(EdfDepth, FindsTheSharpImageAndFillsGaps) {
 }
 
 TEST(EdfDepth, FusesAStack) {
-  const EdfResult result = fuse(stack(3, [](int x, int) { return x / 100; }), {DepthMap, None, {.lowpass = 400, .highpass = 900, .contrast = 1}});
+  const EdfResult result = fuse(stack(3, [](int x, int) { return x / 100; }),
+                                {DepthMap, None, {.lowpass = 400, .highpass = 900, .contrast = 1}});
   ASSERT_EQ(result.code, kEdfDone);
   double off = 0, plain = 0;
   for (int y = 0; y < kHeight; ++y)

@@ -136,7 +136,8 @@ TEST(Edf, TakesImagesOfEverySize) {
       for (const auto align : {None, ShiftScale, ShiftScaleRotate}) {
         const PackedDib a = paint(width, height, [](int x, int y, int c) { return 9 * x + 31 * y + 70 * c; });
         const PackedDib b = paint(width, height, [](int x, int y, int c) { return 80 * x + 5 * y + 7 * c; });
-        const EdfResult result = fuse({a, b, a}, {method, align, {.depthmap = 5, .islands = 9, .lowpass = 100, .max_angle = 20}});
+        const EdfResult result =
+            fuse({a, b, a}, {method, align, {.depthmap = 5, .islands = 9, .lowpass = 100, .max_angle = 20}});
         EXPECT_EQ(result.code, kEdfDone) << width << " x " << height << ", method " << int(method);
         EXPECT_EQ(result.image.width(), width);
         EXPECT_EQ(result.image.height(), height);
@@ -241,7 +242,8 @@ TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
   for (int i = 0; i < 3; ++i)
     images.push_back(
         paint(1000, 700, [&](int x, int y, int c) { return x / 334 == i ? scene(x + i, y, c) : 128 + i; }));
-  for (const auto& [method, align] : {std::pair{Sharpest, None}, {Sharpest, ShiftScale}, {Weighted, ShiftScaleRotate}, {DepthMap, None}}) {
+  for (const auto& [method, align] :
+       {std::pair{Sharpest, None}, {Sharpest, ShiftScale}, {Weighted, ShiftScaleRotate}, {DepthMap, None}}) {
     const EdfResult one = fuse(images, {method, align, {}, 1}), many = fuse(images, {method, align, {}, 7});
     ASSERT_EQ(one.code, kEdfDone);
     EXPECT_EQ(checksum(one.image), checksum(many.image)) << int(method);
