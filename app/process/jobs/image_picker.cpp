@@ -59,6 +59,11 @@ ImagePicker::ImagePicker(std::string_view texts, ImageList available, Sizes size
   show_chosen();
 }
 
+void ImagePicker::activated() {
+  available_list_->setFocus();
+  UpdateButtons();
+}
+
 void ImagePicker::OnAdd(const std::vector<int>& rows, ui::Ask mismatch) {
   const auto size_of = [&](int row) {
     const PackedDib& image = available_[static_cast<size_t>(row)].image;
@@ -88,7 +93,7 @@ void ImagePicker::show_chosen() {
   chosen_list_->clear();
   for (const int place : places_)
     chosen_list_->addItem(chosen_.emplace_back(available_[static_cast<size_t>(place)]).title);
-  UpdateButtons();
+  activated();  // the button that was pressed may be grey now
   emit changed();
 }
 

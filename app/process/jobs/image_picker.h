@@ -19,7 +19,7 @@ class ImagePicker : public ui::SheetPage {
   ImagePicker(std::string_view texts, ImageList available, Sizes, ImageList& chosen);
 
   bool enough() const { return places_.size() >= 2; }
-  void activated() override { UpdateButtons(); }
+  void activated() override;
   bool leave() override { return enough(); }
 
  signals:

@@ -49,6 +49,7 @@ bool SliderPage::leave() {
 QLabel* page_description(const char* key) {
   auto* const text = new QLabel(lintavo_string(key));
   text->setTextFormat(Qt::PlainText);
+  text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);  // as wide as the controls above it
   text->setWordWrap(true);
   text->setAlignment(Qt::AlignTop);
   text->setContentsMargins(0, 6, 0, 0);

@@ -1,18 +1,18 @@
 #include "app/process/jobs/stitch_video_page.h"
 
 #include <QGridLayout>
+#include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QPainter>
 #include <QStyledItemDelegate>
 
 #include "app/imagewin/browser/small_picture.h"
-#include "app/process/jobs/slider_page.h"
 #include "platform/math.h"
 
 namespace {
 
-constexpr int kListWidth = 200, kMargin = 2;
+constexpr int kListWidth = 170, kMargin = 2;
 
 // A frame as wide as the list, in its own proportions.
 class FrameDelegate : public QStyledItemDelegate {
@@ -39,11 +39,7 @@ class FrameDelegate : public QStyledItemDelegate {
 
 }  // namespace
 
-CStitchvideoPage::CStitchvideoPage(ImageList& frames) : frames_(frames) {
-  auto* const snap = add<QPushButton>("snap");
-  reset_ = add<QPushButton>("reset");
-  reset_->setAutoDefault(false);
-  count_ = add<QLabel>("count");
+CStitchvideoPage::CStitchvideoPage(ImageList& frames) : LivePage(frames, LiveArea::Whole, "snap", "reset") {
   list_ = add<QListWidget>("frames");
   list_->setItemDelegate(new FrameDelegate(list_));
   list_->setFixedWidth(kListWidth);
@@ -54,22 +50,10 @@ CStitchvideoPage::CStitchvideoPage(ImageList& frames) : frames_(frames) {
   list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   list_->installEventFilter(this);
 
-  auto* const grid = new QGridLayout(this);
-  grid->addWidget(snap, 0, 0);
-  grid->addWidget(reset_, 0, 1);
-  grid->addWidget(label(count_), 1, 0);
-  grid->addWidget(count_, 1, 1);
-  grid->addWidget(page_description("ids_stitch_captips"), 2, 0, 1, 2);
-  grid->addWidget(list_, 0, 2, 3, 1);
-  grid->setRowStretch(2, 1);
+  auto* const row = new QHBoxLayout(this);
+  row->addLayout(controls("ids_stitch_captips"), 1);
+  row->addWidget(list_);
   localise("IDD_STITCHVIDEO");
-
-  connect(snap, &QPushButton::clicked, this, &CStitchvideoPage::OnSnap);
-  connect(reset_, &QPushButton::clicked, this, [this] {
-    frames_.clear();
-    list_->clear();
-    UpdateControls();
-  });
   for (const ImageListEntry& frame : frames_) show_frame(frame.image);
 }
 
@@ -84,22 +68,18 @@ bool CStitchvideoPage::eventFilter(QObject*, QEvent* event) {
   return false;
 }
 
-void CStitchvideoPage::OnSnap() {
-  std::optional<ImageListEntry> frame = snap_live_frame(LiveArea::Whole);
-  if (!frame) return;
-  show_frame(frames_.emplace_back(std::move(*frame)).image);
+void CStitchvideoPage::add_frame(ImageListEntry frame) {
+  show_frame(frames_.emplace_back(std::move(frame)).image);
   list_->scrollToBottom();  // UM_STITCH_FRAME_ADDED
-  UpdateControls();
+}
+
+void CStitchvideoPage::clear_frames() {
+  frames_.clear();
+  list_->clear();
 }
 
 void CStitchvideoPage::show_frame(const PackedDib& frame) {
   auto* const item = new QListWidgetItem;
   item->setData(Qt::UserRole, small_picture(frame, QSizeF(kListWidth, 4 * kListWidth) * devicePixelRatioF()));
   list_->addItem(item);
-}
-
-void CStitchvideoPage::UpdateControls() {
-  sheet()->set_buttons(frames_.size() >= 2 ? ui::PageSheet::Next : 0);
-  reset_->setEnabled(!frames_.empty());
-  count_->setNum(static_cast<int>(frames_.size()));
 }

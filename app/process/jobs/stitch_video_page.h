@@ -1,25 +1,18 @@
-// The stitch wizard's first page for live video: the user moves the specimen and snaps frame after frame.
+// The stitch wizard's page for live video, with a list of the frames.
 #pragma once
-#include "app/process/jobs/image_sources.h"
-#include "ui/page_sheet.h"
+#include "app/process/jobs/live_page.h"
 
 class QListWidget;
 
-class CStitchvideoPage : public ui::SheetPage {
+class CStitchvideoPage : public LivePage {
  public:
-  explicit CStitchvideoPage(ImageList& frames);  // they outlive it, and there may be some already
-
-  void activated() override { UpdateControls(); }
-  bool leave() override { return frames_.size() >= 2; }
+  explicit CStitchvideoPage(ImageList& frames);
 
  private:
+  void add_frame(ImageListEntry) override;
+  void clear_frames() override;
   bool eventFilter(QObject*, QEvent*) override;
-  void OnSnap();
   void show_frame(const PackedDib&);
-  void UpdateControls();
 
-  ImageList& frames_;
   QListWidget* list_;  // CStitchlistBox
-  QPushButton* reset_;
-  QLabel* count_;
 };

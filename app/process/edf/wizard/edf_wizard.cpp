@@ -11,8 +11,8 @@
 #include <array>
 #include <climits>
 
-#include "app/process/edf/wizard/capture_page.h"
 #include "app/process/jobs/image_picker.h"
+#include "app/process/jobs/live_page.h"
 #include "app/process/jobs/slider_page.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -23,6 +23,23 @@ using Sheet = ui::PageSheet;
 
 // Behind the method's page, in this order: one for each method in the order of their values, then the alignment.
 constexpr int kMethodPages = 4;
+
+class CEDFPage : public LivePage {
+ public:
+  explicit CEDFPage(ImageList& frames) : LivePage(frames, LiveArea::Selection, "capture", "clear") {
+    setLayout(controls("ids_edf_captips"));
+    localise("IDD_EDF_WITHOUT_CONTROLLER");
+  }
+
+ private:
+  void add_frame(ImageListEntry frame) override {
+    const PackedDib& first = frames_.empty() ? frame.image : frames_[0].image;
+    if (frame.image.width() == first.width() && frame.image.height() == first.height())
+      frames_.push_back(std::move(frame));
+    else
+      ui::ask(this, lintavo_string("ids_imagesizemismatch"));
+  }
+};
 
 class CEdfMethodPage : public ui::SheetPage {
  public:
