@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "dovrin/dovrin.h"
 
@@ -11,8 +12,7 @@ VideoFrames::VideoFrames(const QString& path, const std::atomic<bool>& cancel) :
   const QuorlanApi& api = quorlan();
   // With the asterisk, frames come as fast as they are decoded.
   stream_ = api.Quorlan_Open(('*' + path).toStdU16String().c_str());
-  // A bare stream of frames has no duration.
-  if (!stream_ || !succeeded(api.Quorlan_get_Duration(stream_, &duration_)) || duration_ <= 0) duration_ = 100;
+  if (!stream_ || !succeeded(api.Quorlan_get_Duration(stream_, &duration_))) duration_ = 0;
   const auto FrameCallback = [](const void* rows, const BitmapInfoHeader* header, void* self) {
     static_cast<VideoFrames*>(self)->OnFrame(rows, header);
   };
@@ -71,5 +71,6 @@ bool VideoFrames::playable() const {
 }
 
 int VideoFrames::percent() const {
+  if (duration_ <= 0) return -1;  // a bare stream of frames
   return static_cast<int>(std::clamp<int64_t>(int64_t{position_} * 100 / duration_, 0, 100));
 }

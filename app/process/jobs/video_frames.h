@@ -20,7 +20,7 @@ class VideoFrames {
   // 24 bits, without resolution. Null: there are no more, or the flag was set. Throws std::bad_alloc.
   PackedDib next();
   bool playable() const;  // false: it can't be opened or started, or its first frame has no pixels
-  int percent() const;    // of the file, where the frame that was taken last stands
+  int percent() const;    // of the file, where the frame that was taken last stands; -1: no telling
 
  private:
   struct Frame {
