@@ -133,7 +133,8 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
 
 }  // namespace
 
-// `EdfWorkerThread`: each job has its caller's thread for that.
+// `EdfWorkerThread` and `g_edf_thread` are the caller's thread, `g_edf_run` its flag; with nothing to hand over, there
+// is no `g_edf_lock`, `g_edf_go_event` or `g_edf_idle_event`.
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel) {
   EdfResult result;

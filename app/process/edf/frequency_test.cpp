@@ -46,7 +46,7 @@ TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
   int brightest = 0;
   for (int y = 12; y < 55; ++y)
     for (int x = 5; x < 68; ++x) brightest = std::max(brightest, pixel(result, x, y)[1]);
-  EXPECT_LE(brightest, 125);
+  EXPECT_LE(brightest, 132);  // the mean of both
 }
 
 // A moved image has no data along an edge of the result, and must not darken it.

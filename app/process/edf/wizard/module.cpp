@@ -8,7 +8,7 @@
 
 namespace {
 
-// CMainFrame::OnProcessError. names: of the images.
+// CMainFrame::OnProcessError, without its UM_PROCESS_ERROR. names: of the images.
 JobResult told(const EdfResult& result, const QStringList& names) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
