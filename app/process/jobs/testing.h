@@ -64,6 +64,8 @@ class JobTest : public testing::Test {
   using Step = std::function<void(QDialog&)>;
 
   explicit JobTest(const Module& module) : module_(module), windows(capture_module().parts) {
+    // A driver that loads on a job's thread replaces its signal stack, which the address sanitizer then fails to free.
+    qputenv("OPENCV_OPENCL_RUNTIME", "disabled");
     static int tests = 0;
     g_app_name = "Test" + QString::number(++tests);  // settings of its own
   }
