@@ -234,14 +234,14 @@ void dovrin_water_rotatedlg(DovrinHandle h, QWidget* parent) {
   if (dialog.run() == QDialog::Accepted) dovrin_water_rotate(h, dialog->rotation() - dovrin_water_rotate(h, 0));
 }
 
-QString dovrin_fdialog(DovrinHandle h, int index) {
-  if (!dovrin_get_interface(h).controls || index < 0 || index > 1) return {};
-  return lintavo_string(index == 0 ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
+QString dovrin_fdialog(DovrinHandle h, DovrinDialog which) {
+  if (!dovrin_get_interface(h).controls) return {};
+  return lintavo_string(which == DovrinDialog::Device ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
 }
 
-void dovrin_dialog(DovrinHandle h, int index, QWidget* parent) {
-  if (dovrin_fdialog(h, index).isEmpty()) return;
-  if (index == 0) {
+void dovrin_dialog(DovrinHandle h, DovrinDialog which, QWidget* parent) {
+  if (dovrin_fdialog(h, which).isEmpty()) return;
+  if (which == DovrinDialog::Device) {
     ui::Modal<DeviceDlg>(parent, h).run();
     return;
   }

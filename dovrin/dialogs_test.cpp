@@ -54,22 +54,21 @@ TEST(Dialogs, SetWhatTheySay) {
   dovrin_water_rotatedlg(h, nullptr);
   EXPECT_EQ(dovrin_water_rotate(h, 0), -12500);
 
-  EXPECT_FALSE(dovrin_fdialog(h, 1).isEmpty());
-  EXPECT_TRUE(dovrin_fdialog(h, 2).isEmpty());
+  EXPECT_FALSE(dovrin_fdialog(h, DovrinDialog::Format).isEmpty());
   DeviceControls& device = *dovrin_get_interface(h).controls;
   when_open([](QDialog& d) {
     control<QCheckBox>(d, 300 + kControlExposure)->setChecked(false);
     control<QSlider>(d, 100 + kControlExposure)->setValue(-9);
     d.reject();
   });
-  dovrin_dialog(h, 0, nullptr);
+  dovrin_dialog(h, DovrinDialog::Device, nullptr);
   EXPECT_EQ(device.get(kControlExposure)->value, -9);
   EXPECT_EQ(device.get(kControlExposure)->flags, kControlManual);
   when_open([](QDialog& d) {
     control<QComboBox>(d, 1143)->setCurrentIndex(1);
     d.accept();
   });
-  dovrin_dialog(h, 1, nullptr);
+  dovrin_dialog(h, DovrinDialog::Format, nullptr);
   EXPECT_EQ(dovrin_video_size(h), QSize(320, 240));
   when_open([](QDialog& d) { d.reject(); });
   dovrin_view_property(h, nullptr);
@@ -80,7 +79,7 @@ TEST(Dialogs, SetWhatTheySay) {
     control<QSlider>(d, 100 + kControlGain)->setValue(5);
     d.reject();
   });
-  dovrin_dialog(h, 0, nullptr);
+  dovrin_dialog(h, DovrinDialog::Device, nullptr);
 }
 
 TEST(Dialogs, TakeOnlyAddressesOfStreams) {
