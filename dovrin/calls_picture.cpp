@@ -87,6 +87,11 @@ bool dovrin_grabber_stillimage(DovrinHandle h) {
   Session* const s = session(h);
   return s && s->snap();
 }
+QSize dovrin_still_size(DovrinHandle h) {
+  Session* const s = session(h);
+  const FramePtr frame = s ? s->current(true) : nullptr;
+  return frame ? QSize(frame->width, frame->height) : QSize();
+}
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle h, int x, int y) {
   Session* const s = session(h);
   const FramePtr frame = s ? s->current(false) : nullptr;

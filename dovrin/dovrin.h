@@ -197,6 +197,7 @@ bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
 PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
                          const QRectF& live = {});
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
+QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top
 
 struct DovrinProperty {
@@ -275,7 +276,8 @@ MarkerGeo marker_get_markergeo();
 void marker_set_markergeo(const MarkerGeo&);  // values out of range become the nearest
 MarkerTxt marker_get_markertxt();
 void marker_set_markertxt(const MarkerTxt&);
-bool marker_get_captureafter();  // captures include all this
+QString marker_date_text(MarkerTxt::Date);  // the present time, as it is drawn
+bool marker_get_captureafter();             // captures include all this
 void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);

@@ -1,4 +1,6 @@
 // The settings of what is drawn over the picture, kept in the profile.
+#include <QDateTime>
+#include <QLocale>
 #include <algorithm>
 #include <optional>
 #include <tuple>
@@ -103,4 +105,20 @@ bool marker_get_captureafter() {
 void marker_set_captureafter(bool on) {
   markers().capture_after = on;
   if (markers().key) markers().key->put_dword(kCaptureAfter, on);
+}
+
+QString marker_date_text(MarkerTxt::Date format) {
+  const QDateTime now = QDateTime::currentDateTime();
+  const QString time = now.toString("HH:mm:ss");
+  // The date as the user's system writes it; numbers elsewhere keep their point.
+  switch (format) {
+    case MarkerTxt::kShortDate:
+      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
+    case MarkerTxt::kLongDate:
+      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
+    case MarkerTxt::kNumericDate:
+      return now.toString("yyyy-MM-dd ") + time;
+    default:
+      return {};
+  }
 }

@@ -1,7 +1,5 @@
 #include "dovrin/overlay.h"
 
-#include <QDateTime>
-#include <QLocale>
 #include <QPainter>
 #include <QPainterPath>
 #include <algorithm>
@@ -23,22 +21,6 @@ constexpr double kTextHeights[] = {0.018, 0.024, 0.032, 0.042, 0.056};
 constexpr QFont::Weight kWeights[] = {QFont::Normal, QFont::Bold, QFont::Black};
 double line_width(QSize picture) {  // even: sharp on both sides
   return 2 * std::max(1, picture.height() / 1000);
-}
-
-QString date_text(MarkerTxt::Date format) {
-  const QDateTime now = QDateTime::currentDateTime();
-  const QString time = now.toString("HH:mm:ss");
-  // The date as the user's system writes it; numbers elsewhere keep their point.
-  switch (format) {
-    case MarkerTxt::kShortDate:
-      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
-    case MarkerTxt::kLongDate:
-      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
-    case MarkerTxt::kNumericDate:
-      return now.toString("yyyy-MM-dd ") + time;
-    default:
-      return {};
-  }
 }
 
 // A line through the middle with marks at each tick, longer ones at every fifth and tenth.
@@ -141,7 +123,7 @@ void Overlay::paint_texts(QPainter& painter, QSize picture, const QRect& inside,
   if (txt.show_clarity)
     lines.push_back(
         {format_text(lintavo_string("ids_dovrin_clarity"), clarity ? clarity->load() : 0.0), txt.clarity_colour});
-  if (txt.date_format) lines.push_back({date_text(txt.date_format), txt.date_colour});
+  if (txt.date_format) lines.push_back({marker_date_text(txt.date_format), txt.date_colour});
   if (txt.show_magnification && !scale.magnification.isEmpty())
     lines.push_back({scale.magnification, txt.scale_colour});
   const std::vector<DovrinBar>& bars = still ? scale.still : scale.live;

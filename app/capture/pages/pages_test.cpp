@@ -10,6 +10,7 @@
 #include "app/capture/pages/quick_save_page.h"
 #include "app/imagewin/fake_shell.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   EXPECT_FALSE(QFileInfo::exists(own));
 
   in_dialog([&](CBatchSaveDlg& dialog) {
-    dialog.findChild<QLineEdit*>("id1039")->setText(folder.filePath("batch"));
+    ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
     dialog.accept();
   });
   BatchSave(shell.views());
@@ -65,7 +66,7 @@ TEST(QuickSavePage, AnEmptyFolderStoresNothing) {
   const QTemporaryDir folder;
   write_text("QuickSave", "Path", folder.path());
   CQuickSavePage page;
-  auto* const base = page.findChild<QLineEdit*>("id1039");
+  auto* const base = ui::control<QLineEdit>(page, "folder");
   EXPECT_EQ(base->text(), folder.path());
   base->setText(" ");
   EXPECT_FALSE(page.leave());
