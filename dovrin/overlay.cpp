@@ -53,13 +53,13 @@ void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside,
   if (!water.isNull()) paint_water(painter, live);
   if (geo.type != MarkerGeo::kNone) paint_marker(painter, live);
   painter.restore();
-  paint_texts(painter, picture, inside, still.has_value());
+  paint_texts(painter, inside, still.has_value());
   painter.restore();
 }
 
 void Overlay::paint_marker(QPainter& painter, QSize picture) const {
   const double w = picture.width() / 100.0, h = picture.height() / 100.0;
-  const QPen pen(colour(geo.colour), line_width(picture));
+  const QPen pen(colour(geo.colour), line_width(picture), Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin);
   painter.save();
   painter.translate(picture.width() / 2.0 + geo.x * w, picture.height() / 2.0 + geo.y * h);
   painter.rotate(geo.rotation / 1000.0);
@@ -106,15 +106,15 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
 }
 
 // Lines of text in one corner, the scale bar outermost.
-void Overlay::paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const {
+void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) const {
   struct Line {
     QString text;
     ColorRef colour;
     double bar = 0;
   };
   QFont font;
-  const auto wanted = static_cast<int>(picture.height() * kTextHeights[txt.font_size]);
-  font.setPixelSize(std::max(8, std::min({wanted, inside.width() / 8, inside.height() / 6})));  // a small part
+  const auto wanted = static_cast<int>(inside.height() * kTextHeights[txt.font_size]);
+  font.setPixelSize(std::max(8, std::min(wanted, inside.width() / 8)));
   font.setWeight(kWeights[txt.font_weight]);
   const QFontMetricsF metrics(font);
   const double height = metrics.height(), gap = height / 2, thick = std::max(2.0, height / 8);

@@ -45,7 +45,7 @@ struct Overlay {
  private:
   void paint_marker(QPainter& painter, QSize picture) const;
   void paint_water(QPainter& painter, QSize picture) const;
-  void paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+  void paint_texts(QPainter& painter, const QRect& inside, bool still) const;
 
   // The watermark at the painter's scale: a large one would be averaged anew in every painting. One thread for each
   // Overlay.
