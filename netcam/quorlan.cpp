@@ -8,7 +8,7 @@ extern "C" {
 #include "netcam/core/dev.h"
 #include "netcam/core/mgr.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "netcam/include/iquorlan.h"
 #include "platform/text.h"
 

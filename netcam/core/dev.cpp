@@ -5,7 +5,7 @@
 #include <system_error>
 
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 

@@ -4,7 +4,7 @@
 
 #include "netcam/core/dev.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {

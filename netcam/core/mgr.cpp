@@ -4,7 +4,7 @@
 #include <tuple>
 
 #include "netcam/core/cmd.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {

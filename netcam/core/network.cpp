@@ -10,8 +10,8 @@
 #include <memory>
 
 #include "netcam/core/discovery.h"
-#include "netcam/core/usys_log.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
 
 namespace quorlan {
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "netcam/core/usys_smartptr.h"
+#include "netcam/usys/usys_smartptr.h"
 #include "netcam/include/quorlan.h"
 
 namespace quorlan {

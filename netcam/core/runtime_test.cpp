@@ -9,9 +9,9 @@
 
 #include "netcam/core/cmd.h"
 #include "netcam/core/discovery.h"
-#include "netcam/core/usys_log.h"
-#include "netcam/core/usys_net.h"
-#include "netcam/core/usys_transceiver.h"
+#include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
+#include "netcam/usys/usys_transceiver.h"
 #include "platform/bytes.h"
 #include "platform/event.h"
 #include "platform/md5.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "netcam/core/usys_reactor.h"
+#include "netcam/usys/usys_reactor.h"
 #include "netcam/include/quorlan.h"
 
 namespace quorlan {

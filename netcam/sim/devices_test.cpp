@@ -10,7 +10,7 @@
 #include "netcam/core/discovery.h"
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_net.h"
 #include "netcam/sim/sim_camera.h"
 #include "netcam/sim/sim_net.h"
 #include "platform/clock.h"
