@@ -74,7 +74,7 @@ CQuorlan::CQuorlan(std::string source, const Device* device)
   if (device) {
     device_ = *device;
     serial_ = platform::to_utf8(platform::until_zero(device_.inst.serial));
-    own_stack_ = g_stream_switches.own_stack;
+    own_stack_ = g_stream_switches.own_stack && source_.starts_with("rtsp://");
     if (device_.video.count == 1) open_at_construction_ = !set_size(device_.video.width[0], device_.video.height[0]);
   } else if (!is_url(source_)) {
     local_file_ = true;
@@ -124,7 +124,7 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
     ChannelParams channel;
     channel.name = channel.url = source_;
     channel.context = this;
-    channel_ = is_camera_url(source_) ? CChannelMgr::AddChannel(channel) : 0;
+    channel_ = CChannelMgr::AddChannel(channel);
     accepted = channel_ != 0;
   } else {
     accepted = start_thread(reader_, &CQuorlan::thread_readpacket);
@@ -235,8 +235,9 @@ bool CQuorlan::take_stream(const AVStream& stream) {
 
   const AVRational time = stream.time_base, rate = stream.avg_frame_rate;
   const bool timed = time.num > 0 && time.den > 0 && stream.duration > 0;
-  duration_ = static_cast<int>(timed ? av_rescale(stream.duration, int64_t{1000} * time.num, time.den)
-                                     : std::max<int64_t>(input_->duration, 0) / 1000);
+  duration_ =
+      static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
+                             : std::max<int64_t>(input_->duration, 0) / 1000);
   start_time_ = input_->start_time == AV_NOPTS_VALUE ? 0 : input_->start_time;
   frame_interval_us_ = rate.num > 0 && rate.den > 0
                            ? std::clamp<int64_t>(av_rescale(1'000'000, rate.den, rate.num), 1, kLongestInterval)

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "netcam/include/iquorlan.h"
 #include "netcam/usys/usys_smartptr.h"
-#include "netcam/include/quorlan.h"
 
 namespace quorlan {
 

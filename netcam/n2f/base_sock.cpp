@@ -150,7 +150,8 @@ CBaseSocket::Got CBaseSocket::Accept(std::span<const uint8_t> packet, RtpPacketB
 bool CBaseSocket::CountAndQueue(RtpPacketBuf* received) {
   if (!received->Parse(format)) return false;
   if (packets_ % kReportEvery == 0) {
-    const double sent = static_cast<uint16_t>(received->sequence - std::exchange(reported_sequence_, received->sequence));
+    const double sent =
+        static_cast<uint16_t>(received->sequence - std::exchange(reported_sequence_, received->sequence));
     const ChannelStatistics statistics{.kind = request_.kind(),
                                        .packets = packets_,
                                        .loss = sent > 0 ? (sent - double{kReportEvery}) / (sent / 100) : 0};
@@ -171,8 +172,9 @@ bool CBaseSocket::CountAndQueue(RtpPacketBuf* received) {
 
 bool CBaseSocket::CheckAlive() {
   if (connected_ ? receive_idle_count_++ < kIdleChecks : connect_wait_count_++ < kConnectChecks) return true;
-  N2F_WARNING(connected_ ? "Recv data timeout, Close this channel,ID=[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s"
-                         : "Wait channel connect timeout, Close this channel[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s",
+  N2F_WARNING(connected_
+                  ? "Recv data timeout, Close this channel,ID=[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s"
+                  : "Wait channel connect timeout, Close this channel[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s",
               request_.channel, request_.local_address.c_str(), request_.local_port, request_.peer_address.c_str(),
               request_.peer_port, request_.name.c_str());
   return false;

@@ -33,7 +33,7 @@ class CBaseSocket {
   bool finish_connect();                       // once it is writable; false: refused
   virtual Got Recv(RtpPacketBuf& buffer) = 0;  // one step
   virtual bool CheckAlive();                   // every 30 s; false: to be closed
-  bool Send(std::span<const uint8_t> bytes);  // false unless all went out
+  bool Send(std::span<const uint8_t> bytes);   // false unless all went out
   void SendControl(ControlType type);
   bool CountAndQueue(RtpPacketBuf* received);  // false: refused, the caller keeps the buffer
   void LogChannel() const;

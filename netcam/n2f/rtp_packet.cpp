@@ -63,8 +63,8 @@ class Depacketiser {
   std::span<const uint8_t> fragment(std::span<uint8_t> payload) {
     if (payload.size() <= head_ + 1) return {};
     const uint8_t own = payload[head_];
-    const auto first =
-        static_cast<uint8_t>(codec_ == kH265 ? (payload[0] & 0x81) | (own & 63) << 1 : (payload[0] & 0xE0) | (own & 31));
+    const auto first = static_cast<uint8_t>(codec_ == kH265 ? (payload[0] & 0x81) | (own & 63) << 1
+                                                            : (payload[0] & 0xE0) | (own & 31));
     if (!(own & 0x80)) {
       note(first);
       return payload.subspan(head_ + 1);

@@ -6,8 +6,8 @@
 namespace quorlan {
 namespace {
 
-constexpr uint16_t kLate = 4096;         // further behind: the sender counts anew
-constexpr uint16_t kFarAhead = 1024;     // likewise
+constexpr uint16_t kLate = 4096;          // further behind: the sender counts anew
+constexpr uint16_t kFarAhead = 1024;      // likewise
 constexpr uint32_t kLongestFrame = 4096;  // packets
 
 }  // namespace

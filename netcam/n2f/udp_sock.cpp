@@ -77,7 +77,8 @@ void CUdpSock::SendRtcp() {
 
 bool CUdpSock::DrainRtcp() {
   int reports = 0;
-  for (uint8_t unread; connected_ && reports < kMostReports && recv(companion->handle(), &unread, 1, 0) >= 0;) ++reports;
+  for (uint8_t unread; connected_ && reports < kMostReports && recv(companion->handle(), &unread, 1, 0) >= 0;)
+    ++reports;
   return reports > 0;
 }
 
