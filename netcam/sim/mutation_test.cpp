@@ -96,7 +96,7 @@ TEST(Parsers, SurviveDamagedMessages) {
        rtp_parser(kH264)},
       {"H.265 aggregate", testing::rtp(1, "6001 0003 4001AA 0003 4201BB 0003 4401CC"), rtp_parser(kH265)},
       {"H.265 fragment", testing::rtp(1, "6201 93 80"), rtp_parser(kH265)},
-      {"SPS", from_hex("640028AD 843FFFC221FFFE10FFFF087FFF843FFFC221FFFE10FFFFFFFFFFFFFFFF 2CC501E0089F"),
+      {"SPS", from_hex("640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640"),
        ReadSpsSize},
       {"RTSP", rtsp_stream(), stream_parser([](auto data) { return next_rtsp_item(data, {}); })},
       {"TCP frame with a control packet",
