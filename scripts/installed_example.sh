@@ -10,9 +10,13 @@ trap 'rm -rf "$prefix"' EXIT
 export PKG_CONFIG_LIBDIR="$prefix/$LIBDIR/pkgconfig" EXAMPLE="$prefix/example"
 strict="-Wall -Wextra -pedantic -Werror"
 
-# Each header stands alone, in an old C++ too.
-for header in "$prefix"/include/*; do
-  echo "#include <${header##*/}>" | "$CXX" -std=c++11 $strict -fsyntax-only $(pkg-config --cflags "$library") -x c++ -
+# The C header stands alone, in an old C++ too; that of the interfaces finds what it includes.
+for header in "$prefix"/include/*.h; do
+  case ${header##*/} in
+    i*) flags="-std=c++20 $(pkg-config --cflags "$library")" ;;
+    *) flags=-std=c++11 ;;
+  esac
+  echo "#include \"$header\"" | "$CXX" $flags $strict -fsyntax-only -x c++ -
 done
 "$CC" -std=c99 $strict $CFLAGS "$source" -o "$EXAMPLE" $(pkg-config --cflags --libs "$library") \
   -Wl,-rpath,"$(pkg-config --variable=libdir "$library")"
