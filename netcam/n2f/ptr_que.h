@@ -1,4 +1,4 @@
-// A thread's packet buffers: made once and used again, the last one given back first.
+// A thread's packet buffers: made once and used again, the last one given back first (there is no PushBack).
 #pragma once
 #include <cstddef>
 #include <memory>

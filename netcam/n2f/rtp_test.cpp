@@ -74,10 +74,9 @@ TEST(Sps, TellsTheSizeInWholeBlocks) {
       {kSps.substr(3), {640, 480}},
       {"000001" + kSps, {640, 480}},
       {"00000001 67 640028ACD940780227E5C044000003000400000300C83C60C658", {1920, 1088}},
-      {"640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640",
-       {1920, 1088}},  // with scaling lists and offsets
-      {"42C01EDA02", {}},            // ends too soon
-      {"42C01EDA 00020010 F6", {}},  // wider than 65535
+      {"640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640", {1920, 1088}},  // with scaling lists and offsets
+      {"42C01EDA02", {}},                                                      // ends too soon
+      {"42C01EDA 00020010 F6", {}},                                            // wider than 65535
       {"42C01E 00000000 00", {}},
   };
   for (const auto& [sps, size] : cases) EXPECT_EQ(ReadSpsSize(from_hex(sps)), size) << sps;
