@@ -173,7 +173,7 @@ void compare_clients() {
   Live &ffmpeg = runs[1], &own = runs[2];
   for (Live& each : runs) {
     run = &each;
-    Quorlan_PriFlag(&each == &ffmpeg ? 0 : ~0u, QUORLAN_SWITCH_OWN_STACK);
+    Quorlan_PriFlag(&each == &ffmpeg ? 0 : QUORLAN_SWITCH_OWN_STACK, QUORLAN_SWITCH_OWN_STACK);
     HQuorlan stream = nullptr;
     for (int i = 0; i < 100 && !(stream = Quorlan_Open(nullptr)); ++i) platform::pause_ms(100);
     const auto image = [](const void* data, const BitmapInfoHeader*, void* ctx) {

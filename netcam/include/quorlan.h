@@ -10,10 +10,10 @@
 #include <stdint.h>
 
 #ifdef __cplusplus
-#define QUORLAN_OF(type) : type
+#define QUORLAN_INT32 : int32_t
 typedef char16_t QuorlanChar;
 #else
-#define QUORLAN_OF(type)
+#define QUORLAN_INT32
 typedef uint16_t QuorlanChar;
 #endif
 
@@ -44,66 +44,60 @@ typedef struct QuorlanImageHeader {
 typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to Quorlan_Close
 
 // Bits of Quorlan_PriFlag.
-enum QuorlanSwitch QUORLAN_OF(uint32_t){
-    QUORLAN_SWITCH_RTSP_OVER_TCP = 1,  // acts whenever a stream is opened; not on the own stack
-    QUORLAN_SWITCH_NETWORK = 2,        // cameras are looked for; on unless it is cleared before the first Init
-    // Cameras play through the library's own RTSP stack, a frame earlier, but without a login, and a lost one is not
-    // opened again. To be set before the first Init; acts whenever a camera is opened.
-    QUORLAN_SWITCH_OWN_STACK = 4,
-};
+#define QUORLAN_SWITCH_RTSP_OVER_TCP 1u  // acts whenever a stream is opened; not on the own stack
+#define QUORLAN_SWITCH_NETWORK 2u        // cameras are looked for; on unless it is cleared before the first Init
+// Cameras play through the library's own RTSP stack, a frame earlier, but without a login, and a lost one is not
+// opened again. To be set before the first Init; acts whenever a camera is opened.
+#define QUORLAN_SWITCH_OWN_STACK 4u
 
 // Events of the pull modes: first argument of the event callback, w of the window message.
-enum QuorlanEvent QUORLAN_OF(uint32_t){
-    QUORLAN_EVENT_PARA = 1,   // a camera parameter changed; parameter or l: its id
-    QUORLAN_EVENT_IMAGE = 2,  // an image waits for Quorlan_PullImage
-};
+#define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
+#define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
 
 // 1 to 22 are the camera's own and travel over its control channel; the rest are settings of an open stream.
-enum QuorlanPara QUORLAN_OF(int32_t){
-    QUORLAN_PARA_EXPOTIME = 1,  // microseconds
-    QUORLAN_PARA_AGAIN = 2,
-    QUORLAN_PARA_AEXPOTARGET = 3,
-    QUORLAN_PARA_TEMP = 4,  // white balance: colour temperature and tint
-    QUORLAN_PARA_TINT = 5,
-    QUORLAN_PARA_CONTRAST = 6,
-    QUORLAN_PARA_HUE = 7,
-    QUORLAN_PARA_SATURATION = 8,
-    QUORLAN_PARA_BRIGHTNESS = 9,
-    QUORLAN_PARA_GAMMA = 10,
-    QUORLAN_PARA_AEXPO = 11,    // automatic exposure
-    QUORLAN_PARA_AWB = 12,      // automatic white balance
-    QUORLAN_PARA_BINSKIP = 13,  // 0 binning, 1 skipping
-    QUORLAN_PARA_HZ = 14,       // light source: 1 AC 50 Hz, 0 AC 60 Hz, 2 DC
-    QUORLAN_PARA_BPS = 15,      // video bit rate
-    QUORLAN_PARA_LOWLIGHT = 17,
-    QUORLAN_PARA_SHARPNESS = 18,
-    QUORLAN_PARA_WBGAIN_R = 19,  // 19 to 21 only with QUORLAN_FLAG_WBGAIN
-    QUORLAN_PARA_WBGAIN_G = 20,
-    QUORLAN_PARA_WBGAIN_B = 21,
-    QUORLAN_PARA_DENOISE = 22,
-    QUORLAN_PARA_CHROME = 128,  // grey output
-    QUORLAN_PARA_VFLIP = 129,
-    QUORLAN_PARA_HFLIP = 130,
-    QUORLAN_PARA_NEGATIVE = 131,
-    // Milliseconds from the start of decoding, 60000 at first. A camera that lists one resolution is opened again when
-    // it is lost within that time, and not later. It can be set only for other cameras and for URLs, which are never
-    // opened again: their end is told no sooner than this.
-    QUORLAN_PARA_RECONNECT = 224,
+enum QuorlanPara QUORLAN_INT32 {
+  QUORLAN_PARA_EXPOTIME = 1,  // microseconds
+  QUORLAN_PARA_AGAIN = 2,
+  QUORLAN_PARA_AEXPOTARGET = 3,
+  QUORLAN_PARA_TEMP = 4,  // white balance: colour temperature and tint
+  QUORLAN_PARA_TINT = 5,
+  QUORLAN_PARA_CONTRAST = 6,
+  QUORLAN_PARA_HUE = 7,
+  QUORLAN_PARA_SATURATION = 8,
+  QUORLAN_PARA_BRIGHTNESS = 9,
+  QUORLAN_PARA_GAMMA = 10,
+  QUORLAN_PARA_AEXPO = 11,    // automatic exposure
+  QUORLAN_PARA_AWB = 12,      // automatic white balance
+  QUORLAN_PARA_BINSKIP = 13,  // 0 binning, 1 skipping
+  QUORLAN_PARA_HZ = 14,       // light source: 1 AC 50 Hz, 0 AC 60 Hz, 2 DC
+  QUORLAN_PARA_BPS = 15,      // video bit rate
+  QUORLAN_PARA_LOWLIGHT = 17,
+  QUORLAN_PARA_SHARPNESS = 18,
+  QUORLAN_PARA_WBGAIN_R = 19,  // 19 to 21 only with QUORLAN_FLAG_WBGAIN
+  QUORLAN_PARA_WBGAIN_G = 20,
+  QUORLAN_PARA_WBGAIN_B = 21,
+  QUORLAN_PARA_DENOISE = 22,
+  QUORLAN_PARA_CHROME = 128,  // grey output
+  QUORLAN_PARA_VFLIP = 129,
+  QUORLAN_PARA_HFLIP = 130,
+  QUORLAN_PARA_NEGATIVE = 131,
+  // Milliseconds from the start of decoding, 60000 at first. A camera that lists one resolution is opened again when
+  // it is lost within that time, and not later. It can be set only for other cameras and for URLs, which are never
+  // opened again: their end is told no sooner than this.
+  QUORLAN_PARA_RECONNECT = 224,
 };
 #define QUORLAN_PARA_LAST 22  // of the camera's own
 #define QUORLAN_MAX_CAMERAS 32u
 
 // Bits of QuorlanInst::flags. Others are carried as the camera sends them.
-enum QuorlanFlag QUORLAN_OF(uint32_t){
-    QUORLAN_FLAG_STILL = 0x08,      // takes still images (Quorlan_Capture)
-    QUORLAN_FLAG_CHECK = 0x10,      // white balance by a switch
-    QUORLAN_FLAG_UVC = 0x20,        // controls like those of a USB video camera
-    QUORLAN_FLAG_WBGAIN = 0x40,     // white balance by gains
-    QUORLAN_FLAG_MULTICAST = 0x80,  // its video is sent by multicast
-};
+#define QUORLAN_FLAG_STILL 0x08u      // takes still images (Quorlan_Capture)
+#define QUORLAN_FLAG_CHECK 0x10u      // white balance by a switch
+#define QUORLAN_FLAG_UVC 0x20u        // controls like those of a USB video camera
+#define QUORLAN_FLAG_WBGAIN 0x40u     // white balance by gains
+#define QUORLAN_FLAG_MULTICAST 0x80u  // its video is sent by multicast
 
 // States of a listed camera.
-enum QuorlanState QUORLAN_OF(int32_t){QUORLAN_INITING = 0, QUORLAN_READY = 1, QUORLAN_UNREACHABLE = 2};
+enum QuorlanState QUORLAN_INT32 { QUORLAN_INITING = 0, QUORLAN_READY = 1, QUORLAN_UNREACHABLE = 2 };
 
 typedef struct QuorlanParaRange {
   int32_t absent;  // 0: the camera has this parameter
