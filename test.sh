@@ -5,6 +5,7 @@
 . "$(dirname "$0")/scripts/setup.sh"
 THREADED="platform
 camlib/core
+netcam/usys
 netcam/n2f
 netcam/core
 netcam/sim"

@@ -12,8 +12,9 @@
 namespace quorlan {
 namespace {
 
-constexpr int kStalled = 3000;  // ms without any progress of the network
-constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
+constexpr int kStalled = 3000;       // ms without any progress of the network
+constexpr int kGoodbye = 200;        // ms to tell the camera that the stream is over
+constexpr int kLastPictures = 1000;  // ms
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
 constexpr int kPacedThreads = 4;  // each delays the picture by one frame
 constexpr int64_t kLongestInterval = 3'000'000;
@@ -391,6 +392,17 @@ void CQuorlan::on_para_changed(int id, int value) {
   if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_PARA, id);
 }
 
+// What has come is still shown and recorded, but a slow caller must not hold the reactor up for long.
+void CQuorlan::end_own_stream() {
+  if (opened_) {
+    queue_.put(PacketQueue::Kind::End);
+    std::unique_lock guard(sleep_lock_);
+    changed_.wait_for(guard, std::chrono::milliseconds(kLastPictures),
+                      [&] { return decoded_all_ || paused_ || !running_; });
+  }
+  stop(true);
+}
+
 void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
   switch (event) {
     case ChannelEvent::Added:
@@ -403,7 +415,7 @@ void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
         std::lock_guard control(control_lock_);  // a start that still learns its channel's id
         own = channel_ && channel_ == data.id;
       }
-      if (own) stop(true);
+      if (own) end_own_stream();
       break;
     }
     case ChannelEvent::Connected:

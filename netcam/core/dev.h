@@ -101,6 +101,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   bool take_stream(const AVStream& stream);
   bool open_decoder();
   void cleanup();
+  void end_own_stream();
   bool set_size(int64_t width, int64_t height);
   void end_notification();
   int interrupt();
@@ -153,7 +154,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   const usys_smartptr<still_captures> stills_ = make_counted<still_captures>();
   std::thread reader_, own_stack_decoder_;
   std::mutex sleep_lock_;
-  std::condition_variable changed_;  // running_ or paused_
+  std::condition_variable changed_;  // running_, paused_ or decoded_all_
 
   // Decoding thread.
   FramePtr picture_;
@@ -171,6 +172,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   uint32_t channel_ = 0;
   std::mutex own_stack_lock_;  // held while a frame is taken over
   FrameAssembler assembler_;
+  std::atomic<bool> decoded_all_{false};
   uint32_t own_frames_ = 0;
   uint64_t own_bytes_ = 0;
 };

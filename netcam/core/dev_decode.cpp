@@ -38,12 +38,14 @@ void CQuorlan::thread_decode() {
         break;
       case PacketQueue::Kind::End:
         decode_frame(nullptr);
-        more = window_ == 0;  // a file stays open until it is stopped
+        more = window_ == 0 && !own_stack_;  // a file stays open until it is stopped
         if (more) end_notification();
         break;
     }
   }
   recorder_.end();
+  decoded_all_ = true;
+  wake();
   USYS_LOG("CQuorlan::thread_decode, leave");
 }
 

@@ -20,6 +20,7 @@ namespace {
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;  // the latter: UDP or TCP sockets, with those for RTCP
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;
+constexpr int kLastTurns = 16;  // for the video that had come before its session ended
 constexpr uint16_t kLowestRtpPort = 1025, kHighestRtpPort = 65000;
 constexpr int kPortTries = 16;  // other programs have ports too
 
@@ -214,6 +215,9 @@ void CNetThread::CheckChannels() {
 void CNetThread::CloseChannel(uint32_t id) {
   const auto found = channels_.find(id);
   if (found == channels_.end()) return;
+  if (const auto rtp = channels_.find(found->second.rtp_channel); rtp != channels_.end()) {
+    for (int turn = 0; turn < kLastTurns && serve(rtp->second) && rtp->second.has_more;) ++turn;
+  }
   CBaseSocket& socket = *found->second.socket;
   const uint32_t parent = socket.request().parent;
   socket.SendControl(ControlType::Close);

@@ -143,7 +143,7 @@ TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
   Player on_one_thread(good.rtsp_url()), on_the_other(good.rtsp_url()), http(good.http_url());
   Player lost[] = {Player("rtsp://127.0.0.1:1/refused"), Player(killed->rtsp_url()), Player(mute.rtsp_url()),
                    Player(falling_silent.rtsp_url())};
-  ASSERT_TRUE(lost[1].plays(1) && lost[3].plays(1));
+  ASSERT_TRUE(on_one_thread.plays() && on_the_other.plays() && lost[1].plays(1) && lost[3].plays(1));
   killed.reset();
   EXPECT_TRUE(becomes([&] { return lost[0].ends && lost[1].ends; }));
   falling_silent.silent_video = true;
@@ -165,10 +165,27 @@ TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
   EXPECT_TRUE(http.plays(3));  // it never was the stack's
 }
 
+TEST(OwnStack, TheLastFramesComeBeforeTheEnd) {
+  const Library library;
+  std::atomic<size_t> sent = 0;
+  netsim::CameraOptions options;
+  options.rtp = {.speed = 20, .before_last_packet = [&] { ++sent; }};
+  auto camera = std::make_unique<netsim::Camera>(1, options);
+  const std::string path = temp_path("last.mkv");
+  Player player(camera->rtsp_url(), path);
+  ASSERT_TRUE(becomes([&] { return sent >= 5; }));
+  camera.reset();
+  ASSERT_TRUE(becomes([&] { return player.ends == 1; }));
+  EXPECT_EQ(read_recording(path).numbers.size(), sent);
+  std::filesystem::remove(path);
+}
+
 TEST(OwnStack, NoLoginReachesTheLog) {
   netsim::CameraOptions options;
   options.login = Login::Basic;
   options.password = "4711";
+  std::atomic<bool> plays = false;
+  options.rtp.before_last_packet = [&] { plays = true; };
   const netsim::Camera camera(1, options);
   ::testing::internal::CaptureStderr();
   platform::set_log_level(9);
@@ -178,8 +195,7 @@ TEST(OwnStack, NoLoginReachesTheLog) {
     Player player(in_url);
     EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
     CChannelMgr::AddChannel({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
-    EXPECT_TRUE(becomes([&] { return camera.video_clients() == 1; }));
-    platform::pause_ms(300);
+    EXPECT_TRUE(becomes([&] { return plays.load(); }));
   }
   platform::set_log_level(0);
   const std::string log = ::testing::internal::GetCapturedStderr();

@@ -10,6 +10,7 @@
 #include <map>
 #include <optional>
 #include <system_error>
+#include <utility>
 
 #include "netcam/core/test_video.h"
 #include "netcam/sim/sim_net.h"
