@@ -127,7 +127,7 @@ TEST(Devices, FallSilentAndComeBack) {
 
 TEST(Devices, AFloodOfAnswersFillsTheTableAndNoMore) {
   const Library library;
-  platform::Event done(true);
+  std::atomic<bool> done = false;
   network_reactor()->post_task([&] {
     for (int i = 0; i < 1500; ++i) {
       const auto response = make_counted<DiscCmdFndRes>();
@@ -138,9 +138,9 @@ TEST(Devices, AFloodOfAnswersFillsTheTableAndNoMore) {
     EXPECT_EQ(Library::listed().size(), 48u);
     EXPECT_EQ(g_changes, 48);
     EXPECT_FALSE(device_table()->find(""));
-    done.set();
+    done = true;
   });
-  done.wait();
+  EXPECT_TRUE(becomes([&] { return done.load(); }));
 }
 
 TEST(Devices, TakeNetworkSettings) {

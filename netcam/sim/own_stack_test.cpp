@@ -18,6 +18,11 @@
 #include "netcam/sim/sim_camera.h"
 #include "platform/log.h"
 
+// The encoder that makes the H.265 clips does not free all of its memory.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libx265.so\n";
+}
+
 namespace quorlan::testing {
 namespace {
 
