@@ -11,7 +11,6 @@
 #include "app/bitmap/engine.h"
 #include "app/process/adjust/change_by_colour.h"
 #include "lintavo/lintavo.h"
-#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
@@ -53,7 +52,7 @@ constexpr int kLetters[] = {1470, 1473, 1477};
 }  // namespace
 
 CAdjustDlg::CAdjustDlg(QWidget* parent, ImageEdit& edit, const Adjustment& kind)
-    : Named(parent), kind_(kind), preview_(edit) {
+    : Named(parent), kind_(kind), preview_(edit, this) {
   values_ = {kind.opening, kind.opening, kind.opening, 0};
   const bool models = kind.command == Cmd::AdjustColor;
   auto* const page = new QVBoxLayout(this);
@@ -142,8 +141,7 @@ QString CAdjustDlg::undo_name() const {
 }
 
 void CAdjustDlg::accept() {
-  if (preview_.finish() > 0) return QDialog::accept();
-  ui::ask(this, lintavo_string("ids_memory"), ui::Ask::Error);
+  preview_.when_shown([this] { QDialog::accept(); });
 }
 
 void run_adjustment(CScopeView& view, Cmd command) {
