@@ -50,11 +50,9 @@ TEST_F(ImageCommands, change_the_picture_and_can_be_undone) {
     Cmd command;
     const char *result, *name;
   } cases[] = {
-      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
-      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},
-      {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
-      {Cmd::FlipVertical, "456/123", "Flip Vertical"},
-      {Cmd::Invert, ";:9/876", "Invert"},  // 255 - 20 x digit
+      {Cmd::Rotate90, "41/52/63", "Rotate: 90°"},      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
+      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},    {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
+      {Cmd::FlipVertical, "456/123", "Flip Vertical"}, {Cmd::Invert, ";:9/876", "Invert"},  // 255 - 20 x digit
       {Cmd::GrayScale, "123/456", "Gray Scale"},
   };
   CScopeView& view = open(picture_of("123/456"));
