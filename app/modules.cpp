@@ -17,7 +17,7 @@ std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(), &browser_module(), &measure_module(),       &measure_panes_module(),
       &capture_module(),  &panel_module(),   &capture_pages_module(), &commands_module(),
-      &profile_module(),  &adjust_module(), &filters_module(),  &frame_module(),
+      &profile_module(),  &adjust_module(),  &filters_module(),       &frame_module(),
   };
   return modules;
 }

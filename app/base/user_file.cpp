@@ -22,8 +22,8 @@ bool write_user_file(std::string_view name, std::span<const uint8_t> data) {
   return false;
 }
 
-void read_user_file(std::string_view name, uint64_t limit,
-                    const std::function<bool(std::span<const uint8_t>)>& take, const char* message_key) {
+void read_user_file(std::string_view name, uint64_t limit, const std::function<bool(std::span<const uint8_t>)>& take,
+                    const char* message_key) {
   const std::string path = user_file_path(name);
   std::error_code ignored;
   if (path.empty() || !std::filesystem::exists(path, ignored)) return;

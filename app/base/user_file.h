@@ -14,5 +14,5 @@ std::string user_file_path(std::string_view name);
 bool write_user_file(std::string_view name, std::span<const uint8_t> data);
 // Gives the file's bytes to `take`, when there is a file. One that `take` refuses is damaged: it is renamed to
 // <name>.damaged, since the next save would overwrite it, and one message says so, with both paths.
-void read_user_file(std::string_view name, uint64_t limit,
-                    const std::function<bool(std::span<const uint8_t>)>& take, const char* message_key = "ids_userfile_damaged");
+void read_user_file(std::string_view name, uint64_t limit, const std::function<bool(std::span<const uint8_t>)>& take,
+                    const char* message_key = "ids_userfile_damaged");

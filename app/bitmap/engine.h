@@ -106,10 +106,10 @@ enum DibEnhanceFilter {
   kEnhanceRank,
 };
 enum DibEqualization : int { kEqualizeLinear, kEqualizeExp, kEqualizeLog, kEqualizeBestFit };
-int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank, DibEnhanceFilter filter,
-                       bool tiled, DibEqualization mapping);
+int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
+                       DibEnhanceFilter filter, bool tiled, DibEqualization mapping);
 
-int dib_equalize(PackedDib& image, DibEqualization mapping);                       // dib_equalize_linear, _exp, _log, _bestfit
+int dib_equalize(PackedDib& image, DibEqualization mapping);  // dib_equalize_linear, _exp, _log, _bestfit
 int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side);  // dib_equalize_tiles_linear ...
 // The value at `rank` percent of the sorted window of side x side pixels (3, 5 or 7): 0 minimum, 50 median.
 int dib_rank_filter(PackedDib& image, int side, int passes, int rank);
@@ -134,10 +134,18 @@ enum DibMorphologyFilter {
   kMorphThinning,
   kMorphWatershed,
 };
-enum DibShape : int { kShapeSquare2, kShapeRow3, kShapeColumn3, kShapeCross3, kShapeCircle5, kShapeCircle7, kShapeCircle11 };
+enum DibShape : int {
+  kShapeSquare2,
+  kShapeRow3,
+  kShapeColumn3,
+  kShapeCross3,
+  kShapeCircle5,
+  kShapeCircle7,
+  kShapeCircle11
+};
 // bits: the image's own.
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size, DibMorphologyFilter filter,
-                          int threshold);
+int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+                          DibMorphologyFilter filter, int threshold);
 
 // Thresholds are percentages of the range of levels.
 int dib_threshold_percent(PackedDib& image, int threshold);

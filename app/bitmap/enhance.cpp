@@ -68,7 +68,8 @@ class TileEqualizer {
     const Levels fit = best_fit(shares_, levels, 0);
     const auto [low, high] = fit;
     if (fits && high - low <= 4) return;
-    for (const uint8_t level : levels) target_[level] = fits ? stretched(level, fit) : equalized(mapping_, shares_[level]);
+    for (const uint8_t level : levels)
+      target_[level] = fits ? stretched(level, fit) : equalized(mapping_, shares_[level]);
     if (edit_.bits == 8) {
       for (const uint8_t level : levels) table_[level] = cut(target_[level]);
       for (int y = 0; y < tile.height; ++y)
@@ -109,7 +110,8 @@ class TileEqualizer {
     int64_t up_to = 0;
     for (size_t word = 0, i = 0; i < found; ++word) {
       for (uint64_t bits = present[word]; bits != 0; bits &= bits - 1) {
-        const uint8_t level = levels_[i++] = static_cast<uint8_t>(64 * word + static_cast<size_t>(std::countr_zero(bits)));
+        const uint8_t level = levels_[i++] =
+            static_cast<uint8_t>(64 * word + static_cast<size_t>(std::countr_zero(bits)));
         up_to += std::exchange(counts_[level], 0);
         shares_[level] = static_cast<double>(up_to) / total;
       }
@@ -174,8 +176,8 @@ int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side)
   return 1;
 }
 
-int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank, DibEnhanceFilter filter,
-                       bool tiled, DibEqualization mapping) {
+int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
+                       DibEnhanceFilter filter, bool tiled, DibEqualization mapping) {
   static constexpr const char* kKernels[][3] = {
       {"lopass 3x3", "lopass 5x5", "lopass 7x7"},
       {"hipass 3x3", "hipass 5x5", "hipass 7x7"},

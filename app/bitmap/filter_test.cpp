@@ -257,7 +257,8 @@ TEST(Enhance, ChoosesKernelsAndRanks) {
                                     {"unsharp 3x3", "unsharp 5x5", "unsharp 7x7"}};
   const PackedDib input = random_image(20, 20, 24);
   for (const DibFilterSize size : {kSizeSmall, kSizeMedium, kSizeLarge}) {
-    for (const DibEnhanceFilter filter : {kEnhanceLowPass, kEnhanceHighPass, kEnhanceGauss, kEnhanceHighGauss, kEnhanceSharpness, kEnhanceMedian, kEnhanceRank}) {
+    for (const DibEnhanceFilter filter : {kEnhanceLowPass, kEnhanceHighPass, kEnhanceGauss, kEnhanceHighGauss,
+                                          kEnhanceSharpness, kEnhanceMedian, kEnhanceRank}) {
       PackedDib image = input, expected = input;
       if (filter < kEnhanceMedian)
         dib_convolve(expected, *dib_builtin_kernel(kernels[filter][size]), 2, 6);

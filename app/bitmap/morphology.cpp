@@ -177,8 +177,8 @@ int dib_morph_gradient(PackedDib& image, const DibKernel& element) {
   return 1;
 }
 
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size, DibMorphologyFilter filter,
-                          int threshold) {
+int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+                          DibMorphologyFilter filter, int threshold) {
   static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
                                               "Circle 5x5", "Circle 7x7", "Circle 11x11"};
   static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};

@@ -62,6 +62,7 @@ void FilterPage::set_value(const FilterSetting& setting, int number) {
 
 QVBoxLayout* FilterPage::add_group(const char* name) {
   auto* const box = add<QGroupBox>(name);
+  if (columns_->count() == 0) box->setMinimumWidth(22 * fontMetrics().averageCharWidth());  // alike on all pages
   columns_->addWidget(box);
   return new QVBoxLayout(box);
 }
@@ -70,7 +71,7 @@ void FilterPage::keep_room(QBoxLayout* group) {
   group->addStretch();
   QWidget* const box = group->parentWidget();
   box->setMinimumWidth(std::max(box->sizeHint().width(), 26 * box->fontMetrics().averageCharWidth()));
-  box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+  box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
 }
 
 FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const FilterSetting& setting,

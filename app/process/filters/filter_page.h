@@ -13,7 +13,7 @@
 struct FilterSetting {
   const char *section, *name;
   int low, high;
-  int first = 0;                       // what a page shows while nothing is stored
+  int first = 0;                     // what a page shows while nothing is stored
   std::optional<int> unstored = {};  // what its sample takes meanwhile, if that is something else
 };
 inline constexpr FilterSetting kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 3};
@@ -22,7 +22,7 @@ inline constexpr FilterSetting kStrength{"Brenlow/Share_Data", "Strength", 1, 10
 
 class FilterPage : public ui::SheetPage {
  public:
-  virtual Filter filter() const = 0;                 // with the page's values
+  virtual Filter filter() const = 0;           // with the page's values
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 

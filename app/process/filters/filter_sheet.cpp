@@ -20,7 +20,8 @@ namespace {
 // under a run or the kernel editor.
 class CFilterSheet : public ui::PageSheet {
  public:
-  explicit CFilterSheet(CScopeView& view) : PageSheet(lintavo_string("ids_pd_filters"), Tabs, view.window()), view_(&view) {
+  explicit CFilterSheet(CScopeView& view)
+      : PageSheet(lintavo_string("ids_pd_filters"), Tabs, view.window()), view_(&view) {
     add("ids_filter_enhance", new CEnhancePage);
     add("ids_filter_edge", new CEdgePage);
     add("ids_filter_morp", new CMorPage);
@@ -62,7 +63,8 @@ class CFilterSheet : public ui::PageSheet {
   }
 
   Filtered offer_depth(int present) {
-    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No) return Filtered::Unchanged;
+    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No)
+      return Filtered::Unchanged;
     const auto bits = ask_choice(this, CColorBitsDlg, present);
     if (!bits || !view_) return Filtered::Unchanged;
     return run_filter(*view_, this, format_text(lintavo_string("ids_pd_colorquantize"), *bits),

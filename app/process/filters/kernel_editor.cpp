@@ -44,7 +44,8 @@ CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel&
   y_offset_ = add_spin("y_offset", 0, opening.height - 1, opening.anchor_y);
 
   auto* const sizes = new QHBoxLayout;
-  for (QWidget* const control : std::initializer_list<QWidget*>{width_, label(height_), height_}) sizes->addWidget(control);
+  for (QWidget* const control : std::initializer_list<QWidget*>{width_, label(height_), height_})
+    sizes->addWidget(control);
   sizes->addStretch();
   sizes->addWidget(fill);
   auto* const offsets = new QHBoxLayout;
@@ -71,7 +72,8 @@ CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel&
 
   connect(name_, &QLineEdit::textEdited, this, modify);
   connect(fill, &QPushButton::clicked, this, &CKerStructDlg::OnFill);
-  for (QSpinBox* const side : {width_, height_}) connect(side, &QSpinBox::valueChanged, this, &CKerStructDlg::size_changed);
+  for (QSpinBox* const side : {width_, height_})
+    connect(side, &QSpinBox::valueChanged, this, &CKerStructDlg::size_changed);
   for (QSpinBox* const offset : {x_offset_, y_offset_})
     connect(offset, &QSpinBox::valueChanged, this, [this] { grid_->set_anchor(anchor()); });
 }
@@ -109,7 +111,8 @@ void CKerStructDlg::OnFill() {
 }
 
 DibKernel CKerStructDlg::kernel() const {
-  DibKernel made{cells().width(), cells().height(), anchor().x(), anchor().y(), bias_, {}, {}, name_->text().toStdString()};
+  DibKernel made{
+      cells().width(), cells().height(), anchor().x(), anchor().y(), bias_, {}, {}, name_->text().toStdString()};
   for (int row = 0; row < made.height; ++row) {
     for (int column = 0; column < made.width; ++column) {
       const int32_t number = grid_->number({column, row});

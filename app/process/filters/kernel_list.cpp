@@ -17,11 +17,11 @@ constexpr uint64_t kLargestFile = 16 << 20;
 
 constexpr const char* kElements[] = {"Circle 5x5", "Circle 7x7", "Colomn 1x3", "Cross 3x3", "Ring 3x3",
                                      "Ring 5x5",   "Ring 7x7",   "Row 3x1",    "Square 2x2"};
-constexpr const char* kConvolutions[] = {
-    "higauss 5x5",  "higauss 7x7", "higauss 9x9",  "hipass 3x3",   "hipass 5x5",   "hipass 7x7",  "horzedge 3x3",
-    "horzedge 5x5", "horzedge 7x7", "laplace 3x3", "laplace 5x5",  "laplace 7x7",  "sculpt ",     "tophat 3x3",
-    "tophat 5x5",   "tophat 7x7",  "unsharp 3x3",  "unsharp 5x5",  "unsharp 7x7",  "vertedge 3x3", "vertedge 5x5",
-    "vertedge 7x7", "well 3x3",    "well 5x5",     "well 7x7"};
+constexpr const char* kConvolutions[] = {"higauss 5x5",  "higauss 7x7",  "higauss 9x9",  "hipass 3x3",   "hipass 5x5",
+                                         "hipass 7x7",   "horzedge 3x3", "horzedge 5x5", "horzedge 7x7", "laplace 3x3",
+                                         "laplace 5x5",  "laplace 7x7",  "sculpt ",      "tophat 3x3",   "tophat 5x5",
+                                         "tophat 7x7",   "unsharp 3x3",  "unsharp 5x5",  "unsharp 7x7",  "vertedge 3x3",
+                                         "vertedge 5x5", "vertedge 7x7", "well 3x3",     "well 5x5",     "well 7x7"};
 
 QString sort_key(const DibKernel& kernel) {
   return QString::fromStdString(kernel.name).toCaseFolded();

@@ -21,7 +21,7 @@ class KernelList {
 
   KernelKind kind() const { return kind_; }
   const std::vector<DibKernel>& kernels() const { return kernels_; }
-  const DibKernel* at(int row) const;  // null outside the list
+  const DibKernel* at(int row) const;   // null outside the list
   int find(const QString& name) const;  // ignoring case; -1: none
   int insert(DibKernel);                // its row
   void remove(int row);

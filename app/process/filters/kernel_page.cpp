@@ -44,7 +44,9 @@ CKerPage::CKerPage()
     buttons->addWidget(made);
     connect(made, &QPushButton::clicked, this, run);
   };
-  button("new", [this] { open_editor({.width = 3, .height = 3, .anchor_x = 1, .anchor_y = 1, .points = {}, .weights = {}, .name = {}}); });
+  button("new", [this] {
+    open_editor({.width = 3, .height = 3, .anchor_x = 1, .anchor_y = 1, .points = {}, .weights = {}, .name = {}});
+  });
   button("edit", [this] { OnEdit(); });
   button("delete", [this] { OnDelete(); });
   connect(names_, &QListWidget::itemDoubleClicked, this, &CKerPage::OnEdit, Qt::QueuedConnection);

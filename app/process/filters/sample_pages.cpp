@@ -57,8 +57,9 @@ void SamplePage::values_changed() {
 }
 
 CEnhancePage::CEnhancePage()
-    : SamplePage("ids_pd_enhancement", kEnhanceType,
-                 {"low_pass", "high_pass", "gauss", "high_gauss", "equalization", "sharpness", "flatten", "median", "rank"}) {
+    : SamplePage(
+          "ids_pd_enhancement", kEnhanceType,
+          {"low_pass", "high_pass", "gauss", "high_gauss", "equalization", "sharpness", "flatten", "median", "rank"}) {
   sizes_ = add_choices(options_, kEnhanceSize, {"small", "medium", "large"});
   mappings_ = add_choices(options_, kMapping, {"linear", "exp", "log", "best_fit"});
   passes_ = add_number(options_, kPasses, "passes");
@@ -115,9 +116,11 @@ Filter CEdgePage::filter() const {
 }
 
 CMorPage::CMorPage()
-    : SamplePage("ids_pd_morphologic", kMorphType,
-                 {"erode", "dilate", "open", "close", "top_hat", "well", "gradient", "distance", "thinning", "watershed"}) {
-  shapes_ = add_choices(options_, kMorphShape, {"square", "row", "column", "cross", "circle_5", "circle_7", "circle_11"}).all;
+    : SamplePage(
+          "ids_pd_morphologic", kMorphType,
+          {"erode", "dilate", "open", "close", "top_hat", "well", "gradient", "distance", "thinning", "watershed"}) {
+  shapes_ =
+      add_choices(options_, kMorphShape, {"square", "row", "column", "cross", "circle_5", "circle_7", "circle_11"}).all;
   sizes_ = add_choices(options_, kMorphSize, {"small", "medium", "large"}).all;
   passes_ = add_number(options_, kPasses, "passes");
   strength_ = add_number(options_, kStrength, "strength");
