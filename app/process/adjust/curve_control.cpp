@@ -175,7 +175,7 @@ void CCurve3Ctrl::paintEvent(QPaintEvent*) {
   painter.setPen(colour);
   const std::vector<Point32>& points = points_[channel_];
   for (size_t i = 0; i < points.size(); ++i) {
-    painter.setBrush(selected_ == i ? colour : background);
+    painter.setBrush(selected_ == i ? background : colour);
     painter.drawRect(QRectF(place_of(points[i]) - QPointF(3, 3), QSizeF(6, 6)));
   }
 }

@@ -33,8 +33,10 @@ CCurve3Dlg::CCurve3Dlg(QWidget* parent, ImageEdit& edit)
   QDialogButtonBox* const buttons = add_buttons();
   buttons->setOrientation(Qt::Vertical);
   auto* const column = new QVBoxLayout;
-  column->addWidget(reset);
-  column->addWidget(apply);
+  for (QPushButton* const button : {reset, apply}) {
+    button->setAutoDefault(false);
+    column->addWidget(button);
+  }
   column->addSpacing(12);
   column->addWidget(buttons);
   page->addLayout(column, 0, 1);

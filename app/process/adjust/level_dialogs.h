@@ -23,6 +23,7 @@ class LevelDialog : public PreviewDialog {
   virtual LivePreview::Change change() const = 0;  // of levels()
 
  private:
+  void showEvent(QShowEvent*) override;
   std::vector<int> typed() const;
 
   LevelGraph* graph_;

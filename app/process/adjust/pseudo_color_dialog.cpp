@@ -18,8 +18,7 @@ CPseudoColorDlg::CPseudoColorDlg(QWidget* parent, ImageEdit& edit) : PreviewDial
   const auto show_ramp = [this, ramp, count = edit.before().view().colours] {
     std::vector<uint8_t> table;
     for (const ColorRef c : ramp->BuildPalette(count)) {
-      for (const int byte : {int{blue_of(c)}, int{green_of(c)}, int{red_of(c)}, 0})
-        table.push_back(static_cast<uint8_t>(byte));
+      for (const int byte : {blue_of(c), green_of(c), red_of(c), 0}) table.push_back(static_cast<uint8_t>(byte));
     }
     preview_.show([table](PackedDib& image) { return dib_set_palette(image, table); });
   };

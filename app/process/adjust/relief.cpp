@@ -161,8 +161,8 @@ QImage draw_relief(const Relief& relief, const ReliefView& view, std::span<const
   // Alpha, red, green and blue with room between them, so that four add up at once.
   std::array<uint64_t, 256> spread{};
   for (size_t i = 0; i < std::min(colours.size(), spread.size()); ++i) {
-    const ColorRef c = colours[i];
-    spread[i] = uint64_t{255} << 48 | uint64_t{red_of(c)} << 32 | uint64_t{green_of(c)} << 16 | uint64_t{blue_of(c)};
+    for (const int part : {255, red_of(colours[i]), green_of(colours[i]), blue_of(colours[i])})
+      spread[i] = spread[i] << 16 | static_cast<uint64_t>(part);
   }
 
   auto* const pixels = reinterpret_cast<QRgb*>(picture.bits());

@@ -115,12 +115,18 @@ void place_beside_picture(QDialog& dialog, const CScopeView& view) {
   };
   const QWidget& client = *view.viewport();
   const QRect picture = on_screen(client, view.GetImageRect() & client.rect());
+  const auto covered = [&](QPoint place, const QRect& keep) {
+    const QRect both = QRect(place, size) & keep;
+    return both.width() * both.height();
+  };
+  const QRect room = on_screen(view, view.rect());
+  QPoint best = inside(room.right() - size.width(), room.bottom() - size.height());
   for (const QRect& keep : {on_screen(*view.frame(), view.frame()->rect()), picture}) {
     for (const QPoint& place : {inside(keep.right() + kFrame, keep.top()), inside(keep.left(), keep.bottom() + kFrame),
                                 inside(keep.left() - kFrame - size.width(), keep.top())}) {
-      if (!QRect(place, size).intersects(keep)) return dialog.move(place);
+      if (covered(place, keep) == 0) return dialog.move(place);
+      if (covered(place, picture) < covered(best, picture)) best = place;
     }
   }
-  const QRect room = on_screen(view, view.rect());
-  dialog.move(inside(room.right() - size.width(), room.bottom() - size.height()));
+  dialog.move(best);
 }

@@ -45,5 +45,5 @@ class LivePreview : ui::MessageTarget {
 };
 
 // Before a dialog with a preview shows: beside or below the image window, or the picture in it, where the screen has
-// room; else into the lower right corner of the view, where it covers the least of interest.
+// room; else where it covers the least of the picture, and of one that fills the view its lower right corner.
 void place_beside_picture(QDialog&, const CScopeView&);

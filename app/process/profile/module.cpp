@@ -1,6 +1,7 @@
 #include "app/process/profile/module.h"
 
 #include "app/imagewin/scope_view.h"
+#include "app/process/commands/live_preview.h"
 #include "app/process/profile/his_dialog.h"
 #include "app/process/profile/profile_dialog.h"
 #include "ui/modal.h"
@@ -15,7 +16,10 @@ State profile_state(const Context& c) {
 }
 
 void OnProfile(const Context& c) {
-  if (!g_profile_dialog) g_profile_dialog = new CProfileDlg(shell().window());
+  if (!g_profile_dialog) {
+    g_profile_dialog = new CProfileDlg(shell().window());
+    place_beside_picture(*g_profile_dialog, *c.view);
+  }
   g_profile_dialog->show_for(*c.view);
 }
 

@@ -220,6 +220,7 @@ void CGraphImpl::paintEvent(QPaintEvent*) {
   }
   if (has_ticks()) draw_ticks(painter);
   painter.setClipRect(plot().adjusted(0, 0, 1, 1));
+  const double pen = shown_[Samples].size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
   for (const Channel channel : {kChannelRed, kChannelGreen, kChannelBlue, kChannelAll})
-    draw_curve(painter, curve(channel), channel_colour(channel, background));
+    draw_curve(painter, curve(channel), channel_colour(channel, background), pen);
 }

@@ -40,7 +40,7 @@ class CGraphImpl : public QWidget {
   void SetBackColor(const QColor&);
   PackedDib RenderToDib();  // 24 bits, as on the screen; null: no memory
 
-  QSize sizeHint() const override { return {720, 380}; }
+  QSize sizeHint() const override { return {600, 300}; }
   QSize minimumSizeHint() const override { return {240, 140}; }
 
  signals:
