@@ -47,24 +47,18 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
   });
 }
 
-std::vector<cv::Mat> planes_of(const cv::Mat& m) {
-  std::vector<cv::Mat> planes;
-  cv::split(m, planes);
-  return planes;
-}
-
 }  // namespace
 
 int ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
     if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
-    cv::Mat colours;
-    from.convertTo(colours, CV_32F, 1 / 255.0);
-    std::vector<cv::Mat> planes = planes_of(colours);
+    std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
+    cv::split(from, planes);
+    for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
     smooth_between_edges(planes, kind == kSmoothNormalizedConvolution, static_cast<float>(sigma_s),
                          static_cast<float>(sigma_r) / 100);
-    cv::merge(planes, colours);
-    colours.convertTo(to, CV_8U, 255);
+    for (cv::Mat& plane : planes) plane.convertTo(plane, CV_8U, 255);
+    cv::merge(planes, to);
   });
 }
 

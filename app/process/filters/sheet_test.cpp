@@ -13,8 +13,8 @@
 #include "ui/page_sheet.h"
 #include "ui/render.h"
 
-using testing_dib::bytes_of;
 using testing_dib::random_image;
+using testing_dib::values_of;
 
 namespace {
 
@@ -124,10 +124,10 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
       for (const auto& [name, number] : c.numbers) spin(name)->setValue(number);
     };
     in_sheet(view, choose);
-    EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+    EXPECT_EQ(values_of(view.image()), values_of(original));
     in_sheet(
         view, [] {}, "ok");  // with what Cancel has stored
-    EXPECT_EQ(bytes_of(view.image()), after(original, c.expected));
+    EXPECT_EQ(values_of(view.image()), after(original, c.expected));
     EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
   }
 }
@@ -136,25 +136,25 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   const PackedDib original = random_image(31, 27, 24);
   CScopeView& view = open(original);
   run(view, Cmd::Deinterlace);
-  const auto before = bytes_of(view.image());
+  const auto before = values_of(view.image());
   in_sheet(view, [&] {
     sheet->show_page(kEdge);
     click(*sheet, "apply");
-    const auto once = bytes_of(view.image());
+    const auto once = values_of(view.image());
     click(*sheet, "apply");
     EXPECT_EQ(names(view).size(), 4u);
     click(*sheet, "undo");
-    EXPECT_EQ(bytes_of(view.image()), once);
+    EXPECT_EQ(values_of(view.image()), once);
     click(*sheet, "undo");
     click(page(), "variance");  // does nothing, so there is nothing to undo
     click(*sheet, "apply");
     click(*sheet, "undo");
-    EXPECT_EQ(bytes_of(view.image()), before);
+    EXPECT_EQ(values_of(view.image()), before);
     EXPECT_EQ(names(view).size(), 2u);
     click(page(), "sobel");
     click(*sheet, "apply");
   });
-  EXPECT_NE(bytes_of(view.image()), before);
+  EXPECT_NE(values_of(view.image()), before);
   EXPECT_EQ(names(view).size(), 3u);
 }
 
@@ -204,7 +204,7 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
       PackedDib part = dib_copy_rect(view.image(), x, 0, sample->width(), 200);
       dib_convolve(part, *dib_builtin_kernel("lopass 3x3"), 1, strength);
       const PackedDib seen = ui::from_qimage(sample->grab({0, 0, sample->width(), 200}).toImage());
-      EXPECT_TRUE(testing_dib::values_of(seen) == testing_dib::values_of(part)) << x << ' ' << strength;
+      EXPECT_TRUE(values_of(seen) == values_of(part)) << x << ' ' << strength;
     };
     const auto mouse = [&](QEvent::Type type, QPointF at) {
       QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, {});
@@ -280,7 +280,7 @@ TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
                         {{-1, 2}, {0, 2}, {1, 2}, {2, 2}, {-1, 1}, {0, 1}, {1, 1}, {2, 1}, {0, 0}, {1, 0}, {2, 0}},
                         {1, 1, 1, -3, 1, 1, 1, 1, 1, 1, 1},
                         ""};
-  EXPECT_EQ(bytes_of(view.image()), after(original, [&](PackedDib& i) { return dib_convolve(i, typed, 1, 10); }));
+  EXPECT_EQ(values_of(view.image()), after(original, [&](PackedDib& i) { return dib_convolve(i, typed, 1, 10); }));
 
   in_sheet(view, [&] {
     EXPECT_EQ(chosen(), "Laplace");

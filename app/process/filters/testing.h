@@ -29,10 +29,10 @@ struct FiltersTest : CommandTest {
     for (const char* key : keys) texts << lintavo_string(key);
     EXPECT_EQ(std::exchange(answers.asked, {}).join('|').toStdString(), texts.join('|').toStdString());
   }
-  // The bytes of an image after a change.
+  // The pixels of an image after a change.
   static std::vector<uint8_t> after(PackedDib image, const std::function<int(PackedDib&)>& change) {
     change(image);
-    return testing_dib::bytes_of(image);
+    return testing_dib::values_of(image);
   }
 
   QTemporaryDir data;

@@ -9,8 +9,8 @@
 #include "app/process/filters/testing.h"
 #include "platform/cancel.h"
 
-using testing_dib::bytes_of;
 using testing_dib::random_image;
+using testing_dib::values_of;
 
 namespace {
 
@@ -79,16 +79,16 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
     CScopeView& view = open(original);
     const auto expected = after(original, c.expected);
     for (const char* end : {"cancel", "ok"}) {
-      EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+      EXPECT_EQ(values_of(view.image()), values_of(original));
       EXPECT_EQ(names(view).size(), 1u);
       run(view, c.command, [&](ui::Dialog& dialog) {
         for (const auto& [name, position] : c.slid) ui::control<QSlider>(dialog, name)->setValue(position);
         if (c.clicked) click(dialog, c.clicked);
-        while (bytes_of(view.image()) != expected && *end == 'c') QApplication::processEvents();  // the preview
+        while (values_of(view.image()) != expected && *end == 'c') QApplication::processEvents();  // the preview
         click(dialog, end);
       });
     }
-    EXPECT_EQ(bytes_of(view.image()), expected);
+    EXPECT_EQ(values_of(view.image()), expected);
     EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
   }
   expect_told({});
@@ -115,7 +115,7 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
   for (const auto& c : cases) {
     CScopeView& view = open(noisy(c.bits));
     run(view, c.command);
-    EXPECT_EQ(bytes_of(view.image()), after(noisy(c.bits), c.expected)) << c.undo_key;
+    EXPECT_EQ(values_of(view.image()), after(noisy(c.bits), c.expected)) << c.undo_key;
     EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
   }
   CScopeView& line = open(random_image(9, 1, 24));
@@ -137,7 +137,7 @@ TEST_F(Tools, TakeLevelsNotIndexes) {
       expect_told({"ids_unsupport_format"});
     }
   }
-  EXPECT_EQ(bytes_of(indexed.image()), bytes_of(negative));
+  EXPECT_EQ(values_of(indexed.image()), values_of(negative));
 }
 
 TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
@@ -148,7 +148,7 @@ TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
   CScopeView& view = open(noisy(8));
   QTimer::singleShot(0, [] { click(*QApplication::activeModalWidget(), "cancel"); });
   EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
-  EXPECT_EQ(bytes_of(view.image()), bytes_of(noisy(8)));
+  EXPECT_EQ(values_of(view.image()), values_of(noisy(8)));
   EXPECT_EQ(names(view).size(), 1u);
   QTimer::singleShot(0, [&] { delete shell.area.subWindowList().first(); });
   EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
