@@ -101,6 +101,22 @@ struct Columns {
   }
 };
 
+// Stretched over 256 heights, so that the walls between few levels blend. Alpha, red, green and blue have room between
+// them: four add up at once.
+std::array<uint64_t, 256> spread_colours(std::span<const ColorRef> colours) {
+  std::array<uint64_t, 256> spread{};
+  for (size_t i = 0; i < spread.size() && !colours.empty(); ++i) {
+    const size_t place = i * (colours.size() - 1), share = place % 255;
+    const ColorRef below = colours[place / 255], above = colours[(place + 254) / 255];
+    spread[i] = 255;
+    for (const auto part : {red_of, green_of, blue_of}) {
+      const auto low = static_cast<size_t>(part(below)), high = static_cast<size_t>(part(above));
+      spread[i] = spread[i] << 16 | (low * (255 - share) + high * share) / 255;
+    }
+  }
+  return spread;
+}
+
 }  // namespace
 
 Relief::Relief(const PackedDib& image) {
@@ -149,21 +165,17 @@ QImage draw_relief(const Relief& relief, const ReliefView& view, std::span<const
   if (picture.isNull()) return {};
   const ReliefProjection project(view, 2 * size);
   const size_t width = relief.x.size();
+  const float stretch = 255.0f / static_cast<float>(std::max(1, relief.levels - 1));
   std::vector<Node> nodes(relief.heights.size());
   for (size_t row = 0, i = 0; row < relief.z.size(); ++row) {
     for (size_t column = 0; column < width; ++column, ++i) {
       const float height = relief.heights[i];
       const auto at = project(relief.x[column], height * view.scale / static_cast<float>(relief.levels) + view.offset,
                               relief.z[row]);
-      nodes[i] = {at.x, at.y, at.depth * kDepthUnits, height};
+      nodes[i] = {at.x, at.y, at.depth * kDepthUnits, height * stretch};
     }
   }
-  // Alpha, red, green and blue with room between them, so that four add up at once.
-  std::array<uint64_t, 256> spread{};
-  for (size_t i = 0; i < std::min(colours.size(), spread.size()); ++i) {
-    for (const int part : {255, red_of(colours[i]), green_of(colours[i]), blue_of(colours[i])})
-      spread[i] = spread[i] << 16 | static_cast<uint64_t>(part);
-  }
+  const std::array<uint64_t, 256> spread = spread_colours(colours);
 
   auto* const pixels = reinterpret_cast<QRgb*>(picture.bits());
   platform::for_rows(size.width(), size.width() / (2 * platform::processor_count()), [&](int first, int last) {
