@@ -5,6 +5,7 @@
 #include <QRadioButton>
 #include <QScopedValueRollback>
 #include <QSpinBox>
+#include <algorithm>
 
 #include "app/base/app_state.h"
 #include "lintavo/lintavo.h"

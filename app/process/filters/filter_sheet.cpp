@@ -22,6 +22,7 @@ class CFilterSheet : public ui::PageSheet {
  public:
   explicit CFilterSheet(CScopeView& view)
       : PageSheet(lintavo_string("ids_pd_filters"), Tabs, view.window()), view_(&view) {
+    if (!view.image_modified()) saved_ = view.image();
     add("ids_filter_enhance", new CEnhancePage);
     add("ids_filter_edge", new CEdgePage);
     add("ids_filter_morp", new CMorPage);
@@ -74,7 +75,7 @@ class CFilterSheet : public ui::PageSheet {
   void undo() {
     if (!view_) return;
     view_->undo_drop_last();
-    --apply_count_;
+    if (--apply_count_ == 0 && view_->image().shares_with(saved_)) view_->set_saved(true, false);
     follow_picture();
   }
 
@@ -84,6 +85,7 @@ class CFilterSheet : public ui::PageSheet {
   }
 
   QPointer<CScopeView> view_;
+  PackedDib saved_;  // the picture at opening, unless that was modified
   QPushButton* undo_;
   int apply_count_ = 0;  // g_filter_apply_count: the runs that Undo can take back
 };

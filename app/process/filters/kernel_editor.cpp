@@ -1,6 +1,7 @@
 #include "app/process/filters/kernel_editor.h"
 
 #include <QFormLayout>
+#include <QHBoxLayout>
 #include <QLineEdit>
 #include <QSpinBox>
 

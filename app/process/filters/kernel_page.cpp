@@ -2,7 +2,9 @@
 
 #include <QListWidget>
 #include <QPushButton>
+#include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/bitmap/engine.h"

@@ -136,6 +136,7 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   const PackedDib original = random_image(31, 27, 24);
   CScopeView& view = open(original);
   run(view, Cmd::Deinterlace);
+  view.set_saved(true, true);
   const auto before = values_of(view.image());
   in_sheet(view, [&] {
     sheet->show_page(kEdge);
@@ -151,9 +152,11 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
     click(*sheet, "undo");
     EXPECT_EQ(values_of(view.image()), before);
     EXPECT_EQ(names(view).size(), 2u);
+    EXPECT_FALSE(view.image_modified());
     click(page(), "sobel");
     click(*sheet, "apply");
   });
+  EXPECT_TRUE(view.image_modified());
   EXPECT_NE(values_of(view.image()), before);
   EXPECT_EQ(names(view).size(), 3u);
 }
