@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QDeadlineTimer>
 #include <QSlider>
 #include <thread>
 
@@ -84,7 +85,13 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
       run(view, c.command, [&](ui::Dialog& dialog) {
         for (const auto& [name, position] : c.slid) ui::control<QSlider>(dialog, name)->setValue(position);
         if (c.clicked) click(dialog, c.clicked);
-        while (values_of(view.image()) != expected && *end == 'c') QApplication::processEvents();  // the preview
+        if (*end == 'c') {  // else OK has to wait for the preview
+          for (const QDeadlineTimer limit(20000); values_of(view.image()) != expected && !limit.hasExpired();) {
+            QApplication::sendPostedEvents();  // this is one of them: those behind it would wait for its end
+            QApplication::processEvents(QEventLoop::AllEvents, 10);
+          }
+          EXPECT_TRUE(values_of(view.image()) == expected);
+        }
         click(dialog, end);
       });
     }
