@@ -17,6 +17,7 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   cv::Mat result(planes[0].size(), CV_32F);
   platform::for_rows(result.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
+      stop_if_cancelled();
       float* out = result.ptr<float>(y);
       std::fill_n(out, result.cols, 0.f);
       const int start = columns ? 0 : 1;
