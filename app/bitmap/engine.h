@@ -17,6 +17,7 @@ enum DibChannel { kDibRed = 1, kDibGreen = 2, kDibBlue = 3, kDibLuminance = 4 };
 
 int dib_palette_size(const PackedDib& image);  // bytes of the table's entries in use
 int dib_is_color(const PackedDib& image);      // 0: no image, or every entry of its table is grey
+bool is_grey8_dib(const PackedDib& image);     // 8 bits, and entry i of its table is i, i, i: pixels are levels
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. 0 when the image is in colour or the table
 // short.
 int dib_set_palette(PackedDib& image, std::span<const uint8_t> table);
