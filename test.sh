@@ -6,7 +6,10 @@
 . "$(dirname "$0")/scripts/setup.sh"
 THREADED="platform
 camlib/core
-netcam/core"
+netcam/usys
+netcam/n2f
+netcam/core
+netcam/sim"
 
 install_packages
 find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |

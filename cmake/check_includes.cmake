@@ -6,7 +6,7 @@ set(order
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
   camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
   camlib/core camlib/sim camlib
-  netcam/include netcam/core netcam/oep netcam/n2f netcam/sim netcam
+  netcam/include netcam/usys netcam/oep netcam/n2f netcam/core netcam/sim netcam
   app/bitmap morvessa dovrin app/base app/imagewin app/imagewin/browser
   app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages
   app/process/cvtools app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
@@ -25,10 +25,7 @@ foreach(row IN LISTS rows)
   endif()
   foreach(used IN LISTS uses)
     list(FIND order ${used} other)
-    # The network library's own folders may know each other both ways.
-    string(REGEX REPLACE "/.*" "" a ${dir})
-    string(REGEX REPLACE "/.*" "" b ${used})
-    if(other LESS 0 OR (NOT other LESS place AND NOT (a STREQUAL b AND a MATCHES "^netcam$")))
+    if(other LESS 0 OR NOT other LESS place)
       message("${dir}: uses ${used}, which does not stand above it")
       set(bad 1)
     endif()

@@ -1,4 +1,5 @@
-// A composite of eight channels of 20 megapixels against eight plain copies of the result, both on one core.
+// A composite of eight channels of 20 megapixels as the dialog makes it, against eight plain copies of the result on
+// one core.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -39,8 +40,9 @@ int main() {
   CompositeAdjustment whole;
   PackedDib result;
   const auto render = [&] { result = composite_render(kWidth, kHeight, channels, whole); };
-  double eight = 0;
-  platform::Workers(1).run([&] { eight = best_ms(render); });
+  const double eight = best_ms(render);
+  double one_core = 0;
+  platform::Workers(1).run([&] { one_core = best_ms(render); });
 
   PackedDib copy = PackedDib::create(kWidth, kHeight, 24);
   const DibEdit to = copy.edit();
@@ -49,11 +51,11 @@ int main() {
       memcpy(to.rows, result.view().rows, to.stride * kHeight);
     }
   });
-  std::printf("composite on one core %.1f ms, eight copies %.1f ms\n", eight, copies);
+  std::printf("composite %.1f ms (on one core %.1f ms), eight copies %.1f ms\n", eight, one_core, copies);
   std::printf("ratio: composite eight/copies = %.3f\n", eight / copies);
 
   for (CompositeChannel& channel : channels) channel.adjustment.tone = {60, 70, 40};
   channels[0].background = true;
   whole.tone = {55, 55, 55};
-  std::printf("with all tones and a background, on all cores %.1f ms\n", best_ms(render));
+  std::printf("with all tones and a background %.1f ms\n", best_ms(render));
 }
