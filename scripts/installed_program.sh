@@ -1,11 +1,14 @@
 #!/bin/sh
-# installed_program.sh BUILD: installs everything into an empty folder. Ortelan starts from there by its desktop entry,
-# has its files and loads the installed libraries, not those of the build.
+# installed_program.sh BUILD: installs Ortelan and its libraries into an empty folder. It starts from there by its
+# desktop entry, has its files and loads the installed libraries, not those of the build.
 set -eu
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 prefix="$folder/with a blank"
-cmake --install "$1" --prefix "$prefix" >/dev/null
+# One by one: that leaves the install_manifest.txt of a real installation alone.
+for component in zentrix quorlan ortelan; do
+  cmake --install "$1" --prefix "$prefix" --component $component >/dev/null
+done
 
 entry() { sed -n "s/^$1=//p" "$prefix/share/applications/ortelan.desktop"; }
 program=$(entry Exec | cut -d'"' -f2)
