@@ -5,8 +5,12 @@
 install_packages
 mkdir -p "$BUILD"
 configure "$BUILD"
-cmake --build "$BUILD" --target "${1:+bench_}${1:-benches}"
+# NAME_bench.cpp and NAME_MORE_bench.cpp, in whichever folders they stand.
+programs=$(for name in ${1:-view files bitmap zentrix isp quorlan live measure dialogs engines}; do
+  find "$ROOT" -name 'build*' -type d -prune -o \( -name "${name}_bench.cpp" -o -name "${name}_*_bench.cpp" \) -printf 'bench_%f\n' |
+    sed 's/_bench.cpp$//' | sort
+done)
+[ -n "$programs" ] || { echo "There is no such benchmark."; exit 1; }
+cmake --build "$BUILD" --target $programs
 export PLATFORM_SETTINGS=:memory: QT_QPA_PLATFORM=offscreen QUORLAN_LOCAL_IPV4=127.0.0.1
-for name in ${1:-view files bitmap zentrix isp quorlan live measure dialogs engines}; do
-  if [ -x "$BUILD/bin/bench_$name" ]; then alone "$BUILD/bin/bench_$name"; fi
-done
+for program in $programs; do alone "$BUILD/bin/$program"; done

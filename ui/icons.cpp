@@ -107,6 +107,8 @@ constexpr Drawing kDrawings[] = {
      "<path d='M4 7h9M17 7h3M4 17h3M11 17h9'/><circle cx='15' cy='7' r='2'/><circle cx='9' cy='17' r='2'/>"},
     {"add", "<path d='M12 5v14M5 12h14'/>"},
     {"remove", "<path d='M5 12h14'/>"},
+    {"left", "<path d='M19 12H5M11 6l-6 6 6 6'/>"},
+    {"right", "<path d='M5 12h14M13 6l6 6-6 6'/>"},
     {"up", "<path d='M12 19V5M6 11l6-6 6 6'/>"},
     {"down", "<path d='M12 5v14M6 13l6 6 6-6'/>"},
     {"refresh", "<path d='M19.500 5v5h-5'/><path d='M19 10a7.800 7.800 0 1 0 .5 5'/>"},

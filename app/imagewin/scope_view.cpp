@@ -82,7 +82,11 @@ void CScopeView::SetImage(NewImage n) {
 void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   const bool size = image.width() != d->image.width() || image.height() != d->image.height();
   d->image = std::move(image);
-  if (!undo_name.isEmpty()) push_undo(undo_name);
+  if (!undo_name.isEmpty()) {
+    push_undo(undo_name);
+  } else if (UrEntry* const entry = d->history.at(d->history.current()); entry && entry->image) {
+    entry->image = d->image;  // an undo of the next command comes back to this picture
+  }
   if (d->kind == Image) set_modified(nullptr);
   if (size) {
     UpdateLayout();

@@ -25,7 +25,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // The image.
   void SetImage(NewImage);                                 // takes the image of a new window
-  void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: no undo entry
+  void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: renews the current undo entry
   PackedDib& edit_image();    // to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
   void NotifyImageChanged();  // content, not size
   void UpdateLayout();        // after a new size
