@@ -1,18 +1,26 @@
 #!/bin/sh
-# Builds everything, passes the tests and starts the real program. Then the tests pass again under the address and
-# undefined-behaviour sanitizers, and those with the most threads under the thread sanitizer.
+# test.sh: checks the format, builds everything without a warning, passes the tests and starts the real program.
+# test.sh all: then the tests pass again under the address and undefined-behaviour sanitizers, and those with the most
+# threads under the thread sanitizer.
 . "$(dirname "$0")/scripts/setup.sh"
+THREADED="platform
+camlib/core
+netcam/core"
+
 install_packages
-mkdir -p "$BUILD"
-configure "$BUILD"
-cmake --build "$BUILD"
+find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |
+  xargs -0 -n 40 -P "$(nproc)" clang-format --dry-run --Werror
+
+configure "$BUILD" -DWARNINGS_FAIL=ON
+cmake --build "$BUILD" --target all benches
 alone ctest --test-dir "$BUILD" --output-on-failure -j4
 alone "$ROOT/scripts/starts.sh" "$BUILD/bin/ortelan"
+[ "${1:-}" = all ] || exit 0
 
 configure "$BUILD/address" -DSANITIZE=address
 cmake --build "$BUILD/address"
 alone ctest --test-dir "$BUILD/address" --output-on-failure -j4
 
 configure "$BUILD/thread" -DSANITIZE=thread
-cmake --build "$BUILD/thread" --target platform_test camlib_core_test netcam_core_test
-alone ctest --test-dir "$BUILD/thread" --output-on-failure -j2 -R '^(platform|camlib/core|netcam/core)$'
+cmake --build "$BUILD/thread" --target $(echo "$THREADED" | tr / _ | sed 's/$/_test/')
+alone ctest --test-dir "$BUILD/thread" --output-on-failure -j2 -R "^($(echo $THREADED | tr ' ' '|'))\$"

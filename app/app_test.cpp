@@ -23,8 +23,11 @@
 
 namespace {
 
-QAction* action(CMainFrame& frame, int number) {
-  return frame.findChild<QAction*>(QString("id%1").arg(number));
+QAction* action(CMainFrame& frame, Cmd id) {
+  for (QAction* const found : frame.router().findChildren<QAction*>()) {
+    if (found->data().value<Cmd>() == id) return found;
+  }
+  return nullptr;
 }
 
 NewImage picture(int width = 40, int height = 30) {
@@ -33,15 +36,16 @@ NewImage picture(int width = 40, int height = 30) {
   return image;
 }
 
-TEST(MenuLayout, EveryNumberStandsOnce) {
-  std::set<int> seen;
+TEST(MenuLayout, EveryCommandStandsOnce) {
+  std::set<Cmd> seen;
   for (const MenuRow& row : menu_layout()) {
-    for (int n = row.number; row.number && n <= std::max(row.number, row.last); ++n) {
-      EXPECT_TRUE(seen.insert(n).second) << n;
+    for (int i = 0; row.id != Cmd::None && i < row.count; ++i) {
+      EXPECT_TRUE(seen.insert(row.id + i).second) << row.id + i - Cmd::None;
     }
   }
   for (const Module* module : all_modules()) {
-    for (const Command& row : module->commands) EXPECT_TRUE(seen.contains(row.first)) << row.first << " has no place";
+    for (const Command& row : module->commands)
+      EXPECT_TRUE(seen.contains(row.id)) << row.id - Cmd::None << " has no place";
   }
 }
 
@@ -50,7 +54,7 @@ TEST(MainFrame, GreyEntriesKeepTheirShortcuts) {
   answers.boxes = {ui::Answer::No};
   CMainFrame frame(all_modules());
   frame.show();
-  QAction* close = action(frame, 32004);
+  QAction* close = action(frame, Cmd::Close);
   ASSERT_TRUE(close);
   QMenu* file = frame.menuBar()->actions().at(0)->menu();
   emit file->aboutToShow();
@@ -75,21 +79,21 @@ TEST(MainFrame, StatusShowsTheActiveImage) {
   NewImage first = picture(40, 30);
   first.path = "/somewhere/a.png";
   CScopeView* const view = frame.open_image(first);
-  EXPECT_EQ(frame.status().pane_text(kPaneSource), "/somewhere/a.png");
-  EXPECT_EQ(frame.status().pane_text(kPaneSize), "40 × 30");
+  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
+  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "40 × 30");
   frame.open_image(picture(50, 30));
-  EXPECT_EQ(frame.status().pane_text(kPaneSize), "50 × 30");
+  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "50 × 30");
   frame.activate(view->frame());
-  EXPECT_EQ(frame.status().pane_text(kPaneSource), "/somewhere/a.png");
-  frame.run_command(32005);
-  EXPECT_EQ(frame.status().pane_text(kPaneSource), "");
+  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
+  frame.run_command(Cmd::CloseAll);
+  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "");
 }
 
 TEST(MainFrame, ModesHaveTheirOwnEntries) {
   for (const bool astronomy : {false, true}) {
     g_astro_mode = astronomy;
     CMainFrame frame(all_modules());
-    EXPECT_EQ(action(frame, 32012) != nullptr, !astronomy) << "printing";
+    EXPECT_EQ(action(frame, Cmd::Print) != nullptr, !astronomy) << "printing";
     for (QMenu* menu : frame.menuBar()->findChildren<QMenu*>()) EXPECT_FALSE(menu->isEmpty());
   }
   g_astro_mode = false;
@@ -98,22 +102,27 @@ TEST(MainFrame, ModesHaveTheirOwnEntries) {
 TEST(MainFrame, FirstWindowOfACommandThatFitsRuns) {
   static std::string ran;
   static constexpr Command rows[] = {
-      {32006, 32006, Image, "a", nullptr, [](const Context&) { return State::Pass; },
-       [](const Context&) { ran += "a"; }},
-      {32006, 32006, Live, "b", nullptr, nullptr, [](const Context&) { ran += "b"; }},
-      {32006, 32006, kEverywhere, "c", nullptr, nullptr, [](const Context&) { ran += "c"; }},
-      {32007, 32007, kEverywhere, "d", nullptr, [](const Context&) { return State::Disabled; },
-       [](const Context&) { ran += "d"; }},
+      {.id = Cmd::Save,
+       .where = Image,
+       .text = "ids_ok",
+       .state = [](const Context&) { return State::Pass; },
+       .run = [](const Context&) { ran += "a"; }},
+      {.id = Cmd::Save, .where = Live, .text = "ids_ok", .run = [](const Context&) { ran += "b"; }},
+      {.id = Cmd::Save, .text = "ids_ok", .run = [](const Context&) { ran += "c"; }},
+      {.id = Cmd::SaveAs,
+       .text = "ids_ok",
+       .state = [](const Context&) { return State::Disabled; },
+       .run = [](const Context&) { ran += "d"; }},
   };
   static Module module;
   module.commands = rows;
   static const Module* const modules[] = {&module};
   CMainFrame frame(modules);
-  frame.run_command(32006);
+  frame.run_command(Cmd::Save);
   ASSERT_TRUE(frame.open_image(picture()));
-  frame.run_command(32006);
-  frame.run_command(32007);
-  frame.run_command(5);
+  frame.run_command(Cmd::Save);
+  frame.run_command(Cmd::SaveAs);
+  frame.run_command(Cmd::Print);
   EXPECT_EQ(ran, "cc");
 }
 
@@ -123,7 +132,7 @@ TEST(MainFrame, CloseAllStopsWhereTheUserStays) {
   frame.show();
   for (int i = 0; i < 3; ++i) frame.open_image(picture());
   answers.boxes = {ui::Answer::No, ui::Answer::Cancel};
-  frame.run_command(32005);
+  frame.run_command(Cmd::CloseAll);
   QTest::qWait(1);
   EXPECT_EQ(frame.views().size(), 2u);
   EXPECT_EQ(answers.asked.size(), 2);

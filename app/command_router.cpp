@@ -8,16 +8,8 @@
 
 namespace {
 
-QString key_or_text(const char* text) {
-  return QString(text).startsWith("ids_") ? lintavo_string(text) : QString(text);
-}
-
-// "&Open...\tCtrl+O"
-QString label_of(const QString& text) {
-  return text.section('\t', 0, 0);
-}
-QKeySequence shortcut_of(const QString& text) {
-  return QKeySequence(text.section('\t', 1, 1), QKeySequence::PortableText);
+QKeySequence shortcut_of(const Command& row) {
+  return row.keys ? QKeySequence(row.keys, QKeySequence::PortableText) : QKeySequence();
 }
 
 }  // namespace
@@ -31,26 +23,27 @@ void CommandRouter::add(std::span<const Command> rows) {
   rows_.push_back(rows);
 }
 
-const Command* CommandRouter::first(int number) const {
+const Command* CommandRouter::first(Cmd id) const {
   for (const auto& rows : rows_) {
     for (const Command& row : rows) {
-      if (number >= row.first && number <= row.last) return &row;
+      if (row.serves(id)) return &row;
     }
   }
   return nullptr;
 }
 
-bool CommandRouter::known(int number) const {
-  return first(number) != nullptr;
+bool CommandRouter::known(Cmd id) const {
+  return first(id) != nullptr;
 }
 
-CommandRouter::Match CommandRouter::match(int number) const {
+CommandRouter::Match CommandRouter::match(Cmd id) const {
   const Active active = active_();
   Match found;
-  found.context = {number, active.frame, active.view};
+  found.context = {id, 0, active.frame, active.view};
   for (const auto& rows : rows_) {
     for (const Command& row : rows) {
-      if (number < row.first || number > row.last) continue;
+      if (!row.serves(id)) continue;
+      found.context.index = id - row.id;
       if (!found.command) found.command = &row;  // for its text
       if (!(row.where & active.where)) continue;
       const State state = row.state ? row.state(found.context) : State::Enabled;
@@ -63,40 +56,39 @@ CommandRouter::Match CommandRouter::match(int number) const {
   return found;
 }
 
-State CommandRouter::state(int number) const {
-  return match(number).state;
+State CommandRouter::state(Cmd id) const {
+  return match(id).state;
 }
 
-QString CommandRouter::text(int number) const {
-  const Match found = match(number);
+QString CommandRouter::text(Cmd id) const {
+  const Match found = match(id);
   if (!found.command) return {};
-  return label_of(found.command->live_text ? found.command->live_text(found.context)
-                                           : key_or_text(found.command->text));
+  const CommandText& text = found.command->text;
+  return text.live ? text.live(found.context) : lintavo_string(text.key);
 }
 
-void CommandRouter::run(int number) {
-  const Match found = match(number);
+void CommandRouter::run(Cmd id) {
+  const Match found = match(id);
   if (!found.command || found.state == State::Disabled) return;
   found.command->run(found.context);
   refresh();
 }
 
-QAction* CommandRouter::menu_action(int number) {
-  QAction*& action = menu_actions_[number];
+QAction* CommandRouter::menu_action(Cmd id) {
+  QAction*& action = menu_actions_[id];
   if (action) return action;
-  const Command* row = first(number);
-  const QString text = row->text ? key_or_text(row->text) : QString();
-  action = new QAction(label_of(text), this);
-  action->setObjectName(QString("id%1").arg(number));
+  const Command* row = first(id);
+  action = new QAction(text(id), this);
+  action->setData(QVariant::fromValue(id));
   action->setMenuRole(QAction::NoRole);
   if (row->icon) action->setIcon(ui::icon(row->icon));
-  if (const QKeySequence keys = shortcut_of(text); !keys.isEmpty()) {
+  if (const QKeySequence keys = shortcut_of(*row); !keys.isEmpty()) {
     action->setShortcut(keys);
     // Captures in every window of the program, with floating panes and dialogs in front too.
-    action->setShortcutContext(number == 30835 ? Qt::ApplicationShortcut : Qt::WindowShortcut);
+    action->setShortcutContext(id == Cmd::CaptureImage ? Qt::ApplicationShortcut : Qt::WindowShortcut);
     window_->addAction(action);  // works while the menu bar is hidden
   }
-  connect(action, &QAction::triggered, this, [this, number] { run(number); });
+  connect(action, &QAction::triggered, this, [this, id] { run(id); });
   return action;
 }
 
@@ -108,10 +100,10 @@ void CommandRouter::fill(QMenuBar* bar, Mode mode) {
     if (!(row.mode & mode)) continue;
     path.resize(std::min<size_t>(path.size(), row.depth));
     QMenu* const parent = path.empty() ? nullptr : path.back();
-    if (row.depth <= 1 && !row.number && !parent) line = false;
+    if (row.depth <= 1 && row.id == Cmd::None && !parent) line = false;
     line = line || row.separator;
-    if (!row.number) {
-      auto* menu = new QMenu(key_or_text(row.popup), bar);
+    if (row.id == Cmd::None) {
+      auto* menu = new QMenu(lintavo_string(row.popup), bar);
       if (parent) {
         if (line && !parent->isEmpty()) parent->addSeparator();
         line = false;
@@ -125,11 +117,12 @@ void CommandRouter::fill(QMenuBar* bar, Mode mode) {
       all.push_back(menu);
       continue;
     }
-    for (int number = row.number; number <= std::max(row.number, row.last); ++number) {
-      if (!known(number)) continue;
+    for (int index = 0; index < row.count; ++index) {
+      const Cmd id = row.id + index;
+      if (!known(id)) continue;
       if (line && !parent->isEmpty()) parent->addSeparator();
       line = false;
-      parent->addAction(menu_action(number));
+      parent->addAction(menu_action(id));
     }
   }
   // Popups without entries go, the inner ones first.
@@ -149,9 +142,9 @@ void CommandRouter::open_menu(QMenu* menu) {
       continue;
     }
     if (!action->menu()) {
-      const int number = action->objectName().mid(2).toInt();
-      const Match found = match(number);
-      const QString text = this->text(number);
+      const Cmd id = action->data().value<Cmd>();
+      const Match found = match(id);
+      const QString text = this->text(id);
       action->setVisible(!text.isEmpty());
       action->setText(text);
       action->setEnabled(found.state != State::Disabled);
@@ -175,19 +168,13 @@ void CommandRouter::close_menu(QMenu* menu) {
   });
 }
 
-QAction* CommandRouter::tool_action(int number) {
-  if (!known(number)) return nullptr;
-  QAction*& action = tool_actions_[number];
+QAction* CommandRouter::tool_action(Cmd id) {
+  if (!known(id)) return nullptr;
+  QAction*& action = tool_actions_[id];
   if (action) return action;
-  const Command* row = first(number);
-  const QString text = key_or_text(row->text);
-  QString label = label_of(text).remove("...");
-  label.remove(QRegularExpression("&(?!&)"));
-  action = new QAction(row->icon ? ui::icon(row->icon) : QIcon(), label, this);
-  const QKeySequence keys = shortcut_of(text);
-  action->setToolTip(keys.isEmpty() ? label : QString("%1 (%2)").arg(label, keys.toString(QKeySequence::NativeText)));
-  action->setObjectName(QString("tool%1").arg(number));
-  connect(action, &QAction::triggered, this, [this, number] { run(number); });
+  const Command* row = first(id);
+  action = new QAction(row->icon ? ui::icon(row->icon) : QIcon(), {}, this);
+  connect(action, &QAction::triggered, this, [this, id] { run(id); });
   return action;
 }
 
@@ -199,8 +186,13 @@ void CommandRouter::refresh() {
 
 void CommandRouter::refresh_now() {
   waiting_ = false;
-  for (const auto& [number, action] : tool_actions_) {
-    const State state = match(number).state;
+  for (const auto& [id, action] : tool_actions_) {
+    static const QRegularExpression mnemonic("&(?!&)");
+    const QString label = text(id).remove("...").remove(mnemonic);
+    const QString keys = shortcut_of(*first(id)).toString(QKeySequence::NativeText);
+    action->setText(label);
+    action->setToolTip(keys.isEmpty() ? label : QString("%1 (%2)").arg(label, keys));
+    const State state = match(id).state;
     action->setEnabled(state != State::Disabled);
     action->setCheckable(state == State::Checked);
     action->setChecked(state == State::Checked);

@@ -1,4 +1,4 @@
-// One action for each command number: finds the row that runs, keeps states, texts and shortcuts.
+// One action for each command: finds the row that runs, keeps states, texts and shortcuts.
 #pragma once
 #include <QAction>
 #include <QMenu>
@@ -26,13 +26,13 @@ class CommandRouter : public QObject {
 
   void add(std::span<const Command>);  // the main frame's own rows
   void fill(QMenuBar*, Mode);
-  QAction* tool_action(int number);  // for tool bars: greyed and checked as the state changes; null: no such command
-  bool known(int number) const;
+  QAction* tool_action(Cmd);  // for tool bars: greyed and checked as the state changes; null: no such command
+  bool known(Cmd) const;
 
-  void run(int number);  // asks the state itself; a command that may not run does nothing
-  State state(int number) const;
-  QString text(int number) const;  // as it reads now; with "&" and without the shortcut
-  void refresh();                  // tool bars, soon; many calls are one refresh
+  void run(Cmd);  // asks the state itself; a command that may not run does nothing
+  State state(Cmd) const;
+  QString text(Cmd) const;  // as it reads now; with "&"
+  void refresh();           // tool bars, soon; many calls are one refresh
 
  private:
   struct Match {
@@ -40,9 +40,9 @@ class CommandRouter : public QObject {
     State state = State::Disabled;
     Context context;
   };
-  Match match(int number) const;
-  const Command* first(int number) const;
-  QAction* menu_action(int number);
+  Match match(Cmd) const;
+  const Command* first(Cmd) const;
+  QAction* menu_action(Cmd);
   void open_menu(QMenu*);
   void close_menu(QMenu*);
   void refresh_now();
@@ -50,6 +50,6 @@ class CommandRouter : public QObject {
   QWidget* window_;
   std::vector<std::span<const Command>> rows_;
   std::function<Active()> active_;
-  std::map<int, QAction*> menu_actions_, tool_actions_;
+  std::map<Cmd, QAction*> menu_actions_, tool_actions_;
   bool waiting_ = false;
 };

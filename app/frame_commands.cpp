@@ -22,19 +22,15 @@ CMainFrame& frame() {
   return static_cast<CMainFrame&>(shell());
 }
 
-State when(bool enabled) {
-  return enabled ? State::Enabled : State::Disabled;
-}
-State checked(bool on) {
-  return on ? State::Checked : State::Enabled;
-}
-
 State any_window(const Context&) {
   return when(!frame().windows().empty());
 }
 
+Dock dock_of(const Context& c) {
+  return static_cast<Dock>(c.index);
+}
 ui::DockPane* pane_of(const Context& c) {
-  return frame().dock(c.number - kPaneCommands);
+  return frame().dock(dock_of(c));
 }
 State pane_state(const Context& c) {
   ui::DockPane* const pane = pane_of(c);
@@ -50,7 +46,7 @@ void switch_pane(const Context& c) {
   if (pane->isVisible()) {
     pane->hide();
   } else {
-    shell().show_pane(c.number - kPaneCommands);
+    shell().show_pane(dock_of(c));
   }
 }
 
@@ -67,7 +63,7 @@ void switch_bars(const Context& c) {
 
 QMdiSubWindow* window_of(const Context& c) {
   const auto windows = frame().windows();
-  const auto place = static_cast<size_t>(c.number - kWindowCommands);
+  const auto place = static_cast<size_t>(c.index);
   return place < windows.size() ? windows[place] : nullptr;
 }
 State window_state(const Context& c) {
@@ -77,7 +73,7 @@ State window_state(const Context& c) {
 QString window_text(const Context& c) {
   QMdiSubWindow* const window = window_of(c);
   if (!window) return {};
-  const int place = c.number - kWindowCommands + 1;
+  const int place = c.index + 1;
   QString title = window->windowTitle();
   title.replace("[*]", "").replace('&', "&&");
   return place < 10 ? QString("&%1 %2").arg(place).arg(title) : title;
@@ -101,37 +97,41 @@ void tile(bool horizontally) {
   }
 }
 
+// clang-format off
 constexpr Command kCommands[] = {
-    {32004, 32004, uint8_t(~NoWindow& kEverywhere), "&Close\tCtrl+W", nullptr, nullptr,
-     [](const Context&) { frame().area()->closeActiveSubWindow(); }},
-    {32005, 32005, uint8_t(~NoWindow& kEverywhere), "Close A&ll", nullptr, nullptr,
-     [](const Context&) {
+    {.id = Cmd::Close, .where = kAnyWindow, .text = "ids_menu_close", .keys = "Ctrl+W",
+     .run = [](const Context&) { frame().area()->closeActiveSubWindow(); }},
+    {.id = Cmd::CloseAll, .where = kAnyWindow, .text = "ids_menu_close_all",
+     .run = [](const Context&) {
        for (const QPointer<QMdiSubWindow> window : frame().windows()) {
          if (window && !window->close()) return;  // the user wants to stay
        }
      }},
-    {32013, 32013, kEverywhere, "E&xit\tCtrl+Q", nullptr, nullptr, [](const Context&) { frame().close(); }},
-    {kPaneCommands, kPaneCommands + 31, kEverywhere, nullptr, nullptr, pane_state, switch_pane, pane_text},
-    {32036, 32036, kEverywhere, "&Tool Bars", nullptr, bars_state, switch_bars},
-    {32037, 32037, kEverywhere, "&Status Bar", nullptr,
-     [](const Context&) { return checked(frame().statusBar()->isVisible()); },
-     [](const Context&) { frame().statusBar()->setVisible(!frame().statusBar()->isVisible()); }},
-    {32090, 32090, kEverywhere, "&Preferences...", "settings", nullptr,
-     [](const Context&) { run_preferences(&frame(), frame().modules()); }},
-    {30242, 30242, kEverywhere, nullptr, nullptr, nullptr,  // of the camera pane's menu
+    {.id = Cmd::Exit, .text = "ids_menu_exit", .keys = "Ctrl+Q", .run = [](const Context&) { frame().close(); }},
+    {.id = Cmd::FirstDock, .count = kDockCommands, .text = pane_text, .state = pane_state, .run = switch_pane},
+    {.id = Cmd::ToolBars, .text = "ids_menu_tool_bars", .state = bars_state, .run = switch_bars},
+    {.id = Cmd::StatusBar, .text = "ids_menu_status_bar",
+     .state = [](const Context&) { return checked(frame().statusBar()->isVisible()); },
+     .run = [](const Context&) { frame().statusBar()->setVisible(!frame().statusBar()->isVisible()); }},
+    {.id = Cmd::Preferences, .text = "ids_menu_preferences", .icon = "settings",
+     .run = [](const Context&) { run_preferences(&frame(), frame().modules()); }},
+    {.id = Cmd::CameraPaneSettings, .text = "ids_settings",
+     .run = // of the camera pane's menu
      [](const Context&) { run_preferences(&frame(), frame().modules(), "ids_preferences_sidebar"); }},
-    {32100, 32100, kEverywhere, "&Cascade", nullptr, any_window,
-     [](const Context&) { frame().area()->cascadeSubWindows(); }},
-    {32101, 32101, kEverywhere, "Tile &Horizontally", nullptr, any_window, [](const Context&) { tile(true); }},
-    {32102, 32102, kEverywhere, "Tile &Vertically", nullptr, any_window, [](const Context&) { tile(false); }},
-    {kWindowCommands, kWindowCommandsLast, kEverywhere, nullptr, nullptr, window_state,
-     [](const Context& c) {
+    {.id = Cmd::Cascade, .text = "ids_menu_cascade", .state = any_window,
+     .run = [](const Context&) { frame().area()->cascadeSubWindows(); }},
+    {.id = Cmd::TileHorizontally, .text = "ids_menu_tile_horizontally", .state = any_window,
+     .run = [](const Context&) { tile(true); }},
+    {.id = Cmd::TileVertically, .text = "ids_menu_tile_vertically", .state = any_window,
+     .run = [](const Context&) { tile(false); }},
+    {.id = Cmd::FirstWindow, .count = kWindowCommands, .text = window_text, .state = window_state,
+     .run = [](const Context& c) {
        if (QMdiSubWindow* window = window_of(c)) shell().activate(window->widget());
-     },
-     window_text},
-    {32110, 32110, kEverywhere, "&About...", nullptr, nullptr,
-     [](const Context&) { ui::ask(&frame(), about_text(), ui::Ask::Plain); }},
+     }},
+    {.id = Cmd::About, .text = "ids_menu_about",
+     .run = [](const Context&) { ui::ask(&frame(), about_text(), ui::Ask::Plain); }},
 };
+// clang-format on
 
 }  // namespace
 

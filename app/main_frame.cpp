@@ -24,18 +24,25 @@ namespace {
 
 // Where panes stand at the first start: those of one side share it as tabs.
 constexpr struct {
-  int id;
+  Dock id;
   Qt::DockWidgetArea area;
   bool seen;
 } kFirstPlaces[] = {
-    {21, Qt::LeftDockWidgetArea, true},   {22, Qt::LeftDockWidgetArea, true}, {23, Qt::LeftDockWidgetArea, true},
-    {11, Qt::LeftDockWidgetArea, true},   {12, Qt::LeftDockWidgetArea, true}, {10, Qt::BottomDockWidgetArea, false},
-    {30, Qt::BottomDockWidgetArea, true},
+    {Dock::Camera, Qt::LeftDockWidgetArea, true},      {Dock::Folders, Qt::LeftDockWidgetArea, true},
+    {Dock::Undo, Qt::LeftDockWidgetArea, true},        {Dock::Layers, Qt::LeftDockWidgetArea, true},
+    {Dock::Properties, Qt::LeftDockWidgetArea, true},  {Dock::MeasurementList, Qt::BottomDockWidgetArea, false},
+    {Dock::Histogram, Qt::BottomDockWidgetArea, true},
 };
 constexpr int kStateVersion = 1;
 
-const char* bar_title(int bar) {
-  return bar == 0 ? "ids_bar_standard" : bar == 1 ? "ids_bar_measurements" : "ids_bar_astronomy";
+const char* bar_title(ToolBar bar) {
+  return bar == ToolBar::Standard       ? "ids_bar_standard"
+         : bar == ToolBar::Measurements ? "ids_bar_measurements"
+                                        : "ids_bar_astronomy";
+}
+
+std::string auto_hide_name(Dock id) {
+  return "AutoHide" + std::to_string(static_cast<int>(id));
 }
 
 }  // namespace
@@ -57,7 +64,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   router_->add(frame_commands());
   status_ = new StatusBar(this);
   setStatusBar(status_);
-  status_->clicked = [this](int pane) {
+  status_->clicked = [this](StatusPane pane) {
     for (CScopeView* view : views()) {
       if (view == active_view()) view->notify_parts(UM_STATUS_CLICKED, static_cast<uintptr_t>(pane), 0);
     }
@@ -81,10 +88,10 @@ CMainFrame::~CMainFrame() {
 
 void CMainFrame::make_docks() {
   for (const Module* module : modules_) {
-    for (const BoxRow& row : module->docks) {
+    for (const DockRow& row : module->docks) {
       QWidget* content = row.make();
       if (!content) continue;  // of the other mode
-      auto* dock = new ui::DockPane(row.id, lintavo_string(row.title), this);
+      auto* dock = new ui::DockPane(static_cast<int>(row.id), lintavo_string(row.title), this);
       dock->setWidget(content);
       docks_[row.id] = dock;
       connect(dock, &QDockWidget::visibilityChanged, this, &CMainFrame::refresh_commands);
@@ -108,41 +115,34 @@ void CMainFrame::make_docks() {
   }
 }
 
-ui::DockPane* CMainFrame::dock(int id) const {
+ui::DockPane* CMainFrame::dock(Dock id) const {
   const auto found = docks_.find(id);
   return found == docks_.end() ? nullptr : found->second;
 }
 
-void CMainFrame::show_pane(int id) {
-  if (id == -1) {
-    menuBar()->show();
-    for (QToolBar* bar : tool_bars_) bar->show();
-    return;
-  }
-  if (ui::DockPane* pane = dock(id == 24 ? 21 : id)) {
-    pane->reveal();
-  }
+void CMainFrame::show_pane(Dock id) {
+  if (ui::DockPane* pane = dock(id)) pane->reveal();
 }
 
 void CMainFrame::make_tool_bars() {
   const Mode mode = g_astro_mode ? A : M;
-  std::map<int, const BoxRow*> boxes;
+  std::map<Cmd, const BoxRow*> boxes;
   for (const Module* module : modules_) {
     for (const BoxRow& row : module->boxes) boxes[row.id] = &row;
   }
-  std::map<int, QToolBar*> bars;
-  std::map<int, bool> line;
+  std::map<ToolBar, QToolBar*> bars;
+  std::map<ToolBar, bool> line;
   for (const ToolRow& row : tool_layout()) {
     if (!(row.mode & mode)) continue;
     line[row.bar] = line[row.bar] || row.separator;
-    const auto box = boxes.find(row.number);
+    const auto box = boxes.find(row.id);
     QWidget* const made = box == boxes.end() ? nullptr : box->second->make();
-    QAction* const action = made ? nullptr : router_->tool_action(row.number);
+    QAction* const action = made ? nullptr : router_->tool_action(row.id);
     if (!made && !action) continue;
     QToolBar*& bar = bars[row.bar];
     if (!bar) {
       bar = new QToolBar(lintavo_string(bar_title(row.bar)), this);
-      bar->setObjectName(QString("bar%1").arg(row.bar));
+      bar->setObjectName(QString("bar%1").arg(static_cast<int>(row.bar)));
       bar->setIconSize({22, 22});
       addToolBar(bar);
       tool_bars_.push_back(bar);
@@ -150,7 +150,7 @@ void CMainFrame::make_tool_bars() {
     if (line[row.bar] && !bar->actions().isEmpty()) bar->addSeparator();
     line[row.bar] = false;
     if (made) {
-      made->setObjectName(QString("id%1").arg(row.number));
+      made->setObjectName(box->second->title);
       made->setToolTip(lintavo_string(box->second->title));
       bar->addWidget(made);
     } else {
@@ -168,7 +168,7 @@ void CMainFrame::restore_places() {
   if (frame) restoreGeometry(bytes(*frame));
   show();  // first: the desktop keeps floating panes in front of a window that it knows already
   if (places) restoreState(bytes(*places), kStateVersion);
-  for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", "AutoHide" + std::to_string(id), false));
+  for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", auto_hide_name(id), false));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
 }
 
@@ -182,7 +182,7 @@ void CMainFrame::save_places() {
   };
   put("State", saveState(kStateVersion));
   put("Geometry", saveGeometry());
-  for (const auto& [id, pane] : docks_) write_setting("Ui", "AutoHide" + std::to_string(id), pane->auto_hide());
+  for (const auto& [id, pane] : docks_) write_setting("Ui", auto_hide_name(id), pane->auto_hide());
   write_setting("Ui", "StatusBar", !status_->isHidden());
 }
 
@@ -310,7 +310,7 @@ void CMainFrame::open_path(const QString& path) {
 
 // Commands, status, broadcasts
 
-void CMainFrame::set_status(int pane, const QString& text, int percent) {
+void CMainFrame::set_status(StatusPane pane, const QString& text, int percent) {
   status_->set_pane(pane, text, percent);
 }
 
@@ -327,8 +327,8 @@ void CMainFrame::broadcast(uint32_t number, uintptr_t w, intptr_t l) {
   }
 }
 
-void CMainFrame::run_command(int number) {
-  router_->run(number);
+void CMainFrame::run_command(Cmd id) {
+  router_->run(id);
 }
 void CMainFrame::refresh_commands() {
   if (!closing_) router_->refresh();

@@ -28,7 +28,7 @@ class CMainFrame : public QMainWindow, public Shell {
   void restore_places();
   void save_places();
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
-  ui::DockPane* dock(int id) const;
+  ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
   CommandRouter& router() { return *router_; }
   const StatusBar& status() const { return *status_; }
@@ -42,10 +42,10 @@ class CMainFrame : public QMainWindow, public Shell {
   CScopeFrame* live_window() const override;
   void activate(QWidget* child) override;
   void open_path(const QString& path) override;
-  void show_pane(int id) override;
-  void set_status(int pane, const QString&, int percent = -1) override;
+  void show_pane(Dock id) override;
+  void set_status(StatusPane pane, const QString&, int percent = -1) override;
   void broadcast(uint32_t number, uintptr_t w = 0, intptr_t l = 0) override;
-  void run_command(int number) override;
+  void run_command(Cmd id) override;
   void refresh_commands() override;
   void refresh_boxes() override;
   void set_full_screen(bool) override;
@@ -80,7 +80,7 @@ class CMainFrame : public QMainWindow, public Shell {
   QMdiArea* area_;
   StatusBar* status_;
   CommandRouter* router_;
-  std::map<int, ui::DockPane*> docks_;
+  std::map<Dock, ui::DockPane*> docks_;
   std::vector<QToolBar*> tool_bars_;
   std::vector<Child> children_;  // in opening order
   QPointer<QMdiSubWindow> active_;

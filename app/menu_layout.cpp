@@ -1,237 +1,270 @@
 #include "app/menu_layout.h"
 
+#include "app/base/units.h"
+
 namespace {
 
-constexpr MenuRow popup(uint8_t depth, const char* text, uint8_t mode = MA, bool separator = false) {
-  return {depth, 0, text, mode, separator};
+constexpr bool kLine = true;  // a separator before the entry
+
+constexpr MenuRow popup(uint8_t depth, TextKey text, uint8_t mode = MA, bool separator = false) {
+  return {depth, Cmd::None, text.key, mode, separator};
 }
-constexpr MenuRow row(uint8_t depth, int number, uint8_t mode = MA) {
-  return {depth, number, nullptr, mode, false};
+constexpr MenuRow row(uint8_t depth, Cmd id, uint8_t mode = MA) {
+  return {depth, id, nullptr, mode, false};
 }
-constexpr MenuRow line(uint8_t depth, int number, uint8_t mode = MA) {
-  return {depth, number, nullptr, mode, true};
+constexpr MenuRow line(uint8_t depth, Cmd id, uint8_t mode = MA) {
+  return {depth, id, nullptr, mode, true};
 }
-constexpr MenuRow range(uint8_t depth, int first, int last, uint8_t mode = MA, bool separator = false) {
-  return {depth, first, nullptr, mode, separator, last};
+constexpr MenuRow range(uint8_t depth, Cmd first, int count, uint8_t mode = MA, bool separator = false) {
+  return {depth, first, nullptr, mode, separator, count};
 }
 
 constexpr MenuRow kMenus[] = {
-    popup(0, "&File"),
-    row(1, 32001),      // Open
-    row(1, 32002),      // Open URL
-    row(1, 32003),      // Open Broadcast
-    line(1, 32004),     // Close
-    row(1, 32005),      // Close All
-    row(1, 32006),      // Save
-    row(1, 32007),      // Save As
-    row(1, 32008, M),   // Quick Save
-    row(1, 32009),      // Batch Save
-    line(1, 32010, M),  // Export to Image
-    row(1, 31109, M),   // Export to Excel
-    row(1, 31469, M),   // Export All
-    row(1, 32011, M),   // Mosaic Page
-    line(1, 32012, M),  // Print
-    line(1, 32013),     // Exit
+    popup(0, "ids_popup_file"),
+    row(1, Cmd::Open),
+    row(1, Cmd::OpenUrl),
+    row(1, Cmd::OpenBroadcast),
+    line(1, Cmd::Close),
+    row(1, Cmd::CloseAll),
+    row(1, Cmd::Save),
+    row(1, Cmd::SaveAs),
+    row(1, Cmd::QuickSave, M),
+    row(1, Cmd::BatchSave),
+    line(1, Cmd::ExportToImage, M),
+    row(1, Cmd::ExportToExcel, M),
+    row(1, Cmd::ExportAllToExcel, M),
+    row(1, Cmd::MosaicPage, M),
+    line(1, Cmd::Print, M),
+    line(1, Cmd::Exit),
 
-    popup(0, "&Edit"),
-    row(1, 32020),      // Undo
-    row(1, 32021),      // Redo
-    line(1, 57635, M),  // Cut
-    row(1, 57634),      // Copy
-    row(1, 57637),      // Paste
-    row(1, 57632, M),   // Delete
-    row(1, 30778, M),   // Select All
-    line(1, 30775),     // Track
-    row(1, 32022),      // Image Select
+    popup(0, "ids_popup_edit"),
+    row(1, Cmd::Undo),
+    row(1, Cmd::Redo),
+    line(1, Cmd::Cut, M),
+    row(1, Cmd::Copy),
+    row(1, Cmd::Paste),
+    row(1, Cmd::Delete, M),
+    row(1, Cmd::SelectAll, M),
+    line(1, Cmd::Track),
+    row(1, Cmd::ImageSelect),
 
-    popup(0, "&View"),
-    row(1, 32030),      // Zoom In
-    row(1, 32031),      // Zoom Out
-    row(1, 32032),      // 100 %
-    row(1, 32033),      // Fit
-    row(1, 30236),      // Full Screen
-    line(1, 31448, A),  // Previous Frame
-    row(1, 31446, A),   // Next Frame
-    line(1, 31441, A),  // Crosshairs
-    row(1, 31447, A),   // Circle
-    row(1, 31450, A),   // Circle with Hole
-    row(1, 31458, A),   // Center
-    line(1, 32034),     // Browser
-    row(1, 32035),      // Gallery
-    popup(1, "Pane&s", MA, true),
-    range(2, kPaneCommands, kPaneCommands + 31),
-    row(1, 32036),  // Tool Bars
-    row(1, 32037),  // Status Bar
+    popup(0, "ids_popup_view"),
+    row(1, Cmd::ZoomIn),
+    row(1, Cmd::ZoomOut),
+    row(1, Cmd::ActualSize),
+    row(1, Cmd::Fit),
+    row(1, Cmd::FullScreen),
+    line(1, Cmd::PreviousFrame, A),
+    row(1, Cmd::NextFrame, A),
+    line(1, Cmd::AimCrosshairs, A),
+    row(1, Cmd::AimCircle, A),
+    row(1, Cmd::AimCircleWithHole, A),
+    row(1, Cmd::AimCenter, A),
+    line(1, Cmd::Browser),
+    row(1, Cmd::Gallery),
+    popup(1, "ids_popup_panes", MA, kLine),
+    range(2, Cmd::FirstDock, kDockCommands),
+    row(1, Cmd::ToolBars),
+    row(1, Cmd::StatusBar),
 
-    popup(0, "&Capture"),
-    row(1, 30835),     // Capture Image
-    row(1, 30844),     // Time-lapse, Auto Capture
-    row(1, 30823),     // Record
-    row(1, 31452, A),  // Batch Record
-    row(1, 31246),     // Start/Pause
-    row(1, 30201),     // Broadcast
-    line(1, 32080),    // Video Overlay
-    row(1, 30985),     // Video Watermark
-    popup(1, "Watermark P&osition"),
-    row(2, 31051),   // Move to
-    row(2, 31052),   // Move to zero
-    row(2, 31049),   // Rotate To
-    row(2, 31050),   // Rotate to zero
-    line(1, 30801),  // the source's own dialogs
-    row(1, 30802),
-    row(1, 31055),     // View Properties
-    row(1, 31402, A),  // ST4 Test
+    popup(0, "ids_popup_capture"),
+    row(1, Cmd::CaptureImage),
+    row(1, Cmd::AutoCapture),
+    row(1, Cmd::Record),
+    row(1, Cmd::BatchRecord, A),
+    row(1, Cmd::Pause),
+    row(1, Cmd::Broadcast),
+    line(1, Cmd::VideoOverlay),
+    row(1, Cmd::VideoWatermark),
+    popup(1, "ids_popup_watermark_position"),
+    row(2, Cmd::WatermarkMoveTo),
+    row(2, Cmd::WatermarkMoveToZero),
+    row(2, Cmd::WatermarkRotateTo),
+    row(2, Cmd::WatermarkRotateToZero),
+    line(1, Cmd::SourceProperties),
+    row(1, Cmd::SourceFormat),
+    row(1, Cmd::ViewProperties),
+    row(1, Cmd::GrayCalibration, M),
+    row(1, Cmd::St4Test, A),
 
-    popup(0, "&Image"),
-    popup(1, "&Adjust"),
-    row(2, 30889),      // Brightness/Contrast
-    row(2, 30890),      // Color
-    row(2, 30892),      // Gamma
-    row(2, 30891),      // HMS
-    row(2, 30884),      // Curve
-    line(2, 30885, M),  // Auto Level
-    row(2, 30886, M),   // Auto Contrast
-    popup(1, "Co&lor"),
-    row(2, 30883),  // Gray Scale
-    row(2, 31021),  // Contrast Preserving Decolorization
-    row(2, 30882),  // Color Quantize
-    row(2, 30893),  // Filter Color
-    row(2, 30894),  // Extract Color
-    row(2, 30895),  // Invert
-    popup(1, "Ro&tate", MA, true),
-    row(2, 30896),     // 90
-    row(2, 30897),     // 180
-    row(2, 30898),     // 270
-    row(2, 30899),     // Arbitrary
-    row(1, 30900),     // Flip Horizontal
-    row(1, 30901),     // Flip Vertical
-    line(1, 30903),    // Scale
-    row(1, 30902),     // Crop
-    row(1, 30866, M),  // Resolution
+    popup(0, "ids_popup_image"),
+    popup(1, "ids_popup_adjust"),
+    row(2, Cmd::BrightnessContrast),
+    row(2, Cmd::AdjustColor),
+    row(2, Cmd::Gamma),
+    row(2, Cmd::AdjustHms),
+    row(2, Cmd::Curve),
+    line(2, Cmd::AutoLevel, M),
+    row(2, Cmd::AutoContrast, M),
+    popup(1, "ids_popup_color"),
+    row(2, Cmd::GrayScale),
+    row(2, Cmd::Decolorize),
+    row(2, Cmd::ColorQuantize),
+    row(2, Cmd::FilterColor),
+    row(2, Cmd::ExtractColor),
+    row(2, Cmd::Invert),
+    popup(1, "ids_popup_rotate", MA, kLine),
+    row(2, Cmd::Rotate90),
+    row(2, Cmd::Rotate180),
+    row(2, Cmd::Rotate270),
+    row(2, Cmd::RotateArbitrary),
+    row(1, Cmd::FlipHorizontal),
+    row(1, Cmd::FlipVertical),
+    line(1, Cmd::Scale),
+    row(1, Cmd::Crop),
+    row(1, Cmd::Resolution, M),
 
-    popup(0, "&Process"),
-    popup(1, "Co&mbine"),
-    row(2, 30244),     // Stitch
-    row(2, 31078),     // EDF
-    row(2, 30261),     // HDR
-    row(2, 30253),     // Image Stacking
-    row(2, 31409, M),  // Color Composite
-    line(1, 30905),    // Filter
-    popup(1, "&Denoise"),
-    row(2, 30263),  // Non Local Means
-    row(2, 30264),  // Bilateral Filter
-    row(2, 31444),  // Adaptive Wiener Filter
-    row(2, 30781),  // Edge Preserving Smooth
-    popup(1, "Sharpe&n"),
-    row(2, 31403),  // UnSharp Mask
-    row(2, 31401),  // Laplacian Sharpen
-    row(2, 30782),  // Detail Enhance
-    popup(1, "&Enhance"),
-    row(2, 31400),   // Histogram Equalization
-    row(2, 30955),   // Local Color Correction
-    row(2, 31445),   // AMSR
-    row(1, 31449),   // Deinterlace
-    line(1, 30906),  // Range
-    row(1, 30908),   // Binary
-    row(1, 30910),   // Pseudo Color
-    popup(1, "Se&gmentation && Count", MA, true),
-    row(2, 30256),   // Watershed
-    row(2, 30257),   // OTSU Dark
-    row(2, 30258),   // OTSU Bright
-    row(2, 30255),   // RGB Histogram
-    row(2, 30254),   // HSV Histogram
-    row(2, 30262),   // Color Cube
-    line(2, 30260),  // Split Objects
-    row(2, 30259),   // Count Result
-    line(1, 30954),  // Histogram
-    row(1, 30915),   // Surface Plot
-    row(1, 30916),   // Profile
+    popup(0, "ids_popup_process"),
+    popup(1, "ids_popup_combine"),
+    row(2, Cmd::Stitch),
+    row(2, Cmd::Edf),
+    row(2, Cmd::Hdr),
+    row(2, Cmd::ImageStacking),
+    row(2, Cmd::ColorComposite, M),
+    line(1, Cmd::Filter),
+    popup(1, "ids_popup_denoise"),
+    row(2, Cmd::NonLocalMeans),
+    row(2, Cmd::BilateralFilter),
+    row(2, Cmd::WienerFilter),
+    row(2, Cmd::EdgePreservingSmooth),
+    popup(1, "ids_popup_sharpen"),
+    row(2, Cmd::UnsharpMask),
+    row(2, Cmd::LaplacianSharpen),
+    row(2, Cmd::DetailEnhance),
+    popup(1, "ids_popup_enhance"),
+    row(2, Cmd::HistogramEqualization),
+    row(2, Cmd::LocalColorCorrection),
+    row(2, Cmd::Amsr),
+    row(1, Cmd::Deinterlace),
+    line(1, Cmd::Range),
+    row(1, Cmd::Binary),
+    row(1, Cmd::PseudoColor),
+    popup(1, "ids_popup_segmentation_count", MA, kLine),
+    row(2, Cmd::CountWatershed),
+    row(2, Cmd::CountOtsuDark),
+    row(2, Cmd::CountOtsuBright),
+    row(2, Cmd::CountRgbHistogram),
+    row(2, Cmd::CountHsvHistogram),
+    row(2, Cmd::CountColorCube),
+    line(2, Cmd::SplitObjects),
+    row(2, Cmd::CountResult),
+    line(1, Cmd::Histogram),
+    row(1, Cmd::SurfacePlot),
+    row(1, Cmd::Profile),
 
-    popup(0, "&Layer", M),
-    row(1, 30505, M),   // New
-    row(1, 31105, M),   // Remove
-    row(1, 31106, M),   // Current
-    row(1, 31104, M),   // Show/Hide
-    row(1, 30503, M),   // Rename
-    line(1, 30950, M),  // Top
-    row(1, 30952, M),   // Move up
-    row(1, 30953, M),   // Move down
-    row(1, 30951, M),   // Bottom
+    popup(0, "ids_popup_layer", M),
+    row(1, Cmd::NewLayer, M),
+    row(1, Cmd::RemoveLayer, M),
+    row(1, Cmd::CurrentLayer, M),
+    row(1, Cmd::ShowHideLayers, M),
+    row(1, Cmd::RenameLayer, M),
+    line(1, Cmd::ShapeToTop, M),
+    row(1, Cmd::ShapeUp, M),
+    row(1, Cmd::ShapeDown, M),
+    row(1, Cmd::ShapeToBottom, M),
 
-    popup(0, "&Measurements", M),
-    row(1, 30864, M),   // Object Select
-    line(1, 30852, M),  // Point
-    popup(1, "A&ngle", M),
-    row(2, 30851, M),  // 3 Points
-    row(2, 30850, M),  // 4 Points
-    popup(1, "&Line", M),
-    row(2, 31017, M),  // Arbitrary
-    row(2, 31020, M),  // Vertical
-    row(2, 31019, M),  // Horizontal
-    row(1, 31475, M),  // Line (3 Points)
-    row(1, 30925, M),  // Parallel
-    row(1, 30936, M),  // Two Parallels
-    popup(1, "&Vertical", M),
-    row(2, 30924, M),  // Four Points
-    row(2, 30934, M),  // Three Points
-    row(1, 30854, M),  // Rectangle
-    row(1, 30856, M),  // Ellipse
-    row(1, 30857, M),  // Polygon
-    popup(1, "&Circle", M),
-    row(2, 30928, M),  // Center+Radius
-    row(2, 30930, M),  // Two Points
-    row(2, 30931, M),  // Three Points
-    popup(1, "T&wo Circles", M),
-    row(2, 31434, M),  // Center+Radius
-    row(2, 31433, M),  // Three Points
-    row(1, 30932, M),  // Arc
-    row(1, 30933, M),  // Annulus
-    popup(1, "Curv&e", M),
-    row(2, 31442, M),   // Mode 1
-    row(2, 31443, M),   // Mode 2
-    row(1, 31474, M),   // Arrow
-    row(1, 30858, M),   // Text
-    line(1, 31439, M),  // Scale bar
+    popup(0, "ids_popup_measurements", M),
+    row(1, Cmd::ObjectSelect, M),
+    line(1, Cmd::Point, M),
+    popup(1, "ids_popup_angle", M),
+    row(2, Cmd::Angle3Points, M),
+    row(2, Cmd::Angle4Points, M),
+    popup(1, "ids_popup_line", M),
+    row(2, Cmd::Line, M),
+    row(2, Cmd::VerticalLine, M),
+    row(2, Cmd::HorizontalLine, M),
+    row(1, Cmd::Line3Points, M),
+    row(1, Cmd::Parallel, M),
+    row(1, Cmd::TwoParallels, M),
+    popup(1, "ids_popup_vertical", M),
+    row(2, Cmd::Vertical4Points, M),
+    row(2, Cmd::Vertical3Points, M),
+    row(1, Cmd::Rectangle, M),
+    row(1, Cmd::Ellipse, M),
+    row(1, Cmd::Polygon, M),
+    popup(1, "ids_popup_circle", M),
+    row(2, Cmd::CircleCenterRadius, M),
+    row(2, Cmd::Circle2Points, M),
+    row(2, Cmd::Circle3Points, M),
+    popup(1, "ids_popup_two_circles", M),
+    row(2, Cmd::TwoCirclesCenterRadius, M),
+    row(2, Cmd::TwoCircles3Points, M),
+    row(1, Cmd::Arc, M),
+    row(1, Cmd::Annulus, M),
+    popup(1, "ids_popup_curve", M),
+    row(2, Cmd::CurveMode1, M),
+    row(2, Cmd::CurveMode2, M),
+    row(1, Cmd::Arrow, M),
+    row(1, Cmd::Text, M),
+    line(1, Cmd::ScaleBar, M),
 
-    popup(0, "&Options"),
-    row(1, 32090),      // Preferences
-    row(1, 32091),      // Demosaicing
-    line(1, 30862, M),  // Measurement
-    row(1, 30232, M),   // Angle Unit
-    popup(1, "&Unit", M),
-    range(2, 31162, 31173, M),
-    line(2, 31175, M),  // Customize
-    row(1, 31002, M),   // Calibrate
-    row(1, 30881, M),   // Magnification
-    line(1, 30904, M),  // Auto Correction
-    row(1, 31408, M),   // Edit Dye List
+    popup(0, "ids_popup_options"),
+    row(1, Cmd::Preferences),
+    row(1, Cmd::Demosaicing),
+    line(1, Cmd::MeasurementOptions, M),
+    row(1, Cmd::AngleUnit, M),
+    popup(1, "ids_popup_unit", M),
+    range(2, Cmd::FirstUnit, kUnitSlots, M),
+    line(2, Cmd::CustomizeUnits, M),
+    row(1, Cmd::Calibrate, M),
+    row(1, Cmd::Magnification, M),
+    line(1, Cmd::AutoCorrection, M),
+    row(1, Cmd::EditDyeList, M),
 
-    popup(0, "&Window"),
-    row(1, 32100),  // Cascade
-    row(1, 32101),  // Tile Horizontally
-    row(1, 32102),  // Tile Vertically
-    range(1, kWindowCommands, kWindowCommandsLast, MA, true),
+    popup(0, "ids_popup_window"),
+    row(1, Cmd::Cascade),
+    row(1, Cmd::TileHorizontally),
+    row(1, Cmd::TileVertically),
+    range(1, Cmd::FirstWindow, kWindowCommands, MA, kLine),
 
-    popup(0, "&Help"),
-    row(1, 32110),  // About
+    popup(0, "ids_popup_help"),
+    row(1, Cmd::About),
 };
 
+// clang-format off
 constexpr ToolRow kTools[] = {
-    {0, 32001, MA, false}, {0, 32006, MA, false}, {0, 32008, M, false},   // Open, Save, Quick Save
-    {0, 32020, MA, true},  {0, 32021, MA, false},                         // Undo, Redo
-    {0, 30980, MA, true},  {0, 32033, MA, false}, {0, 32032, MA, false},  // zoom, Fit, 100 %
-    {0, 30775, MA, true},  {0, 32022, MA, false},                         // Track, Image Select
-    {0, 30835, MA, true},  {0, 30844, MA, false}, {0, 30823, MA, false}, {0, 31246, MA, false}, {0, 30229, M, true},
-    {0, 32120, M, false},                         // unit, magnification
-    {0, 31456, A, true},   {0, 31022, A, false},  // target, image type
+    {ToolBar::Standard, Cmd::Open, MA},
+    {ToolBar::Standard, Cmd::Save, MA},
+    {ToolBar::Standard, Cmd::QuickSave, M},
+    {ToolBar::Standard, Cmd::Undo, MA, kLine},
+    {ToolBar::Standard, Cmd::Redo, MA},
+    {ToolBar::Standard, Cmd::ZoomBox, MA, kLine},
+    {ToolBar::Standard, Cmd::Fit, MA},
+    {ToolBar::Standard, Cmd::ActualSize, MA},
+    {ToolBar::Standard, Cmd::Track, MA, kLine},
+    {ToolBar::Standard, Cmd::ImageSelect, MA},
+    {ToolBar::Standard, Cmd::CaptureImage, MA, kLine},
+    {ToolBar::Standard, Cmd::AutoCapture, MA},
+    {ToolBar::Standard, Cmd::Record, MA},
+    {ToolBar::Standard, Cmd::Pause, MA},
+    {ToolBar::Standard, Cmd::UnitBox, M, kLine},
+    {ToolBar::Standard, Cmd::MagnificationBox, M},
+    {ToolBar::Standard, Cmd::TargetBox, A, kLine},
+    {ToolBar::Standard, Cmd::ImageTypeBox, A},
 
-    {1, 30864, M, false},  {1, 30852, M, true},   {1, 30851, M, false},  {1, 31017, M, false},  {1, 30854, M, false},
-    {1, 30856, M, false},  {1, 30857, M, false},  {1, 30928, M, false},  {1, 30932, M, false},  {1, 31474, M, false},
-    {1, 30858, M, false},  {1, 31439, M, false},  {1, 31002, M, true},
+    {ToolBar::Measurements, Cmd::ObjectSelect, M},
+    {ToolBar::Measurements, Cmd::Point, M, kLine},
+    {ToolBar::Measurements, Cmd::Angle3Points, M},
+    {ToolBar::Measurements, Cmd::Line, M},
+    {ToolBar::Measurements, Cmd::Rectangle, M},
+    {ToolBar::Measurements, Cmd::Ellipse, M},
+    {ToolBar::Measurements, Cmd::Polygon, M},
+    {ToolBar::Measurements, Cmd::CircleCenterRadius, M},
+    {ToolBar::Measurements, Cmd::Arc, M},
+    {ToolBar::Measurements, Cmd::Arrow, M},
+    {ToolBar::Measurements, Cmd::Text, M},
+    {ToolBar::Measurements, Cmd::ScaleBar, M},
+    {ToolBar::Measurements, Cmd::Calibrate, M, kLine},
 
-    {2, 31452, A, false},  {2, 31441, A, true},   {2, 31447, A, false},  {2, 31450, A, false},  {2, 31458, A, false},
-    {2, 31448, A, true},   {2, 31446, A, false},
+    {ToolBar::Astronomy, Cmd::BatchRecord, A},
+    {ToolBar::Astronomy, Cmd::AimCrosshairs, A, kLine},
+    {ToolBar::Astronomy, Cmd::AimCircle, A},
+    {ToolBar::Astronomy, Cmd::AimCircleWithHole, A},
+    {ToolBar::Astronomy, Cmd::AimCenter, A},
+    {ToolBar::Astronomy, Cmd::PreviousFrame, A, kLine},
+    {ToolBar::Astronomy, Cmd::NextFrame, A},
 };
+// clang-format on
 
 }  // namespace
 

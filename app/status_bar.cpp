@@ -5,20 +5,20 @@
 
 namespace {
 constexpr struct {
-  int pane;
+  StatusPane pane;
   uint8_t where;
   const char* widest;  // keeps the panes from jumping while numbers change
 } kPanes[] = {
-    {kPaneSource, kEverywhere, nullptr},
-    {kPaneCursor, Image | Ser, "00000, 00000"},
-    {kPaneColour, Image | Ser, "000, 000, 000"},
-    {kPaneRate, Live | Playback, "000.0 fps"},
-    {kPaneTemperature, Live | Playback, "-00.0 \u00b0C"},
-    {kPanePosition, Live | Playback, "00:00:00 / 00:00:00"},
-    {kPaneMagnification, Live | Playback, "000X: 0000.00"},
-    {kPaneExposure, Live | Playback, "0000.0 s"},
-    {kPaneSer, Ser, "00000 / 00000"},
-    {kPaneSize, Image | Live | Playback | Ser, "00000 x 00000"},
+    {StatusPane::Source, kEverywhere, nullptr},
+    {StatusPane::Cursor, Image | Ser, "00000, 00000"},
+    {StatusPane::Colour, Image | Ser, "000, 000, 000"},
+    {StatusPane::Rate, Live | Playback, "000.0 fps"},
+    {StatusPane::Temperature, Live | Playback, "-00.0 \u00b0C"},
+    {StatusPane::Position, Live | Playback, "00:00:00 / 00:00:00"},
+    {StatusPane::Magnification, Live | Playback, "000X: 0000.00"},
+    {StatusPane::Exposure, Live | Playback, "0000.0 s"},
+    {StatusPane::SerFrame, Ser, "00000 / 00000"},
+    {StatusPane::Size, Image | Live | Playback | Ser, "00000 x 00000"},
 };
 }  // namespace
 
@@ -27,13 +27,12 @@ StatusBar::StatusBar(QWidget* parent) : QStatusBar(parent) {
     Pane& pane = panes_[row.pane];
     pane.where = row.where;
     pane.label = new QLabel(this);
-    pane.label->setObjectName(QString("pane%1").arg(row.pane));
     pane.label->setTextFormat(Qt::PlainText);
     pane.label->installEventFilter(this);
     if (row.widest) {
       pane.label->setAlignment(Qt::AlignCenter);
       pane.label->setMinimumWidth(pane.label->fontMetrics().horizontalAdvance(row.widest) + 12);
-      if (row.pane == kPaneExposure) {
+      if (row.pane == StatusPane::Exposure) {
         pane.bar = new QProgressBar(this);
         pane.bar->setFixedWidth(90);
         pane.bar->setTextVisible(false);
@@ -54,7 +53,7 @@ void StatusBar::set_layout(Where kind) {
   const bool live = kind & (Live | Playback);
   const bool keep = live == bool(kind_ & (Live | Playback)) && kind == kind_;
   kind_ = kind;
-  for (auto& [number, pane] : panes_) {
+  for (auto& [which, pane] : panes_) {
     const bool seen = pane.where & kind;
     if (!seen || !keep) pane.label->clear();
     pane.label->setVisible(seen);
@@ -62,12 +61,12 @@ void StatusBar::set_layout(Where kind) {
   }
 }
 
-void StatusBar::set_pane(int number, const QString& text, int percent) {
-  const auto pane = panes_.find(number);
+void StatusBar::set_pane(StatusPane which, const QString& text, int percent) {
+  const auto pane = panes_.find(which);
   if (pane == panes_.end() || !(pane->second.where & kind_)) return;
   if (pane->second.label->text() != text) {
     pane->second.label->setText(text);
-    if (number == kPaneSource) pane->second.label->setToolTip(text);  // a long path may be cut
+    if (which == StatusPane::Source) pane->second.label->setToolTip(text);  // a long path may be cut
   }
   if (QProgressBar* bar = pane->second.bar) {
     bar->setVisible(percent >= 0);
@@ -75,15 +74,15 @@ void StatusBar::set_pane(int number, const QString& text, int percent) {
   }
 }
 
-QString StatusBar::pane_text(int number) const {
-  const auto pane = panes_.find(number);
+QString StatusBar::pane_text(StatusPane which) const {
+  const auto pane = panes_.find(which);
   return pane == panes_.end() ? QString() : pane->second.label->text();
 }
 
 bool StatusBar::eventFilter(QObject* object, QEvent* event) {
   if (event->type() == QEvent::MouseButtonRelease && clicked) {
-    for (const auto& [number, pane] : panes_) {
-      if (pane.label == object) clicked(number);
+    for (const auto& [which, pane] : panes_) {
+      if (pane.label == object) clicked(which);
     }
   }
   return QStatusBar::eventFilter(object, event);

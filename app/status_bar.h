@@ -1,4 +1,4 @@
-// The status bar's panes, by number. A text for a pane that the present layout lacks goes nowhere.
+// The status bar's panes. A text for a pane that the present layout lacks goes nowhere.
 #pragma once
 #include <QLabel>
 #include <QStatusBar>
@@ -12,10 +12,10 @@ class QProgressBar;
 class StatusBar : public QStatusBar {
  public:
   explicit StatusBar(QWidget* parent);
-  void set_layout(Where kind);                                // empties what does not belong to this kind of window
-  void set_pane(int pane, const QString& text, int percent);  // percent -1: no bar
-  QString pane_text(int pane) const;
-  std::function<void(int pane)> clicked;
+  void set_layout(Where kind);  // empties what does not belong to this kind of window
+  void set_pane(StatusPane pane, const QString& text, int percent);  // percent -1: no bar
+  QString pane_text(StatusPane pane) const;
+  std::function<void(StatusPane pane)> clicked;
 
  protected:
   bool eventFilter(QObject*, QEvent*) override;
@@ -26,6 +26,6 @@ class StatusBar : public QStatusBar {
     QProgressBar* bar = nullptr;
     uint8_t where = 0;
   };
-  std::map<int, Pane> panes_;
+  std::map<StatusPane, Pane> panes_;
   Where kind_ = NoWindow;
 };

@@ -155,11 +155,11 @@ QWidget* make_image_type() {
 }
 
 constexpr BoxRow kBoxes[] = {
-    {30980, "ids_zoom", make_zoom},
-    {30229, "ids_unit", make_unit},
-    {32120, "ids_magnification", make_magnification},
-    {31456, "ids_target", make_target},
-    {31022, "ids_imagetype", make_image_type},
+    {Cmd::ZoomBox, "ids_zoom", make_zoom},
+    {Cmd::UnitBox, "ids_unit", make_unit},
+    {Cmd::MagnificationBox, "ids_magnification", make_magnification},
+    {Cmd::TargetBox, "ids_target", make_target},
+    {Cmd::ImageTypeBox, "ids_imagetype", make_image_type},
 };
 
 }  // namespace

@@ -13,8 +13,8 @@
 #include "dovrin/session.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/form.h"
 #include "ui/modal.h"
-#include "ui/numbered.h"
 #include "ui/wait_cursor.h"
 
 using dovrin::session;

@@ -112,7 +112,9 @@ TEST(Record, EndsByTimeAndWithItsSource) {
   r.camera.lose();
   ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 2; }));
   for (platform::Message& m : r.window.messages)
-    if (m.number == UM_CAPTURE_STATE && m.w == 2) EXPECT_FALSE(std::any_cast<QString>(m.payload).isEmpty());
+    if (m.number == UM_CAPTURE_STATE && m.w == 2) {
+      EXPECT_FALSE(std::any_cast<QString>(m.payload).isEmpty());
+    }
   SerReader file;
   std::string error;
   ASSERT_TRUE(file.open(r.folder.filePath("lost.ser").toStdString(), error));

@@ -41,17 +41,14 @@ QString lintavo_string(const QString& key) {
   return lintavo_string(std::string_view(key.toStdString()));
 }
 
-std::map<int, QString> lintavo_dialog(std::string_view key) {
+std::map<QString, QString> lintavo_dialog(std::string_view key) {
   Table& t = table();
-  std::map<int, QString> found;
+  std::map<QString, QString> found;
   std::shared_lock lock(t.mutex);
-  if (const auto caption = t.texts.find(key); caption != t.texts.end()) found.emplace(0, caption->second);
+  if (const auto caption = t.texts.find(key); caption != t.texts.end()) found.emplace(QString(), caption->second);
   const std::string start = std::string(key) + '.';
   for (auto it = t.texts.lower_bound(start); it != t.texts.end() && it->first.starts_with(start); ++it) {
-    int number = 0;
-    const char* const last = it->first.data() + it->first.size();
-    const auto read = std::from_chars(it->first.data() + start.size(), last, number);
-    if (read.ec == std::errc{} && read.ptr == last) found.emplace(number, it->second);
+    found.emplace(QString::fromStdString(it->first.substr(start.size())), it->second);
   }
   return found;
 }

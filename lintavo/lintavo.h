@@ -21,8 +21,8 @@ inline QString lintavo_string(const char* key) {
   return lintavo_string(std::string_view(key));
 }
 
-// Caption (at 0) and texts by control number of a dialog such as "IDD_GAMMA". ui::Form::localise applies them.
-std::map<int, QString> lintavo_dialog(std::string_view key);
+// Caption (at "") and texts by control name of a dialog such as "IDD_GAMMA". ui::Form::localise applies them.
+std::map<QString, QString> lintavo_dialog(std::string_view key);
 
 // Replaces texts by those of a language file of the same form. A text whose places (%s, %d ...) differ from the English
 // ones is left out. Returns what was wrong, one line each; empty: nothing. A missing file is an error line too.

@@ -55,12 +55,13 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string("ids_nobody_gives_this"), "ids_nobody_gives_this");
   EXPECT_FALSE(lintavo_string("").isEmpty());
   const std::string path = testing::TempDir() + "lintavo_test.txt";
-  std::ofstream(path) << "ids_test_count = %d von %s\nIDD_TEST = Titel\nIDD_TEST.12 = zw\xC3\xB6lf\nIDD_TEST.7 = "
-                         "sieben\nIDD_TESTS.8 = acht\n";
+  std::ofstream(path)
+      << "ids_test_count = %d von %s\nIDD_TEST = Titel\nIDD_TEST.twelve = zw\xC3\xB6lf\nIDD_TEST.seven = "
+         "sieben\nIDD_TESTS.eight = acht\n";
   EXPECT_EQ(lintavo_load(QString::fromStdString(path)), "");
   EXPECT_EQ(lintavo_string(QString("ids_test_count")), "%d von %s");
-  EXPECT_THAT(lintavo_dialog("IDD_TEST"), ElementsAre(testing::Pair(0, "Titel"), testing::Pair(7, "sieben"),
-                                                      testing::Pair(12, QString::fromUtf8("zw\xC3\xB6lf"))));
+  EXPECT_THAT(lintavo_dialog("IDD_TEST"), ElementsAre(testing::Pair("", "Titel"), testing::Pair("seven", "sieben"),
+                                                      testing::Pair("twelve", QString::fromUtf8("zw\xC3\xB6lf"))));
   // Other places for values would lose or mix up what the callers pass: the old text stays.
   std::ofstream(path) << "ids_test_count = %s von %d\nIDD_TEST = Neu\n";
   EXPECT_THAT(lintavo_load(QString::fromStdString(path)).toStdString(), HasSubstr("line 1: ids_test_count"));

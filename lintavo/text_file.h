@@ -3,7 +3,7 @@
 //   # comment
 //   ids_memory = There is not enough memory.
 //   IDD_GAMMA = Gamma Adjustment          caption of a dialog
-//   IDD_GAMMA.1217 = Gamma                text, or label, of its control 1217
+//   IDD_GAMMA.gamma = Gamma               text, or label, of its control "gamma"
 //
 // Escapes: \n new line, \t tab, \\ backslash, "\ " a blank at either end, \% a percent sign of a text that is never
 // formatted. Places for values: %s %d %u %x %f, with width, zeros and decimals as in %04u and %.2f; %% is a percent

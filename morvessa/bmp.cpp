@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
@@ -63,25 +64,30 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
 
 Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) {
   const PackedDib image = with_clean_padding(file.image);
-  const auto block = image.block();
+  if (!image) return refuse(error, kNoMemory), Bytes();
+  const DibView view = image.view();
+  BitmapInfoHeader info_header;
+  memcpy(&info_header, image.block().data(), sizeof info_header);
+  info_header.biClrUsed = static_cast<uint32_t>(colours_to_write(view));
+  const size_t table = size_t{4} * info_header.biClrUsed, before = kFileHeader + sizeof info_header + table;
   platform::ByteWriter ending;
   if (const Bytes info = pack_info(file); !info.empty()) {
     ending.bytes(info);
     ending.u32(static_cast<uint32_t>(info.size()));
     ending.text8(kInfoTag);
   }
-  const size_t size = kFileHeader + block.size() + ending.size();
-  if (block.empty() || size > UINT32_MAX) return refuse(error, kNoMemory), Bytes();
+  const size_t size = before + info_header.biSizeImage + ending.size();
+  if (size > UINT32_MAX) return refuse(error, kNoMemory), Bytes();
   platform::ByteWriter header;
   header.text8("BM");
   header.u32(static_cast<uint32_t>(size));
   header.u32(0);
-  header.u32(
-      static_cast<uint32_t>(kFileHeader + sizeof(BitmapInfoHeader) + 4 * static_cast<size_t>(image.view().colours)));
-  Bytes out;
+  header.u32(static_cast<uint32_t>(before));
+  header.bytes({reinterpret_cast<const uint8_t*>(&info_header), sizeof info_header});
+  header.bytes({view.table, table});
+  Bytes out = header.take();
   out.reserve(size);
-  out.insert(out.end(), header.data().begin(), header.data().end());
-  out.insert(out.end(), block.begin(), block.end());
+  out.insert(out.end(), view.rows, view.rows + info_header.biSizeImage);
   out.insert(out.end(), ending.data().begin(), ending.data().end());
   return out;
 }

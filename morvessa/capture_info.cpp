@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "morvessa/codecs.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
+constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and the container store whole
 
 // The ids are part of the files: new fields go behind the last.
 template <class Info, class F>
@@ -31,6 +33,15 @@ void each_field(Info& info, F f) {
   f(16, info.temperature);
   f(17, info.object);
   f(18, info.image_type);
+}
+
+// Not when another program has given the other entries colours meanwhile.
+void shorten_table(PackedDib& image, int colours) {
+  const DibView view = image.view();
+  if (colours < 1 || colours >= view.colours) return;
+  if (std::all_of(view.table + 4 * colours, view.table + 4 * view.colours, [](uint8_t b) { return b == 0; })) {
+    image.set_colours(colours);
+  }
 }
 
 }  // namespace
@@ -66,6 +77,7 @@ Bytes pack_info(const ImageFile& file) {
     out.u16(8);
     out.f64(file.calibration);
   }
+  if (const DibView image = file.image.view(); image.colours < image.table_size()) put(kColours, image.colours);
   return out.take();
 }
 
@@ -95,6 +107,7 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
     }
+    if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }
 }
 

@@ -36,7 +36,7 @@ Bytes encode_dng(const ImageFile&, const SaveOptions&, std::string& error);   //
 Bytes encode_fits(const ImageFile&, const SaveOptions&, std::string& error);  // raw frames too
 Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error);
 
-// The block `INFO`: capture information and calibration. Empty when nothing is known.
+// The block `INFO`: capture information, calibration, the length of a short colour table. Empty when nothing is known.
 Bytes pack_info(const ImageFile&);
 void unpack_info(std::span<const uint8_t>, ImageFile&);  // unknown records and wrong lengths are skipped
 std::string_view text_for_file(std::string_view);        // at most 4096 bytes, ended at a whole character

@@ -137,7 +137,7 @@ TEST(ForeignFiles, BmpWithAGapOrAShortTable) {
   memset(edit.table + 64, 0, 1024 - 64);  // sixteen colours are enough
   const Bytes good = encode_bmp(file, {}, error);
   constexpr size_t kTable = 54, kRows = kTable + 1024;
-  for (const bool gap : {false, true}) {
+  for (const bool gap : {true, false}) {
     Bytes bytes = good;
     if (gap)
       bytes.insert(bytes.begin() + kRows, 6, 0xEE);
@@ -147,6 +147,7 @@ TEST(ForeignFiles, BmpWithAGapOrAShortTable) {
     memcpy(&bytes[10], &rows, 4);
     memset(&bytes[46], 0, 4);  // colours: as many as there can be
     ASSERT_TRUE(Morvessa_OpenMemory(bytes, back, error)) << error;
+    if (!gap) file.image.set_colours(16);
     EXPECT_TRUE(same_pixels(file.image, back.image)) << gap;
   }
 }

@@ -159,6 +159,22 @@ TEST(Container, HasExactlyTheseBytes) {
             "6ba31a3f494d4147a76c01ed18000000000000000102030405060708090000000a0b0c0d0e0f101112000000");
 }
 
+TEST(Formats, AShortColourTableStaysShort) {
+  for (const Encoder encode : {encode_bmp, encode_png, encode_tiff, encode_container}) {
+    for (const auto& [bits, colours, largest] : {std::tuple{8, 32, 31}, {8, 32, 40}, {4, 3, 2}, {1, 1, 0}}) {
+      ImageFile file, back;
+      file.image = test_image(9, 2, bits, true);
+      file.image.set_colours(colours);
+      const DibEdit edit = file.image.edit();
+      memset(edit.rows, 0, 2 * edit.stride);
+      edit.rows[0] = static_cast<uint8_t>(largest);
+      std::string error;
+      ASSERT_TRUE(Morvessa_OpenMemory(encode(file, {}, error), back, error)) << error;
+      EXPECT_TRUE(same_pixels(file.image, back.image)) << bits << ' ' << largest;
+    }
+  }
+}
+
 TEST(Container, EveryVariantComesBackAndTheHeaderTellsWhichItIs) {
   const struct {
     int width, height, bits;

@@ -18,7 +18,7 @@ constexpr int kSmallestMosaic = 8;  // below, there are borders only
 }  // namespace
 
 bool grey_table(const DibView& image) {
-  if (!image.table) return false;
+  if (!image.table || image.colours < image.table_size()) return false;
   for (int i = 0; i < image.colours; ++i) {
     const int grey = i * 255 / (image.colours - 1);
     for (int c = 0; c < 3; ++c) {
@@ -26,6 +26,20 @@ bool grey_table(const DibView& image) {
     }
   }
   return true;
+}
+
+int colours_to_write(const DibView& image) {
+  int count = image.colours;
+  for (int y = 0; y < image.height && count < image.table_size(); ++y) {
+    const uint8_t* row = image.row(y);
+    if (image.bits == 8) {
+      count = std::max(count, *std::max_element(row, row + image.width) + 1);
+    } else {
+      for (int x = 0; x < image.width; ++x)
+        count = std::max(count, static_cast<int>(dib_index(row, x, image.bits)) + 1);
+    }
+  }
+  return count;
 }
 
 void bgr_row(const DibView& image, int y, uint8_t* to) {

@@ -6,7 +6,9 @@
 
 namespace morvessa {
 
-bool grey_table(const DibView& image);                   // 1, 4 or 8 bits, and its table is the plain grey ramp
+bool grey_table(const DibView& image);  // 1, 4 or 8 bits, and its table is the plain grey ramp
+// The entries in use, and as many more as its pixels name: other programs refuse an index behind the table.
+int colours_to_write(const DibView& image);
 void bgr_row(const DibView& image, int y, uint8_t* to);  // a row of any depth as 3 bytes a pixel; bits above 24 never
 void swap_row(const uint8_t* from, uint8_t* to, int width);  // blue, green, red <-> red, green, blue
 // The value over white: files with transparency.

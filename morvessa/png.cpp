@@ -212,9 +212,9 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   }
   file.image = PackedDib::create(static_cast<int>(width), static_cast<int>(height), bits);
   if (!file.image) return refuse(error, kNoMemory);
+  if (type == PNG_COLOR_TYPE_PALETTE) file.image.set_colours(colours);
   const DibEdit to = file.image.edit();
   if (type == PNG_COLOR_TYPE_PALETTE) {
-    memset(to.table, 0, size_t{4} * static_cast<size_t>(to.colours));
     for (int i = 0; i < std::min(colours, to.colours); ++i) {
       const unsigned seen = i < clear_colours ? clear[i] : 255;
       to.table[4 * i] = over_white(table[i].blue, seen);
@@ -281,7 +281,7 @@ Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) 
   }
   if (from.table && !grey) {
     Bytes table;
-    for (int i = 0; i < from.colours; ++i) {
+    for (int i = 0, count = colours_to_write(from); i < count; ++i) {
       for (int c = 2; c >= 0; --c) table.push_back(from.table[4 * i + c]);
     }
     chunks.add("PLTE", table);

@@ -42,8 +42,8 @@ inline PackedDib test_raw(int width, int height, int bits, uint32_t fourcc) {
 inline bool same_pixels(const PackedDib& first, const PackedDib& second) {
   const PackedDib a = with_clean_padding(first), b = with_clean_padding(second);
   const auto x = a.block(), y = b.block();
-  return a && b && a.width() == b.width() && a.bits() == b.bits() && x.size() == y.size() &&
-         memcmp(x.data() + 40, y.data() + 40, x.size() - 40) == 0;
+  return a && b && a.width() == b.width() && a.bits() == b.bits() && a.view().colours == b.view().colours &&
+         x.size() == y.size() && memcmp(x.data() + 40, y.data() + 40, x.size() - 40) == 0;
 }
 
 inline CaptureInfo full_info() {

@@ -406,7 +406,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
                                : PHOTOMETRIC_PALETTE);
   if (from.table && !grey) {
     std::vector<uint16_t> table[3];
-    for (int i = 0; i < from.colours; ++i) {
+    for (int i = 0; i < from.table_size(); ++i) {
       for (int c = 0; c < 3; ++c) table[c].push_back(static_cast<uint16_t>(from.table[4 * i + 2 - c] * 257));
     }
     TIFFSetField(tiff, TIFFTAG_COLORMAP, table[0].data(), table[1].data(), table[2].data());

@@ -35,8 +35,8 @@ class TabPane : public QWidget {
   QTabBar* tabs_;
 };
 
-QPushButton* named(QPushButton* button, int id) {
-  detail::name_control(button, id);
+QPushButton* named(QPushButton* button, const char* name) {
+  button->setObjectName(name);
   return button;
 }
 
@@ -96,23 +96,23 @@ PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog
     auto* const row = new QHBoxLayout;
     row->addWidget(buttons_);
     row->addStretch(1);
-    const auto button = [&](int id, const char* text) {
-      auto* const made = named(new QPushButton(lintavo_string(text)), id);
+    const auto button = [&](const char* name, const char* text) {
+      auto* const made = named(new QPushButton(lintavo_string(text)), name);
       row->addWidget(made);
       return made;
     };
-    back_ = button(12323, "ids_wizard_back");
-    next_ = button(12324, "ids_wizard_next");
-    finish_ = button(kFinished, "ids_wizard_finish");
+    back_ = button("back", "ids_wizard_back");
+    next_ = button("next", "ids_wizard_next");
+    finish_ = button("finish", "ids_wizard_finish");
     row->addSpacing(8);
-    connect(button(2, "ids_cancel"), &QPushButton::clicked, this, &PageSheet::reject);
+    connect(button("cancel", "ids_cancel"), &QPushButton::clicked, this, &PageSheet::reject);
     connect(back_, &QPushButton::clicked, this, &PageSheet::go_back);
     connect(next_, &QPushButton::clicked, this, &PageSheet::go_next);
     connect(finish_, &QPushButton::clicked, this, &PageSheet::accept);
     column->addLayout(row);
   } else {
-    auto* const ok = named(buttons_->addButton(QDialogButtonBox::Ok), 1);
-    auto* const cancel = named(buttons_->addButton(QDialogButtonBox::Cancel), 2);
+    auto* const ok = named(buttons_->addButton(QDialogButtonBox::Ok), "ok");
+    auto* const cancel = named(buttons_->addButton(QDialogButtonBox::Cancel), "cancel");
     ok->setText(lintavo_string("ids_ok"));
     cancel->setText(lintavo_string("ids_cancel"));
     connect(buttons_, &QDialogButtonBox::accepted, this, &PageSheet::accept);
@@ -203,7 +203,7 @@ void PageSheet::set_buttons(int buttons) {
 
 QPushButton* PageSheet::add_apply() {
   if (!apply_) {
-    apply_ = named(buttons_->addButton(QDialogButtonBox::Apply), 12321);
+    apply_ = named(buttons_->addButton(QDialogButtonBox::Apply), "apply");
     apply_->setText(lintavo_string("ids_apply"));
     apply_->setEnabled(false);
     connect(apply_, &QPushButton::clicked, this, [this] {
@@ -213,8 +213,8 @@ QPushButton* PageSheet::add_apply() {
   return apply_;
 }
 
-QPushButton* PageSheet::add_button(int id, const QString& text) {
-  auto* const button = named(buttons_->addButton(text, QDialogButtonBox::ResetRole), id);
+QPushButton* PageSheet::add_button(const char* name, const QString& text) {
+  auto* const button = named(buttons_->addButton(text, QDialogButtonBox::ResetRole), name);
   button->setAutoDefault(false);
   return button;
 }

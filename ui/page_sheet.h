@@ -7,7 +7,7 @@
 #include <QDialog>
 #include <vector>
 
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class QListWidget;
 class QPushButton;
@@ -42,7 +42,7 @@ class PageSheet : public QDialog {
  public:
   enum Look { Tabs, List, Wizard };
   enum WizardButton { Back = 1, Next = 2, Finish = 4 };
-  static constexpr int kFinished = 12325;  // what run() returns after Finish
+  static constexpr int kFinished = Accepted + 1;  // what run() returns after Finish
 
   PageSheet(const QString& title, Look look, QWidget* parent = nullptr);
 
@@ -58,8 +58,8 @@ class PageSheet : public QDialog {
   // time.
   void set_buttons(int buttons);
 
-  QPushButton* add_apply();                              // as number 12321; enabled by set_modified
-  QPushButton* add_button(int id, const QString& text);  // on the left, for the caller to connect
+  QPushButton* add_apply();                                        // "apply"; enabled by set_modified
+  QPushButton* add_button(const char* name, const QString& text);  // on the left, for the caller to connect
 
   void accept() override;  // OK, Finish
 

@@ -52,7 +52,7 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
     Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
     for (Page* page : {a, b, c}) sheet.add("page", page);
     sheet.add_apply();
-    auto* const apply = sheet.findChild<QPushButton*>("id12321");
+    auto* const apply = sheet.findChild<QPushButton*>("apply");
     const auto choose = [&](int row) {
       if (auto* tabs = sheet.findChild<QTabBar*>()) return tabs->setCurrentIndex(row);
       sheet.findChild<QListWidget*>()->setCurrentRow(row);
@@ -82,11 +82,11 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
           EXPECT_EQ(story, "al ap bP ba ");
           EXPECT_EQ(chosen(), 1);
           EXPECT_TRUE(apply->isEnabled());
-          press(sheet, "id1");
+          press(sheet, "ok");
           EXPECT_TRUE(sheet.isVisible());
           b->may_apply = true;
           story.clear();
-          press(sheet, "id1");
+          press(sheet, "ok");
           EXPECT_EQ(story, "bl ap bp ");
           EXPECT_FALSE(sheet.isVisible());
         },
@@ -104,8 +104,7 @@ TEST(PageSheet, WizardFollowsItsPages) {
   a->buttons = 0;
   const auto enabled = [&] {
     std::string out;
-    for (const char* id : {"id12323", "id12324", "id12325"})
-      out += sheet.findChild<QPushButton*>(id)->isEnabled() ? '1' : '0';
+    for (const char* id : {"back", "next", "finish"}) out += sheet.findChild<QPushButton*>(id)->isEnabled() ? '1' : '0';
     return out;
   };
   const int result = run(sheet, [&] {
@@ -114,17 +113,17 @@ TEST(PageSheet, WizardFollowsItsPages) {
     EXPECT_EQ(enabled(), "000");
     sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // nothing lies behind the first page
     EXPECT_EQ(enabled(), "010");
-    press(sheet, "id12324");
+    press(sheet, "next");
     EXPECT_EQ(sheet.current(), 2);
     EXPECT_EQ(enabled(), "101");
-    press(sheet, "id12323");
+    press(sheet, "back");
     EXPECT_EQ(sheet.current(), 0);
-    press(sheet, "id12324");
+    press(sheet, "next");
     c->may_leave = false;
-    press(sheet, "id12325");
+    press(sheet, "finish");
     EXPECT_TRUE(sheet.isVisible());
     c->may_leave = true;
-    press(sheet, "id12325");
+    press(sheet, "finish");
   });
   EXPECT_EQ(result, PageSheet::kFinished);
   EXPECT_EQ(story, "ai aa al ci ca cl aa al ca cL cl ap cp ");

@@ -17,7 +17,7 @@ using Table = std::array<uint32_t, 256>;
 
 Table colour_table(const DibView& image) {
   Table table{};
-  for (int i = 0; i < image.colours && i < 256; ++i)
+  for (int i = 0; i < image.table_size(); ++i)
     table[static_cast<size_t>(i)] = 0xFF000000u | static_cast<uint32_t>(image.table[4 * i + 2]) << 16 |
                                     static_cast<uint32_t>(image.table[4 * i + 1]) << 8 | image.table[4 * i];
   return table;

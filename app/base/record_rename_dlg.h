@@ -3,7 +3,7 @@
 #include <QString>
 #include <optional>
 
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class CRecordRenameDlg : public ui::Dialog {
  public:

@@ -72,7 +72,7 @@ int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, int 
     for (size_t i = 0; i < 256; ++i) counts[i] = static_cast<int32_t>(found[i]);
   } else if (channel == kDibLuminance && depth != 24) {
     const Counts indexes = count_indexes(view);
-    for (int i = 0; i < view.colours; ++i)
+    for (int i = 0; i < view.table_size(); ++i)
       counts[static_cast<size_t>(luminance(view.table + 4 * i))] +=
           static_cast<int32_t>(indexes[static_cast<size_t>(i)]);
   } else if (channel == kDibLuminance) {
@@ -89,7 +89,7 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
   if (depth == 0 || x < 0 || y < 0 || width < 1 || height < 1 || width > image.width() - x ||
       height > image.height() - y)
     return {};
-  PackedDib copy = create_like(image, width, height);
+  PackedDib copy = PackedDib::create_like(image, width, height);
   if (!copy) return {};
   const DibView in = image.view();
   const DibEdit out = copy.edit();

@@ -118,7 +118,7 @@ void thin(const DibEdit& mask) {
 
 GreyLevels::GreyLevels(const PackedDib& image) {
   const DibView view = image.view();
-  const int used = colours_used(view);
+  const int used = view.colours;
   plain = used == 256;
   for (size_t i = 0; i < 256; ++i) levels[i] = indexes[i] = static_cast<uint8_t>(i);
   if (plain) return;
@@ -127,7 +127,7 @@ GreyLevels::GreyLevels(const PackedDib& image) {
   const auto [low, high] = std::minmax_element(levels.begin(), levels.begin() + used);
   lowest = *low;
   highest = *high;
-  PaletteMatcher nearest(view, used);
+  PaletteMatcher nearest(view);
   for (int i = 0; i < 256; ++i) indexes[static_cast<size_t>(i)] = nearest.index(i, i, i);
 }
 
@@ -147,8 +147,8 @@ int dib_distance_map(PackedDib& image, int threshold) {
   const int limit = grey.part(threshold), outside = static_cast<int>(std::sqrt(image.width()));
   ByteTable bright;
   for (size_t i = 0; i < 256; ++i) bright[i] = grey.levels[i] > limit;
-  PackedDib distances = create_like(image, image.width(), image.height());
-  PackedDib result = create_like(image, image.width(), image.height());
+  PackedDib distances = PackedDib::create_like(image, image.width(), image.height());
+  PackedDib result = PackedDib::create_like(image, image.width(), image.height());
   if (!distances || !result) return 0;
   const DibView in = image.view();
   const DibEdit across = distances.edit(), out = result.edit();

@@ -15,7 +15,7 @@
 
 enum DibChannel { kDibRed = 1, kDibGreen = 2, kDibBlue = 3, kDibLuminance = 4 };
 
-int dib_palette_size(const PackedDib& image);  // bytes of the colour table
+int dib_palette_size(const PackedDib& image);  // bytes of the table's entries in use
 int dib_is_color(const PackedDib& image);      // 0: no image, or every entry of its table is grey
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. 0 when the image is in colour or the table
 // short.

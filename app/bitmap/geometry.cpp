@@ -211,7 +211,7 @@ void turn(const DibEdit& out, const Source& source) {
 int quarter_turn(PackedDib& image, bool clockwise) {
   const int depth = depth_of(image);
   if (depth == 0) return 0;
-  PackedDib result = create_like(image, image.height(), image.width());
+  PackedDib result = PackedDib::create_like(image, image.height(), image.width());
   if (!result) return 0;
   result.set_resolution({image.resolution().y, image.resolution().x});
   const DibView in = image.view();
@@ -282,10 +282,10 @@ int dib_rotate(PackedDib& image, float angle, int method) {
   const double width = std::max(std::abs(w * c - h * s), std::abs(h * s + w * c)) + 0.5;
   const double height = std::max(std::abs(h * c - w * s), std::abs(w * s + h * c)) + 0.5;
   if (std::max(width, height) > std::numeric_limits<int>::max()) return 0;
-  PackedDib result = create_like(image, static_cast<int>(width), static_cast<int>(height));
+  PackedDib result = PackedDib::create_like(image, static_cast<int>(width), static_cast<int>(height));
   if (!result) return 0;
   const DibEdit out = result.edit();
-  const int fill = in.bits == 24 ? 255 : colours_used(in) - 1;
+  const int fill = in.bits == 24 ? 255 : in.colours - 1;
   if (!sample_image(image, out, Rotation{c, s, in.width, in.height, out.width, out.height}, method != 0, fill))
     return 0;
   image = std::move(result);
@@ -298,7 +298,7 @@ int dib_resize(PackedDib& image, unsigned width, unsigned height, int method) {
   const DibView in = image.view();
   const auto w = static_cast<int>(width), h = static_cast<int>(height);
   if (w == in.width && h == in.height) return 0;
-  PackedDib result = create_like(image, w, h);
+  PackedDib result = PackedDib::create_like(image, w, h);
   if (!result) return 0;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});

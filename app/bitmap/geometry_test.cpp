@@ -113,7 +113,8 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   }
   // A shorter table of a foreign image: corners get one of its colours.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
-  for (int i = 0; i < 256; ++i) set_entry(few, i, i < 16 ? Colour{i * 17, i * 17, i * 17} : Colour{});
+  for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
+  few.set_colours(16);
   dib_rotate(few, 20, 1);
   EXPECT_EQ(index_of(few, 0, 0), 15);
   for (const auto& [w, h] : {std::pair{1, 1}, {1, 5}, {5, 1}}) {

@@ -84,7 +84,8 @@ TEST(Morphology, RefusesWhatItCannotDo) {
 // An 8-bit image whose table had 16 entries.
 PackedDib few_greys(int width, int height, const std::function<int(int, int)>& index) {
   PackedDib image = make_indexed(width, height, 8, index);
-  for (int i = 0; i < 256; ++i) set_entry(image, i, i < 16 ? Colour{i * 17, i * 17, i * 17} : Colour{});
+  for (int i = 0; i < 16; ++i) set_entry(image, i, {i * 17, i * 17, i * 17});
+  image.set_colours(16);
   return image;
 }
 

@@ -4,8 +4,8 @@
 
 namespace bitmap {
 
-PaletteMatcher::PaletteMatcher(const DibView& view, int entries) : count_(entries) {
-  for (int i = 0; i < entries; ++i)
+PaletteMatcher::PaletteMatcher(const DibView& view) : count_(view.colours) {
+  for (int i = 0; i < count_; ++i)
     for (size_t c = 0; c < 3; ++c) entries_[c][static_cast<size_t>(i)] = view.table[4 * static_cast<size_t>(i) + c];
 }
 

@@ -11,8 +11,7 @@ namespace bitmap {
 // Remembers its answers: one for each thread. Takes the place of a logical palette (dib_create_palette).
 class PaletteMatcher {
  public:
-  explicit PaletteMatcher(const DibView& view, int entries);
-  explicit PaletteMatcher(const DibView& view) : PaletteMatcher(view, view.colours) {}
+  explicit PaletteMatcher(const DibView& view);
   // Least sum of squared differences; the lowest index on ties.
   uint8_t index(int blue, int green, int red) {
     const uint32_t colour = static_cast<uint32_t>(blue | green << 8 | red << 16);

@@ -1,9 +1,6 @@
 #include "app/bitmap/pixels.h"
 
 #include <mutex>
-#include <vector>
-
-#include "platform/row_function.h"
 
 namespace bitmap {
 namespace {
@@ -31,29 +28,6 @@ int map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green, co
   return 1;
 }
 
-ROW_FUNCTION int largest(const uint8_t* row, int bytes) {
-  uint8_t most = 0;
-  for (int i = 0; i < bytes; ++i) most = std::max(most, row[i]);
-  return most;
-}
-
-// The largest index that a pixel has.
-int largest_index(const DibView& view) {
-  std::mutex lock;
-  int most = 0;
-  platform::for_rows(view.height, [&](int first, int last) {
-    std::vector<uint8_t> indexes(static_cast<size_t>(view.width));
-    int here = 0;
-    for (int y = first; y < last; ++y) {
-      if (view.bits != 8) unpack_row(view.row(y), 0, view.width, view.bits, indexes.data());
-      here = std::max(here, largest(view.bits == 8 ? view.row(y) : indexes.data(), view.width));
-    }
-    const std::lock_guard guard(lock);
-    most = std::max(most, here);
-  });
-  return most;
-}
-
 // count(y, counts) adds one row; counts are uint32_t and hold one band.
 template <size_t N, class F>
 std::array<Counts, N> count_rows(int height, const F& count) {
@@ -78,15 +52,6 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
 
 }  // namespace
 
-PackedDib create_like(const PackedDib& source, int width, int height) {
-  PackedDib image = PackedDib::create(width, height, source.bits());
-  if (!image) return {};
-  const DibView from = source.view();
-  if (from.colours) memcpy(image.edit().table, from.table, 4 * static_cast<size_t>(from.colours));
-  image.set_resolution(source.resolution());
-  return image;
-}
-
 void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes) {
   for (int i = 0; i < width; ++i) indexes[i] = static_cast<uint8_t>(index_at(row, x + i, bits));
 }
@@ -98,13 +63,6 @@ void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
     for (int i = 0; i < per_byte; ++i) byte = byte << bits | (x + i < width ? indexes[x + i] : 0);
     row[x / per_byte] = static_cast<uint8_t>(byte);
   }
-}
-
-int colours_used(const DibView& view) {
-  int used = view.colours;
-  while (used > 0 && (view.table[4 * used - 4] | view.table[4 * used - 3] | view.table[4 * used - 2]) == 0) --used;
-  if (used == 0 || used + 2 > view.colours || largest_index(view) >= used) return view.colours;
-  return used;
 }
 
 int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
@@ -137,7 +95,7 @@ std::array<Counts, 3> count_colours(const PackedDib& image) {
   if (view.bits == 24) return count_pixels(view);
   std::array<Counts, 3> counts{};
   const Counts indexes = count_indexes(view);
-  for (size_t i = 0; i < static_cast<size_t>(view.colours); ++i)
+  for (size_t i = 0; i < static_cast<size_t>(view.table_size()); ++i)
     for (size_t c = 0; c < 3; ++c) counts[c][view.table[4 * i + c]] += indexes[i];
   return counts;
 }

@@ -21,9 +21,6 @@ inline int depth_of(const PackedDib& image) {
   return image.raw() ? 0 : image.bits();
 }
 
-// A new image with another's table and resolution. Its pixels are not set.
-PackedDib create_like(const PackedDib& source, int width, int height);
-
 // Pixels of 1, 4 and 8 bits one by one, and as one byte each.
 inline int index_at(const uint8_t* row, int x, int bits) {
   if (bits == 8) return row[x];
@@ -31,10 +28,6 @@ inline int index_at(const uint8_t* row, int x, int bits) {
 }
 void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes);
 void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row);
-
-// How many entries of the table are colours of the image. Shorter tables of foreign images arrive with black entries
-// behind them, which no pixel uses.
-int colours_used(const DibView& view);
 
 // Sends blue, green and red through a table each: every pixel at 24 bits, else the colour table. 0 without memory.
 int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red);
@@ -51,7 +44,7 @@ template <class F>
 int run_passes(PackedDib& image, int passes, const F& pass) {
   PackedDib now = image, next;
   for (int i = 0; i < passes; ++i) {
-    if (!next) next = create_like(image, image.width(), image.height());
+    if (!next) next = PackedDib::create_like(image, image.width(), image.height());
     const DibEdit out = next.edit();
     if (!out.rows) return 0;
     pass(now.view(), out);

@@ -77,7 +77,11 @@ void NeuQuant::learn(const DibView& image) {
     }
   }
   // Small images are shorter than a step, and the last sample may begin on their last byte: all positions wrap.
-  const auto sample = [&](int64_t at) { return image.rows[at < length ? at : at - length] * 16; };
+  // The padding counts as 0, whatever it holds.
+  const auto sample = [&, row_bytes = 3 * static_cast<size_t>(image.width)](int64_t at) {
+    const auto place = static_cast<size_t>(at < length ? at : at - length);
+    return place % image.stride < row_bytes ? image.rows[place] * 16 : 0;
+  };
   int64_t at = 0;
   for (int64_t i = 1; i <= samples; ++i) {
     const int colour[3] = {sample(at), sample(at + 1), sample(at + 2)};

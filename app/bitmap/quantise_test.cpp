@@ -31,6 +31,18 @@ TEST(Quantise, LearnsTheSameTableAlways) {
   }
 }
 
+TEST(Quantise, ThePaddingOfRowsDoesNotMatter) {
+  std::vector<uint8_t> tables[2];
+  for (const int padding : {0, 255}) {
+    PackedDib image = random_image(15, 200, 24);
+    const DibEdit edit = image.edit();
+    for (int y = 0; y < edit.height; ++y) std::fill(edit.row(y) + 45, edit.row(y) + 48, padding);
+    ASSERT_EQ(dib_set_bit_count(image, 4), 1);
+    tables[padding != 0] = table_of(image);
+  }
+  EXPECT_EQ(tables[0], tables[1]);
+}
+
 TEST(Quantise, TakesAllSizesAndDepths) {
   for (const auto& [w, h] : {std::pair{20, 20}, {33, 100}, {1, 1}, {1, 11}, {117, 37}}) {
     PackedDib flat = make24(w, h, [](int, int) { return Colour{10, 200, 90}; });

@@ -78,6 +78,7 @@ int dib_binarize(PackedDib& image, int threshold) {
   const DibView in = image.view();
   const auto level = static_cast<float>(threshold);
   if (depth == 1) {
+    image.set_colours(2);
     const DibEdit edit = image.edit();
     if (!edit.rows) return 0;
     for (uint8_t* entry : {edit.table, edit.table + 4}) {
@@ -91,7 +92,7 @@ int dib_binarize(PackedDib& image, int threshold) {
   const DibEdit out = result.edit();
   const bool tie = threshold > 128;
   std::array<uint8_t, 256> white{};
-  for (int i = 0; i < in.colours; ++i) whiten_row(in.table + 4 * i, 1, level, tie, &white[static_cast<size_t>(i)]);
+  for (int i = 0; i < in.table_size(); ++i) whiten_row(in.table + 4 * i, 1, level, tie, &white[static_cast<size_t>(i)]);
   platform::for_rows(in.height, [&](int first, int last) {
     std::vector<uint8_t> pixels(static_cast<size_t>(in.width));
     for (int y = first; y < last; ++y) {
@@ -124,7 +125,7 @@ int dib_median_threshold(const PackedDib& image) {
     counts = count_indexes(levels.view());
   } else {
     const Counts indexes = count_indexes(in);
-    for (int i = 0; i < in.colours; ++i)
+    for (int i = 0; i < in.table_size(); ++i)
       counts[static_cast<size_t>(luminance(in.table + 4 * i))] += indexes[static_cast<size_t>(i)];
   }
   const int64_t half = int64_t{in.width} * in.height / 2;

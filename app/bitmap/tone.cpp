@@ -177,7 +177,7 @@ int dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) 
   if (!edit.rows) return 0;
   PaletteMatcher nearest(image.view());
   std::array<uint8_t, 256> index{};
-  for (int i = 0; i < edit.colours; ++i) {
+  for (int i = 0; i < edit.table_size(); ++i) {
     const uint8_t* entry = edit.table + 4 * i;
     index[static_cast<size_t>(i)] = nearest.index(table[entry[0]], table[entry[1]], table[entry[2]]);
   }

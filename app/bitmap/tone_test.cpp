@@ -126,6 +126,21 @@ TEST(Tone, AutomaticStretches) {
   }
 }
 
+TEST(Tone, AShortTableCountsItsOwnEntriesOnly) {
+  PackedDib image = make_indexed(32, 4, 8, [](int x, int) { return x; });
+  for (int i = 0; i < 32; ++i) set_entry(image, i, {30 + 5 * i, 30 + 5 * i, 30 + 5 * i});
+  image.set_colours(32);
+  PackedDib levelled = dib_copy_rect(image, 0, 0, 32, 2), contrasted = image;
+  ASSERT_EQ(dib_auto_level(levelled, 0.005, 0.995), 1);
+  EXPECT_EQ(colour_of(levelled, 0, 0).r, 0);
+  EXPECT_EQ(dib_palette_size(levelled), 4 * 32);
+  ASSERT_EQ(dib_auto_contrast(contrasted, 0.005, 0.995), 1);
+  EXPECT_EQ(index_of(contrasted, 0, 0), 0);
+  int low = 0, high = 0;
+  ASSERT_EQ(dib_auto_range(image, low, high), 1);
+  EXPECT_EQ(low, 30);
+}
+
 TEST(Tone, HlsColorsComeBack) {
   const HlsColor red(make_color(255, 0, 0));
   EXPECT_EQ(red.hue(), 360);

@@ -1,6 +1,6 @@
 // Time-lapse in microscope mode: how often, how many, where to. OK keeps the choices for the next time.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class NamingBlock;
 

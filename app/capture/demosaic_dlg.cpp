@@ -7,8 +7,8 @@
 #include "app/base/shell.h"
 #include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
+#include "ui/form.h"
 #include "ui/modal.h"
-#include "ui/numbered.h"
 
 namespace {
 

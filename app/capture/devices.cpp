@@ -14,8 +14,8 @@
 #include "lintavo/lintavo.h"
 #include "morvessa/morvessa.h"
 #include "ui/ask.h"
+#include "ui/form.h"
 #include "ui/modal.h"
-#include "ui/numbered.h"
 
 namespace {
 

@@ -265,7 +265,7 @@ void LiveRun::on_message(platform::Message& message) {
 
 void LiveRun::notify(uint32_t number, uintptr_t w, intptr_t) {
   if (number == UM_MAGNIFICATION_CHANGED) UpdateLiveCalibration();
-  if (number == UM_STATUS_CLICKED && w == kPaneSource) click_source();
+  if (number == UM_STATUS_CLICKED && static_cast<StatusPane>(w) == StatusPane::Source) click_source();
 }
 
 void LiveRun::OnNewFrame() {

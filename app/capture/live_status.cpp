@@ -18,20 +18,20 @@
 #include "platform/clock.h"
 #include "platform/math.h"
 
-void LiveRun::show_status(int pane, const QString& text, int percent) const {
+void LiveRun::show_status(StatusPane pane, const QString& text, int percent) const {
   if (shell().active_view() == &view_) shell().set_status(pane, text, percent);
 }
 
 void LiveRun::update_status() {
   if (closed_) return;
   const QSize size = g_live_geometry.live_image();
-  show_status(kPaneSize, handle_ && !size.isEmpty()
-                             ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
-                             : QString());
+  show_status(StatusPane::Size, handle_ && !size.isEmpty()
+                                    ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
+                                    : QString());
   const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
   const MagnEntry* const entry = chosen ? &g_magnifications[static_cast<size_t>(g_magnification)] : nullptr;
-  show_status(kPaneMagnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
-                                        : format_text("%s: 0", lintavo_string("ids_pixel")));
+  show_status(StatusPane::Magnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
+                                               : format_text("%s: 0", lintavo_string("ids_pixel")));
   show_exposure_countdown();
   tick();
 }
@@ -43,7 +43,7 @@ void LiveRun::tick() {
   awake_->hold(busy, busy && read_flag("Settings", "ScreenSaver", true));
   UpdateFrameRateStatus();
   if (ticks_ % 2 == 0) UpdateTemperatureStatus();
-  show_status(kPaneSource, source_text());
+  show_status(StatusPane::Source, source_text());
   show_position();
   if (const int state = dovrin_get_state(handle_); std::exchange(state_, state) != state) shell().refresh_commands();
   ++ticks_;
@@ -52,9 +52,9 @@ void LiveRun::tick() {
 // Of files: how far they are, and the seek bar once their length is known.
 void LiveRun::show_position() {
   const int64_t duration = dovrin_get_seek(handle_);
-  if (duration <= 0) return show_status(kPanePosition, {});
+  if (duration <= 0) return show_status(StatusPane::Position, {});
   const int64_t position = dovrin_get_pos(handle_);
-  show_status(kPanePosition, playback_text(position, duration));
+  show_status(StatusPane::Position, playback_text(position, duration));
   QSlider* const bar = frame().seek_bar();
   if (bar->isHidden()) {
     bar->setTracking(false);  // one seek when the thumb is let go
@@ -99,13 +99,13 @@ void LiveRun::UpdateFrameRateStatus() {
           format_text("%s: %s; %s: %s", lintavo_string("ids_framerate"), p.rate, lintavo_string("ids_frame"), p.frames);
     }
   }
-  show_status(kPaneRate, text);
+  show_status(StatusPane::Rate, text);
 }
 
 void LiveRun::UpdateTemperatureStatus() {
   int16_t tenths = 0;
   if (!camera_.zentrix || camera_.zentrix->get_Temperature(&tenths) != S_OK) return;
-  show_status(kPaneTemperature, temperature_text(tenths, g_temperature_celsius));
+  show_status(StatusPane::Temperature, temperature_text(tenths, g_temperature_celsius));
 }
 
 // ---- Long exposures
@@ -125,11 +125,11 @@ void LiveRun::exposure_changed(uint32_t microseconds) {
 void LiveRun::show_exposure_countdown() {
   if (!exposure_.tenths) {
     countdown_timer_.stop();
-    return show_status(kPaneExposure, {});
+    return show_status(StatusPane::Exposure, {});
   }
   const uint64_t waited = (platform::tick_ms() - exposure_.since) / 100;
   const auto elapsed = static_cast<uint32_t>(std::min<uint64_t>(exposure_.tenths, waited));
-  show_status(kPaneExposure, exposure_text(elapsed, exposure_.tenths, exposure_.fields),
+  show_status(StatusPane::Exposure, exposure_text(elapsed, exposure_.tenths, exposure_.fields),
               exposure_percent(elapsed, exposure_.tenths, exposure_.fields));
   if (!countdown_timer_.isActive()) countdown_timer_.start();
 }
@@ -164,7 +164,7 @@ void LiveRun::click_source() {
   } else if (source_.kind == kSourceFile) {
     folder = QFileInfo(source_.id).path();
   } else if (source_.kind == kSourceNative) {
-    return shell().run_command(31055);
+    return shell().run_command(Cmd::ViewProperties);
   } else if (source_.kind == kSourceVideo) {
     return dovrin_dialog(handle_, 0, &view_);
   }

@@ -12,10 +12,6 @@ namespace {
 
 constexpr uint8_t kLive = Live | Playback;
 
-State when(bool enabled) {
-  return enabled ? State::Enabled : State::Disabled;
-}
-
 // Capture commands serve the one live window, whichever window is active.
 template <bool (LiveRun::*can)() const>
 State live(const Context&) {
@@ -57,20 +53,26 @@ State batch_state(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {32002, 32002, kEverywhere, "Open &URL...", nullptr, no_source, [](const Context&) { open_url(); }},
-    {32003, 32003, kEverywhere, "Open &Broadcast...", nullptr, no_source, [](const Context&) { open_broadcast(); }},
+    {.id = Cmd::OpenUrl, .text = "ids_menu_open_url", .state = no_source, .run = [](const Context&) { open_url(); }},
+    {.id = Cmd::OpenBroadcast, .text = "ids_menu_open_broadcast", .state = no_source,
+     .run = [](const Context&) { open_broadcast(); }},
 
-    {30835, 30835, kEverywhere, "&Capture Image\tF8", "camera", live<&LiveRun::CanCaptureImage>, run<&LiveRun::CaptureImage>},
-    {30844, 30844, kEverywhere, "Start &Time-lapse (Auto Capture)...", "time-lapse", live<&LiveRun::can_auto_capture>,
-     run<&LiveRun::ToggleAutoCapture>, auto_capture_text},
-    {30823, 30823, kEverywhere, "Start/Stop &Record...\tF9", "record", record_state, run<&LiveRun::ToggleRecord>},
-    {31452, 31452, kEverywhere, "&Batch Record\tF10", "batch-record", batch_state, run<&LiveRun::ToggleBatchRecord>},
-    {31246, 31246, kLive, "Start/Pa&use\tPause", "pause", pause_state, run<&LiveRun::TogglePause>},
-    {30201, 30201, kEverywhere, "Start/Stop &Broadcast...", "broadcast", live<&LiveRun::can_broadcast>, run<&LiveRun::ToggleBroadcast>},
-    {31055, 31055, kLive, "&View Properties...\tShift+V", nullptr,
-     [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
-     [](const Context& c) { dovrin_view_property(live_run(c.view)->handle(), c.view); }},
-    {32091, 32091, kEverywhere, "&Demosaicing...", nullptr, nullptr, [](const Context&) { ask_demosaic(); }},
+    {.id = Cmd::CaptureImage, .text = "ids_menu_capture_image", .keys = "F8", .icon = "camera",
+     .state = live<&LiveRun::CanCaptureImage>, .run = run<&LiveRun::CaptureImage>},
+    {.id = Cmd::AutoCapture, .text = auto_capture_text, .icon = "time-lapse",
+     .state = live<&LiveRun::can_auto_capture>, .run = run<&LiveRun::ToggleAutoCapture>},
+    {.id = Cmd::Record, .text = "ids_menu_record", .keys = "F9", .icon = "record", .state = record_state,
+     .run = run<&LiveRun::ToggleRecord>},
+    {.id = Cmd::BatchRecord, .text = "ids_menu_batch_record", .keys = "F10", .icon = "batch-record",
+     .state = batch_state, .run = run<&LiveRun::ToggleBatchRecord>},
+    {.id = Cmd::Pause, .where = kLive, .text = "ids_menu_pause", .keys = "Pause", .icon = "pause",
+     .state = pause_state, .run = run<&LiveRun::TogglePause>},
+    {.id = Cmd::Broadcast, .text = "ids_menu_broadcast", .icon = "broadcast", .state = live<&LiveRun::can_broadcast>,
+     .run = run<&LiveRun::ToggleBroadcast>},
+    {.id = Cmd::ViewProperties, .where = kLive, .text = "ids_menu_view_properties", .keys = "Shift+V",
+     .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
+     .run = [](const Context& c) { dovrin_view_property(live_run(c.view)->handle(), c.view); }},
+    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing", .run = [](const Context&) { ask_demosaic(); }},
 };
 // clang-format on
 
@@ -79,7 +81,7 @@ std::span<const Command> commands() {
   static const std::vector<Command> rows = [] {
     std::vector<Command> all(std::begin(kCommands), std::end(kCommands));
     for (Command& row : all) {
-      if (row.first == 30844 && g_astro_mode) row.text = "&Auto Capture\tF7";
+      if (row.id == Cmd::AutoCapture && g_astro_mode) row.keys = "F7";
     }
     return all;
   }();

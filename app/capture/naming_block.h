@@ -1,6 +1,6 @@
 // The choices that all dialogs of captured files share: where they go, what they are called, and a sample of both.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 struct NamingChoices {
   QString folder;  // base folder

@@ -48,7 +48,7 @@ void save_export_options(const ExportOptions& options) {
 }
 
 CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration)
-    : Numbered(parent), calibrated_(calibrated && !hide_calibration) {
+    : Named(parent), calibrated_(calibrated && !hide_calibration) {
   setWindowTitle(lintavo_string("ids_export_options"));
   auto* const rows = new QFormLayout(this);
   auto* const size = add<QSpinBox>(kFontSize);

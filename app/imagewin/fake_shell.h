@@ -68,13 +68,13 @@ class FakeShell : public Shell {
     set_active_view(active_);
   }
   void open_path(const QString& path) override { opened << path; }
-  void show_pane(int id) override { panes_shown.push_back(id); }
-  void set_status(int pane, const QString& text, int) override { status[pane] = text; }
+  void show_pane(Dock id) override { panes_shown.push_back(id); }
+  void set_status(StatusPane pane, const QString& text, int) override { status[pane] = text; }
   void broadcast(uint32_t number, uintptr_t w, intptr_t l) override {
     broadcasts.push_back(number);
     for (CScopeView* view : views()) view->notify_parts(number, w, l);
   }
-  void run_command(int number) override { commands.push_back(number); }
+  void run_command(Cmd id) override { commands.push_back(id); }
   void refresh_commands() override {}
   void refresh_boxes() override {}
   void set_full_screen(bool) override {}
@@ -82,9 +82,10 @@ class FakeShell : public Shell {
 
   QMdiArea area;
   QStringList opened;
-  std::vector<int> panes_shown, commands;
+  std::vector<Dock> panes_shown;
+  std::vector<Cmd> commands;
   std::vector<uint32_t> broadcasts;
-  std::map<int, QString> status;
+  std::map<StatusPane, QString> status;
 
  private:
   std::function<std::vector<std::unique_ptr<ViewPart>>(ViewHost&, Where)> more_parts_;

@@ -177,8 +177,8 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   EXPECT_EQ(view.calibration(), 0);
   EXPECT_EQ(view.image().resolution(), (Point32{2800, 2800}));
   EXPECT_FALSE(view.image_modified());
-  EXPECT_EQ(shell.status[kPaneSource], path("foreign.jpg"));
-  EXPECT_EQ(shell.status[kPaneSize], "8 × 6");
+  EXPECT_EQ(shell.status[StatusPane::Source], path("foreign.jpg"));
+  EXPECT_EQ(shell.status[StatusPane::Size], "8 × 6");
   view.set_calibration(254000.5);
   ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
   ASSERT_TRUE(open_image_file(path("own.jpg")));
@@ -214,7 +214,7 @@ TEST_F(FileTest, a_series_shows_frame_by_frame) {
   QSlider* const bar = view.frame()->seek_bar();
   const auto shows = [&](int value, int position) {
     return view.image().view().rows[0] == value && bar->value() == position &&
-           shell.status[kPaneSer] == QString("%1 / 3").arg(position);
+           shell.status[StatusPane::SerFrame] == QString("%1 / 3").arg(position);
   };
   EXPECT_TRUE(shows(10, 1));
   series.step(1);
@@ -294,8 +294,8 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   for (const bool current_layer : {false, true}) {
     layers(view).current_layer = current_layer;
     for (const Command& command : imagewin_module().commands) {
-      if (command.first != 57634 && command.first != 57637 && command.first != 30778) continue;
-      EXPECT_EQ(command.state({command.first, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
+      if (command.id != Cmd::Copy && command.id != Cmd::Paste && command.id != Cmd::SelectAll) continue;
+      EXPECT_EQ(command.state({command.id, 0, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
     }
   }
 }

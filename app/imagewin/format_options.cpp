@@ -14,7 +14,7 @@ constexpr int kContainer = 1, kQuality = 2, kCompression = 3, kStretch = 4;
 }
 
 FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& options, QWidget* parent)
-    : Numbered(parent), extensions_(extensions), given_(options) {
+    : Named(parent), extensions_(extensions), given_(options) {
   auto* const rows = new QFormLayout(this);
   rows->setContentsMargins(0, 0, 0, 0);
   const auto list = [&](int id, const char* title, const QStringList& texts, int value) {

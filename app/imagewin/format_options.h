@@ -3,7 +3,7 @@
 #include <QStringList>
 
 #include "morvessa/morvessa.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class FormatOptions : public ui::Form {
  public:

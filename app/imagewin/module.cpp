@@ -18,9 +18,6 @@ namespace {
 
 constexpr uint8_t kPictures = Image | Live | Playback | Ser;
 
-State when(bool enabled) {
-  return enabled ? State::Enabled : State::Disabled;
-}
 State picture(const Context& c) {
   return when(c.view && !c.view->picture_size().isEmpty());
 }
@@ -52,44 +49,60 @@ void step_history(const Context& c, int by) {
 }
 // clang-format off
 constexpr Command kCommands[] = {
-    {32001, 32001, kEverywhere, "&Open...\tCtrl+O", "open", windowed, [](const Context&) { open_dialog(); }},
-    {32006, 32006, kPictures, "&Save\tCtrl+S", "save", savable, [](const Context& c) { save_view(*c.view); }},
-    {32007, 32007, kPictures, "Save &As...\tCtrl+Shift+S", nullptr, savable, [](const Context& c) { save_view_as(*c.view); }},
-    {32008, 32008, kPictures, "&Quick Save", "quick-save", savable, [](const Context& c) { quick_save(*c.view); }},
-    {32010, 32010, kPictures, "Export to I&mage...\tF2", nullptr, savable, [](const Context& c) { export_to_file(*c.view); }},
-    {32012, 32012, Image | Ser, "&Print...\tCtrl+P", "print", picture, [](const Context& c) { print_view(*c.view); }},
+    {.id = Cmd::Open, .text = "ids_menu_open", .keys = "Ctrl+O", .icon = "open", .state = windowed,
+     .run = [](const Context&) { open_dialog(); }},
+    {.id = Cmd::Save, .where = kPictures, .text = "ids_menu_save", .keys = "Ctrl+S", .icon = "save", .state = savable,
+     .run = [](const Context& c) { save_view(*c.view); }},
+    {.id = Cmd::SaveAs, .where = kPictures, .text = "ids_menu_save_as", .keys = "Ctrl+Shift+S", .state = savable,
+     .run = [](const Context& c) { save_view_as(*c.view); }},
+    {.id = Cmd::QuickSave, .where = kPictures, .text = "ids_menu_quick_save", .icon = "quick-save", .state = savable,
+     .run = [](const Context& c) { quick_save(*c.view); }},
+    {.id = Cmd::ExportToImage, .where = kPictures, .text = "ids_menu_export_to_image", .keys = "F2", .state = savable,
+     .run = [](const Context& c) { export_to_file(*c.view); }},
+    {.id = Cmd::Print, .where = Image | Ser, .text = "ids_menu_print", .keys = "Ctrl+P", .icon = "print",
+     .state = picture, .run = [](const Context& c) { print_view(*c.view); }},
 
-    {32020, 32020, Image, "&Undo\tCtrl+Z", "undo", [](const Context& c) { return when(c.view->history().can_undo()); },
-     [](const Context& c) { step_history(c, -1); }},
-    {32021, 32021, Image, "&Redo\tCtrl+Y", "redo", [](const Context& c) { return when(c.view->history().can_redo()); },
-     [](const Context& c) { step_history(c, 1); }},
-    {57634, 57634, kPictures, "&Copy\tCtrl+C", "copy", [](const Context& c) { return shapes(c) ? State::Pass : savable(c); },
-     [](const Context& c) { copy_image(*c.view); }},
-    {57637, 57637, NoWindow | Image, "&Paste\tCtrl+V", "paste",
-     [](const Context& c) { return shapes(c) || !can_paste_image() ? State::Pass : when(!g_full_screen); },
-     [](const Context&) { paste_image(); }},
-    {30778, 30778, Image | Live | Playback, "Select &All\tCtrl+A", nullptr,
-     [](const Context& c) { return shapes(c) ? State::Pass : picture(c); },
-     [](const Context& c) { c.view->set_selection(QRectF(QPointF(), QSizeF(c.view->picture_size()))); }},
-    {30775, 30775, kPictures, "T&rack", "hand", [](const Context& c) { return mode_state(c, nullptr); },
-     [](const Context& c) { c.view->set_mode(nullptr); }},
-    {32022, 32022, kPictures, "&Image Select", "select",
-     [](const Context& c) { return mode_state(c, c.view ? c.view->part<SelectionPart>() : nullptr); },
-     [](const Context& c) { c.view->set_mode(c.view->part<SelectionPart>()); }},
+    {.id = Cmd::Undo, .where = Image, .text = "ids_menu_undo", .keys = "Ctrl+Z", .icon = "undo",
+     .state = [](const Context& c) { return when(c.view->history().can_undo()); },
+     .run = [](const Context& c) { step_history(c, -1); }},
+    {.id = Cmd::Redo, .where = Image, .text = "ids_menu_redo", .keys = "Ctrl+Y", .icon = "redo",
+     .state = [](const Context& c) { return when(c.view->history().can_redo()); },
+     .run = [](const Context& c) { step_history(c, 1); }},
+    {.id = Cmd::Copy, .where = kPictures, .text = "ids_menu_copy", .keys = "Ctrl+C", .icon = "copy",
+     .state = [](const Context& c) { return shapes(c) ? State::Pass : savable(c); },
+     .run = [](const Context& c) { copy_image(*c.view); }},
+    {.id = Cmd::Paste, .where = NoWindow | Image, .text = "ids_menu_paste", .keys = "Ctrl+V", .icon = "paste",
+     .state = [](const Context& c) { return shapes(c) || !can_paste_image() ? State::Pass : when(!g_full_screen); },
+     .run = [](const Context&) { paste_image(); }},
+    {.id = Cmd::SelectAll, .where = Image | Live | Playback, .text = "ids_menu_select_all", .keys = "Ctrl+A",
+     .state = [](const Context& c) { return shapes(c) ? State::Pass : picture(c); },
+     .run = [](const Context& c) { c.view->set_selection(QRectF(QPointF(), QSizeF(c.view->picture_size()))); }},
+    {.id = Cmd::Track, .where = kPictures, .text = "ids_menu_track", .icon = "hand",
+     .state = [](const Context& c) { return mode_state(c, nullptr); },
+     .run = [](const Context& c) { c.view->set_mode(nullptr); }},
+    {.id = Cmd::ImageSelect, .where = kPictures, .text = "ids_menu_image_select", .icon = "select",
+     .state = [](const Context& c) { return mode_state(c, c.view ? c.view->part<SelectionPart>() : nullptr); },
+     .run = [](const Context& c) { c.view->set_mode(c.view->part<SelectionPart>()); }},
 
-    {32030, 32030, kPictures, "Zoom &In\tCtrl++", "zoom-in", picture, [](const Context& c) { c.view->OnZoomIn(); }},
-    {32031, 32031, kPictures, "Zoom &Out\tCtrl+-", "zoom-out", picture, [](const Context& c) { c.view->OnZoomOut(); }},
-    {32032, 32032, kPictures, "&100 %\tCtrl+1", "actual-size", picture, [](const Context& c) { c.view->ZoomTo(100); }},
-    {32033, 32033, kPictures, "Fi&t\tCtrl+0", "fit", picture, [](const Context& c) { c.view->ZoomStep(-3); }},
+    {.id = Cmd::ZoomIn, .where = kPictures, .text = "ids_menu_zoom_in", .keys = "Ctrl++", .icon = "zoom-in",
+     .state = picture, .run = [](const Context& c) { c.view->OnZoomIn(); }},
+    {.id = Cmd::ZoomOut, .where = kPictures, .text = "ids_menu_zoom_out", .keys = "Ctrl+-", .icon = "zoom-out",
+     .state = picture, .run = [](const Context& c) { c.view->OnZoomOut(); }},
+    {.id = Cmd::ActualSize, .where = kPictures, .text = "ids_menu_actual_size", .keys = "Ctrl+1",
+     .icon = "actual-size", .state = picture, .run = [](const Context& c) { c.view->ZoomTo(100); }},
+    {.id = Cmd::Fit, .where = kPictures, .text = "ids_menu_fit", .keys = "Ctrl+0", .icon = "fit", .state = picture,
+     .run = [](const Context& c) { c.view->ZoomStep(-3); }},
 
-    {31448, 31448, Ser, "&Previous Frame", "previous", [](const Context& c) { return when(series(c).index() > 0); },
-     [](const Context& c) { series(c).step(INT32_MIN); }},
-    {31446, 31446, Ser, "&Next Frame", "next", [](const Context& c) { return when(series(c).index() + 1 < series(c).frames()); },
-     [](const Context& c) { series(c).step(1); }},
+    {.id = Cmd::PreviousFrame, .where = Ser, .text = "ids_menu_previous_frame", .icon = "previous",
+     .state = [](const Context& c) { return when(series(c).index() > 0); },
+     .run = [](const Context& c) { series(c).step(INT32_MIN); }},
+    {.id = Cmd::NextFrame, .where = Ser, .text = "ids_menu_next_frame", .icon = "next",
+     .state = [](const Context& c) { return when(series(c).index() + 1 < series(c).frames()); },
+     .run = [](const Context& c) { series(c).step(1); }},
 };
 // clang-format on
 
-constexpr BoxRow kDocks[] = {{23, "ids_undo", []() -> QWidget* { return new UndoPane; }}};
+constexpr DockRow kDocks[] = {{Dock::Undo, "ids_undo", []() -> QWidget* { return new UndoPane; }}};
 
 std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
   std::vector<std::unique_ptr<ViewPart>> parts;

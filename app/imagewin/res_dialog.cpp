@@ -17,7 +17,7 @@ constexpr int kUnit = 1143, kMagnification = 1147, kValue = 1039;
 }
 
 CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
-    : Numbered(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
+    : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
   auto* const rows = new QFormLayout(this);
   auto* const magnification = add<QComboBox>(kMagnification);
   magnification->addItem(lintavo_string("ids_color_custom"));

@@ -1,6 +1,6 @@
 // "Resolution setting": the scale of an image, typed in any length unit or taken from a magnification.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class CResDlg : public ui::Dialog {
  public:

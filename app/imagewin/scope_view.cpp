@@ -844,17 +844,17 @@ void CScopeView::show_cursor(QPointF view, bool over) {
   const bool inside = QRect(QPoint(), size).contains(pixel.x, pixel.y);
   emit cursor_at(view, inside);
   if (!has_shell() || !(d->kind & (Image | Ser))) return;
-  shell().set_status(kPaneCursor, inside ? format_text("%d, %d", pixel.x, pixel.y) : QString());
-  shell().set_status(kPaneColour, inside ? pixel_text(d->image, pixel) : QString());
+  shell().set_status(StatusPane::Cursor, inside ? format_text("%d, %d", pixel.x, pixel.y) : QString());
+  shell().set_status(StatusPane::Colour, inside ? pixel_text(d->image, pixel) : QString());
 }
 
 void CScopeView::update_status() {
   if (!has_shell() || shell().active_view() != this || !(d->kind & (Image | Ser))) return;
   const QSize size = picture_size();
-  shell().set_status(kPaneSource, d->path);
-  shell().set_status(kPaneSize, size.isEmpty()
-                                    ? QString()
-                                    : format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height()));
+  shell().set_status(StatusPane::Source, d->path);
+  shell().set_status(
+      StatusPane::Size,
+      size.isEmpty() ? QString() : format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height()));
 }
 
 // ---- The active one

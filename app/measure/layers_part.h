@@ -1,13 +1,16 @@
 // The measurement layers as a part of an image window: painting, drawing tools, selecting and dragging.
 #pragma once
+#include "app/base/shell.h"
 #include "app/measure/layers.h"
 
 namespace measure {
 
 // The menu's tools. Code 0 selects; each other one makes a shape.
 struct Tool {
-  int code, command;
-  const char *text, *icon;
+  int code;
+  Cmd command;
+  TextKey text;
+  const char* icon;
   int type, sub_kind;  // of make_shape
 };
 std::span<const Tool> tools();

@@ -20,9 +20,6 @@ LayersPart* part(const Context& c) {
 CLayerSet& layers(const Context& c) {
   return part(c)->set();
 }
-State when(bool enabled) {
-  return enabled ? State::Enabled : State::Disabled;
-}
 
 State any_layer(const Context& c) {
   if (!part(c) || layers(c).layers().empty()) return State::Disabled;
@@ -53,7 +50,7 @@ State any_picture(const Context&) {
 
 const measure::Tool& tool(const Context& c) {
   const auto all = measure::tools();
-  return *std::find_if(all.begin(), all.end(), [&](const measure::Tool& t) { return t.command == c.number; });
+  return *std::find_if(all.begin(), all.end(), [&](const measure::Tool& t) { return t.command == c.id; });
 }
 State tool_state(const Context& c) {
   if (picture(c) == State::Disabled) return State::Disabled;
@@ -76,23 +73,39 @@ void add_scale_bar(const Context& c) {
 std::vector<Command> make_commands() {
   // clang-format off
   std::vector<Command> commands = {
-      {57635, 57635, kPictures, "Cu&t\tCtrl+X", "cut", selected, [](const Context& c) { layers(c).DeleteSelected(true, false, c.view); }},
-      {57632, 57632, kPictures, "&Delete\tDel", "delete", selected, [](const Context& c) { layers(c).DeleteSelected(false, true, c.view); }},
-      {57634, 57634, kPictures, "&Copy\tCtrl+C", "copy", selected, [](const Context& c) { layers(c).CopySelection(); }},
-      {57637, 57637, kPictures, "&Paste\tCtrl+V", "paste", can_paste, [](const Context& c) { layers(c).Paste(); }},
-      {30778, 30778, kPictures, "Select &All\tCtrl+A", nullptr, current_layer, [](const Context& c) { layers(c).SelectAll(); }},
-      {30950, 30950, kPictures, "&Top", nullptr, one_selected, move_selected<CLayerSet::Order::Top>},
-      {30952, 30952, kPictures, "Move &up", "up", one_selected, move_selected<CLayerSet::Order::Up>},
-      {30953, 30953, kPictures, "Move &down", "down", one_selected, move_selected<CLayerSet::Order::Down>},
-      {30951, 30951, kPictures, "&Bottom", nullptr, one_selected, move_selected<CLayerSet::Order::Bottom>},
-      {31439, 31439, kPictures, "Scale &bar...", "scale-bar", picture, add_scale_bar},
-      {31109, 31109, kPictures, "Export to Microsoft E&xcel...\tF3", "excel", has_shapes, [](const Context& c) { measure::export_view_to_excel(*c.view); }},
-      {31469, 31469, kEverywhere, "Export &All to Microsoft Excel...\tF4", nullptr, any_picture, [](const Context&) { measure::export_all_to_excel(shell().window()); }},
+      {.id = Cmd::Cut, .where = kPictures, .text = "ids_menu_cut", .keys = "Ctrl+X", .icon = "cut", .state = selected,
+     .run = [](const Context& c) { layers(c).DeleteSelected(true, false, c.view); }},
+      {.id = Cmd::Delete, .where = kPictures, .text = "ids_menu_delete", .keys = "Del", .icon = "delete",
+     .state = selected, .run = [](const Context& c) { layers(c).DeleteSelected(false, true, c.view); }},
+      {.id = Cmd::Copy, .where = kPictures, .text = "ids_menu_copy", .keys = "Ctrl+C", .icon = "copy", .state = selected,
+     .run = [](const Context& c) { layers(c).CopySelection(); }},
+      {.id = Cmd::Paste, .where = kPictures, .text = "ids_menu_paste", .keys = "Ctrl+V", .icon = "paste",
+     .state = can_paste, .run = [](const Context& c) { layers(c).Paste(); }},
+      {.id = Cmd::SelectAll, .where = kPictures, .text = "ids_menu_select_all", .keys = "Ctrl+A", .state = current_layer,
+     .run = [](const Context& c) { layers(c).SelectAll(); }},
+      {.id = Cmd::ShapeToTop, .where = kPictures, .text = "ids_menu_shape_to_top", .state = one_selected,
+     .run = move_selected<CLayerSet::Order::Top>},
+      {.id = Cmd::ShapeUp, .where = kPictures, .text = "ids_menu_shape_up", .icon = "up", .state = one_selected,
+     .run = move_selected<CLayerSet::Order::Up>},
+      {.id = Cmd::ShapeDown, .where = kPictures, .text = "ids_menu_shape_down", .icon = "down", .state = one_selected,
+     .run = move_selected<CLayerSet::Order::Down>},
+      {.id = Cmd::ShapeToBottom, .where = kPictures, .text = "ids_menu_shape_to_bottom", .state = one_selected,
+     .run = move_selected<CLayerSet::Order::Bottom>},
+      {.id = Cmd::ScaleBar, .where = kPictures, .text = "ids_menu_scale_bar", .icon = "scale-bar", .state = picture,
+     .run = add_scale_bar},
+      {.id = Cmd::ExportToExcel, .where = kPictures, .text = "ids_menu_export_to_excel", .keys = "F3", .icon = "excel",
+     .state = has_shapes, .run = [](const Context& c) { measure::export_view_to_excel(*c.view); }},
+      {.id = Cmd::ExportAllToExcel, .text = "ids_menu_export_all_to_excel", .keys = "F4", .state = any_picture,
+     .run = [](const Context&) { measure::export_all_to_excel(shell().window()); }},
   };
   // clang-format on
   for (const measure::Tool& t : measure::tools()) {
-    commands.push_back({t.command, t.command, kPictures, t.text, t.icon, t.code == 0 ? any_layer : tool_state,
-                        [](const Context& c) { part(c)->SelectTool(tool(c).code); }});
+    commands.push_back({.id = t.command,
+                        .where = kPictures,
+                        .text = t.text,
+                        .icon = t.icon,
+                        .state = t.code == 0 ? any_layer : tool_state,
+                        .run = [](const Context& c) { part(c)->SelectTool(tool(c).code); }});
   }
   return commands;
 }

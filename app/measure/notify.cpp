@@ -10,7 +10,6 @@ namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
 bool g_broadcasting = false;
-constexpr int kPropertiesPane = 12;
 
 // layer_notify_host: what the rest of the program needs to know.
 void tell_program(CLayerSet* set, int code) {
@@ -28,7 +27,7 @@ void tell_program(CLayerSet* set, int code) {
       break;
     case LN_SHAPES_ADDED:
     case LN_SELECTION_NONEMPTY:
-      if (read_flag("Settings", "AutoMeasurePane", false)) shell().show_pane(kPropertiesPane);
+      if (read_flag("Settings", "AutoMeasurePane", false)) shell().show_pane(Dock::Properties);
       break;
     default:
       break;

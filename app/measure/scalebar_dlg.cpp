@@ -29,7 +29,7 @@ QString format_unit_length(double metres) {
   return text;
 }
 
-CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres) : Numbered(parent), length_(metres) {
+CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres) : Named(parent), length_(metres) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
   auto* const edit = add<QLineEdit>(kLength);
@@ -70,7 +70,7 @@ void CScalebarlenDlg::accept() {
   QDialog::accept();
 }
 
-CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Numbered(parent) {
+CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
   auto* const edit = add<QSpinBox>(kLength);

@@ -1,6 +1,6 @@
 // The length of a scale bar: in a length unit, or in pixels where there is no calibration.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 namespace measure {
 

@@ -134,7 +134,7 @@ class Text final : public Shape {
 
 }  // namespace
 
-CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Numbered(parent) {
+CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Named(parent) {
   auto* const rows = new QVBoxLayout(this);
   auto* const edit = add<QPlainTextEdit>(kEdit, text);
   rows->addWidget(edit);

@@ -1,6 +1,6 @@
 // The text of a text shape.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 namespace measure {
 

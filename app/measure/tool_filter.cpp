@@ -10,7 +10,7 @@ namespace measure {
 namespace {
 
 uint64_t g_shape = 0;
-const char* const kZoomBox = "id30980";  // stays usable
+const char* const kZoomBox = "ids_zoom";  // stays usable
 
 bool is_input(QEvent::Type type) {
   switch (type) {

@@ -13,9 +13,11 @@ std::vector<CScopeView*> images() {
 }
 
 constexpr Command kCommands[] = {
-    {32009, 32009, kEverywhere, "Ba&tch Save...", "save-all",
-     [](const Context&) { return images().empty() ? State::Disabled : State::Enabled; },
-     [](const Context&) { BatchSave(images()); }},
+    {.id = Cmd::BatchSave,
+     .text = "ids_menu_batch_save",
+     .icon = "save-all",
+     .state = [](const Context&) { return images().empty() ? State::Disabled : State::Enabled; },
+     .run = [](const Context&) { BatchSave(images()); }},
 };
 constexpr PageRow kPages[] = {
     {0, -1, "ids_preferences_quicksave", []() -> ui::SheetPage* { return new CQuickSavePage; }}};

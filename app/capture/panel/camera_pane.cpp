@@ -15,8 +15,6 @@
 namespace panel {
 namespace {
 
-constexpr int kDeviceCommands = 31201, kCollapseAll = 30241, kExpandAll = 30240, kSettings = 30242;
-
 int first_type() {
   const int type = read_setting("CameraPane", "DeviceType", device_type_named(g_camerasidebar_value), INT_MIN, INT_MAX);
   const bool valid = type >= 0 && type < kDeviceTypes && !(g_astro_mode && type == kNativeMono);
@@ -165,7 +163,7 @@ void CCameraPane::RefreshDeviceList() {
   }
   for (size_t i = 0; i < devices.size(); ++i) {
     auto* const task = new QToolButton;
-    task->setObjectName(QStringLiteral("id%1").arg(kDeviceCommands + static_cast<int>(i)));
+    task->setObjectName(QStringLiteral("device%1").arg(i));
     task->setText(QString(devices[i].name).replace('&', "&&"));
     task->setToolTip(devices[i].name);
     task->setIcon(ui::icon("camera"));
@@ -186,15 +184,15 @@ void CCameraPane::contextMenuEvent(QContextMenuEvent* event) {
       menu.addSeparator();
     }
   }
-  const auto entry = [&](const QString& text, int id, auto run) {
+  const auto entry = [&](const QString& text, const char* name, auto run) {
     QAction* const action = menu.addAction(text);
-    action->setObjectName(QStringLiteral("id%1").arg(id));
+    action->setObjectName(name);
     connect(action, &QAction::triggered, this, run);
   };
-  entry(lintavo_string("ids_camerapane_collapseall"), kCollapseAll, [this] { collapse_all(true); });
-  entry(lintavo_string("ids_camerapane_expandall"), kExpandAll, [this] { collapse_all(false); });
+  entry(lintavo_string("ids_camerapane_collapseall"), "collapse_all", [this] { collapse_all(true); });
+  entry(lintavo_string("ids_camerapane_expandall"), "expand_all", [this] { collapse_all(false); });
   menu.addSeparator();
-  entry(lintavo_string("ids_settings") + "...", kSettings, [] { shell().run_command(kSettings); });
+  entry(lintavo_string("ids_settings") + "...", "settings", [] { shell().run_command(Cmd::CameraPaneSettings); });
   menu.exec(event->globalPos());
 }
 

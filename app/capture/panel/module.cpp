@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr BoxRow kDocks[] = {{21, "ids_camera", []() -> QWidget* { return new panel::CCameraPane; }}};
+constexpr DockRow kDocks[] = {{Dock::Camera, "ids_camera", []() -> QWidget* { return new panel::CCameraPane; }}};
 constexpr PageRow kPages[] = {
     {6, 7, "ids_preferences_sidebar", []() -> ui::SheetPage* { return new panel::CCameraSidebarPage; }}};
 

@@ -189,12 +189,12 @@ TEST_F(Pane, DeviceListFollowsTheCameras) {
   dovrin_install(FakeCamera::api());
   refresh_device_list();
   settle();
-  auto* const task = pane->findChild<QToolButton*>("id31201");
+  auto* const task = pane->findChild<QToolButton*>("device0");
   ASSERT_TRUE(task);
   EXPECT_EQ(task->text(), "Fake camera");
   dovrin_install({});
   refresh_device_list();
-  EXPECT_FALSE(pane->findChild<QToolButton*>("id31201"));
+  EXPECT_FALSE(pane->findChild<QToolButton*>("device0"));
   EXPECT_EQ(pane->sections()[0]->body()->findChildren<QLabel*>().size(), 1);
 }
 

@@ -7,7 +7,7 @@
 
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class QBoxLayout;
 

@@ -64,14 +64,14 @@ CCameraPreviewDlg::CCameraPreviewDlg() : format_(kFormatRgb) {
   setObjectName("CCameraPreviewDlg");
   auto* const rows = new QGridLayout(this);
   auto* const buttons = new QHBoxLayout;
-  const auto push = [&](int id, const char* icon, int command) {
+  const auto push = [&](int id, const char* icon, Cmd command) {
     auto* const button = add<QPushButton>(id);
     button->setIcon(ui::icon(icon));
     buttons->addWidget(button, 1);
     connect(button, &QPushButton::clicked, this, [command] { shell().run_command(command); });
   };
-  push(kSnap, "camera", 30835);
-  push(kRecord, "record", 30823);
+  push(kSnap, "camera", Cmd::CaptureImage);
+  push(kRecord, "record", Cmd::Record);
   rows->addLayout(buttons, 0, 0, 1, 2);
   const auto list = [&](int row, int id, void (CCameraPreviewDlg::*choose)()) {
     auto* const box = add<QComboBox>(id);

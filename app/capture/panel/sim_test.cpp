@@ -58,7 +58,7 @@ struct Simulated : testing::Test {
 };
 
 TEST_F(Simulated, EverySettingChangesThePicture) {
-  auto* const task = pane.findChild<QAbstractButton*>("id31201");
+  auto* const task = pane.findChild<QAbstractButton*>("device0");
   ASSERT_TRUE(task);
   task->click();
   ASSERT_TRUE(eventually([&] { return run() && run()->handle() && mean().all() > 0; }));

@@ -38,7 +38,7 @@ class PathLabel : public QLabel {
 }  // namespace
 
 CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
-    : Numbered(parent), thumbs_(thumbs), by_date_(read_flag("browse", "Sort", false)), pictures_(kPicturesKept) {
+    : Named(parent), thumbs_(thumbs), by_date_(read_flag("browse", "Sort", false)), pictures_(kPicturesKept) {
   open_browser = this;
   place_ = new PathLabel(this);
   place_->setTextFormat(Qt::PlainText);

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int kMosaicPage = 32011;
-
 QPointer<CExhibitView> open_gallery;
 
 }  // namespace
@@ -106,5 +104,5 @@ void CExhibitView::contextMenuEvent(QContextMenuEvent* event) {
   if (g_astro_mode || tiles().empty()) return;
   QMenu menu(this);
   const QAction* const page = menu.addAction(lintavo_string("ids_mosaic_command"));
-  if (menu.exec(event->globalPos()) == page) shell().run_command(kMosaicPage);
+  if (menu.exec(event->globalPos()) == page) shell().run_command(Cmd::MosaicPage);
 }

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int kFolders = 22;  // dock
-
 std::unique_ptr<ThumbCache> thumbs;
 QPointer<FolderPane> pane;
 
@@ -37,7 +35,7 @@ void show_in_browser(const QString& folder) {
     if (pane) QObject::connect(browser, &CBrowseView::folder_read, pane, &FolderPane::show_folder);
     browser->show_folder(folder);
     shell().new_child(Browser, browser, browser->windowTitle());
-    shell().show_pane(kFolders);
+    shell().show_pane(Dock::Folders);
     // As much room as there is: many pictures want to be seen at once.
     if (auto* const window = qobject_cast<QMdiSubWindow*>(browser->parentWidget()); window && !window->isMaximized()) {
       window->setGeometry(window->mdiArea()->viewport()->rect());
@@ -66,7 +64,7 @@ void open_gallery(const Context&) {
   }
 }
 void close_active(const Context&) {
-  shell().run_command(32004);
+  shell().run_command(Cmd::Close);
 }
 template <class Window>
 State open_state(const Context&) {
@@ -78,15 +76,22 @@ State image_open(const Context&) {
 
 // The first two are checked while their window is open; then they close it, or bring it to the front from behind
 // others.
+// clang-format off
 constexpr Command kCommands[] = {
-    {32034, 32034, Browser, "&Browser", "folder", open_state<CBrowseView>, close_active},
-    {32034, 32034, kEverywhere, "&Browser", "folder", open_state<CBrowseView>, open_browser},
-    {32035, 32035, Gallery, "&Gallery", "gallery", open_state<CExhibitView>, close_active},
-    {32035, 32035, kEverywhere, "&Gallery", "gallery", open_state<CExhibitView>, open_gallery},
-    {32011, 32011, kEverywhere, "&Mosaic Page...", nullptr, image_open, [](const Context&) { open_mosaic_page(); }},
+    {.id = Cmd::Browser, .where = Browser, .text = "ids_menu_browser", .icon = "folder",
+     .state = open_state<CBrowseView>, .run = close_active},
+    {.id = Cmd::Browser, .text = "ids_menu_browser", .icon = "folder", .state = open_state<CBrowseView>,
+     .run = open_browser},
+    {.id = Cmd::Gallery, .where = Gallery, .text = "ids_menu_gallery", .icon = "gallery",
+     .state = open_state<CExhibitView>, .run = close_active},
+    {.id = Cmd::Gallery, .text = "ids_menu_gallery", .icon = "gallery", .state = open_state<CExhibitView>,
+     .run = open_gallery},
+    {.id = Cmd::MosaicPage, .text = "ids_menu_mosaic_page", .state = image_open,
+     .run = [](const Context&) { open_mosaic_page(); }},
 };
+// clang-format on
 
-constexpr BoxRow kDocks[] = {{kFolders, "ids_folders", make_pane}};
+constexpr DockRow kDocks[] = {{Dock::Folders, "ids_folders", make_pane}};
 
 }  // namespace
 

@@ -74,7 +74,7 @@ class CMosaicDlg::Preview : public QWidget {
 };
 
 CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
-    : Numbered(parent), printer_(std::make_unique<QPrinter>(QPrinter::HighResolution)) {
+    : Named(parent), printer_(std::make_unique<QPrinter>(QPrinter::HighResolution)) {
   load_printer(*printer_);
   for (CScopeView* view : views) pictures_.push_back({view, {}});
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "app/imagewin/scope_view.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class QPagedPaintDevice;
 class QPainter;

@@ -48,7 +48,7 @@ QPixmap picture(const QWidget& widget) {
 
 }  // namespace
 
-CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Numbered(parent) {
+CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Named(parent) {
   auto* const rows = new QFormLayout(this);
   auto* const image = add<QLabel>(kPicture);
   rows->addRow(image);
@@ -82,7 +82,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Numbered(parent) {
 
   auto* const menu = new QMenu(ends);
   auto* const styles = new QActionGroup(menu);
-  for (const int style : {0, 1}) {  // 31194, 31195
+  for (const int style : {0, 1}) {
     QAction* const action = menu->addAction(lintavo_string(style ? "ids_endpoint_h" : "ids_endpoint_normal"));
     action->setCheckable(true);
     action->setChecked(style == g_end_point_style);

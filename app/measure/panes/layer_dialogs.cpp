@@ -43,7 +43,7 @@ std::optional<QString> ask_layer_name(QWidget* parent, const QString& name) {
 
 }  // namespace
 
-CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Numbered(parent) {
+CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Named(parent) {
   auto* const rows = new QFormLayout(this);
   auto* const edit = add<QLineEdit>(kName);
   rows->addRow(label(kName), edit);
@@ -77,8 +77,7 @@ bool RenameLayer(CLayerSet& set, int index, QWidget* parent) {
   return layer != nullptr;
 }
 
-LayerChoiceDlg::LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen)
-    : Numbered(parent) {
+LayerChoiceDlg::LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen) : Named(parent) {
   auto* const rows = new QFormLayout(this);
   auto* const list = add<QComboBox>(kLayer);
   list->setMinimumWidth(200);
@@ -105,7 +104,7 @@ void choose_layer_to_remove(CLayerSet& set, QWidget* parent) {
   if (dialog.run() == QDialog::Accepted && still_there(&set)) set.RemoveLayer(dialog->chosen(), parent);
 }
 
-CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set) : Numbered(parent) {
+CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set) : Named(parent) {
   auto* const rows = new QVBoxLayout(this);
   auto* const list = add<ui::RowList>(kLayers);
   rows->addWidget(list);

@@ -1,7 +1,7 @@
 // Names of layers and shapes, and the choices of the Layer menu.
 #pragma once
 #include "app/measure/layers.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 namespace measure {
 

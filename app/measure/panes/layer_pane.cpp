@@ -101,7 +101,7 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
   rows->addWidget(list_);
   setFocusProxy(list_);
 
-  // 30333 to 30337; they act on the selected row.
+  // They act on the selected row.
   constexpr struct {
     const char *icon, *text;
   } kButtons[] = {{"add", "ids_layer_toolbar_new"},

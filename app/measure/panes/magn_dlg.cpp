@@ -21,7 +21,7 @@ constexpr uint64_t kFileLimit = 1 << 20;
 
 }  // namespace
 
-CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries) : Numbered(parent), entries_(std::move(entries)) {
+CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries) : Named(parent), entries_(std::move(entries)) {
   auto* const grid = new QGridLayout(this);
   auto* const rows = add<ui::RowList>(kList);
   grid->addWidget(rows, 0, 0, 7, 1);

@@ -1,7 +1,7 @@
 // The list of magnifications: order, delete, import, export.
 #pragma once
 #include "app/base/magn.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 namespace ui {
 class RowList;

@@ -18,11 +18,7 @@ namespace {
 using namespace measure;
 
 constexpr uint8_t kPictures = Image | Live | Playback;
-constexpr int kFirstUnit = 31162;
 
-State when(bool enabled) {
-  return enabled ? State::Enabled : State::Disabled;
-}
 CLayerSet* layers(const Context& c) {
   auto* const part = c.view ? c.view->part<LayersPart>() : nullptr;
   return part ? &part->set() : nullptr;
@@ -47,7 +43,11 @@ void options(const Context&) {
 }
 
 const UnitRecord& unit(const Context& c) {
-  return g_unit_table[static_cast<size_t>(c.number - kFirstUnit)];
+  return g_unit_table[static_cast<size_t>(c.index)];
+}
+
+QString unit_text(const Context& c) {
+  return unit(c).used ? format_text("%s (%s)", unit(c).name, unit_symbol(unit(c))) : QString();
 }
 
 State can_calibrate(const Context& c) {
@@ -63,23 +63,29 @@ void calibrate(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {30505, 30505, Image, "&New...\tCtrl+N", "add", layered, run<new_layer_dialog>},
-    {31105, 31105, Image, "&Remove...", nullptr, any_layer, run<choose_layer_to_remove>},
-    {31106, 31106, Image, "&Current...", nullptr, any_layer, run<choose_current_layer>},
-    {31104, 31104, Image, "&Show/Hide...", nullptr, any_layer, run<manage_layers>},
-    {30503, 30503, Image, "R&ename...", nullptr, current_layer,
-     [](const Context& c) { RenameLayer(*layers(c), layers(c)->currentIndex(), c.view); }},
+    {.id = Cmd::NewLayer, .where = Image, .text = "ids_menu_new_layer", .keys = "Ctrl+N", .icon = "add",
+     .state = layered, .run = run<new_layer_dialog>},
+    {.id = Cmd::RemoveLayer, .where = Image, .text = "ids_menu_remove_layer", .state = any_layer,
+     .run = run<choose_layer_to_remove>},
+    {.id = Cmd::CurrentLayer, .where = Image, .text = "ids_menu_current_layer", .state = any_layer,
+     .run = run<choose_current_layer>},
+    {.id = Cmd::ShowHideLayers, .where = Image, .text = "ids_menu_show_hide_layers", .state = any_layer,
+     .run = run<manage_layers>},
+    {.id = Cmd::RenameLayer, .where = Image, .text = "ids_menu_rename_layer", .state = current_layer,
+     .run = [](const Context& c) { RenameLayer(*layers(c), layers(c)->currentIndex(), c.view); }},
 
-    {30862, 30862, kEverywhere, "&Measurement...\tShift+M", nullptr, nullptr, options<kGeneralPage>},
-    {30232, 30232, kEverywhere, "&Angle Unit...", nullptr, nullptr, options<kAngleUnitPage>},
-    {kFirstUnit, kFirstUnit + kUnitSlots - 1, kEverywhere, nullptr, nullptr,
-     [](const Context& c) { return !unit(c).used ? State::Disabled : c.number - kFirstUnit == g_current_unit ? State::Checked : State::Enabled; },
-     [](const Context& c) { set_current_unit(c.number - kFirstUnit); },
-     [](const Context& c) { return unit(c).used ? format_text("%s (%s)", unit(c).name, unit_symbol(unit(c))) : QString(); }},
-    {31175, 31175, kEverywhere, "&Customize...", nullptr, nullptr, options<kLengthUnitPage>},
-    {31002, 31002, kPictures, "&Calibrate...", "calibrate", can_calibrate, calibrate},
-    {30881, 30881, kEverywhere, "Magni&fication...\tCtrl+M", nullptr, nullptr,
-     [](const Context&) { edit_magnifications(shell().window()); }},
+    {.id = Cmd::MeasurementOptions, .text = "ids_menu_measurement_options", .keys = "Shift+M",
+     .run = options<kGeneralPage>},
+    {.id = Cmd::AngleUnit, .text = "ids_menu_angle_unit", .run = options<kAngleUnitPage>},
+    {.id = Cmd::FirstUnit, .count = kUnitSlots,
+     .text = unit_text,
+     .state = [](const Context& c) { return !unit(c).used ? State::Disabled : c.index == g_current_unit ? State::Checked : State::Enabled; },
+     .run = [](const Context& c) { set_current_unit(c.index); }},
+    {.id = Cmd::CustomizeUnits, .text = "ids_menu_customize_units", .run = options<kLengthUnitPage>},
+    {.id = Cmd::Calibrate, .where = kPictures, .text = "ids_menu_calibrate", .icon = "calibrate",
+     .state = can_calibrate, .run = calibrate},
+    {.id = Cmd::Magnification, .text = "ids_menu_magnification", .keys = "Ctrl+M",
+     .run = [](const Context&) { edit_magnifications(shell().window()); }},
 };
 // clang-format on
 
@@ -88,9 +94,9 @@ template <class Pane>
 QWidget* make() {
   return g_astro_mode ? nullptr : new Pane;
 }
-constexpr BoxRow kDocks[] = {{10, "ids_layer_sheet", make<CMeasurementPane>},
-                             {11, "ids_layer_layer", make<CLayerPane>},
-                             {12, "ids_layer_measurement", make<CPropertyPane>}};
+constexpr DockRow kDocks[] = {{Dock::MeasurementList, "ids_layer_sheet", make<CMeasurementPane>},
+                              {Dock::Layers, "ids_layer_layer", make<CLayerPane>},
+                              {Dock::Properties, "ids_layer_measurement", make<CPropertyPane>}};
 constexpr PageRow kPages[] = {{4, -1, "ids_preferences_cursor", make_cursor_page}};
 
 std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {

@@ -128,7 +128,7 @@ bool CUnitPage::apply() {
   return true;
 }
 
-CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others) : Numbered(parent), others_(others) {
+CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others) : Named(parent), others_(others) {
   auto* const rows = new QFormLayout(this);
   for (const int edit : {kName, kScale, kSymbol}) rows->addRow(label(edit), add<QLineEdit>(edit));
   auto* const hint = add<QLabel>(kHint);

@@ -19,22 +19,22 @@ namespace {
 // clang-format off
 constexpr Adjustment kAdjustments[] = {
     // CAdjustBCDlg
-    {30889, "IDD_ADJUSTBC", "ids_pd_bcadj", 0, 10, false, {{{1389, 1405, -150, 150}, {1223, 1407, -150, 150}}},
+    {Cmd::BrightnessContrast, "IDD_ADJUSTBC", "ids_pd_bcadj", 0, 10, false, {{{1389, 1405, -150, 150}, {1223, 1407, -150, 150}}},
      [](PackedDib& image, const AdjustValues& v) {
        return static_cast<int>((v[0] == 0 || dib_brightness(image, v[0])) && (v[1] == 0 || dib_contrast(image, v[1])));
      }},
     // CAdjustColorDlg
-    {30890, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
+    {Cmd::AdjustColor, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
      {{{1421, 1483, -100, 100}, {1423, 1487, -100, 100}, {1425, 1491, -100, 100}}},
      [](PackedDib& image, const AdjustValues& v) { 
        const auto change = [&v](PackedDib& colours) { return dib_adjust_color(colours, v[3], v[0], v[1], v[2]); };
        return v[3] == kDibHsi || v[3] == kDibHls ? change_by_colour(image, change) : change(image);
      }},
     // CAdjustGammaDlg
-    {30892, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{1217, 1408, 0, 30}}},
+    {Cmd::Gamma, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{1217, 1408, 0, 30}}},
      [](PackedDib& image, const AdjustValues& v) { return v[0] == 10 ? 1 : dib_gamma(image, v[0] / 10.0); }},
     // CAdjustHmsDlg
-    {30891, "IDD_HMS", "ids_pd_hmsadj", 0, 10, false,
+    {Cmd::AdjustHms, "IDD_HMS", "ids_pd_hmsadj", 0, 10, false,
      {{{1313, 1414, -100, 100}, {1320, 1415, -100, 100}, {1339, 1416, -100, 100}}},
      [](PackedDib& image, const AdjustValues& v) {
        return v[0] == 0 && v[1] == 0 && v[2] == 0 ? 1 : dib_adjust_hms(image, v[0], v[1], v[2]);
@@ -53,9 +53,9 @@ constexpr int kLetters[] = {1470, 1473, 1477};
 }  // namespace
 
 CAdjustDlg::CAdjustDlg(QWidget* parent, ImageEdit& edit, const Adjustment& kind)
-    : Numbered(parent), kind_(kind), preview_(edit) {
+    : Named(parent), kind_(kind), preview_(edit) {
   values_ = {kind.opening, kind.opening, kind.opening, 0};
-  const bool models = kind.command == 30890;
+  const bool models = kind.command == Cmd::AdjustColor;
   auto* const page = new QVBoxLayout(this);
   if (models) page->addWidget(make_models());
   auto* const rows = new QGridLayout;
@@ -146,7 +146,7 @@ void CAdjustDlg::accept() {
   ui::ask(this, lintavo_string("ids_memory"), ui::Ask::Error);
 }
 
-void run_adjustment(CScopeView& view, int command) {
+void run_adjustment(CScopeView& view, Cmd command) {
   const auto* const kind = std::find_if(std::begin(kAdjustments), std::end(kAdjustments),
                                         [=](const auto& a) { return a.command == command; });
   ImageEdit edit(view);

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "app/process/commands/live_preview.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 // Positions of the sliders from the top, then the colour model. The opening positions leave the picture as it is.
 using AdjustValues = std::array<int, 4>;
@@ -15,7 +15,7 @@ struct AdjustSlider {
 };
 
 struct Adjustment {
-  int command;
+  Cmd command;
   const char *texts, *undo_key;
   int opening, tick;  // of every slider
   bool tenths;        // the value is a tenth of the position, and the undo entry tells it
@@ -40,5 +40,5 @@ class CAdjustDlg : public ui::Dialog {
   LivePreview preview_;
 };
 
-// The command with this number: 30889 to 30892.
-void run_adjustment(CScopeView&, int command);
+// OnBrightnessContrast, OnAdjustColor, OnGamma, OnAdjustHms
+void run_adjustment(CScopeView&, Cmd command);

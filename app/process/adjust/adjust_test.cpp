@@ -48,7 +48,7 @@ void set(ui::Dialog& dialog, int slider, int value) {
 }  // namespace
 
 TEST_F(Adjust, cancel_leaves_no_trace) {
-  run(view, 30889, [&](ui::Dialog& dialog) {
+  run(view, Cmd::BrightnessContrast, [&](ui::Dialog& dialog) {
     EXPECT_FALSE(dialog.at(1)->isEnabled());
     set(dialog, 1389, 20);
     EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 20); })));
@@ -66,23 +66,23 @@ TEST_F(Adjust, cancel_leaves_no_trace) {
 
 TEST_F(Adjust, ok_records_the_values_as_they_stand) {
   const struct {
-    int command;
+    Cmd command;
     std::vector<std::pair<int, int>> sliders;
     std::function<void(PackedDib&)> expected;
     const char* name;
   } cases[] = {
-      {30889,
+      {Cmd::BrightnessContrast,
        {{1389, 20}, {1389, 40}, {1223, -30}},
        [](PackedDib& image) { dib_brightness(image, 40), dib_contrast(image, -30); },
        "Brightness/Contrast"},
-      {30889, {{1389, 20}, {1389, 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
-      {30890,
+      {Cmd::BrightnessContrast, {{1389, 20}, {1389, 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
+      {Cmd::AdjustColor,
        {{1421, 10}, {1423, -20}, {1425, 30}},
        [](PackedDib& image) { dib_adjust_color(image, kDibRgb, 10, -20, 30); },
        "Color"},
-      {30892, {{1217, 0}, {1217, 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
-      {30892, {{1217, 15}, {1217, 10}}, [](PackedDib&) {}, "Gamma: 1"},
-      {30891,
+      {Cmd::Gamma, {{1217, 0}, {1217, 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
+      {Cmd::Gamma, {{1217, 15}, {1217, 10}}, [](PackedDib&) {}, "Gamma: 1"},
+      {Cmd::AdjustHms,
        {{1313, -50}, {1320, 60}, {1339, 70}},
        [](PackedDib& image) { dib_adjust_hms(image, -50, 60, 70); },
        "Highlight/Midtone/Shadow"},
@@ -102,7 +102,7 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
 }
 
 TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
-  run(view, 30892, [&](ui::Dialog& dialog) {
+  run(view, Cmd::Gamma, [&](ui::Dialog& dialog) {
     EXPECT_EQ(text(dialog, 1408), "1.0");
     auto* const slider = dialog.at<QSlider>(1217);
     slider->setSliderDown(true);
@@ -118,7 +118,7 @@ TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
 }
 
 TEST_F(Adjust, another_colour_model_begins_anew) {
-  run(view, 30890, [&](ui::Dialog& dialog) {
+  run(view, Cmd::AdjustColor, [&](ui::Dialog& dialog) {
     set(dialog, 1421, 50);
     const PackedDib red = changed([](PackedDib& image) { dib_adjust_color(image, kDibRgb, 50, 0, 0); });
     EXPECT_TRUE(shows(red));
@@ -134,7 +134,7 @@ TEST_F(Adjust, another_colour_model_begins_anew) {
 }
 
 TEST_F(Adjust, the_window_closes_under_a_dialog) {
-  run(view, 30889, [&](ui::Dialog& dialog) {
+  run(view, Cmd::BrightnessContrast, [&](ui::Dialog& dialog) {
     set(dialog, 1389, 40);
     delete view.frame()->parentWidget();
   });
@@ -142,14 +142,16 @@ TEST_F(Adjust, the_window_closes_under_a_dialog) {
 
 TEST_F(Adjust, choices) {
   const struct {
-    int command, button;
+    Cmd command;
+    int button;
     std::function<void(PackedDib&)> expected;
     const char* name;  // null: nothing to do
   } cases[] = {
-      {30882, 1221, [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
-      {30882, 1196, [](PackedDib&) {}, nullptr},
-      {30893, 1107, [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
-      {30894, 1100, [](PackedDib& image) { dib_extract_channel(image, kDibGreen); }, "Extract Color: Green"},
+      {Cmd::ColorQuantize, 1221, [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
+      {Cmd::ColorQuantize, 1196, [](PackedDib&) {}, nullptr},
+      {Cmd::FilterColor, 1107, [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
+      {Cmd::ExtractColor, 1100, [](PackedDib& image) { dib_extract_channel(image, kDibGreen); },
+       "Extract Color: Green"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.button);

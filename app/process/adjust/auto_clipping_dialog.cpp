@@ -26,7 +26,7 @@ constexpr struct {
 
 }  // namespace
 
-CAutoClippingDlg::CAutoClippingDlg(QWidget* parent) : Numbered(parent) {
+CAutoClippingDlg::CAutoClippingDlg(QWidget* parent) : Named(parent) {
   auto* const page = new QVBoxLayout(this);
   for (const auto& group : kGroups) {
     auto* const box = add<QGroupBox>(group.id);

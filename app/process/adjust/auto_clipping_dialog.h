@@ -1,6 +1,6 @@
 // "Auto Range": what Auto Level and Auto Contrast cut off at the dark and at the bright end.
 #pragma once
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 class CAutoClippingDlg : public ui::Dialog {
  public:

@@ -5,8 +5,8 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "ui/form.h"
 #include "ui/modal.h"
-#include "ui/numbered.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ constexpr Choice kChannels[] = {{1091, 1}, {1100, 2}, {1107, 3}};
 
 class Dialog : public ui::Dialog {
  public:
-  Dialog(QWidget* parent, const ChoiceDlg& kind, int present) : Numbered(parent), value(present) {
+  Dialog(QWidget* parent, const ChoiceDlg& kind, int present) : Named(parent), value(present) {
     auto* const page = new QVBoxLayout(this);
     auto* const box = add<QGroupBox>(kGroup);
     auto* const rows = new QVBoxLayout(box);

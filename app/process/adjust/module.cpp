@@ -14,7 +14,7 @@ State editable(const Context& c) {
   return image_command_state(c);
 }
 void adjust(const Context& c) {
-  run_adjustment(*c.view, c.number);
+  run_adjustment(*c.view, c.id);
 }
 
 void OnColorQuantize(const Context& c) {
@@ -40,17 +40,19 @@ void change_channel(const Context& c, const char* undo_key, int (*change)(Packed
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {30889, 30889, Image, "Brightness/Contr&ast...", nullptr, editable, adjust},  // OnBrightnessContrast
-    {30890, 30890, Image, "C&olor...", nullptr, editable, adjust},                // OnAdjustColor
-    {30892, 30892, Image, "&Gamma...", nullptr, editable, adjust},                // OnGamma
-    {30891, 30891, Image, "&HMS...", nullptr, editable, adjust},                  // OnAdjustHms
-    {30882, 30882, Image, "Color &Quantize...", nullptr, editable, OnColorQuantize},
-    {30893, 30893, Image, "&Filter Color...", nullptr, editable,
-     [](const Context& c) { change_channel(c, "ids_pd_filtercolor", dib_filter_color); }},
-    {30894, 30894, Image, "&Extract Color...", nullptr, editable,
-     [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
-    {30904, 30904, kEverywhere, "&Auto Correction...", nullptr, nullptr,
-     [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
+    {.id = Cmd::BrightnessContrast, .where = Image, .text = "ids_menu_brightness_contrast", .state = editable,
+     .run = adjust},  // OnBrightnessContrast
+    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},  // OnAdjustColor
+    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},  // OnGamma
+    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},  // OnAdjustHms
+    {.id = Cmd::ColorQuantize, .where = Image, .text = "ids_menu_color_quantize", .state = editable,
+     .run = OnColorQuantize},
+    {.id = Cmd::FilterColor, .where = Image, .text = "ids_menu_filter_color", .state = editable,
+     .run = [](const Context& c) { change_channel(c, "ids_pd_filtercolor", dib_filter_color); }},
+    {.id = Cmd::ExtractColor, .where = Image, .text = "ids_menu_extract_color", .state = editable,
+     .run = [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
+    {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
+     .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };
 // clang-format on
 

@@ -41,18 +41,21 @@ Witness& add_witness(CScopeView& view) {
 
 TEST_F(ImageCommands, change_the_picture_and_can_be_undone) {
   const struct {
-    int number;
+    Cmd command;
     const char *result, *name;
   } cases[] = {
-      {30897, "654/321", "Rotate: 180°"},  {30898, "36/25/14", "Rotate: 270°"}, {30900, "321/654", "Flip Horizontal"},
-      {30901, "456/123", "Flip Vertical"}, {30895, ";:9/876", "Invert"},  // 255 - 20 x digit
-      {30883, "123/456", "Gray Scale"},
+      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
+      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},
+      {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
+      {Cmd::FlipVertical, "456/123", "Flip Vertical"},
+      {Cmd::Invert, ";:9/876", "Invert"},  // 255 - 20 x digit
+      {Cmd::GrayScale, "123/456", "Gray Scale"},
   };
   CScopeView& view = open(picture_of("123/456"));
   const auto before = bytes_of(view.image());
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    run(view, c.number);
+    run(view, c.command);
     EXPECT_EQ(digits_of(view.image()), c.result);
     EXPECT_THAT(names(view), ElementsAre("Open", c.name));
     EXPECT_TRUE(view.image_modified());
@@ -61,7 +64,7 @@ TEST_F(ImageCommands, change_the_picture_and_can_be_undone) {
   }
   redo(view);
   EXPECT_EQ(view.image().bits(), 8);
-  EXPECT_EQ(state(view, 30883), State::Disabled);  // is grey
+  EXPECT_EQ(state(view, Cmd::GrayScale), State::Disabled);  // is grey
 }
 
 TEST_F(ImageCommands, auto_level_and_contrast_cut_what_the_user_has_set) {
@@ -69,10 +72,10 @@ TEST_F(ImageCommands, auto_level_and_contrast_cut_what_the_user_has_set) {
   write_setting("Brenlow/Adjust", "high_contrast", 900);
   const std::string dark = "0", most(10, '5'), bright = "9";
   CScopeView& view = open(picture_of(dark + most + most + bright));
-  run(view, 30885);
+  run(view, Cmd::AutoLevel);
   EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0).r, 0);
   undo(view);
-  run(view, 30886);
+  run(view, Cmd::AutoContrast);
   EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0).r, 255);
   EXPECT_THAT(names(view), ElementsAre("Open", "Auto Contrast"));
 }
@@ -91,10 +94,10 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
     SCOPED_TRACE(c.selection.left());
     CScopeView& view = open(picture_of("1234/5678/8901"));
     Witness& shapes = add_witness(view);
-    EXPECT_EQ(state(view, 30902), State::Disabled);
+    EXPECT_EQ(state(view, Cmd::Crop), State::Disabled);
     view.set_selection(c.selection);
     const auto before = bytes_of(view.image());
-    run(view, 30902);
+    run(view, Cmd::Crop);
     if (!c.result) {
       EXPECT_EQ(bytes_of(view.image()), before);
       EXPECT_FALSE(view.image_modified() || view.layers_modified());
@@ -104,7 +107,7 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
     EXPECT_FALSE(view.selection());
     EXPECT_TRUE(view.layers_modified());
     EXPECT_EQ(shapes.at, c.moved);
-    run(view, 30895);
+    run(view, Cmd::Invert);
     const auto inverted = bytes_of(view.image());
     undo(view), undo(view);
     EXPECT_EQ(bytes_of(view.image()), before);
@@ -119,25 +122,25 @@ TEST_F(ImageCommands, crop_in_a_live_window_captures) {
   CScopeView& view = shell.new_frame(Live)->view();
   add_witness(view);
   view.set_picture({40, 30}, [](QPainter&, const ViewMap&) {});
-  run(view, 30902);
+  run(view, Cmd::Crop);
   EXPECT_THAT(shell.commands, ElementsAre());
   view.set_selection(QRectF(1, 1, 9, 9));
-  run(view, 30902);
-  EXPECT_THAT(shell.commands, ElementsAre(30835));
+  run(view, Cmd::Crop);
+  EXPECT_THAT(shell.commands, ElementsAre(Cmd::CaptureImage));
 }
 
 TEST_F(ImageCommands, are_off_while_a_count_holds_the_picture) {
   CScopeView& view = open(picture_of("12/34"));
   add_witness(view).counting = true;
   view.set_selection(QRectF(0, 0, 2, 2));
-  for (const Command& c : module.commands) EXPECT_EQ(state(view, c.first), State::Disabled) << c.first;
+  for (const Command& c : module.commands) EXPECT_EQ(state(view, c.id), State::Disabled) << c.text.key;
 }
 
 TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   load_unit_file({});
   CScopeView& view = open(picture_of("12/34"));
   const auto enter = [&](const char* text) {
-    run(view, 30866, [&](ui::Dialog& dialog) {
+    run(view, Cmd::Resolution, [&](ui::Dialog& dialog) {
       auto* const value = dialog.at<QLineEdit>(1039);
       value->selectAll();
       QTest::keyClicks(value, text);

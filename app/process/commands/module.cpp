@@ -84,27 +84,28 @@ void OnResolution(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {30885, 30885, Image, "Auto &Level", nullptr, editable,
-     [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
-    {30886, 30886, Image, "Auto Contras&t", nullptr, editable,
-     [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
-    {30883, 30883, Image, "&Gray Scale", nullptr,
-     [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
-     [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},                                    // OnGrayScale
-    {30895, 30895, Image, "&Invert", nullptr, editable,
-     [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},                                   // OnInvert
-    {30897, 30897, Image, "&180(CW)", nullptr, editable,
-     [](const Context& c) { turn(c, 180, dib_turn_180); }},                                            // OnRotate180
-    {30898, 30898, Image, "&270(CW)", nullptr, editable,
-     [](const Context& c) { turn(c, 270, dib_turn_270); }},                                            // OnRotate270
-    {30900, 30900, Image, "Flip &Horizontal", "flip-horizontal", editable,
-     [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},                        // OnFlipHorizontal
-    {30901, 30901, Image, "Flip &Vertical", "flip-vertical", editable,
-     [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},                          // OnFlipVertical
-    {30902, 30902, Image, "&Crop\tShift+C", "crop", croppable, OnCrop},
-    {30902, 30902, Live | Playback, "&Crop\tShift+C", "crop", live_croppable,
-     [](const Context&) { shell().run_command(30835); }},
-    {30866, 30866, Image, "&Resolution...", nullptr, editable, OnResolution},
+    {.id = Cmd::AutoLevel, .where = Image, .text = "ids_menu_auto_level", .state = editable,
+     .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
+    {.id = Cmd::AutoContrast, .where = Image, .text = "ids_menu_auto_contrast", .state = editable,
+     .run = [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
+    {.id = Cmd::GrayScale, .where = Image, .text = "ids_menu_gray_scale",
+     .state = [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
+     .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},  // OnGrayScale
+    {.id = Cmd::Invert, .where = Image, .text = "ids_menu_invert", .state = editable,
+     .run = [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},  // OnInvert
+    {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable,
+     .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},  // OnRotate180
+    {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable,
+     .run = [](const Context& c) { turn(c, 270, dib_turn_270); }},  // OnRotate270
+    {.id = Cmd::FlipHorizontal, .where = Image, .text = "ids_menu_flip_horizontal", .icon = "flip-horizontal",
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},  // OnFlipHorizontal
+    {.id = Cmd::FlipVertical, .where = Image, .text = "ids_menu_flip_vertical", .icon = "flip-vertical",
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},  // OnFlipVertical
+    {.id = Cmd::Crop, .where = Image, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop", .state = croppable,
+     .run = OnCrop},
+    {.id = Cmd::Crop, .where = Live | Playback, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop",
+     .state = live_croppable, .run = [](const Context&) { shell().run_command(Cmd::CaptureImage); }},
+    {.id = Cmd::Resolution, .where = Image, .text = "ids_menu_resolution", .state = editable, .run = OnResolution},
 };
 // clang-format on
 

@@ -8,7 +8,7 @@
 
 #include "app/bitmap/testing.h"
 #include "app/imagewin/fake_shell.h"
-#include "ui/numbered.h"
+#include "ui/form.h"
 
 // Grey values 0..9 row by row from the top, "123/456", as a picture of 24 bits (value x 20), and back at any depth.
 inline PackedDib picture_of(const std::string& digits) {
@@ -34,21 +34,21 @@ struct CommandTest : testing::Test {
 
   CScopeView& open(PackedDib image) { return *shell.open_image({.image = std::move(image), .path = "picture"}); }
 
-  const Command* row(CScopeView& view, int number) const {
+  const Command* row(CScopeView& view, Cmd id) const {
     for (const Command& c : module.commands) {
-      if (c.first == number && c.where & view.kind()) return &c;
+      if (c.serves(id) && c.where & view.kind()) return &c;
     }
     return nullptr;
   }
-  State state(CScopeView& view, int number) const {
-    const Command* const found = row(view, number);
-    return !found ? State::Disabled : found->state ? found->state({number, view.frame(), &view}) : State::Enabled;
+  State state(CScopeView& view, Cmd id) const {
+    const Command* const found = row(view, id);
+    return !found ? State::Disabled : found->state ? found->state({id, 0, view.frame(), &view}) : State::Enabled;
   }
-  void run(CScopeView& view, int number) const {
-    if (state(view, number) != State::Disabled) row(view, number)->run({number, view.frame(), &view});
+  void run(CScopeView& view, Cmd id) const {
+    if (state(view, id) != State::Disabled) row(view, id)->run({id, 0, view.frame(), &view});
   }
   // The command opens a dialog: `use` gets it and must end it.
-  void run(CScopeView& view, int number, const std::function<void(ui::Dialog&)>& use) const {
+  void run(CScopeView& view, Cmd id, const std::function<void(ui::Dialog&)>& use) const {
     bool used = false;
     const QObject here;
     QTimer::singleShot(0, &here, [&] {
@@ -57,7 +57,7 @@ struct CommandTest : testing::Test {
       used = true;
       use(*dialog);
     });
-    run(view, number);
+    run(view, id);
     EXPECT_TRUE(used);
   }
   static void undo(CScopeView& view) { view.undo_to(view.history().current() - 1); }

@@ -35,7 +35,7 @@ template <int kUsed>
 [[gnu::always_inline]] inline void compare_block(const Descriptor* descriptors, size_t from, size_t to,
                                                  const Block& block, uint32_t start, Best& forward, Best& backward) {
   using Lanes [[gnu::vector_size(64)]] = uint32_t;
-  const auto keep = [](Lanes key, Lanes & first, Lanes & second) __attribute__((always_inline)) {
+  const auto keep = [](const Lanes& key, Lanes& first, Lanes& second) __attribute__((always_inline)) {
     const Lanes larger = first > key ? first : key;
     second = second < larger ? second : larger;
     first = first < key ? first : key;

@@ -9,11 +9,9 @@ int filter_image(PackedDib& image, bool colour_only,
                  const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   const DibView in = image.view();
   if (image.raw() || (in.bits != 24 && (in.bits != 8 || colour_only))) return -1;
-  PackedDib result = PackedDib::create(in.width, in.height, in.bits);
+  PackedDib result = PackedDib::create_like(image, in.width, in.height);
   if (!result) return -2;
-  result.set_resolution(image.resolution());
   const DibEdit out = result.edit();
-  if (in.table) memcpy(out.table, in.table, 4 * static_cast<size_t>(in.colours));
   const int status = run_opencv([&] {
     const int type = in.bits == 24 ? CV_8UC3 : CV_8UC1;
     const cv::Mat from(in.height, in.width, type, const_cast<uint8_t*>(in.rows), in.stride);

@@ -1,0 +1,92 @@
+#include "ui/form.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <climits>
+
+#include "lintavo/lintavo.h"
+#include "platform/text.h"
+
+namespace ui {
+namespace {
+
+QString text_of(const QWidget* control) {
+  if (auto* edit = qobject_cast<const QLineEdit*>(control)) return edit->text();
+  // These write their text only when they show first.
+  if (auto* spin = qobject_cast<const QSpinBox*>(control)) return QString::number(spin->value());
+  if (auto* spin = qobject_cast<const QDoubleSpinBox*>(control)) return QString::number(spin->value(), 'g', 17);
+  if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();
+  if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
+  return {};
+}
+
+}  // namespace
+
+std::optional<int> read_int(const QWidget* control) {
+  const auto number = platform::parse_integer(text_of(control).toStdString());
+  if (!number || *number < INT_MIN || *number > INT_MAX) return {};
+  return static_cast<int>(*number);
+}
+
+std::optional<double> read_float(const QWidget* control) {
+  return platform::parse_number(text_of(control).toStdString());
+}
+
+namespace detail {
+
+std::optional<double> to_float(const QString& text) {
+  return platform::parse_number(text.toStdString());
+}
+
+QString number_name(int id) {
+  return id == 1 ? "ok" : id == 2 ? "cancel" : QStringLiteral("id%1").arg(id);
+}
+
+void localise(QWidget* form, const Controls& all, std::string_view key) {
+  for (const auto& [given, text] : lintavo_dialog(key)) {
+    if (given.isEmpty()) {
+      form->setWindowTitle(text);
+      continue;
+    }
+    const QString name = given[0].isDigit() ? number_name(given.toInt()) : given;
+    QWidget* const control = all.controls.value(name);
+    if (QLabel* const label = all.labels.value(name)) {
+      label->setText(text);
+      if (control) label->setBuddy(control);
+    } else if (auto* button = qobject_cast<QAbstractButton*>(control)) {
+      button->setText(text);
+    } else if (auto* own_label = qobject_cast<QLabel*>(control)) {
+      own_label->setText(text);
+    } else if (auto* group = qobject_cast<QGroupBox*>(control)) {
+      group->setTitle(text);
+    } else if (control) {
+      control->setAccessibleName(QString(text).remove('&'));
+    }
+  }
+}
+
+QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButtons which) {
+  auto* box = new QDialogButtonBox(which, dialog);
+  const struct {
+    QDialogButtonBox::StandardButton button;
+    const char *name, *text;
+  } known[] = {{QDialogButtonBox::Ok, "ok", "ids_ok"},
+               {QDialogButtonBox::Cancel, "cancel", "ids_cancel"},
+               {QDialogButtonBox::Close, "cancel", "ids_close"}};
+  for (const auto& row : known) {
+    if (QPushButton* const button = box->button(row.button)) {
+      button->setObjectName(row.name);
+      button->setText(lintavo_string(row.text));
+    }
+  }
+  QObject::connect(box, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+  QObject::connect(box, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+  return box;
+}
+
+}  // namespace detail
+}  // namespace ui

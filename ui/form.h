@@ -1,0 +1,113 @@
+// Forms and dialogs whose controls have names. Code holds pointers; texts and tests (ui/testing.h) go by name.
+//
+//   class CAdjustGammaDlg : public ui::Dialog {
+//    public:
+//     explicit CAdjustGammaDlg(QWidget* parent) : Named(parent) {
+//       auto* rows = new QFormLayout(this);
+//       gamma_ = add<QSlider>("gamma", Qt::Horizontal);
+//       rows->addRow(label(gamma_), gamma_);
+//       rows->addRow(add_buttons());
+//       localise("IDD_GAMMA");  // texts.en: IDD_GAMMA, IDD_GAMMA.gamma
+//       ok_button()->setEnabled(false);
+//     }
+//   };
+//
+// A number with an up-down control is a QSpinBox; there the range holds by itself.
+#pragma once
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QHash>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
+#include <QWidget>
+#include <concepts>
+#include <optional>
+#include <string_view>
+#include <type_traits>
+
+namespace ui {
+
+// The text of an edit, box or label as a number in full, with a decimal point; nothing for anything else.
+std::optional<int> read_int(const QWidget* control);
+std::optional<double> read_float(const QWidget* control);
+
+namespace detail {
+struct Controls {
+  QHash<QString, QPointer<QWidget>> controls;
+  QHash<QString, QPointer<QLabel>> labels;
+};
+void localise(QWidget* form, const Controls&, std::string_view key);
+QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButtons);
+QString number_name(int id);
+std::optional<double> to_float(const QString& text);
+}  // namespace detail
+
+template <class Base>
+class Named : public Base {
+ public:
+  using Base::Base;
+
+  // Makes a control; the name, in lower case with underscores, becomes its object name. Its parent is this form until a
+  // layout takes it into a group.
+  template <class W, class... Args>
+  W* add(const QString& name, Args&&... args) {
+    W* control;
+    if constexpr (std::is_constructible_v<W, Args..., QWidget*>) {
+      control = new W(std::forward<Args>(args)..., static_cast<QWidget*>(this));
+    } else {
+      control = new W(std::forward<Args>(args)...);
+      control->setParent(this);
+    }
+    control->setObjectName(name);
+    controls_.controls.insert(name, control);
+    return control;
+  }
+
+  // The label beside a control that shows no text of its own (slider, box, list); its text is that of the control.
+  QLabel* label(const QWidget* control) { return label_named(control->objectName()); }
+
+  // "ok" and "cancel", or others, at the bottom of a dialog; connected to accept and reject.
+  QDialogButtonBox* add_buttons(QDialogButtonBox::StandardButtons which = QDialogButtonBox::Ok |
+                                                                          QDialogButtonBox::Cancel) {
+    QDialogButtonBox* const box = detail::make_buttons(this, which);
+    if (auto* ok = box->button(QDialogButtonBox::Ok)) controls_.controls.insert("ok", ok);
+    if (auto* cancel = box->button(QDialogButtonBox::Cancel)) controls_.controls.insert("cancel", cancel);
+    return box;
+  }
+  QPushButton* ok_button() const { return static_cast<QPushButton*>(controls_.controls.value("ok").data()); }
+
+  // Sets the caption and the texts of all controls from the texts of a key such as "IDD_GAMMA". Call it when the
+  // controls exist and before own values are written into them.
+  void localise(std::string_view key) { detail::localise(this, controls_, key); }
+
+  // Controls by number, for the dialogs that have no names yet. Not for new code.
+  template <class W, class... Args>
+  W* add(int id, Args&&... args) {
+    return add<W>(detail::number_name(id), std::forward<Args>(args)...);
+  }
+  template <class W = QWidget>
+  W* at(int id) const {
+    W* const control = dynamic_cast<W*>(controls_.controls.value(detail::number_name(id)).data());
+    if (!control) qFatal("no control %d of this class", id);
+    return control;
+  }
+  bool has(int id) const { return controls_.controls.contains(detail::number_name(id)); }
+  QLabel* label(int id) { return label_named(detail::number_name(id)); }
+  std::optional<int> read_int(int id) const { return ui::read_int(at(id)); }
+  std::optional<double> read_float(int id) const { return ui::read_float(at(id)); }
+
+ private:
+  QLabel* label_named(const QString& name) {
+    QPointer<QLabel>& made = controls_.labels[name];
+    if (!made) made = new QLabel(this);
+    return made;
+  }
+
+  detail::Controls controls_;
+};
+
+using Form = Named<QWidget>;  // a panel group or a sheet page
+using Dialog = Named<QDialog>;
+
+}  // namespace ui
