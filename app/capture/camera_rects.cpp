@@ -27,8 +27,7 @@ constexpr Style kStyles[kCameraRects] = {
 const Style& style_of(CameraRect which) {
   return kStyles[static_cast<size_t>(which)];
 }
-constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure,
-                               Roi};
+constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure, Roi};
 
 // Where video devices of the two families keep their white-balance rectangle.
 constexpr int kFbsLeft = 113, kFbsRight = 114, kFbsTop = 115, kFbsBottom = 116;
@@ -188,7 +187,9 @@ void CameraRects::paint(QPainter& painter, const ViewMap& map) {
     // On the top edge; below it where there is no room above.
     const QString label = label_of(which);
     QRect place(frame.left(), frame.top() - metrics.height(), metrics.horizontalAdvance(label), metrics.height());
-    const auto taken = [&] { return std::ranges::any_of(labels, [&](QRect other) { return other.intersects(place); }); };
+    const auto taken = [&] {
+      return std::ranges::any_of(labels, [&](QRect other) { return other.intersects(place); });
+    };
     while (taken()) place.translate(0, -metrics.height());
     if (place.top() < 0) place.moveTopLeft(frame.topLeft() + QPoint(5, 4));
     while (taken()) place.translate(0, metrics.height());

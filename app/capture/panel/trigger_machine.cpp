@@ -40,10 +40,16 @@ uint32_t TriggerMachine::trigger_time() const {
   return time;
 }
 void TriggerMachine::put_video_time(uint32_t time) {
-  if (times_) times_->put_ModeExpoTime(kForVideo, time);
+  if (times_ && time) times_->put_ModeExpoTime(kForVideo, time);
 }
 void TriggerMachine::put_trigger_time(uint32_t time) {
   if (times_) times_->put_ModeExpoTime(kForTriggers, time);
+}
+
+void TriggerMachine::apply_times() {
+  const int which = status_.mode == TriggerMode::Video ? kForVideo : kForTriggers;
+  uint32_t time = 0;
+  if (times_ && succeeded(times_->get_ModeExpoTime(which, &time))) times_->put_ModeExpoTime(which, time);
 }
 
 // ---- Modes and actions

@@ -28,6 +28,7 @@ class TriggerMachine {
   uint32_t trigger_time() const;
   void put_video_time(uint32_t);
   void put_trigger_time(uint32_t);
+  void apply_times();  // both were loaded: the camera exposes with that of its mode
 
   void set_mode(TriggerMode);  // ends what runs
   // With a software trigger any action, with an external one Single, which arms it. frames: of those that count.
