@@ -1,7 +1,7 @@
 cmake_minimum_required(VERSION 3.25)
 # Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here.
 set(order
-  platform lintavo ui camera
+  platform lintavo ui camera camera/sim
   camlib/include camlib/isp camlib/usb camlib/helper camlib/core camlib/models
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
   camlib/models/usb3ccd camlib/models/usb3cmos camlib/models/usb3sony

@@ -19,8 +19,19 @@ namespace dovrin {
 
 namespace {
 
-// Listed when DOVRIN_SIM_VIDEO is set; opens in any case.
-constexpr char kSimulatedId[] = "usb#vid_5349&pid_4d31#simulated";
+// Listed with DOVRIN_SIM_VIDEO=1; they open in any case. The demo's configuration names the families' ids.
+struct SimulatedRow {
+  Simulated kind;
+  const char* id;
+  const char* name;  // its key; null: never listed
+};
+constexpr SimulatedRow kSimulated[] = {
+    {Simulated::Fbs, "usb#vid_5349&pid_4d32#simulated", "ids_dovrin_simulated_fbs"},
+    {Simulated::Nxp, "usb#vid_5349&pid_4d33#simulated", "ids_dovrin_simulated_nxp"},
+    {Simulated::WithoutBalance, "usb#vid_5349&pid_4d34#simulated", "ids_dovrin_simulated_nowb"},
+    {Simulated::Plain, "usb#vid_5349&pid_4d31#simulated", "ids_dovrin_simulated"},
+    {Simulated::WithStills, "usb#vid_5349&pid_4d35#simulated", nullptr},  // no real device lists still sizes
+};
 
 // ids have the form of the device table in the configuration, which is searched for "vid_xxxx&pid_xxxx".
 QString device_path(const QString& id) {
@@ -108,20 +119,20 @@ class VideoSource : public Source {
   }
 
   HRESULT item(int family, int number, int& value) override {
-    const VideoDevice::Item* const found = device_->item(static_cast<ItemFamily>(family), number);
+    const auto found = device_->item(static_cast<ItemFamily>(family), number);
     if (!found) return E_NOTIMPL;
     value = found->value;
     return S_OK;
   }
   HRESULT put_item(int family, int number, int value) override {
-    VideoDevice::Item* const found = device_->item(static_cast<ItemFamily>(family), number);
+    const auto found = device_->item(static_cast<ItemFamily>(family), number);
     if (!found) return E_NOTIMPL;
     if (value < found->min || value > found->max) return E_INVALIDARG;
-    found->value = value;
+    device_->put_item(number, value);
     return S_OK;
   }
   HRESULT item_range(int number, int& min, int& max, int& def) override {
-    const VideoDevice::Item* const found = device_->item(kNxp, number);
+    const auto found = device_->item(kNxp, number);
     if (!found) return E_NOTIMPL;
     min = found->min;
     max = found->max;
@@ -230,8 +241,9 @@ void apply_look(const DibEdit& picture, const Look& look) {
 
 std::unique_ptr<Source> open_video(const DovrinDeviceInfo& info, Sink& sink) {
   std::unique_ptr<VideoDevice> device;
-  if (info.id == kSimulatedId) {
-    device = open_simulated();
+  const auto* const row = std::ranges::find_if(kSimulated, [&](const SimulatedRow& r) { return info.id == r.id; });
+  if (row != std::end(kSimulated)) {
+    device = open_simulated(row->kind);
   } else if (const QString path = device_path(info.id); !path.isEmpty()) {
     device = open_v4l2(open(path.toUtf8().constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
   }
@@ -261,7 +273,9 @@ void list_video(std::vector<DovrinDeviceInfo>& all) {
   }
   std::ranges::sort(found, {}, [](const auto& f) { return f.first; });
   for (auto& [number, info] : found) all.push_back(std::move(info));
-  if (getenv("DOVRIN_SIM_VIDEO")) all.push_back({kSimulatedId, lintavo_string("ids_dovrin_simulated"), kSourceVideo});
+  const std::string_view wanted = getenv("DOVRIN_SIM_VIDEO") ? getenv("DOVRIN_SIM_VIDEO") : "0";
+  for (const SimulatedRow& row : kSimulated)
+    if (row.name && wanted != "0") all.push_back({row.id, lintavo_string(row.name), kSourceVideo});
 }
 
 }  // namespace dovrin

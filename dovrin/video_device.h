@@ -1,7 +1,8 @@
-// Video devices of the system, below their frames: real ones by the kernel's interface, and a simulated one.
+// Video devices of the system, below their frames: real ones by the kernel's interface, and simulated ones.
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "dovrin/dovrin.h"
 #include "dovrin/source.h"
@@ -28,17 +29,18 @@ class VideoDevice : public DeviceControls {
   virtual bool snap() { return false; }
   // Those of the two device families, by ItemFamily and number.
   struct Item {
-    ItemFamily family;
-    int number, min, max, def;
+    int min, max, def;
     int value = def;
   };
-  virtual Item* item(ItemFamily, int /*number*/) { return nullptr; }
+  virtual std::optional<Item> item(ItemFamily, int /*number*/) { return {}; }
+  virtual void put_item(int /*number*/, int /*value*/) {}  // one that it has, within its range
 };
 
 // system: as ioctl(2), for tests.
 using Ioctl = std::function<int(int fd, unsigned long request, void* argument)>;
 std::unique_ptr<VideoDevice> open_v4l2(int fd, Ioctl system = {});  // owns fd; null: no camera
-std::unique_ptr<VideoDevice> open_simulated();
+enum class Simulated { Fbs, Nxp, WithoutBalance, Plain, WithStills };
+std::unique_ptr<VideoDevice> open_simulated(Simulated);
 
 // How the picture is shown, done here since the devices can't.
 struct Look {

@@ -1,4 +1,4 @@
-// Video devices: the simulated one through the library, and a kernel that is played by the test.
+// Video devices: the simulated ones, also through the library, and a kernel that is played by the test.
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/videodev2.h>
@@ -40,8 +40,8 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   const std::vector<DovrinDeviceInfo> all = dovrin_enum();
   unsetenv("DOVRIN_SIM_VIDEO");
   ASSERT_FALSE(all.empty());
-  const DovrinDeviceInfo device = all.back();
-  EXPECT_TRUE(device.id.contains("vid_5349&pid_4d31"));
+  EXPECT_TRUE(all.back().id.contains("vid_5349&pid_4d31"));
+  const DovrinDeviceInfo device{"usb#vid_5349&pid_4d35#simulated", "With stills", kSourceVideo};
   TestWindow window;
   const DovrinHandle h = dovrin_device(window.window_id(), device);
   ASSERT_EQ(dovrin_start(h), S_OK);
@@ -57,16 +57,6 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   ASSERT_TRUE(eventually([&] { return window.count(UM_STILL_READY) == 1; }));
   EXPECT_EQ(dovrin_grabber(h, kFormatRgb, true).width(), 640);
 
-  int value = 0, min = 0, max = 0, def = 0;
-  EXPECT_EQ(dovrin_get_fbs(h, 12, value), S_OK);
-  EXPECT_EQ(value, 16);
-  EXPECT_LT(dovrin_put_fbs(h, 12, 1000), 0);
-  EXPECT_EQ(dovrin_put_nxp(h, 17 | kItemDragging, 40), S_OK);
-  EXPECT_EQ(dovrin_get_nxp(h, 17, value), S_OK);
-  EXPECT_EQ(value, 40);
-  EXPECT_EQ(dovrin_range_nxp(h, 14, min, max, def), S_OK);
-  EXPECT_EQ(def, 0x1412);
-  EXPECT_LT(dovrin_get_fbs(h, 99, value), 0);
   DeviceControls& controls = *dovrin_get_interface(h).controls;
   EXPECT_TRUE(controls.set(kControlExposure, -3, kControlManual));
   EXPECT_EQ(controls.get(kControlExposure)->value, -3);
@@ -79,6 +69,76 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_EQ(window.count(UM_TRIGGER_PROGRESS), 3);
   EXPECT_TRUE(dovrin_has_dfc(h));
   dovrin_stop(h);
+}
+
+TEST(Video, ItemsOfTheFamilies) {
+  TestWindow window;
+  const DovrinHandle fbs = dovrin_device(window.window_id(), {"usb#vid_5349&pid_4d32#simulated", "", kSourceVideo});
+  const DovrinHandle nxp = dovrin_device(window.window_id(), {"usb#vid_5349&pid_4d33#simulated", "", kSourceVideo});
+  ASSERT_EQ(dovrin_start(fbs), S_OK);
+  ASSERT_EQ(dovrin_start(nxp), S_OK);
+  EXPECT_FALSE(dovrin_has_stillimage(fbs));
+  int value = 0, min = 0, max = 0, def = 0;
+  EXPECT_EQ(dovrin_get_fbs(fbs, 114, value), S_OK);
+  EXPECT_EQ(value, 160) << "the right edge";
+  EXPECT_LT(dovrin_put_fbs(fbs, 12, 1000), 0);
+  EXPECT_LT(dovrin_get_fbs(fbs, 99, value), 0);
+  EXPECT_LT(dovrin_get_fbs(nxp, 4, value), 0);
+  EXPECT_EQ(dovrin_put_nxp(nxp, 4 | kItemDragging, 40), S_OK);
+  EXPECT_EQ(dovrin_get_nxp(nxp, 4, value), S_OK);
+  EXPECT_EQ(value, 40);
+  EXPECT_EQ(dovrin_range_nxp(nxp, 14, min, max, def), S_OK);
+  EXPECT_EQ(def, 0x1412);
+  dovrin_stop(fbs);
+  dovrin_stop(nxp);
+}
+
+TEST(Video, SimulatedDevicesShowTheirSettingsAndMoveThem) {
+  using dovrin::Simulated;
+  for (const Simulated kind : {Simulated::Plain, Simulated::WithoutBalance, Simulated::Fbs, Simulated::Nxp}) {
+    SCOPED_TRACE(static_cast<int>(kind));
+    const auto device = dovrin::open_simulated(kind);
+    const dovrin::ItemFamily family = kind == Simulated::Fbs ? dovrin::kFbs : dovrin::kNxp;
+    device->begin(160, 120);
+    platform::Event stop(true);
+    dovrin::VideoPicture size;
+    ASSERT_EQ(device->next(stop, size), dovrin::VideoDevice::kFrame);
+    const auto settled = [&] {
+      std::vector<uint8_t> rows(160 * 120 * 3);
+      for (int i = 0; i < 12; ++i) device->convert(rows.data());
+      return rows;
+    };
+    const auto moved = [&]() -> std::pair<int, int> {  // exposure and balance
+      if (kind == Simulated::Fbs) return {device->item(family, 12)->value, device->item(family, 69)->value};
+      if (kind == Simulated::Nxp) return {device->item(family, 17)->value, device->item(family, 14)->value};
+      return {device->get(kControlExposure)->value,
+              device->get(kControlWhiteBalance).value_or(DeviceControls::Value{}).value};
+    };
+    device->set(kControlGain, 60, kControlManual);
+    const auto first = moved();
+    settled();
+    EXPECT_NE(moved().first, first.first);
+    EXPECT_TRUE(moved().second != first.second || kind == Simulated::WithoutBalance);
+
+    device->set(kControlExposure, -8, kControlManual);
+    device->set(kControlWhiteBalance, 4600, kControlManual);
+    if (kind == Simulated::Fbs) device->put_item(7, 0), device->put_item(8, 0);
+    if (kind == Simulated::Nxp) device->put_item(16, 0);
+    for (const DeviceControl id : {kControlBrightness, kControlContrast, kControlHue, kControlSaturation,
+                                   kControlSharpness, kControlGamma, kControlWhiteBalance, kControlGain}) {
+      if (!device->range(id)) continue;
+      const auto before = settled();
+      device->set(id, device->get(id)->value + (device->range(id)->max - device->range(id)->min) / 6, kControlManual);
+      EXPECT_NE(settled(), before) << "control " << id;
+    }
+    for (const int number : kind == Simulated::Fbs   ? std::vector{3, 4, 12, 14, 65, 66, 67, 69, 71, 72, 73, 1}
+                            : kind == Simulated::Nxp ? std::vector{2, 3, 5, 14, 17}
+                                                     : std::vector<int>{}) {
+      const auto before = settled();
+      device->put_item(number, device->item(family, number)->value + 1);
+      EXPECT_NE(settled(), before) << "item " << number;
+    }
+  }
 }
 
 // A camera with YUYV at 16 x 8 and two controls.

@@ -41,11 +41,13 @@ class Usb2CcdBoard : public SimBoard {
     f.gain = std::pow(10, (front_end(0x05) * 0.0351 + 6) / 20) / ccd_.gain;
     return f;
   }
-  int written(SimRegisters& r, uint8_t request, uint16_t number) override {
-    if (request != kRequestWriteOld) return 0;
-    const uint32_t value = r(request, number);
-    if (number == 9 && value == 1) length_ = r(request, 1) * 65536.0 + r(request, 0);
-    return number == 13 && value != 0xFFFF ? static_cast<int>(value) : 0;
+  void written(SimRegisters& r, uint8_t request, uint16_t number) override {
+    if (request == kRequestWriteOld && number == 9 && r(request, 9) == 1)
+      length_ = r(request, 1) * 65536.0 + r(request, 0);
+  }
+  std::optional<int> triggered(const SimRegisters& r, uint8_t request, uint16_t number) const override {
+    if (request == kRequestWriteOld && number == 13 && waits_for_trigger(r)) return r(request, number);
+    return {};
   }
   bool waits_for_trigger(const SimRegisters& r) const override {
     return ccd_.triggers && r(kRequestWriteOld, 13) != 0xFFFF;

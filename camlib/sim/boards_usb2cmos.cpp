@@ -106,8 +106,9 @@ class Sensor3M1 : public DirectBoard {
     f.gain = (code & 64 ? (code & 63) * 2 : code) * 100 / 1500.0;
     return f;
   }
-  int written(SimRegisters& r, uint8_t, uint16_t number) override {
-    return waits_for_trigger(r) && number == 11 && r(kRequestWrite, 11) == 1 && r(kRequestWrite, 7) == 2;
+  std::optional<int> triggered(const SimRegisters& r, uint8_t, uint16_t number) const override {
+    if (waits_for_trigger(r) && number == 11 && r(kRequestWrite, 11) == 1 && r(kRequestWrite, 7) == 2) return 1;
+    return {};
   }
   bool waits_for_trigger(const SimRegisters& r) const override { return triggers_ && r(kRequestWrite, 30) == 0x8740; }
 
@@ -184,10 +185,9 @@ class LargeBoard : public DirectBoard {
     f.gain = (code & 0x7F) * (1 << (code >> 7 & 1)) * (1 << (code >> 8 & 1)) * (code >> 12) / 105.0;
     return f;
   }
-  int written(SimRegisters& r, uint8_t request, uint16_t number) override {
+  void written(SimRegisters& r, uint8_t request, uint16_t number) override {
     if (number == 0x0103) r.clear(request);
     if (number == 0x301A) r.set(request, 0x0100, r(request, number) & 4 ? 0x100 : 0);
-    return 0;
   }
   uint32_t identity(uint8_t request, uint16_t number) const override {
     return request == kRequestWrite && number == 0 ? static_cast<uint32_t>(sensor_.identity) : 0;

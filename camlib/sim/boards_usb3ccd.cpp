@@ -41,8 +41,8 @@ class CcdBoard : public SimBoard {
     if (request == kRequestRead && number == 0xFEFF && ccd_.cooled) return 0x0102;
     return 0;
   }
-  int written(SimRegisters& r, uint8_t request, uint16_t number) override {
-    if (request != kRequestRead32) return 0;
+  void written(SimRegisters& r, uint8_t request, uint16_t number) override {
+    if (request != kRequestRead32) return;
     const uint32_t value = r(request, number);
     if (number == ccd_.echo) {
       r.set(request, number, 0x99280000 | (variant && value == ccd_.code ? ccd_.other : value));
@@ -50,11 +50,14 @@ class CcdBoard : public SimBoard {
       const int goal = r(request, 0x2700) ? static_cast<int16_t>(r(request, 0x2600)) : kRoom;
       temperature_ += std::clamp(goal - temperature_, -5, 5);
       r.set(request, number, static_cast<uint16_t>(temperature_));
-    } else if (number == 0x1500 && waits_for_trigger(r) && !external(r)) {
-      return static_cast<int>(value);
     }
-    return 0;
   }
+  std::optional<int> triggered(const SimRegisters& r, uint8_t request, uint16_t number) const override {
+    if (request == kRequestRead32 && number == 0x1500 && waits_for_trigger(r))
+      return external(r) ? 0 : r(request, number);
+    return {};
+  }
+  bool waits_for_pulse(const SimRegisters& r) const override { return external(r); }
   bool waits_for_trigger(const SimRegisters& r) const override { return r(kRequestRead32, 0x1500) != 0xFFFF; }
 
  private:

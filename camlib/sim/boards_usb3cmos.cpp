@@ -107,12 +107,11 @@ class LargeUsb3Board : public SimBoard {
     f.gain = &sensor_ == &k18M1 ? gain_18m1_of(reg(0x305E), mode == 0) : gain_of(reg(0x3056));
     return f;
   }
-  int written(SimRegisters& r, uint8_t request, uint16_t number) override {
-    if (request != kRequestWrite) return 0;
+  void written(SimRegisters& r, uint8_t request, uint16_t number) override {
+    if (request != kRequestWrite) return;
     if (number == 0x0103) r.clear(request);
     if (number == 0x301A) r.set(request, 0x0100, r(request, number) & 4 ? 0x100 : 0);
     if (number == 0x0342) r.set(request, 0x300C, r(request, number));  // the same
-    return 0;
   }
   uint32_t identity(uint8_t request, uint16_t number) const override {
     if (request != kRequestWrite) return 0;
@@ -157,10 +156,10 @@ class Isp18M1Board : public FpgaBoard {
     f.look = look();
     return f;
   }
-  int written(SimRegisters& r, uint8_t request, uint16_t number) override {
+  void written(SimRegisters& r, uint8_t request, uint16_t number) override {
     if (request == kRequestWriteOld && number == 0x0103) r.clear(request);
     if (request == kRequestWriteOld && number == 0x0342) r.set(request, 0x300C, r(request, number));
-    return FpgaBoard::written(r, request, number);
+    FpgaBoard::written(r, request, number);
   }
   uint32_t identity(uint8_t request, uint16_t number) const override {
     if (request != kRequestRead32) return FpgaBoard::identity(request, number);

@@ -41,17 +41,16 @@ uint32_t FpgaBoard::identity(uint8_t request, uint16_t number) const {
   return 0;
 }
 
-int FpgaBoard::written(SimRegisters& r, uint8_t request, uint16_t number) {
+void FpgaBoard::written(SimRegisters& r, uint8_t request, uint16_t number) {
   if (request == kRequestSensorRestart ||
       (request == sensor_code_ && sensor_.reset && number == sensor_.reset && r(request, number) == 1))
     r.clear(sensor_code_);
-  if (request != fpga_code_) return 0;
+  if (request != fpga_code_) return;
   const uint32_t value = r(request, number);
   if (number >> 8 == 0x10)  // passed on to a page of the sensor
     r.set(sensor_code_, static_cast<uint16_t>(number << 8 | value >> 8), value & 0xFF);
   else if (look_)
     take_look(r);
-  return 0;
 }
 
 void FpgaBoard::take_look(const SimRegisters& r) {

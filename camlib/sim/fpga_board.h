@@ -52,7 +52,7 @@ class FpgaBoard : public SimBoard {
   FpgaBoard(const SimSensor& sensor, const SimFpga& fpga, uint8_t fpga_code, uint8_t sensor_code, uint16_t window);
   SimFrame frame(const SimRegisters&) const override;
   uint32_t identity(uint8_t request, uint16_t number) const override;
-  int written(SimRegisters&, uint8_t request, uint16_t number) override;
+  void written(SimRegisters&, uint8_t request, uint16_t number) override;
   void take_tone(uint16_t first, std::span<const uint8_t> entries) override;
 
  protected:

@@ -15,6 +15,14 @@ SIM_FAMILIES
 
 namespace {
 
+// One of each kind: plain, deep, cooled with triggers, both of these in monochrome, bin and skip, guide port. Programs
+// open the first; for the slide that is the one with a tone curve, which shows a bright field as bright.
+std::string usual_cameras() {
+  const bool slide = sim::Setting::of_environment().subject == sim::Subject::Slide;
+  return std::string(slide ? "Usb3SonyCmos2M3Alt,Usb2CmosF3M1" : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt") +
+         ",Usb3CooledCcd1M43,Usb3SonyCmos2M3Mono,Usb3CooledCcd1M43Mono,Usb2CmosA5M0,Usb2CmosE1M2";
+}
+
 // One opened camera. Several may be open at once: the guide port beside the stream.
 class SimDevice final : public UsbDevice {
  public:
@@ -47,7 +55,8 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // natural: keeps its rate, has a few defective pixels, and stands in the light that the model is made for.
+  // natural: keeps time, has a dark signal and a few defective pixels, and stands in the light that the model is made
+  // for.
   std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
@@ -56,11 +65,12 @@ class SimPorts final : public UsbBackend {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
       std::lock_guard guard(lock_);
-      auto camera = std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(),
-                                                natural ? row->info->size[row->info->first_index].fps : 0);
+      auto camera =
+          std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(), natural);
       camera->set_variant(id);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
+        camera->set_dark_signal(true);
         camera->set_light(row->info->wb, row->info->exposure.standard);
       }
       names_.emplace_back(name);
@@ -79,7 +89,7 @@ class SimPorts final : public UsbBackend {
   }
 
   std::vector<UsbEntry> list() override {
-    plug_named();
+    follow_environment();
     std::lock_guard guard(lock_);
     std::vector<UsbEntry> all;
     for (const auto& c : cameras_)
@@ -87,7 +97,7 @@ class SimPorts final : public UsbBackend {
     return all;
   }
   std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) override {
-    plug_named();
+    follow_environment();
     std::lock_guard guard(lock_);
     const auto c = std::ranges::find_if(cameras_, [&](const auto& c) { return c->id() == id && c->is_plugged(); });
     if (c != cameras_.end() && (!stream || (*c)->claim())) return std::make_unique<SimDevice>(*c, stream);
@@ -96,11 +106,18 @@ class SimPorts final : public UsbBackend {
   }
 
  private:
+  void follow_environment() {
+    plug_named();
+    std::lock_guard guard(lock_);
+    if (by_hand_) return;
+    const sim::Setting setting = sim::Setting::of_environment();
+    for (const auto& camera : cameras_) camera->set_scene(setting);
+  }
   // Those that the environment names. A program may change it while it runs: cameras leave and come back.
   void plug_named() {
     const char* names = getenv("ZENTRIX_SIM");
     const char* fast = getenv("ZENTRIX_SIM_FAST");
-    const std::string_view all = names ? names : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt";
+    const std::string all = names ? names : usual_cameras();
     std::vector<std::u16string> wanted;
     {
       std::lock_guard guard(lock_);

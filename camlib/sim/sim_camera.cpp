@@ -9,6 +9,8 @@
 
 namespace {
 constexpr size_t kTraceLimit = 100000, kEeprom = 65536;
+constexpr std::chrono::seconds kPulseAfter{1};
+constexpr double kShortestFrame = 5000;                        // microseconds
 constexpr char kSerial[] = "AB1711091200000123456789ABCDEF0";  // 31 characters
 }  // namespace
 
@@ -17,15 +19,15 @@ uint32_t SimRegisters::operator()(uint8_t request, uint16_t number) const {
   return it != values_.end() ? it->second : board_.identity(request, number);
 }
 
-SimCamera::SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, double rate)
+SimCamera::SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, bool keeps_time)
     : product_(product),
       id_(usb_id(kCameraVendorId, product, place)),
       board_(std::move(board)),
-      rate_(rate),
+      keeps_time_(keeps_time),
       registers_(*board_),
       block_(make_data_block(kSerial, {})),
       eeprom_(kEeprom, 0xFF) {
-  if (rate_ > 0) pacer_ = std::thread(&SimCamera::pace, this);
+  if (keeps_time_) pacer_ = std::thread(&SimCamera::pace, this);
 }
 
 SimCamera::~SimCamera() {
@@ -45,8 +47,14 @@ uint32_t SimCamera::reg(uint8_t request, uint16_t number) const {
 }
 
 void SimCamera::write(uint8_t request, uint16_t number, uint32_t value) {
+  const bool waited = board_->waits_for_trigger(registers_);
   registers_.set(request, number, value);
-  triggers_ += board_->written(registers_, request, number);
+  board_->written(registers_, request, number);
+  const std::optional<int> frames = board_->triggered(registers_, request, number);
+  const bool new_mode = board_->waits_for_trigger(registers_) != waited;
+  if (!frames && !new_mode) return;
+  triggers_ = frames.value_or(0);
+  exposed_since_ = Clock::now();
 }
 
 std::vector<SimRequest> SimCamera::take_trace() {
@@ -130,7 +138,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
     case kRequestControl:
       control_ = value;
       if (value != 3) in_frame_ = false;
-      next_frame_ = Clock::now();
+      exposed_since_ = Clock::now();
       return kUsbOk;
     case kRequestClosed:
       return reply({0, 0});
@@ -253,6 +261,10 @@ SimFrame SimCamera::frame() const {
 SimFrame SimCamera::asked_frame() const {
   SimFrame f = board_->frame(registers_);
   f.white = white_;
+  f.subject = setting_.subject;
+  f.noise = setting_.noise_level();
+  if (f.subject == sim::Subject::Slide && f.binned()) f.noise /= 2;
+  f.dark_signal = dark_signal_;
   return f;
 }
 
@@ -262,7 +274,8 @@ uint64_t SimCamera::exposure_us() const {
 
 std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
   std::lock_guard guard(lock_);
-  const SimFrame f = asked_frame();
+  SimFrame f = asked_frame();
+  f.covered = setting_.covered();
   SimScene scene;
   scene.set(f, defects_of(f.row));
   std::vector<uint8_t> out(f.bytes() - f.header);
@@ -310,20 +323,29 @@ void SimCamera::abort() {
   finish_all(kUsbAborted);
 }
 
+// When it is exposed, as the registers stand now. Nothing: none is on its way.
+std::optional<SimCamera::Clock::time_point> SimCamera::next_frame(const SimFrame& f) const {
+  if (control_ != 3 || silent_ || f.width <= 0 || f.height <= 0) return {};
+  const auto due =
+      exposed_since_ +
+      std::chrono::microseconds(static_cast<int64_t>(std::max({f.exposure_us, f.readout_us(), kShortestFrame})));
+  if (triggers_ > 0 || !board_->waits_for_trigger(registers_)) return due;
+  if (keeps_time_ && board_->waits_for_pulse(registers_)) return due + kPulseAfter;
+  return {};
+}
+
 // A frame begins only when somebody waits for it; in between nothing is kept.
 bool SimCamera::begin_frame() {
-  if (control_ != 3 || silent_) return false;
-  const SimFrame f = asked_frame();
-  if (f.width <= 0 || f.height <= 0) return false;
-  if (board_->waits_for_trigger(registers_)) {
-    if (triggers_ == 0) return false;
-    triggers_--;
-  } else if (rate_ > 0) {
+  SimFrame f = asked_frame();
+  const auto due = next_frame(f);
+  if (!due) return false;
+  if (keeps_time_) {
     const auto now = Clock::now();
-    if (now < next_frame_) return false;
-    const auto period = std::chrono::microseconds(static_cast<int64_t>(std::max(1e6 / rate_, f.exposure_us)));
-    next_frame_ += period * ((now - next_frame_) / period + 1);
+    if (now < *due) return false;
+    exposed_since_ = now - *due < *due - exposed_since_ ? *due : now;  // a little late: the rate stays
   }
+  if (triggers_ > 0) triggers_--;
+  f.covered = setting_.covered();
   scene_.set(f, defects_of(f.row));
   number_++;
   at_ = 0;
@@ -360,11 +382,13 @@ void SimCamera::pump() {
 void SimCamera::pace() {
   std::unique_lock lock(lock_);
   while (!ending_) {
-    if (reads_.empty() || control_ != 3)
+    const auto due = reads_.empty() ? std::nullopt : next_frame(asked_frame());
+    if (!due)
       wake_.wait(lock);
+    else if (Clock::now() < *due)
+      wake_.wait_until(lock, *due);
     else
-      wake_.wait_until(lock, std::max(next_frame_, Clock::now() + std::chrono::milliseconds(1)));
-    if (!ending_ && !reads_.empty() && Clock::now() >= next_frame_) pump();
+      pump();
   }
 }
 
@@ -422,8 +446,16 @@ void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
 }
 void SimCamera::set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure) {
   std::lock_guard guard(lock_);
-  const double bright = 2 * kSimFullExposure / exposure;
+  const double bright = kSimFullExposure / exposure;
   for (size_t c = 0; c < 3; c++) white_[2 - c] = bright * (gains[c] ? double(gains[1]) / gains[c] : 1);
+}
+void SimCamera::set_scene(const sim::Setting& setting) {
+  std::lock_guard guard(lock_);
+  setting_ = setting;
+}
+void SimCamera::set_dark_signal(bool on) {
+  std::lock_guard guard(lock_);
+  dark_signal_ = on;
 }
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
   std::lock_guard guard(lock_);
@@ -447,7 +479,7 @@ uint16_t SimCamera::revision() const {
 }
 void SimCamera::trigger() {
   std::lock_guard guard(lock_);
-  triggers_++;
+  if (triggers_++ == 0) exposed_since_ = Clock::now();
   pump();
 }
 

@@ -2,16 +2,19 @@
 // the registers that were written, so a wrong programming shows as a missing or wrong picture.
 //
 // The library with simulated cameras shows those that ZENTRIX_SIM names, separated by commas; a program that changes it
-// unplugs them and plugs them in. They send pictures at their nominal rate; with ZENTRIX_SIM_FAST=1, and in tests that
-// plug cameras in themselves, as fast as they are read.
+// unplugs them and plugs them in. They look at what sim::Setting says when they are listed or opened. They keep time: a
+// frame comes when it is exposed and read out, and a trigger input that is listened to gets a pulse a second after each
+// frame. With ZENTRIX_SIM_FAST=1, and in tests that plug cameras in themselves, frames come as fast as they are read.
 // Tests reach through the wire here: any thread, at any time.
 #pragma once
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -45,11 +48,16 @@ class SimBoard {
   virtual ~SimBoard() = default;
   virtual SimFrame frame(const SimRegisters&) const = 0;  // what they ask for; width 0: nothing is sent
   virtual uint32_t identity(uint8_t request, uint16_t number) const { return (void)request, (void)number, 0u; }
-  // After a write, or a restart of the sensor (number 0); answers how many frames it released in trigger mode.
-  virtual int written(SimRegisters&, uint8_t request, uint16_t number) { return (void)request, (void)number, 0; }
+  // After a write, or a restart of the sensor (number 0).
+  virtual void written(SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) {}
+  // When that write is a trigger: how many frames it asks for, in place of those that have not come yet.
+  virtual std::optional<int> triggered(const SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) const {
+    return {};
+  }
   // A piece of the tone table of cameras that process colour themselves.
   virtual void take_tone(uint16_t first, std::span<const uint8_t> entries) { (void)first, (void)entries; }
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
+  virtual bool waits_for_pulse(const SimRegisters&) const { return false; }  // at its input, and for nothing else
   virtual bool plain_old_writes() const { return false; }  // request 0x0D travels plain to USB2 CCD boards
   uint8_t version = 1, variant = 0;
   uint16_t revision = 2;  // of the controller's program, as the device tells it
@@ -64,7 +72,7 @@ struct SimRequest {
 
 class SimCamera {
  public:
-  SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, double frames_per_second);
+  SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, bool keeps_time);
   ~SimCamera();
   const std::u16string& id() const { return id_; }
   uint16_t product() const { return product_; }
@@ -93,8 +101,10 @@ class SimCamera {
   void fail_reads(int times);             // so many reads end with an I/O error
   void silence(bool on);                  // no frames
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
-  // In which these gains (red, green, blue) make white neutral, and half of these microseconds expose it.
+  // In which these gains (red, green, blue) make white neutral, and these microseconds just expose it.
   void set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure);
+  void set_scene(const sim::Setting&);
+  void set_dark_signal(bool on);
   void set_data_block(std::vector<uint8_t> block);
   void set_board_version(uint8_t version);
   void set_variant(uint8_t variant);  // of the sensor: some models have two
@@ -130,6 +140,7 @@ class SimCamera {
   void finish_all(UsbError);
   std::span<const std::array<int, 2>> defects_of(int row) const;
   SimFrame asked_frame() const;
+  std::optional<Clock::time_point> next_frame(const SimFrame&) const;
   bool begin_frame();
   void pump();
   void pace();
@@ -137,7 +148,7 @@ class SimCamera {
   const uint16_t product_;
   const std::u16string id_;
   const std::unique_ptr<SimBoard> board_;
-  const double rate_;  // frames per second; 0: as fast as they are read
+  const bool keeps_time_;
 
   mutable std::mutex lock_;
   bool plugged_ = true, claimed_ = false;
@@ -148,6 +159,8 @@ class SimCamera {
   std::vector<uint8_t> block_, eeprom_, uart_;
   std::vector<std::vector<std::array<int, 2>>> defects_;
   std::array<double, 3> white_ = SimFrame().white;
+  sim::Setting setting_;
+  bool dark_signal_ = false;
   uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
 
   int control_ = 0;          // 3: streams
@@ -163,7 +176,7 @@ class SimCamera {
   int wrong_answers_ = 0, cut_ = 0, failing_reads_ = 0;
   bool cut_this_ = false, late_ = false, torn_ = false, silent_ = false;
 
-  Clock::time_point next_frame_{};
+  Clock::time_point exposed_since_{};
   bool ending_ = false;
   std::condition_variable wake_;
   std::thread pacer_;

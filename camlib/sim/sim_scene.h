@@ -1,15 +1,17 @@
-// What the simulated cameras look at: colour patches, a grey wedge in the middle, where balances and exposure measure
-// at first, fine lines, and a bar that moves. The first samples of a frame hold its number. The same spot looks the
-// same at every size and in every region.
+// What the simulated cameras make of a scene (camera/sim/scene.h). Their chart has colour patches, a grey wedge in the
+// middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The first samples
+// of a frame hold its number, but for the slide. The same spot looks the same at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "camera/geometry.h"
+#include "camera/sim/scene.h"
 
 // What the image processor inside some cameras does with the samples: balance, matrix, tone. It measures before that,
 // at a depth of 12 bits, and sends the sums of red, green and blue in both areas behind the samples.
@@ -38,6 +40,12 @@ struct SimFrame {
   double longest_us = 0;                          // the exposure that its registers can hold; 0: any
   std::array<double, 3> white{0.70, 1.00, 0.60};  // blue, green, red that it makes of white; monochrome: green
   std::shared_ptr<const SimLook> look;
+  sim::Subject subject = sim::Subject::Chart;
+  float noise = 0;           // sigma, white being 1
+  bool dark_signal = false;  // an offset and warm pixels
+  bool covered = false;
+  bool binned() const { return row % 2; }  // the rows of a smaller size: binned, then skipped
+  double readout_us() const { return line_us * (full_height + full_height / 16); }
   int sample_bytes() const { return depth > 8 ? 2 : 1; }
   size_t samples() const { return size_t(width) * size_t(height) * size_t(sample_bytes()); }
   size_t bytes() const { return header + samples() + extra; }
@@ -49,19 +57,33 @@ class SimScene {
   void set(const SimFrame& frame, std::span<const std::array<int, 2>> defects);
   const SimFrame& frame() const { return frame_; }
   // Bytes from offset on of frame number.
-  void fill(uint32_t number, size_t offset, std::span<uint8_t> out) const;
+  void fill(uint32_t number, size_t offset, std::span<uint8_t> out);
   // The same as it is sent: of two fields the first one has each second row, of three each third, and the others
   // follow.
-  void send(uint32_t number, size_t offset, std::span<uint8_t> out) const;
+  void send(uint32_t number, size_t offset, std::span<uint8_t> out);
 
  private:
   enum Region { Patches, Wedge, Lines, Bar, kRegions };
   Region region(int y, uint32_t number) const;
-  std::array<uint8_t, 52> trailer(uint32_t number) const;
+  void set_chart();
+  const uint8_t* row_of(int y, uint32_t number);  // y: in the full frame; valid until the next call
+  void look_at(uint32_t number);
+  void expose(int colour, int y, std::span<float> out) const;
+  std::array<double, 3> measure(const RawRect& area) const;
+  std::array<uint8_t, 52> trailer(uint32_t number);
+
   SimFrame frame_;
-  // For the areas of SimLook, of one row of each region: blue, green, red.
+  std::vector<size_t> stuck_;  // byte offsets, rising
+  std::vector<sim::Pixel> warm_;
+
+  // The chart. For the areas of SimLook, of one row of each region: blue, green, red.
   std::array<std::array<std::array<double, 3>, kRegions>, 2> sums_;
   // One row of each region and parity: rows of a region are all alike.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;
-  std::vector<size_t> stuck_;  // byte offsets, rising
+
+  // The other scenes are made row by row.
+  std::unique_ptr<sim::Scene> scene_;
+  std::optional<uint32_t> shown_;  // the frame that it was moved to
+  std::array<std::vector<float>, 3> light_;
+  std::vector<uint8_t> row_;
 };

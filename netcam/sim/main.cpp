@@ -1,4 +1,5 @@
-// netcam-sim [COUNT [WIDTH HEIGHT]]: simulated network cameras on loopback until the program is ended.
+// netcam-sim [COUNT [WIDTH HEIGHT]]: simulated network cameras on loopback until the program is ended. They are of
+// five kinds in turn, and film what sim::Setting says.
 extern "C" {
 #include <libavutil/log.h>
 }
@@ -6,8 +7,25 @@ extern "C" {
 #include <cstdio>
 #include <exception>
 
+#include "netcam/include/quorlan.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/text.h"
+
+namespace {
+
+struct Kind {
+  const char* name;
+  uint32_t flags;
+};
+constexpr Kind kKinds[] = {
+    {"Network, gains", QUORLAN_FLAG_WBGAIN},
+    {"Network, temperature", 0},
+    {"Network, auto temperature", QUORLAN_FLAG_CHECK},
+    {"Network, auto gains", QUORLAN_FLAG_CHECK | QUORLAN_FLAG_WBGAIN},
+    {"Network, UVC", QUORLAN_FLAG_UVC},
+};
+
+}  // namespace
 
 int main(int argc, char** argv) {
   const auto number = [&](int place, int64_t usual, int64_t most) {
@@ -19,7 +37,7 @@ int main(int argc, char** argv) {
     fprintf(stderr, "netcam-sim [COUNT [WIDTH HEIGHT]]\n");
     return 2;
   }
-  av_log_set_level(AV_LOG_WARNING);
+  av_log_set_level(AV_LOG_ERROR);
   sigset_t ends;
   sigemptyset(&ends);
   for (const int signal : {SIGINT, SIGTERM}) sigaddset(&ends, signal);
@@ -28,6 +46,11 @@ int main(int argc, char** argv) {
     std::vector<std::unique_ptr<netsim::Camera>> cameras;
     for (int n = 1; n <= count; ++n) {
       netsim::CameraOptions options;
+      const Kind& kind = kKinds[static_cast<size_t>(n - 1) % std::size(kKinds)];
+      options.texts[0] = kind.name;
+      options.flags = QUORLAN_FLAG_STILL | kind.flags;
+      options.ranges[QUORLAN_PARA_AWB].def = (kind.flags & (QUORLAN_FLAG_CHECK | QUORLAN_FLAG_UVC)) != 0;
+      options.scene = sim::Setting::of_environment();
       options.video = {{static_cast<uint16_t>(width), static_cast<uint16_t>(height)}};
       cameras.push_back(std::make_unique<netsim::Camera>(n, options));
       printf("%s  %s  %s%s\n", cameras.back()->serial().c_str(), cameras.back()->rtsp_url().c_str(),

@@ -9,8 +9,10 @@
 #include <cerrno>
 #include <cstring>
 #include <system_error>
+#include <tuple>
 
 #include "netcam/sim/sim_net.h"
+#include "netcam/sim/sim_picture.h"
 #include "netcam/sim/sim_video.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
@@ -94,6 +96,9 @@ Camera::Camera(int number, CameraOptions options)
   if (discovery_socket_ < 0 || answer_socket_ < 0 || control_socket_ < 0) {
     throw std::system_error(errno, std::generic_category(), "simulated camera " + address_);
   }
+  // Broadcasts come only to a socket without an address. Where it can't be tied to loopback, the sender decides.
+  setsockopt(discovery_socket_, SOL_SOCKET, SO_BINDTODEVICE, "lo", 2);
+  if (options_.scene) live_ = std::make_unique<LivePicture>(*this, options_);
   video_ = std::make_unique<Video>(*this, options_, services_);
   if (options_.stream.empty()) options_.stream = rtsp_url();
   services_.start([this] { datagrams(); });
@@ -169,7 +174,7 @@ void Camera::datagrams() {
 }
 
 void Camera::on_discovery(std::span<const uint8_t> datagram, const sockaddr_in& from) {
-  if (silent_discovery) return;
+  if (silent_discovery || ntohl(from.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET) return;
   platform::ByteReader in(datagram, true);
   if (in.u16() != 0x515A || in.u8() != 1) return;
   const uint8_t type = in.u8();
@@ -254,6 +259,10 @@ void Camera::send_still(int connection) {
   {
     const std::lock_guard guard(lock_);
     answer = still_;
+  }
+  if (live_ && answer.data.empty() && !options_.still.empty()) {
+    std::tie(answer.width, answer.height) = options_.still[0];
+    answer.data = live_->still(options_.still[0].first, options_.still[0].second);
   }
   if (!answer.silent) {
     const auto message = still_response(answer, sequence);

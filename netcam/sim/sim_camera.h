@@ -12,12 +12,14 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "camera/sim/scene.h"
 #include "platform/event.h"
 
 namespace netsim {
@@ -51,6 +53,7 @@ struct CameraOptions {
   int8_t version = 3;
   uint32_t flags = 0x48;  // still images, white-balance gains
   std::vector<std::pair<uint16_t, uint16_t>> video = {{320, 240}}, still = {{640, 480}};
+  std::optional<sim::Setting> scene;  // what it films, following its parameters; none: it plays the numbered clip
   std::array<Range, 23> ranges = default_ranges();  // by parameter id
   struct Network {
     bool dhcp = false;
@@ -86,6 +89,7 @@ std::vector<uint8_t> find_response(const CameraOptions& options, const std::stri
 std::vector<uint8_t> control_message(uint32_t sequence, int direction, int command, int id, int32_t value);
 std::vector<uint8_t> still_response(const StillAnswer& answer, uint32_t sequence);
 
+class LivePicture;
 class Video;
 
 class Camera {
@@ -103,6 +107,7 @@ class Camera {
   CameraOptions::Network network();      // as it was last told; it keeps its address
   void set_still(StillAnswer);
   int video_clients() const;
+  LivePicture* live_picture() const { return live_.get(); }  // null without a scene
 
   // What it does wrong, at any time.
   std::atomic<bool> silent_discovery = false, silent_control = false;
@@ -127,6 +132,7 @@ class Camera {
   std::vector<std::pair<uint32_t, uint16_t>> peers_;  // who asked for parameters
   uint32_t sequence_ = 0;
   StillAnswer still_;
+  std::unique_ptr<LivePicture> live_;
   std::unique_ptr<Video> video_;
   Services services_;
 };

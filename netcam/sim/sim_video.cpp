@@ -13,6 +13,7 @@
 
 #include "netcam/core/test_video.h"
 #include "netcam/sim/sim_net.h"
+#include "netcam/sim/sim_picture.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/md5.h"
@@ -392,6 +393,11 @@ void Video::set_size(int width, int height) {
 
 std::shared_ptr<const Clip> Video::clip(bool jpeg) {
   const std::lock_guard guard(lock_);
+  LivePicture* const live = camera.live_picture();
+  if (const uint64_t now = platform::tick_ms(); live && now - taken_ >= 1000 / kRate / 2) {
+    h264_ = jpeg_ = nullptr;
+    taken_ = now;
+  }
   std::shared_ptr<const Clip>& made = jpeg ? jpeg_ : h264_;
   if (made) return made;
   auto clip = std::make_shared<Clip>();
@@ -399,6 +405,11 @@ std::shared_ptr<const Clip> Video::clip(bool jpeg) {
   spec.width = width_;
   spec.height = height_;
   spec.paint = paint;
+  if (live) {
+    spec.frames = 1;
+    spec.bit_rate = live->bits_per_second();
+    spec.paint = [live](int width, int height, int) { return live->take(width, height); };
+  }
   if (jpeg) {
     spec.codec = "mjpeg";
     spec.format = AV_PIX_FMT_YUVJ420P;

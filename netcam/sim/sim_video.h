@@ -1,4 +1,5 @@
-// The simulated camera's video: a clip of 50 numbered frames, played without end to every client.
+// The simulated camera's video: a clip of 50 numbered frames, played without end to every client. A camera with
+// a scene makes a new clip of one key frame for each frame.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -40,6 +41,7 @@ class Video {
   int rtsp_ = -1, http_ = -1;
   std::mutex lock_;
   int width_, height_;
+  uint64_t taken_ = 0;  // when the clips of a scene were
   std::shared_ptr<const Clip> h264_, jpeg_;
 };
 
