@@ -10,8 +10,10 @@
 #include "app/capture/panel/group_table.h"
 #include "app/capture/panel/number_box.h"
 #include "app/capture/panel/time_boxes.h"
+#include "app/capture/sequence_options_dlg.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/modal.h"
 
 namespace panel {
 namespace {
@@ -132,7 +134,7 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   connect(single_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Single); });
   connect(loop_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Loop); });
   connect(sequence_, &QPushButton::clicked, this, &CCameraTriggerDlg::sequence);
-  connect(options_, &QPushButton::clicked, this, &CCameraTriggerDlg::options);
+  connect(options_, &QPushButton::clicked, this, [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
 }
 
 // ---- The camera
@@ -293,7 +295,5 @@ void CCameraTriggerDlg::record() {
   live_host().ToggleRecord();
   if (records()) machine_.start(TriggerState::Recording, *next);
 }
-
-void CCameraTriggerDlg::options() {}
 
 }  // namespace panel

@@ -44,7 +44,6 @@ class CCameraTriggerDlg final : public CaptureGroup {
   void toggle(TriggerState action);
   void sequence();
   void record() override;
-  void options();
 
   TriggerMachine machine_;
   std::unique_ptr<ExposurePort> exposure_port_;
