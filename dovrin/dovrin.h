@@ -283,7 +283,7 @@ void marker_set_captureafter(bool);
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
 Point32 dovrin_markergeo_move(DovrinHandle, int dx, int dy);  // by so many percent; gives the offset, (0, 0) only reads
-// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
+// The watermark (WaterSetting): 24 bits, how transparent it is in percent; a null image removes it.
 void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset

@@ -111,7 +111,7 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
   dovrin_reset(handle_);
   change();
   const QSize size = g_live_geometry.live_image();
-  dovrin_dfc_reset(handle_, size.width(), size.height());
+  dovrin_dfc_reset(handle_, size.width(), size.height());  // reset_dfc_for_new_size
   lay_out(false);
 }
 
