@@ -11,9 +11,9 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
+#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/sidebar_page.h"
-#include "app/capture/panel/pane_testing.h"
 #include "app/imagewin/fake_shell.h"
 #include "dovrin/testing.h"
 
@@ -58,10 +58,18 @@ TEST_F(Pane, GroupsByTypeAndMode) {
   const struct {
     std::vector<int> types, microscope, astronomy;
   } sets[] = {
-      {{0}, {0, 1, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19}, {0, 1, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
-      {{8}, {0, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19}, {0, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
-      {{11}, {0, 1, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19}, {0, 1, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
-      {{12}, {0, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19}, {0, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{0},
+       {0, 1, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 1, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{8},
+       {0, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{11},
+       {0, 1, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 1, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{12},
+       {0, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
       {{1}, {0, 1, 3, 4, 5, 7, 8, 14, 18, 21}, {0, 7, 8, 14}},
       {{9}, {0, 1, 4, 5, 7, 8, 14, 18, 21}, {0, 7, 8, 14}},
       {{4, 10}, {0, 1, 3, 4, 5, 7, 8, 14, 18}, {0, 7, 8, 14}},
@@ -73,7 +81,8 @@ TEST_F(Pane, GroupsByTypeAndMode) {
     for (const auto& set : sets) {
       for (const int type : set.types) {
         std::vector<int> groups;
-        for (const GroupSpec* s : groups_of(static_cast<DeviceType>(type))) groups.push_back(static_cast<int>(s->group));
+        for (const GroupSpec* s : groups_of(static_cast<DeviceType>(type)))
+          groups.push_back(static_cast<int>(s->group));
         EXPECT_EQ(groups, astronomy ? set.astronomy : set.microscope) << type;
       }
     }
@@ -259,7 +268,8 @@ TEST_F(Sizes, WithoutStillsSnapsHaveTheLiveSize) {
   EXPECT_FALSE(list("live_size")->isEnabled());
   EXPECT_TRUE(at<QPushButton>("CCameraPreviewDlg", "record")->isEnabled());
   SetCameraFlag(true, kFlagTimeLapse);
-  for (const char* name : {"snap", "record", "format"}) EXPECT_FALSE(at<QWidget>("CCameraPreviewDlg", name)->isEnabled());
+  for (const char* name : {"snap", "record", "format"})
+    EXPECT_FALSE(at<QWidget>("CCameraPreviewDlg", name)->isEnabled());
   close(handle);
   EXPECT_EQ(list("live_size")->count(), 0);
   EXPECT_EQ(pane->GetCaptureFormat(), kFormatRgb);

@@ -159,7 +159,8 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   group->attach(&port);
   const auto by_hand = [&] {
     EXPECT_NE(control(*group, "target")->isEnabled(), control(*group, "time")->isEnabled());
-    for (const char* id : {"time_value", "gain"}) EXPECT_EQ(control(*group, id)->isEnabled(), control(*group, "time")->isEnabled());
+    for (const char* id : {"time_value", "gain"})
+      EXPECT_EQ(control(*group, id)->isEnabled(), control(*group, "time")->isEnabled());
     return control(*group, "time")->isEnabled();
   };
   EXPECT_FALSE(by_hand());

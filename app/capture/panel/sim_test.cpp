@@ -137,7 +137,8 @@ TEST_F(Cooled, TheTemperatureFallsToItsTarget) {
   type(at("CCameraCoolDlg", "target"), "-5");
   push("CCameraCoolDlg", "apply");
   int16_t tenths = 0;
-  EXPECT_TRUE(eventually([&] { return camera_context().camera.zentrix->get_Temperature(&tenths), std::abs(tenths + 50) < 6; }));
+  EXPECT_TRUE(
+      eventually([&] { return camera_context().camera.zentrix->get_Temperature(&tenths), std::abs(tenths + 50) < 6; }));
 }
 
 TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
@@ -182,8 +183,7 @@ TEST_F(Cooled, TheWindowClosesInTheMiddleOfAnything) {
         click("CCameraHistogramDlg");
         EXPECT_TRUE(eventually([&] { return at("CCameraHistogramDlg", "graph")->grab().toImage() != empty; }));
       },
-      [&] { push(kDark, "capture"); },
-      [&] { trigger_mode("0", "5"), push(kDark, "capture"); },
+      [&] { push(kDark, "capture"); }, [&] { trigger_mode("0", "5"), push(kDark, "capture"); },
       [&] { trigger_mode("0", "5"), push(kTrigger, "sequence"); }};
   type(at(kDark, "quantity"), "99");
   for (const auto& doing : doings) {

@@ -22,8 +22,10 @@ struct Simulated : WithPane {
   // name: of a USB model, or how the pane lists another device. Returns with its first frame.
   void open(const char* name, bool network = false) {
     setenv("ZENTRIX_SIM", std::string_view(name).starts_with("Usb") ? name : "", 1);
-    ASSERT_TRUE(dovrin_init({.main_window = main.window_id(), .zentrix = "libzentrix_sim.so",
-                             .quorlan = network ? "libquorlan.so" : "", .astronomy = g_astro_mode}));
+    ASSERT_TRUE(dovrin_init({.main_window = main.window_id(),
+                             .zentrix = "libzentrix_sim.so",
+                             .quorlan = network ? "libquorlan.so" : "",
+                             .astronomy = g_astro_mode}));
     const auto listed = [&] { return std::ranges::find(device_list(), name, &DovrinDeviceInfo::name); };
     ASSERT_TRUE(eventually([&] { return refresh_device_list(), listed() != device_list().end(); })) << name;
     control<QAbstractButton>(*pane, QString("device%1").arg(listed() - device_list().begin()))->click();

@@ -130,7 +130,9 @@ struct Table : Simulated, testing::WithParamInterface<Device> {
   // A third of the way: far enough to be seen, and for an exposure time no longer than before.
   static void move(QSlider* slider, bool down = false) {
     const int low = slider->minimum(), high = slider->maximum(), now = slider->value();
-    slider->setValue(down ? (low + now) / 2 : now > (low + high) / 2 ? now - (high - low + 2) / 3 : now + (high - low + 2) / 3);
+    slider->setValue(down                     ? (low + now) / 2
+                     : now > (low + high) / 2 ? now - (high - low + 2) / 3
+                                              : now + (high - low + 2) / 3);
   }
 
   // Moves the row, and answers how to take that back.
@@ -184,10 +186,13 @@ struct Table : Simulated, testing::WithParamInterface<Device> {
       wait_for_frames(4);
       return platform::tick_ms() - start;
     };
+    auto* const sizes = at<QComboBox>("CCameraPreviewDlg", "live_size");
+    choose(sizes, sizes->count() - 2);  // the smallest is fast at every speed
     slider.setValue(slider.minimum());
     const uint64_t slow = milliseconds();
     slider.setValue(slider.maximum());
     EXPECT_TRUE(eventually([&] { return milliseconds() < slow * 3 / 4; }));
+    changes([&] { choose(sizes, sizes->count() - 1); });
     at_rest.reset();
   }
 
@@ -255,7 +260,6 @@ TEST_P(Table, EveryRowActs) {
     QWidget& group = *control(*pane, spec->name);
     for (const Row& row : spec->rows) {
       SCOPED_TRACE(std::string(spec->name) + " " + row.name);
-      fprintf(stderr,"%llu %s %s\n",(unsigned long long)platform::tick_ms()%1000000,spec->name,row.name); //DEBUG
       if (row.kind == Kind::Title || row.kind == Kind::Note) continue;
       const bool needs_automatic = row.when.prop == P::AutoExpo && row.when.values == kAutomatic.values;
       if (needs_automatic) {
@@ -285,7 +289,8 @@ TEST_P(Table, EveryRowActs) {
   EXPECT_TRUE(answers.asked.isEmpty());
 }
 INSTANTIATE_TEST_SUITE_P(Devices, Table, testing::ValuesIn(kDevices), [](const auto& info) {
-  return QString(info.param.name).remove(QRegularExpression("\\W")).toStdString() + (info.param.astronomy ? "Astronomy" : "");
+  return QString(info.param.name).remove(QRegularExpression("\\W")).toStdString() +
+         (info.param.astronomy ? "Astronomy" : "");
 });
 
 }  // namespace

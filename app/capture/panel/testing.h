@@ -71,7 +71,9 @@ struct FakeWindow : LiveHost {
   void exposure_changed(uint32_t time) override { exposures.push_back(time); }
   void show_rect(CameraRect which, bool on) override { rects.emplace_back(which, on); }
   void flipped() override { ++flips; }
-  void ToggleRecord() override { SetCameraFlag(can_record && !(camera_context().mask & kFlagRecording), kFlagRecording); }
+  void ToggleRecord() override {
+    SetCameraFlag(can_record && !(camera_context().mask & kFlagRecording), kFlagRecording);
+  }
   void set_resolution(uint32_t size, bool still) override { sizes.emplace_back(size, still); }
   void SetBinning(int value) override {
     binnings.push_back(value);

@@ -104,7 +104,8 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   EXPECT_EQ(window.rects[window.rects.size() - 4], std::pair(CameraRect::Exposure, true));
   push(kGroup, "trigger_mode");
   EXPECT_EQ(window.rects.back(), std::pair(CameraRect::Exposure, false));
-  EXPECT_EQ(enabled(), (Names{"record", "video_mode", "gain", "source", "seconds", "single", "loop", "sequence", "count", "options"}));
+  EXPECT_EQ(enabled(), (Names{"record", "video_mode", "gain", "source", "seconds", "single", "loop", "sequence",
+                              "count", "options"}));
   SetCameraFlag(true, kFlagDarkField);
   EXPECT_EQ(enabled(), Names{"gain"});
   SetCameraFlag(false, kFlagDarkField);
@@ -152,8 +153,9 @@ TEST_F(TriggerGroup, WrongEntriesStartNothing) {
   enter_trigger_mode();
   const struct {
     const char *box, *typed, *message;
-  } cases[] = {{"seconds", "1,5", "not a valid"}, {"seconds", "11", "0.1ms to 10000ms"}, {"minutes", "99", "0.1ms to"},
-               {"seconds", "-1", "not a valid"},  {"count", "1,5", "whole number."},     {"count", "65535", "1 to 65534"}};
+  } cases[] = {{"seconds", "1,5", "not a valid"}, {"seconds", "11", "0.1ms to 10000ms"},
+               {"minutes", "99", "0.1ms to"},     {"seconds", "-1", "not a valid"},
+               {"count", "1,5", "whole number."}, {"count", "65535", "1 to 65534"}};
   for (const auto& c : cases) {
     auto* const box = at<NumberBox>(kGroup, c.box);
     const QString before = box->text();
