@@ -217,14 +217,6 @@ void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   ApplyExposureTime();
 }
 
-void PLHlperBase::SendSlowestTiming() {
-  {
-    std::lock_guard guard(sensor_lock_);
-    WriteLineTiming(0);
-  }
-  ApplyExposureTime();
-}
-
 void PLHlperBase::SetSkipMode(bool skip) {
   if (!has(ZENTRIX_FLAG_BINSKIP) || skip_.exchange(skip) == skip || index_ == 0) return;
   SelectPixelList();

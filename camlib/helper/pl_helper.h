@@ -221,7 +221,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   uint32_t GetResolutionRow(uint32_t index) const;
   void SendExposure(uint32_t time);  // SetExposureTime, one at a time
   void SendGain(uint16_t percent);
-  void SendSlowestTiming();  // for a still; speed() stays. The exposure follows.
+  // For other steps that exposures depend on. Nothing that sends an exposure or a gain may be called meanwhile.
+  [[nodiscard]] std::unique_lock<std::mutex> lock_sensor() { return std::unique_lock(sensor_lock_); }
   // Cameras with a processor of their own: before and at the end of the sensor's start sequence. Codes of the camera.
   void SendProcessFlags();
   void StartIsp(int bayer, int debayer);

@@ -22,6 +22,16 @@ void CDirectCmosGroup::SetSpeed(uint16_t level, bool force) {
   if (speed_.exchange(level) != level || force) mark_roi_pending();
 }
 
+void CDirectCmosGroup::SwitchTiming(bool still, uint32_t pause) {
+  if (!still) return RewriteTiming();
+  {
+    const auto guard = lock_sensor();
+    WriteLineTiming(0);
+  }
+  if (pause) Pause(pause);
+  ApplyExposureTime();
+}
+
 RawRect CDirectCmosGroup::NormalizeRoi(const RawRect& r) const {
   if (!has(ZENTRIX_FLAG_ROI)) return {};
   const int step = ColumnStep();
@@ -34,10 +44,10 @@ RawRect CDirectCmosGroup::window(const RawRect& region) const {
 
 void CDirectCmosGroup::LoadRegisterTable(std::initializer_list<Reg> table) {
   for (const auto& [number, value] : table) {
-    if (number == kPause)
-      Pause(static_cast<uint32_t>(value));
-    else
+    if (number != kPause)
       Write(number, value);
+    else if (value)
+      Pause(static_cast<uint32_t>(value));
   }
 }
 
@@ -69,34 +79,37 @@ void CLargeCmosGroup::StopSensor() {
   Close();
 }
 
-void CLargeCmosGroup::WritePll(const Pll& pll) {
-  LoadRegisterTable({{kStream, 0}, {kPause, 10}});
+void CLargeCmosGroup::WriteClocks(std::initializer_list<Reg> table, uint32_t pause) {
+  Write(kStream, 0);
   {
     Hold hold(*this);
-    const uint16_t* value = pll.data();
-    for (const int reg : {0x0300, 0x0302, 0x0308, 0x030A, 0x0304, int{kMultiplier}}) Write(reg, *value++);
-    Pause(5);
+    LoadRegisterTable(table);
   }
-  Pause(20);
+  Pause(pause);
 }
 
-void CLargeCmosGroup::WriteReadout(const RawRect& region, const Readout& readout) {
-  const RawRect r = window(region);
+void CLargeCmosGroup::WritePll(const Pll& pll, int before, int after) {
+  WriteClocks({{kPause, before},
+               {0x0300, pll[0]},
+               {0x0302, pll[1]},
+               {0x0308, pll[2]},
+               {0x030A, pll[3]},
+               {0x0304, pll[4]},
+               {kMultiplier, pll[5]},
+               {kPause, after}},
+              20);
+}
+
+void CLargeCmosGroup::WriteArea(const RawRect& part, Corner first, Corner more) {
   const int step = 1 << mode(), last = increment();
-  const auto& [column, row] = readout.first;
-  Hold hold(*this);
-  LoadRegisterTable({{0x0344, column + r.left * step},
-                     {0x0348, column + r.right * step - last + readout.more},
-                     {0x0346, row + r.top * step},
-                     {0x034A, row + r.bottom * step - last + readout.more_rows},
-                     {0x3040, readout.mode}});
-  if (readout.timing) Write(0x3016, readout.timing);
-  LoadRegisterTable({{0x0400, 0},  // no scaling
-                     {0x0404, 16},
-                     {0x034C, r.width() + readout.more},
-                     {0x034E, r.height() + readout.more_rows}});
-  if (readout.frame) Write(0x300A, readout.frame);
-  if (readout.line) Write(kLine, readout.line);
+  LoadRegisterTable({{0x0344, first.column + part.left * step},
+                     {0x0348, first.column + part.right * step - last + more.column},
+                     {0x0346, first.row + part.top * step},
+                     {0x034A, first.row + part.bottom * step - last + more.row}});
+}
+
+void CLargeCmosGroup::WriteOutputSize(int width, int height) {
+  LoadRegisterTable({{0x0400, 0}, {0x0404, 16}, {0x034C, width}, {0x034E, height}});  // not scaled
 }
 
 void CLargeCmosGroup::SetGain(uint16_t percent) {

@@ -42,9 +42,11 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   RawRect window(const RawRect& region) const;  // the full picture where there is no region
   bool binning() const { return mode() != 0 && has(ZENTRIX_FLAG_BINSKIP) && !skip(); }
   void Write(int reg, int value) { bFX2WriteSensor(static_cast<uint16_t>(reg), static_cast<uint16_t>(value)); }
-  void LoadRegisterTable(std::initializer_list<Reg> table);
+  void LoadRegisterTable(std::initializer_list<Reg> table);  // a pause of 0 is none
   bool WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause);
   void RewriteTiming() { SetSpeed(speed(), true); }
+  // The same after a change of the mode. A still is read at the slowest speed, and exposed after this pause.
+  void SwitchTiming(bool still, uint32_t pause = 0);
   uint16_t ExposedLines(uint32_t time) const;
 
   void SetExposureTime(uint32_t time) override { Write(sensor_.exposure, ExposedLines(time)); }
@@ -82,20 +84,17 @@ class CLargeCmosGroup : public CDirectCmosGroup {
   enum Register : uint16_t {
     kStream = 0x0100,
     kReset = 0x0103,
+    kHold = 0x0104,
     kMultiplier = 0x0306,
-    kLine = 0x300C,  // length in clocks
+    kFrameLength = 0x300A,  // in lines
+    kLine = 0x300C,         // length in clocks
     kExposure = 0x3012,
+    kRowTiming = 0x3016,
     kRun = 0x301A,
+    kReadMode = 0x3040,
   };
   struct Corner {
     int column, row;
-  };
-  struct Readout {
-    Corner first;                 // pixel of the full picture
-    int mode;                     // register 0x3040
-    int timing = 0;               // register 0x3016. 0 here and below: stays as it is
-    int frame = 0, line = 0;      // lengths in lines and clocks
-    int more = 0, more_rows = 0;  // columns and rows that the controller cuts off again
   };
   // What is written meanwhile takes effect together, and nobody else writes.
   class Hold {
@@ -104,12 +103,14 @@ class CLargeCmosGroup : public CDirectCmosGroup {
     ~Hold() { sensor_.Write(kHold, 0); }
 
    private:
-    static constexpr int kHold = 0x0104;
     CLargeCmosGroup& sensor_;
     std::lock_guard<std::recursive_mutex> guard_;
   };
-  void WritePll(const Pll& pll);
-  void WriteReadout(const RawRect& region, const Readout& readout);
+  void WriteClocks(std::initializer_list<Reg> table, uint32_t pause);  // stops the stream for them
+  void WritePll(const Pll& pll, int before = 0, int after = 0);        // pauses within the hold
+  // Both within a hold. first: pixel of the full picture. more: columns and rows that the controller cuts off again.
+  void WriteArea(const RawRect& part, Corner first, Corner more = {});
+  void WriteOutputSize(int width, int height);
   int increment() const { return (2 << mode()) - 1; }  // from a pixel to the next of its colour
   void SetGain(uint16_t percent) override;
 };

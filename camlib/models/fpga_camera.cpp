@@ -30,6 +30,7 @@ bool FpgaCamera::StartSensor(uint32_t index) {
   switch_mode(index);
   SetResolution(index);
   if (has(ZENTRIX_FLAG_ISP)) SendProcessFlags();
+  if (usb().sensor_window() != RawRect{}) usb().mark_roi_pending();  // the sensor starts without it
   return InitSensor();
 }
 
@@ -66,11 +67,17 @@ void FpgaCamera::WriteFrameLength(uint32_t lines) {
   WriteFpga(kFrameLow, static_cast<uint16_t>(lines));
 }
 
-void FpgaCamera::RewriteTiming(bool slowest) {
-  if (!slowest) return SetSpeed(speed(), true);
-  WriteLine(LineLength(0));
+void FpgaCamera::SwitchTiming(bool still, uint16_t level, int live_light, int still_light) {
+  if (!still) return RewriteTiming();
+  {
+    const auto guard = lock_sensor();
+    WriteLineTiming(level);
+  }
   usb().Pause(5);
-  ApplyExposureTime();
+  uint32_t time = info().exposure.standard;
+  GetEffectiveExpoTime(&time);
+  SendExposure(
+      static_cast<uint32_t>(std::min<uint64_t>(uint64_t{time} * live_light / still_light, info().exposure.maximum)));
 }
 
 void FpgaCamera::WriteFpgaWindow(int width, int height, int x, int y) {
@@ -97,9 +104,11 @@ void FpgaCamera::OpenGate(uint32_t pause) {
 void FpgaCamera::SetExposureTime(uint32_t time) {
   const FrameTiming t = Expose(std::clamp(time, info().exposure.minimum, info().exposure.maximum));
   Hold(true);
+  if (sensor_.frame_order == FpgaSensor::BeforeShutter) WriteFrameLength(t.frame);
   WriteSensorBytes(sensor_.shutter, t.shutter, sensor_.shutter_bytes);
-  WriteFrameLength(t.frame);
+  if (sensor_.frame_order == FpgaSensor::BehindShutter) WriteFrameLength(t.frame);
   Hold(false);
+  if (sensor_.frame_order == FpgaSensor::BehindHold) WriteFrameLength(t.frame);
 }
 
 void FpgaCamera::SetGain(uint16_t percent) {

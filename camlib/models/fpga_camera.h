@@ -16,6 +16,8 @@ struct FpgaSensor {
   uint8_t gain_bytes = 2;
   uint16_t (*gain_code)(uint32_t percent);
   uint16_t line = 0, frame = 0;  // their lengths, where the sensor keeps them and not the FPGA
+  enum Order : uint8_t { BeforeShutter, BehindShutter, BehindHold };
+  Order frame_order = BehindShutter;  // when an exposure writes the frame's length
 };
 
 // What the camera can send of its full picture. Smaller sizes have the same steps, but no least width and height.
@@ -60,14 +62,16 @@ class FpgaCamera : public PLHlperBase {
   void WriteLine(int length);
   virtual void WriteFrameLength(uint32_t lines);
   void WriteFpgaWindow(int width, int height, int x, int y);
-  // Line length and exposure, after what they depend on has changed. slowest: as some sensors read their stills.
-  void RewriteTiming(bool slowest = false);
+  void RewriteTiming() { SetSpeed(speed(), true); }  // line length and exposure, after what they depend on has changed
+  // The same after a change of the mode. A still gets the lines of this speed level, and is as bright as the live
+  // picture, whose pixels gather live_light where its own gather still_light.
+  void SwitchTiming(bool still, uint16_t level, int live_light = 1, int still_light = 1);
   void CloseGate(uint32_t pause = 0);  // twice, with a pause between
   void OpenGate(uint32_t pause = 0);
 
   // For the hooks of the transport: NormalizeRoi and WriteRoi
   RawRect FitRegion(const RawRect& wanted) const;
-  void WriteRegion(const RawRect& region);
+  void WriteRegion(const RawRect& region);  // all 0: the full window, with which sensors start and change their mode
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;

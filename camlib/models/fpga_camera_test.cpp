@@ -77,6 +77,24 @@ TEST(FpgaCameras, WidenRegionsTowardsTheSideWithMoreRoom) {
   }
 }
 
+TEST(FpgaCameras, StartWithTheFullWindowAndTakeTheRegionBeforeTheFirstFrame) {
+  for (const ModelTableEntry& row : model_table()) {
+    const std::u16string_view name = row.model.name;
+    if (!name.starts_with(u"Usb3Sony") && !name.starts_with(u"Usb2FpgaCmos")) continue;
+    if (!(row.model.flags & ZENTRIX_FLAG_ROI) || (row.model.flags & ZENTRIX_FLAG_USB3_OVER_USB2)) continue;
+    SCOPED_TRACE(platform::to_utf8(name));
+    TestCamera camera(name);
+    camera.helper->usb().put_roi({0, 0, 480, 400});
+    for (int start = 0; start < 2; start++) {
+      ASSERT_TRUE(camera.start(0));
+      EXPECT_EQ(camera.sim->frame().width, camera.helper->info().size[0].width);
+      ASSERT_EQ(camera.helper->GrabOne(camera.slot, camera.stop), kGrabFrame);
+      EXPECT_EQ(camera.sim->frame().width, 480);
+      camera.helper->StopSensor();
+    }
+  }
+}
+
 TEST(FpgaCameras, NarrowWindowsMakeShortLines) {
   TestCamera camera(u"Usb2FpgaCmos1M2");
   ASSERT_TRUE(camera.start(0));
@@ -140,24 +158,23 @@ TEST(Usb3SonyCmos2M3Mono, DropsFramesMadeOfTwo) {
   }
 }
 
-// Binning adds up light.
-TEST(SonyCameras, ExposeABinnedStillForLess) {
+// Binning adds up light. The live picture's is that of whole periods of the mains.
+TEST(FpgaCameras, ExposeABinnedStillForLess) {
   const struct {
     const char16_t* model;
     bool skip;
     int part;
-  } cases[] = {{u"Usb3SonyCmos2M3", false, 4},
-               {u"Usb3SonyCmos5M0Mono", false, 2},
-               {u"Usb3SonyCmos5M0Mono", true, 1},
-               {u"Usb3SonyCmos5M0MonoRev2", false, 1},
-               {u"Usb3SonyCmos6M3", false, 1}};
+  } cases[] = {{u"Usb3SonyCmos2M3", false, 4},    {u"Usb3SonyCmos5M0Mono", false, 2},
+               {u"Usb3SonyCmos5M0Mono", true, 1}, {u"Usb3SonyCmos5M0MonoRev2", false, 1},
+               {u"Usb3SonyCmos6M3", false, 1},    {u"Usb3CmosA16M2", false, 2}};
   for (const auto& c : cases) {
     TestCamera camera(c.model);
     PLHlperBase& helper = *camera.helper;
     helper.SetSkipMode(c.skip);
     ASSERT_TRUE(camera.start(0));
     helper.put_AutoExpoEnable(false);
-    helper.put_ExpoTime(40000);
+    helper.put_Hz(1);
+    helper.put_ExpoTime(36000);
     helper.SwitchResolution(1, true);
     EXPECT_NEAR(camera.sim->exposure_us(), 40000 / c.part, 100) << platform::to_utf8(c.model) << c.skip;
     helper.SwitchResolution(0, false);

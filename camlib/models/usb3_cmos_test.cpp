@@ -52,7 +52,8 @@ TEST(Usb3Cmos, SomeControllersSendAByteMore) {
 
 TEST(Usb3Cmos, RecoverFromAnError) {
   for (const char16_t* model :
-       {u"Usb3CmosB8M5", u"Usb3CmosA9M8(USB2.0)", u"Usb3CmosA13M5", u"Usb3CmosA18M1", u"Usb3IspCmos18M1"}) {
+       {u"Usb3CmosA3M1", u"Usb3CmosB3M1(USB2.0)", u"Usb3CmosA4M9", u"Usb3CmosB4M9", u"Usb3CmosB8M5",
+        u"Usb3CmosA9M8(USB2.0)", u"Usb3CmosA13M5", u"Usb3CmosA18M1", u"Usb3IspCmos18M1"}) {
     SCOPED_TRACE(platform::to_utf8(model));
     TestCamera camera(model);
     CEzusb& usb = camera.helper->usb();
@@ -63,6 +64,9 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     ASSERT_TRUE(camera.start(1));
     expose(camera, 20000);
     camera.helper->put_ExpoAGain(200);
+    usb.put_roi({200, 200, 2200, 1600});  // only the last of these cameras sends less for it
+    camera.helper->SendRectsToIsp();
+    ASSERT_EQ(camera.grab(), kGrabFrame);
     const SimFrame before = camera.sim->frame();
     camera.sim->fail_reads(1000);
     ASSERT_EQ(camera.grab(), kGrabRecoverable);
@@ -71,7 +75,8 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     usb.RecoverFromError(kGrabRecoverable - 1);
     EXPECT_TRUE(camera.sim->take_trace().empty());
     usb.RecoverFromError(kGrabRecoverable);
-    EXPECT_EQ(camera.grab(), kGrabFrame);
+    ASSERT_GT(camera.sim->frame().width, 0);
+    EXPECT_EQ(camera.helper->GrabOne(camera.slot, camera.stop), kGrabFrame);
     SimFrame after = camera.sim->frame();
     EXPECT_TRUE(!before.look || *after.look == *before.look);
     after.look = before.look;

@@ -12,6 +12,14 @@ constexpr size_t kTraceLimit = 100000, kEeprom = 65536;
 constexpr std::chrono::seconds kPulseAfter{1};
 constexpr double kShortestFrame = 5000;                        // microseconds
 constexpr char kSerial[] = "AB1711091200000123456789ABCDEF0";  // 31 characters
+
+constexpr uint32_t kFrontEndBytes = 5;
+SimRequest front_end_write(std::span<const uint8_t> data, uint16_t session) {
+  std::array<uint8_t, kFrontEndBytes> d;
+  for (size_t i = 0; i < d.size(); i++) d[i] = data[i] ^ byte_mask(session);
+  return {kRequestFrontEnd, static_cast<uint32_t>(d[1] >> 4 | d[2] << 4 | d[3] << 12 | d[4] << 20),
+          static_cast<uint16_t>(d[0] | (d[1] & 0xF) << 8), kFrontEndBytes};
+}
 }  // namespace
 
 uint32_t SimRegisters::operator()(uint8_t request, uint16_t number) const {
@@ -93,7 +101,10 @@ UsbError SimCamera::control(const UsbRequest& request, std::span<uint8_t> data, 
                          code == kRequestWriteLow || (code == kRequestWriteOld && !board_->plain_old_writes());
   const uint16_t mask = scrambled ? session_mask(session_) : 0;
   const uint16_t value = request.value ^ mask, index = request.index ^ mask;
-  if (trace_.size() < kTraceLimit) trace_.push_back({code, value, index, static_cast<uint32_t>(data.size())});
+  if (trace_.size() < kTraceLimit)
+    trace_.push_back(code == kRequestFrontEnd && data.size() == kFrontEndBytes
+                         ? front_end_write(data, session_)
+                         : SimRequest{code, value, index, static_cast<uint32_t>(data.size())});
   if (const auto it = failing_.find(code); it != failing_.end() && it->second > 0) return it->second--, kUsbFailed;
   const UsbError result = answer(request, value, index, data, done);
   pump();
@@ -156,11 +167,9 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       write(kRequestRead32, index, registers_(kRequestWriteOld, index) << 16 | value);
       return reply({kAcknowledged});
     case kRequestFrontEnd: {
-      if (data.size() != 5) return kUsbFailed;
-      std::array<uint8_t, 5> d;
-      for (size_t i = 0; i < d.size(); i++) d[i] = data[i] ^ byte_mask(session_);
-      write(code, static_cast<uint16_t>(d[0] | (d[1] & 0xF) << 8),
-            static_cast<uint32_t>(d[1] >> 4 | d[2] << 4 | d[3] << 12 | d[4] << 20));
+      if (data.size() != kFrontEndBytes) return kUsbFailed;
+      const SimRequest written = front_end_write(data, session_);
+      write(code, written.index, written.value);
       return kUsbOk;
     }
     case kRequestRead: {
@@ -244,6 +253,7 @@ void SimCamera::reset_port() {
 void SimCamera::pause(uint32_t milliseconds) {
   std::lock_guard guard(lock_);
   paused_ms_ += milliseconds;
+  if (trace_.size() < kTraceLimit) trace_.push_back({kSimPause, milliseconds, 0, 0});
 }
 
 uint64_t SimCamera::now_ms() const {

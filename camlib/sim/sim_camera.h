@@ -63,9 +63,11 @@ class SimBoard {
   uint16_t revision = 2;  // of the controller's program, as the device tells it
 };
 
+constexpr uint8_t kSimPause = 0;  // in the place of a request: a pause of value milliseconds
 struct SimRequest {
   uint8_t request;
-  uint16_t value, index;  // unscrambled
+  uint32_t value;  // unscrambled, as index; those of a front end's register come from the request's data
+  uint16_t index;
   uint32_t length;
   bool operator==(const SimRequest&) const = default;
 };

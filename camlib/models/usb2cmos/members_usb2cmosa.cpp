@@ -87,7 +87,11 @@ class CUsb2CmosA13M5 final : public CUsb2Sensor13M5 {
                                               {3200, 3000, 2800, 2600, 2400, 2200}}},
                                     .second_line = {{{6000, 5700, 5400, 5100, 4800, 4500},
                                                      {4200, 3600, 3300, 3000, 2700, 2400},
-                                                     {3000, 2700, 2400, 2100, 1800, 1500}}}};
+                                                     {3000, 2700, 2400, 2100, 1800, 1500}}},
+                                    .pll_pause = 5,
+                                    .stopped_pause = 20,
+                                    .running_pause = 30,
+                                    .resumes_by_run = true};
   explicit CUsb2CmosA13M5(const CameraOpen& how) : CUsb2Sensor13M5(kInfo, how, kProgram) {}
 };
 

@@ -83,7 +83,8 @@ class CUsb2CmosB13M5 final : public CUsb2Sensor13M5 {
                                               {3500, 3500, 3000, 3500, 3000, 2800}}},
                                     .second_line = {{{6600, 5700, 5400, 5100, 4800, 4500},
                                                      {4200, 3600, 3300, 3000, 2700, 2400},
-                                                     {3000, 2700, 2400, 2100, 1800, 1500}}}};
+                                                     {3000, 2700, 2400, 2100, 1800, 1500}}},
+                                    .stopped_pause = 30};
   explicit CUsb2CmosB13M5(const CameraOpen& how) : CUsb2Sensor13M5(kInfo, how, kProgram) {}
 };
 

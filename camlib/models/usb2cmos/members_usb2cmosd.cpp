@@ -18,31 +18,40 @@ class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
   explicit CUsb2CmosD9M8(const CameraOpen& how) : CUsb2Sensor8M0(kInfo, how, kSensor, kProgram) {}
 
  private:
+  static constexpr int kLines[3][6] = {{9600, 8600, 8200, 8000, 7800, 7600},
+                                       {5000, 4800, 4600, 4400, 4200, 4000},
+                                       {3000, 2800, 2600, 2400, 2200, 2000}};  // by mode and level
+
   bool InitSensor() override {
-    WakeUp();
+    WakeUp(5);
     WriteMode();
+    Run();
     RewriteTiming();
     return true;
   }
-  void WriteMode() { WriteWindow({}, kFrame[mode()], 0); }
+  void WriteMode() { WriteWindow(window({}), {{kFrameLength, kFrame[mode()]}}); }
   void WriteLineTiming(uint16_t level) override {
-    constexpr int kLines[3][6] = {{9600, 8600, 8200, 8000, 7800, 7600},
-                                  {5000, 4800, 4600, 4400, 4200, 4000},
-                                  {3000, 2800, 2600, 2400, 2200, 2000}};
-    const int line = kLines[mode()][level];
-    LoadRegisterTable({{kStream, 0}, {kMultiplier, 32}, {kLine, line}, {kPause, 20}, {kStream, 0x100}, {kPause, 30}});
-    line_ = binning() ? 2 * line : line;
+    written_line_ = kLines[mode()][level];
+    LoadRegisterTable(
+        {{kStream, 0}, {kMultiplier, 32}, {kLine, written_line_}, {kPause, 20}, {kStream, 0x100}, {kPause, 30}});
+  }
+  void SetExposureTime(uint32_t time) override {
+    line_ = binning() ? 2 * written_line_ : written_line_;
+    CUsb2Sensor8M0::SetExposureTime(time);
   }
   void RewriteMode() override {
     Write(kStream, 0);
     WriteMode();
-    RewriteTiming();
+    Write(kStream, 0x100);
+    ApplyExposureTime();
   }
   void ReinitMode(bool still) override {
-    still ? SendSlowestTiming() : RewriteTiming();
+    SwitchTiming(still);
     WriteMode();
     LoadRegisterTable({{kPause, 30}, {kRun, 0x10DE}});
   }
+
+  int written_line_ = 1;  // under the sensor's lock
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2CmosD9M8>};

@@ -37,7 +37,7 @@ bool CUsb2Sensor13M5::InitSensor() {
                        {0x301E, 0x00A8},
                        {0x31AE, 0x0301},
                        {0x3176, 0x4000}});
-  WritePll(IsAltSensor() ? program_.second_pll : program_.pll);
+  WritePll(IsAltSensor() ? program_.second_pll : program_.pll, 10, program_.pll_pause);
   WriteMode();
   LoadRegisterTable({{kRun, run()}, {kPause, 30}});
   RewriteTiming();
@@ -51,12 +51,13 @@ void CUsb2Sensor13M5::WriteMode() {
   const bool second = IsAltSensor();
   if (second) bFX2WriteResMode(static_cast<uint16_t>(mode()));
   Write(kStream, 0);
-  const int binned = !binning() ? 0 : second ? 1024 : 2048, timing = binning() ? 530 : 273;
-  WriteReadout({}, {.first = {second ? 286 : 288, 32},
-                    .mode = 65 * increment() + binned + (second ? 512 : 0),
-                    .timing = second ? 0 : timing,
-                    .frame = kFrame[mode()],
-                    .more = second ? 4 : 0});
+  const int binned = !binning() ? 0 : second ? 1024 : 2048, more = second ? 4 : 0;
+  Hold hold(*this);
+  WriteArea(window({}), {second ? 286 : 288, 32}, {more, 0});
+  Write(kReadMode, 65 * increment() + binned + (second ? 512 : 0));
+  if (!second) Write(kRowTiming, binning() ? 530 : 273);
+  WriteOutputSize(size().width + more, size().height);
+  Write(kFrameLength, kFrame[mode()]);
 }
 
 void CUsb2Sensor13M5::WriteLineTiming(uint16_t level) {
@@ -70,7 +71,8 @@ void CUsb2Sensor13M5::WriteLineTiming(uint16_t level) {
   const int line = program_.line[mode()][level], multiplier = program_.multiplier[level];
   Write(kStream, 0);
   if (multiplier) Write(kMultiplier, multiplier);
-  LoadRegisterTable({{kLine, line}, {kPause, 30}, {kStream, 0x100}, {kPause, 30}});
+  LoadRegisterTable(
+      {{kLine, line}, {kPause, program_.stopped_pause}, {kStream, 0x100}, {kPause, program_.running_pause}});
   line_ = line;
   megahertz_ = multiplier ? program_.megahertz * multiplier / program_.pll.back() : program_.megahertz;
 }
@@ -85,12 +87,13 @@ void CUsb2Sensor13M5::RewriteMode() {
   WriteMode();
   RewriteTiming();
   LoadRegisterTable({{kStream, 0x100}, {kPause, 10}});
+  ApplyExposureTime();
 }
 
 void CUsb2Sensor13M5::ReinitMode(bool still) {
-  still ? SendSlowestTiming() : RewriteTiming();
+  SwitchTiming(still);
   WriteMode();
-  LoadRegisterTable({{kPause, 100}, {kRun, run()}, {kStream, 0x100}, {kPause, 100}});
+  LoadRegisterTable({{kPause, 100}, program_.resumes_by_run ? Reg{kRun, run()} : Reg{kStream, 0x100}, {kPause, 100}});
 }
 
 // The second revision's first frame after a change is none.

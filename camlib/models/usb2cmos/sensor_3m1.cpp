@@ -32,6 +32,9 @@ struct Readout {
     {20, 32, 2, 0x11, 695, 1305},
     {22, 36, 3, 0x22, 1013, 1947},
 };
+constexpr int clock_code(int divider) {
+  return 0x8000 | divider / 2;
+}
 constexpr int kStillDivider = 4;
 constexpr CUsb2Sensor3M1::Blank kStillBlank[] = {{899, 100}, {349, 150}, {349, 150}};
 
@@ -93,36 +96,35 @@ void CUsb2Sensor3M1::StopSensor() {
   Close();
 }
 
-void CUsb2Sensor3M1::WriteArea(int readout, const RawRect& part) {
-  const auto& [row, column, step, reduction, overhead, shortest] = kReadouts[readout];
+void CUsb2Sensor3M1::WriteWindow(const RawRect& part, int divider, Blank blank) {
+  const auto& [row, column, step, reduction, overhead, shortest] = kReadouts[mode()];
   LoadRegisterTable({{kFirstRow, row + part.top * step},
                      {kFirstColumn, column + part.left * step},
                      {kRows, part.height() * step - 1},
                      {kColumns, part.width() * step - 1},
                      {kRowReduction, reduction},
-                     {kColumnReduction, reduction}});
-  readout_ = readout;
-  width_ = part.width();
+                     {kColumnReduction, reduction},
+                     {kClock, clock_code(divider)},
+                     {kHorizontalBlank, blank.horizontal},
+                     {kVerticalBlank, blank.vertical}});
+  CountLine(mode(), part.width(), divider, blank);
 }
 
-void CUsb2Sensor3M1::WriteBlank(int divider, Blank blank) {
-  LoadRegisterTable(
-      {{kClock, 0x8000 | divider / 2}, {kHorizontalBlank, blank.horizontal}, {kVerticalBlank, blank.vertical}});
-  const Readout& readout = kReadouts[readout_];
-  line_ = std::max(readout.shortest, width_ + blank.horizontal + readout.overhead) * divider;
+void CUsb2Sensor3M1::CountLine(int readout, int width, int divider, Blank blank) {
+  const Readout& r = kReadouts[readout];
+  line_ = std::max(r.shortest, width + blank.horizontal + r.overhead) * divider;
   megahertz_ = 48;
 }
 
 void CUsb2Sensor3M1::WriteRoi(const RawRect& region) {
-  WriteArea(mode(), window(region));
-  WriteLevel(speed());
+  const Level& level = program_[speed()];
+  WriteWindow(window(region), level.divider, level.blank[mode()]);
   ApplyExposureTime();
 }
 
 void CUsb2Sensor3M1::ReinitMode(bool still) {
   if (still) {
-    WriteArea(mode(), window({}));
-    WriteBlank(kStillDivider, kStillBlank[mode()]);
+    WriteWindow(window({}), kStillDivider, kStillBlank[mode()]);
     Pause(5);
     ApplyExposureTime();
     Write(kRestart, 1);
@@ -139,41 +141,56 @@ CUsb2Sensor1M9::CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how)
 
 bool CUsb2Sensor1M9::InitSensor() {
   ResetSensor(30);
-  WriteWindow();
+  WriteMiddle(TakeCrop());
   RewriteTiming();
   return true;
 }
 
-void CUsb2Sensor1M9::WriteWindow() {
-  constexpr int kLeft = 224, kTop = 168;  // on the whole sensor
+CUsb2Sensor1M9::Crop CUsb2Sensor1M9::TakeCrop() {
   std::lock_guard guard(crop_lock_);
-  const auto at = [&](int x, int y) { return RawRect{x, y, x + size().width, y + size().height}; };
-  if (mode() == 1 && crop_)
-    WriteArea(0, at(kLeft + crop_x_, kTop + crop_y_));
-  else
-    WriteArea(mode(), at(kLeft >> mode(), kTop >> mode()));
+  cropped_ = mode() == 1 && crop_.on;
+  return cropped_ ? crop_ : Crop{};
+}
+
+void CUsb2Sensor1M9::WriteMiddle(const Crop& crop) {
+  const auto write_area = [&](int x, int y, const ResolutionEntry& area) {
+    LoadRegisterTable(
+        {{kFirstRow, 188 + y}, {kFirstColumn, 256 + x}, {kRows, area.height - 1}, {kColumns, area.width - 1}});
+  };
+  write_area(0, 0, info().size[0]);
+  const int reduction = kReadouts[crop.on ? 0 : mode()].reduction;
+  LoadRegisterTable({{kRowReduction, reduction}, {kColumnReduction, reduction}});
+  if (crop.on) write_area(crop.x, crop.y, size());
+}
+
+void CUsb2Sensor1M9::WriteLineTiming(uint16_t level) {
+  const int divider = kProgram1M9[level].divider;
+  const Blank blank = kProgram1M9[level].blank[mode()];
+  LoadRegisterTable(
+      {{kHorizontalBlank, blank.horizontal}, {kVerticalBlank, blank.vertical}, {kClock, clock_code(divider)}});
+  CountLine(cropped_ ? 0 : mode(), size().width, divider, blank);
 }
 
 void CUsb2Sensor1M9::ReinitMode(bool still) {
-  WriteWindow();
-  still ? SendSlowestTiming() : RewriteTiming();
-  Write(kRestart, 1);
-  Pause(5);
+  const Crop crop = TakeCrop();
+  SwitchTiming(still, 5);
+  WriteMiddle(crop);
+  LoadRegisterTable({{kRestart, 1}, {kPause, 5}});
 }
 
 HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
   std::lock_guard guard(crop_lock_);
-  crop_ = on != 0;
   // Even, or the part would begin with another colour than the picture.
-  crop_x_ = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1;
-  crop_y_ = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1;
+  crop_ = {.on = on != 0,
+           .x = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1,
+           .y = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1};
   return S_OK;
 }
 
 HRESULT CUsb2Sensor1M9::get_RoiMode(int* on, int* x, int* y) {
   std::lock_guard guard(crop_lock_);
-  if (on) *on = crop_;
-  if (x) *x = crop_x_;
-  if (y) *y = crop_y_;
+  if (on) *on = crop_.on;
+  if (x) *x = crop_.x;
+  if (y) *y = crop_.y;
   return S_OK;
 }

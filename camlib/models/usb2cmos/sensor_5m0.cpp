@@ -112,6 +112,6 @@ void CUsb2Sensor5M0::SetExposureTime(uint32_t time) {
 
 void CUsb2Sensor5M0::ReinitMode(bool still) {
   WriteWindow({}, 0);
-  still ? SendSlowestTiming() : RewriteTiming();
+  SwitchTiming(still);
   Write(kRestart, 1);
 }

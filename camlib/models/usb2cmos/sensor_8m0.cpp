@@ -9,15 +9,19 @@ CUsb2Sensor8M0::CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, co
   megahertz_ = program.clock.megahertz;
 }
 
-void CUsb2Sensor8M0::WakeUp() {
-  WaitForSensor(0, 0x2C00, 0xFF00, 6, 30);  // some never tell
+void CUsb2Sensor8M0::WakeUp(int reads) {
+  WaitForSensor(0, 0x2C00, 0xFF00, reads, 30);  // some never tell
   if (program_.clock.resets) LoadRegisterTable({{kReset, 0x100}, {kPause, 100}});
   WritePll(program_.clock.pll);
+}
+
+void CUsb2Sensor8M0::Run() {
   LoadRegisterTable({{0x31AE, 0x0301}, {0x3064, 0x0805}, {0x3170, 0x0071}, {kRun, 0x10DE}});
 }
 
 bool CUsb2Sensor8M0::InitSensor() {
-  WakeUp();
+  WakeUp(6);
+  Run();
   ApplyRoi();
   return true;
 }
@@ -29,12 +33,12 @@ void CUsb2Sensor8M0::StopSensor() {
     Close();
 }
 
-void CUsb2Sensor8M0::WriteWindow(const RawRect& region, int frame, int line) {
-  WriteReadout(region, {.first = program_.first[mode()],
-                        .mode = 65 * increment() + (binning() ? 1024 : 0),
-                        .timing = binning() ? 546 : 289,
-                        .frame = frame,
-                        .line = line});
+void CUsb2Sensor8M0::WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths) {
+  Hold hold(*this);
+  WriteArea(part, program_.first[mode()]);
+  LoadRegisterTable({{kReadMode, 65 * increment() + (binning() ? 1024 : 0)}, {kRowTiming, binning() ? 546 : 289}});
+  WriteOutputSize(part.width(), part.height());
+  LoadRegisterTable(lengths);
 }
 
 int CUsb2Sensor8M0::LineLength(int width, int blank) const {
@@ -47,7 +51,7 @@ void CUsb2Sensor8M0::WriteRoi(const RawRect& region) {
   constexpr int kMoreLines[] = {143, 226, 216};
   const RawRect r = window(region);
   const int line = LineLength(r.width(), program_.blank[mode()][speed()]);
-  WriteWindow(region, r.height() + kMoreLines[mode()], line);
+  WriteWindow(r, {{kFrameLength, r.height() + kMoreLines[mode()]}, {kLine, line}});
   line_ = binning() ? 2 * line : line;
   ApplyExposureTime();
 }
@@ -55,7 +59,7 @@ void CUsb2Sensor8M0::WriteRoi(const RawRect& region) {
 void CUsb2Sensor8M0::ReinitMode(bool still) {
   if (still) {
     const int line = 2 * size().width + program_.clock.still_blank[mode()];
-    WriteWindow({}, kFrame[mode()], line);
+    WriteWindow(window({}), {{kLine, line}, {kFrameLength, kFrame[mode()]}});
     line_ = binning() ? 2 * line : line;
     Pause(5);
     ApplyExposureTime();

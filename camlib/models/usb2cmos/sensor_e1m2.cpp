@@ -1,5 +1,6 @@
 // The sensor of 1280 x 960 pixels with exposures of many minutes: for the longest its clock slows down.
 #include <algorithm>
+#include <utility>
 
 #include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
@@ -72,54 +73,56 @@ void CUsb2SensorE1M2::RestartStream() {
   SendReady(0);
 }
 
-// The exposure brings the clock of the window's width and runs the sensor again.
+// The length of the lines depends on the window's width, on the speed and on the exposure.
 void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
   const RawRect r = window(region);
   const bool half = mode() != 0;
   const int step = half ? 2 : 1, last = half ? 1 : -1;
-  LoadRegisterTable({{kRun, kStandby},
-                     {0x3004, r.left * step},
-                     {0x3008, r.right * step + last},
-                     {0x3002, r.top * step},
-                     {0x3006, r.bottom * step + last},
-                     {0x300A, r.height() + 40},
-                     {0x3032, half ? 2 : 0}});
-  width_ = r.width();
-  clock_due_ = true;
+  uint32_t time = info().exposure.standard;
+  GetEffectiveExpoTime(&time);
+  {
+    const auto guard = lock_sensor();
+    width_ = r.width();
+    Write(kRun, kStandby);
+    WriteClock(time);
+    LoadRegisterTable({{0x3004, r.left * step},
+                       {0x3008, r.right * step + last},
+                       {0x3002, r.top * step},
+                       {0x3006, r.bottom * step + last},
+                       {0x300A, r.height() + 40},
+                       {0x3032, half ? 2 : 0},
+                       {kPause, 20},
+                       {kRun, kRunning}});
+  }
   ApplyExposureTime();
 }
 
-// Leaves the sensor in standby.
-void CUsb2SensorE1M2::WriteClock() {
-  const int level = speed(), quick = mode() ? 5 : 6;
-  LoadRegisterTable({{kRun, kStandby},
-                     {kPause, 15},
-                     {kMultiplier, slow_ ? 32 : 40},
+// In standby. Clock and line are those that this exposure needs.
+void CUsb2SensorE1M2::WriteClock(uint32_t time) {
+  const int level = speed(), quick = mode() ? 5 : 6, divider = level < 3 ? 8 : quick;
+  slow_ = time > kLongest;
+  line_ = line_length(mode(), width_, level);
+  megahertz_ = 240 / divider;
+  written_line_ = static_cast<int>(time) > mul_div(line_, 0xFFFF, megahertz_) ? kLongestLine : line_.load();
+  LoadRegisterTable({{kMultiplier, slow_ ? 32 : 40},
                      {kPredivider, 2},
                      {kSystemDivider, slow_ ? 6 : 2},
-                     {kPixelDivider, slow_       ? 12
-                                     : level < 3 ? 8
-                                                 : quick}});
-  line_ = line_length(mode(), width_, level);
-  megahertz_ = level < 3 ? 30 : mode() ? 48 : 40;
+                     {kPixelDivider, slow_ ? 12 : divider},
+                     {kLine, written_line_}});
 }
 
 void CUsb2SensorE1M2::SetExposureTime(uint32_t time) {
   time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
-  const bool slow = time > kLongest, clock = clock_due_.exchange(false) || slow != slow_;
-  slow_ = slow;
-  if (clock) WriteClock();
-
-  int line = line_;
-  uint32_t lines = exposure_lines(time, megahertz_, line);
-  if (slow || lines > 0xFFFF) {
-    line = kLongestLine;
-    lines = slow ? exposure_lines(time, 16, 3.0 * line) : exposure_lines(time, megahertz_, line);
+  if (slow_ != (time > kLongest)) {
+    LoadRegisterTable({{kRun, kStandby}, {kPause, 15}});
+    WriteClock(time);
+    LoadRegisterTable({{kPause, 20}, {kRun, kRunning}});
   }
-  if (clock || line != written_line_) Write(kLine, line);
-  written_line_ = line;
-  if (clock) LoadRegisterTable({{kPause, 20}, {kRun, kRunning}});
-  Write(kExposure, static_cast<int>(std::min(lines, 0xFFFFu)));
+  const int line = slow_ || exposure_lines(time, megahertz_, line_) > 0xFFFF ? kLongestLine : line_.load();
+  if (std::exchange(written_line_, line) != line) Write(kLine, line);
+  const int lines =
+      slow_ ? mul_div(static_cast<int>(time), 16, 3 * line) : static_cast<int>(exposure_lines(time, megahertz_, line));
+  Write(kExposure, std::min(lines, 0xFFFF));
 }
 
 void CUsb2SensorE1M2::SetGain(uint16_t percent) {

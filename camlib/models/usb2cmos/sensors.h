@@ -29,12 +29,11 @@ class CUsb2SensorE1M2 : public CDirectCmosGroup {
   bool InitSensor() override;
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
-  void WriteClock();
+  void WriteClock(uint32_t time);
 
-  std::atomic<int> width_{0};
-  std::atomic<bool> clock_due_{true};  // window or speed have changed
-  bool slow_ = false;                  // the clock, for the longest exposures
-  int written_line_ = 0;
+  // Under the sensor's lock
+  int width_ = 0, written_line_ = 0;
+  bool slow_ = false;  // the clock, for the longest exposures
 };
 
 // 1280 x 1024
@@ -79,15 +78,13 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
                  const DirectCmosSensor& sensor)
       : CDirectCmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
   void ResetSensor(uint32_t pause);
-  // readout: each pixel (0), each second (1) or each third (2). part: of the sensor, counted in these.
-  void WriteArea(int readout, const RawRect& part);
-  void WriteBlank(int divider, Blank blank);
-  void WriteLevel(uint16_t level) { WriteBlank(program_[level].divider, program_[level].blank[mode()]); }
+  // For exposures. readout: each pixel (0), each second (1) or each third (2); width: counted in these.
+  void CountLine(int readout, int width, int divider, Blank blank);
 
  private:
+  void WriteWindow(const RawRect& part, int divider, Blank blank);
   const Program& program_;
   const int small_step_;
-  std::atomic<int> readout_{0}, width_{0};
 };
 
 // The middle of the same sensor, 1600 x 1200. Its half size can also be a part of the full one.
@@ -100,12 +97,17 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  private:
   bool InitSensor() override;
   void ReinitMode(bool still) override;
-  void WriteLineTiming(uint16_t level) override { WriteLevel(level); }
-  void WriteWindow();
+  void WriteLineTiming(uint16_t level) override;
+  struct Crop {
+    bool on = false;
+    int x = 0, y = 0;
+  };
+  Crop TakeCrop();  // for the present mode
+  void WriteMiddle(const Crop& crop);
 
   std::mutex crop_lock_;
-  bool crop_ = false;
-  int crop_x_ = 0, crop_y_ = 0;
+  Crop crop_;                         // as asked for
+  std::atomic<bool> cropped_{false};  // as programmed
 };
 
 // 2592 x 1944
@@ -160,8 +162,9 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
   bool InitSensor() override;
   void ReinitMode(bool still) override;
   static constexpr int kFrame[] = {2891, 1600, 900};  // length in lines, of whole pictures
-  void WakeUp();
-  void WriteWindow(const RawRect& region, int frame, int line);
+  void WakeUp(int reads);                             // of its identity, at most
+  void Run();
+  void WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths);  // of frame and line
 
  private:
   int LineLength(int width, int blank) const;
@@ -176,6 +179,9 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
     int megahertz;                                             // of the first
     std::array<uint8_t, 6> multiplier;                         // of its clock, by level; 0: stays as it is
     std::array<std::array<uint16_t, 6>, 3> line, second_line;  // by mode and level
+    int pll_pause = 0;                                         // before the hold of its values ends
+    int stopped_pause, running_pause = 0;                      // around the first revision's start with a new line
+    bool resumes_by_run = false;                               // after a change of size: by kRun, not by kStream
   };
   CUsb2Sensor13M5(const MemberInfo& info, const CameraOpen& how, const Program& program);
 

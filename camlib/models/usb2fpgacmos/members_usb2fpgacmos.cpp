@@ -27,7 +27,7 @@ class CUsb2FpgaCmosGroup : public PLHlper<CEzusbCmos, FpgaCamera> {
  protected:
   // Until the sensor shows its identity. One that never does is started all the same.
   void WaitForSensor(uint16_t reg, uint16_t identity, int tries, uint32_t pause) {
-    for (uint16_t value = 0; tries-- > 0 && !(ReadSensor(reg, &value) && value == identity);) Pause(pause);
+    for (uint16_t value = 0; !(ReadSensor(reg, &value) && value == identity) && --tries > 0;) Pause(pause);
   }
 
  private:
@@ -91,7 +91,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos1
       LoadRegisterTable({{0x3005, 1}, {0x3006, 0}, {0x3007, 64}});
     else
       WriteSkipMode();
-    ApplyRoi();
+    WriteRoi({});
     LoadRegisterTable({{0x3009, 17}, {0x3044, 1}, {0x3054, 103}, {0x300A, 0}, {0x300B, 0}, {0x3000, 0}, {kPause, 30}});
     OpenGate();
     return true;
@@ -178,7 +178,7 @@ class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos2
                        {0x317C, 0},
                        {0x31EC, 14}});
     bFX2WriteFPGAObscure(0x0200, 0);
-    ApplyRoi();
+    WriteRoi({});
     LoadRegisterTable({{0x3000, 0}, {kPause, 30}});
     OpenGate();
     return true;
@@ -223,15 +223,18 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos3
   void SwitchResolution(uint32_t index, bool entering_still) override {
     if (!switch_mode(index)) return;
     ReinitMode();
-    WriteRoi({});
     ApplyGain();  // the sensor was reset
-    RewriteTiming(entering_still);
+    SwitchTiming(entering_still, 0);
     Run();
     Pause(200);
   }
 
  private:
-  static constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x301E, .gain = 0x3014, .gain_code = gain_tenth_db};
+  static constexpr FpgaSensor kSensor{.hold = 0x3001,
+                                      .shutter = 0x301E,
+                                      .gain = 0x3014,
+                                      .gain_code = gain_tenth_db,
+                                      .frame_order = FpgaSensor::BeforeShutter};
   static constexpr Reg kSetUp[] = {{0x3012, 14},   {0x3107, 0},    {0x3108, 0},    {0x3109, 0},
                                    {0x310A, 0},    {0x310B, 0},    {0x332A, 0xFF}, {0x332B, 0xFF},
                                    {0x332C, 0xFF}, {0x332D, 0xFF}, {0x332E, 0xFF}, {0x333D, 3}};
@@ -239,7 +242,6 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos3
   bool InitSensor() override {
     WaitForSensor(0x3016, 0x0900, 30, 30);
     ReinitMode();
-    ApplyRoi();
     Run();
     return true;
   }
@@ -256,8 +258,9 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos3
                        {kPause, 10}});
     LoadRegisterTable(kSetUp);
     SendReady(1);
-    LoadRegisterTable({{0x3000, 1}, {0x3005, 2}, {0x3009, 2}, {0x300A, 0}, {0x300B, 0}, {0x3010, 1}});
+    LoadRegisterTable({{0x3000, 1}, {0x3005, 2}, {0x3007, 0}, {0x3009, 2}, {0x300A, 0}, {0x300B, 0}, {0x3010, 1}});
     LoadRegisterTable({{0x3007, full ? 64 : 16}, {0x3130, full ? 137 : 77}, {0x31EB, full ? 128 : 68}});
+    WriteRoi({});
   }
   void Run() {
     LoadRegisterTable({{0x3000, 0}, {kPause, 25}, {0x3044, 229}, {kPause, 20}, {0x3044, 165}, {kPause, 30}});
@@ -316,8 +319,7 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos5
     if (!switch_mode(index)) return;
     CloseGate();
     ReinitMode();
-    WriteRoi({});
-    RewriteTiming(entering_still);
+    SwitchTiming(entering_still, 0);
     Run();
     Pause(200);
   }
@@ -334,7 +336,6 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos5
     LoadRegisterTable(kSetUp);
     Pause(10);
     ReinitMode();
-    ApplyRoi();
     Run();
     return true;
   }
@@ -353,10 +354,12 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos5
                        {0x3066, full ? 6 : 4},
                        {0x300D, full ? 5 : 0},
                        {0x3101, 48}});
+    WriteRoi({});
     Hold(false);
+    LoadRegisterTable({{0x305E, 0}});
   }
   void Run() {
-    LoadRegisterTable({{0x305E, 0}, {0x3000, 6}, {kPause, 3}, {0x3000, 0}, {kPause, 25}});
+    LoadRegisterTable({{0x3000, 6}, {kPause, 3}, {0x3000, 0}, {kPause, 25}});
     OpenGate();
   }
   void WriteWindow(const RawRect& r) override {

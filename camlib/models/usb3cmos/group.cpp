@@ -40,13 +40,15 @@ void CUsb3CmosGroup::RecoverFromError(int code) {
   ResetPort();
   Pause(50);
   if (!InitSensor()) return;
+  ProgramMode();
   RewriteTiming();
   ApplyGain();
   if (has(ZENTRIX_FLAG_ISP)) {
     isp_send_to_camera(pipeline().get());
     SendRectsToIsp();
   }
-  WriteControl(3);  // the reset has ended the stream
+  if (sensor_window() != RawRect{}) mark_roi_pending();  // the sensor has its full window again
+  WriteControl(3);                                       // the reset has ended the stream
 }
 
 // ---- Frames and exposure
@@ -57,14 +59,14 @@ int CUsb3CmosGroup::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Even
   return ReadFrame(slot, index, stop, how, still);
 }
 
-void CUsb3CmosGroup::WriteLine(int length, double clocks) {
+void CUsb3CmosGroup::WriteLineLength(int length) {
+  const auto guard = lock_sensor();
   Write(kLine, length);
-  KeepLine(length, clocks);
+  KeepLine(length);
 }
 
-void CUsb3CmosGroup::KeepLine(int length, double clocks) {
+void CUsb3CmosGroup::KeepLine(int length) {
   line_ = written_line_ = static_cast<uint32_t>(length);
-  clocks_ = clocks;
 }
 
 void CUsb3CmosGroup::SetExposureTime(uint32_t time) {

@@ -13,17 +13,17 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
 
  protected:
   // ---- What the sensors give. InitSensor is also called after an error.
-  virtual void ProgramMode() {}  // the registers of a size, where InitSensor doesn't write them
+  virtual void ProgramMode() {}  // the registers of a size and its line, where InitSensor doesn't write them
   virtual void Standby() = 0;
   virtual int MoreRows(uint32_t index) const { return (void)index, 0; }  // that it sends below the picture
 
   // ---- What they use
   bool usb3() const { return has(ZENTRIX_FLAG_USB3); }  // and not at a USB2 port
   bool has_second_id() const;                           // of the model's two
-  void TakeSpeed(bool still) { still ? SendSlowestTiming() : RewriteTiming(); }
-  // Called by WriteLineTiming. clocks: in a microsecond
-  void WriteLine(int length, double clocks);
-  void KeepLine(int length, double clocks);  // it is written already
+  void WriteLineLength(int length);                     // as a step of its own; an exposure must follow
+  // For WriteLineTiming: what exposures count with from now on.
+  void KeepLine(int length);                            // it is written already
+  void KeepClocks(double clocks) { clocks_ = clocks; }  // in a microsecond
 
   bool AfterOpen() override;
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
@@ -35,7 +35,7 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
 
  private:
   const int lost_;
-  uint32_t line_ = 1, written_line_ = 1;
+  uint32_t line_ = 1, written_line_ = 1;  // under the sensor's lock, as the clocks
   double clocks_ = 1;
   std::atomic<bool> extra_byte_{false};
 };

@@ -35,7 +35,7 @@ bool CUsb3Sensor13M5::InitSensor() {
                        {kPause, 30}});
   else
     LoadRegisterTable({{0x0112, 0x0C0C}, {kRun, 0x0010}, {0x3064, 0x0805}, {0x31AE, 0x0301}});
-  WritePll(IsAltSensor() ? Pll{4, 1, 12, 1, 8, 66} : usb3() ? Pll{4, 1, 8, 1, 6, 115} : Pll{8, 2, 8, 4, 4, 128});
+  WritePll(IsAltSensor() ? Pll{4, 1, 12, 1, 8, 66} : usb3() ? Pll{4, 1, 8, 1, 6, 115} : Pll{8, 2, 8, 4, 4, 128}, 0, 5);
   WriteMode();
   LoadRegisterTable({{kRun, run()}, {kPause, 30}});
   return true;
@@ -49,10 +49,10 @@ void CUsb3Sensor13M5::WriteMode() {
     Pause(30);
   }
   Write(kStream, 0);
-  WriteReadout({}, {.first = {288 - cut / 2, 32},
-                    .mode = 65 * increment() + (binning() ? 0x0600 : 0x0200),
-                    .frame = kFrame[mode()],
-                    .more = cut});
+  Hold hold(*this);
+  WriteArea(window({}), {288 - cut / 2, 32}, {cut, 0});
+  WriteOutputSize(size().width + cut, size().height);
+  LoadRegisterTable({{kReadMode, 65 * increment() + (binning() ? 0x0600 : 0x0200)}, {kFrameLength, kFrame[mode()]}});
 }
 
 void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
@@ -64,12 +64,14 @@ void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
   constexpr uint16_t kUsb2[4][4] = {
       {15000, 8700, 7200, 8700}, {13200, 7800, 6300, 7800}, {12300, 6900, 5400, 6900}, {11400, 6000, 4500, 6000}};
   const auto& lines = !usb3() ? kUsb2 : IsAltSensor() ? kUsb3Second : kUsb3;
-  WriteLine(lines[level][mode() == 2 && binning() ? 3 : mode()], IsAltSensor() ? 99 : 95.83);
-  Pause(20);
+  const int line = lines[level][mode() == 2 && binning() ? 3 : mode()];
+  LoadRegisterTable({{kLine, line}, {kPause, 20}});
+  KeepLine(line);
+  KeepClocks(IsAltSensor() ? 99 : 95.83);
 }
 
 void CUsb3Sensor13M5::ReinitMode(bool still) {
-  TakeSpeed(still);
+  SwitchTiming(still);
   WriteMode();
   LoadRegisterTable({{kPause, 100}, {kRun, run()}, {kPause, 100}});
 }
@@ -79,6 +81,7 @@ void CUsb3Sensor13M5::RewriteMode() {
   WriteMode();
   RewriteTiming();
   Write(kStream, 0x0100);
+  ApplyExposureTime();
 }
 
 void CUsb3Sensor13M5::Standby() {

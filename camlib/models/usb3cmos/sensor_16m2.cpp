@@ -107,15 +107,7 @@ void CUsb3Sensor16M2::SwitchResolution(uint32_t index, bool entering_still) {
   bFX2WriteFPGAV2(kGate, 0);
   WriteSensorMode(mode());
   WriteFpgaMode();
-  const auto p = pipeline();
-  if (entering_still && p) {
-    WriteLine(LineLength(speed()));
-    Pause(5);
-    SendExposure(static_cast<uint32_t>(std::min<uint64_t>(
-        uint64_t{isp_exposure(p.get()).time} * kLight[before] / kLight[mode()], info().exposure.maximum)));
-  } else {
-    RewriteTiming();
-  }
+  SwitchTiming(entering_still, speed(), kLight[before], kLight[mode()]);
   bFX2WriteFPGAV2(kGate, 1);
   Pause(100);
 }

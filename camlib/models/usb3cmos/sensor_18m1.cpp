@@ -5,7 +5,7 @@
 
 namespace {
 constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
-constexpr int kLineLength = 0x0342;
+constexpr int kFrameLines = 0x0340, kLineLength = 0x0342;
 }  // namespace
 
 CUsb3Sensor18M1::CUsb3Sensor18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {
@@ -44,9 +44,8 @@ void CUsb3Sensor18M1::WriteSetUp() {
 
 bool CUsb3Sensor18M1::InitSensor() {
   if (!WaitForSensor(61, 50)) return false;
-  const uint16_t divider = usb3() || !double_clock() ? 1 : 2;
-  WritePll({4, divider, 12, divider, 8, 70});
-  Pause(10);
+  const int divider = usb3() || !double_clock() ? 1 : 2;
+  WriteClocks({{0x0304, 8}, {kMultiplier, 70}, {0x0302, divider}, {0x030A, divider}, {0x0300, 4}, {0x0308, 12}}, 30);
   WriteSetUp();
   WriteMode();
   LoadRegisterTable({{kRun, 0x0010}, {0x301E, 0}, {kRun, 0x001E}, {kPause, 30}});
@@ -56,19 +55,23 @@ bool CUsb3Sensor18M1::InitSensor() {
 void CUsb3Sensor18M1::WriteMode() {
   bFX2WriteFpga(0, static_cast<uint16_t>((size().width + 4) / 4 - 3));
   bFX2WriteFpga(1, static_cast<uint16_t>(size().height));
-  WriteReadout({}, {.first = {8, 8},
-                    .mode = 65 * increment() + (mode() ? 0x2000 : 0) + (binning() ? 0x0800 : 0),
-                    .more = 4,
-                    .more_rows = 2});
-  Write(0x0340, size().height + 500);
+  Hold hold(*this);
+  WriteArea(window({}), {8, 8}, {4, 2});
+  WriteOutputSize(size().width + 4, size().height + 2);
+  LoadRegisterTable({{kReadMode, read_mode()}, {kFrameLines, size().height + 500}});
 }
 
-void CUsb3Sensor18M1::WriteLineLength(int length, double clocks) {
+int CUsb3Sensor18M1::read_mode() const {
+  return 65 * increment() + (mode() ? 0x2000 : 0) + (binning() ? 0x0800 : 0);
+}
+
+void CUsb3Sensor18M1::WriteLine(int length, double clocks) {
   {
     Hold hold(*this);
     Write(kLineLength, length);
   }
-  KeepLine(length, clocks);
+  KeepLine(length);
+  KeepClocks(clocks);
 }
 
 void CUsb3Sensor18M1::WriteLineTiming(uint16_t level) {
@@ -76,11 +79,11 @@ void CUsb3Sensor18M1::WriteLineTiming(uint16_t level) {
   constexpr int kUsb2Tenths[] = {32, 26, 14};
   const int line = kLine[level][mode()];
   if (!usb3())
-    WriteLineLength(line * kUsb2Tenths[mode()] / 10, 210);
+    WriteLine(line * kUsb2Tenths[mode()] / 10, 210);
   else if (double_clock())
-    WriteLineLength(line * 2, 420);
+    WriteLine(line * 2, 420);
   else
-    WriteLineLength(line, 210);
+    WriteLine(line, 210);
 }
 
 void CUsb3Sensor18M1::SetGain(uint16_t percent) {
@@ -91,9 +94,17 @@ void CUsb3Sensor18M1::SetGain(uint16_t percent) {
 void CUsb3Sensor18M1::ReinitMode(bool still) {
   LoadRegisterTable({{kReset, 0x0100}, {kPause, 30}});
   InitSensor();
-  TakeSpeed(still);
+  SwitchTiming(still);
   ApplyGain();
   Pause(200);
+}
+
+// The sensor rests before the stream ends.
+void CUsb3Sensor18M1::StopSensor() {
+  Standby();
+  WriteControl(0);
+  Pause(10);
+  Close();
 }
 
 void CUsb3Sensor18M1::Standby() {
@@ -136,13 +147,12 @@ bool CUsb3SensorIsp18M1::InitSensor() {
 }
 
 void CUsb3SensorIsp18M1::Program() {
-  WritePll({6, 1, 12, 1, static_cast<uint16_t>(usb3() ? 6 : 24), 100});
-  Pause(10);
+  WriteClocks({{0x0304, usb3() ? 6 : 24}, {kMultiplier, 100}, {0x0302, 1}, {0x0300, 6}, {0x030A, 1}, {0x0308, 12}}, 30);
   bFX2WriteSonyBitdepth(IsHighBitDepth());
   WriteSetUp();
   bFX2WriteSonyMode(static_cast<uint16_t>(mode()));
   WriteWindow({0, 0, size().width, size().height});
-  RewriteMode();
+  WriteReadMode();
   LoadRegisterTable({{kRun, 0x0010}, {0x301E, 0}});
   SendExposure(1000);
   LoadRegisterTable({{kPause, 10}, {kRun, 0x001E}});
@@ -150,7 +160,7 @@ void CUsb3SensorIsp18M1::Program() {
 
 void CUsb3SensorIsp18M1::RewriteMode() {
   bFX2WriteSonyMode(static_cast<uint16_t>(mode()));
-  Write(0x3040, 0x4000 + 65 * increment() + (mode() ? 0x2000 : 0) + (binning() ? 0x0800 : 0));
+  WriteReadMode();
 }
 
 // The sensor counts columns from the other side, and sends four columns and eight rows more.
@@ -193,13 +203,13 @@ void CUsb3SensorIsp18M1::WriteLineTiming(uint16_t level) {
       {65000, 40000, 20000}, {60000, 36000, 18000}, {50000, 28000, 14000}, {40000, 20000, 10000}};
   const double clocks = double_clock() ? 534 : 267;
   const auto& usb2 = IsHighBitDepth() ? kUsb2High : kUsb2;
-  if (!usb3()) return WriteLineLength(usb2[level][mode()], clocks / 4);
+  if (!usb3()) return WriteLine(usb2[level][mode()], clocks / 4);
   const int line = level == 3 && mode() == 0 && IsHighBitDepth() ? 7000 : kUsb3[level][mode()];
-  WriteLineLength(double_clock() ? line * 2 : line, clocks);
+  WriteLine(double_clock() ? line * 2 : line, clocks);
 }
 
 void CUsb3SensorIsp18M1::SetExposureTime(uint32_t time) {
-  Write(0x0340, height_ + 100);
+  Write(kFrameLines, height_ + 100);
   CUsb3Sensor18M1::SetExposureTime(time);
 }
 

@@ -17,6 +17,15 @@ bool CUsb3Sensor3M1::InitSensor() {
 }
 
 void CUsb3Sensor3M1::ProgramMode() {
+  WriteMode();
+  WriteLineLength(line_length());
+}
+
+int CUsb3Sensor3M1::line_length() const {
+  return usb3() ? 1150 : mode() == 0 ? 3000 : 1500;
+}
+
+void CUsb3Sensor3M1::WriteMode() {
   constexpr struct {
     int increment, last_column, last_row, frame;
   } kModes[] = {{1, 2181, 1539, 1560}, {3, 2179, 1543, 800}};
@@ -27,8 +36,8 @@ void CUsb3Sensor3M1::ProgramMode() {
                      {0x3008, m.last_column},
                      {0x3002, 6},
                      {0x3006, m.last_row},
-                     {0x300A, m.frame},
-                     {0x3040, 0},
+                     {kFrameLength, m.frame},
+                     {kReadMode, 0},
                      {kRun, 0x10DE},
                      {kPause, 10}});
 }
@@ -37,7 +46,7 @@ void CUsb3Sensor3M1::WriteLineTiming(uint16_t level) {
   constexpr struct { int multiplier, clocks; } kLevels[] = {{120, 40}, {135, 45}, {147, 49}};
   const auto& l = kLevels[level];
   LoadRegisterTable({{kRun, 0x10D8}, {kPause, 100}, {0x3030, l.multiplier}, {kPause, 100}, {kRun, 0x10DC}});
-  WriteLine(usb3() ? 1150 : mode() == 0 ? 3000 : 1500, l.clocks);
+  KeepClocks(l.clocks);
 }
 
 void CUsb3Sensor3M1::SetGain(uint16_t percent) {
@@ -45,8 +54,9 @@ void CUsb3Sensor3M1::SetGain(uint16_t percent) {
 }
 
 void CUsb3Sensor3M1::ReinitMode(bool still) {
-  TakeSpeed(still);
-  ProgramMode();
+  WriteLineLength(line_length());
+  SwitchTiming(still, 5);
+  WriteMode();
   Pause(20);
 }
 

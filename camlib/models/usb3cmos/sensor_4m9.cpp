@@ -81,7 +81,7 @@ void CUsb3Sensor4M9::SetExposureTime(uint32_t time) {
 }
 
 void CUsb3Sensor4M9::ReinitMode(bool still) {
-  TakeSpeed(still);
+  SwitchTiming(still);
   ProgramMode();
   Write(kRestart, 1);
 }

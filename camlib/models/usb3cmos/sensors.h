@@ -48,6 +48,8 @@ class CUsb3Sensor3M1 : public CUsb3CmosGroup {
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
   void SetGain(uint16_t percent) override;
+  void WriteMode();
+  int line_length() const;
 };
 
 // 2560 x 1922
@@ -148,6 +150,7 @@ class CUsb3Sensor9M8 : public CUsb3CmosGroup {
   void WriteLineTiming(uint16_t level) override;
   int MoreRows(uint32_t index) const override { return usb3() ? 0 : program_[index].more_rows_usb2; }
   void WriteMode();
+  int line_length() const;
   const Program& program_;
 };
 
@@ -191,6 +194,7 @@ class CUsb3Sensor13M5 : public CUsb3CmosGroup {
 class CUsb3Sensor18M1 : public CUsb3CmosGroup {
  public:
   CUsb3Sensor18M1(const MemberInfo& info, const CameraOpen& how);
+  void StopSensor() override;
   HRESULT GetTemperature(int16_t* tenths) override;
 
  protected:
@@ -204,7 +208,8 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
 
   bool WaitForSensor(int reads, uint32_t pause);
   void WriteSetUp();
-  void WriteLineLength(int length, double clocks);
+  void WriteLine(int length, double clocks);
+  int read_mode() const;
   bool double_clock() const { return double_clock_; }
 
  private:
@@ -218,6 +223,9 @@ class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
   using CUsb3Sensor18M1::CUsb3Sensor18M1;
   uint8_t GetSensorReadRequest() const override { return kRequestRead32; }
   uint8_t GetSensorWriteRequest() const override { return kRequestWriteOld; }
+  bool StartSensor(uint32_t index) override {
+    return CLargeCmosGroup::StartSensor(index);
+  }  // its window sets the speed
   HRESULT get_FpgaVersion(char version[16]) override;
   RawRect NormalizeRoi(const RawRect& wanted) const override;
   void WriteRoi(const RawRect& region) override;
@@ -231,6 +239,7 @@ class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
   void SetExposureTime(uint32_t time) override;
   void SetSensorBitDepth(bool high) override;
   void Program();
+  void WriteReadMode() { Write(kReadMode, 0x4000 + read_mode()); }
   void WriteWindow(const RawRect& window);
   std::atomic<int> height_{3684};  // of the window
 };

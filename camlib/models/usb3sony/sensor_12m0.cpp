@@ -29,8 +29,8 @@ constexpr Reg kModes[2][10] = {
      {0x356, 0x3B},
      {0x357, 0}},
 };
-constexpr Reg kSetUp[] = {{0x4D, 0x10}, {0x54, 0x04}, {0x57, 0x24}, {kPause, 5}};
-constexpr Reg kSetUp2[] = {{0x06, 0x00}, {0x07, 0x00}, {0x1A, 0x00}, {0x26, 0x74}, {kPause, 5}};
+constexpr Reg kSetUp[] = {{0x4D, 0x10}, {0x54, 0x04}, {0x57, 0x24}};
+constexpr Reg kSetUp2[] = {{0x06, 0x00}, {0x07, 0x00}, {0x1A, 0x00}, {0x26, 0x74}};
 
 FrameRule frame_rule(int mode, uint32_t longest) {
   const uint32_t base = mode == 0 ? 3120 : 2275;
@@ -45,7 +45,15 @@ CUsb3Sony12M0::CUsb3Sony12M0(const MemberInfo& info, const CameraOpen& how, cons
     : CUsb3SonyGroup(info, how, Relay, kSensor, member) {}
 
 bool CUsb3Sony12M0::InitSensor() {
-  ProgramMode();
+  LoadRegisterTable(kModes[mode()]);
+  LoadRegisterTable(kSetUp);
+  Pause(5);
+  LoadRegisterTable(kSetUp2);
+  Pause(5);
+  WriteSonyMode(static_cast<uint16_t>(mode()));
+  RewriteTiming();
+  WriteBitDepth();
+  Run();
   return true;
 }
 
@@ -55,19 +63,20 @@ void CUsb3Sony12M0::StopSensor() {
   Close();
 }
 
-void CUsb3Sony12M0::ProgramMode() {
-  LoadRegisterTable(kModes[mode()]);
-  LoadRegisterTable(kSetUp);
-  LoadRegisterTable(kSetUp2);
-  WriteSonyMode(static_cast<uint16_t>(mode()));
-  RewriteTiming();
-  WriteBitDepth();
+void CUsb3Sony12M0::Run() {
   bFX2WriteFPGAV2(0x0A00, 1);
   LoadRegisterTable({{0x00, 6}, {kPause, 3}, {0x00, 4}, {kPause, 20}, {0x01, 0x11}});
 }
 
-void CUsb3Sony12M0::SwitchResolution(uint32_t index, bool) {
-  if (switch_mode(index)) ProgramMode();
+void CUsb3Sony12M0::SwitchResolution(uint32_t index, bool entering_still) {
+  if (!switch_mode(index)) return;
+  WriteBitDepth();
+  LoadRegisterTable(kModes[mode()]);
+  LoadRegisterTable(kSetUp);
+  LoadRegisterTable(kSetUp2);
+  WriteSonyMode(static_cast<uint16_t>(mode()));
+  SwitchTiming(entering_still, speed());
+  Run();
 }
 
 FrameTiming CUsb3Sony12M0::Expose(uint32_t time) const {
@@ -85,7 +94,7 @@ bool CUsb3SonyIsp12M0::InitSensor() {
   LoadRegisterTable(kModes[mode()]);
   LoadRegisterTable(kSetUp);
   LoadRegisterTable(kSetUp2);
-  LoadRegisterTable({{0x1A, 1}, {0x00, 6}, {kPause, 10}, {0x00, 4}, {kPause, 30}, {0x01, 0x11}});
+  LoadRegisterTable({{kPause, 5}, {0x1A, 1}, {0x00, 6}, {kPause, 10}, {0x00, 4}, {kPause, 30}, {0x01, 0x11}});
   OpenGate(10);
   StartIsp(4, 4);
   return true;

@@ -41,7 +41,10 @@ bool CUsb3SonyIsp19M8::InitSensor() {
   ProgramMode();
   LoadRegisterTable(kLevels);
   Run();
-  StartIsp(8, 2);
+  IspEn();
+  IspEnGamma();
+  IspSetDebayer(2);  // this FPGA has the method before the pattern
+  IspSetBayer(8);
   return true;
 }
 

@@ -3,7 +3,11 @@
 
 namespace {
 
-constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x3020, .gain = 0x3014, .gain_code = gain_tenth_db};
+constexpr FpgaSensor kSensor{.hold = 0x3001,
+                             .shutter = 0x3020,
+                             .gain = 0x3014,
+                             .gain_code = gain_tenth_db,
+                             .frame_order = FpgaSensor::BehindHold};
 
 // The beginning of the sensor's set-up; the rest of it keeps the sensor's own values. So do the other ones here.
 constexpr Reg kSetUp[] = {{0x300F, 0x00}, {0x3012, 0x2C}, {0x3013, 0x01},
@@ -21,15 +25,13 @@ bool CUsb3Sony1M2::InitSensor() {
   Pause(10);
   WriteBitDepth();
   LoadRegisterTable({{0x3044, 0xE1}, {0x3054, 0x67}, {0x300A, 0}, {0x300B, 0}});
-  if (mode() == 0) {
+  if (mode() == 0)
     LoadRegisterTable({{0x3005, 1}, {0x3006, 0}, {0x3007, 0x40}, {0x3009, 0x11}});
-  } else {
-    WriteSkipMode();
-    LoadRegisterTable({{0x3007, 0}});
-  }
+  else
+    WriteSkipMode(true);
   bFX2WriteSonyMode(0);
   WriteFrameLength(1000);
-  ApplyRoi();
+  WriteRoi({});
   LoadRegisterTable({{kPause, 30}, {0x3000, 0}, {kPause, 30}});
   SendExposure(200);
   OpenGate();
@@ -46,14 +48,16 @@ void CUsb3Sony1M2::StopSensor() {
   Close();
 }
 
-void CUsb3Sony1M2::WriteSkipMode() {
-  LoadRegisterTable({{0x3005, skip()}, {0x3006, skip() ? 0x33 : 0x22}, {0x3009, skip() ? 0x10 : 0x11}});
+void CUsb3Sony1M2::WriteSkipMode(bool starting) {
+  LoadRegisterTable({{0x3005, skip()}, {0x3006, skip() ? 0x33 : 0x22}});
+  if (starting) LoadRegisterTable({{0x3007, 0}});
+  LoadRegisterTable({{0x3009, skip() ? 0x10 : 0x11}});
 }
 
 void CUsb3Sony1M2::RewriteMode() {
   WriteControl(0);
   CloseGate();
-  WriteSkipMode();
+  WriteSkipMode(false);
   RewriteTiming();
   OpenGate();
   WriteControl(3);

@@ -14,7 +14,8 @@ constexpr FpgaSensor kDirect{.hold = 0x3001,
                              .gain_bytes = 1,
                              .gain_code = gain_third_db,
                              .line = 0x301B,
-                             .frame = 0x3018};
+                             .frame = 0x3018,
+                             .frame_order = FpgaSensor::BeforeShutter};
 
 constexpr Reg kSetUpMono[] = {{0x022E, 0x00}, {0x0214, 0x01}, {0x021D, 0x01}};
 constexpr Reg kSetUpAlt[] = {{0x022E, 0x00}, {0x0214, 0x01}, {0x0216, 0x02}};
@@ -41,7 +42,8 @@ bool CUsb3Sony2M3Mono::InitSensor() {
   LoadRegisterTable(kSetUpMono);
   WriteFrameLength(2278);
   LoadRegisterTable(kWindow);
-  ApplyRoi();
+  WriteRoi({});
+  RewriteTiming();
   LoadRegisterTable({{0x0458, 0}, {0x0459, 0}, {0x0200, 0}, {kPause, 25}});
   SendExposure(10000);
   OpenGate();
@@ -141,7 +143,7 @@ bool CUsb3Sony2M3::InitSensor() {
   if (!WaitForSensor({{0x3010, 0x39}})) return false;
   ReinitMode();
   RewriteTiming();
-  Run();
+  Run(true);
   return true;
 }
 
@@ -164,29 +166,22 @@ void CUsb3Sony2M3::ReinitMode() {
     LoadRegisterTable({{0x3005, 0x10}, {0x3006, 0x22}, {0x3018, 148}, {0x3019, 2}, {0x301A, 0}});
 }
 
-void CUsb3Sony2M3::Run() {
-  LoadRegisterTable({{0x3049, 0x0A}, {0x300A, 0}, {0x300B, 0}, {0x300E, 0}});
+void CUsb3Sony2M3::Run(bool starting) {
+  LoadRegisterTable({{0x3049, 0x0A}, {0x300A, 0}, {0x300B, 0}});
+  if (starting) LoadRegisterTable({{0x300E, 0}});
   Hold(false);
   LoadRegisterTable({{0x3002, 0}, {0x3000, 0}, {kPause, 25}});
 }
 
 // A still is read at the slowest speed, and as bright as the live picture: binning adds up.
 void CUsb3Sony2M3::SwitchResolution(uint32_t index, bool entering_still) {
-  const auto pixels = [&] { return static_cast<uint64_t>((mode() + 1) * (mode() + 1)); };
-  const uint64_t before = pixels();
+  const auto pixels = [&] { return (mode() + 1) * (mode() + 1); };
+  const int before = pixels();
   if (!switch_mode(index)) return;
   ReinitMode();
   ApplyGain();  // the sensor was reset
-  if (entering_still) {
-    WriteLine(LineLength(0));
-    Pause(5);
-    const auto p = pipeline();
-    const uint32_t time = p ? isp_exposure(p.get()).time : info().exposure.standard;
-    SendExposure(static_cast<uint32_t>(before * time / pixels()));
-  } else {
-    RewriteTiming();
-  }
-  Run();
+  SwitchTiming(entering_still, 0, before, pixels());
+  Run(false);
 }
 
 FrameTiming CUsb3Sony2M3::Expose(uint32_t time) const {

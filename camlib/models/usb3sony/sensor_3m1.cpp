@@ -4,8 +4,13 @@
 
 namespace {
 
-constexpr FpgaSensor kSensor{
-    .hold = 0x3001, .shutter = 0x301E, .gain = 0x3014, .gain_code = gain_tenth_db, .line = 0x301B, .frame = 0x3018};
+constexpr FpgaSensor kSensor{.hold = 0x3001,
+                             .shutter = 0x301E,
+                             .gain = 0x3014,
+                             .gain_code = gain_tenth_db,
+                             .line = 0x301B,
+                             .frame = 0x3018,
+                             .frame_order = FpgaSensor::BeforeShutter};
 constexpr FpgaSensor kSensorIsp{.hold = 0x3001, .shutter = 0x301E, .gain = 0x3014, .gain_code = gain_tenth_db};
 
 constexpr Reg kSetUp[] = {{0x3012, 0x0E}, {0x3013, 0x01}, {0x309D, 0x82}, {0x309F, 0x01}, {0x30B3, 0x91}};
@@ -83,7 +88,7 @@ bool CUsb3SonyIsp3M1::InitSensor() {
   LoadRegisterTable({{0x3005, 2}, {0x300A, 0}, {0x300B, 0}, {0x3130, 0x89}, {0x31EB, 0x80}, {0x3010, 1}});
   WriteSonyMode(!full);
   LoadRegisterTable({{0x3007, full ? 0x41 : 0x11}, {0x3009, !full}});
-  ApplyRoi();
+  WriteRoi({});
   LoadRegisterTable({{0x3000, 0}, {kPause, 25}, {0x3044, 0xF5}, {kPause, 3}, {0x3044, 0xB5}, {kPause, 30}});
   OpenGate(10);
   StartIsp(1, 1);

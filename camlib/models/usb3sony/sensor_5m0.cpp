@@ -18,24 +18,25 @@ constexpr double kClocks = 24.539;
 
 }  // namespace
 
-constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kMono{kSetUp, kLevels, 8, {1, 16}, {8, 14}, kClocks, 0x321E};
-constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kIsp{kSetUp, kLevelsIsp, 8, {2, 16}, {16, 14}, kClocks, 0x121E};
-constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kRev2{kSetUpRev2, kLevelsRev2, 4, {2, 12}, {4, 12}, 2 * kClocks, 0x321E};
-constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kIspRev2{kSetUpRev2, kLevelsRev2, 4,     {2, 12},
-                                                        {4, 12},    2 * kClocks, 0x121E};
+constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kMono{kSetUp, kLevels, 8, {1, 16}, {8, 14}, kClocks, 0x321E, 0};
+constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kIsp{kSetUp, kLevelsIsp, 8, {2, 16}, {16, 14}, kClocks, 0x121E, 30};
+constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kRev2{kSetUpRev2, kLevelsRev2, 4,      {2, 12},
+                                                     {4, 12},    2 * kClocks, 0x321E, 30};
+constexpr CUsb3Sony5M0::Revision CUsb3Sony5M0::kIspRev2{kSetUpRev2, kLevelsRev2, 4,      {2, 12},
+                                                        {4, 12},    2 * kClocks, 0x121E, 30};
 
 CUsb3Sony5M0::CUsb3Sony5M0(const MemberInfo& info, const CameraOpen& how, const SonyMember& member,
                            const Revision& revision)
     : CUsb3SonyGroup(info, how, Relay, kSensor, member), revision_(revision) {}
 
 bool CUsb3Sony5M0::InitSensor() {
-  LoadRegisterTable({{kPause, 30}, {0x0289, 0x16}, {0x028A, 0}, {0x028B, 0x16}, {0x028C, 0}});
+  if (revision_.pause) Pause(revision_.pause);
+  LoadRegisterTable({{0x0289, 0x16}, {0x028A, 0}, {0x028B, 0x16}, {0x028C, 0}});
   LoadRegisterTable(revision_.set_up);
   WriteBitDepth();
   LoadRegisterTable(revision_.levels);
   LoadRegisterTable({{0x0454, 0}, {0x0455, 0}, {0x0412, 0x09}, {0x0236, 0xF0}, {0x02AF, 0x0E}});
   ProgramMode();
-  ApplyRoi();
   Run();
   if (has(ZENTRIX_FLAG_ISP)) StartIsp(4, 2);
   return true;
@@ -60,6 +61,7 @@ void CUsb3Sony5M0::ProgramMode() {
   else
     LoadRegisterTable({{0x020D, 0x11}, {0x0500, 0x00}});
   if (has(ZENTRIX_FLAG_BINSKIP)) LoadRegisterTable({{0x021B, mode() == 0 || skip()}});
+  WriteRoi({});
 }
 
 void CUsb3Sony5M0::RewriteMode() {
@@ -72,14 +74,9 @@ void CUsb3Sony5M0::SwitchResolution(uint32_t index, bool entering_still) {
   CloseGate(10);
   LoadRegisterTable({{0x0200, 1}});
   ProgramMode();
-  WriteRoi({});
-  // Where the choice exists, binning makes the picture twice as bright.
-  const auto p = pipeline();
-  if (entering_still && p && has(ZENTRIX_FLAG_BINSKIP) && !skip()) {
-    Pause(5);
-    const uint32_t time = isp_exposure(p.get()).time;
-    SendExposure(mode() == 0 ? time * 2 : time / 2);
-  }
+  // Where the choice exists, binning makes the half size twice as bright.
+  const auto light = [&](bool half) { return half && !skip() ? 2 : 1; };
+  if (has(ZENTRIX_FLAG_BINSKIP)) SwitchTiming(entering_still, speed(), light(mode() == 0), light(mode() != 0));
   Run();
 }
 

@@ -1,13 +1,24 @@
 // 3072 x 2048, and half of it. The plain members let the sensor make the frame; the one with an image processor leaves
 // it to the FPGA.
+#include <algorithm>
+
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 
 namespace {
 
-constexpr FpgaSensor kSensor{
-    .hold = 0x3007, .shutter = 0x3034, .gain = 0x301F, .gain_code = gain_offset_db, .line = 0x302F, .frame = 0x302C};
-constexpr FpgaSensor kSensorIsp{.hold = 0x3007, .shutter = 0x3034, .gain = 0x301F, .gain_code = gain_offset_db};
+constexpr FpgaSensor kSensor{.hold = 0x3007,
+                             .shutter = 0x3034,
+                             .gain = 0x301F,
+                             .gain_code = gain_offset_db,
+                             .line = 0x302F,
+                             .frame = 0x302C,
+                             .frame_order = FpgaSensor::BeforeShutter};
+constexpr FpgaSensor kSensorIsp{.hold = 0x3007,
+                                .shutter = 0x3034,
+                                .gain = 0x301F,
+                                .gain_code = gain_offset_db,
+                                .frame_order = FpgaSensor::BehindHold};
 
 constexpr Reg kStandby[] = {{0x3009, 1}, {kPause, 20}};
 constexpr Reg kBase[] = {{0x3011, 0x00}, {0x301B, 0x00}, {0x3037, 0x08}, {kPause, 5}};
@@ -26,8 +37,10 @@ bool CUsb3Sony6M3::InitSensor() {
   if (!WaitForSensor({{0x3037, 0x07}})) return false;
   Standby();
   LoadRegisterTable(kSetUp);
+  Hold(true);
   ProgramMode();
   RewriteTiming();
+  Hold(false);
   Run();
   return true;
 }
@@ -44,7 +57,6 @@ void CUsb3Sony6M3::Standby() {
 
 void CUsb3Sony6M3::ProgramMode() {
   const bool half = mode() != 0;
-  Hold(true);
   WriteSonyMode(half);
   WriteFrameLength(half ? 2520 : 2145);
   WriteBitDepth();
@@ -61,7 +73,6 @@ void CUsb3Sony6M3::ProgramMode() {
                      {0x301B, 0x1E},
                      {0x3015, 0},
                      {0x3016, 0}});
-  Hold(false);
 }
 
 void CUsb3Sony6M3::Run() {
@@ -70,16 +81,18 @@ void CUsb3Sony6M3::Run() {
 
 void CUsb3Sony6M3::SwitchResolution(uint32_t index, bool entering_still) {
   if (!switch_mode(index)) return;
+  Hold(true);
   ProgramMode();
-  RewriteTiming(entering_still);
+  Hold(false);
+  SwitchTiming(entering_still, 0);
   Run();
 }
 
 FrameTiming CUsb3Sony6M3::Expose(uint32_t time) const {
   const uint32_t base = mode() == 0 ? 2145 : 2520;
-  uint32_t lines = exposure_lines(time, 31.2 * 14 / 8 / (mode() + 1), line());
-  if (mode() != 0) lines *= 2;
-  return frame_timing(lines,
+  const uint32_t together = mode() == 0 ? 1 : 2;  // lines
+  const uint32_t lines = static_cast<uint32_t>(time * 31.2 / (line() * 8.0 * together / 14)) * together;
+  return frame_timing(std::max(lines, 1u),
                       {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8, .longest = 0x1FFFF});
 }
 
@@ -91,7 +104,6 @@ CUsb3SonyIsp6M3::CUsb3SonyIsp6M3(const MemberInfo& info, const CameraOpen& how, 
 bool CUsb3SonyIsp6M3::InitSensor() {
   Pause(30);
   ReinitMode();
-  ApplyRoi();
   Run();
   StartIsp(bayer(), debayer());
   return true;
@@ -113,6 +125,7 @@ void CUsb3SonyIsp6M3::ReinitMode() {
   LoadRegisterTable({{0x3004, 1}, {0x3059, 0x12}, {0x3066, 6}, {0x301B, 0x1E}, {0x3015, 0}, {0x3016, 0}});
   WriteSonyMode(half);
   LoadRegisterTable({{0x300D, half ? 5 : 2}, {0x300E, half ? 0x23 : 0}, {0x3010, half}, {0x3101, 0x30}, {0x300F, 1}});
+  WriteRoi({});
 }
 
 void CUsb3SonyIsp6M3::Run() {
@@ -126,7 +139,6 @@ void CUsb3SonyIsp6M3::SwitchResolution(uint32_t index, bool) {
   IspSetBayer(bayer());
   IspSetDebayer(debayer());
   ReinitMode();
-  WriteRoi({});
   ApplyGain();
   Run();
 }

@@ -18,7 +18,7 @@ class CUsb3Sony1M2 : public CUsb3SonyGroup {
   int GrabFrame(CameraBuffer&, uint32_t index, platform::Event* stop, bool still) override;
 
  private:
-  void WriteSkipMode();
+  void WriteSkipMode(bool starting);
   std::atomic<int> width_{1280}, height_{960};  // of the window
 };
 
@@ -65,7 +65,7 @@ class CUsb3Sony2M3 : public CUsb3SonyGroup {
 
  private:
   void ReinitMode();
-  void Run();
+  void Run(bool starting);
 };
 
 // 2048 x 1536, or 1920 x 1080 out of its middle.
@@ -109,6 +109,7 @@ class CUsb3Sony5M0 : public CUsb3SonyGroup {
     std::array<int, 2> half;  // pixels and rows before the half picture
     double clocks;            // in a microsecond
     uint16_t thermometer;     // its register
+    uint8_t pause;            // before a start
   };
   static const Revision kMono, kRev2, kIsp, kIspRev2;
 
@@ -124,7 +125,6 @@ class CUsb3Sony5M0 : public CUsb3SonyGroup {
   void RewriteMode() override;
 
  private:
-  void WriteSkipMode();
   void ProgramMode();
   void Run();
   const Revision& revision_;
@@ -178,7 +178,6 @@ class CUsb3Sony12M0 : public CUsb3SonyGroup {
   FrameTiming Expose(uint32_t time) const override;
 
  private:
-  void ProgramMode();
   void Run();
 };
 class CUsb3SonyIsp12M0 : public CUsb3SonyGroup {
