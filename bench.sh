@@ -1,15 +1,15 @@
 #!/bin/sh
-# bench.sh [NAME]: runs the benchmarks of NAME (view, files, bitmap, zentrix, isp, quorlan, live, measure, dialogs,
-# engines), or all that there are. Each prints lines "ratio: WHAT = NUMBER". Run nothing else meanwhile.
+# bench.sh [NAME]: runs the benchmarks of NAME (view, files, bitmap, zentrix, isp, quorlan, live, livestack, pane,
+# measure, dialogs, engines), or all that there are. Each prints lines "ratio: WHAT = NUMBER".
+# Run nothing else meanwhile.
 . "$(dirname "$0")/scripts/setup.sh"
 install_packages
 mkdir -p "$BUILD"
 configure "$BUILD"
 # NAME_bench.cpp and NAME_MORE_bench.cpp, in whichever folders they stand.
-programs=$(for name in ${1:-view files bitmap zentrix isp quorlan live measure dialogs engines}; do
-  find "$ROOT" -name 'build*' -type d -prune -o \( -name "${name}_bench.cpp" -o -name "${name}_*_bench.cpp" \) -printf 'bench_%f\n' |
-    sed 's/_bench.cpp$//' | sort
-done)
+name=${1:-*}
+programs=$(find "$ROOT" -name 'build*' -type d -prune -o \( -name "${name}_bench.cpp" -o -name "${name}_*_bench.cpp" \) \
+  -printf 'bench_%f\n' | sed 's/_bench.cpp$//' | sort)
 [ -n "$programs" ] || { echo "There is no such benchmark."; exit 1; }
 cmake --build "$BUILD" --target $programs
 export PLATFORM_SETTINGS=:memory: QT_QPA_PLATFORM=offscreen QUORLAN_LOCAL_IPV4=127.0.0.1

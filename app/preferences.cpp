@@ -9,6 +9,7 @@
 #include <opencv2/core/ocl.hpp>
 
 #include "app/base/app_state.h"
+#include "app/base/messages.h"
 #include "app/bitmap/bridge.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
@@ -64,6 +65,7 @@ class CMiscPage : public ui::SheetPage {
     const platform::SettingsBatch batch;
     g_temperature_celsius = temperature_->currentIndex() == 0;
     write_setting("Settings", "Centigrade", g_temperature_celsius);
+    shell().broadcast(UM_TEMPERATURE_UNIT);
     write_setting("Settings", "ScreenSaver", awake_->isChecked());
     write_setting("Settings", "OpenCamera", open_camera_->isChecked());
     if (measure_pane_) write_setting("Settings", "AutoMeasurePane", measure_pane_->isChecked());
