@@ -242,11 +242,11 @@ class Circle final : public Shape {
     }
   }
 
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     const auto write = [&](size_t place) {
       const size_t i = index_of_place(place);
-      write_point(out, i < points.size() ? Point32{points[i].x - offset.x, points[i].y - offset.y} : Point32{});
+      write_point(out, i < points.size() ? points[i] : Point32{});
     };
     for (size_t place = 0; place < 3; ++place) write(place);
     out.i32(subKind_ < CircleThreePoints ? 0 : static_cast<int>(points.size()));

@@ -12,6 +12,10 @@ namespace measure {
 namespace {
 
 constexpr double kHeadLength = 16, kHeadHalf = 8;
+constexpr size_t kPieceEdges = 16;
+// A shape that shows more line than this, in view pixels, was not drawn by hand: it is painted plainly.
+constexpr double kCrowded = 200'000;
+constexpr double kMostInk = 1e8;  // pixels that its pen may cover
 
 QColor to_qcolor(ColorRef c) {
   return {red_of(c), green_of(c), blue_of(c)};
@@ -81,6 +85,55 @@ bool is_near(const QPainterPath& path, QPointF p, double reach) {
   return false;
 }
 
+// One outline around many crossing edges takes seconds to fill. So: a few edges at a time, and only those in sight.
+void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
+  QPen pen = painter.pen();
+  const double width = pen.widthF();
+  const QRectF sight =
+      (painter.hasClipping() ? painter.clipBoundingRect()
+                             : painter.combinedTransform().inverted().mapRect(QRectF(painter.viewport())))
+          .adjusted(-width, -width, width, width);
+  struct Piece {
+    QPolygonF points;
+    double start;  // along the path
+  };
+  std::vector<Piece> pieces;
+  double along = 0, seen = 0;
+  bool joined = false;
+  for (int i = 1; i < path.elementCount(); ++i) {
+    const QLineF edge(path.elementAt(i - 1), path.elementAt(i));
+    const bool shows = sight.intersects(QRectF(edge.p1(), edge.p2()).normalized().adjusted(-1, -1, 1, 1));
+    if (shows) {
+      if (!joined || static_cast<size_t>(pieces.back().points.size()) > kPieceEdges)
+        pieces.push_back({QPolygonF(1, edge.p1()), along});
+      pieces.back().points << edge.p2();
+      seen += std::min(edge.length(), sight.width() + sight.height());
+    }
+    joined = shows;
+    along += edge.length();
+  }
+
+  const bool crowded = seen > kCrowded;
+  painter.save();
+  painter.setRenderHint(QPainter::Antialiasing, !crowded);
+  if (painter.brush().style() != Qt::NoBrush) painter.fillPath(path, painter.brush());
+  if (crowded) {
+    painter.setPen(QPen(pen.color(), std::clamp(std::floor(kMostInk / seen), 1.0, width), Qt::SolidLine, Qt::FlatCap));
+    for (const Piece& piece : pieces) {
+      for (qsizetype i = 1; i < piece.points.size(); ++i) painter.drawLine(piece.points[i - 1], piece.points[i]);
+    }
+  } else {
+    const bool solid = pen.style() == Qt::SolidLine;
+    if (solid && width > 1) pen.setCapStyle(Qt::RoundCap);  // as the joins within a piece are
+    for (const Piece& piece : pieces) {
+      if (!solid) pen.setDashOffset(piece.start / width);
+      painter.setPen(pen);
+      painter.drawPolyline(piece.points);
+    }
+  }
+  painter.restore();
+}
+
 }  // namespace
 
 void Drawing::pen(const LogPen& pen) {
@@ -123,6 +176,7 @@ void Drawing::polygon(std::span<const PointD> points, bool closed) {
   for (const PointD& p : points.subspan(1)) path.lineTo(qpoint(to_view(p)));
   if (closed) path.closeSubpath();
   add(std::move(path), closed);
+  strokes_.back().long_run = points.size() > kPieceEdges;
 }
 
 void Drawing::box(PointD a, PointD b) {
@@ -237,7 +291,11 @@ void Drawing::paint(QPainter& painter) const {
     // Lines of an odd width lie in the middle of a row of pixels, or they would be smeared over two.
     const double shift = stroke.pen.width() % 2 ? 0.5 : 0;
     painter.translate(shift, shift);
-    painter.drawPath(stroke.path);
+    if (stroke.long_run && stroke.pen.style() != Qt::NoPen) {
+      paint_in_pieces(painter, stroke.path);
+    } else {
+      painter.drawPath(stroke.path);
+    }
     painter.translate(-shift, -shift);
   }
   for (const Text& text : texts_) {

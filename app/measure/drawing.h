@@ -60,7 +60,8 @@ class Drawing {
     QPen pen;
     std::optional<QColor> fill;
     int part;
-    bool inside;  // a click inside hits
+    bool inside;            // a click inside hits
+    bool long_run = false;  // of many straight edges: painted in pieces
   };
   struct Text {
     QString text;

@@ -60,6 +60,10 @@ Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   return sheet;
 }
 
+std::function<PackedDib()> picture_of(QPointer<CScopeView> view) {
+  return [view] { return view ? view->export_image() : PackedDib(); };
+}
+
 }  // namespace
 
 std::vector<QStringList> row_texts(const CLayerSet& set) {  // CLayer::GetRowTexts
@@ -136,7 +140,7 @@ void export_view_to_excel(CScopeView& view) {
   std::vector<const Shape*> shapes;
   for (const auto& shape : set->current()->shapes) shapes.push_back(shape.get());
   Sheet sheet = make_sheet(shapes, set->is_calibrated());
-  if (PackedDib picture = view.export_image()) sheet.pictures.push_back(std::move(picture));
+  sheet.pictures = {picture_of(&view)};
   open_sheet(&view, sheet);
 }
 
@@ -162,11 +166,11 @@ void export_all_to_excel(QWidget* parent) {
   bool unused = false;
   if (!CExportOptionsDlg::ask(parent, false, unused, true)) return;
   std::vector<const Shape*> shapes;
-  std::vector<PackedDib> pictures;
+  std::vector<std::function<PackedDib()>> pictures;
   bool units = false;
   for (CScopeView* view : image_views()) {  // some may have closed under the dialog
     units = calibrated(view);
-    if (PackedDib picture = view->export_image()) pictures.push_back(std::move(picture));
+    pictures.push_back(picture_of(view));
     const CLayerSet* const set = find_layer_set(view);
     for (const auto& layer : set ? std::span(set->layers()) : std::span<const std::unique_ptr<CLayer>>()) {
       for (const auto& shape : layer->shapes) shapes.push_back(shape.get());

@@ -166,6 +166,8 @@ LogFont KindStyle::logfont() const {
   font.height = (*this)[Field::font_height];
   font.weight = (*this)[Field::font_weight];
   font.italic = static_cast<uint8_t>((*this)[Field::font_italic]);
+  font.underline = underline;
+  font.strikeOut = strike_out;
   font.face = face;
   return font;
 }

@@ -72,6 +72,7 @@ const char* field_name(Field);  // behind the prefix: "logpen.lopnStyle"
 struct KindStyle {
   std::array<int, kFields> values{};
   QString face;
+  bool underline = false, strike_out = false;  // of a text; not kept between runs
   int operator[](Field f) const { return values[static_cast<size_t>(f)]; }
   int& operator[](Field f) { return values[static_cast<size_t>(f)]; }
   ColorRef colour(Field f) const { return static_cast<ColorRef>((*this)[f]); }

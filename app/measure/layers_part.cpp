@@ -157,7 +157,7 @@ void LayersPart::click(const ViewMouse& mouse) {
     return;
   }
   Shape* const shape = in_progress();
-  if (shape && mouse.view == last_click_) return;  // the second half of a double click
+  if (shape && mouse.view == last_click_) return;  // the same point again
   last_click_ = mouse.view;
   if (!shape) return begin(at);
   if (!shape->AddCreatePoint(at)) complete();
@@ -297,8 +297,10 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
     return false;
   }
   switch (mouse.kind) {
-    case ViewMouse::Press:
     case ViewMouse::DoubleClick:
+      if (!selecting && mouse.button != Qt::MiddleButton) return true;  // its first press has done the drawing
+      [[fallthrough]];
+    case ViewMouse::Press:
       if (mouse.button == Qt::RightButton) {
         right_click(mouse);
       } else if (mouse.button != Qt::LeftButton) {
@@ -397,15 +399,15 @@ std::vector<uint8_t> LayersPart::save() const {
   return set_.layers().empty() ? std::vector<uint8_t>() : set_.WriteBlob();
 }
 
-bool LayersPart::load(std::span<const uint8_t> blob) {
+Loaded LayersPart::load(std::span<const uint8_t> blob) {
   finish();
-  if (!set_.ReadBlob(blob)) return false;
+  if (!set_.ReadBlob(blob)) return CLayerSet::IsUnknownVersion(blob) ? Loaded::UnknownVersion : Loaded::Damaged;
   if (set_.calibration() > 0) {
     set_.host.set_calibration(set_.calibration());
   } else if (set_.host.calibration() > 0) {
     set_.SetCalibration(set_.host.calibration());
   }
-  return true;
+  return Loaded::Yes;
 }
 
 }  // namespace measure

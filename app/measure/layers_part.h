@@ -39,7 +39,7 @@ class LayersPart final : public ViewPart {
   std::vector<QStringList> print_rows() const override;
   bool finish() override;
   std::vector<uint8_t> save() const override;
-  bool load(std::span<const uint8_t>) override;
+  Loaded load(std::span<const uint8_t>) override;
   void mode_ended() override;
   bool takes_edit_commands() const override { return set_.current() != nullptr; }
 

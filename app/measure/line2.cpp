@@ -249,11 +249,11 @@ class Line2 final : public Shape {
     }
   }
 
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(static_cast<int>(points.size()));
     for (size_t i = 0; i < 8; ++i) {
-      write_point(out, i < points.size() ? Point32{points[i].x - offset.x, points[i].y - offset.y} : Point32{});
+      write_point(out, i < points.size() ? points[i] : Point32{});
     }
     out.i32(blogpenx_);
     write_pen(out, logpenx_);

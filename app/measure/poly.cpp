@@ -117,15 +117,14 @@ class Poly final : public Shape {
     }
     return box;
   }
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(static_cast<int>(points.size()));
     for (const Point32& p : points) {
-      const Point32 q{p.x - offset.x, p.y - offset.y};
       if (type == PolyFreehand) {
-        out.i16(static_cast<int16_t>(q.x));
-        out.i16(static_cast<int16_t>(q.y));
+        out.i16(static_cast<int16_t>(p.x));
+        out.i16(static_cast<int16_t>(p.y));
       } else {
-        write_point(out, q);
+        write_point(out, p);
       }
     }
   }

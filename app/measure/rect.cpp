@@ -284,15 +284,14 @@ class Rect final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(arrow1_);
     out.i32(arrow2_);
     write_point(out, labelOffset[1]);
     write_point(out, labelOffset[2]);
     if (subKind_ != RectLine3P) return;
-    const Point32 p = points.back();  // the third point, or the second while that is missing
-    write_point(out, {p.x - offset.x, p.y - offset.y});
+    write_point(out, points.back());  // the third point, or the second while that is missing
   }
   bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
     points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};

@@ -159,7 +159,7 @@ class Scalebar final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(fontsize_);
     out.u32(color_);
     out.u32(bkcolor_);

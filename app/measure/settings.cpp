@@ -104,10 +104,6 @@ std::array<MeasureColumn, kMeasureColumns> default_columns() {
   return columns;
 }
 
-int default_column_width(int type) {
-  return kColumns[type].width;
-}
-
 QString measure_column_title(int type) {
   return lintavo_string(kColumns[type].title);
 }

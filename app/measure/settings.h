@@ -32,7 +32,6 @@ struct MeasureColumn {
 extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; the first two are 0 and 1
 extern std::array<int, kMeasureColumns> g_measure_column_widths;      // by type, 16..320
 std::array<MeasureColumn, kMeasureColumns> default_columns();
-int default_column_width(int type);
 QString measure_column_title(int type);
 
 void layer_module_init();  // built-in values, then those of the last session

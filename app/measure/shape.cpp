@@ -275,13 +275,13 @@ void Shape::SetName(const QString& text) {
 
 // ---- Stored form
 
-void Shape::Write(platform::ByteWriter& out, Point32 offset) const {
+void Shape::Write(platform::ByteWriter& out) const {
   const size_t start = out.size();
   out.u32(0);  // the record's size, when it is known
   out.i32(type);
   const Rect32 bounds = RecordBounds();
-  write_point(out, {bounds.left - offset.x, bounds.top - offset.y});
-  write_point(out, {bounds.right - offset.x, bounds.bottom - offset.y});
+  write_point(out, {bounds.left, bounds.top});
+  write_point(out, {bounds.right, bounds.bottom});
   out.i32(bPen);
   write_pen(out, logpen);
   out.i32(bBrush);
@@ -291,7 +291,7 @@ void Shape::Write(platform::ByteWriter& out, Point32 offset) const {
   out.u8(label);
   write_point(out, labelOffset[0]);
   out.text16(name.left(63).toStdU16String(), 64);
-  WriteTail(out, offset);
+  WriteTail(out);
   out.put_u32(start, static_cast<uint32_t>(out.size() - start));
 }
 

@@ -136,9 +136,8 @@ class Shape {
   // Its dialog, where it has one. False: cancelled, or the shape is gone.
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
-  // Stored form. Points and frame are written minus the offset.
-  void Write(platform::ByteWriter&, Point32 offset = {}) const;
-  void Offset(Point32 by);  // moves by its opposite, without telling anybody
+  void Write(platform::ByteWriter&) const;  // its stored form
+  void Offset(Point32 by);                  // moves by its opposite, without telling anybody
 
   // The look at the zoom of the last layout, kept by the layer set.
   struct PlacedLabel {
@@ -180,7 +179,7 @@ class Shape {
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
   virtual Rect32 RecordBounds() const { return {}; }
-  virtual void WriteTail(platform::ByteWriter&, Point32 /*offset*/) const = 0;
+  virtual void WriteTail(platform::ByteWriter&) const = 0;
   virtual bool ReadTail(platform::ByteReader&, const Rect32& bounds, uint32_t record_size, int version) = 0;
   friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 

@@ -100,7 +100,7 @@ class Text final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     write_font(out, logfont_);
     out.u32(color_);
     out.i32(format_);

@@ -15,6 +15,7 @@
 #include "app/measure/settings.h"
 #include "app/measure/text_dlg.h"
 #include "app/measure/tool_filter.h"
+#include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
 using namespace measure;
@@ -91,6 +92,51 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   EXPECT_THAT(square->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{10, 50}));
 }
 
+TEST_F(Tools, a_double_click_is_one_click) {
+  FakeWindow window;
+  const auto double_click = [&](QPointF at) {
+    window.click(at);
+    EXPECT_TRUE(window.mouse(ViewMouse::DoubleClick, at + QPointF(1, 0)));  // or the view would make a press of it
+    window.mouse(ViewMouse::Release, at);
+  };
+  window.part.SelectTool(1);
+  double_click({10, 10});
+  EXPECT_EQ(window.set.GetShapeCount(), 1u);
+  window.part.SelectTool(4);
+  window.click({20, 20});
+  double_click({60, 20});
+  EXPECT_FALSE(window.part.drawing());
+  EXPECT_EQ(window.set.GetShapeCount(), 2u);
+}
+
+TEST_F(Tools, layers_of_a_later_version_are_not_called_damaged) {
+  FakeWindow source;
+  source.draw(0, 0, {{10, 10}});
+  FakeShell shell(measure_module().parts);
+  for (const auto& [spoilt, message] : {std::pair(size_t{3}, "ids_layer_errorfile"), {40, "ids_layer_errordata"}}) {
+    std::vector<uint8_t> layers = source.part.save();
+    layers[spoilt] ^= 1;
+    ui::Answers answers;
+    shell.open_image({.image = PackedDib::create(40, 30, 24), .layers = layers});
+    EXPECT_THAT(answers.asked, ElementsAre(lintavo_string(message)));
+  }
+}
+
+// As one outline the crossing one takes minutes.
+TEST_F(Tools, long_polygons_are_painted_whole) {
+  for (const bool crossing : {false, true}) {
+    FakeWindow window({800, 600});
+    Shape* const polygon = window.draw(6, 0, {{10, 10}, {50, 10}, {50, 50}});
+    polygon->points.clear();
+    for (int i = 0; i < (crossing ? 32768 : 70); ++i)
+      polygon->points.push_back(crossing ? Point32{i * 7919 % 800, i * 4729 % 599} : Point32{50 + 10 * i, 300});
+    polygon->SetProperty({.id = kItemLineWidth, .value = 3});
+    polygon->SetProperty({.id = kItemLineStyle, .value = crossing ? 2 : 0});
+    const QImage painted = window.paint(ViewMap::Use::Export);
+    for (int x = 100; x < 700; ++x) ASSERT_NE(painted.pixel(x, 300), qRgb(255, 255, 255)) << x;
+  }
+}
+
 TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
   FakeWindow window({400, 400});
   window.part.SelectTool(22);
@@ -159,7 +205,7 @@ TEST_F(Tools, text_needs_words) {
   EXPECT_EQ(place("", true), 0u);
   EXPECT_EQ(place(QString(9000, 'a'), true), 1u);  // as long as its record may be
   FakeWindow other;
-  EXPECT_TRUE(other.part.load(window.part.save()));
+  EXPECT_EQ(other.part.load(window.part.save()), Loaded::Yes);
   EXPECT_EQ(other.part.save(), window.part.save());
   PropertyRows rows;
   window.set.current()->shapes[0]->GetPropertyRows(rows);

@@ -31,9 +31,9 @@ std::optional<QLineF> through(QPointF at, QPointF direction, const QRectF& box) 
       if (from < low || from > high) last = first;
       return;
     }
-    const auto [a, b] = std::minmax((low - from) / step, (high - from) / step);
-    first = std::max(first, a);
-    last = std::min(last, b);
+    const double a = (low - from) / step, b = (high - from) / step;
+    first = std::max(first, std::min(a, b));
+    last = std::min(last, std::max(a, b));
   };
   limit(at.x(), direction.x(), box.left(), box.right());
   limit(at.y(), direction.y(), box.top(), box.bottom());

@@ -163,6 +163,8 @@ void CMeasureList::DeleteFirstSelected() {
   const auto* const shape = rows.isEmpty() ? nullptr : shape_at(rows[0]);
   if (!shape) return;
   const uint64_t serial = shape->serial;
+  // The question is about what is seen selected.
+  selectionModel()->select(model_->index(rows[0], 0), QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
   if (ui::ask(this, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return;
   // While the question was open its layer may have gone.
   if (auto* const still = find_shape(serial)) still->layer->set.RemoveShape(still);

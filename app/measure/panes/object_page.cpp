@@ -81,6 +81,8 @@ class CPropPage final : public ui::SheetPage {
       style[Field::font_weight] = font->weight >= 550 ? 700 : 400;
       style[Field::font_italic] = font->italic;
       style.face = font->face;
+      style.underline = font->underline;
+      style.strike_out = font->strikeOut;
     } else {
       style[field.field] = row.number();
     }

@@ -8,8 +8,6 @@
 #include <QSpinBox>
 #include <algorithm>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
 #include "app/base/units.h"
 #include "app/imagewin/export_image.h"
 #include "app/measure/panes/list_pane.h"
@@ -188,7 +186,6 @@ class CCursorPage final : public ui::SheetPage {
   }
   bool apply() override {
     g_layer_settings.Cursor = at<QComboBox>(kCursor)->currentIndex();
-    shell().broadcast(UM_CURSOR_CHANGED);
     return true;
   }
 

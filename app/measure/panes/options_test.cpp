@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPainter>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -90,6 +91,18 @@ TEST_F(Options, object_defaults_change_with_ok_only) {
   const auto changed = g_kind_styles;
   layer_module_init();
   EXPECT_EQ(g_kind_styles, changed);
+}
+
+TEST_F(Options, new_texts_take_the_whole_font) {
+  const std::unique_ptr<ui::SheetPage> page(make_object_page());
+  page->init();
+  auto* const grid = page->at<PropertyGrid>(1548);
+  const auto& items = grid->items(static_cast<int>(Style::TEXT));
+  const LogFont font{.height = -20, .underline = 1, .strikeOut = 1, .face = "Serif"};
+  emit grid->edited(static_cast<int>(Style::TEXT),
+                    static_cast<int>(std::ranges::find(items, GridItem::Font, &GridItem::kind) - items.begin()), font);
+  page->apply();
+  EXPECT_EQ(style_of(Style::TEXT).logfont(), font);
 }
 
 TEST_F(Options, units_of_the_user) {
@@ -217,6 +230,23 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(part->end(0), QPointF(100, 200));
   EXPECT_EQ(part->end(1), QPointF(600, 200));
   EXPECT_FALSE(drag({300, 220}, {310, 220}));
+
+  // Slanted, with a cross line through each end that reaches the picture's border.
+  EXPECT_TRUE(drag({600, 200}, {400, 100}));
+  for (const int style : {1, 0}) {
+    g_end_point_style = style;
+    QImage painted(view->viewport()->size(), QImage::Format_RGB32);
+    painted.fill(Qt::white);
+    QPainter painter(&painted);
+    part->paint(painter, view->map());
+    for (const int end : {0, 1}) {
+      bool marked = false;
+      for (int step = 50; step < 60; ++step)
+        marked |= painted.pixel(view->map().to_view(part->end(end) + QPointF(step, 3 * step)).toPoint()) != 0xFFFFFFFF;
+      EXPECT_EQ(marked, style == 1) << end;
+    }
+  }
+  EXPECT_TRUE(drag({400, 100}, {600, 200}));
 
   dialog->at<QComboBox>(1147)->setEditText("10x");
   dialog->at<QLineEdit>(1041)->setText("1");

@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QFontDatabase>
 #include <QFontDialog>
+#include <QFontInfo>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMouseEvent>
@@ -14,9 +16,11 @@
 #include <QTimer>
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "app/measure/shape.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/color_button.h"
 #include "ui/modal.h"
 #include "ui/row_list.h"
@@ -75,6 +79,30 @@ QIcon sample_icon(const QWidget& widget, const GridItem& item, int value) {
     icon.addPixmap(sample, mode);
   }
   return icon;
+}
+
+// The dialog finds a style by its name alone, and each family has names of its own: "Book", "Regular", "Roman".
+QFont dialog_font(const LogFont& stored) {
+  QFont font = to_qfont(stored);
+  font.setPointSize(std::max(1, std::abs(stored.height)));
+  const QString family = QFontInfo(font).family();
+  const QStringList styles = QFontDatabase::styles(family);
+  const auto nearest = std::ranges::min_element(styles, {}, [&](const QString& style) {
+    return std::tuple(QFontDatabase::italic(family, style) != font.italic(),
+                      std::abs(QFontDatabase::weight(family, style) - font.weight()), style.size());
+  });
+  font.setFamily(family);
+  if (nearest != styles.end()) font.setStyleName(*nearest);
+  return font;
+}
+
+// The dialog shows the nearest font that this machine has. What the user left as shown stays as it was stored.
+LogFont with_changes(LogFont font, const LogFont& shown, const LogFont& chosen) {
+  const auto take = [&](auto... members) {
+    ((font.*members = chosen.*members != shown.*members ? chosen.*members : font.*members), ...);
+  };
+  take(&LogFont::face, &LogFont::height, &LogFont::weight, &LogFont::italic, &LogFont::underline, &LogFont::strikeOut);
+  return font;
 }
 
 }  // namespace
@@ -160,6 +188,11 @@ class GridDelegate final : public QStyledItemDelegate {
         auto* const button = new ui::CColorButton(item->automatic, 10, parent);
         button->set_color(static_cast<ColorRef>(item->number()));
         connect(button, &ui::CColorButton::color_picked, self, [button, chosen] { chosen(button); });
+        // The editor ends when it loses the focus, so the dialog is the grid's.
+        button->on_other = [self, button, group = index.parent().row(), row = index.row()] {
+          self->grid_.later(&PropertyGrid::choose_other_colour, group, row);
+          emit self->closeEditor(button);
+        };
         QTimer::singleShot(0, button, &QAbstractButton::click);
         editor = button;
         break;
@@ -281,29 +314,36 @@ void PropertyGrid::open(int group, int item) {
       emit edited(group, item, found->number() ? 0 : 1);
       return;
     case GridItem::Font:
+      return later(&PropertyGrid::choose_font, group, item);
     case GridItem::Button:
-      // A dialog inside the click would keep the tree waiting for its end.
-      QTimer::singleShot(0, this, [this, group, item, font = found->kind == GridItem::Font, built = built_] {
-        if (built != built_) return;
-        if (font) {
-          choose_font(group, item);
-        } else {
-          emit pressed(group, item);
-        }
-      });
-      return;
+      return later(&PropertyGrid::pressed, group, item);
     default:
       edit(index);
   }
+}
+
+void PropertyGrid::later(void (PropertyGrid::*run)(int, int), int group, int item) {
+  QTimer::singleShot(0, this, [this, run, group, item, built = built_] {
+    if (built == built_) (this->*run)(group, item);
+  });
+}
+
+void PropertyGrid::choose_other_colour(int group, int item) {
+  const auto before = static_cast<ColorRef>(items(group)[static_cast<size_t>(item)].number());
+  const unsigned built = built_;
+  const QPointer<PropertyGrid> self(this);
+  const auto chosen = ui::choose_color(this, before);
+  if (chosen && *chosen != before && self && built == built_) emit edited(group, item, static_cast<int>(*chosen));
 }
 
 void PropertyGrid::choose_font(int group, int item) {
   const LogFont before = std::get<LogFont>(items(group)[static_cast<size_t>(item)].value);
   const unsigned built = built_;
   const QPointer<PropertyGrid> self(this);
-  ui::Modal<QFontDialog> dialog(to_qfont(before), this);
+  ui::Modal<QFontDialog> dialog(dialog_font(before), this);
+  const LogFont shown = from_qfont(dialog->currentFont());
   if (dialog.run() != QDialog::Accepted || !self || built != built_) return;
-  const LogFont chosen = from_qfont(dialog->selectedFont());
+  const LogFont chosen = with_changes(before, shown, from_qfont(dialog->selectedFont()));
   if (chosen != before) emit edited(group, item, chosen);
 }
 

@@ -65,7 +65,10 @@ class PropertyGrid : public QTreeWidget {
  private:
   friend class GridDelegate;
   const GridItem* item_at(const QModelIndex&) const;  // null: a group's title, or gone
+  // A dialog inside the click would keep the tree waiting for its end.
+  void later(void (PropertyGrid::*run)(int, int), int group, int item);
   void choose_font(int group, int item);
+  void choose_other_colour(int group, int item);
   bool at_split(const QPoint&) const;
 
   std::vector<std::vector<GridItem>> groups_;
