@@ -11,7 +11,7 @@ namespace {
 
 class Angle final : public Shape {
  public:
-  explicit Angle(bool four_points) : Shape(1, Style::ANGLE), needed_(four_points ? 4 : 3) {}
+  explicit Angle(bool four_points) : Shape(kKindAngle, Style::ANGLE), needed_(four_points ? 4 : 3) {}
 
   bool IsComplete() const override { return points.size() == needed_; }
   Measures GetMeasures() const override {

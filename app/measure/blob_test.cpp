@@ -43,14 +43,15 @@ void seal(Bytes& blob) {
 void fill(FakeWindow& window) {
   window.set.AddLayer("Cells");
   for (const Tool& tool : tools()) {
-    if (tool.code == 0) continue;
-    if (tool.code == 13) window.set.AddLayer({});
+    if (tool.command == Cmd::ObjectSelect) continue;
+    if (tool.command == Cmd::Circle2Points) window.set.AddLayer({});
     auto shape = make_shape(tool.type, tool.sub_kind);
     shape->StartAt({10, 10});
     for (int i = 1; i < 9 && shape->AddCreatePoint({10 + 13 * i, 10 + (i * i * 7) % 50}); ++i) {
     }
-    shape->name = QString::number(tool.code);
-    shape->labelOffset[0] = {tool.code, -tool.code};
+    const int place = static_cast<int>(&tool - tools().data());
+    shape->name = QString::number(place);
+    shape->labelOffset[0] = {place, -place};
     window.set.AddShape(std::move(shape));
   }
   window.set.AddShape(make_scalebar({50, 50}, 0.001, 0));
@@ -144,7 +145,8 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
     for (size_t i = 0; i < a.size(); ++i) {
       EXPECT_EQ(a[i]->points, b[i]->points) << a[i]->name.toStdString();
       for (int column = 1; column < kMeasureColumns; ++column)
-        EXPECT_EQ(cell_text(*a[i], column), cell_text(*b[i], column)) << a[i]->name.toStdString();
+        EXPECT_EQ(cell_text(*a[i], ColumnType{column}), cell_text(*b[i], ColumnType{column}))
+            << a[i]->name.toStdString();
     }
   }
 }
@@ -238,7 +240,7 @@ TEST_F(Blob, damage_is_refused_or_harmless) {
       for (const auto& shape : layer->shapes) {
         PropertyRows rows;
         shape->GetPropertyRows(rows);
-        cell_text(*shape, 5);
+        cell_text(*shape, kColumnLength);
       }
     }
     ASSERT_TRUE(window.set.ReadBlob(before));

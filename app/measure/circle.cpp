@@ -9,16 +9,6 @@
 namespace measure {
 namespace {
 
-enum SubKind {
-  CircleCenterRadius,      // centre, rim
-  CircleTwoPoints,         // ends of a diameter
-  CircleThreePoints,       // on the rim
-  CircleArc,               // one end, between, other end
-  CircleAnnulus,           // centre, first rim, second rim
-  TwoCirclesCenterRadius,  // centre and rim of each
-  TwoCirclesThreePoints    // three points on each rim
-};
-constexpr int kLabelPerimeter = 3, kLabelRadius = 6, kLabelDiameter = 7, kLabelArea = 9;
 constexpr double kPi = std::numbers::pi;
 
 Style style_for(int sub_kind) {
@@ -36,9 +26,9 @@ struct Arc {
 
 class Circle final : public Shape {
  public:
-  explicit Circle(int sub_kind) : Shape(10, style_for(sub_kind)), subKind_(sub_kind) {}
+  explicit Circle(int sub_kind) : Shape(kKindCircle, style_for(sub_kind)), subKind_(sub_kind) {}
 
-  int GetKind() const override {
+  ShapeKind GetKind() const override {
     return subKind_ < CircleArc        ? kKindCircle
            : subKind_ == CircleArc     ? kKindArc
            : subKind_ == CircleAnnulus ? kKindAnnulus

@@ -236,7 +236,7 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
   const QPointF head = along * (kHeadLength / length), side(head.y() / 2, -head.x() / 2);
   const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
   // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
-  const auto reaches_tip = [](int style) { return style == 1 || style == 4; };
+  const auto reaches_tip = [](int style) { return style == kEndOpen || style == kEndBarOpen; };
   QPainterPath path(reaches_tip(end_a) ? tips[0] : bases[0]);
   path.lineTo(reaches_tip(end_b) ? tips[1] : bases[1]);
   add(std::move(path), false);
@@ -256,19 +256,19 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
   for (int i = 0; i < 2; ++i) {
     const int style = styles[i];
     const QPointF tip = tips[i], base = bases[i];
-    if (style == 1 || style == 4) {
+    if (style == kEndOpen || style == kEndBarOpen) {
       path = QPainterPath(base + side);
       path.lineTo(tip);
       path.lineTo(base - side);
       add(std::move(path), false);
-    } else if (style == 2 || style == 5) {
+    } else if (style == kEndSolid || style == kEndBarSolid) {
       path = QPainterPath(tip);
       path.lineTo(base + side);
       path.lineTo(base - side);
       path.closeSubpath();
       add(std::move(path), true);
     }
-    if (style >= 3 && style <= 5) {
+    if (style >= kEndBar && style <= kEndBarSolid) {
       path = QPainterPath(tip + side);
       path.lineTo(tip - side);
       add(std::move(path), false);

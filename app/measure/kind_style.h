@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+#include "app/measure/kinds.h"
 #include "app/measure/records.h"
 
 namespace measure {
@@ -34,7 +35,7 @@ constexpr int kStyles = 18;
 
 struct StyleGroup {
   const char* prefix;   // of its settings: "POINT_"
-  int kind;             // shape kind whose label kinds it allows
+  ShapeKind kind;       // whose label kinds it allows
   const char* caption;  // key of texts.en
 };
 extern const std::array<StyleGroup, kStyles> g_style_groups;

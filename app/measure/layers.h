@@ -123,7 +123,7 @@ class CLayerSet {
 const std::vector<CLayerSet*>& layer_sets();  // of all open windows
 CLayerSet* find_layer_set(const ViewHost*);   // null: none
 
-// A selected shape as the line profile wants it; kind -1: there is none.
+// A selected shape as the line profile wants it; kKindNone: there is none.
 ShapeGeometry get_selected_shape_geometry(const ViewHost*, int index = 0);
 
 }  // namespace measure

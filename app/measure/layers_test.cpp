@@ -26,7 +26,7 @@ class Layers : public testing::Test {
   void SetUp() override {
     load_unit_file({});
     g_current_unit = 0;
-    g_angle_unit = 1;
+    g_angle_unit = kDegrees;
     layer_module_init();
     QObject::connect(&LayerNotifier::instance(), &LayerNotifier::notified, &context_,
                      [this](CLayerSet*, int code) { codes.push_back(code); });

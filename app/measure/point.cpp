@@ -8,7 +8,7 @@ namespace {
 
 class Point final : public Shape {
  public:
-  Point() : Shape(0, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
+  Point() : Shape(kKindPoint, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
 
   Measures GetMeasures() const override {
     const PointD p = value(exact(points[0]));

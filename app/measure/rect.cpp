@@ -11,17 +11,7 @@
 namespace measure {
 namespace {
 
-enum SubKind {
-  RectRectangle = 0,
-  RectEllipse = 2,
-  RectLine = 3,
-  RectVerticalLine = 4,
-  RectHorizontalLine = 5,
-  RectArrow = 6,
-  RectLine3P = 7
-};
 constexpr double kOvershoot = 7;  // of extension lines beyond the dimension line
-constexpr int kLabelAxes = 5, kLabelWidthHeight = 10, kLabelPerimeter = 3;
 
 Style style_for(int sub_kind) {
   switch (sub_kind) {
@@ -40,7 +30,7 @@ Style style_for(int sub_kind) {
 
 class Rect final : public Shape {
  public:
-  explicit Rect(int sub_kind) : Shape(3, style_for(sub_kind)), subKind_(sub_kind) {
+  explicit Rect(int sub_kind) : Shape(kKindRectangle, style_for(sub_kind)), subKind_(sub_kind) {
     const KindStyle& style = style_of(style_for(sub_kind));
     if (is_line()) {
       arrow1_ = style[Field::arrow1];
@@ -52,10 +42,10 @@ class Rect final : public Shape {
     }
   }
 
-  int GetKind() const override {
-    static constexpr int kKinds[] = {kKindRectangle, -1,        kKindEllipse, kKindLine,
-                                     kKindLine,      kKindLine, kKindArrow,   kKindLine};
-    return subKind_ >= 0 && subKind_ <= RectLine3P ? kKinds[subKind_] : -1;
+  ShapeKind GetKind() const override {
+    static constexpr ShapeKind kKinds[] = {kKindRectangle, kKindNone, kKindEllipse, kKindLine,
+                                           kKindLine,      kKindLine, kKindArrow,   kKindLine};
+    return subKind_ >= 0 && subKind_ <= RectLine3P ? kKinds[subKind_] : kKindNone;
   }
   bool IsComplete() const override { return points.size() == PointsNeeded(); }
   ShapeGeometry GetGeometry() const override {

@@ -22,10 +22,10 @@ int weight_flag(int code) {
 
 class Scalebar final : public Shape {
  public:
-  Scalebar() : Shape(15, Style::SCALEBAR) {
+  Scalebar() : Shape(kKindScalebar, Style::SCALEBAR) {
     const KindStyle& style = style_of(Style::SCALEBAR);
     points = {{}};
-    label = 0;
+    label = kLabelNone;
     fontsize_ = style[Field::fontsize];
     color_ = style.colour(Field::color);
     bkcolor_ = style.colour(Field::bkcolor);

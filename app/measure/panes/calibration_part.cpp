@@ -162,7 +162,7 @@ void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(Qt::red, 1));
   painter.drawLine(ends[0], ends[1]);
-  if (g_end_point_style == 0) {
+  if (g_end_point_style == EndPointStyle::Normal) {
     painter.setRenderHint(QPainter::Antialiasing, false);
     for (const QPointF& end : ends)
       painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));

@@ -281,7 +281,7 @@ TEST_F(Panes, names_in_use_are_asked_about) {
     QTimer::singleShot(0, [name] {
       auto* const dialog = dynamic_cast<CNameDlg*>(QApplication::activeModalWidget());
       ASSERT_TRUE(dialog);
-      dialog->at<QLineEdit>(1412)->setText(name);
+      ui::control<QLineEdit>(*dialog, "name")->setText(name);
       dialog->accept();
     });
   };
@@ -361,8 +361,8 @@ TEST_F(Panes, unfinished_shapes_have_properties_too) {
   list.show();
   const std::vector<Point32> clicks = {{10, 10}, {60, 15}, {70, 60}, {20, 70}, {40, 90}, {80, 80}, {90, 20}};
   for (const Tool& tool : tools()) {
-    if (tool.code == 0 || tool.type == 7) continue;
-    window.part.SelectTool(tool.code);
+    if (tool.command == Cmd::ObjectSelect || tool.type == kKindText) continue;
+    window.part.SelectTool(tool.command);
     for (const Point32& p : clicks) {
       window.click(QPointF(p.x, p.y));
       window.mouse(ViewMouse::Move, QPointF(p.x + 3, p.y + 5), Qt::NoButton);

@@ -411,13 +411,13 @@ void draw_arrow_sample(QPainter& painter, const QRect& place, const QColor& line
   painter.setPen(QPen(line, 1));
   painter.drawLine(QPoint(place.left(), tip.y()), tip);
   painter.setRenderHint(QPainter::Antialiasing);
-  if (head == 1 || head == 4) painter.drawPolyline(barbs, 3);
-  if (head == 2 || head == 5) {
+  if (head == kEndOpen || head == kEndBarOpen) painter.drawPolyline(barbs, 3);
+  if (head == kEndSolid || head == kEndBarSolid) {
     painter.setBrush(line);
     painter.drawPolygon(barbs, 3);
   }
   painter.setRenderHint(QPainter::Antialiasing, false);
-  if (head >= 3) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
+  if (head >= kEndBar) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
 }
 
 // ---- Properties of shapes
@@ -452,8 +452,8 @@ QStringList options_of(const AppearanceRow& row) {
   if (row.id == kItemTextAlign) add({"ids_layer_textleft", "ids_toolbar_center", "ids_layer_textright"});
   if (row.id == kItemFontWeight) add({"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"});
   if (row.id == kItemLabelKind) {
-    for (const uint8_t kind : allowed_label_kinds(row.shapeKind)) options << label_kind_text(kind);
-    options << label_kind_text(0);
+    for (const LabelKind kind : allowed_label_kinds(row.shapeKind)) options << label_kind_text(kind);
+    options << label_kind_text(kLabelNone);
   }
   return options;
 }
@@ -461,7 +461,7 @@ QStringList options_of(const AppearanceRow& row) {
 // Label kinds are chosen by their place: those that the shape allows, then none.
 int place_of_label(const AppearanceRow& row) {
   const auto allowed = allowed_label_kinds(row.shapeKind);
-  if (row.number() == 0) return static_cast<int>(allowed.size());
+  if (row.number() == kLabelNone) return static_cast<int>(allowed.size());
   const auto found = std::ranges::find(allowed, row.number());
   return found == allowed.end() ? 0 : static_cast<int>(found - allowed.begin());
 }
@@ -481,7 +481,7 @@ GridItem appearance_item(const AppearanceRow& row) {
                 .hi = row.hi,
                 .options = options_of(row),
                 .automatic = row.automatic,
-                .first_head = row.id == kItemArrow ? 1 : 0};
+                .first_head = row.id == kItemArrow ? kEndOpen : kEndNone};
   if (row.id == kItemLabelKind) item.value = place_of_label(row);
   if (item.kind == GridItem::PenStyle) item.lo = 0, item.hi = 4;
   return item;
@@ -492,7 +492,7 @@ AppearanceRow edited_row(AppearanceRow row, const GridValue& value) {
   if (row.id == kItemLabelKind) {
     const auto allowed = allowed_label_kinds(row.shapeKind);
     const auto place = static_cast<size_t>(std::get<int>(value));
-    row.value = place < allowed.size() ? int{allowed[place]} : 0;
+    row.value = place < allowed.size() ? int{allowed[place]} : int{kLabelNone};
   }
   return row;
 }

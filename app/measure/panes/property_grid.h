@@ -77,7 +77,7 @@ class PropertyGrid : public QTreeWidget {
   bool splitting_ = false;
 };
 
-// Samples as the lists show them. Heads: 0 none, 1 open, 2 filled, 3 bar, 4 open and bar, 5 filled and bar.
+// Samples as the lists show them. head: a LineEnd.
 void draw_pen_style_sample(QPainter&, const QRect&, const QColor& line, int style);
 void draw_arrow_sample(QPainter&, const QRect&, const QColor& line, int head);
 
