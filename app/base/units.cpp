@@ -13,7 +13,7 @@
 #include "platform/md5.h"
 #include "platform/paths.h"
 
-UnitTable g_unit_table;
+UnitTable g_unit_table{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels
 int g_current_unit = 0;
 AngleUnit g_angle_unit = kDegrees;
 bool g_layer_blob_loading = false;
