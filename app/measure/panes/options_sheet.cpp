@@ -55,8 +55,6 @@ class CGeneralPage final : public ui::SheetPage {
   }
 
  private:
-  enum { decimals_ = 1143, font_size_ = 1039, colour_ = 1071, with_unit_ = 1066, with_name_ = 1172, auto_name_ = 1559 };
-
   QComboBox* const decimals_ = add<QComboBox>("decimals");
   QSpinBox* const font_size_ = add<QSpinBox>("font_size");
   ui::CColorButton* const colour_ = add<ui::CColorButton>("colour", kLabelColour, 10);
@@ -87,8 +85,6 @@ class CAunitPage final : public ui::SheetPage {
   }
 
  private:
-  enum { unit_ = 1143, show_all_ = 1059 };
-
   QComboBox* const unit_ = add<QComboBox>("unit");
   QCheckBox* const show_all_ = add<QCheckBox>("show_all");
 };
@@ -122,8 +118,6 @@ class CExportPage final : public ui::SheetPage {
   }
 
  private:
-  enum { font_size_ = 1041, weight_ = 1156, calibration_ = 1059, ask_ = 1060 };
-
   QSpinBox* const font_size_ = add<QSpinBox>("font_size");
   QComboBox* const weight_ = add<QComboBox>("weight");
   QCheckBox* const calibration_ = add<QCheckBox>("calibration");
@@ -206,8 +200,6 @@ class CCursorPage final : public ui::SheetPage {
   }
 
  private:
-  enum { cursor_ = 1152 };
-
   QComboBox* const cursor_ = add<QComboBox>("cursor");
 };
 

@@ -11,6 +11,7 @@
 #include <QTimer>
 #include <cstring>
 
+#include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/base/units.h"
 #include "app/imagewin/fake_shell.h"
@@ -158,9 +159,9 @@ TEST_F(Options, columns_move_behind_the_first_two) {
   ui::control<QPushButton>(*page, "down")->click();
   list->item(5)->setCheckState(Qt::Unchecked);
   page->apply();
-  EXPECT_EQ(g_measure_columns[2], (MeasureColumn{3, true}));
-  EXPECT_EQ(g_measure_columns[3], (MeasureColumn{2, true}));
-  EXPECT_EQ(g_measure_columns[5], (MeasureColumn{5, false}));
+  EXPECT_EQ(g_measure_columns[2], (MeasureColumn{kColumnDiameter, true}));
+  EXPECT_EQ(g_measure_columns[3], (MeasureColumn{kColumnPosition, true}));
+  EXPECT_EQ(g_measure_columns[5], (MeasureColumn{kColumnLength, false}));
   ui::control<QPushButton>(*page, "defaults")->click();
   page->apply();
   EXPECT_EQ(g_measure_columns, default_columns());
@@ -243,7 +244,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     part->paint(painter, view->map());
     for (const int end : {0, 1}) {
       bool marked = false;
-      for (int step = 50; step < 60; ++step)
+      for (int step = 20; step < 60; ++step)
         marked |= painted.pixel(view->map().to_view(part->end(end) + QPointF(step, 3 * step)).toPoint()) != 0xFFFFFFFF;
       EXPECT_EQ(marked, style == EndPointStyle::H) << end;
     }
