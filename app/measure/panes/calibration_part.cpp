@@ -162,12 +162,14 @@ void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(Qt::red, 1));
   painter.drawLine(ends[0], ends[1]);
+  painter.setRenderHint(QPainter::Antialiasing, false);  // smoothed dots could hardly be seen
   if (g_end_point_style == EndPointStyle::Normal) {
-    painter.setRenderHint(QPainter::Antialiasing, false);
     for (const QPointF& end : ends)
       painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));
   } else {
-    painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+    QPen dotted(Qt::red, 1);
+    dotted.setDashPattern({2, 2});
+    painter.setPen(dotted);
     const QPointF along = ends[1] - ends[0];
     const QPointF across =
         along.isNull() ? QPointF(0, 1) : QPointF(-along.y(), along.x()) / std::hypot(along.x(), along.y());

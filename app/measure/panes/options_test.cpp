@@ -243,9 +243,9 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     QPainter painter(&painted);
     part->paint(painter, view->map());
     for (const int end : {0, 1}) {
+      const QPoint far = view->map().to_view(part->end(end) + QPointF(60, 180)).toPoint();
       bool marked = false;
-      for (int step = 20; step < 60; ++step)
-        marked |= painted.pixel(view->map().to_view(part->end(end) + QPointF(step, 3 * step)).toPoint()) != 0xFFFFFFFF;
+      for (int i = 0; i < 49; ++i) marked |= painted.pixel(far + QPoint(i % 7 - 3, i / 7 - 3)) != 0xFFFFFFFF;
       EXPECT_EQ(marked, style == EndPointStyle::H) << end;
     }
   }

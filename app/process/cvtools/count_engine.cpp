@@ -25,7 +25,7 @@ struct ipex_count {
   bool split_display = false;
   std::vector<CountBox> boxes;
   size_t box_mark = 0;
-  cv::Mat shown;  // the source, with the red cut lines when they are to be seen
+  cv::Mat shown;  // the source itself, or a copy with the red cut lines when they are to be seen
   cv::Mat source, source_hsv;
   cv::Mat mask;        // 255 where there are objects
   cv::Mat uncut_mask;  // the same before any cut line
@@ -100,7 +100,7 @@ void draw_cut(ipex_count& c, const std::vector<cv::Point>& cut) {
 
 // Everything that the cuts in force change, anew.
 void redraw_cuts(ipex_count& c) {
-  c.source.copyTo(c.shown);
+  c.shown = c.split_display ? c.source.clone() : c.source;
   c.uncut_mask.copyTo(c.mask);
   for (size_t i = 0; i < c.active_cuts; ++i) draw_cut(c, c.cuts[i]);
 }
@@ -121,7 +121,10 @@ bool finite(const cv::RotatedRect& box) {
 PackedDib ipex_count_measure(ipex_count& c) {
   CV_Assert(!c.mask.empty());
   c.results.clear();
-  cv::Mat out = c.shown.clone();
+  PackedDib drawn = ipex_mat_to_dib(c.shown);
+  const DibEdit rows = drawn.edit();
+  if (!rows.rows) throw std::bad_alloc();
+  cv::Mat out(rows.height, rows.width, CV_8UC3, rows.rows, rows.stride);
   std::vector<std::vector<cv::Point>> contours, one(1);
   std::vector<cv::Point> hull;
   cv::findContours(c.mask, contours, c.options.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
@@ -162,7 +165,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
     r.index = static_cast<int32_t>(c.results.size()) + 1;
     c.results.push_back(r);
   }
-  return ipex_mat_to_dib(out);
+  return drawn;
 }
 
 // The step's image, or null after any failure.
@@ -209,7 +212,7 @@ CountPtr ipex_count_create(const PackedDib& image, CountMode mode) {
     count.reset(new ipex_count);
     count->mode = mode;
     count->source = ipex_mat_from_dib(image);
-    count->shown = count->source.clone();
+    count->shown = count->source;
     if (mode == CountMode::Hsv) cv::cvtColor(count->source, count->source_hsv, cv::COLOR_BGR2HSV_FULL);
     if (mode <= CountMode::OtsuBright) ipex_count_segment(*count);
   });
@@ -225,7 +228,7 @@ PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& option
   return measured(count, [&](ipex_count& c) {
     c.options = options;
     if (c.mode == CountMode::Rgb || c.mode == CountMode::Hsv) {
-      c.source.copyTo(c.shown);  // the range is that of the image, not of the lines on it
+      c.shown = c.source;  // the range is that of the image, not of the lines on it
       ipex_count_range_mask(c);
       redraw_cuts(c);
     } else if (c.mode == CountMode::ColorCube) {
