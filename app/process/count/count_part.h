@@ -50,7 +50,7 @@ class CountPart final : public ViewPart {
   void end_cut();
 
   CScopeView& view_;
-  Count count_;
+  Count count_;  // count_ctx, count_mode, count_options and count_display
   std::vector<CountResult> results_;
   PackedDib unlabelled_image_;
   std::vector<Point32> cut_points_;  // of the line being drawn, in stored rows

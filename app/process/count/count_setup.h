@@ -12,7 +12,7 @@ enum class CountLabelType { Number, Area, Perimeter };
 
 constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;  // the automatic ones
 
-// Of the area or the perimeter.
+// Of the area or the perimeter: area_filter, area_min_text, perimeter_filter ...
 struct CountLimits {
   bool filter = false;
   double min = 0, max = kCountNoLimit;  // in pixels, in either order

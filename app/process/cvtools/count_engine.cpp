@@ -67,9 +67,13 @@ void ipex_count_segment(ipex_count& c) {
 void ipex_count_range_mask(ipex_count& c) {
   const CountOptions& o = c.options;
   const cv::Scalar low(o.lower[2], o.lower[1], o.lower[0]), width(o.width[2], o.width[1], o.width[0]);
-  cv::Mat hsv, mask;
-  if (c.mode == CountMode::Hsv) cv::cvtColor(c.shown, hsv, cv::COLOR_BGR2HSV_FULL);
-  cv::inRange(c.mode == CountMode::Hsv ? hsv : c.shown, low, low + width, mask);
+  cv::Mat image = c.shown, mask;
+  if (c.mode == CountMode::Hsv) {
+    const bool plain = c.shown.data == c.source.data;
+    image = plain ? c.source_hsv : cv::Mat();
+    if (!plain) cv::cvtColor(c.shown, image, cv::COLOR_BGR2HSV_FULL);
+  }
+  cv::inRange(image, low, low + width, mask);
   set_mask(c, mask);
 }
 
