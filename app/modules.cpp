@@ -11,6 +11,7 @@
 #include "app/process/adjust/module.h"
 #include "app/process/commands/module.h"
 #include "app/process/composite/module.h"
+#include "app/process/count/module.h"
 #include "app/process/edf/wizard/module.h"
 #include "app/process/filters/module.h"
 #include "app/process/jobs/module.h"
@@ -18,9 +19,10 @@
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
-      &imagewin_module(), &browser_module(),       &measure_module(),   &measure_panes_module(), &capture_module(),
-      &panel_module(),    &capture_pages_module(), &jobs_module(),      &edf_module(),           &commands_module(),
-      &profile_module(),  &adjust_module(),        &composite_module(), &filters_module(),       &frame_module(),
+      &imagewin_module(), &browser_module(),   &measure_module(),       &measure_panes_module(),
+      &capture_module(),  &panel_module(),     &capture_pages_module(), &jobs_module(),
+      &edf_module(),      &commands_module(),  &profile_module(),       &adjust_module(),
+      &count_module(),    &composite_module(), &filters_module(),       &frame_module(),
   };
   return modules;
 }

@@ -73,6 +73,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // Undo.
   UrHistory& history();
+  bool may_undo() const;    // no part holds the history
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first
