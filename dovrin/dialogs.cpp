@@ -26,14 +26,14 @@ class BroadcastDlg : public ui::Dialog {
  public:
   BroadcastDlg(QWidget* parent, const QStringList& schemes) : ui::Dialog(parent), schemes_(schemes) {
     auto* const rows = new QFormLayout(this);
-    auto* const address = add<QLineEdit>(1039);
-    address->setMinimumWidth(320);
-    rows->addRow(label(1039), address);
+    address_ = add<QLineEdit>("address");
+    address_->setMinimumWidth(320);
+    rows->addRow(label(address_), address_);
     rows->addRow(add_buttons());
     localise("IDD_DOVRIN_ADDRESS");
-    address->setText(last_);
+    address_->setText(last_);
   }
-  QString address() const { return at<QLineEdit>(1039)->text().trimmed(); }
+  QString address() const { return address_->text().trimmed(); }
   void accept() override {
     if (!schemes_.contains(address().section("://", 0, 0).toLower()) || address().section("://", 1).isEmpty()) {
       ui::ask(this, format_text(lintavo_string("ids_dovrin_address"), schemes_.join("://, ") + "://"),
@@ -46,6 +46,7 @@ class BroadcastDlg : public ui::Dialog {
 
  private:
   const QStringList schemes_;
+  QLineEdit* address_;
   static inline QString last_ = "udp://239.255.42.1:5004";  // for this run only: an address may hold a login
 };
 
@@ -58,53 +59,60 @@ class WaterMoveDlg : public ui::Dialog {
  public:
   WaterMoveDlg(QWidget* parent, Point32 at) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
-    for (const auto& [id, value] : {std::pair(1039, at.x), std::pair(1041, at.y)}) {
-      auto* const box = add<QSpinBox>(id);
+    x_ = add<QSpinBox>("x");
+    y_ = add<QSpinBox>("y");
+    for (const auto& [box, value] : {std::pair(x_, at.x), std::pair(y_, at.y)}) {
       box->setRange(-32768, 32767);
       box->setValue(value);
-      rows->addRow(label(id), box);
+      rows->addRow(label(box), box);
     }
     rows->addRow(add_buttons());
     localise("IDD_DOVRIN_WATERMOVE");
   }
-  Point32 place() const { return {at<QSpinBox>(1039)->value(), at<QSpinBox>(1041)->value()}; }
+  Point32 place() const { return {x_->value(), y_->value()}; }
+
+ private:
+  QSpinBox *x_, *y_;
 };
 
 class WaterRotateDlg : public ui::Dialog {
  public:
   WaterRotateDlg(QWidget* parent, int thousandths) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
-    auto* const box = add<QDoubleSpinBox>(1039);
-    box->setRange(-360, 360);
-    box->setDecimals(3);
-    box->setValue(thousandths / 1000.0);
-    rows->addRow(label(1039), box);
+    angle_ = add<QDoubleSpinBox>("angle");
+    angle_->setRange(-360, 360);
+    angle_->setDecimals(3);
+    angle_->setValue(thousandths / 1000.0);
+    rows->addRow(label(angle_), angle_);
     rows->addRow(add_buttons());
     localise("IDD_DOVRIN_WATERROTATE");
   }
-  int rotation() const { return qRound(at<QDoubleSpinBox>(1039)->value() * 1000); }
+  int rotation() const { return qRound(angle_->value() * 1000); }
+
+ private:
+  QDoubleSpinBox* angle_;
 };
 
 struct ControlText {
   DeviceControl control;
-  const char* key;
+  const char *name, *key;
 };
 constexpr ControlText kControlTexts[] = {
-    {kControlBrightness, "ids_dovrin_brightness"},
-    {kControlContrast, "ids_dovrin_contrast"},
-    {kControlHue, "ids_dovrin_hue"},
-    {kControlSaturation, "ids_dovrin_saturation"},
-    {kControlSharpness, "ids_dovrin_sharpness"},
-    {kControlGamma, "ids_dovrin_gamma"},
-    {kControlWhiteBalance, "ids_whitebalance"},
-    {kControlBacklight, "ids_dovrin_backlight"},
-    {kControlGain, "ids_dovrin_gain"},
-    {kControlMains, "ids_dovrin_mains"},
-    {kControlExposure, "ids_dovrin_exposure"},
-    {kControlLowLight, "ids_dovrin_lowlight"},
+    {kControlBrightness, "brightness", "ids_dovrin_brightness"},
+    {kControlContrast, "contrast", "ids_dovrin_contrast"},
+    {kControlHue, "hue", "ids_dovrin_hue"},
+    {kControlSaturation, "saturation", "ids_dovrin_saturation"},
+    {kControlSharpness, "sharpness", "ids_dovrin_sharpness"},
+    {kControlGamma, "gamma", "ids_dovrin_gamma"},
+    {kControlWhiteBalance, "whitebalance", "ids_whitebalance"},
+    {kControlBacklight, "backlight", "ids_dovrin_backlight"},
+    {kControlGain, "gain", "ids_dovrin_gain"},
+    {kControlMains, "mains", "ids_dovrin_mains"},
+    {kControlExposure, "exposure", "ids_dovrin_exposure"},
+    {kControlLowLight, "lowlight", "ids_dovrin_lowlight"},
 };
 
-// All that the device can be set to; every change goes there at once. Controls: slider 100 and its box 300 + number.
+// All that the device can be set to; every change goes there at once.
 class DeviceDlg : public ui::Dialog {
  public:
   DeviceDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
@@ -114,7 +122,7 @@ class DeviceDlg : public ui::Dialog {
       DeviceControls* const controls = dovrin_get_interface(handle_).controls;
       const auto range = controls ? controls->range(text.control) : std::nullopt;
       if (!range) continue;
-      auto* const slider = add<QSlider>(100 + text.control, Qt::Horizontal);
+      auto* const slider = add<QSlider>(text.name, Qt::Horizontal);
       slider->setRange(range->min, range->max);
       slider->setSingleStep(range->step);
       slider->setMinimumWidth(200);
@@ -125,8 +133,8 @@ class DeviceDlg : public ui::Dialog {
       grid->addWidget(number, row, 2);
       connect(slider, &QSlider::valueChanged, number, [number](int v) { number->setText(QString::number(v)); });
       connect(slider, &QSlider::valueChanged, this, [this, c = text.control](int v) { put(c, v, kControlManual); });
-      if (range->caps & kControlAuto) {
-        auto* const automatic = add<QCheckBox>(300 + text.control);
+      QCheckBox* const automatic = range->caps & kControlAuto ? add<QCheckBox>(QString(text.name) + "_auto") : nullptr;
+      if (automatic) {
         automatic->setText(lintavo_string("ids_default"));
         grid->addWidget(automatic, row, 3);
         connect(automatic, &QCheckBox::toggled, this, [this, c = text.control, slider](bool on) {
@@ -134,7 +142,7 @@ class DeviceDlg : public ui::Dialog {
           put(c, slider->value(), on ? kControlAuto : kControlManual);
         });
       }
-      show_value(text.control, number);
+      show_value(text.control, slider, number, automatic);
       ++row;
     }
     grid->addWidget(add_buttons(QDialogButtonBox::Close), row, 0, 1, 4);
@@ -145,15 +153,13 @@ class DeviceDlg : public ui::Dialog {
   void put(DeviceControl control, int value, uint32_t flags) const {
     if (DeviceControls* const controls = dovrin_get_interface(handle_).controls) controls->set(control, value, flags);
   }
-  void show_value(DeviceControl control, QLabel* number) {
+  void show_value(DeviceControl control, QSlider* slider, QLabel* number, QCheckBox* automatic) {
     const auto value = dovrin_get_interface(handle_).controls->get(control);
     if (!value) return;
-    auto* const slider = at<QSlider>(100 + control);
     const QSignalBlocker quiet(slider);
     slider->setValue(value->value);
     number->setText(QString::number(value->value));
-    if (!has(300 + control)) return;
-    auto* const automatic = at<QCheckBox>(300 + control);
+    if (!automatic) return;
     const QSignalBlocker quiet_too(automatic);
     automatic->setChecked(value->flags & kControlAuto);
     slider->setEnabled(!automatic->isChecked());
@@ -171,17 +177,20 @@ class FormatDlg : public ui::Dialog {
  public:
   FormatDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
-    auto* const list = add<QComboBox>(1143);
+    list_ = add<QComboBox>("size");
     const QSize present = dovrin_video_size(handle);
     for (const DovrinCapability& c : dovrin_get_capability(handle)) {
-      list->addItem(size_text({c.width, c.height}), c.height << 16 | c.width);
-      if (present == QSize(c.width, c.height)) list->setCurrentIndex(list->count() - 1);
+      list_->addItem(size_text({c.width, c.height}), c.height << 16 | c.width);
+      if (present == QSize(c.width, c.height)) list_->setCurrentIndex(list_->count() - 1);
     }
-    rows->addRow(label(1143), list);
+    rows->addRow(label(list_), list_);
     rows->addRow(add_buttons());
     localise("IDD_DOVRIN_FORMAT");
   }
-  uint32_t size() const { return at<QComboBox>(1143)->currentData().toUInt(); }
+  uint32_t size() const { return list_->currentData().toUInt(); }
+
+ private:
+  QComboBox* list_;
 };
 
 class PropertyDlg : public ui::Dialog {
@@ -234,14 +243,14 @@ void dovrin_water_rotatedlg(DovrinHandle h, QWidget* parent) {
   if (dialog.run() == QDialog::Accepted) dovrin_water_rotate(h, dialog->rotation() - dovrin_water_rotate(h, 0));
 }
 
-QString dovrin_fdialog(DovrinHandle h, int index) {
-  if (!dovrin_get_interface(h).controls || index < 0 || index > 1) return {};
-  return lintavo_string(index == 0 ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
+QString dovrin_fdialog(DovrinHandle h, DovrinDialog which) {
+  if (!dovrin_get_interface(h).controls) return {};
+  return lintavo_string(which == DovrinDialog::Device ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
 }
 
-void dovrin_dialog(DovrinHandle h, int index, QWidget* parent) {
-  if (dovrin_fdialog(h, index).isEmpty()) return;
-  if (index == 0) {
+void dovrin_dialog(DovrinHandle h, DovrinDialog which, QWidget* parent) {
+  if (dovrin_fdialog(h, which).isEmpty()) return;
+  if (which == DovrinDialog::Device) {
     ui::Modal<DeviceDlg>(parent, h).run();
     return;
   }

@@ -1,4 +1,4 @@
-// The library's own dialogs, worked by their control numbers.
+// The library's own dialogs.
 #include <gmock/gmock.h>
 
 #include <QApplication>
@@ -13,8 +13,11 @@
 
 #include "dovrin/testing.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
+
+using ui::control;
 
 // Runs `work` on the dialog that opens next.
 template <class F>
@@ -24,10 +27,6 @@ void when_open(F work) {
     ASSERT_TRUE(dialog);
     work(*dialog);
   });
-}
-template <class W>
-W* control(QDialog& dialog, int id) {
-  return dialog.findChild<W*>("id" + QString::number(id));
 }
 
 TEST(Dialogs, SetWhatTheySay) {
@@ -41,35 +40,34 @@ TEST(Dialogs, SetWhatTheySay) {
   PackedDib mark = PackedDib::create(8, 8, 24);
   dovrin_set_water(h, 50, mark);
   when_open([](QDialog& d) {
-    control<QSpinBox>(d, 1039)->setValue(7);
-    control<QSpinBox>(d, 1041)->setValue(-8);
+    control<QSpinBox>(d, "x")->setValue(7);
+    control<QSpinBox>(d, "y")->setValue(-8);
     d.accept();
   });
   dovrin_water_movedlg(h, nullptr);
   EXPECT_EQ(dovrin_water_move(h, 0, 0), (Point32{7, -8}));
   when_open([](QDialog& d) {
-    control<QDoubleSpinBox>(d, 1039)->setValue(-12.5);
+    control<QDoubleSpinBox>(d, "angle")->setValue(-12.5);
     d.accept();
   });
   dovrin_water_rotatedlg(h, nullptr);
   EXPECT_EQ(dovrin_water_rotate(h, 0), -12500);
 
-  EXPECT_FALSE(dovrin_fdialog(h, 1).isEmpty());
-  EXPECT_TRUE(dovrin_fdialog(h, 2).isEmpty());
+  EXPECT_FALSE(dovrin_fdialog(h, DovrinDialog::Format).isEmpty());
   DeviceControls& device = *dovrin_get_interface(h).controls;
   when_open([](QDialog& d) {
-    control<QCheckBox>(d, 300 + kControlExposure)->setChecked(false);
-    control<QSlider>(d, 100 + kControlExposure)->setValue(-9);
+    control<QCheckBox>(d, "exposure_auto")->setChecked(false);
+    control<QSlider>(d, "exposure")->setValue(-9);
     d.reject();
   });
-  dovrin_dialog(h, 0, nullptr);
+  dovrin_dialog(h, DovrinDialog::Device, nullptr);
   EXPECT_EQ(device.get(kControlExposure)->value, -9);
   EXPECT_EQ(device.get(kControlExposure)->flags, kControlManual);
   when_open([](QDialog& d) {
-    control<QComboBox>(d, 1143)->setCurrentIndex(1);
+    control<QComboBox>(d, "size")->setCurrentIndex(1);
     d.accept();
   });
-  dovrin_dialog(h, 1, nullptr);
+  dovrin_dialog(h, DovrinDialog::Format, nullptr);
   EXPECT_EQ(dovrin_video_size(h), QSize(320, 240));
   when_open([](QDialog& d) { d.reject(); });
   dovrin_view_property(h, nullptr);
@@ -77,19 +75,19 @@ TEST(Dialogs, SetWhatTheySay) {
   // The camera goes while its dialog is open.
   when_open([h](QDialog& d) {
     dovrin_stop(h);
-    control<QSlider>(d, 100 + kControlGain)->setValue(5);
+    control<QSlider>(d, "gain")->setValue(5);
     d.reject();
   });
-  dovrin_dialog(h, 0, nullptr);
+  dovrin_dialog(h, DovrinDialog::Device, nullptr);
 }
 
 TEST(Dialogs, TakeOnlyAddressesOfStreams) {
   ui::Answers answers;
   when_open([](QDialog& d) {
-    control<QLineEdit>(d, 1039)->setText("file:///etc/passwd");
+    control<QLineEdit>(d, "address")->setText("file:///etc/passwd");
     d.accept();
     EXPECT_TRUE(d.isVisible());
-    control<QLineEdit>(d, 1039)->setText(" rtsp://10.0.0.1/live ");
+    control<QLineEdit>(d, "address")->setText(" rtsp://10.0.0.1/live ");
     d.accept();
   });
   EXPECT_EQ(dovrin_openbroadcat(nullptr), "rtsp://10.0.0.1/live");

@@ -11,6 +11,7 @@
 // second: show a wait cursor.
 #pragma once
 #include <QRect>
+#include <QRectF>
 #include <QSize>
 #include <QString>
 #include <cstdint>
@@ -41,13 +42,14 @@ enum DovrinMessage : uint32_t {
   // w: event (an int), l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1;
   // kEventFrameLost. Hand back what the window has no use for, with dovrin_notify.
   UM_CAMERA_EVENT = 1128,
-  // A recording or broadcast ended by itself, ask dovrin_fcapturing and dovrin_fbroadcasting. w 1: at its limit; 2:
-  // failed, the payload is a QString that tells the user why.
+  // A recording or broadcast ended by itself, or could not be completed: ask dovrin_fcapturing and
+  // dovrin_fbroadcasting. w: DovrinCaptureEnd; after a failure the payload is a QString that tells the user why.
   UM_CAPTURE_STATE = 1126,
   UM_VIDEO_SIZE_CHANGED = 1131,  // w 1: ask dovrin_video_size
   UM_TRIGGER_PROGRESS = 1127,    // dark-field capture; w: frames done, l: frames wanted, 0: it has ended
   UM_STILL_READY = 2125,         // exactly one for each dovrin_grabber_stillimage; grab it with `still`
 };
+enum DovrinCaptureEnd : uintptr_t { kCaptureAtLimit = 1, kCaptureFailed = 2 };
 constexpr int kEventFrameLost = 7;  // in a trigger mode, for lack of memory: trigger again
 // To the main window that dovrin_init was given.
 enum DovrinMainMessage : uint32_t {
@@ -148,11 +150,11 @@ DovrinInterface dovrin_get_interface(DovrinHandle);
 QString dovrin_openbroadcat(QWidget* parent);
 
 enum DovrinState { kStateStopped = 0, kStateRunning = 1, kStatePaused = 2, kStateEnd = 3 };
-int dovrin_get_state(DovrinHandle);              // stopped: or lost; end: of a file
-void dovrin_set_state(DovrinHandle, int state);  // running or paused; running at the end starts the file again
-bool dovrin_fsource(DovrinHandle);               // a live device, not a file or stream
-bool dovrin_fpreviewing(DovrinHandle);           // frames are being shown
-bool dovrin_fcapturing(DovrinHandle);            // a video is being recorded
+DovrinState dovrin_get_state(DovrinHandle);        // stopped: or lost; end: of a file
+void dovrin_set_state(DovrinHandle, DovrinState);  // running or paused; running at the end starts the file again
+bool dovrin_fsource(DovrinHandle);                 // a live device, not a file or stream
+bool dovrin_fpreviewing(DovrinHandle);             // frames are being shown
+bool dovrin_fcapturing(DovrinHandle);              // a video is being recorded
 bool dovrin_fbroadcasting(DovrinHandle);
 
 void dovrin_reset(DovrinHandle);                         // before a change of geometry: drops the frames of the old one
@@ -190,9 +192,12 @@ bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
 // The current frame, or the still that UM_STILL_READY announced, as an image of its own: 24 bits, or a raw frame.
 // area: the part to take, rows from the top; empty: all; raw frames are always whole. Markers, text and watermark are
 // drawn into that part when dovrin captures with them (marker_get_captureafter). Null: no such frame, an area that
-// doesn't lie in it, or no memory.
-PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {});
+// doesn't lie in it, or no memory. live: where the live picture lies in a still, so that marker and watermark keep
+// their place and size in the scene; empty: all over it.
+PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
+                         const QRectF& live = {});
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
+QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top
 
 struct DovrinProperty {
@@ -228,32 +233,40 @@ bool dovrin_broadcast(DovrinHandle, bool on, QWidget* parent);
 // Files, in units of 100 ns.
 int64_t dovrin_get_seek(DovrinHandle);  // duration; 0: no position can be chosen
 int64_t dovrin_get_pos(DovrinHandle);
+// A paused file shows that place and stays paused; one at its end plays on from there.
 void dovrin_set_pos(DovrinHandle, int64_t position);
 
 // ---- Over the picture: marker, text with scale bar, watermark. The settings are the library's, kept in the profile
 // and the same for all sources; after a change the window hands them to its source.
 
 struct MarkerGeo {
-  uint32_t type = 0;           // 0 none, 1 cross, 2 rectangle, 3 circle, 4 cross and rectangle, 5 cross and circle
+  enum Type : uint32_t { kNone, kCross, kRectangle, kCircle, kCrossRectangle, kCrossCircle };
+  enum Flag : uint32_t { kGraduated = 1 };
+  Type type = kNone;
   ColorRef colour = 0x0000FF;  // red
-  uint32_t flags = 0;          // bit 0: graduated
-  // Percent of the picture's width and height, a radius of its height. 1 and 2: cross, or rectangle of type 2; 1:
-  // radius of type 3; 3 and 4: rectangle of type 4; 3: radius of type 5.
+  uint32_t flags = 0;          // of Flag
+  // Percent of the picture's width and height, a radius of its height. 1 and 2 are of the first or only figure, 3 and
+  // 4 of the one that goes with a cross; a circle takes the first of its two.
   uint32_t size1 = 50, size2 = 50, size3 = 25, size4 = 25;
   int32_t x = 0, y = 0;   // from the middle, percent of width and height
   uint32_t rotation = 0;  // thousandths of a degree, clockwise
   bool operator==(const MarkerGeo&) const = default;
 };
 struct MarkerTxt {
-  uint32_t position = 3;     // 1 left top, 2 right top, 3 left bottom, 4 right bottom
-  uint32_t font_size = 2;    // 0 smallest .. 4 largest
-  uint32_t font_weight = 0;  // 0 normal, 1 bold, 2 heavy
-  uint32_t background = 0;   // 0 transparent, 1 black, 2 white
-  uint32_t show_scale = 0, show_magnification = 0;
+  enum Corner : uint32_t { kLeftTop = 1, kRightTop, kLeftBottom, kRightBottom };
+  enum FontSize : uint32_t { kSmallest, kSmaller, kMedium, kLarger, kLargest };
+  enum FontWeight : uint32_t { kNormal, kBold, kHeavy };
+  enum Background : uint32_t { kTransparent, kBlack, kWhite };
+  enum Date : uint32_t { kNoDate, kShortDate, kLongDate, kNumericDate };  // each with the time
+  Corner position = kLeftBottom;
+  FontSize font_size = kMedium;
+  FontWeight font_weight = kNormal;
+  Background background = kTransparent;
+  bool show_scale = false, show_magnification = false;
   ColorRef scale_colour = 0x00FFFF;  // yellow
-  uint32_t date_format = 0;          // 0 none, 1 short, 2 long, 3 numeric; each with the time
+  Date date_format = kNoDate;
   ColorRef date_colour = 0x00FFFF;
-  uint32_t show_clarity = 0;
+  bool show_clarity = false;
   ColorRef clarity_colour = 0xFF0000;  // blue
   bool operator==(const MarkerTxt&) const = default;
 };
@@ -263,13 +276,14 @@ MarkerGeo marker_get_markergeo();
 void marker_set_markergeo(const MarkerGeo&);  // values out of range become the nearest
 MarkerTxt marker_get_markertxt();
 void marker_set_markertxt(const MarkerTxt&);
-bool marker_get_captureafter();  // captures include all this
+QString marker_date_text(MarkerTxt::Date);  // the present time, as it is drawn
+bool marker_get_captureafter();             // captures include all this
 void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
 Point32 dovrin_markergeo_move(DovrinHandle, int dx, int dy);  // by so many percent; gives the offset, (0, 0) only reads
-// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
+// The watermark (WaterSetting): 24 bits, how transparent it is in percent; a null image removes it.
 void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset
@@ -277,21 +291,25 @@ int dovrin_water_rotate(DovrinHandle, int thousandths);   // of a degree, clockw
 void dovrin_water_movedlg(DovrinHandle, QWidget* parent);
 void dovrin_water_rotatedlg(DovrinHandle, QWidget* parent);
 
+struct DovrinBar {
+  double length = 0;  // pixels
+  QString label;
+  bool operator==(const DovrinBar&) const = default;
+};
 struct DovrinScale {
-  double live = 0;  // length of the bar in pixels of the live picture; 0: none
-  QString live_label;
-  int still = 0;  // in pixels of a still
-  QString still_label;
+  // For the live picture and for a still. The first that has room is drawn: a bar that is cut off would lie.
+  std::vector<DovrinBar> live, still;
   QString magnification;  // name of the current one, or empty
   bool operator==(const DovrinScale&) const = default;
 };
 void dovrin_set_scale(DovrinHandle, const DovrinScale&);
-void dovrin_set_tick(DovrinHandle, double pixels);  // between the marks of a graduated marker
+void dovrin_set_tick(DovrinHandle, double pixels);  // of the live picture, between the marks of a graduated marker
 
 // ---- Dialogs of the source
 
-QString dovrin_fdialog(DovrinHandle, int index);  // menu text of its dialog 0 or 1; empty: there is none
-void dovrin_dialog(DovrinHandle, int index, QWidget* parent);
+enum class DovrinDialog { Device, Format };
+QString dovrin_fdialog(DovrinHandle, DovrinDialog);  // its menu text; empty: the source has none
+void dovrin_dialog(DovrinHandle, DovrinDialog, QWidget* parent);
 void dovrin_view_property(DovrinHandle, QWidget* parent);
 
 // ---- Settings of video devices. Values are written on success only (0 or more).
@@ -303,7 +321,8 @@ HRESULT dovrin_get_nxp(DovrinHandle, int item, int& value);
 HRESULT dovrin_put_nxp(DovrinHandle, int item, int value);
 HRESULT dovrin_range_nxp(DovrinHandle, int item, int& min, int& max, int& def);
 
-int dovrin_get_flip(DovrinHandle);  // bit 0 horizontal, bit 1 vertical
+enum DovrinFlip { kFlipHorizontal = 1, kFlipVertical = 2 };
+int dovrin_get_flip(DovrinHandle);  // of DovrinFlip
 void dovrin_put_flip(DovrinHandle, int value, int mask);
 bool dovrin_get_chrome(DovrinHandle);  // grey
 void dovrin_put_chrome(DovrinHandle, bool grey);

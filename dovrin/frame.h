@@ -26,6 +26,7 @@ struct Frame {
   int raw_width = 0, raw_height = 0, raw_bits = 0;  // raw_bits 0: there are none
   uint32_t fourcc = 0;
   std::chrono::system_clock::time_point taken;
+  std::chrono::milliseconds paused{0};  // all pauses of the source before it
 
   DibView view() const;
   DibView raw_view() const;  // without rows when there are none

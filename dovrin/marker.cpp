@@ -1,6 +1,9 @@
 // The settings of what is drawn over the picture, kept in the profile.
+#include <QDateTime>
+#include <QLocale>
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 #include "dovrin/session.h"
 #include "platform/bytes.h"
@@ -21,21 +24,12 @@ Markers& markers() {
 }
 
 // Both records as rows of 32-bit fields, in the order of their members.
-template <class F>
-void fields(MarkerGeo& g, F f) {
-  for (uint32_t* v : {&g.type, &g.colour, &g.flags, &g.size1, &g.size2, &g.size3, &g.size4}) f(*v);
-  for (int32_t* v : {&g.x, &g.y}) {
-    uint32_t u = static_cast<uint32_t>(*v);
-    f(u);
-    *v = static_cast<int32_t>(u);
-  }
-  f(g.rotation);
+auto fields(MarkerGeo& g) {
+  return std::tie(g.type, g.colour, g.flags, g.size1, g.size2, g.size3, g.size4, g.x, g.y, g.rotation);
 }
-template <class F>
-void fields(MarkerTxt& t, F f) {
-  for (uint32_t* v : {&t.position, &t.font_size, &t.font_weight, &t.background, &t.show_scale, &t.show_magnification,
-                      &t.scale_colour, &t.date_format, &t.date_colour, &t.show_clarity, &t.clarity_colour})
-    f(*v);
+auto fields(MarkerTxt& t) {
+  return std::tie(t.position, t.font_size, t.font_weight, t.background, t.show_scale, t.show_magnification,
+                  t.scale_colour, t.date_format, t.date_colour, t.show_clarity, t.clarity_colour);
 }
 
 template <class Record>
@@ -44,14 +38,14 @@ void load(const platform::SettingsKey& key, const char* name, Record& record) {
   if (!stored) return;
   platform::ByteReader in(*stored);
   Record read;
-  fields(read, [&](uint32_t& v) { v = in.u32(); });
+  std::apply([&]<class... T>(T&... field) { ((field = static_cast<T>(in.u32())), ...); }, fields(read));
   if (in.ok() && in.left() == 0) record = dovrin::limited(read);
 }
 template <class Record>
 void store(const char* name, Record record) {
   if (!markers().key) return;
   platform::ByteWriter out;
-  fields(record, [&](uint32_t& v) { out.u32(v); });
+  std::apply([&](const auto&... field) { (out.u32(static_cast<uint32_t>(field)), ...); }, fields(record));
   markers().key->put_binary(name, out.data());
 }
 
@@ -60,7 +54,7 @@ void store(const char* name, Record record) {
 namespace dovrin {
 
 MarkerGeo limited(MarkerGeo g) {
-  g.type = std::min(g.type, 5u);
+  g.type = std::min(g.type, MarkerGeo::kCrossCircle);
   for (uint32_t* size : {&g.size1, &g.size2, &g.size3, &g.size4}) *size = std::clamp(*size, 1u, 100u);
   g.x = std::clamp(g.x, -50, 50);
   g.y = std::clamp(g.y, -50, 50);
@@ -69,12 +63,11 @@ MarkerGeo limited(MarkerGeo g) {
 }
 
 MarkerTxt limited(MarkerTxt t) {
-  t.position = std::clamp(t.position, 1u, 4u);
-  t.font_size = std::min(t.font_size, 4u);
-  t.font_weight = std::min(t.font_weight, 2u);
-  t.background = std::min(t.background, 2u);
-  t.date_format = std::min(t.date_format, 3u);
-  for (uint32_t* flag : {&t.show_scale, &t.show_magnification, &t.show_clarity}) *flag = *flag != 0;
+  t.position = std::clamp(t.position, MarkerTxt::kLeftTop, MarkerTxt::kRightBottom);
+  t.font_size = std::min(t.font_size, MarkerTxt::kLargest);
+  t.font_weight = std::min(t.font_weight, MarkerTxt::kHeavy);
+  t.background = std::min(t.background, MarkerTxt::kWhite);
+  t.date_format = std::min(t.date_format, MarkerTxt::kNumericDate);
   return t;
 }
 
@@ -112,4 +105,20 @@ bool marker_get_captureafter() {
 void marker_set_captureafter(bool on) {
   markers().capture_after = on;
   if (markers().key) markers().key->put_dword(kCaptureAfter, on);
+}
+
+QString marker_date_text(MarkerTxt::Date format) {
+  const QDateTime now = QDateTime::currentDateTime();
+  const QString time = now.toString("HH:mm:ss");
+  // The date as the user's system writes it; numbers elsewhere keep their point.
+  switch (format) {
+    case MarkerTxt::kShortDate:
+      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
+    case MarkerTxt::kLongDate:
+      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
+    case MarkerTxt::kNumericDate:
+      return now.toString("yyyy-MM-dd ") + time;
+    default:
+      return {};
+  }
 }

@@ -84,6 +84,19 @@ TEST(Network, PlaysAFile) {
   dovrin_set_state(h, kStateRunning);  // again from the start
   EXPECT_TRUE(eventually([&] { return level() >= 0 && level() < 150; }));
   EXPECT_NE(dovrin_get_state(h), kStateStopped);
+
+  // While it is paused each chosen place shows, the very first picture too.
+  dovrin_set_state(h, kStatePaused);
+  for (const int number : {200, 0, 249}) {
+    dovrin_set_pos(h, number * int64_t{400000});
+    ASSERT_TRUE(eventually([&] { return std::abs(level() - number) <= (number ? 2 : 0); })) << number << ' ' << level();
+    EXPECT_NEAR(static_cast<double>(dovrin_get_pos(h)), number * 4e5, 8e5);
+    EXPECT_TRUE(number == 249 || dovrin_get_state(h) == kStatePaused);
+  }
+  if (dovrin_get_state(h) == kStatePaused) dovrin_set_state(h, kStateRunning);
+  ASSERT_TRUE(eventually([&] { return dovrin_get_state(h) == kStateEnd; }));
+  dovrin_set_pos(h, 40000000);  // from its end
+  EXPECT_TRUE(eventually([&] { return level() >= 98 && level() < 240; }));
   dovrin_stop(h);
 }
 

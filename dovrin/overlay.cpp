@@ -1,7 +1,5 @@
 #include "dovrin/overlay.h"
 
-#include <QDateTime>
-#include <QLocale>
 #include <QPainter>
 #include <QPainterPath>
 #include <algorithm>
@@ -25,25 +23,9 @@ double line_width(QSize picture) {  // even: sharp on both sides
   return 2 * std::max(1, picture.height() / 1000);
 }
 
-QString date_text(uint32_t format) {
-  const QDateTime now = QDateTime::currentDateTime();
-  const QString time = now.toString("HH:mm:ss");
-  // The date as the user's system writes it; numbers elsewhere keep their point.
-  switch (format) {
-    case 1:
-      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
-    case 2:
-      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
-    case 3:
-      return now.toString("yyyy-MM-dd ") + time;
-    default:
-      return {};
-  }
-}
-
 // A line through the middle with marks at each tick, longer ones at every fifth and tenth.
 void graduate(QPainter& painter, double length, double tick, double mark) {
-  if (!(tick >= 1)) return;
+  if (!(tick > 0)) return;
   const int count = static_cast<int>(std::min(length / 2 / tick, 10000.0));
   for (int i = -count; i <= count; ++i) {
     const double at = i * tick, half = mark * (i % 10 == 0 ? 3 : i % 5 == 0 ? 2 : 1) / 2;
@@ -55,21 +37,29 @@ void graduate(QPainter& painter, double length, double tick, double mark) {
 
 bool Overlay::empty() const {
   const bool texts = txt.show_scale || txt.show_magnification || txt.date_format || txt.show_clarity;
-  return geo.type == 0 && water.isNull() && !texts;
+  return geo.type == MarkerGeo::kNone && water.isNull() && !texts;
 }
 
-void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, bool still) const {
+void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside,
+                    const std::optional<LiveInStill>& still) const {
   painter.save();
   painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
-  if (!water.isNull()) paint_water(painter, picture);
-  if (geo.type != 0) paint_marker(painter, picture);
-  paint_texts(painter, picture, inside, still);
+  const QSize live = still ? still->live : picture;
+  painter.save();
+  if (still) {
+    painter.translate(still->place.topLeft());
+    painter.scale(still->place.width() / live.width(), still->place.height() / live.height());
+  }
+  if (!water.isNull()) paint_water(painter, live);
+  if (geo.type != MarkerGeo::kNone) paint_marker(painter, live);
+  painter.restore();
+  paint_texts(painter, inside, still.has_value());
   painter.restore();
 }
 
 void Overlay::paint_marker(QPainter& painter, QSize picture) const {
   const double w = picture.width() / 100.0, h = picture.height() / 100.0;
-  const QPen pen(colour(geo.colour), line_width(picture));
+  const QPen pen(colour(geo.colour), line_width(picture), Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin);
   painter.save();
   painter.translate(picture.width() / 2.0 + geo.x * w, picture.height() / 2.0 + geo.y * h);
   painter.rotate(geo.rotation / 1000.0);
@@ -79,22 +69,22 @@ void Overlay::paint_marker(QPainter& painter, QSize picture) const {
     painter.drawRect(QRectF(-(width * w) / 2, -(height * h) / 2, width * w, height * h));
   };
   const auto circle = [&](uint32_t radius) { painter.drawEllipse(QPointF(), radius * h, radius * h); };
-  if (geo.type == 1 || geo.type >= 4) {
+  if (geo.type != MarkerGeo::kRectangle && geo.type != MarkerGeo::kCircle) {
     const double width = geo.size1 * w, height = geo.size2 * h;
     painter.drawLine(QPointF(-width / 2, 0), QPointF(width / 2, 0));
     painter.drawLine(QPointF(0, -height / 2), QPointF(0, height / 2));
-    if (geo.flags & 1) {
-      const double step = zoom > 0 ? tick / zoom : 0, mark = 4 * line_width(picture);
-      graduate(painter, width, step, mark);
+    if (geo.flags & MarkerGeo::kGraduated) {
+      const double mark = 4 * line_width(picture);
+      graduate(painter, width, tick, mark);
       painter.rotate(90);
-      graduate(painter, height, step, mark);
+      graduate(painter, height, tick, mark);
       painter.rotate(-90);
     }
   }
-  if (geo.type == 2) rectangle(geo.size1, geo.size2);
-  if (geo.type == 3) circle(geo.size1);
-  if (geo.type == 4) rectangle(geo.size3, geo.size4);
-  if (geo.type == 5) circle(geo.size3);
+  if (geo.type == MarkerGeo::kRectangle) rectangle(geo.size1, geo.size2);
+  if (geo.type == MarkerGeo::kCircle) circle(geo.size1);
+  if (geo.type == MarkerGeo::kCrossRectangle) rectangle(geo.size3, geo.size4);
+  if (geo.type == MarkerGeo::kCrossCircle) circle(geo.size3);
   painter.restore();
 }
 
@@ -116,38 +106,45 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
 }
 
 // Lines of text in one corner, the scale bar outermost.
-void Overlay::paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const {
+void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) const {
   struct Line {
     QString text;
     ColorRef colour;
     double bar = 0;
   };
+  QFont font;
+  const auto wanted = static_cast<int>(inside.height() * kTextHeights[txt.font_size]);
+  font.setPixelSize(std::max(8, std::min(wanted, inside.width() / 8)));
+  font.setWeight(kWeights[txt.font_weight]);
+  const QFontMetricsF metrics(font);
+  const double height = metrics.height(), gap = height / 2, thick = std::max(2.0, height / 8);
+
   std::vector<Line> lines;
   if (txt.show_clarity)
     lines.push_back(
         {format_text(lintavo_string("ids_dovrin_clarity"), clarity ? clarity->load() : 0.0), txt.clarity_colour});
-  if (txt.date_format) lines.push_back({date_text(txt.date_format), txt.date_colour});
+  if (txt.date_format) lines.push_back({marker_date_text(txt.date_format), txt.date_colour});
   if (txt.show_magnification && !scale.magnification.isEmpty())
     lines.push_back({scale.magnification, txt.scale_colour});
-  const double bar = still ? scale.still : scale.live;
-  if (txt.show_scale && bar > 0) lines.push_back({still ? scale.still_label : scale.live_label, txt.scale_colour, bar});
+  const std::vector<DovrinBar>& bars = still ? scale.still : scale.live;
+  const auto bar = std::ranges::find_if(bars, [&](const DovrinBar& b) {
+    return std::max(b.length, metrics.horizontalAdvance(b.label)) + 2 * gap <= inside.width();
+  });
+  if (txt.show_scale && bar != bars.end()) lines.push_back({bar->label, txt.scale_colour, bar->length});
   if (lines.empty()) return;
 
-  QFont font;
-  font.setPixelSize(std::max(8, static_cast<int>(picture.height() * kTextHeights[std::min(txt.font_size, 4u)])));
-  font.setWeight(kWeights[std::min(txt.font_weight, 2u)]);
-  const QFontMetricsF metrics(font);
-  const double height = metrics.height(), gap = height / 2, thick = std::max(2.0, height / 8);
   double widest = 0, all = 0;
   for (const Line& l : lines) {
     widest = std::max({widest, metrics.horizontalAdvance(l.text), l.bar});
     all += height + (l.bar > 0 ? 2 * thick : 0);
   }
-  const bool right = txt.position == 2 || txt.position == 4, bottom = txt.position >= 3;
+  const bool right = txt.position == MarkerTxt::kRightTop || txt.position == MarkerTxt::kRightBottom;
+  const bool bottom = txt.position == MarkerTxt::kLeftBottom || txt.position == MarkerTxt::kRightBottom;
   const QRectF box(right ? inside.x() + inside.width() - widest - gap : inside.x() + gap,
                    bottom ? inside.y() + inside.height() - all - gap : inside.y() + gap, widest, all);
   if (txt.background)
-    painter.fillRect(box.adjusted(-gap / 2, -gap / 4, gap / 2, gap / 4), txt.background == 1 ? Qt::black : Qt::white);
+    painter.fillRect(box.adjusted(-gap / 2, -gap / 4, gap / 2, gap / 4),
+                     txt.background == MarkerTxt::kBlack ? Qt::black : Qt::white);
   painter.setFont(font);
   if (!bottom) std::ranges::reverse(lines);
   double y = box.y();
@@ -157,13 +154,16 @@ void Overlay::paint_texts(QPainter& painter, QSize picture, const QRect& inside,
     painter.drawText(QRectF(x, y, width, height), static_cast<int>(Qt::AlignCenter), l.text);
     y += height;
     if (l.bar > 0) {
-      painter.fillRect(QRectF(x + (width - l.bar) / 2, y, l.bar, thick), colour(l.colour));
+      // From the edge of a pixel: whoever measures it finds sharp ends.
+      painter.fillRect(QRectF(std::round(x + (width - l.bar) / 2), std::round(y), l.bar, std::round(thick)),
+                       colour(l.colour));
       y += 2 * thick;
     }
   }
 }
 
-void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part, bool still) const {
+void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part,
+                   const std::optional<LiveInStill>& still) const {
   if (empty()) return;
   QImage band(pixels.width, std::min(kBand, pixels.height), QImage::Format_ARGB32_Premultiplied);
   if (band.isNull()) return;

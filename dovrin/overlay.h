@@ -6,6 +6,7 @@
 #include <QSize>
 #include <atomic>
 #include <memory>
+#include <optional>
 
 #include "dovrin/dovrin.h"
 
@@ -17,12 +18,17 @@ namespace dovrin {
 MarkerGeo limited(MarkerGeo record);
 MarkerTxt limited(MarkerTxt record);
 
+// A still shows the live picture's scene at another size, and perhaps more of it.
+struct LiveInStill {
+  QSize live;
+  QRectF place;  // in the still
+};
+
 struct Overlay {
   MarkerGeo geo;
   MarkerTxt txt;
   DovrinScale scale;
-  double tick = 0;                                     // of a graduated marker, in pixels of the window
-  double zoom = 1;                                     // of the window
+  double tick = 0;                                     // of a graduated marker, in pixels of the live picture
   std::shared_ptr<const std::atomic<double>> clarity;  // follows the picture; may be null
   QImage water;                                        // null: none
   int water_percent = 0;
@@ -31,14 +37,15 @@ struct Overlay {
 
   bool empty() const;
   // painter: in pixels of a picture of this size. inside: the part that is seen, in whose corners the texts stand.
-  void paint(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+  void paint(QPainter& painter, QSize picture, const QRect& inside, const std::optional<LiveInStill>& still = {}) const;
   // Into `part` of a picture: 24 bits.
-  void burn(const DibEdit& pixels, QSize picture, const QRect& part, bool still) const;
+  void burn(const DibEdit& pixels, QSize picture, const QRect& part,
+            const std::optional<LiveInStill>& still = {}) const;
 
  private:
   void paint_marker(QPainter& painter, QSize picture) const;
   void paint_water(QPainter& painter, QSize picture) const;
-  void paint_texts(QPainter& painter, QSize picture, const QRect& inside, bool still) const;
+  void paint_texts(QPainter& painter, const QRect& inside, bool still) const;
 
   // The watermark at the painter's scale: a large one would be averaged anew in every painting. One thread for each
   // Overlay.

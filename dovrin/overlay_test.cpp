@@ -20,7 +20,8 @@ PackedDib black(int width, int height) {
   return image;
 }
 
-QImage burned(const Overlay& overlay, const QRect& part = {0, 0, 400, 300}, bool still = false) {
+QImage burned(const Overlay& overlay, const QRect& part = {0, 0, 400, 300},
+              std::optional<dovrin::LiveInStill> still = {}) {
   PackedDib image = black(part.width(), part.height());
   overlay.burn(image.edit(), {400, 300}, part, still);
   return ui::to_qimage(image);
@@ -44,11 +45,11 @@ TEST(Overlay, MarkersHaveTheirPlaceAndSize) {
     MarkerGeo marker;
     QRect bounds;
   } rows[] = {
-      {{.type = 1, .size1 = 50, .size2 = 20}, {100, 120, 200, 60}},
-      {{.type = 2, .size1 = 50, .size2 = 20, .x = 10, .y = -10}, {140, 90, 200, 60}},
-      {{.type = 3, .size1 = 20}, {140, 90, 120, 120}},
-      {{.type = 4, .size1 = 10, .size2 = 10, .size3 = 60, .size4 = 40}, {80, 90, 240, 120}},
-      {{.type = 2, .size1 = 50, .size2 = 20, .rotation = 90000}, {170, 50, 60, 200}},
+      {{.type = MarkerGeo::kCross, .size1 = 50, .size2 = 20}, {100, 120, 200, 60}},
+      {{.type = MarkerGeo::kRectangle, .size1 = 50, .size2 = 20, .x = 10, .y = -10}, {140, 90, 200, 60}},
+      {{.type = MarkerGeo::kCircle, .size1 = 20}, {140, 90, 120, 120}},
+      {{.type = MarkerGeo::kCrossRectangle, .size1 = 10, .size2 = 10, .size3 = 60, .size4 = 40}, {80, 90, 240, 120}},
+      {{.type = MarkerGeo::kRectangle, .size1 = 50, .size2 = 20, .rotation = 90000}, {170, 50, 60, 200}},
   };
   for (const auto& row : rows) {
     Overlay overlay;
@@ -63,18 +64,31 @@ TEST(Overlay, MarkersHaveTheirPlaceAndSize) {
 // Texts stand in the corner of the part that is taken; a marker stays on its place in the picture.
 TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
   Overlay overlay;
-  overlay.txt = {.show_scale = 1};
-  overlay.scale = {.live = 80, .live_label = "5", .still = 40, .still_label = "5"};
+  overlay.txt = {.show_scale = true};
+  overlay.scale = {.live = {{80, "5"}, {32, "2"}}, .still = {{40, "5"}}};
   const QRect part(100, 50, 200, 200);
   for (uint32_t corner = 1; corner <= 4; ++corner) {
-    overlay.txt.position = corner;
+    overlay.txt.position = MarkerTxt::Corner{corner};
     const QImage image = burned(overlay, part);
     const QRect bar = coloured(image, qRgb(255, 255, 0));
     EXPECT_NEAR(bar.width(), 80, 1) << corner;
     EXPECT_EQ(bar.center().x() > 100, corner == 2 || corner == 4) << corner;
     EXPECT_EQ(bar.center().y() > 100, corner >= 3) << corner;
   }
-  EXPECT_NEAR(coloured(burned(overlay, part, true), qRgb(255, 255, 0)).width(), 40, 1);
+  EXPECT_NEAR(coloured(burned(overlay, part, {{{800, 600}, {0, 0, 400, 300}}}), qRgb(255, 255, 0)).width(), 40, 1);
+  EXPECT_NEAR(coloured(burned(overlay, {0, 0, 70, 70}), qRgb(255, 255, 0)).width(), 32, 1);  // a shorter one has room
+}
+
+// The live picture is a region of 100 x 100, which the still shows twice as large.
+TEST(Overlay, AStillHasMarkerAndWatermarkWhereTheSceneHasThem) {
+  Overlay overlay;
+  overlay.geo = {.type = MarkerGeo::kRectangle, .size1 = 50, .size2 = 50};
+  overlay.water = QImage(20, 10, QImage::Format_RGB32);
+  overlay.water.fill(Qt::white);
+  overlay.water_offset = {10, 0};
+  const QImage still = burned(overlay, {0, 0, 400, 300}, {{{100, 100}, {200, 0, 200, 200}}});
+  EXPECT_TRUE(near(coloured(still, qRgb(255, 0, 0)), {250, 50, 100, 100}));
+  EXPECT_TRUE(near(coloured(still, qRgb(255, 255, 255)), {300, 90, 40, 20}));
 }
 
 TEST(Overlay, WatermarkBlendsAndTurns) {
@@ -94,14 +108,17 @@ TEST(Markers, KeepTheirSettingsAndRefuseWrongOnes) {
   const platform::SettingsKey root("Software/Test/Markers");
   marker_init(root);
   EXPECT_EQ(marker_get_markergeo(), MarkerGeo{});
-  marker_set_markergeo({.type = 9, .size1 = 0, .x = -60, .rotation = 45000});
-  marker_set_markertxt({.position = 0, .date_format = 2, .date_colour = 0x123456});
+  marker_set_markergeo({.type = MarkerGeo::Type{9}, .size1 = 0, .x = -60, .rotation = 45000});
+  marker_set_markertxt(
+      {.position = MarkerTxt::Corner{0}, .date_format = MarkerTxt::kLongDate, .date_colour = 0x123456});
   marker_set_captureafter(true);
   marker_fini();
   EXPECT_FALSE(marker_get_captureafter());
   marker_init(root);
-  EXPECT_EQ(marker_get_markergeo(), (MarkerGeo{.type = 5, .size1 = 1, .x = -50, .rotation = 45000}));
-  EXPECT_EQ(marker_get_markertxt(), (MarkerTxt{.position = 1, .date_format = 2, .date_colour = 0x123456}));
+  EXPECT_EQ(marker_get_markergeo(),
+            (MarkerGeo{.type = MarkerGeo::kCrossCircle, .size1 = 1, .x = -50, .rotation = 45000}));
+  EXPECT_EQ(marker_get_markertxt(),
+            (MarkerTxt{.position = MarkerTxt::kLeftTop, .date_format = MarkerTxt::kLongDate, .date_colour = 0x123456}));
   EXPECT_TRUE(marker_get_captureafter());
   marker_fini();
 }
@@ -112,7 +129,7 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
   TestWindow window;
   const DovrinHandle h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
   dovrin_start(h);
-  dovrin_set_markergeo(h, {.type = 2, .colour = 0xFFFFFF, .size1 = 50, .size2 = 50});
+  dovrin_set_markergeo(h, {.type = MarkerGeo::kRectangle, .colour = 0xFFFFFF, .size1 = 50, .size2 = 50});
   EXPECT_EQ(dovrin_markergeo_move(h, 5, -3), (Point32{5, -3}));
   EXPECT_EQ(dovrin_markergeo_move(h, 0, 0), (Point32{5, -3}));
   camera.send();

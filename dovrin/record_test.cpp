@@ -74,7 +74,7 @@ TEST(Record, EndsAtItsLimitWithAWholeFile) {
       r.camera.send();
     }
     ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
-    EXPECT_EQ(r.window.messages.back().w, 1u);
+    EXPECT_EQ(r.window.messages.back().w, kCaptureAtLimit);
     EXPECT_FALSE(dovrin_fcapturing(r.h));
     EXPECT_EQ(dovrin_dwframecount(r.h), 5u);
     const QString path = dovrin_filepath(r.h);
@@ -104,21 +104,60 @@ TEST(Record, EndsByTimeAndWithItsSource) {
   ASSERT_TRUE(r.start("time.avi", 1));
   r.camera.send(2);
   ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));  // without another frame
-  EXPECT_EQ(r.window.messages.back().w, 1u);
+  EXPECT_EQ(r.window.messages.back().w, kCaptureAtLimit);
   EXPECT_EQ(read_video(r.folder.filePath("time.avi")).frames, 2);
 
   ASSERT_TRUE(r.start("lost.ser"));
   r.camera.send(3);
   r.camera.lose();
   ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 2; }));
-  for (platform::Message& m : r.window.messages)
-    if (m.number == UM_CAPTURE_STATE && m.w == 2) {
-      EXPECT_FALSE(std::any_cast<QString>(m.payload).isEmpty());
-    }
+  for (platform::Message& m : r.window.messages) {
+    if (m.number != UM_CAPTURE_STATE || m.w != kCaptureFailed) continue;
+    EXPECT_FALSE(std::any_cast<QString>(m.payload).isEmpty());
+  }
   SerReader file;
   std::string error;
   ASSERT_TRUE(file.open(r.folder.filePath("lost.ser").toStdString(), error));
   EXPECT_EQ(file.frames(), 3);
+}
+
+TEST(Record, OneThatBreaksOffSaysSoAndKeepsItsFrames) {
+  for (const bool raw : {true, false}) {
+    Recording r;
+    dovrin_put_capture(r.h, raw ? kFormatRaw : kFormatRgb);
+    ASSERT_TRUE(r.start(raw ? "a.ser" : "a.avi"));
+    r.camera.send(2);
+    raw ? dovrin_put_capture(r.h, kFormatRgb) : void(dovrin_set_esize(r.h, 1, false));
+    r.camera.send();
+    ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
+    const auto told = std::ranges::find(r.window.messages, UM_CAPTURE_STATE, &platform::Message::number);
+    ASSERT_EQ(told->w, kCaptureFailed);
+    EXPECT_TRUE(std::any_cast<QString>(told->payload).contains("changed its size"));
+    EXPECT_EQ(dovrin_dwframecount(r.h), 2u);
+    if (raw) continue;
+    EXPECT_EQ(read_video(dovrin_filepath(r.h)).frames, 2);
+  }
+}
+
+TEST(Record, APauseCountsInNoRate) {
+  Recording r;
+  ASSERT_TRUE(r.start("a.avi"));
+  uint64_t running = 0;  // ms
+  for (int half = 0; half < 2; ++half) {
+    const uint64_t start = platform::tick_ms();
+    dovrin_set_state(r.h, kStateRunning);
+    for (int i = 0; i < 3; ++i) {
+      platform::pause_ms(10);
+      r.camera.send();
+    }
+    if (!half) dovrin_set_state(r.h, kStatePaused);
+    running += platform::tick_ms() - start + 2;
+    if (!half) platform::pause_ms(300);
+  }
+  const double least = 5000.0 / static_cast<double>(running);
+  EXPECT_GE(dovrin_get_property(r.h).rate.toDouble() + 0.1, least);
+  dovrin_stop_capture(r.h);
+  EXPECT_GE(read_video(dovrin_filepath(r.h)).rate, least * 0.98);
 }
 
 TEST(Record, RefusesWhatItCannotWriteAndLeavesNoEmptyFile) {

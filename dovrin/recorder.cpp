@@ -35,17 +35,20 @@ class Recorder::Writer {
     }
     if (plan_.kind != RecordPlan::kSer) {
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
-      return video_.write(view, frame.taken) || refuse(error);
+      // A file plays on without a gap, and at the rate of its frames.
+      return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.taken - frame.paused : frame.taken) ||
+             refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
     return ser_.write(view, frame.taken) || refuse(error);
   }
 
-  bool close(std::string& error) {
-    if (size_.isEmpty()) return true;
-    const bool whole = plan_.kind == RecordPlan::kSer ? ser_.close(error) : video_.close(error);
-    size_ = {};
-    return whole && error.empty();
+  // An error that is there stays: it is the cause.
+  void close(std::string& error) {
+    if (std::exchange(size_, {}).isEmpty()) return;
+    std::string closing;
+    plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
+    if (error.empty()) error = closing;
   }
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
 
@@ -87,7 +90,7 @@ class Recorder::Writer {
     const DibEdit to = scratch(from, 24);
     if (!to.rows) return from;
     copy_rows(to.rows, from.rows, from.stride, from.height);
-    overlay.burn(to, {from.width, from.height}, QRect(0, 0, from.width, from.height), false);
+    overlay.burn(to, {from.width, from.height}, QRect(0, 0, from.width, from.height));
     return to_view(to);
   }
 
@@ -204,7 +207,8 @@ void Recorder::run() {
   waiting_bytes_ = 0;
   lock.unlock();
   rest.clear();
-  if (!writer_->close(error) || !error.empty()) failure = QString::fromStdString(error);
+  writer_->close(error);
+  if (!error.empty()) failure = QString::fromStdString(error);
   writer_.reset();
   struct stat file {};
   if (plan_.kind != RecordPlan::kStream) {
@@ -212,7 +216,7 @@ void Recorder::run() {
     if (frames_ == 0 && file.st_size == 0) unlink(plan_.target.c_str());  // no empty file stays behind
   }
   running_ = false;
-  if (by_itself) ended_(failure);
+  if (by_itself || !failure.isEmpty()) ended_(failure);
 }
 
 }  // namespace dovrin

@@ -64,15 +64,42 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
   return result;
 }
 
-void Session::set_state(int wanted) {
-  int now = state_;
-  if (now == kStateEnd && wanted == kStateRunning) {
-    state_ = kStateRunning;
-    if (failed(source->restart())) state_ = kStateStopped;
-  } else if ((now == kStateRunning || now == kStatePaused) && (wanted == kStateRunning || wanted == kStatePaused)) {
-    source->pause(wanted == kStatePaused);
-    state_.compare_exchange_strong(now, wanted);  // unless it has just ended
+void Session::set_state(DovrinState wanted) {
+  DovrinState now = state_;
+  if (now == kStateEnd && wanted == kStateRunning) return reopen(0, kStateRunning);
+  const bool pauses = now == kStateRunning && wanted == kStatePaused;
+  if (!pauses && !(now == kStatePaused && wanted == kStateRunning)) return;
+  if (pauses) {
+    paused_since_ = platform::tick_ms();
+  } else {  // the pause counts in no frame rate
+    const uint64_t time = platform::tick_ms(), pause = time - paused_since_;
+    paused_ms_ += pause;
+    const std::lock_guard guard(lock_);
+    for (uint64_t& frame : times_) frame = std::min(frame + pause, time);
   }
+  source->pause(pauses);
+  state_.compare_exchange_strong(now, wanted);  // unless it has just ended
+}
+
+// A file that plays goes on to the next key frame. So it never reaches its first one, and shows nothing while it
+// stands.
+void Session::seek(int64_t position) {
+  const DovrinState now = state_;
+  if (now == kStateRunning && position > 0) {
+    source->seek(position);
+  } else if (now != kStateStopped) {
+    reopen(position, now == kStatePaused ? kStatePaused : kStateRunning);
+  }
+}
+
+void Session::reopen(int64_t position, DovrinState state) {
+  if (!source->reopen(position, state == kStatePaused)) return;
+  {
+    const std::lock_guard guard(lock_);
+    times_.clear();
+  }
+  state_ = state;
+  if (failed(source->start({}))) state_ = kStateStopped;
 }
 
 void Session::notify(int event) {
@@ -94,6 +121,7 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 
 void Session::deliver(FramePtr frame) {
   frame->taken = std::chrono::system_clock::now();
+  frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
     const std::lock_guard guard(lock_);
     still_ = std::move(frame);
@@ -231,10 +259,16 @@ bool Session::start_recorder(Recorder& which, RecordPlan p, QString& error) {
     return false;
   }
   overlay_changed();
+  const QString broken =
+      lintavo_string(p.kind == RecordPlan::kStream ? "ids_dovrin_sendbroken" : "ids_dovrin_recordbroken");
   return which.start(
       std::move(p), memory_ / 2,
-      [w = window](const QString& failure) {
-        platform::post_message(w, UM_CAPTURE_STATE, failure.isEmpty() ? 1 : 2, 0, failure);
+      [w = window, broken](const QString& failure) {
+        if (failure.isEmpty()) {
+          platform::post_message(w, UM_CAPTURE_STATE, kCaptureAtLimit);
+        } else {
+          platform::post_message(w, UM_CAPTURE_STATE, kCaptureFailed, 0, broken + '\n' + failure);
+        }
       },
       error);
 }
@@ -245,7 +279,7 @@ void Session::stop_recorder(Recorder& which) {
 }
 
 void Session::overlay_changed() {
-  picture.measure = overlay.txt.show_clarity != 0;
+  picture.measure = overlay.txt.show_clarity;
   for (Recorder* r : {&recorder, &broadcaster})  // a copy for each thread
     r->put_overlay(marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr);
   platform::post_latest(window, UM_PICTURE);
@@ -274,7 +308,7 @@ void Session::event(int code, intptr_t value) {
 void Session::size_changed() {
   post(UM_VIDEO_SIZE_CHANGED, 1);
 }
-void Session::ended(int state) {
+void Session::ended(DovrinState state) {
   state_ = state;
   still_failed();
   for (Recorder* r : {&recorder, &broadcaster})

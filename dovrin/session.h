@@ -24,8 +24,9 @@ class Session : public Sink {
 
   // ---- Main thread
   HRESULT start(const DovrinStartFlags& flags);
-  void set_state(int state);
-  int state() const { return state_; }
+  void set_state(DovrinState state);
+  void seek(int64_t position);
+  DovrinState state() const { return state_; }
   void reset();
   void notify(int event);
   void put_trigger(int mode);
@@ -48,7 +49,7 @@ class Session : public Sink {
   void still_failed() override;
   void event(int code, intptr_t value) override;
   void size_changed() override;
-  void ended(int state) override;
+  void ended(DovrinState state) override;
 
   const DovrinHandle handle;
   const platform::WindowId window;
@@ -61,6 +62,7 @@ class Session : public Sink {
 
  private:
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
+  void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Recorder& which, RecordPlan plan, QString& error);
@@ -74,9 +76,12 @@ class Session : public Sink {
 
   const uint64_t memory_;  // for frames that wait for the disk or the window
   const std::shared_ptr<FramePool> pool_;
-  std::atomic<int> state_ = kStateStopped, trigger_ = 0;
+  std::atomic<DovrinState> state_ = kStateStopped;
+  std::atomic<int> trigger_ = 0;
   std::atomic<uint32_t> count_ = 0;
   bool started_ = false;
+  uint64_t paused_since_ = 0;            // main thread
+  std::atomic<uint64_t> paused_ms_ = 0;  // all pauses that are over
 
   std::mutex hook_lock_;  // held while the hook runs
   DovrinHook hook_;

@@ -19,7 +19,7 @@ class Sink {
   virtual void still_failed() = 0;                   // a still that was asked for will not come
   virtual void event(int code, intptr_t value) = 0;  // UM_CAMERA_EVENT
   virtual void size_changed() = 0;
-  virtual void ended(int state) = 0;  // by itself: kStateStopped or kStateEnd
+  virtual void ended(DovrinState state) = 0;  // by itself: kStateStopped or kStateEnd
 };
 
 // Main thread. What a kind of source can't do stays as it is here.
@@ -29,8 +29,9 @@ class Source {
   virtual HRESULT start(const DovrinStartFlags& flags) = 0;
   virtual void stop() = 0;  // joins every thread: the sink hears nothing any more. Closes the device
   virtual void pause(bool on) = 0;
-  virtual HRESULT restart() { return E_NOTIMPL; }  // of a file that is at its end
-  virtual void stream_lost() {}                    // the window has handed the last event back
+  // Files: opens it anew, to be started at this position; paused: it stops at the first picture. False: as before.
+  virtual bool reopen(int64_t /*position*/, bool /*paused*/) { return false; }
+  virtual void stream_lost() {}  // the window has handed the last event back
 
   virtual DovrinInterface faces() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
@@ -44,10 +45,10 @@ class Source {
 
   virtual int64_t duration() { return 0; }  // 100 ns
   virtual int64_t position() { return 0; }
-  virtual void seek(int64_t /*position*/) {}
+  virtual void seek(int64_t /*position*/) {}  // while it plays, and not to its start
 
   // Settings of the source that the library offers for all kinds.
-  virtual int flip() { return 0; }  // bit 0 horizontal, bit 1 vertical
+  virtual int flip() { return 0; }  // of DovrinFlip
   virtual void put_flip(int /*value*/) {}
   virtual bool chrome() { return false; }
   virtual void put_chrome(bool) {}

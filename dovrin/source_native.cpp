@@ -102,11 +102,11 @@ class NativeSource : public Source {
     int across = 0, down = 0;
     camera_->get_HFlip(&across);
     camera_->get_VFlip(&down);
-    return (across ? 1 : 0) | (down ? 2 : 0);
+    return (across ? kFlipHorizontal : 0) | (down ? kFlipVertical : 0);
   }
   void put_flip(int value) override {
-    camera_->put_HFlip(value & 1);
-    camera_->put_VFlip(value >> 1 & 1);
+    camera_->put_HFlip((value & kFlipHorizontal) != 0);
+    camera_->put_VFlip((value & kFlipVertical) != 0);
   }
   bool chrome() override {
     int grey = 0;

@@ -2,7 +2,8 @@
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
-#include <atomic>
+#include <mutex>
+#include <optional>
 #include <utility>
 
 #include "dovrin/session.h"
@@ -38,20 +39,26 @@ class NetworkSource : public Source {
     quorlan().Quorlan_Stop(stream_);
     quorlan().Quorlan_Close(std::exchange(stream_, nullptr));
   }
-  void pause(bool on) override { quorlan().Quorlan_Pause(stream_, on); }
+  void pause(bool on) override {
+    const std::lock_guard guard(lock_);
+    pause_at_picture_ = false;
+    quorlan().Quorlan_Pause(stream_, on);
+  }
   void stream_lost() override { quorlan().Quorlan_Stop(stream_); }
 
-  HRESULT restart() override {
-    if (kind_ != kSourceFile) return E_NOTIMPL;
+  bool reopen(int64_t position, bool paused) override {
+    const HQuorlan anew = kind_ == kSourceFile ? open(source_) : nullptr;
+    if (!anew) return false;
     const int turned = flip();
     const bool grey = chrome(), inverted = negative();
     stop();
-    stream_ = open(source_);
-    if (!stream_) return E_FAIL;
+    stream_ = anew;
     put_flip(turned);
     put_chrome(grey);
     put_negative(inverted);
-    return start({});
+    seek(position);
+    pause_at_picture_ = paused;  // no thread runs yet
+    return true;
   }
 
   DovrinInterface faces() override { return {.quorlan = kind_ == kSourceNetwork ? stream_ : nullptr}; }
@@ -79,23 +86,26 @@ class NetworkSource : public Source {
                                                                                                  : 0;
   }
   int64_t position() override {
+    if (const std::lock_guard guard(lock_); sought_) return *sought_;
     int position = 0;
     quorlan().Quorlan_get_Pos(stream_, &position);
     return position * kTicks;
   }
-  void seek(int64_t position) override {  // 0 would do nothing
-    quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 1, INT32_MAX)));
+  void seek(int64_t position) override {
+    const std::lock_guard guard(lock_);
+    sought_ = position;
+    quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 0, INT32_MAX)));
   }
 
   int flip() override {
     int across = 0, down = 0;
     quorlan().Quorlan_get_HFlip(stream_, &across);
     quorlan().Quorlan_get_VFlip(stream_, &down);
-    return (across ? 1 : 0) | (down ? 2 : 0);
+    return (across ? kFlipHorizontal : 0) | (down ? kFlipVertical : 0);
   }
   void put_flip(int value) override {
-    quorlan().Quorlan_put_HFlip(stream_, value & 1);
-    quorlan().Quorlan_put_VFlip(stream_, value >> 1 & 1);
+    quorlan().Quorlan_put_HFlip(stream_, (value & kFlipHorizontal) != 0);
+    quorlan().Quorlan_put_VFlip(stream_, (value & kFlipVertical) != 0);
   }
   bool chrome() override {
     int on = 0;
@@ -138,6 +148,11 @@ class NetworkSource : public Source {
   static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
 
   void take(const void* data, int width, int height) {
+    {
+      const std::lock_guard guard(lock_);
+      sought_.reset();
+      if (std::exchange(pause_at_picture_, false)) quorlan().Quorlan_Pause(stream_, true);
+    }
     if (const std::pair now(width, height); std::exchange(known_, now) != now) sink_.size_changed();
     const size_t stride = dib_stride(width, 24);
     if (const FramePtr frame = sink_.take_free(stride * static_cast<size_t>(height), 0)) {
@@ -153,6 +168,10 @@ class NetworkSource : public Source {
   HQuorlan stream_;
   Sink& sink_;
   std::pair<int, int> known_;
+
+  std::mutex lock_;                // for all below
+  std::optional<int64_t> sought_;  // until a picture comes
+  bool pause_at_picture_ = false;
 };
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include "platform/md5.h"
 
 namespace {
-constexpr size_t kLongest = 255;
 constexpr char kMagic[] = "TGT1";
 }  // namespace
 
@@ -36,7 +35,7 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
   QStringList names;
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t length = in.u32();
-    if (length < 1 || length > kLongest) return false;
+    if (length < 1 || length > kLongestTarget) return false;
     names += QString::fromStdU16String(in.text16(length));
   }
   if (!in.ok() || in.left() != 0) return false;
@@ -45,7 +44,8 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
 }
 
 void load_targets() {
-  read_user_file(".tgt", 64 << 20, [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
+  read_user_file(".tgt", kLargestTargetFile,
+                 [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
   if (app().target != "NA" && !app().targets.contains(app().target)) app().target = "NA";
 }
 

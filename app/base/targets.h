@@ -5,6 +5,9 @@
 #include <span>
 #include <vector>
 
+constexpr int kLongestTarget = 255;  // characters
+constexpr uint64_t kLargestTargetFile = 64 << 20;
+
 std::vector<uint8_t> tgt_write(const QStringList&);
 bool tgt_read(std::span<const uint8_t> file, QStringList&);  // false: damaged, the list stays as it was
 

@@ -2,8 +2,10 @@
 
 #include <QDateTime>
 #include <algorithm>
+#include <optional>
 
 #include "app/base/app_state.h"
+#include "app/base/magn.h"
 #include "app/capture/live_host.h"
 #include "platform/text.h"
 
@@ -28,7 +30,24 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
   info.longitude = static_cast<int32_t>(longitude * 1e6);
 }
 
-void read_native(const Metadata& keys, const CameraContext& c, CaptureInfo& info) {
+// Which of the camera's sizes a capture has.
+std::optional<uint32_t> size_index(HZentrix camera, bool still) {
+  uint32_t index = 0;
+  if (!still) return camera && succeeded(camera->get_eSize(&index)) ? std::optional(index) : std::nullopt;
+  auto* const stills = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
+  for (int count = stills ? stills->get_StillResolutionNumber() : 0; count > 0; --count, ++index) {
+    int width = 0, height = 0;
+    if (succeeded(stills->get_StillResolution(index, &width, &height)) && g_live_geometry.still == QSize(width, height))
+      return index;
+  }
+  return {};
+}
+
+int software_binning(bool still) {
+  return still ? 1 : g_live_geometry.binning;
+}
+
+void read_native(const Metadata& keys, const CameraContext& c, bool still, CaptureInfo& info) {
   HZentrix camera = c.camera.zentrix;
   if (keys.on("model")) info.model = narrow(c.model.name);
   char serial[33] = {};
@@ -39,13 +58,12 @@ void read_native(const Metadata& keys, const CameraContext& c, CaptureInfo& info
     info.exposure_value = static_cast<int32_t>(std::min<uint32_t>(time, INT32_MAX));
     info.exposure_scale = 1'000'000;
   }
-  uint32_t size = 0;
-  if (keys.on("xbinning") && keys.on("ybinning") && succeeded(camera->get_eSize(&size))) {
-    camera->get_PixelSize(size, &info.pixel_x, &info.pixel_y);
+  if (const auto size = size_index(camera, still); size && keys.on("xbinning") && keys.on("ybinning")) {
+    camera->get_PixelSize(*size, &info.pixel_x, &info.pixel_y);
     int n = 1, d = 1;
     const bool whole =
-        size == 0 || (succeeded(camera->get_ResolutionRatio(size, &n, &d)) && n > 0 && d > 0 && n % d == 0);
-    info.binning = whole ? n / d * g_live_geometry.binning : 0;
+        *size == 0 || (succeeded(camera->get_ResolutionRatio(*size, &n, &d)) && n > 0 && d > 0 && n % d == 0);
+    info.binning = whole ? n / d * software_binning(still) : 0;
   }
   int16_t tenths = 0;
   if (g_astro_mode && keys.on("ccdtemp") && c.model.flags & ZENTRIX_FLAG_GETTEMPERATURE &&
@@ -89,7 +107,7 @@ void set_log2_exposure(CaptureInfo& info, int n) {
   info.exposure_scale = n >= 0 ? 1 : 1 << -n;
 }
 
-CaptureInfo read_capture_info(const QString& device_name) {
+CaptureInfo read_capture_info(const QString& device_name, bool still) {
   const Metadata keys;
   const CameraContext& c = camera_context();
   CaptureInfo info;
@@ -105,8 +123,21 @@ CaptureInfo read_capture_info(const QString& device_name) {
     if (keys.on("imagetype")) info.image_type = read_text("Settings", "ImageType", "Light Frame").toStdString();
   }
   read_position(keys, info);
-  if (c.camera.zentrix) read_native(keys, c, info);
+  if (c.camera.zentrix) read_native(keys, c, still, info);
   if (c.camera.quorlan && c.kind == kSourceNetwork) read_network(keys, c, info);
   if (c.kind == kSourceVideo) read_video_device(keys, c, device_name, info);
   return info;
+}
+
+// GetLiveResolutionRatio, GetStillResolutionRatio: the camera knows which sizes are cut out and which are binned.
+double capture_calibration(bool still) {
+  const LiveGeometry& g = g_live_geometry;
+  HZentrix camera = camera_context().camera.zentrix;
+  int n = 0, d = 0;
+  const auto size = size_index(camera, still);
+  if (!size || failed(camera->get_ResolutionRatio(*size, &n, &d)) || n <= 0 || d == 0) {
+    n = (still ? g.largest_still : g.capture).width();
+    d = (still ? g.still : g.video).width();
+  }
+  return magn_calibration_for_size(n * software_binning(still), d);
 }

@@ -4,8 +4,9 @@
 
 #include "morvessa/morvessa.h"
 
-// Of the source in camera_context(); binning counts that of the live picture.
-CaptureInfo read_capture_info(const QString& device_name);
+// Both of the source in camera_context(), for a live frame or for a still.
+CaptureInfo read_capture_info(const QString& device_name, bool still);
+double capture_calibration(bool still);  // pixels per metre at the current magnification; 0: none
 
 // The exposure of a device that counts in powers of two of a second.
 void set_log2_exposure(CaptureInfo&, int n);

@@ -4,7 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
-#include <QSpinBox>
+#include <QRadioButton>
 #include <QTemporaryDir>
 
 #include "app/base/app_state.h"
@@ -12,11 +12,20 @@
 #include "app/capture/auto_dlg.h"
 #include "app/capture/capture_details.h"
 #include "app/capture/live_host.h"
+#include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
+#include "app/capture/sequence_options_dlg.h"
 #include "app/capture/status_text.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
+
+using ui::control;
+
+void type(QWidget& dialog, const char* number, const char* text) {
+  control(dialog, number)->findChild<QLineEdit*>()->setText(text);
+}
 
 TEST(StatusText, Recording) {
   const struct {
@@ -33,9 +42,9 @@ TEST(StatusText, Recording) {
   };
   for (const auto& c : cases) EXPECT_EQ(recording_text(c.status).toStdString(), c.text);
   EXPECT_EQ(batch_recording_text(2, 5, {.elapsed = 5}).toStdString(),
-            "Batch record: 2/5; Time=00:05; Frame=0; File=0.0M; Free=0.0G");
-  EXPECT_EQ(batch_waiting_text(1, 5, 99, 59, 1024).toStdString(), "Batch record: 1/5; Time=59/59; Free=1.0G");
-  EXPECT_EQ(batch_waiting_text(1, 5, 61, 90, 1024).toStdString(), "Batch record: 1/5; Time=01:01/01:30; Free=1.0G");
+            "Batch Record: 2/5; Time=00:05; Frame=0; File=0.0M; Free=0.0G");
+  EXPECT_EQ(batch_waiting_text(1, 5, 99, 59, 1024).toStdString(), "Batch Record: 1/5; Time=59/59; Free=1.0G");
+  EXPECT_EQ(batch_waiting_text(1, 5, 61, 90, 1024).toStdString(), "Batch Record: 1/5; Time=01:01/01:30; Free=1.0G");
 }
 
 TEST(StatusText, ExposureTemperatureAndPosition) {
@@ -107,10 +116,6 @@ struct AutoDialog : testing::Test {
     app().capture = {.extension = "tif"};
     write_text("Auto", "Path", place.path());
   }
-  template <class W>
-  static W* control(QWidget& dialog, int id) {
-    return dialog.findChild<W*>(QString("id%1").arg(id));
-  }
   QTemporaryDir place;
   ui::Answers answers;
 };
@@ -119,17 +124,17 @@ TEST_F(AutoDialog, StoredNumbersAreBroughtIntoRange) {
   write_setting("Auto", "Slot", 0);
   write_setting("Auto", "Times", 200000);
   const CAutoDlg dialog(nullptr, false);
-  EXPECT_EQ(dialog.interval(), 1);
-  EXPECT_EQ(dialog.times(), 99999);
+  EXPECT_EQ(dialog.choices().interval, 1);
+  EXPECT_EQ(dialog.choices().images, 99999);
 }
 
 TEST_F(AutoDialog, AFolderThatIsNoneKeepsItOpenAndStoresNothing) {
   write_setting("Auto", "Times", 5);
   CAutoDlg dialog(nullptr, false);
   dialog.show();
-  control<QSpinBox>(dialog, 1034)->setValue(7);
+  type(dialog, "images", "7");
   for (const char* folder : {"  ", "somewhere", "/dev/null"}) {
-    control<QLineEdit>(dialog, 1039)->setText(folder);
+    control<QLineEdit>(dialog, "folder")->setText(folder);
     dialog.accept();
     EXPECT_TRUE(dialog.isVisible());
   }
@@ -140,27 +145,44 @@ TEST_F(AutoDialog, AFolderThatIsNoneKeepsItOpenAndStoresNothing) {
 TEST_F(AutoDialog, OkKeepsTheChoices) {
   {
     CAutoDlg dialog(nullptr, false);
-    EXPECT_TRUE(control<QComboBox>(dialog, 1015)->currentText().startsWith("tif"));
-    control<QLineEdit>(dialog, 1012)->setText(" cells ");
-    control<QComboBox>(dialog, 1501)->setCurrentIndex(1);
-    control<QComboBox>(dialog, 1143)->setCurrentIndex(4);
-    control<QSpinBox>(dialog, 1027)->setValue(20);
-    control<QCheckBox>(dialog, 1030)->setChecked(false);
-    EXPECT_TRUE(control<QLineEdit>(dialog, 1068)->text().endsWith("/cells-0001.tif"));
+    EXPECT_TRUE(control<QComboBox>(dialog, "type")->currentText().startsWith("tif"));
+    control<QLineEdit>(dialog, "prefix")->setText(" cells ");
+    control<QComboBox>(dialog, "subdir")->setCurrentIndex(1);
+    control<QComboBox>(dialog, "name_format")->setCurrentIndex(4);
+    type(dialog, "interval", "20");
+    control<QCheckBox>(dialog, "limited")->setChecked(false);
+    EXPECT_TRUE(control<QLineEdit>(dialog, "sample")->text().endsWith("/cells-0001.tif"));
     dialog.accept();
   }
   EXPECT_EQ(app().capture.prefix, "cells");
   EXPECT_EQ(app().capture.autoSubdir, 1);
   const CAutoDlg again(nullptr, false);
-  EXPECT_EQ(again.interval(), 20);
-  EXPECT_FALSE(again.limit());
+  EXPECT_EQ(again.choices().interval, 20);
+  EXPECT_FALSE(again.choices().limited);
 }
 
 TEST_F(AutoDialog, ARawTypeNeverBecomesThatOfImages) {
   CAutoDlg dialog(nullptr, true);
-  EXPECT_EQ(control<QComboBox>(dialog, 1015)->count(), 1);
+  EXPECT_EQ(control<QComboBox>(dialog, "type")->count(), 1);
   dialog.accept();
   EXPECT_EQ(app().capture.extension, "tif");
+}
+
+TEST_F(AutoDialog, ASequenceTakesItsFolderOnlyWhenItIsSaved) {
+  const struct {
+    bool raw, save;
+    const char* folder;
+    bool taken;
+  } cases[] = {{false, false, "shown", false}, {true, false, "raw", true}, {false, true, "saved", true}};
+  for (const auto& c : cases) {
+    CSequenceOptionsDlg dialog(nullptr, c.raw);
+    EXPECT_EQ(control<QRadioButton>(dialog, "save")->isChecked(), c.raw);
+    control<QRadioButton>(dialog, c.save ? "save" : "show")->click();
+    control<QLineEdit>(dialog, "folder")->setText(place.filePath(c.folder));
+    dialog.accept();
+    EXPECT_EQ(capture_folder() == place.filePath(c.folder), c.taken) << c.folder;
+    EXPECT_EQ(read_flag("SequenceOptions", "seqmode", !c.save), c.save);
+  }
 }
 
 }  // namespace

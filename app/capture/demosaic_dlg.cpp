@@ -15,11 +15,11 @@ namespace {
 class DemosaicDialog : public ui::Dialog {
  public:
   explicit DemosaicDialog(QWidget* parent) : ui::Dialog(parent) {
-    auto* const method = add<QComboBox>(kMethod);
+    auto* const method = add<QComboBox>("method");
     method->addItems({lintavo_string("ids_demosaic_bilinear"), "VNG", "PPG", "AHD"});
     method->setCurrentIndex(g_demosaic);
     auto* const rows = new QFormLayout(this);
-    rows->addRow(label(kMethod), method);
+    rows->addRow(label(method), method);
     rows->addRow(add_buttons());
     localise("IDD_DEMOSAIC");
     connect(method, &QComboBox::currentIndexChanged, this, &DemosaicDialog::use);
@@ -30,9 +30,6 @@ class DemosaicDialog : public ui::Dialog {
       camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, method);
     }
   }
-
- private:
-  static constexpr int kMethod = 1143;
 };
 
 }  // namespace

@@ -41,22 +41,22 @@ bool one_of(const char* const (&list)[N], const QString& text) {
 
 class UrlDialog : public ui::Dialog {
  public:
-  explicit UrlDialog(QWidget* parent) : ui::Dialog(parent) {
-    auto* const edit = add<QLineEdit>(kUrl);
-    edit->setMinimumWidth(420);
-    edit->setPlaceholderText("rtsp://");
+  explicit UrlDialog(QWidget* parent) : ui::Dialog(parent), url_(add<QLineEdit>("url")) {
+    url_->setMinimumWidth(420);
+    url_->setPlaceholderText("rtsp://");
     auto* const rows = new QVBoxLayout(this);
-    rows->addWidget(label(kUrl));
-    rows->addWidget(edit);
+    rows->addWidget(label(url_));
+    rows->addWidget(url_);
     rows->addWidget(add_buttons());
     localise("IDD_OPENURL");
-    at(1)->setEnabled(false);
-    connect(edit, &QLineEdit::textChanged, this, [this] { at(1)->setEnabled(one_of(kProtocols, url().scheme())); });
+    ok_button()->setEnabled(false);
+    connect(url_, &QLineEdit::textChanged, this,
+            [this] { ok_button()->setEnabled(one_of(kProtocols, url().scheme())); });
   }
-  QUrl url() const { return QUrl(at<QLineEdit>(kUrl)->text().trimmed(), QUrl::StrictMode); }
+  QUrl url() const { return QUrl(url_->text().trimmed(), QUrl::StrictMode); }
 
  private:
-  static constexpr int kUrl = 1412;
+  QLineEdit* const url_;
 };
 
 }  // namespace

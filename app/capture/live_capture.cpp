@@ -1,14 +1,16 @@
 // Pictures out of a live window: snaps, stills, time-lapse, frames of trigger sequences.
 #include <QDateTime>
+#include <QTransform>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
-#include "app/base/magn.h"
-#include "app/bitmap/engine.h"
 #include "app/capture/auto_dlg.h"
+#include "app/capture/camera_rects.h"
 #include "app/capture/capture_details.h"
 #include "app/capture/live_run.h"
+#include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
+#include "app/capture/sequence_options_dlg.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_dialog.h"
 #include "app/imagewin/scope_view.h"
@@ -30,32 +32,38 @@ QRect captured_part(const std::optional<QRectF>& selection, QSize live) {
   return valid ? QRect(left, top, right - left, bottom - top) : QRect();
 }
 
-// The same part of a picture of another size.
-QRect scaled_part(const QRect& part, QSize from, QSize to) {
-  const auto x = [&](int at) { return mul_div(at, to.width(), from.width()); };
-  const auto y = [&](int at) { return mul_div(at, to.height(), from.height()); };
-  return QRect(QPoint(x(part.left()), y(part.top())),
-               QPoint(x(part.left() + part.width()) - 1, y(part.top() + part.height()) - 1)) &
-         QRect(QPoint(), to);
+// The same part of a picture of this size that lies at `place` in another one.
+QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
+  const double x = place.width() / from.width(), y = place.height() / from.height();
+  const QPoint first(round_int(place.x() + x * part.x()), round_int(place.y() + y * part.y()));
+  const QPoint end(round_int(place.x() + x * (part.x() + part.width())),
+                   round_int(place.y() + y * (part.y() + part.height())));
+  return {first, end - QPoint(1, 1)};
 }
 
 }  // namespace
 
+// A still is the whole sensor, whatever region the live picture shows.
+QRectF LiveRun::live_in_still() const {
+  LiveGeometry whole = g_live_geometry;
+  whole.roi = {};
+  const QSizeF from = whole.live_image(), to = dovrin_still_size(handle_);
+  if (from.isEmpty()) return {};
+  return QTransform::fromScale(to.width() / from.width(), to.height() / from.height())
+      .mapRect(QRectF(rects().roi_place(), g_live_geometry.live_image()));
+}
+
 PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, CaptureInfo* info, QRect* area,
                                          bool use_selection) {
   const QSize live = g_live_geometry.live_image();
-  const QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
-  PackedDib frame = dovrin_grabber(handle_, format, still, still ? QRect() : part);
+  QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
+  const QRectF place = still ? live_in_still() : QRectF();
+  if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
+  PackedDib frame = dovrin_grabber(handle_, format, still, part, place);
   if (!frame) return {};
-  QRect taken = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
-  if (still && !part.isEmpty()) {
-    taken = scaled_part(part, live, {frame.width(), frame.height()});
-    frame = dib_copy_rect(frame, taken.x(), taken.y(), taken.width(), taken.height());
-    if (!frame) return {};
-  }
   if (frame.resolution() != Point32{}) frame.set_resolution({});
-  if (info) *info = read_capture_info(source_.name);
-  if (area) *area = taken;
+  if (info) *info = read_capture_info(source_.name, still);
+  if (area) *area = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
   return frame;
 }
 
@@ -84,38 +92,20 @@ bool LiveRun::can_calibrate() {
   return why.isEmpty();
 }
 
-// Pixels per metre in a capture of the present size.
-double LiveRun::magn_calibration(bool still) const {
-  const LiveGeometry& g = g_live_geometry;
-  HZentrix camera = camera_.zentrix;
-  int n = 0, d = 0;
-  if (!still) {
-    uint32_t size = 0;
-    if (camera && succeeded(camera->get_eSize(&size)) && succeeded(camera->get_ResolutionRatio(size, &n, &d)) &&
-        n > 0 && d != 0)
-      return magn_calibration_for_size(n * g.binning, d);
-    return magn_calibration_for_size(g.capture.width() * g.binning, g.video.width());
-  }
-  auto* const still_sizes = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
-  const int stills = still_sizes ? still_sizes->get_StillResolutionNumber() : 0;
-  for (int i = 0; i < stills; ++i) {
-    const auto index = static_cast<uint32_t>(i);
-    int width = 0, height = 0;
-    if (succeeded(still_sizes->get_StillResolution(index, &width, &height)) && g.still == QSize(width, height) &&
-        succeeded(camera->get_ResolutionRatio(index, &n, &d)) && n > 0 && d != 0)
-      return magn_calibration_for_size(n, d);
-  }
-  return magn_calibration_for_size(g.largest_still.width(), g.still.width());
-}
-
 // ---- Snaps
+
+// A camera that is paused or lost sends none: then the frame that is shown is taken.
+bool LiveRun::takes_still() const {
+  if (dovrin_get_state(handle_) != kStateRunning) return false;
+  if (camera_.quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
+  return camera_.zentrix && camera_pane().NeedsStillCapture();
+}
 
 bool LiveRun::CanCaptureImage() const {
   if (!idle() || g_full_screen) return false;
   if (source_.kind == kSourceVideo && dovrin_fcapturing(handle_) && camera_pane().NeedsStillCapture()) return false;
   // A still has samples of its own.
-  const bool still = camera_.zentrix && camera_pane().NeedsStillCapture();
-  return dovrin_can_grabber(handle_, still ? kFormatRgb : camera_pane().GetCaptureFormat());
+  return dovrin_can_grabber(handle_, takes_still() ? kFormatRgb : camera_pane().GetCaptureFormat());
 }
 
 void LiveRun::set_snap_pending(bool on) {
@@ -126,15 +116,12 @@ void LiveRun::set_snap_pending(bool on) {
 
 void LiveRun::CaptureImage() {
   if (!handle_ || !idle() || g_full_screen) return;
-  if (camera_.quorlan && camera_context().network.flags & QUORLAN_FLAG_STILL) {
+  if (takes_still()) {
     set_snap_pending(true);
-    if (failed(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback, reinterpret_cast<void*>(window_id()))))
-      set_snap_pending(false);
-    return;
-  }
-  if (camera_.zentrix && camera_pane().NeedsStillCapture()) {
-    set_snap_pending(true);
-    if (!dovrin_grabber_stillimage(handle_)) set_snap_pending(false);
+    const bool asked = camera_.quorlan ? succeeded(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback,
+                                                                             reinterpret_cast<void*>(window_id())))
+                                       : dovrin_grabber_stillimage(handle_);
+    if (!asked) set_snap_pending(false);
     return;
   }
   const DovrinFormat format = camera_pane().GetCaptureFormat();
@@ -149,11 +136,12 @@ void LiveRun::CaptureImage() {
 void LiveRun::OnStillImageReady() {
   const DovrinFormat format = camera_pane().GetCaptureFormat();
   CaptureInfo info;
-  PackedDib frame = GrabFrameWithMetadata(true, format, &info, nullptr, true);
+  QRect area;
+  PackedDib frame = GrabFrameWithMetadata(true, format, &info, &area, true);
   set_snap_pending(false);  // before a dialog opens
   if (!frame) return;
   if (format == kFormatRaw) return save_raw(frame, info);
-  open_snap(std::move(frame), info, {}, true);
+  open_snap(std::move(frame), info, area, true);
 }
 
 void LiveRun::OnNetSnapshot(const std::any& payload) {
@@ -162,14 +150,21 @@ void LiveRun::OnNetSnapshot(const std::any& payload) {
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
   if (!image) return;
   image.set_resolution({});
-  shell().open_image({.image = std::move(image), .calibration = magn_calibration(false), .from_capture = true});
+  shell().open_image({.image = std::move(image), .calibration = capture_calibration(false), .from_capture = true});
 }
 
-// Into a new image window. A live frame takes grid, measurements and zoom along; a still has another size.
+// Into a new image window. A live frame takes measurements and zoom along; a still has another size.
 void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& area, bool still) {
-  NewImage snap{.info = info, .calibration = magn_calibration(still), .from_capture = true};
+  NewImage snap{.info = info, .calibration = capture_calibration(still), .from_capture = true};
   if (read_flag("Settings", "CaptureWithGrid", false)) {
-    if (const GridPart* grid = view_.part<GridPart>()) grid->DrawGridOnFrame(frame, {area.x(), area.y()});
+    const QRectF place = still ? live_in_still() : QRectF();
+    std::optional<GridPart::Enlarged> enlarged;
+    if (!place.isEmpty()) {
+      enlarged = {.zoom = {round_int(place.width()), g_live_geometry.live_image_width()},
+                  .size = dovrin_still_size(handle_),
+                  .picture = place.topLeft().toPoint()};
+    }
+    if (const GridPart* grid = view_.part<GridPart>()) grid->DrawGridOnFrame(frame, {area.x(), area.y()}, enlarged);
   }
   snap.image = std::move(frame);
   if (!still) {
@@ -202,28 +197,23 @@ void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
 
 bool LiveRun::can_auto_capture() const {
   if (auto_.running) return true;
-  return handle_ && !snap_pending_ && !batch_.active && !g_full_screen &&
+  return running() && !snap_pending_ && !batch_.active && !g_full_screen &&
          dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat());
 }
 
 void LiveRun::ToggleAutoCapture() {
   if (auto_.running) return end_auto_capture(false);
   if (!can_auto_capture()) return;
-  if (g_astro_mode) {
-    CaptureSettings& c = app().capture;
-    if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder("Autoastro");
-    auto_.folder = c.astroFolder;
-    auto_.each_frame = c.astroCaptureAll;
-    auto_.total = c.astroLimitOn ? c.astroTimes : 0;
-    auto_timer_.setInterval(c.astroInterval * 1000);
-  } else {
+  TimeLapse plan = load_autoastro_settings();
+  if (!g_astro_mode) {
     ui::Modal<CAutoDlg> dialog(&view_, camera_pane().GetCaptureFormat() == kFormatRaw);
     if (dialog.run() != QDialog::Accepted || !can_auto_capture()) return;
-    auto_.folder = dialog->folder();
-    auto_.each_frame = dialog->capture_all();
-    auto_.total = dialog->limit() ? dialog->times() : 0;
-    auto_timer_.setInterval(dialog->interval() * 1000);
+    plan = dialog->choices();
   }
+  auto_.folder = capture_folder();
+  auto_.each_frame = plan.every_frame;
+  auto_.total = plan.limited ? plan.images : 0;
+  auto_timer_.setInterval(plan.interval * 1000);
   auto_.steps = 0;
   auto_.running = true;
   if (!auto_.each_frame) auto_timer_.start();
@@ -244,6 +234,10 @@ void LiveRun::end_auto_capture(bool failed) {
 
 void LiveRun::AutoCaptureStep() {
   if (!auto_.running) return;
+  if (!auto_.each_frame) {  // the picture that stands must not be saved again and again
+    if (!running()) return end_auto_capture(false);
+    if (dovrin_get_state(handle_) == kStatePaused) return;
+  }
   if (auto_.total && auto_.steps >= auto_.total) return end_auto_capture(false);
   ++auto_.steps;  // a step that finds a snap pending counts as well
   const DovrinFormat format = camera_pane().GetCaptureFormat();
@@ -276,10 +270,10 @@ void LiveRun::sequence_frame() {
   const TriggerStatus trigger = camera_pane().trigger();
   if (trigger.frames == 0) sequence_failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat();
-  if (app().capture.seqMode == 0 && format == kFormatRgb) return CaptureImage();
+  if (app().capture.seqMode == kSequenceShow && format == kFormatRgb) return CaptureImage();
   CaptureInfo info;
   const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
-  if ((frame && save_capture_file(auto_.folder, frame, info)) || sequence_failed_) return;
+  if ((frame && save_capture_file(capture_folder(), frame, info)) || sequence_failed_) return;
   sequence_failed_ = true;
   // Later: the sequence goes on while the box is open.
   platform::post_call(window_id(),

@@ -1,6 +1,7 @@
 // Recordings of a live window, one at a time or as a batch, and broadcasts.
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
+#include "app/capture/batch_plan.h"
 #include "app/capture/live_run.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
@@ -54,14 +55,24 @@ void LiveRun::ToggleRecord() {
   tick();
 }
 
+void LiveRun::OnCaptureState(DovrinCaptureEnd how, const std::any& payload) {
+  update_capture_flags();
+  shell().refresh_commands();
+  if (how == kCaptureAtLimit) return OnRecordingEnded();
+  if (batch_.active) end_batch(false);
+  tick();
+  const QString* const text = std::any_cast<QString>(&payload);
+  ui::ask(&view_, text ? *text : lintavo_string("ids_video_autofail"), ui::Ask::Error);
+}
+
 // ---- Batch
 
 void LiveRun::ToggleBatchRecord() {
   if (batch_.active) return end_batch(false);
   if (!can_batch_record()) return;
-  batch_ = {.active = true,
-            .count = static_cast<unsigned>(read_setting_u("BatchRecord", "Number", 10, 2, 10000)),
-            .interval = static_cast<uint32_t>(read_setting_u("BatchRecord", "Inteval", 10, 0, 36000))};
+  const BatchPlan plan = BatchPlan::stored();
+  batch_ = {
+      .active = true, .count = static_cast<unsigned>(plan.videos), .interval = static_cast<uint32_t>(plan.interval)};
   next_of_batch();
 }
 

@@ -94,7 +94,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // Messages
   void OnNewFrame();
   void OnCameraEvent(uint32_t event, int value);
-  void OnCaptureState(uintptr_t how, const std::any& payload);
+  void OnCaptureState(DovrinCaptureEnd, const std::any& payload);
   void OnVideoSizeChanged();
   void OnStillImageReady();
   void OnNetSnapshot(const std::any& payload);
@@ -107,9 +107,10 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // Pictures
   bool idle() const { return !snap_pending_ && !auto_.running && !batch_.active; }
   void set_snap_pending(bool);
+  bool takes_still() const;
+  QRectF live_in_still() const;
   void open_snap(PackedDib, const CaptureInfo&, const QRect& area, bool still);
   void save_raw(const PackedDib&, const CaptureInfo&);
-  double magn_calibration(bool still) const;
   void AutoCaptureStep();
   void end_auto_capture(bool failed);
   void sequence_frame();
@@ -146,7 +147,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   struct {
     bool running = false, each_frame = false;
     int steps = 0, total = 0;  // total 0: no limit
-    QString folder;
+    QString folder;            // as it was at the start
   } auto_;
   struct {
     bool active = false;
@@ -157,7 +158,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool sequence_failed_ = false;  // told once
   uint64_t free_mib_ = 0;
   unsigned ticks_ = 0;
-  int state_ = 0;  // as the commands show it
+  DovrinState state_ = kStateStopped;  // as the commands show it
 
   struct {
     uint32_t tenths = 0, fields = 1;

@@ -45,14 +45,21 @@ void LiveRun::tick() {
   if (ticks_ % 2 == 0) UpdateTemperatureStatus();
   show_status(StatusPane::Source, source_text());
   show_position();
-  if (const int state = dovrin_get_state(handle_); std::exchange(state_, state) != state) shell().refresh_commands();
+  const DovrinState state = dovrin_get_state(handle_);
+  if (std::exchange(state_, state) != state) shell().refresh_commands();
   ++ticks_;
+  if (state == kStateEnd) end_auto_capture(false);
 }
 
-// Of files: how far they are, and the seek bar once their length is known.
+// Of files: how far they are, and the seek bar once their length is known. Else where marker and watermark stand.
 void LiveRun::show_position() {
   const int64_t duration = dovrin_get_seek(handle_);
-  if (duration <= 0) return show_status(StatusPane::Position, {});
+  if (duration <= 0) {
+    if (source_.kind == kSourceFile || !dovrin_fpreviewing(handle_)) return show_status(StatusPane::Position, {});
+    const Point32 marker = dovrin_markergeo_move(handle_, 0, 0), water = dovrin_water_move(handle_, 0, 0);
+    return show_status(StatusPane::Position, format_text(lintavo_string("ids_video_marker"), marker.x, marker.y,
+                                                         water.x, water.y, dovrin_water_rotate(handle_, 0) / 1000.0));
+  }
   const int64_t position = dovrin_get_pos(handle_);
   show_status(StatusPane::Position, playback_text(position, duration));
   QSlider* const bar = frame().seek_bar();
@@ -60,7 +67,7 @@ void LiveRun::show_position() {
     bar->setTracking(false);  // one seek when the thumb is let go
     frame().set_seek_range(0, 100);
   }
-  if (!bar->isSliderDown()) frame().set_seek_position(static_cast<int>(position * 100 / duration));
+  if (!bar->isSliderDown()) frame().set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));
 }
 
 QString LiveRun::source_text() {
@@ -137,7 +144,7 @@ void LiveRun::show_exposure_countdown() {
 // ---- Pause and seek
 
 void LiveRun::TogglePause() {
-  const int state = dovrin_get_state(handle_);
+  const DovrinState state = dovrin_get_state(handle_);
   if (state == kStateRunning) {
     dovrin_set_state(handle_, kStatePaused);
   } else if (state == kStatePaused || (state == kStateEnd && source_.kind == kSourceFile)) {
@@ -148,7 +155,9 @@ void LiveRun::TogglePause() {
 
 void LiveRun::seek(int percent) {
   const int64_t duration = dovrin_get_seek(handle_);
-  if (duration > 0) dovrin_set_pos(handle_, duration * std::clamp(percent, 0, 100) / 100);
+  if (duration <= 0) return;
+  dovrin_set_pos(handle_, duration * std::clamp(percent, 0, 100) / 100);
+  tick();
 }
 
 // A click on the name of the source: the folder of what is being written, else its properties.
@@ -166,7 +175,7 @@ void LiveRun::click_source() {
   } else if (source_.kind == kSourceNative) {
     return shell().run_command(Cmd::ViewProperties);
   } else if (source_.kind == kSourceVideo) {
-    return dovrin_dialog(handle_, 0, &view_);
+    return shell().run_command(Cmd::SourceProperties);
   }
   if (!folder.isEmpty()) QDesktopServices::openUrl(QUrl::fromLocalFile(folder));
 }

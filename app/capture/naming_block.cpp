@@ -12,74 +12,87 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
-namespace {
-constexpr int kFolder = 1039, kSubdir = 1501, kNameFormat = 1143, kPrefix = 1012, kType = 1015, kSample = 1068;
+QString capture_folder() {
+  if (!g_astro_mode) return get_capture_folder("Auto");
+  CaptureSettings& c = app().capture;
+  if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder("Autoastro");
+  return c.astroFolder;
 }
 
 NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
-  auto* const folder = add<QLineEdit>(kFolder, now.folder);
-  auto* const browse = new QToolButton(this);
-  browse->setText("...");
+  const auto list = [this](const char* name, const QStringList& items, int chosen) {
+    auto* const box = add<QComboBox>(name);
+    box->addItems(items);
+    box->setCurrentIndex(chosen);
+    return box;
+  };
+  folder_ = add<QLineEdit>("folder", now.folder);
+  folder_->setMinimumWidth(320);
+  auto* const browse = add<QToolButton>("browse");
   browse->setToolTip(lintavo_string("ids_browse_folder"));
-  auto* const subdir = add<QComboBox>(kSubdir);
-  subdir->addItems(subfolder_scheme_texts());
-  subdir->setCurrentIndex(now.subdir);
-  auto* const format = add<QComboBox>(kNameFormat);
-  format->addItems(name_format_texts());
-  format->setCurrentIndex(now.name_format);
-  auto* const prefix = add<QLineEdit>(kPrefix, now.prefix);
-  auto* const type = add<QComboBox>(kType);
-  type->addItems(types);
+  subdir_ = list("subdir", subfolder_scheme_texts(), now.subdir);
+  name_format_ = list("name_format", name_format_texts(), now.name_format);
+  prefix_ = add<QLineEdit>("prefix", now.prefix);
+  type_ = list("type", types, 0);
   for (int i = 0; i < types.size(); ++i) {
-    if (types[i].startsWith(now.extension)) type->setCurrentIndex(i);
+    if (types[i].startsWith(now.extension)) type_->setCurrentIndex(i);
   }
-  auto* const sample = add<QLineEdit>(kSample);
-  sample->setReadOnly(true);
+  sample_ = add<QLineEdit>("sample");
+  sample_->setReadOnly(true);
 
   auto* const rows = new QFormLayout(this);
   rows->setContentsMargins(0, 0, 0, 0);
   auto* const place = new QHBoxLayout;
-  place->addWidget(folder, 1);
+  place->addWidget(folder_, 1);
   place->addWidget(browse);
-  rows->addRow(label(kFolder), place);
-  for (const int id : {kSubdir, kNameFormat, kPrefix, kType, kSample}) rows->addRow(label(id), at(id));
+  rows->addRow(label(folder_), place);
+  for (QWidget* control : std::initializer_list<QWidget*>{subdir_, name_format_, prefix_, type_, sample_})
+    rows->addRow(label(control), control);
   localise("IDD_NAMING");
   show_sample();
 
-  for (QComboBox* box : {subdir, format, type})
-    connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::changed);
-  for (QLineEdit* edit : {folder, prefix}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::changed);
-  connect(this, &NamingBlock::changed, this, &NamingBlock::show_sample);
-  connect(browse, &QToolButton::clicked, this, [this, folder] {
+  for (QComboBox* box : {subdir_, name_format_, type_})
+    connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::show_sample);
+  for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::show_sample);
+  connect(browse, &QToolButton::clicked, this, [this] {
+    const QPointer<QLineEdit> folder = folder_;  // the window may close meanwhile
     const ui::FileAnswer answer =
         ui::choose_file(this, {.kind = ui::FileQuestion::Folder, .start = folder->text().trimmed()});
-    if (answer) folder->setText(answer.path());
+    if (answer && folder) folder->setText(answer.path());
   });
 }
 
+NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
+  const CaptureSettings& c = app().capture;
+  return new NamingBlock({.folder = capture_folder(),
+                          .subdir = g_astro_mode ? c.astroSubdir : c.autoSubdir,
+                          .name_format = c.nameFormat,
+                          .prefix = c.prefix,
+                          .extension = c.extension},
+                         raw ? list_raw_formats() : list_writable_formats(), parent);
+}
+
 NamingChoices NamingBlock::choices() const {
-  return {.folder = QDir::cleanPath(at<QLineEdit>(kFolder)->text().trimmed()),
-          .subdir = at<QComboBox>(kSubdir)->currentIndex(),
-          .name_format = at<QComboBox>(kNameFormat)->currentIndex(),
-          .prefix = at<QLineEdit>(kPrefix)->text().trimmed(),
-          .extension = cut_at_first_blank(at<QComboBox>(kType)->currentText())};
+  return {.folder = QDir::cleanPath(folder_->text().trimmed()),
+          .subdir = subdir_->currentIndex(),
+          .name_format = name_format_->currentIndex(),
+          .prefix = prefix_->text().trimmed(),
+          .extension = cut_at_first_blank(type_->currentText()).toLower()};
 }
 
 void NamingBlock::show_sample() {
   const NamingChoices now = choices();
-  at<QLineEdit>(kSample)->setText(
-      sample_capture_path(now.folder, now.subdir, now.name_format, now.prefix, now.extension));
+  sample_->setText(sample_capture_path(now.folder, now.subdir, now.name_format, now.prefix, now.extension));
 }
 
 bool NamingBlock::check() {
-  auto* const edit = at<QLineEdit>(kFolder);
-  const QString folder = edit->text().trimmed();
+  const QString folder = folder_->text().trimmed();
   const QFileInfo place(folder);
   const char* const wrong = folder.isEmpty()                                           ? "ids_emptydir"
                             : place.isRelative() || (place.exists() && !place.isDir()) ? "ids_invaliddir"
                                                                                        : nullptr;
   if (!wrong) return true;
-  edit->setFocus();
+  folder_->setFocus();
   ui::ask(this, lintavo_string(wrong), ui::Ask::Information);
   return false;
 }
@@ -87,4 +100,17 @@ bool NamingBlock::check() {
 void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
   set_capture_naming(image_format_from_ext(now.extension), now.name_format, now.extension, now.prefix);
+}
+
+void NamingBlock::set_capture_folder() const {
+  const NamingChoices now = choices();
+  const char* const section = g_astro_mode ? "Autoastro" : "Auto";
+  write_text(section, "Path", now.folder);
+  write_setting(section, "Subdir", now.subdir);
+  set_shared_naming();
+  if (g_astro_mode) {
+    set_autoastro_folder(now.folder, now.subdir);
+  } else {
+    app().capture.autoSubdir = now.subdir;
+  }
 }

@@ -2,6 +2,12 @@
 #pragma once
 #include "ui/form.h"
 
+class QComboBox;
+class QLineEdit;
+
+// Base folder of time-lapses, trigger sequences and saved batches, by mode.
+QString capture_folder();
+
 struct NamingChoices {
   QString folder;  // base folder
   int subdir = 0;  // scheme of subfolder_scheme_texts()
@@ -10,19 +16,19 @@ struct NamingChoices {
 };
 
 class NamingBlock : public ui::Form {
-  Q_OBJECT
  public:
   // types: as list_writable_formats() gives them. The one of the extension is chosen, else the first.
   NamingBlock(const NamingChoices&, const QStringList& types, QWidget* parent = nullptr);
+  static NamingBlock* of_captures(bool raw, QWidget* parent);  // begins with capture_folder(); raw has one file type
 
   // For OK and Apply: false, and the user has been told, when the folder can't be one.
   bool check();
-  NamingChoices choices() const;   // trimmed, the extension alone
-  void set_shared_naming() const;  // name format, prefix and type are the same for all captured images
-
- signals:
-  void changed();
+  NamingChoices choices() const;    // trimmed, the extension alone
+  void set_shared_naming() const;   // name format, prefix and type are the same for all captured images
+  void set_capture_folder() const;  // that too, and the folder with its scheme becomes capture_folder()
 
  private:
   void show_sample();
+  QLineEdit *folder_, *prefix_, *sample_;
+  QComboBox *subdir_, *name_format_, *type_;
 };

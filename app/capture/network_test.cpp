@@ -136,7 +136,7 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   EXPECT_FALSE(run().can_record());
   bar->setValue(25);
   EXPECT_EQ(stream.position, 5000);
-  EXPECT_EQ(shell.status[StatusPane::Position], "0:00:00/0:00:20");
+  EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");
 
   stream.image(nullptr, nullptr, stream.ctx);  // its end
   EXPECT_TRUE(eventually([&] { return dovrin_get_state(run().handle()) == kStateEnd; }));

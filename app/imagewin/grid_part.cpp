@@ -63,10 +63,11 @@ TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
   return {axis == Qt::Horizontal ? x_ : y_, ruler_unit_factor(), zoom};
 }
 
-void GridPart::draw(QPainter& painter, const ViewMap& map) const {
+void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged>& still) const {
   const QSize size = host_.picture_size();
   if (size.isEmpty() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
-  const QRect area = map.to_view(QRectF(QPointF(), QSizeF(size))).toAlignedRect();
+  const QRect area = map.to_view(QRectF(QPointF(), QSizeF(still ? still->size : size))).toAlignedRect();
+  if (still) map = {map.use, still->zoom, map.origin + still->picture};
   // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
   constexpr int kDashes = 18;
   const QRect seen = area & QRect(0, 0, painter.device()->width(), painter.device()->height());
@@ -102,20 +103,20 @@ void GridPart::draw(QPainter& painter, const ViewMap& map) const {
   }
 }
 
-void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place) const {
+void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place, const std::optional<Enlarged>& enlarged) const {
   if (!frame || frame.raw() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
   PackedDib drawn;
   if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
     QImage image = ui::to_qimage(frame);
     if (image.isNull()) return;
     QPainter painter(&image);
-    draw(painter, {.use = ViewMap::Use::Export, .origin = QPointF(-place.x, -place.y)});
+    draw(painter, {.use = ViewMap::Use::Export, .origin = QPointF(-place.x, -place.y)}, enlarged);
     painter.end();
     drawn = ui::from_qimage(image);
     if (drawn) drawn.set_resolution(frame.resolution());
   } else {
     drawn = draw_picture(
-        frame, [this](QPainter& painter, const ViewMap& map) { draw(painter, map); }, place);
+        frame, [&](QPainter& painter, const ViewMap& map) { draw(painter, map, enlarged); }, place);
   }
   if (drawn) frame = std::move(drawn);
 }

@@ -30,7 +30,13 @@ class GridPart : public ViewPart {
   TickScale ticks(Qt::Orientation, Zoom) const;
 
   // Burns the grid into a captured frame, whose top-left corner lies at `place` in the picture. Nothing without a grid.
-  void DrawGridOnFrame(PackedDib&, Point32 place = {}) const;
+  // enlarged: it lies in a still instead, which shows the scene at another size and perhaps more of it.
+  struct Enlarged {
+    Zoom zoom;
+    QSize size;      // of the still
+    QPoint picture;  // where the picture's corner lies in it
+  };
+  void DrawGridOnFrame(PackedDib&, Point32 place = {}, const std::optional<Enlarged>& enlarged = {}) const;
 
   // Manual lines, for the rulers. They show and can be changed in grid mode 2 only.
   const std::vector<GridLine>& lines() const { return lines_; }
@@ -41,7 +47,7 @@ class GridPart : public ViewPart {
   void drop_line(size_t line);  // ends the drag: outside of the picture it is removed
 
  private:
-  void draw(QPainter&, const ViewMap&) const;
+  void draw(QPainter&, ViewMap, const std::optional<Enlarged>& = {}) const;
   void store() const;
   ViewHost& host_;
   Where kind_;

@@ -4,7 +4,6 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "app/base/capture_names.h"
 #include "app/base/shell.h"
 #include "app/capture/naming_block.h"
 #include "app/imagewin/save_dialog.h"
@@ -14,29 +13,17 @@
 
 namespace {
 
-NamingChoices last_batch() {
-  CaptureSettings& c = app().capture;
-  if (g_astro_mode && c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder("Autoastro");
-  return {.folder = g_astro_mode ? c.astroFolder : get_capture_folder("Auto"),
-          .subdir = g_astro_mode ? c.astroSubdir : c.autoSubdir,
-          .name_format = c.nameFormat,
-          .prefix = c.prefix,
-          .extension = c.extension};
-}
-
 bool needs_name(const CScopeView* view) {
   return !view->has_file() || !can_write_as(view->path());
 }
 
 }  // namespace
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent)
-    : ui::Dialog(parent), naming_(new NamingBlock(last_batch(), list_writable_formats(), this)) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent) : ui::Dialog(parent), naming_(NamingBlock::of_captures(false, this)) {
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
   rows->addWidget(add_buttons());
   localise("IDD_BATCHSAVE");
-  setMinimumWidth(460);
 }
 
 QString CBatchSaveDlg::folder() const {
@@ -45,17 +32,7 @@ QString CBatchSaveDlg::folder() const {
 
 void CBatchSaveDlg::accept() {
   if (!naming_->check()) return;
-  const NamingChoices chosen = naming_->choices();
-  const char* const section = g_astro_mode ? "Autoastro" : "Auto";
-  const platform::SettingsBatch batch;
-  write_text(section, "Path", chosen.folder);
-  write_setting(section, "Subdir", chosen.subdir);
-  naming_->set_shared_naming();
-  if (g_astro_mode) {
-    set_autoastro_folder(chosen.folder, chosen.subdir);
-  } else {
-    app().capture.autoSubdir = chosen.subdir;
-  }
+  naming_->set_capture_folder();
   QDialog::accept();
 }
 

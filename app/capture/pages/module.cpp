@@ -1,7 +1,13 @@
 #include "app/capture/pages/module.h"
 
+#include "app/capture/marker_txt_page.h"
+#include "app/capture/pages/autoastro_page.h"
+#include "app/capture/pages/batch_record_page.h"
 #include "app/capture/pages/batch_save.h"
 #include "app/capture/pages/quick_save_page.h"
+#include "app/capture/pages/record_page.h"
+#include "app/capture/pages/target_page.h"
+#include "app/capture/pages/video_misc_page.h"
 #include "app/imagewin/scope_view.h"
 
 namespace {
@@ -19,8 +25,20 @@ constexpr Command kCommands[] = {
      .state = [](const Context&) { return images().empty() ? State::Disabled : State::Enabled; },
      .run = [](const Context&) { BatchSave(images()); }},
 };
+
+template <class Page>
+ui::SheetPage* make() {
+  return new Page;
+}
 constexpr PageRow kPages[] = {
-    {0, -1, "ids_preferences_quicksave", []() -> ui::SheetPage* { return new CQuickSavePage; }}};
+    {0, -1, "ids_preferences_quicksave", make<CQuickSavePage>},
+    {5, -1, "ids_capture", make<CVideoMsicPage>},
+    {-1, 0, "ids_preferences_record", make<CRecordPage>},
+    {-1, 1, "ids_batchrecord", make<CBatchRecordDlg>},
+    {-1, 2, "ids_autocapture", make<CAutoastroPage>},
+    {-1, 4, "ids_target", make<CTargetPage>},
+    {-1, 6, "ids_video", make<CMarkerTxtPage>},
+};
 
 }  // namespace
 

@@ -1,15 +1,29 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFile>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
 
 #include "app/base/capture_names.h"
+#include "app/base/targets.h"
+#include "app/capture/batch_plan.h"
+#include "app/capture/pages/autoastro_page.h"
+#include "app/capture/pages/batch_record_page.h"
 #include "app/capture/pages/batch_save.h"
 #include "app/capture/pages/quick_save_page.h"
+#include "app/capture/pages/record_page.h"
+#include "app/capture/pages/target_page.h"
+#include "app/capture/pages/video_misc_page.h"
 #include "app/imagewin/fake_shell.h"
+#include "dovrin/dovrin.h"
+#include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/row_list.h"
+#include "ui/testing.h"
 
 namespace {
 
@@ -44,7 +58,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   EXPECT_FALSE(QFileInfo::exists(own));
 
   in_dialog([&](CBatchSaveDlg& dialog) {
-    dialog.findChild<QLineEdit*>("id1039")->setText(folder.filePath("batch"));
+    ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
     dialog.accept();
   });
   BatchSave(shell.views());
@@ -65,7 +79,7 @@ TEST(QuickSavePage, AnEmptyFolderStoresNothing) {
   const QTemporaryDir folder;
   write_text("QuickSave", "Path", folder.path());
   CQuickSavePage page;
-  auto* const base = page.findChild<QLineEdit*>("id1039");
+  auto* const base = ui::control<QLineEdit>(page, "folder");
   EXPECT_EQ(base->text(), folder.path());
   base->setText(" ");
   EXPECT_FALSE(page.leave());
@@ -74,6 +88,150 @@ TEST(QuickSavePage, AnEmptyFolderStoresNothing) {
   base->setText(folder.filePath("new"));
   EXPECT_TRUE(page.leave() && page.apply());
   EXPECT_EQ(read_text("QuickSave", "Path"), folder.filePath("new"));
+}
+
+using ui::control;
+
+struct AstronomyPages : testing::Test {
+  AstronomyPages() {
+    setenv("XDG_DATA_HOME", place.path().toUtf8(), 1);  // of the list of targets
+    g_astro_mode = true;
+    for (const char* section : {"Record", "Autoastro"}) write_text(section, "Path", place.path());
+    restart();
+  }
+  ~AstronomyPages() override {
+    g_astro_mode = false;
+    restart();
+  }
+  static void restart() {
+    app().capture = {};
+    load_app_state();
+  }
+  static void type(QWidget& page, const char* name, const QString& text) {
+    QWidget* const field = control(page, name);
+    auto* const edit = qobject_cast<QLineEdit*>(field);
+    (edit ? edit : field->findChild<QLineEdit*>())->setText(text);
+  }
+  QTemporaryDir place;
+  ui::Answers answers;
+};
+
+TEST_F(AstronomyPages, KeepTheirChoicesOverARestart) {
+  CRecordPage record;
+  type(record, "folder", place.filePath("videos"));
+  type(record, "prefix", " m31 ");
+  control<QComboBox>(record, "type")->setCurrentText("AVI");
+  control<QComboBox>(record, "subdir")->setCurrentIndex(0);
+  control<QCheckBox>(record, "limit_time")->setChecked(false);
+  type(record, "seconds", "");  // not in use: not looked at
+  control<QCheckBox>(record, "limit_frames")->setChecked(true);
+  type(record, "frames", "15");
+  EXPECT_EQ(control<QLineEdit>(record, "sample")->text(), place.filePath("videos/m31-0001.avi"));
+  CBatchRecordDlg batch;
+  type(batch, "number", "3");
+  type(batch, "interval", "0");
+  CAutoastroPage capture;
+  type(capture, "folder", place.filePath("images"));
+  type(capture, "interval", "x");
+  control<QAbstractButton>(capture, "every_frame")->click();
+  type(capture, "images", "7");
+  for (ui::SheetPage* page : std::initializer_list<ui::SheetPage*>{&record, &batch, &capture})
+    EXPECT_TRUE(page->leave() && page->apply());
+  EXPECT_EQ(app().capture.prefix, "");  // that of recordings is their own
+
+  restart();
+  const auto next = make_record_path(false, nullptr);
+  ASSERT_TRUE(next);
+  EXPECT_EQ(next->path, place.filePath("videos/m31-0001.avi"));
+  EXPECT_EQ(std::pair(next->time_limit, next->frame_limit), std::pair(0, 15));
+  EXPECT_EQ(std::pair(BatchPlan::stored().videos, BatchPlan::stored().interval), std::pair(3, 0));
+  const CaptureSettings& c = app().capture;
+  EXPECT_EQ(std::tuple(c.limitTime, c.astroCaptureAll, c.astroInterval, c.astroTimes), std::tuple(60, true, 6, 7));
+  EXPECT_EQ(get_capture_folder("Autoastro"), place.filePath("images"));
+  write_setting("Autoastro", "AutoastroAll", 0);
+}
+
+template <class Page>
+ui::SheetPage* make() {
+  return new Page;
+}
+
+TEST_F(AstronomyPages, WrongInputIsToldAndStoresNothing) {
+  const struct {
+    ui::SheetPage* (*make)();
+    const char *field, *text, *message;
+  } cases[] = {{make<CRecordPage>, "folder", " ", "ids_emptydir"},
+               {make<CRecordPage>, "frames", "0", "ids_outofrange"},
+               {make<CRecordPage>, "seconds", "36001", "ids_outofrange"},
+               {make<CRecordPage>, "seconds", "x", "ids_util_integer"},
+               {make<CBatchRecordDlg>, "number", "1", "ids_outofrange"},
+               {make<CBatchRecordDlg>, "interval", "", "ids_util_integer"},
+               {make<CAutoastroPage>, "folder", "here", "ids_invaliddir"},
+               {make<CAutoastroPage>, "interval", "0", "ids_outofrange"},
+               {make<CAutoastroPage>, "images", "100000", "ids_outofrange"}};
+  app().capture.limitTimeOn = app().capture.limitFrameOn = true;
+  for (const auto& c : cases) {
+    ui::PageSheet sheet({}, ui::PageSheet::List);
+    sheet.show_page(sheet.add("page", c.make()));
+    type(sheet, c.field, c.text);
+    answers.asked.clear();
+    sheet.accept();
+    EXPECT_NE(sheet.result(), QDialog::Accepted) << c.field;
+    EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string(c.message))) << c.field;
+  }
+  EXPECT_FALSE(read_flag("Record", "bLimitTime", false));
+}
+
+TEST_F(AstronomyPages, TargetsAreEditedInACopy) {
+  app().targets = {"M1"};
+  CTargetPage page;
+  auto* const list = control<ui::RowList>(page, "list");
+  const auto click = [&](const char* name) { control<QPushButton>(page, name)->click(); };
+  for (const char* name : {" M31 ", "M31", "C/2022 E3", "  "}) {
+    QTimer::singleShot(0, qApp, [name] {
+      auto& dialog = static_cast<QDialog&>(*QApplication::activeModalWidget());
+      type(dialog, "name", name);
+      control(dialog, "ok")->isEnabled() ? dialog.accept() : dialog.reject();
+    });
+    click("add");
+  }
+  EXPECT_EQ(answers.asked.size(), 1);  // M31 twice
+  list->set_current_row(0);
+  for (const char* button : {"up", "down", "down", "down"}) click(button);
+  EXPECT_EQ(list->cell(2, 1), "M1");
+  click("remove");
+  EXPECT_FALSE(control(page, "remove")->isEnabled());
+  EXPECT_EQ(app().targets, QStringList{"M1"});
+
+  const QString path = place.filePath("list.tgt"), cut = place.filePath("cut.tgt");
+  for (const QString& file : {path, QString("/dev/null/list.tgt"), cut, path})
+    answers.files.push_back({.paths = {file}});
+  click("export");
+  click("export");
+  ASSERT_TRUE(QFile::copy(path, cut) && QFile::resize(cut, 30));
+  list->set_current_row(0);
+  click("remove");
+  click("import");
+  EXPECT_EQ(answers.asked.size(), 3);
+  EXPECT_EQ(list->row_count(), 1);
+  click("import");
+  EXPECT_TRUE(page.apply());
+  EXPECT_EQ(app().targets, QStringList({"M31", "C/2022 E3"}));
+}
+
+TEST(CapturePage, ShowsWhatItStored) {
+  FakeShell shell;
+  for (const bool on : {true, false}) {
+    CVideoMsicPage page;
+    for (const char* name : {"markers", "grid"}) {
+      EXPECT_NE(control<QCheckBox>(page, name)->isChecked(), on);
+      control<QCheckBox>(page, name)->click();
+    }
+    page.apply();
+    EXPECT_EQ(marker_get_captureafter(), on);
+    EXPECT_EQ(read_flag("Settings", "CaptureWithGrid", !on), on);
+    EXPECT_FALSE(read_flag("Settings", "CaptureWithMeasurement", true));
+  }
 }
 
 }  // namespace

@@ -6,10 +6,6 @@
 #include "app/base/capture_names.h"
 #include "app/capture/naming_block.h"
 
-namespace {
-constexpr int kRename = 1059, kAbout = 1104;
-}
-
 CQuickSavePage::CQuickSavePage() {
   const CaptureSettings& c = app().capture;
   naming_ = new NamingBlock({.folder = get_capture_folder("QuickSave"),
@@ -18,12 +14,13 @@ CQuickSavePage::CQuickSavePage() {
                              .prefix = c.prefix,
                              .extension = c.extension},
                             list_writable_formats(), this);
-  add<QCheckBox>(kRename)->setChecked(c.quickRename);
-  auto* const about = add<QLabel>(kAbout);
+  rename_ = add<QCheckBox>("rename");
+  rename_->setChecked(c.quickRename);
+  auto* const about = add<QLabel>("about");
   about->setWordWrap(true);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
-  rows->addWidget(at(kRename));
+  rows->addWidget(rename_);
   rows->addSpacing(8);
   rows->addWidget(about);
   localise("IDD_BATCHSAVE");
@@ -38,7 +35,7 @@ bool CQuickSavePage::apply() {
   CaptureSettings& c = app().capture;
   const platform::SettingsBatch batch;
   c.autoSubdir = chosen.subdir;
-  c.quickRename = at<QCheckBox>(kRename)->isChecked();
+  c.quickRename = rename_->isChecked();
   write_text("QuickSave", "Path", chosen.folder);
   write_setting("Auto", "Subdir", chosen.subdir);
   write_setting("QuickSave", "ShowRenameDlg", c.quickRename);

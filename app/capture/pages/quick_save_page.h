@@ -3,6 +3,7 @@
 #include "ui/page_sheet.h"
 
 class NamingBlock;
+class QCheckBox;
 
 class CQuickSavePage : public ui::SheetPage {
  public:
@@ -12,4 +13,5 @@ class CQuickSavePage : public ui::SheetPage {
 
  private:
   NamingBlock* naming_;
+  QCheckBox* rename_;
 };

@@ -1,0 +1,114 @@
+#include "app/capture/marker_txt_page.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QVBoxLayout>
+
+#include "app/base/app_state.h"
+#include "app/base/messages.h"
+#include "app/base/shell.h"
+#include "dovrin/dovrin.h"
+#include "lintavo/lintavo.h"
+#include "ui/color_button.h"
+
+CMarkerTxtPage::CMarkerTxtPage() {
+  const MarkerTxt now = marker_get_markertxt(), usual;
+  const auto changed = [this] {
+    enable();
+    set_modified();
+  };
+  const auto list = [&](const char* name, std::initializer_list<const char*> keys, uint32_t chosen) {
+    auto* const box = add<QComboBox>(name);
+    for (const char* key : keys) box->addItem(lintavo_string(key));
+    box->setCurrentIndex(static_cast<int>(chosen));
+    connect(box, &QComboBox::currentIndexChanged, this, changed);
+    return box;
+  };
+  const auto check = [&](const char* name, bool on) {
+    auto* const box = add<QCheckBox>(name);
+    box->setChecked(on);
+    connect(box, &QCheckBox::toggled, this, changed);
+    return box;
+  };
+  const auto colour = [&](const char* name, ColorRef MarkerTxt::*field) {
+    auto* const button = add<ui::CColorButton>(name, usual.*field, 10);
+    button->set_color(now.*field);
+    connect(button, &ui::CColorButton::color_picked, this, changed);
+    return button;
+  };
+  position_ = list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
+                   now.position - MarkerTxt::kLeftTop);
+  background_ =
+      list("background", {"ids_overlaybg_transparent", "ids_overlaybg_black", "ids_overlaybg_white"}, now.background);
+  font_size_ = list("font_size",
+                    {"ids_fontsize_smallest", "ids_fontsize_smaller", "ids_fontsize_medium", "ids_fontsize_larger",
+                     "ids_fontsize_largest"},
+                    now.font_size);
+  font_weight_ =
+      list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"}, now.font_weight);
+  scale_ = check("scale", now.show_scale && !g_astro_mode);
+  magnification_ = check("magnification", now.show_magnification && !g_astro_mode);
+  scale_colour_ = colour("scale_colour", &MarkerTxt::scale_colour);
+  date_ =
+      list("date", {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},
+           now.date_format);
+  for (const MarkerTxt::Date format : {MarkerTxt::kShortDate, MarkerTxt::kLongDate, MarkerTxt::kNumericDate}) {
+    const int row = static_cast<int>(format);
+    date_->setItemText(
+        row, format_text("%s (%s: %s)", date_->itemText(row), lintavo_string("ids_sample"), marker_date_text(format)));
+  }
+  date_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+  date_->setMinimumContentsLength(24);
+  date_colour_ = colour("date_colour", &MarkerTxt::date_colour);
+  clarity_ = check("clarity", now.show_clarity);
+  clarity_colour_ = colour("clarity_colour", &MarkerTxt::clarity_colour);
+
+  auto* const rows = new QVBoxLayout(this);
+  auto* const look = new QGridLayout;
+  int place = 0;
+  for (QComboBox* box : {position_, background_, font_size_, font_weight_}) {
+    look->addWidget(label(box), place / 2, place % 2 * 2);
+    look->addWidget(box, place / 2, place % 2 * 2 + 1);
+    look->setColumnStretch(place++ % 2 * 2 + 1, 1);
+  }
+  rows->addLayout(look);
+  const auto group = [&](const char* name, std::initializer_list<QWidget*> controls, QWidget* button) {
+    auto* const box = add<QGroupBox>(name);
+    auto* const row = new QHBoxLayout(box);
+    for (QWidget* control : controls) row->addWidget(control, 1);
+    row->addWidget(label(button));
+    row->addWidget(button);
+    rows->addWidget(box);
+    return box;
+  };
+  group("scale_group", {scale_, magnification_}, scale_colour_)->setHidden(g_astro_mode);
+  group("date_group", {date_}, date_colour_);
+  group("clarity_group", {clarity_}, clarity_colour_);
+  localise("IDD_MARKERTXT");
+  enable();
+}
+
+void CMarkerTxtPage::enable() {
+  magnification_->setEnabled(scale_->isChecked());
+  scale_colour_->setEnabled(scale_->isChecked());
+  date_colour_->setEnabled(date_->currentIndex() != MarkerTxt::kNoDate);
+  clarity_colour_->setEnabled(clarity_->isChecked());
+}
+
+bool CMarkerTxtPage::apply() {
+  marker_set_markertxt({.position = static_cast<MarkerTxt::Corner>(MarkerTxt::kLeftTop + position_->currentIndex()),
+                        .font_size = static_cast<MarkerTxt::FontSize>(font_size_->currentIndex()),
+                        .font_weight = static_cast<MarkerTxt::FontWeight>(font_weight_->currentIndex()),
+                        .background = static_cast<MarkerTxt::Background>(background_->currentIndex()),
+                        .show_scale = scale_->isChecked(),
+                        .show_magnification = magnification_->isChecked(),
+                        .scale_colour = scale_colour_->chosen(),
+                        .date_format = static_cast<MarkerTxt::Date>(date_->currentIndex()),
+                        .date_colour = date_colour_->chosen(),
+                        .show_clarity = clarity_->isChecked(),
+                        .clarity_colour = clarity_colour_->chosen()});
+  shell().broadcast(UM_MARKERS_CHANGED);
+  return true;
+}

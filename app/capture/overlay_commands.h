@@ -1,0 +1,7 @@
+// Commands for what is drawn over the live picture, and for the source's own dialogs.
+#pragma once
+#include <span>
+
+#include "app/base/shell.h"
+
+std::span<const Command> overlay_commands();

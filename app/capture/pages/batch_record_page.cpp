@@ -1,0 +1,29 @@
+#include "app/capture/pages/batch_record_page.h"
+
+#include <QFormLayout>
+
+#include "app/capture/batch_plan.h"
+#include "app/capture/count_edit.h"
+
+CBatchRecordDlg::CBatchRecordDlg() {
+  const BatchPlan plan = BatchPlan::stored();
+  number_ = add<CountEdit>("number", plan.videos, BatchPlan::kFewestVideos, BatchPlan::kMostVideos);
+  interval_ = add<CountEdit>("interval", plan.interval, 0, BatchPlan::kLongestInterval);
+  auto* const about = add<QLabel>("about");
+  about->setWordWrap(true);
+  auto* const rows = new QFormLayout(this);
+  rows->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
+  rows->addRow(label(number_), number_);
+  rows->addRow(label(interval_), interval_);
+  rows->addRow(about);
+  localise("IDD_BATCHRECORD");
+}
+
+bool CBatchRecordDlg::leave() {
+  return number_->check() && interval_->check();
+}
+
+bool CBatchRecordDlg::apply() {
+  BatchPlan{number_->value(), interval_->value()}.store();
+  return true;
+}

@@ -1,0 +1,77 @@
+#include "app/capture/pages/record_page.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+
+#include "app/base/capture_names.h"
+#include "app/capture/count_edit.h"
+#include "app/capture/naming_block.h"
+
+namespace {
+const QStringList kContainers{"SER", "AVI"};  // by CaptureSettings::recordExt
+}
+
+CRecordPage::CRecordPage() {
+  const CaptureSettings& c = app().capture;
+  naming_ = new NamingBlock({.folder = get_capture_folder("Record"),
+                             .subdir = c.recordSubdir,
+                             .name_format = c.recordFormat,
+                             .prefix = c.recordTitle,
+                             .extension = kContainers.value(c.recordExt)},
+                            kContainers, this);
+  rename_ = add<QCheckBox>("rename");
+  limit_time_ = add<QCheckBox>("limit_time");
+  seconds_ = add<CountEdit>("seconds", c.limitTime, 1, 36000);
+  limit_frames_ = add<QCheckBox>("limit_frames");
+  frames_ = add<CountEdit>("frames", c.limitFrame, 1, 1000000);
+  rename_->setChecked(c.recordRename);
+  limit_time_->setChecked(c.limitTimeOn);
+  seconds_->setEnabled(c.limitTimeOn);
+  limit_frames_->setChecked(c.limitFrameOn);
+  frames_->setEnabled(c.limitFrameOn);
+
+  auto* const rows = new QGridLayout(this);
+  rows->addWidget(naming_, 0, 0, 1, 3);
+  rows->addWidget(rename_, 1, 0, 1, 3);
+  rows->addWidget(limit_time_, 2, 0);
+  rows->addWidget(seconds_, 2, 1);
+  rows->addWidget(limit_frames_, 3, 0);
+  rows->addWidget(frames_, 3, 1);
+  rows->setColumnStretch(2, 1);
+  localise("IDD_RECORD");
+
+  connect(limit_time_, &QCheckBox::toggled, seconds_, &QWidget::setEnabled);
+  connect(limit_frames_, &QCheckBox::toggled, frames_, &QWidget::setEnabled);
+}
+
+bool CRecordPage::leave() {
+  return naming_->check() && seconds_->check() && frames_->check();
+}
+
+bool CRecordPage::apply() {
+  const NamingChoices chosen = naming_->choices();
+  CaptureSettings& c = app().capture;
+  c.recordFolder = chosen.folder;
+  c.recordSubdir = chosen.subdir;
+  c.recordFormat = chosen.name_format;
+  c.recordTitle = chosen.prefix;
+  c.recordExt = static_cast<int>(kContainers.indexOf(chosen.extension.toUpper()));
+  c.recordRename = rename_->isChecked();
+  c.limitTimeOn = limit_time_->isChecked();
+  c.limitTime = seconds_->value();
+  c.limitFrameOn = limit_frames_->isChecked();
+  c.limitFrame = frames_->value();
+
+  const platform::SettingsBatch batch;
+  write_text("Record", "Path", c.recordFolder);
+  write_text("Record", "Title", c.recordTitle);
+  write_setting("Record", "Subdir", c.recordSubdir);
+  write_setting("Record", "Format", c.recordFormat);
+  write_setting("Record", "Ext", c.recordExt);
+  write_setting("Record", "ShowRenameDlg", c.recordRename);
+  write_setting("Record", "bLimitTime", c.limitTimeOn);
+  write_setting("Record", "bLimitFrame", c.limitFrameOn);
+  if (c.limitTimeOn) write_setting("Record", "LimitTime", c.limitTime);
+  if (c.limitFrameOn) write_setting("Record", "LimitFrame", c.limitFrame);
+  return true;
+}

@@ -1,0 +1,26 @@
+// The list of astronomical targets. The page edits a copy, which Apply hands to the application.
+#pragma once
+#include "ui/page_sheet.h"
+
+namespace ui {
+class RowList;
+}
+
+class CTargetPage : public ui::SheetPage {
+ public:
+  CTargetPage();
+  bool apply() override;
+
+ private:
+  void FillList(int selection);
+  int selected() const;  // -1: not exactly one
+  void enable();
+  void add_name();
+  void move_name(int by);
+  void import_list();
+  void export_list();
+
+  QStringList names_;
+  ui::RowList* list_;
+  QPushButton *remove_, *up_, *down_;
+};

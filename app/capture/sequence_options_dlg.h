@@ -1,0 +1,19 @@
+// What becomes of the images of a trigger sequence: each is shown in a window, or they are saved. OK sets the folder
+// of captures, which the live window asks for each image: its caller has nothing to hand over.
+//
+//   ui::Modal<CSequenceOptionsDlg>(parent, raw).run();
+#pragma once
+#include "ui/form.h"
+
+class NamingBlock;
+
+enum SequenceMode { kSequenceShow = 0, kSequenceSave = 1 };  // CaptureSettings::seqMode
+
+class CSequenceOptionsDlg : public ui::Dialog {
+ public:
+  CSequenceOptionsDlg(QWidget* parent, bool raw);  // raw: the pane's capture format; such frames are always saved
+  void accept() override;
+
+ private:
+  NamingBlock* naming_;
+};

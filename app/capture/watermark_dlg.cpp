@@ -1,0 +1,59 @@
+#include "app/capture/watermark_dlg.h"
+
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QToolButton>
+
+#include "app/base/app_state.h"
+#include "app/capture/count_edit.h"
+#include "lintavo/lintavo.h"
+#include "morvessa/morvessa.h"
+#include "ui/ask.h"
+
+CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
+  file_ = add<QLineEdit>("file");
+  file_->setPlaceholderText(lintavo_string("ids_watermarkdlg_none"));
+  auto* const browse = add<QToolButton>("browse");
+  transparency_ = add<CountEdit>("transparency", read_setting("Water", "Transparnet", 50, 0, 100), 0, 100);
+  auto* const tips = add<QGroupBox>("tips");
+  (new QHBoxLayout(tips))->addWidget(add<QLabel>("keys"));
+
+  auto* const rows = new QFormLayout(this);
+  auto* const place = new QHBoxLayout;
+  place->addWidget(file_, 1);
+  place->addWidget(browse);
+  rows->addRow(label(file_), place);
+  rows->addRow(label(transparency_), transparency_);
+  rows->addRow(tips);
+  rows->addRow(add_buttons());
+  localise("IDD_WATERMARK");
+
+  connect(browse, &QToolButton::clicked, this, [this] {
+    const QPointer<QLineEdit> file = file_;  // the window may close meanwhile
+    const ui::FileAnswer answer =
+        ui::choose_file(this, {.filter = lintavo_string("ids_watermarkdlg_files"), .start = file->text().trimmed()});
+    if (answer && file) file->setText(answer.path());
+  });
+}
+
+void CWatermarkDlg::accept() {
+  if (!transparency_->check("ids_watermarkdlg_transpant")) return;
+  ImageFile mark;
+  if (const QString path = file_->text().trimmed(); !path.isEmpty()) {
+    std::string error;
+    const bool opened = Morvessa_Open(path.toStdString(), mark, error);
+    if (!opened || mark.image.bits() != 24) {
+      file_->setFocus();
+      ui::ask(this,
+              opened ? lintavo_string("ids_watermarkdlg_24bit")
+                     : format_text("%s: %s", lintavo_string("ids_err_openfile"), path),
+              ui::Ask::Information);
+      return;
+    }
+  }
+  dovrin_set_water(handle_, transparency_->value(), mark.image);
+  write_setting("Water", "Transparnet", transparency_->value());
+  QDialog::accept();
+}

@@ -1,0 +1,18 @@
+// Chooses the picture that is blended into the live picture of a source. Without a file OK removes it.
+#pragma once
+#include "dovrin/dovrin.h"
+#include "ui/form.h"
+
+class CountEdit;
+class QLineEdit;
+
+class CWatermarkDlg : public ui::Dialog {
+ public:
+  CWatermarkDlg(QWidget* parent, DovrinHandle);
+  void accept() override;
+
+ private:
+  const DovrinHandle handle_;
+  QLineEdit* file_;
+  CountEdit* transparency_;
+};
