@@ -9,6 +9,7 @@
 #include <opencv2/core/ocl.hpp>
 
 #include "app/base/app_state.h"
+#include "app/base/messages.h"
 #include "app/bitmap/bridge.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
@@ -63,6 +64,7 @@ class CMiscPage : public ui::SheetPage {
     const platform::SettingsBatch batch;
     g_temperature_celsius = at<QComboBox>(1001)->currentIndex() == 0;
     write_setting("Settings", "Centigrade", g_temperature_celsius);
+    shell().broadcast(UM_TEMPERATURE_UNIT);
     write_setting("Settings", "ScreenSaver", at<QCheckBox>(1002)->isChecked());
     write_setting("Settings", "OpenCamera", at<QCheckBox>(1003)->isChecked());
     if (has(1004)) write_setting("Settings", "AutoMeasurePane", at<QCheckBox>(1004)->isChecked());

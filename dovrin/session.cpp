@@ -108,7 +108,8 @@ void Session::notify(int event) {
 }
 
 void Session::put_trigger(int mode) {
-  trigger_ = mode;
+  // A video frame that still waits must not pass for the first triggered one.
+  if (!trigger_.exchange(mode) && mode) platform::drop_messages(window, UM_NEW_FRAME);
 }
 
 // ---- Frames

@@ -50,6 +50,17 @@ constexpr Drawing kDrawings[] = {
     {"sliders",
      "<path d='M3 7h9M17 7h4M3 17h3M11 17h10'/><circle cx='14.500' cy='7' r='2.500'/><circle cx='8.500' cy='17' "
      "r='2.500'/>"},
+    {"bit-depth", "<path d='M3 20v-4h4.500v-4H12V8h4.500V4H21v16z'/>"},
+    {"mains", "<circle cx='12' cy='12' r='8.500'/><path d='M6.500 12c1.500-5 4-5 5.500 0s4 5 5.500 0'/>"},
+    {"speed", "<path d='M5.500 19a9 9 0 1 1 13 0zM12 14l4-5.500'/>"},
+    {"colours", "<circle cx='12' cy='8.500' r='5'/><circle cx='8' cy='15' r='5'/><circle cx='16' cy='15' r='5'/>"},
+    {"sampling", "<path class='fill' d='M5 5h4v4H5zM15 15h4v4h-4z'/><path d='M15 5h4v4h-4zM5 15h4v4H5z'/>"},
+    {"dark-field", "<path d='M20 14.500A8.500 8.500 0 1 1 9.500 4a7 7 0 0 0 10.500 10.500z'/>"},
+    {"black", "<path d='M4 4h16v16H4z'/><path class='fill' d='M4 20L20 4v16z'/>"},
+    {"cooling",
+     "<path d='M12 3v18M4.200 7.500l15.600 9M19.800 7.500l-15.600 9M9.500 4.500L12 7l2.500-2.500M9.500 19.500L12 "
+     "17l2.500 2.500'/>"},
+    {"gain", "<path d='M6 5v14l12-7zM2.500 12H6M18 12h3.500'/>"},
     {"binning", "<path d='M4 4h16v16H4zM12 4v16M4 12h16'/><path class='fill' d='M4 4h8v8H4z'/>"},
     {"time-lapse", "<circle cx='12' cy='12' r='8.500'/><path d='M12 7v5l3.500 2'/>"},
     {"record", "<circle cx='12' cy='12' r='8.500'/><circle class='fill' cx='12' cy='12' r='4'/>"},

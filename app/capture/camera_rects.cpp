@@ -1,10 +1,14 @@
 #include "app/capture/camera_rects.h"
 
 #include <QPainter>
+#include <QPainterPath>
 #include <QWidget>
+#include <algorithm>
+#include <vector>
 
-#include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
+
+using enum CameraRect;
 
 namespace {
 
@@ -14,14 +18,16 @@ struct Style {
   HRESULT (IZentrix::*get)(PictureRect*);
   HRESULT (IZentrix::*put)(const PictureRect*);
 };
-constexpr Style kStyles[CameraRects::kCount] = {
+constexpr Style kStyles[kCameraRects] = {
     {0x00FF00, "ids_exposure", &IZentrix::get_AEAuxRect, &IZentrix::put_AEAuxRect},
     {0x0000FF, "ids_whitebalance", &IZentrix::get_AWBAuxRect, &IZentrix::put_AWBAuxRect},
     {0xFF0000, "ids_roi", nullptr, nullptr},
     {0x8000FF, "ids_blackbalance", &IZentrix::get_ABBAuxRect, &IZentrix::put_ABBAuxRect},
 };
-constexpr int kPaintOrder[] = {CameraRects::kWhiteBalance, CameraRects::kBlackBalance, CameraRects::kExposure,
-                               CameraRects::kRoi};
+const Style& style_of(CameraRect which) {
+  return kStyles[static_cast<size_t>(which)];
+}
+constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure, Roi};
 
 // Where video devices of the two families keep their white-balance rectangle.
 constexpr int kFbsLeft = 113, kFbsRight = 114, kFbsTop = 115, kFbsBottom = 116;
@@ -75,39 +81,39 @@ void CameraRects::RefreshCameraRects() {
     camera->get_Roi(&x, &y, &width, &height);
     const QRect roi(x, y, width, height);
     const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
-    for (const int index : {kWhiteBalance, kBlackBalance, kExposure}) {
+    for (const CameraRect which : {WhiteBalance, BlackBalance, Exposure}) {
       const auto read = [&] {
         PictureRect r;
-        (camera->*kStyles[index].get)(&r);
+        (camera->*style_of(which).get)(&r);
         return QRect(r.left, r.top, r.width(), r.height());
       };
       QRect rect = read();
       if (!roi.isEmpty() && !roi.contains(rect)) {  // left outside by a new region
-        rects_[static_cast<size_t>(index)] = g.MapSensorRect(middle_of_roi(roi).translated(-offset), flips, false);
-        apply(index);
+        rect_of(which) = g.MapSensorRect(middle_of_roi(roi).translated(-offset), flips, false);
+        apply(which);
         rect = read();
       }
-      rects_[static_cast<size_t>(index)] = g.MapSensorRect(rect.translated(-offset), flips, false);
+      rect_of(which) = g.MapSensorRect(rect.translated(-offset), flips, false);
     }
-    rects_[kRoi] = QRectF(QPointF(), QSizeF(g.turned(g.frame())));
+    rect_of(Roi) = QRectF(QPointF(), QSizeF(g.turned(g.frame())));
   } else if (c.feature) {
     const QSizeF video = g.video;
     const QRectF middle(QPointF(0.4 * video.width(), 0.4 * video.height()), 0.2 * video);
     const auto rect = video_device_rect(c);
-    rects_[kWhiteBalance] = rect ? g.MapSensorRect(*rect, flips, false) : middle;
+    rect_of(WhiteBalance) = rect ? g.MapSensorRect(*rect, flips, false) : middle;
   }
   host_.repaint();
 }
 
-void CameraRects::apply(int index) {
+void CameraRects::apply(CameraRect which) {
   const CameraContext& c = camera_context();
   const LiveGeometry& g = g_live_geometry;
-  const QRectF mapped = g.MapSensorRect(rects_[static_cast<size_t>(index)], flips_of(c), true);
+  const QRectF mapped = g.MapSensorRect(rect_of(which), flips_of(c), true);
   const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
   const PictureRect r{static_cast<int>(mapped.left()) + offset.x(), static_cast<int>(mapped.top()) + offset.y(),
                       static_cast<int>(mapped.right()) + offset.x(), static_cast<int>(mapped.bottom()) + offset.y()};
   if (HZentrix camera = c.camera.zentrix) {
-    if (kStyles[index].put) (camera->*kStyles[index].put)(&r);
+    if (style_of(which).put) (camera->*style_of(which).put)(&r);
   } else if (c.feature == kFamilyFbs) {
     dovrin_put_fbs(c.handle, kFbsLeft, r.left);
     dovrin_put_fbs(c.handle, kFbsRight, r.right);
@@ -121,14 +127,14 @@ void CameraRects::apply(int index) {
   }
 }
 
-void CameraRects::show(int index, bool on) {
-  if (index < 0 || index >= kCount || shown_[static_cast<size_t>(index)] == on) return;
-  shown_[static_cast<size_t>(index)] = on;
+void CameraRects::show(CameraRect which, bool on) {
+  if (shown_[static_cast<size_t>(which)] == on) return;
+  shown_[static_cast<size_t>(which)] = on;
   host_.repaint();
 }
 
 std::optional<QRect> CameraRects::GetRoiForSensor() const {
-  return g_live_geometry.GetRoiForSensor(rects_[kRoi], flips_of(camera_context()));
+  return g_live_geometry.GetRoiForSensor(rect_of(Roi), flips_of(camera_context()));
 }
 
 QPoint CameraRects::roi_place() const {
@@ -140,45 +146,60 @@ QRectF CameraRects::to_picture(const QRectF& r) const {
   return {r.topLeft() / by, r.size() / by};
 }
 
-std::optional<QRectF> CameraRects::GetCameraRect(int index) const {
+std::optional<QRectF> CameraRects::GetCameraRect(CameraRect which) const {
   const CameraContext& c = camera_context();
   const bool has =
-      c.camera.zentrix ? index != kRoi || g_live_geometry.roi_supported : c.feature != 0 && index == kWhiteBalance;
-  if (!has || !shown_[static_cast<size_t>(index)] || host_.picture_size().isEmpty()) return {};
-  return to_picture(rects_[static_cast<size_t>(index)]);
+      c.camera.zentrix ? which != Roi || g_live_geometry.roi_supported : c.feature != 0 && which == WhiteBalance;
+  if (!has || !shown_[static_cast<size_t>(which)] || host_.picture_size().isEmpty()) return {};
+  return to_picture(rect_of(which));
 }
 
+QString CameraRects::label_of(CameraRect which) const {
+  const QString label = lintavo_string(style_of(which).label);
+  if (which != Roi) return label;
+  const int by = std::max(1, g_live_geometry.binning);
+  const QSize size = g_live_geometry.turned(GetRoiForSensor().value_or(QRect()).size());
+  const auto side = [&](int pixels) { return by > 1 ? pixels / by & ~1 : pixels; };
+  return format_text("%s (%u%s%u)", label, side(size.width()), lintavo_string("ids_mul"), side(size.height()));
+}
+
+// The measuring rectangles start at the same place. Each shows all the same: with a frame inside the one before, and a
+// label on a line of its own.
 void CameraRects::paint(QPainter& painter, const ViewMap& map) {
   if (map.use != ViewMap::Use::Screen) return;
   const QRect picture = map.to_view(QRectF(QPointF(), QSizeF(host_.picture_size()))).toRect();
-  for (const int index : kPaintOrder) {
-    const auto rect = GetCameraRect(index);
+  const QFontMetrics metrics = painter.fontMetrics();
+  std::vector<QRect> frames, labels;
+  QPainterPath handles;
+  handles.setFillRule(Qt::WindingFill);  // painted twice, a handle would vanish
+  painter.setBrush(Qt::NoBrush);
+  for (const CameraRect which : kPaintOrder) {
+    const auto rect = GetCameraRect(which);
     if (!rect) continue;
-    const Style& style = kStyles[index];
-    const QColor colour(red_of(style.colour), green_of(style.colour), blue_of(style.colour));
+    const ColorRef colour = style_of(which).colour;
     const QRect frame = map.to_view(*rect).toRect() & picture;
-    painter.setBrush(Qt::NoBrush);
-    painter.setPen(colour);
-    painter.drawRect(frame.adjusted(0, 0, -1, -1));
+    const int inset = 2 * static_cast<int>(std::ranges::count(frames, frame));
+    frames.push_back(frame);
+    painter.setPen(QColor(red_of(colour), green_of(colour), blue_of(colour)));
+    painter.drawRect(frame.adjusted(inset, inset, -1 - inset, -1 - inset));
+    for (int i = 0; i < RectTracker::kInside; ++i) handles.addRect(RectTracker::handle(frame, i));
 
-    QString label = lintavo_string(style.label);
-    if (index == kRoi) {
-      const int by = std::max(1, g_live_geometry.binning);
-      const QSize size = g_live_geometry.turned(GetRoiForSensor().value_or(QRect()).size());
-      const auto side = [&](int pixels) { return by > 1 ? pixels / by & ~1 : pixels; };
-      label = format_text("%s (%u%s%u)", label, side(size.width()), lintavo_string("ids_mul"), side(size.height()));
-    }
     // On the top edge; below it where there is no room above.
-    const int above = frame.top() - painter.fontMetrics().descent() - 1;
-    const bool room = above - painter.fontMetrics().ascent() >= 0;
-    painter.drawText(frame.left() + (room ? 0 : 5), room ? above : frame.top() + painter.fontMetrics().ascent() + 4,
-                     label);
-
-    painter.save();
-    painter.setCompositionMode(QPainter::CompositionMode_Difference);  // seen on every picture
-    for (int i = 0; i < RectTracker::kInside; ++i) painter.fillRect(RectTracker::handle(frame, i), Qt::white);
-    painter.restore();
+    const QString label = label_of(which);
+    QRect place(frame.left(), frame.top() - metrics.height(), metrics.horizontalAdvance(label), metrics.height());
+    const auto taken = [&] {
+      return std::ranges::any_of(labels, [&](QRect other) { return other.intersects(place); });
+    };
+    while (taken()) place.translate(0, -metrics.height());
+    if (place.top() < 0) place.moveTopLeft(frame.topLeft() + QPoint(5, 4));
+    while (taken()) place.translate(0, metrics.height());
+    labels.push_back(place);
+    painter.drawText(place.left(), place.top() + metrics.ascent(), label);
   }
+  painter.save();
+  painter.setCompositionMode(QPainter::CompositionMode_Difference);  // seen on every picture
+  painter.fillPath(handles, Qt::white);
+  painter.restore();
 }
 
 // Handles lie over insides, and what was painted last over the rest.
@@ -198,14 +219,14 @@ std::optional<CameraRects::Hit> CameraRects::hit(QPointF view) const {
 }
 
 bool CameraRects::mouse(const ViewMouse& mouse) {
-  auto& rect = rects_[static_cast<size_t>(dragged_)];
+  auto& rect = rect_of(dragged_);
   const int by = std::max(1, g_live_geometry.binning);
   switch (mouse.kind) {
     case ViewMouse::Press: {
       const auto found = mouse.button == Qt::LeftButton ? hit(mouse.view) : std::nullopt;
       if (!found) return false;
-      dragged_ = found->index;
-      before_ = rects_[static_cast<size_t>(dragged_)];
+      dragged_ = found->which;
+      before_ = rect_of(dragged_);
       tracker_.begin(found->place, before_, QRectF(QPointF(), QSizeF(g_live_geometry.turned(g_live_geometry.frame()))),
                      mouse.image * by);
       return true;
@@ -224,7 +245,7 @@ bool CameraRects::mouse(const ViewMouse& mouse) {
     case ViewMouse::Release:
       if (!tracker_.active()) return false;
       tracker_.end();
-      if (dragged_ != kRoi) apply(dragged_);  // the region waits for its button
+      if (dragged_ != Roi) apply(dragged_);  // the region waits for its button
       return true;
     default:
       return false;
@@ -234,7 +255,7 @@ bool CameraRects::mouse(const ViewMouse& mouse) {
 void CameraRects::cancel() {
   if (!tracker_.active()) return;
   tracker_.end();
-  rects_[static_cast<size_t>(dragged_)] = before_;
+  rect_of(dragged_) = before_;
   host_.repaint();
 }
 

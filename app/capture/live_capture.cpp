@@ -254,13 +254,12 @@ void LiveRun::AutoCaptureStep() {
 void LiveRun::OnFrameForCapture() {
   const TriggerStatus trigger = camera_pane().trigger();
   const bool native = source_.kind == kSourceNative;
-  constexpr int kSoftware = 1, kExternal = 2, kSingle = 1, kSequence = 4;
-  if (native && ((trigger.mode == kSoftware && trigger.state == kSequence) ||
-                 (trigger.mode == kExternal && trigger.state == kSingle)))
+  if (native && (trigger.state == TriggerState::Sequence ||
+                 (trigger.mode == TriggerMode::External && trigger.state == TriggerState::Single)))
     sequence_frame();
-  if ((native && trigger.mode != 0) || camera_context().feature == kFamilyNxp) {
+  if ((native && trigger.mode != TriggerMode::Video) || camera_context().feature == kFamilyNxp) {
     camera_pane().OnFrameArrived(true);
-    if (trigger.mode != 0) UpdateFrameRateStatus();
+    if (trigger.mode != TriggerMode::Video) UpdateFrameRateStatus();
   }
   if (auto_.running && auto_.each_frame) AutoCaptureStep();
 }

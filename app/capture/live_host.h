@@ -20,7 +20,8 @@ enum CameraFlag : uint32_t {  // of the camera-state mask
   kNoticeVideoSize = 2,      // the live picture has another size: lists and values may have changed with it
   kNoticeSourceDialog = 32,  // a dialog of the source was closed
   kNoticeLiveClosed = 64,
-  kNoticeTrigger = 128,  // the trigger group changed its settings
+  kNoticeTrigger = 128,     // the trigger group changed its settings
+  kNoticeSourceLost = 512,  // no frame will come any more; the source stays open until its window closes
 };
 enum DeviceFamily : uint32_t { kFamilyFbs = 1, kFamilyNxp = 2 };  // of a video device with settings of its own
 
@@ -50,9 +51,12 @@ void SetCameraFlag(bool on, uint32_t bit);
 
 // ---- The pane as the live window sees it
 
+// Both with the values that the libraries take.
+enum class TriggerMode { Video, Software, External };
+enum class TriggerState { Idle, Single, Loop, Recording, Sequence };  // an external trigger that is armed: Single
 struct TriggerStatus {
-  int mode = 0;                    // 0 video, 1 software trigger, 2 external trigger
-  int state = 0;                   // 0 idle, 1 single, 2 loop, 3 recording, 4 sequence
+  TriggerMode mode = TriggerMode::Video;
+  TriggerState state = TriggerState::Idle;
   unsigned frames = 0, total = 0;  // of a sequence
 };
 
@@ -74,6 +78,8 @@ class PaneHost {
   virtual TriggerStatus trigger() const { return {}; }
   // For each frame in a trigger mode, and for each one of an nxp device. arrived false: it was lost, trigger again.
   virtual void OnFrameArrived(bool /*arrived*/) {}
+  // UM_TRIGGER_PROGRESS: so many frames of a dark field are taken. wanted 0: it is complete.
+  virtual void OnDarkFieldProgress(unsigned /*done*/, unsigned /*wanted*/) {}
 };
 PaneHost& camera_pane();
 void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
@@ -82,15 +88,18 @@ void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
 // the wait cursor itself; kNoticeVideoSize and new values of camera_context() come in the same call or soon after.
 // Capture and record are commands: shell().run_command(Cmd::CaptureImage), (Cmd::Record).
 
+enum class CameraRect { Exposure, WhiteBalance, Roi, BlackBalance };  // over the live picture
+constexpr size_t kCameraRects = 4;
+
 class LiveHost {
  public:
   virtual ~LiveHost() = default;
   // live_exposure_changed: whoever changes the exposure says so, for the countdown of long ones. 0: none runs.
   virtual void exposure_changed(uint32_t /*microseconds*/) {}
-  // UM_CAMERA_FLIP, after the picture was mirrored: 1 horizontally, 2 vertically, 0 settings were loaded.
-  virtual void flipped(int /*which*/) {}
-  // UM_SHOW_CAMERA_RECT: 0 exposure, 1 white balance, 2 region of interest, 3 black balance.
-  virtual void show_rect(int /*index*/, bool /*on*/) {}
+  virtual void flipped() {}                           // UM_CAMERA_FLIP: the picture was mirrored, or may have been
+  virtual void show_rect(CameraRect, bool /*on*/) {}  // UM_SHOW_CAMERA_RECT
+  virtual void ToggleRecord() {}                      // kFlagRecording says what came of it
+  virtual void UpdateFrameRateStatus() {}             // it tells of the trigger too
   // UM_LIVE_RESOLUTION: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
   virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already

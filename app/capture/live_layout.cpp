@@ -182,11 +182,10 @@ void LiveRun::set_resolution(uint32_t size, bool still) {
   view_.repaint();
 }
 
-// Which way doesn't matter: the rectangles are read anew.
-void LiveRun::flipped(int) {
+void LiveRun::flipped() {
   if (handle_) rects().RefreshCameraRects();
 }
 
-void LiveRun::show_rect(int index, bool on) {
-  rects().show(index, on);
+void LiveRun::show_rect(CameraRect which, bool on) {
+  rects().show(which, on);
 }

@@ -177,6 +177,7 @@ void LiveRun::close() {
 void LiveRun::source_lost() {
   if (lost_ || source_.kind == kSourceFile) return;
   lost_ = true;
+  SetCameraFlag(false, kNoticeSourceLost);
   UpdateLiveTitle();
   end_auto_capture(false);
   if (batch_.active) return end_batch(true);
@@ -210,6 +211,8 @@ void LiveRun::on_message(platform::Message& message) {
       return OnVideoSizeChanged();
     case UM_STILL_READY:
       return OnStillImageReady();
+    case UM_TRIGGER_PROGRESS:
+      return camera_pane().OnDarkFieldProgress(static_cast<unsigned>(message.w), static_cast<unsigned>(message.l));
     case UM_NET_SNAPSHOT:
       return OnNetSnapshot(message.payload);
     case UM_CAMERA_CALLBACK:
@@ -242,7 +245,7 @@ void LiveRun::OnCameraEvent(uint32_t event, int value) {
     return camera_pane().OnNetParamChanged(static_cast<int>(event), value);
   }
   if (source_.kind != kSourceNetwork && static_cast<int>(event) == kEventFrameLost) {
-    if (camera_pane().trigger().mode != 0) camera_pane().OnFrameArrived(false);
+    if (camera_pane().trigger().mode != TriggerMode::Video) camera_pane().OnFrameArrived(false);
     return;
   }
   if (source_.kind == kSourceNative) camera_pane().OnCameraEvent(event);

@@ -47,7 +47,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // ---- Recording
 
   bool can_record() const;  // or stop it
-  void ToggleRecord();
+  void ToggleRecord() override;
   bool can_batch_record() const;
   bool batch() const { return batch_.active; }
   void ToggleBatchRecord();
@@ -67,8 +67,8 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override;
-  void flipped(int which) override;
-  void show_rect(int index, bool on) override;
+  void flipped() override;
+  void show_rect(CameraRect, bool on) override;
   void set_resolution(uint32_t size, bool still) override;
   void SetRotation(int degrees, bool force = false) override;
   void SetBinning(int value) override;
@@ -125,7 +125,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   // Status
   void tick();
-  void UpdateFrameRateStatus();
+  void UpdateFrameRateStatus() override;
   void UpdateTemperatureStatus();
   void show_exposure_countdown();
   void show_status(StatusPane pane, const QString&, int percent = -1) const;

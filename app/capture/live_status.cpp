@@ -97,9 +97,9 @@ QString LiveRun::source_text() {
 void LiveRun::UpdateFrameRateStatus() {
   const TriggerStatus t = camera_pane().trigger();
   QString text;
-  if (t.mode == 1 && t.state == 4) {
+  if (t.state == TriggerState::Sequence) {
     text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
-  } else if (t.mode == 0 || t.state <= 1 || (t.mode == 1 && t.state <= 3)) {
+  } else {
     const DovrinProperty p = dovrin_get_property(handle_);
     if (!p.rate.isEmpty() && !p.frames.isEmpty()) {
       text =

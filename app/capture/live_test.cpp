@@ -213,7 +213,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
 
   camera.HFlip = 1;
   CameraRects& rects = *view().part<CameraRects>();
-  live.show_rect(CameraRects::kRoi, true);
+  live.show_rect(CameraRect::Roi, true);
   drag(rects, {0, 0}, {100, 40});
   drag(rects, {kWidth, kHeight}, {400, 240});
   live.ApplyRoi(true);
@@ -312,18 +312,18 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
 TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   LiveRun& live = open();
   CameraRects& rects = *view().part<CameraRects>();
-  live.show_rect(CameraRects::kWhiteBalance, true);
-  live.show_rect(CameraRects::kRoi, true);
+  live.show_rect(CameraRect::WhiteBalance, true);
+  live.show_rect(CameraRect::Roi, true);
   view().SetZoom({1, 2});
 
   live.SetBinning(2);
   EXPECT_EQ(view().picture_size(), QSize(320, 240));
   EXPECT_EQ(view().zoom(), (Zoom{1, 2}));  // stays
-  EXPECT_EQ(rects.GetCameraRect(CameraRects::kWhiteBalance), QRectF(50, 50, 50, 50));
+  EXPECT_EQ(rects.GetCameraRect(CameraRect::WhiteBalance), QRectF(50, 50, 50, 50));
   live.SetBinning(1);
   live.SetRotation(90);
   EXPECT_EQ(view().picture_size(), QSize(480, 640));
-  EXPECT_EQ(rects.GetCameraRect(CameraRects::kWhiteBalance), QRectF(280, 100, 100, 100));
+  EXPECT_EQ(rects.GetCameraRect(CameraRect::WhiteBalance), QRectF(280, 100, 100, 100));
   live.SetRotation(0);
 
   // The user drags the region's corner, then applies it: rectangles outside are brought in.
@@ -576,7 +576,7 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
 TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   open();
   frame();
-  pane.trigger_ = {.mode = 1, .state = 4, .total = 2};
+  pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
   frame();
   EXPECT_EQ(images().size(), 1);
   app().capture.seqMode = 1;

@@ -4,10 +4,14 @@
 #include <QMenu>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <algorithm>
+#include <climits>
 
 #include "app/base/app_state.h"
 #include "app/base/shell.h"
-#include "app/capture/panel/resolution_group.h"
+#include "app/capture/panel/cooling_group.h"
+#include "app/capture/panel/dark_field_group.h"
+#include "app/capture/panel/trigger_group.h"
 #include "lintavo/lintavo.h"
 #include "ui/dock_pane.h"
 #include "ui/icons.h"
@@ -15,14 +19,18 @@
 namespace panel {
 namespace {
 
-int first_type() {
-  const int type = read_setting("CameraPane", "DeviceType", device_type_named(g_camerasidebar_value), INT_MIN, INT_MAX);
-  const bool valid = type >= 0 && type < kDeviceTypes && !(g_astro_mode && type == kNativeMono);
-  return valid ? type : int{kNative};
+constexpr int kPollInterval = 1000;
+
+DeviceType first_type() {
+  const int named = static_cast<int>(device_type_named(g_camerasidebar_value));
+  const int stored = read_setting("CameraPane", "DeviceType", named, INT_MIN, INT_MAX);
+  const auto type = static_cast<DeviceType>(stored);
+  const bool valid = stored >= 0 && stored < kDeviceTypes && !(g_astro_mode && type == DeviceType::NativeMono);
+  return valid ? type : DeviceType::Native;
 }
 
 std::string collapse_key(const GroupSpec& spec) {
-  return "Collapse" + std::to_string(spec.group);
+  return "Collapse" + std::to_string(static_cast<int>(spec.group));
 }
 
 }  // namespace
@@ -30,8 +38,9 @@ std::string collapse_key(const GroupSpec& spec) {
 CCameraPane::CCameraPane() : type_(first_type()), devices_(new QWidget) {
   auto* const rows = new QVBoxLayout(devices_);
   rows->setSpacing(0);
-  Section* const list = add_section(lintavo_string("ids_camerapane_cameralist"), "camera", devices_);
-  connect(list, &Section::clicked, this, &CCameraPane::groups_opened);
+  add_section(lintavo_string("ids_camerapane_cameralist"), "camera", devices_);
+  poll_.setInterval(kPollInterval);
+  poll_.callOnTimeout(this, [this] { port_->poll(); });
   RefreshDeviceList();
   RebuildGroups();
   RestoreCollapseStates();
@@ -48,10 +57,19 @@ CCameraPane::~CCameraPane() {
 CCameraBaseDlg* CCameraPane::group_of(const GroupSpec& spec) {
   CCameraBaseDlg*& group = groups_[&spec];
   if (!group) {
-    group = spec.make ? spec.make() : new PropertyGroup(spec);
+    group = make_group(spec);
+    group->pane = this;
     group->wrote = [this, group](P p) { changed(p, group); };
   }
   return group;
+}
+
+template <class G>
+G* CCameraPane::attached() const {
+  for (CCameraBaseDlg* const group : attached_) {
+    if (auto* const found = dynamic_cast<G*>(group)) return found;
+  }
+  return nullptr;
 }
 
 void CCameraPane::RebuildGroups() {
@@ -60,42 +78,60 @@ void CCameraPane::RebuildGroups() {
   for (const GroupSpec* spec : groups_of(type_)) {
     if (!IsGroupEnabled(spec->group)) continue;
     CCameraBaseDlg* const group = group_of(*spec);
-    Section* const section = add_section(group_name(spec->group), group_title(spec->group).icon, group);
-    section->set_collapsed(spec->group != 0);
-    connect(section, &Section::clicked, this, &CCameraPane::groups_opened);
+    Section* const section = add_section(group_name(spec->group), group_icon(spec->group), group);
+    section->set_collapsed(spec->group != Group::Resolution);
+    connect(section, &Section::clicked, this, &CCameraPane::SaveCollapseStates);
     placed_.push_back({spec, group, section});
-    group->attach(port_.get());
   }
+  attach_groups();
   SyncGroupStates();
+}
+
+// Only once for each camera: a group starts over when it is attached.
+void CCameraPane::attach_groups() {
+  for (const Placed& p : placed_) {
+    if (std::ranges::count(attached_, p.group)) continue;
+    attached_.push_back(p.group);
+    p.group->attach(port_.get());
+  }
 }
 
 void CCameraPane::RestoreCollapseStates() {
   for (const Placed& p : placed_) {
-    if (p.spec->group != 0) p.section->set_collapsed(read_flag("CameraPane", collapse_key(*p.spec), true));
+    if (p.spec->group == Group::Resolution) continue;
+    p.section->set_collapsed(read_flag("CameraPane", collapse_key(*p.spec), true));
   }
+  SyncGroupStates();
 }
-void CCameraPane::groups_opened() {
+void CCameraPane::SaveCollapseStates() {
   const platform::SettingsBatch batch;
   for (const Placed& p : placed_) {
-    if (p.spec->group != 0) write_setting("CameraPane", collapse_key(*p.spec), p.section->collapsed());
+    if (p.spec->group != Group::Resolution) write_setting("CameraPane", collapse_key(*p.spec), p.section->collapsed());
   }
   SyncGroupStates();
 }
 
 void CCameraPane::collapse_all(bool collapsed) {
   for (Section* section : sections()) section->set_collapsed(collapsed);
-  groups_opened();
+  SaveCollapseStates();
 }
 
+// Stands for PostExposureRectState and PostFbsNxpRoiState too.
 void CCameraPane::SyncGroupStates(bool all) {
-  if (camera_context().kind != kSourceNative) return;
-  std::array<bool, 4> wanted{};
+  std::set<CCameraBaseDlg*> open;
+  std::array<bool, kCameraRects> wanted{};
   for (const Placed& p : placed_) {
-    if (p.spec->rect < 0) continue;
-    wanted[static_cast<size_t>(p.spec->rect)] = !p.section->collapsed() && p.group->holds(p.spec->rect_when);
+    if (p.section->collapsed()) continue;
+    open.insert(p.group);
+    if (p.spec->rect) wanted[static_cast<size_t>(*p.spec->rect)] = p.group->holds(p.spec->rect_when);
   }
+  open_.swap(open);
+  for (const auto& [spec, group] : groups_) {
+    if (open.contains(group) != open_.contains(group)) group->opened(open_.contains(group));
+  }
+  if (camera_context().kind != kSourceNative && !camera_context().feature) return;
   for (size_t i = 0; i < wanted.size(); ++i) {
-    if (all || wanted[i] != rects_[i]) live_host().show_rect(static_cast<int>(i), wanted[i]);
+    if (all || wanted[i] != rects_[i]) live_host().show_rect(static_cast<CameraRect>(i), wanted[i]);
   }
   rects_ = wanted;
 }
@@ -103,28 +139,33 @@ void CCameraPane::SyncGroupStates(bool all) {
 // ---- The camera
 
 void CCameraPane::Detach() {
+  poll_.stop();
   for (const auto& [spec, group] : groups_) group->Detach();
+  attached_.clear();
   port_.reset();
 }
 
 void CCameraPane::SetCamera() {
   const CameraContext& context = camera_context();
   port_ = make_port(context);
-  if (port_) port_->changed = [this](P p) { changed(p, nullptr); };
-  const int type = device_type_of(context, type_);
+  if (port_) {
+    port_->changed = [this](P p) { changed(p, nullptr); };
+    poll_.start();
+  }
+  const DeviceType type = device_type_of(context).value_or(type_);
   if (type != type_) {
     type_ = type;
-    write_setting("CameraPane", "DeviceType", type);
+    write_setting("CameraPane", "DeviceType", static_cast<int>(type));
     RebuildGroups();
-    groups_opened();
-  } else {
-    for (const Placed& p : placed_) p.group->attach(port_.get());
+    SaveCollapseStates();
   }
+  attach_groups();
   SyncGroupStates(true);
 }
 
 void CCameraPane::OnCameraFlags(bool on, uint32_t bit) {
-  for (const Placed& p : placed_) p.group->OnCameraFlags(on, bit);
+  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags(on, bit);
+  SyncGroupStates();
 }
 
 void CCameraPane::OnNetParamChanged(int id, int value) {
@@ -135,20 +176,48 @@ void CCameraPane::OnCameraEvent(uint32_t event) {
 }
 
 void CCameraPane::changed(P p, const CCameraBaseDlg* by) {
-  for (const Placed& placed : placed_) {
-    if (placed.group != by) placed.group->changed(p);
+  for (CCameraBaseDlg* const group : attached_) {
+    if (group != by) group->changed(p);
   }
   SyncGroupStates();
 }
 
-const CCameraPreviewDlg* CCameraPane::preview() const {
-  return placed_.empty() ? nullptr : dynamic_cast<const CCameraPreviewDlg*>(placed_.front().group);
+// The window learns of the picture's form here, not from the groups: they may be hidden.
+void CCameraPane::ReadBack() {
+  for (CCameraBaseDlg* const group : attached_) group->ReadBack();
+  live_host().flipped();
+  if (V degrees{}; port_ && port_->read(P::Rotation, degrees))
+    live_host().SetRotation(static_cast<int>(degrees[0]), true);
+  SyncGroupStates();
 }
+
+void CCameraPane::UpdateTemperatureUnit() {
+  if (auto* const cooling = attached<CCameraCoolDlg>()) cooling->UpdateTemperatureUnit();
+}
+
+// ---- What the live window asks
+
 DovrinFormat CCameraPane::GetCaptureFormat() const {
-  return preview() ? preview()->format() : kFormatRgb;
+  const auto* const capture = attached<CaptureGroup>();
+  return capture ? capture->format() : kFormatRgb;
 }
 bool CCameraPane::NeedsStillCapture() const {
-  return preview() && preview()->NeedsStillCapture();
+  const auto* const capture = attached<CaptureGroup>();
+  return capture && capture->NeedsStillCapture();
+}
+
+CCameraTriggerDlg* CCameraPane::trigger_group() const {
+  return placed_.empty() ? nullptr : dynamic_cast<CCameraTriggerDlg*>(placed_.front().group);
+}
+TriggerStatus CCameraPane::trigger() const {
+  return trigger_group() ? trigger_group()->machine().status() : TriggerStatus{};
+}
+void CCameraPane::OnFrameArrived(bool arrived) {
+  if (port_) port_->frame_arrived();
+  if (trigger_group()) trigger_group()->machine().OnFrameArrived(arrived);
+}
+void CCameraPane::OnDarkFieldProgress(unsigned done, unsigned wanted) {
+  if (auto* const dark_field = attached<CCameraDfcDlg>()) dark_field->progress(done, wanted);
 }
 
 // ---- Cameras to choose from

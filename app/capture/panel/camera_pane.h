@@ -1,7 +1,9 @@
-// The camera pane, dock 21: the cameras to choose from, and the settings of the present one in groups.
+// The camera pane: the cameras to choose from, and the settings of the present one in groups.
 #pragma once
+#include <QTimer>
 #include <array>
 #include <map>
+#include <set>
 
 #include "app/capture/live_host.h"
 #include "app/capture/panel/group_table.h"
@@ -9,7 +11,7 @@
 
 namespace panel {
 
-class CCameraPreviewDlg;
+class CCameraTriggerDlg;
 
 class CCameraPane final : public TaskPane, public PaneHost {
   Q_OBJECT
@@ -17,8 +19,11 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  int device_type() const { return type_; }
+  DeviceType device_type() const { return type_; }
   void RebuildGroups();  // also after the user chose which ones show
+  void ReadBack();       // settings were loaded into the camera: live window and groups follow
+  void UpdateTemperatureUnit();
+  CCameraTriggerDlg* trigger_group() const;  // null: the device type has none
 
   // PaneHost
   void Detach() override;
@@ -29,6 +34,9 @@ class CCameraPane final : public TaskPane, public PaneHost {
   void RefreshDeviceList() override;
   DovrinFormat GetCaptureFormat() const override;
   bool NeedsStillCapture() const override;
+  TriggerStatus trigger() const override;
+  void OnFrameArrived(bool arrived) override;
+  void OnDarkFieldProgress(unsigned done, unsigned wanted) override;
 
  protected:
   void contextMenuEvent(QContextMenuEvent*) override;
@@ -40,19 +48,24 @@ class CCameraPane final : public TaskPane, public PaneHost {
     Section* section;
   };
   CCameraBaseDlg* group_of(const GroupSpec&);
-  const CCameraPreviewDlg* preview() const;
+  void attach_groups();
+  template <class G>
+  G* attached() const;
   void changed(P, const CCameraBaseDlg* by);
-  // Rectangles over the live picture follow the groups that are open.
+  // Groups hear whether they are open, and the rectangles over the live picture follow them.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
   void RestoreCollapseStates();
-  void groups_opened();  // or closed: keeps it for the next time
+  void SaveCollapseStates();  // the user opened or closed some
 
-  int type_;
+  DeviceType type_;
   std::unique_ptr<CameraPort> port_;
+  QTimer poll_;
   std::map<const GroupSpec*, CCameraBaseDlg*> groups_;  // made when they first show, then kept
   std::vector<Placed> placed_;
-  std::array<bool, 4> rects_{};  // as the live window was told
+  std::vector<CCameraBaseDlg*> attached_;   // have shown with the present camera; what runs in them goes on when hidden
+  std::set<CCameraBaseDlg*> open_;          // as they were told
+  std::array<bool, kCameraRects> rects_{};  // as the live window was told
   QWidget* devices_;
 };
 

@@ -4,18 +4,26 @@
 
 namespace panel {
 
-Info tone_info(P p) {
+Info built_in_info(P p) {
   switch (p) {
+    case P::ExpoTarget:
+      return {false, {16}, {220}, {120}};
     case P::Hue:
-      return {true, {-180}, {180}, {0}};
+      return {false, {-180}, {180}, {0}};
     case P::Saturation:
-      return {true, {0}, {255}, {128}};
+      return {false, {0}, {255}, {128}};
     case P::Brightness:
-      return {true, {-64}, {64}, {0}};
+      return {false, {-64}, {64}, {0}};
     case P::Contrast:
-      return {true, {-100}, {100}, {0}};
+      return {false, {-100}, {100}, {0}};
     case P::Gamma:
-      return {true, {20}, {180}, {100}};
+      return {false, {20}, {180}, {100}};
+    case P::WbTempTint:
+      return {false, {2000, 200}, {15000, 2500}, {6503, 1000}};
+    case P::WbGains:
+      return {false, {-127, -127, -127}, {127, 127, 127}, {}};
+    case P::Mains:
+      return {.def = {kMainsUnknown}};
     default:
       return {};
   }
@@ -23,8 +31,10 @@ Info tone_info(P p) {
 
 std::unique_ptr<CameraPort> make_port(const CameraContext& context) {
   if (context.camera.zentrix) return make_native_port(context);
-  if (context.camera.quorlan) return make_network_port(context);
-  return nullptr;
+  if (context.camera.quorlan && context.kind == kSourceNetwork) return make_network_port(context);
+  if (!context.camera.controls) return nullptr;
+  if (context.feature & kFamilyFbs) return make_fbs_port(context);
+  return context.feature & kFamilyNxp ? make_nxp_port(context) : make_video_port(context);
 }
 
 }  // namespace panel

@@ -1,22 +1,30 @@
-// Asks for an exposure time in microseconds: in milliseconds, or in boxes for minutes and hours where the camera can
-// expose so long. Stands for CExposureTimeDlg, CExposureTimeMDlg and CExposureTimeHDlg.
+// Asks for an exposure time: in milliseconds, or in boxes for minutes and hours where the camera can expose so long.
+// Stands for CExposureTimeDlg, CExposureTimeMDlg, CExposureTimeHDlg and, in whole milliseconds, CExposureTimeFbsDlg.
 #pragma once
 #include <cstdint>
+#include <optional>
 
 #include "ui/form.h"
 
 namespace panel {
 
+class NumberBox;
+class TimeBoxes;
+
 class ExposureEntry : public ui::Dialog {
  public:
-  ExposureEntry(QWidget* parent, uint32_t minimum, uint32_t maximum, uint32_t time);
-  uint32_t time() const { return static_cast<uint32_t>(entered()); }  // after OK
-  void accept() override;                                             // not with a time out of range
+  enum class Unit { Microseconds, Milliseconds };  // of all its numbers
+  ExposureEntry(QWidget* parent, uint32_t minimum, uint32_t maximum, uint32_t time, Unit = Unit::Microseconds);
+  uint32_t time() const { return time_; }  // after OK
+  void accept() override;                  // not with a text that is no time of the range
 
  private:
-  int64_t entered() const;
+  std::optional<uint32_t> ParseTime();
 
-  const uint32_t minimum_, maximum_;
+  const uint32_t minimum_, maximum_, unit_;  // unit: in microseconds
+  uint32_t time_;
+  NumberBox* milliseconds_ = nullptr;  // one of the two
+  TimeBoxes* boxes_ = nullptr;
 };
 
 }  // namespace panel

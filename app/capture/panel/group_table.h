@@ -1,6 +1,7 @@
 // Which groups the camera pane shows for which kind of camera, and what is in them: the tables that a new setting is
 // added to.
 #pragma once
+#include <optional>
 #include <span>
 
 #include "app/capture/panel/property_group.h"
@@ -8,40 +9,80 @@
 namespace panel {
 
 // CameraDeviceType. Stored, and named in the configuration.
-enum DeviceType : int {
-  kNative = 0,
-  kUvc = 1,           // video device that balances white
-  kQuorlan = 2,       // network cameras by the flags of their record
-  kQuorlanCheck = 3,  // 0x10
-  kNetUvc = 4,        // 0x20
-  kFbs = 5,
-  kQuorlanGain = 6,       // 0x40
-  kQuorlanCheckGain = 7,  // 0x50
-  kTrigger = 8,           // native, with a trigger
-  kUvcWithoutWb = 9,
-  kNxp = 10,
-  kNativeMono = 11,
-  kTriggerMono = 12,
-  kDeviceTypes
+enum class DeviceType {
+  Native = 0,
+  Uvc = 1,           // video device that balances white
+  Quorlan = 2,       // network cameras by the flags of their record
+  QuorlanCheck = 3,  // 0x10
+  NetUvc = 4,        // 0x20
+  Fbs = 5,
+  QuorlanGain = 6,       // 0x40
+  QuorlanCheckGain = 7,  // 0x50
+  Trigger = 8,           // native, with a trigger
+  UvcWithoutWb = 9,
+  Nxp = 10,
+  NativeMono = 11,
+  TriggerMono = 12,
 };
-int device_type_of(const CameraContext&, int otherwise);  // otherwise: of a source without settings
-int device_type_named(const QString& name);               // in the configuration; 0: unknown
+constexpr int kDeviceTypes = 13;
+std::optional<DeviceType> device_type_of(const CameraContext&);  // nothing: a source without settings
+DeviceType device_type_named(const QString& name);               // in the configuration; unknown: Native
 
 // CameraGroupId, in the settings "CameraSidebar" and "Collapse".
-struct GroupTitle {
-  uint8_t group;
-  const char *text, *icon, *text_in_astronomy;
+enum class Group {
+  Resolution = 0,
+  Exposure = 1,
+  BitDepth = 2,
+  WhiteBalance = 3,
+  ColourAdjustment = 4,
+  PowerFrequency = 5,
+  FrameRate = 6,
+  ColourMode = 7,
+  Flip = 8,
+  Rotate = 9,
+  Sampling = 10,
+  Roi = 11,
+  Binning = 12,
+  Histogram = 13,
+  DarkField = 14,
+  BlackLevel = 15,
+  LiveStack = 16,
+  Cooling = 17,
+  Miscellaneous = 18,
+  Parameters = 19,
+  BitRate = 20,
+  Format = 21,
+  ConversionGain = 22,
+  BlackBalance = 23,
 };
-const GroupTitle& group_title(int group);
-QString group_name(int group);  // in the running mode
+constexpr int kGroups = 24;
+QString group_name(Group);  // in the running mode
+const char* group_icon(Group);
 
-uint8_t running_mode();  // of Modes
+enum Modes : uint8_t { kMicroscope = 1, kAstronomy = 2, kBothModes = 3 };
+Modes running_mode();
 
-std::span<const GroupSpec> group_table();                  // in the order of the pane
-std::vector<const GroupSpec*> groups_of(int device_type);  // in the running mode, with those that the user has hidden
-// Groups 0 and 1 always show, the user chooses among the others.
-bool group_is_optional(int group);
-bool IsGroupEnabled(int group);
-void enable_group(int group, bool on);
+struct GroupSpec {
+  const char* name;  // of the dialog that it stands for; also the widget's object name
+  Group group;
+  uint16_t types;  // bit n: DeviceType n
+  Modes modes = kBothModes;
+  const char* key = nullptr;  // of its texts
+  std::span<const Row> rows = {};
+  uint64_t reload_on = 0;               // bit(P): a change of these may change its values too
+  std::optional<CameraRect> rect = {};  // shows while the group is open,
+  When rect_when = {};                  // and only with these values
+  CCameraBaseDlg* (*make)() = nullptr;  // a group of its own class, in place of rows
+};
+CCameraBaseDlg* make_group(const GroupSpec&);
+
+std::span<const GroupSpec> group_table();             // in the order of the pane
+std::vector<const GroupSpec*> groups_of(DeviceType);  // in the running mode, with those that the user has hidden
+// Resolution and exposure always show, the user chooses among the others.
+bool group_is_optional(Group);
+bool IsGroupEnabled(Group);
+void enable_group(Group, bool on);
+
+QString gain_text(int64_t gain, const Info&);  // as a multiple of the least one
 
 }  // namespace panel

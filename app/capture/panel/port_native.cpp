@@ -3,77 +3,111 @@
 
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"
+#include "ui/wait_cursor.h"
 
 namespace panel {
 namespace {
 
-struct Tone {
+// Properties that are one number with a call to read and one to write it.
+struct Plain {
   P prop;
   HRESULT (IZentrix::*get)(int*);
   HRESULT (IZentrix::*put)(int);
-  bool colour;  // a monochrome camera hasn't got it
+  bool colour = false;  // a monochrome camera hasn't got it
 };
-constexpr Tone kTones[] = {
+constexpr Plain kPlain[] = {
+    {P::AutoExpo, &IZentrix::get_AutoExpoEnable, &IZentrix::put_AutoExpoEnable},
     {P::Hue, &IZentrix::get_Hue, &IZentrix::put_Hue, true},
     {P::Saturation, &IZentrix::get_Saturation, &IZentrix::put_Saturation, true},
     {P::Brightness, &IZentrix::get_Brightness, &IZentrix::put_Brightness, true},
-    {P::Contrast, &IZentrix::get_Contrast, &IZentrix::put_Contrast, false},
-    {P::Gamma, &IZentrix::get_Gamma, &IZentrix::put_Gamma, false},
+    {P::Contrast, &IZentrix::get_Contrast, &IZentrix::put_Contrast},
+    {P::Gamma, &IZentrix::get_Gamma, &IZentrix::put_Gamma},
+    {P::Negative, &IZentrix::get_Negative, &IZentrix::put_Negative},
+    {P::Colours, &IZentrix::get_Chrome, &IZentrix::put_Chrome, true},
+    {P::FlipH, &IZentrix::get_HFlip, &IZentrix::put_HFlip},
+    {P::FlipV, &IZentrix::get_VFlip, &IZentrix::put_VFlip},
+    {P::Mains, &IZentrix::get_HZ, &IZentrix::put_HZ},
+    {P::Skip, &IZentrix::get_Mode, &IZentrix::put_Mode},
 };
-const Tone* tone_of(P p) {
-  const auto* const found = std::ranges::find(kTones, p, &Tone::prop);
-  return found == std::end(kTones) ? nullptr : found;
+const Plain* plain_of(P p) {
+  const auto* const found = std::ranges::find(kPlain, p, &Plain::prop);
+  return found == std::end(kPlain) ? nullptr : found;
 }
 
 class NativePort : public CameraPort {
  public:
-  explicit NativePort(const CameraContext& context) : camera_(context.camera.zentrix), colour_(context.colour) {}
+  explicit NativePort(const CameraContext& context)
+      : camera_(context.camera.zentrix), flags_(context.model.flags), colour_(context.colour) {}
 
   Info info(P p) override {
-    if (const Tone* const tone = tone_of(p)) {
-      Info info = tone_info(p);
-      info.usable = colour_ || !tone->colour;
-      return info;
-    }
+    Info info = built_in_info(p);
+    V now;
     switch (p) {
-      case P::AutoExpo:
-        return {true, {0}, {1}, {1}};
-      case P::ExpoTarget:
-        return {true, {16}, {220}, {120}};
       case P::ExpoTime: {
         uint32_t min = 0, max = 0, def = 0;
         const bool known = succeeded(camera_->get_ExpTimeRange(&min, &max, &def));
-        return {known, {min, min}, {max, max}, {def, def}};
+        return {known, {min, min}, {max, max}, {def, def}, Scale::Cubic};
       }
       case P::Gain: {
         uint16_t min = 0, max = 0, def = 0;
         const bool known = succeeded(camera_->get_ExpoAGainRange(&min, &max, &def));
         return {known, {min}, {max}, {def}};
       }
-      case P::WbTempTint:
-        return {colour_, {2000, 200}, {15000, 2500}, {6503, 1000}};
-      case P::WbGains:
-        return {colour_, {-127, -127, -127}, {127, 127, 127}, {}};
-      case P::WbOnePush:
-        return {.usable = colour_};
-      case P::Roi:
-        return {.usable = g_live_geometry.roi_supported};
-      case P::Binning: {
-        V now;
-        return {read(P::Binning, now), {1, 0}, {4, 1}, {1, 0}};
+      case P::BlackBalance: {
+        const int64_t most = (int64_t{1} << depth()) - 1;
+        return {true, {}, {most, most, most}};
       }
+      case P::BlackLevel:
+        return {(flags_ & ZENTRIX_FLAG_BLACKLEVEL) != 0, {0}, {31 << (depth() - 8)}};
+      case P::HighDepth:
+        return {true, {0}, {1, flags_ & ZENTRIX_FLAG_HIGHDEPTH ? camera_->get_MaxBitDepth() : 0}};
+      case P::Speed: {
+        const HRESULT most = camera_->get_MaxSpeed();
+        return {most > 0, {0}, {std::max(0, most)}};
+      }
+      case P::Binning:
+        return {read(p, now), {1, 0}, {4, 1}, {1, 0}};
+      case P::Mains:
+      case P::Skip:
+        info.usable = read(p, now);
+        break;
+      case P::LowConversionGain:
+        info.usable = flags_ & ZENTRIX_FLAG_CONVERSION_GAIN;
+        break;
+      case P::Roi:
+        info.usable = g_live_geometry.roi_supported;
+        break;
+      case P::WbTempTint:
+      case P::WbGains:
+      case P::WbOnePush:
+        info.usable = colour_;
+        break;
+      case P::ExpoTarget:
+      case P::Rotation:
+      case P::BlackOnePush:
+        info.usable = true;
+        break;
       default:
-        return {};
+        if (const Plain* const plain = plain_of(p)) info.usable = colour_ || !plain->colour;
     }
+    return info;
+  }
+
+  bool allows(P p, int, int64_t value) override {
+    if (p == P::HighDepth) return value == 0 || flags_ & ZENTRIX_FLAG_HIGHDEPTH;
+    if (p != P::Rotation || !(camera_context().mask & (kFlagRecording | kFlagBroadcasting))) return true;
+    V now{};
+    read(p, now);
+    return value % 180 == now[0] % 180;  // the frames of a video keep their form
   }
 
   bool read(P p, V& v) override {
-    if (const Tone* const tone = tone_of(p)) return get(tone->get, v[0]);
+    if (p == P::Colours && !colour_) {
+      v = {kGrey};
+      return true;
+    }
+    if (const Plain* const plain = plain_of(p)) return get(plain->get, v[0]);
     switch (p) {
-      case P::AutoExpo:
-        if (!get(&IZentrix::get_AutoExpoEnable, v[0])) return false;
-        v[0] = v[0] != 0;
-        return true;
       case P::ExpoTarget:
         return get(&IZentrix::get_AutoExpoTarget, v[0]);
       case P::ExpoTime: {
@@ -84,23 +118,31 @@ class NativePort : public CameraPort {
       }
       case P::Gain:
         return get(&IZentrix::get_ExpoAGain, v[0]);
+      case P::Speed:
+        return get(&IZentrix::get_Speed, v[0]);
       case P::WbTempTint: {
         int temperature = 0, tint = 0;
         if (failed(camera_->get_TempTint(&temperature, &tint))) return false;
         v = {temperature, tint};
         return true;
       }
-      case P::WbGains: {
-        int32_t gain[3] = {};
-        if (failed(camera_->get_WhiteBalanceGain(gain))) return false;
-        std::copy_n(gain, 3, v.begin());
-        return true;
-      }
+      case P::WbGains:
+        return get_three(&IZentrix::get_WhiteBalanceGain, v);
+      case P::BlackBalance:
+        return get_three(&IZentrix::get_BlackBalance, v);
+      case P::BlackLevel:
+        return option(ZENTRIX_OPTION_BLACKLEVEL, v[0]);
+      case P::HighDepth:
+        return option(ZENTRIX_OPTION_BITDEPTH, v[0]);
+      case P::LowConversionGain:
+        return option(ZENTRIX_OPTION_CG, v[0]);
+      case P::Rotation:
+        return option(ZENTRIX_OPTION_ROTATE, v[0]);
       case P::Binning: {
-        int value = 1;
-        if (failed(camera_->get_Option(ZENTRIX_OPTION_BINNING, &value))) return false;
+        int64_t value = 1;
+        if (!option(ZENTRIX_OPTION_BINNING, value)) return false;
         if ((value & 15) > 1) average_ = (value & kAverage) != 0;
-        v = {std::max(1, value & 15), average_};
+        v = {std::max<int64_t>(1, value & 15), average_};
         return true;
       }
       default:
@@ -110,14 +152,12 @@ class NativePort : public CameraPort {
 
   void write(P p, V& v, int, bool) override {
     const int value = static_cast<int>(v[0]);
-    if (const Tone* const tone = tone_of(p)) {
-      (camera_->*tone->put)(value);
+    if (const Plain* const plain = plain_of(p)) {
+      (camera_->*plain->put)(value);
+      if (p == P::FlipH || p == P::FlipV) live_host().flipped();
       return;
     }
     switch (p) {
-      case P::AutoExpo:
-        camera_->put_AutoExpoEnable(value);
-        break;
       case P::ExpoTarget:
         camera_->put_AutoExpoTarget(static_cast<uint16_t>(value));
         break;
@@ -127,6 +167,9 @@ class NativePort : public CameraPort {
         break;
       case P::Gain:
         camera_->put_ExpoAGain(static_cast<uint16_t>(value));
+        break;
+      case P::Speed:
+        camera_->put_Speed(static_cast<uint16_t>(value));
         break;
       case P::WbTempTint:
         camera_->put_TempTint(value, static_cast<int>(v[1]));
@@ -139,8 +182,34 @@ class NativePort : public CameraPort {
       case P::WbOnePush:  // an event tells when it is done
         if (camera_->put_TempTintInit(nullptr, nullptr) == E_NOTIMPL) camera_->AwbInit(nullptr, nullptr);
         break;
+      case P::BlackBalance: {
+        if (!colour_) v.fill(v[1]);
+        uint16_t level[3];
+        std::ranges::transform(v, level, [](int64_t one) { return static_cast<uint16_t>(one); });
+        camera_->put_BlackBalance(level);
+        break;
+      }
+      case P::BlackOnePush:
+        camera_->AbbOnePush(nullptr, nullptr);
+        break;
+      case P::BlackLevel:
+        camera_->put_Option(ZENTRIX_OPTION_BLACKLEVEL, value);
+        break;
+      case P::HighDepth: {
+        const ui::WaitCursor wait;
+        camera_->put_Option(ZENTRIX_OPTION_BITDEPTH, value);
+        read(p, v);
+        break;
+      }
+      case P::LowConversionGain:
+        camera_->put_Option(ZENTRIX_OPTION_CG, value);
+        break;
       case P::Roi:
         return live_host().ApplyRoi(value != 0);
+      case P::Rotation:
+        live_host().SetRotation(value);
+        read(p, v);
+        break;
       case P::Binning:
         average_ = v[1] != 0;
         live_host().SetBinning(value > 1 && average_ ? value | kAverage : value);
@@ -160,6 +229,10 @@ class NativePort : public CameraPort {
         return changed(P::WbTempTint);
       case ZENTRIX_EVENT_WBGAIN:
         return changed(P::WbGains);
+      case ZENTRIX_EVENT_CHROME:
+        return changed(P::Colours);
+      case ZENTRIX_EVENT_BLACK:
+        return changed(P::BlackBalance);
       default:
         return;
     }
@@ -175,16 +248,38 @@ class NativePort : public CameraPort {
     to = value;
     return true;
   }
+  template <class T>
+  bool get_three(HRESULT (IZentrix::*call)(T*), V& to) {
+    T values[3] = {};
+    if (failed((camera_->*call)(values))) return false;
+    std::copy_n(values, 3, to.begin());
+    return true;
+  }
+  bool option(ZentrixOption which, int64_t& to) {
+    int value = 0;
+    if (failed(camera_->get_Option(which, &value))) return false;
+    to = value;
+    return true;
+  }
 
-  // The time that the camera makes of the one that was set. The window counts long ones down.
+  // Bits of the samples as they come now.
+  int depth() {
+    int64_t high = 0;
+    option(ZENTRIX_OPTION_BITDEPTH, high);
+    return high ? std::clamp(camera_->get_MaxBitDepth(), 8, 16) : 8;
+  }
+
+  // The time that the camera makes of the one that was set. The window counts long ones down; with a trigger only
+  // when that says so.
   int64_t exposes(int64_t set) {
     uint32_t time = 0;
     if (failed(camera_->get_EffectiveExpoTime(&time)) || time == 0) return set;
-    if (time != told_) live_host().exposure_changed(told_ = time);
+    if (time != told_ && camera_pane().trigger().mode == TriggerMode::Video) live_host().exposure_changed(told_ = time);
     return time;
   }
 
   const HZentrix camera_;
+  const uint32_t flags_;  // of its model
   const bool colour_;
   uint32_t told_ = 0;
   bool average_ = false;  // the camera forgets it at factor 1, the user doesn't

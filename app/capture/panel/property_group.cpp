@@ -9,17 +9,22 @@
 #include <QSlider>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <vector>
 
+#include "app/base/shell.h"
 #include "app/capture/panel/exposure_entry.h"
 #include "app/capture/panel/exposure_scale.h"
+#include "lintavo/lintavo.h"
+#include "ui/icons.h"
 #include "ui/modal.h"
 
 namespace panel {
 namespace {
 
+bool is_time(const Row& row) {
+  return row.kind == Kind::Time || row.kind == Kind::WholeTime;
+}
 bool is_slider(const Row& row) {
-  return row.kind == Kind::Slider || row.kind == Kind::Time;
+  return row.kind == Kind::Slider || is_time(row);
 }
 
 // Shows the exposure time as plain text, and as a button while the mouse is over it.
@@ -41,96 +46,117 @@ class CExposureButton final : public QPushButton {
 bool share_line(const Row& a, const Row& b) {
   const auto push = [](const Row& row) { return row.kind == Kind::Push || row.kind == Kind::Defaults; };
   if (a.kind == Kind::Radio && b.kind == Kind::Radio) return a.prop == b.prop && a.part == b.part;
-  return push(a) && push(b);
+  return (push(a) && push(b)) || (a.kind == Kind::Check && b.kind == Kind::Check && b.when.prop == P::None);
 }
 
-void set_slider(QSlider* slider, int position) {
-  const QSignalBlocker blocker(slider);
-  slider->setValue(position);
+// ---- Values and the positions of their slider
+
+// Microseconds for each unit of a value on the cubic scale; 0: it lies on the slider as it is.
+int64_t cubic_unit(const Info& info) {
+  return info.scale == Scale::Cubic ? 1 : info.scale == Scale::CubicMilliseconds ? 1000 : 0;
+}
+uint32_t microseconds(int64_t value, const Info& info) {
+  return static_cast<uint32_t>(std::clamp<int64_t>(value * cubic_unit(info), 0, UINT32_MAX));
+}
+SliderRange slider_range(const Info& info, size_t part) {
+  if (!cubic_unit(info)) return {static_cast<int>(info.min[part]), static_cast<int>(info.max[part])};
+  return exposure_slider_range(microseconds(info.min[0], info), microseconds(info.max[0], info));
+}
+int position_of(int64_t value, const Info& info) {
+  if (!cubic_unit(info)) return static_cast<int>(value);
+  return exposure_slider_position(microseconds(value, info), microseconds(info.min[0], info),
+                                  microseconds(info.max[0], info));
+}
+int64_t value_at(int position, const Info& info) {
+  if (!cubic_unit(info)) return position;
+  return exposure_slider_time(position, microseconds(info.min[0], info), microseconds(info.max[0], info)) /
+         cubic_unit(info);
+}
+
+// Also where that leaves none of its group checked.
+void check_radio(QAbstractButton* button, bool on) {
+  button->group()->setExclusive(false);
+  button->setChecked(on);
+  button->group()->setExclusive(true);
 }
 
 }  // namespace
 
-PropertyGroup::PropertyGroup(const GroupSpec& spec) : spec_(spec) {
-  setObjectName(spec.name);
-  auto* const lines = new QVBoxLayout(this);
-  QHBoxLayout* line = nullptr;
+PropertyGroup::PropertyGroup(const char* key, std::span<const Row> rows, uint64_t reload_on) : reload_on_(reload_on) {
+  auto* const column = new QVBoxLayout(this);
+  QHBoxLayout* across = nullptr;
   QButtonGroup* radios = nullptr;
-  const Row* before = nullptr;
-  for (const Row& row : spec.rows) {
+  for (const Row& row : rows) {
     for (const P p : {row.prop, row.when.prop}) {
       if (p != P::None) states_[p];
     }
-    const bool side_by_side = before && share_line(*before, row);
-    if (!side_by_side && !is_slider(row)) {
-      line = new QHBoxLayout;
-      lines->addLayout(line);
+    if (!is_slider(row) && (lines_.empty() || !share_line(lines_.back().row, row))) {
+      across = new QHBoxLayout;
+      column->addLayout(across);
       radios = row.kind == Kind::Radio ? new QButtonGroup(this) : nullptr;
     }
-    switch (row.kind) {
-      case Kind::Slider:
-      case Kind::Time:
-        make_slider(row, *lines);
-        break;
-      case Kind::Check: {
-        auto* const box = add<QCheckBox>(row.id);
-        line->addWidget(box);
-        connect(box, &QCheckBox::clicked, this, [this, &row](bool on) { write(row, on, false); });
-        break;
-      }
-      case Kind::Radio: {
-        auto* const button = add<QRadioButton>(row.id);
-        radios->addButton(button);
-        line->addWidget(button, 1);
-        connect(button, &QRadioButton::clicked, this, [this, &row] { write(row, row.value, false); });
-        break;
-      }
-      case Kind::Push:
-      case Kind::Defaults: {
-        auto* const button = add<QPushButton>(row.id);
-        line->addWidget(button, 1);
-        connect(button, &QPushButton::clicked, this,
-                [this, &row] { row.kind == Kind::Defaults ? write_defaults() : write(row, row.value, false); });
-        break;
-      }
-      case Kind::Title:
-        line->addWidget(add<QLabel>(row.id));
-        break;
-      case Kind::Note: {
-        auto* const text = add<QLabel>(row.id);
-        text->setWordWrap(true);
-        line->addWidget(text, 1);
-        break;
-      }
+    Line& line = lines_.emplace_back(Line{row});
+    if (is_slider(row)) {
+      make_slider(line, *column);
+    } else if (row.kind == Kind::Title || row.kind == Kind::Note) {
+      auto* const text = add<QLabel>(row.name);
+      text->setWordWrap(row.kind == Kind::Note);
+      across->addWidget(text, 1);
+    } else {
+      make_button(line, *across);
+      if (radios) radios->addButton(line.button);
     }
-    before = &row;
   }
-  localise(spec.key);
+  localise(key);
   Refresh();
 }
 
-void PropertyGroup::make_slider(const Row& row, QBoxLayout& lines) {
-  auto* const head = new QHBoxLayout;
-  head->addWidget(label(row.id), 1);
-  if (row.kind == Kind::Time) {
-    auto* const button = add<CExposureButton>(row.shown_id);
-    head->addWidget(button);
-    connect(button, &QPushButton::clicked, this, [this, &row] { ask_time(row); });
+void PropertyGroup::make_button(Line& line, QBoxLayout& across) {
+  const Row& row = line.row;
+  if (row.kind == Kind::Check) {
+    line.button = add<QCheckBox>(row.name);
+  } else if (row.kind == Kind::Radio) {
+    line.button = add<QRadioButton>(row.name);
   } else {
-    head->addWidget(add<QLabel>(row.shown_id));
+    line.button = add<QPushButton>(row.name);
+    line.button->setIcon(ui::icon(row.icon));
   }
-  auto* const slider = add<QSlider>(row.id, Qt::Horizontal);
-  auto* const both = new QVBoxLayout;
-  both->setSpacing(0);
-  both->addLayout(head);
-  both->addWidget(slider);
-  lines.addLayout(both);
+  across.addWidget(line.button, 1);
+  connect(line.button, &QAbstractButton::clicked, this, [this, &row](bool on) {
+    if (row.command != Cmd::None) return shell().run_command(row.command);
+    row.kind == Kind::Defaults ? write_defaults() : write(row, row.kind == Kind::Check ? on : row.value, false);
+  });
+}
+
+void PropertyGroup::make_slider(Line& line, QBoxLayout& column) {
+  const Row& row = line.row;
+  const QString name = row.name;
+  auto* const slider = line.slider = add<QSlider>(name, Qt::Horizontal);
+  auto* const all = new QVBoxLayout;
+  all->setSpacing(0);
+  column.addLayout(all);
+  const auto left_and_right = [all](QWidget* left, QWidget* right) {
+    auto* const both = new QHBoxLayout;
+    both->addWidget(left, 1);
+    both->addWidget(right);
+    all->addLayout(both);
+  };
+  if (is_time(row)) {
+    line.button = add<CExposureButton>(name + "_value");
+    left_and_right(label(slider), line.button);
+    connect(line.button, &QPushButton::clicked, this, [this, &row] { ask_time(row); });
+  } else if (row.texts == Texts::Value || row.texts == Texts::ValueAndRange) {
+    line.value = add<QLabel>(name + "_value");
+    left_and_right(label(slider), line.value);
+  }
+  all->addWidget(slider);
+  if (row.texts != Texts::Value) {
+    line.low = add<QLabel>(name + "_low");
+    line.high = add<QLabel>(name + "_high");
+    left_and_right(line.low, line.high);
+  }
   connect(slider, &QSlider::valueChanged, this, [this, slider, &row](int position) {
-    const Info& info = states_.at(row.prop).info;
-    const int64_t value = row.kind == Kind::Slider ? position
-                                                   : exposure_slider_time(position, static_cast<uint32_t>(info.min[0]),
-                                                                          static_cast<uint32_t>(info.max[0]));
-    write(row, value, slider->isSliderDown());
+    write(row, value_at(position, states_.at(row.prop).info), slider->isSliderDown());
   });
   connect(slider, &QSlider::sliderReleased, this, [this, &row] { released(row); });
 }
@@ -138,19 +164,12 @@ void PropertyGroup::make_slider(const Row& row, QBoxLayout& lines) {
 // ---- From the camera
 
 void PropertyGroup::Refresh() {
-  if (!port()) {
-    for (const Row& row : spec_.rows) {
-      if (row.kind == Kind::Slider) at<QLabel>(row.shown_id)->clear();
-      if (row.kind == Kind::Time) at<QPushButton>(row.shown_id)->setText({});
-    }
-    return enable();
-  }
   for (auto& [p, state] : states_) {
-    state.info = port()->info(p);
-    if (held(p)) continue;
+    state.info = port() ? port()->info(p) : built_in_info(p);
+    if (port() && held(p)) continue;
     read(p);
-    for (const Row& row : spec_.rows) {
-      if (row.prop == p && is_slider(row)) set_range(row);
+    for (const Line& line : lines_) {
+      if (line.row.prop == p) show_range(line);
     }
     show_values(p, nullptr);
   }
@@ -163,95 +182,93 @@ void PropertyGroup::OnCameraFlags(bool, uint32_t flag) {
 }
 
 void PropertyGroup::changed(P p) {
-  if (spec_.reload_on & bit(p)) return Refresh();
+  if (reload_on_ & bit(p)) return Refresh();
   if (states_.contains(p) && !held(p)) follow(p);
 }
 
 void PropertyGroup::read(P p) {
   State& state = states_.at(p);
-  state.known = port()->read(p, state.value);
-  if (!state.known) state.value = state.info.def;
+  state.value = state.info.def;
+  state.known = port() && port()->read(p, state.value);
 }
 
 void PropertyGroup::follow(P p) {
   if (!port()) return;
-  const V before = states_.at(p).value;
-  read(p);
+  State& state = states_.at(p);
+  const V before = state.value;
+  if (!port()->read(p, state.value)) return;
+  state.known = true;
   show_values(p, &before);
   enable();
 }
 
-void PropertyGroup::set_range(const Row& row) {
-  const auto& [min, max] = std::pair(states_.at(row.prop).info.min, states_.at(row.prop).info.max);
-  auto* const slider = at<QSlider>(row.id);
-  const QSignalBlocker blocker(slider);
-  if (row.kind == Kind::Slider) {
-    slider->setRange(static_cast<int>(min[row.part]), static_cast<int>(max[row.part]));
-  } else {
-    const SliderRange range = exposure_slider_range(static_cast<uint32_t>(min[0]), static_cast<uint32_t>(max[0]));
-    slider->setRange(range.low, range.high);
-  }
-  slider->setPageStep(std::max(1, (slider->maximum() - slider->minimum()) / 20));
+void PropertyGroup::show_range(const Line& line) {
+  const Row& row = line.row;
+  const Info& info = states_.at(row.prop).info;
+  if (row.kind == Kind::Radio && row.text) line.button->setText(row.text(row.value, info));
+  if (!line.slider) return;
+  const auto [low, high] = slider_range(info, row.part);
+  const QSignalBlocker blocker(line.slider);
+  line.slider->setRange(low, high);
+  line.slider->setPageStep(static_cast<int>(std::max<int64_t>(1, (int64_t{high} - low) / 20)));
+  if (!line.low) return;
+  const bool numbers = row.texts != Texts::LowHigh && low < high;
+  line.low->setText(numbers ? QString::number(low) : lintavo_string("ids_camerapane_low"));
+  line.high->setText(numbers ? QString::number(high) : lintavo_string("ids_camerapane_high"));
 }
 
 void PropertyGroup::show_values(P p, const V* before) {
   const State& state = states_.at(p);
-  for (const Row& row : spec_.rows) {
+  for (const Line& line : lines_) {
+    const Row& row = line.row;
     if (row.prop != p) continue;
     const int64_t value = state.value[row.part];
-    const bool moves = !before || value != (*before)[row.part];
-    switch (row.kind) {
-      case Kind::Slider:
-        if (moves) set_slider(at<QSlider>(row.id), static_cast<int>(value));
-        at<QLabel>(row.shown_id)->setText(row.text ? row.text(value, state.info) : QString::number(value));
-        break;
-      case Kind::Time:
-        if (moves) {
-          set_slider(at<QSlider>(row.id),
-                     exposure_slider_position(static_cast<uint32_t>(value), static_cast<uint32_t>(state.info.min[0]),
-                                              static_cast<uint32_t>(state.info.max[0])));
-        }
-        at<QPushButton>(row.shown_id)->setText(format_exposure_short(static_cast<uint32_t>(state.value[1])));
-        break;
-      case Kind::Check:
-        at<QCheckBox>(row.id)->setChecked(value != 0);
-        break;
-      case Kind::Radio:
-        at<QRadioButton>(row.id)->setChecked(value == row.value);
-        break;
-      default:
-        break;
+    if (line.slider && (!before || value != (*before)[row.part])) {
+      const QSignalBlocker blocker(line.slider);
+      line.slider->setValue(position_of(value, state.info));
     }
+    if (row.kind == Kind::Check) line.button->setChecked(value != 0);
+    if (row.kind == Kind::Radio) check_radio(line.button, value == row.value);
+    if (!line.slider) continue;
+    const QString text = !port()                  ? QString()
+                         : row.kind == Kind::Time ? format_exposure_short(static_cast<uint32_t>(state.value[1]))
+                         : row.text               ? row.text(value, state.info)
+                                                  : QString::number(value);
+    if (line.value) line.value->setText(text);
+    if (line.button) line.button->setText(text);
   }
 }
 
 bool PropertyGroup::holds(const When& when) const {
-  if (when.prop == P::None) return true;
   const auto found = states_.find(when.prop);
-  return found == states_.end() || !found->second.known || when.values >> found->second.value[0] & 1;
+  if (found == states_.end() || !found->second.known) return true;
+  const int64_t value = found->second.value[0];
+  return value >= 0 && value < 32 && when.values >> value & 1;
 }
 
 void PropertyGroup::enable() {
-  const uint32_t mask = camera_context().mask;
-  const bool acts = camera_pane().trigger().state != 0;
-  const auto usable = [&](const Row& row) { return states_.at(row.prop).info.usable; };
-  for (const Row& row : spec_.rows) {
-    if (row.kind == Kind::Title || row.kind == Kind::Note) continue;
-    bool on = port() && holds(row.when) && !(row.not_while && (acts || mask & row.not_while));
+  const bool acts = camera_pane().trigger().state != TriggerState::Idle;
+  const uint32_t busy = camera_context().mask | (acts ? kTriggerActs : 0);
+  const auto usable = [&](const Row& row) {
+    return states_.at(row.prop).info.usable && port()->allows(row.prop, row.part, row.value);
+  };
+  for (const Line& line : lines_) {
+    const Row& row = line.row;
+    if (!line.slider && !line.button) continue;
+    bool on = port() && holds(row.when) && !(busy & row.not_while);
     if (on && row.kind == Kind::Defaults) {
-      on = std::ranges::any_of(spec_.rows, [&](const Row& other) { return other.in_defaults && usable(other); });
+      on = std::ranges::any_of(lines_, [&](const Line& other) { return other.row.in_defaults && usable(other.row); });
     } else if (on) {
       on = usable(row);
     }
-    at(row.id)->setEnabled(on);
-    if (row.kind == Kind::Time) at(row.shown_id)->setEnabled(on);
+    if (line.slider) line.slider->setEnabled(on);
+    if (line.button) line.button->setEnabled(on);
   }
 }
 
 bool PropertyGroup::held(P p) const {
-  return std::ranges::any_of(spec_.rows, [&](const Row& row) {
-    return row.prop == p && is_slider(row) && at<QSlider>(row.id)->isSliderDown();
-  });
+  return std::ranges::any_of(
+      lines_, [&](const Line& line) { return line.row.prop == p && line.slider && line.slider->isSliderDown(); });
 }
 
 // ---- To the camera. It may be gone when a write returns.
@@ -265,16 +282,17 @@ void PropertyGroup::write(const Row& row, int64_t value, bool held) {
 }
 
 void PropertyGroup::write_defaults() {
-  std::vector<P> done;
-  for (const Row& row : spec_.rows) {
+  uint64_t done = 0;
+  for (const Line& line : lines_) {
+    const P p = line.row.prop;
     if (!port()) return;
-    if (!row.in_defaults || std::ranges::count(done, row.prop)) continue;
-    done.push_back(row.prop);
-    const Info& info = states_.at(row.prop).info;
+    if (!line.row.in_defaults || done & bit(p)) continue;
+    done |= bit(p);
+    const Info& info = states_.at(p).info;
     if (!info.usable) continue;
     V v = info.def;
-    port()->write(row.prop, v, -1, false);
-    wrote_values(row.prop, v, false);
+    port()->write(p, v, CameraPort::kAllParts, false);
+    wrote_values(p, v, false);
   }
 }
 
@@ -285,7 +303,7 @@ void PropertyGroup::wrote_values(P p, const V& v, bool slider_leads) {
   state.known = true;
   show_values(p, slider_leads ? &v : nullptr);
   enable();
-  if (wrote) wrote(p);
+  wrote(p);
 }
 
 void PropertyGroup::released(const Row& row) {
@@ -296,8 +314,11 @@ void PropertyGroup::released(const Row& row) {
 
 void PropertyGroup::ask_time(const Row& row) {
   const State& state = states_.at(row.prop);
+  const bool whole = row.kind == Kind::WholeTime;
   ui::Modal<ExposureEntry> dialog(this, static_cast<uint32_t>(state.info.min[0]),
-                                  static_cast<uint32_t>(state.info.max[0]), static_cast<uint32_t>(state.value[1]));
+                                  static_cast<uint32_t>(state.info.max[0]),
+                                  static_cast<uint32_t>(state.value[whole ? 0 : 1]),
+                                  whole ? ExposureEntry::Unit::Milliseconds : ExposureEntry::Unit::Microseconds);
   if (dialog.run() != QDialog::Accepted || !port()) return;
   write(row, dialog->time(), false);
   show_values(row.prop, nullptr);

@@ -1,91 +1,64 @@
-// Groups of the camera pane. Most of them are tables: a PropertyGroup makes itself from the rows of its entry in
+// Most groups of the camera pane are tables: a PropertyGroup makes itself from the rows of its entry in
 // group_table.cpp, follows the camera and writes to it. Main thread only.
 #pragma once
-#include <functional>
 #include <map>
 #include <span>
+#include <vector>
 
-#include "app/capture/live_host.h"
-#include "app/capture/panel/camera_port.h"
-#include "ui/form.h"
+#include "app/base/commands.h"
+#include "app/capture/panel/camera_group.h"
 
+class QAbstractButton;
 class QBoxLayout;
+class QSlider;
 
 namespace panel {
 
-// A property has one of these values; not known counts as one of them.
-struct When {
-  P prop = P::None;     // None: always
-  uint32_t values = 0;  // bit n: value n
-};
-constexpr When kAutomatic{P::AutoExpo, 2}, kByHand{P::AutoExpo, 1};
-
-// What the pane asks of every group.
-class CCameraBaseDlg : public ui::Form {
- public:
-  CameraPort* port() const { return port_; }  // of the present camera; null: none, or one without settings
-
-  void attach(CameraPort* port) {
-    port_ = port;
-    Refresh();
-  }
-  // The camera is about to close: callbacks given to it are removed here.
-  virtual void Detach() { port_ = nullptr; }
-  virtual void Refresh() {}                                     // another camera, or none
-  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask of camera_context() has it already
-  virtual void changed(P) {}                                    // by the camera, or in another group
-
-  virtual bool holds(const When&) const { return true; }  // with the values that it shows
-
-  std::function<void(P)> wrote;  // the pane tells the other groups
-
- private:
-  CameraPort* port_ = nullptr;
-};
+constexpr When kAutomatic{P::AutoExpo, 1 << 1}, kByHand{P::AutoExpo, 1 << 0};
+constexpr uint32_t kTriggerActs = kNoticeTrigger;  // for Row::not_while, beside the flags
 
 enum class Kind : uint8_t {
   Slider,
-  Time,      // slider with a cubic scale; its value is a button that asks for the time
-  Check,     // 0 and 1
-  Radio,     // one of several with the same property and part
-  Push,      // writes its value
-  Defaults,  // writes those of all rows that are marked so
-  Title,     // text over the radio buttons below it
-  Note,      // text in several lines
+  Time,       // slider whose value is a button that asks for the time
+  WholeTime,  // the same in whole milliseconds
+  Check,      // 0 and 1
+  Radio,      // one of several with the same property and part
+  Push,       // writes its value, or runs its command
+  Defaults,   // writes those of all rows that are marked so
+  Title,      // text over the radio buttons below it
+  Note,       // text in several lines
+};
+// What stands around a slider.
+enum class Texts : uint8_t {
+  Value,  // its label and its value
+  LowHigh,
+  Range,  // its two ends
+  ValueAndRange,
 };
 struct Row {
   Kind kind;
-  uint16_t id;  // number of the control; its text, or that of the label above a slider, comes with the group's key
+  // Of the control; its text, or that of the label above a slider, comes with the group's key. Beside a slider there
+  // are <name>_value, <name>_low and <name>_high.
+  const char* name;
   P prop = P::None;
-  uint8_t part = 0;       // which of the property's values
-  int16_t value = 0;      // Radio: the one that it stands for; Push: the one that it writes
-  uint16_t shown_id = 0;  // Slider, Time: number of the text, or button, that shows the value
-  QString (*text)(int64_t value, const Info&) = nullptr;  // of a slider's value; null: the number
+  uint8_t part = 0;   // which of the property's values
+  int16_t value = 0;  // Radio: the one that it stands for; Push: the one that it writes
+  QString (*text)(int64_t value, const Info&) = nullptr;  // of a slider's value (null: the number), of a radio button
+  Texts texts = Texts::Value;
   When when = {};
-  uint32_t not_while = 0;  // CameraFlag: disabled while one is on, and while a trigger action runs
+  uint32_t not_while = 0;  // CameraFlag: disabled while one is on
   bool in_defaults = false;
-};
-
-enum Modes : uint8_t { kMicroscope = 1, kAstronomy = 2, kBothModes = 3 };
-
-struct GroupSpec {
-  const char* name;  // of the dialog that it stands for; also the widget's object name
-  uint8_t group;     // its title: group_title()
-  uint16_t types;    // bit n: CameraDeviceType n
-  uint8_t modes = kBothModes;
-  const char* key = nullptr;  // of its texts
-  std::span<const Row> rows = {};
-  uint32_t reload_on = 0;               // bit(P): a change of these may change its values too
-  int rect = -1;                        // LiveHost::show_rect while the group is open,
-  When rect_when = {};                  // and only with these values
-  CCameraBaseDlg* (*make)() = nullptr;  // a group of its own class
+  const char* icon = nullptr;  // Push
+  Cmd command = Cmd::None;
 };
 
 class PropertyGroup final : public CCameraBaseDlg {
  public:
-  explicit PropertyGroup(const GroupSpec&);
+  // key: of its texts. reload_on, of bit(P): a change of these may change its values too.
+  PropertyGroup(const char* key, std::span<const Row>, uint64_t reload_on = 0);
 
   void Refresh() override;
+  void ReadBack() override { Refresh(); }
   void OnCameraFlags(bool on, uint32_t bit) override;
   void changed(P) override;
   bool holds(const When&) const override;
@@ -96,8 +69,15 @@ class PropertyGroup final : public CCameraBaseDlg {
     V value{};
     bool known = false;
   };
-  void make_slider(const Row&, QBoxLayout&);
-  void set_range(const Row&);
+  struct Line {  // a row's controls
+    const Row& row;
+    QSlider* slider = nullptr;
+    QAbstractButton* button = nullptr;  // of a slider: the one that shows its time
+    QLabel *value = nullptr, *low = nullptr, *high = nullptr;
+  };
+  void make_slider(Line&, QBoxLayout&);
+  void make_button(Line&, QBoxLayout&);
+  void show_range(const Line&);
   void read(P);
   void follow(P);  // reads and shows
   // before: sliders whose value is still the same stay where they are, as a position may stand for several values.
@@ -111,7 +91,8 @@ class PropertyGroup final : public CCameraBaseDlg {
   void released(const Row&);
   void ask_time(const Row&);
 
-  const GroupSpec& spec_;
+  const uint64_t reload_on_;
+  std::vector<Line> lines_;
   std::map<P, State> states_;  // of all properties in the rows
 };
 

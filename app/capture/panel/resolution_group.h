@@ -1,31 +1,23 @@
-// Snap and Record, the sizes of live picture and snaps, and the format of snaps.
+// The first group of sources without a trigger: beside what all have, the size of snaps.
 #pragma once
-#include "app/capture/panel/property_group.h"
-
-class QComboBox;
+#include "app/capture/panel/capture_group.h"
 
 namespace panel {
 
-class CCameraPreviewDlg final : public CCameraBaseDlg {
+class CCameraPreviewDlg final : public CaptureGroup {
  public:
   CCameraPreviewDlg();
 
   void Refresh() override;
   void OnCameraFlags(bool on, uint32_t bit) override;
-
-  DovrinFormat format() const { return format_; }
-  bool NeedsStillCapture() const;  // a snap has another size than the live picture
+  bool NeedsStillCapture() const override;
 
  private:
-  void fill();
-  void fill_formats();
+  void fill_sizes() override;
   void enable();
-  void choose_live();
   void choose_still();
-  void choose_format();
 
-  QComboBox *live_, *still_, *formats_;
-  DovrinFormat format_;      // of the present source
+  QComboBox* const still_;
   bool has_stills_ = false;  // the source has still sizes of its own
   // A camera with one still size and several live ones: the first entry takes that still, the others a live frame.
   bool single_still_ = false;

@@ -16,6 +16,12 @@
 namespace panel {
 namespace {
 
+// As a new value. The pane also filters the events of its content and its scroll bars, which are none of these.
+bool takes_wheel(QObject* control) {
+  return qobject_cast<QSlider*>(control) || qobject_cast<QComboBox*>(control) ||
+         qobject_cast<QAbstractSpinBox*>(control);
+}
+
 class SectionHeader final : public QAbstractButton {
  public:
   explicit SectionHeader(QWidget* parent) : QAbstractButton(parent) {
@@ -107,8 +113,7 @@ Section* TaskPane::add_section(const QString& title, const char* icon, QWidget* 
   column_->insertWidget(static_cast<int>(sections_.size()), section);
   sections_.push_back(section);
   for (QWidget* control : body->findChildren<QWidget*>()) {
-    if (qobject_cast<QSlider*>(control) || qobject_cast<QComboBox*>(control) ||
-        qobject_cast<QAbstractSpinBox*>(control)) {
+    if (takes_wheel(control)) {
       control->setFocusPolicy(Qt::StrongFocus);
       control->installEventFilter(this);
     }
@@ -130,7 +135,7 @@ void TaskPane::remove_section(Section* section) {
 
 // The wheel scrolls the pane; only a control that was chosen before takes it as a new value.
 bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() != QEvent::Wheel || static_cast<QWidget*>(watched)->hasFocus()) {
+  if (event->type() != QEvent::Wheel || !takes_wheel(watched) || static_cast<QWidget*>(watched)->hasFocus()) {
     return QScrollArea::eventFilter(watched, event);
   }
   event->ignore();

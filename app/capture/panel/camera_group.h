@@ -1,0 +1,47 @@
+// What the camera pane asks of each of its groups. Main thread only.
+#pragma once
+#include "app/capture/live_host.h"
+#include "app/capture/panel/camera_port.h"
+#include "ui/form.h"
+
+namespace panel {
+
+class CCameraPane;
+
+// A property has one of these values; not known counts as one of them.
+struct When {
+  P prop = P::None;     // None: always
+  uint32_t values = 0;  // bit n: value n
+};
+
+// Made when it first shows, and kept. It hears of a camera from attach() to Detach(), also when the user hides it
+// meanwhile.
+class CCameraBaseDlg : public ui::Form {
+ public:
+  CameraPort* port() const { return port_; }  // of the present camera; null: none, or one without settings
+
+  void attach(CameraPort* port) {
+    port_ = port;
+    Refresh();
+  }
+  // The camera is about to close: callbacks given to it are removed here. Comes to every group, attached or not.
+  virtual void Detach() { port_ = nullptr; }
+  virtual void Refresh() {}                                     // another camera, or none
+  virtual void ReadBack() {}                                    // any of the camera's settings may have changed
+  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask of camera_context() has it already
+  virtual void changed(P) {}                                    // by the camera, or in another group
+  virtual void opened(bool /*open*/) {}                         // or closed, or hidden; groups start closed
+
+  virtual bool holds(const When&) const { return true; }  // with the values that it shows
+
+  CCameraPane* pane = nullptr;
+  std::function<void(P)> wrote = [](P) {};  // the pane tells the other groups
+
+ protected:
+  HZentrix native_camera() const { return port_ ? camera_context().camera.zentrix : nullptr; }
+
+ private:
+  CameraPort* port_ = nullptr;
+};
+
+}  // namespace panel

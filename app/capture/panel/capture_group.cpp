@@ -1,0 +1,124 @@
+#include "app/capture/panel/capture_group.h"
+
+#include <QComboBox>
+#include <QGridLayout>
+#include <algorithm>
+#include <climits>
+
+#include "app/base/app_state.h"
+#include "app/base/shell.h"
+#include "lintavo/lintavo.h"
+#include "ui/icons.h"
+
+namespace panel {
+namespace {
+
+QString size_text(int width, int height) {
+  return format_text("%d %s %d", width, lintavo_string("ids_mul"), height);
+}
+
+bool raw_frames(HZentrix camera) {
+  uint32_t fourcc = 0, bits = 0;
+  if (!camera || failed(camera->get_RawFormat(&fourcc, &bits))) return false;
+  constexpr uint32_t kFormats[] = {make_fourcc('R', 'G', 'G', 'B'), make_fourcc('G', 'R', 'B', 'G'),
+                                   make_fourcc('G', 'B', 'R', 'G'), make_fourcc('B', 'G', 'G', 'R'),
+                                   make_fourcc('Y', 'Y', 'Y', 'Y')};
+  return std::ranges::count(kFormats, fourcc) != 0;
+}
+
+}  // namespace
+
+CaptureGroup::CaptureGroup(const char* section)
+    : grid_(new QGridLayout(this)),
+      snap_(add<QPushButton>("snap")),
+      record_(add<QPushButton>("record")),
+      live_(add_list("live_size", kLiveLine, [this] { choose_live(); })),
+      formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
+      section_(section) {
+  snap_->setIcon(ui::icon("camera"));
+  auto* const buttons = new QHBoxLayout;
+  buttons->addWidget(snap_, 1);
+  buttons->addWidget(record_, 1);
+  grid_->addLayout(buttons, kButtons, 0, 1, 2);
+  grid_->setColumnStretch(1, 1);
+  connect(snap_, &QPushButton::clicked, this, [] { shell().run_command(Cmd::CaptureImage); });
+  connect(record_, &QPushButton::clicked, this, [this] { record(); });
+}
+
+QComboBox* CaptureGroup::add_list(const char* name, Line line, std::function<void()> choose) {
+  auto* const list = add<QComboBox>(name);
+  grid_->addWidget(label(list), line, 0);
+  grid_->addWidget(list, line, 1);
+  connect(list, &QComboBox::activated, this, std::move(choose), Qt::QueuedConnection);
+  return list;
+}
+
+void CaptureGroup::fill_list(QComboBox* list, const std::vector<DovrinCapability>& sizes, QSize selected) {
+  list->clear();
+  for (const auto [width, height] : sizes) {
+    const QString text = size_text(width, height);
+    if (!camera_context().camera.zentrix && list->findText(text) >= 0) continue;
+    list->addItem(text, static_cast<uint32_t>(height & 0xFFFF) << 16 | static_cast<uint32_t>(width & 0xFFFF));
+  }
+  const int index = list->findText(size_text(selected.width(), selected.height()));
+  if (index >= 0) list->setCurrentIndex(index);
+}
+
+void CaptureGroup::fill_sizes() {
+  const CameraContext& c = camera_context();
+  fill_list(live_, dovrin_get_capability(c.handle), dovrin_video_size(c.handle));
+  uint32_t index = 0;
+  if (c.camera.zentrix && succeeded(c.camera.zentrix->get_eSize(&index)))
+    live_->setCurrentIndex(static_cast<int>(index));
+}
+
+void CaptureGroup::fill_formats() {
+  const CameraContext& c = camera_context();
+  formats_->clear();
+  format_ = kFormatRgb;
+  if (!c.handle) return;
+  formats_->addItem(lintavo_string("ids_camerapane_rgb"));
+  if (!raw_frames(c.camera.zentrix)) return;
+  formats_->addItem(lintavo_string("ids_camerapane_raw"));
+  if (read_setting(section_, "eCapture", kFormatRgb, INT_MIN, INT_MAX) != kFormatRaw) return;
+  format_ = kFormatRaw;
+  formats_->setCurrentIndex(format_);
+  dovrin_put_capture(c.handle, format_);
+}
+
+void CaptureGroup::enable_capture() {
+  const CameraContext& c = camera_context();
+  const bool idle = c.handle && !(c.mask & (kFlagSnapPending | kFlagTimeLapse));
+  const bool records = c.mask & kFlagRecording, video = records || c.mask & kFlagBroadcasting;
+  live_->setEnabled(idle && !video && live_->count() > 0);
+  formats_->setEnabled(idle);
+  snap_->setEnabled(idle && !(c.kind == kSourceVideo && video && NeedsStillCapture()));
+  record_->setIcon(ui::icon(records ? "stop" : "record"));
+  record_->setText(lintavo_string(records ? "ids_stop" : "ids_record"));
+  const bool recordable = c.kind != kSourceFile && c.kind != kSourceBroadcast;
+  record_->setEnabled(idle && recordable && !(c.mask & kFlagBroadcasting));
+}
+
+void CaptureGroup::record() {
+  shell().run_command(Cmd::Record);
+}
+
+void CaptureGroup::choose_live() {
+  const CameraContext& c = camera_context();
+  const int index = live_->currentIndex();
+  if (index < 0) return;
+  if (c.kind == kSourceVideo) return live_host().set_resolution(live_->currentData().toUInt(), false);
+  uint32_t now = 0;
+  if (!c.camera.zentrix || failed(c.camera.zentrix->get_eSize(&now)) || static_cast<int>(now) == index) return;
+  live_host().set_resolution(static_cast<uint32_t>(index), false);
+  fill_sizes();  // as the camera has it now, also when it refused
+}
+
+void CaptureGroup::choose_format() {
+  format_ = formats_->currentIndex() == kFormatRaw ? kFormatRaw : kFormatRgb;
+  const CameraContext& c = camera_context();
+  if (c.kind == kSourceNative) dovrin_put_capture(c.handle, format_);
+  write_setting(section_, "eCapture", format_);
+}
+
+}  // namespace panel

@@ -1,0 +1,41 @@
+// What the first group of the pane has for every camera: Snap and Record, the size of the live picture, and the format
+// of snaps.
+#pragma once
+#include "app/capture/panel/camera_group.h"
+
+class QComboBox;
+class QGridLayout;
+
+namespace panel {
+
+class CaptureGroup : public CCameraBaseDlg {
+ public:
+  DovrinFormat format() const { return format_; }
+  virtual bool NeedsStillCapture() const { return false; }  // a snap has another size than the live picture
+
+ protected:
+  enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // of the grid
+  explicit CaptureGroup(const char* section);                             // of the settings
+
+  // choose runs from the event loop: the list has closed by then, and a new size takes a moment.
+  QComboBox* add_list(const char* name, Line, std::function<void()> choose);
+  // Each entry has its size as dovrin_set_esize takes it from a video device; only a camera may have one twice.
+  static void fill_list(QComboBox*, const std::vector<DovrinCapability>&, QSize selected);
+  virtual void fill_sizes();  // a source may know them only when its first frame is there
+  void fill_formats();
+  void enable_capture();
+  virtual void record();
+
+  QGridLayout* const grid_;
+  QPushButton *const snap_, *const record_;
+  QComboBox *const live_, *const formats_;
+
+ private:
+  void choose_live();
+  void choose_format();
+
+  const char* const section_;
+  DovrinFormat format_ = kFormatRgb;  // of the present source
+};
+
+}  // namespace panel

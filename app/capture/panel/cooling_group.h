@@ -1,0 +1,31 @@
+// Cooler and fan of a camera of Zentrix.
+#pragma once
+#include "app/capture/panel/camera_group.h"
+
+class QLineEdit;
+class QRadioButton;
+class QSlider;
+
+namespace panel {
+
+class CCameraCoolDlg final : public CCameraBaseDlg {
+ public:
+  CCameraCoolDlg();
+
+  void Refresh() override;
+  void ReadBack() override { Refresh(); }
+  void UpdateTemperatureUnit();  // g_temperature_celsius has changed
+
+ private:
+  HZentrix camera_with(uint32_t flags) const;  // null: there is none whose model has them all
+  void show_state();                           // cooler and fan: each may have switched the other
+  void OnApplyTarget();
+
+  QRadioButton *on_, *off_;
+  QLineEdit* target_;
+  QPushButton* apply_;
+  QSlider* fan_;
+  QString label_;  // of the target, without its unit
+};
+
+}  // namespace panel

@@ -1,0 +1,27 @@
+// Parameter groups: named sets of all settings of a camera of Zentrix, which its library keeps for each model.
+#pragma once
+#include "app/capture/panel/camera_group.h"
+
+class QComboBox;
+
+namespace panel {
+
+class CCameraPgtDlg final : public CCameraBaseDlg {
+ public:
+  CCameraPgtDlg();
+  void Refresh() override { fill(0); }
+
+ private:
+  IZentrixPgt* groups() const;  // null: no camera; to be asked anew after a dialog
+  std::vector<PgtRecord> records() const;
+  std::u16string product() const;
+  void fill(int selected);
+  void save();
+  void load();
+  void manage();
+
+  QComboBox* names_;
+  QPushButton *save_, *load_, *overwrite_, *manage_;
+};
+
+}  // namespace panel

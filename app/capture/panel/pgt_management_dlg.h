@@ -1,0 +1,39 @@
+// Renames, removes and orders parameter groups, and keeps them in ".pgt" files. Works on a copy of them.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "camera/parameter_group.h"
+#include "ui/form.h"
+
+namespace ui {
+class RowList;
+}
+
+namespace panel {
+
+class CPgtManagementDlg final : public ui::Dialog {
+ public:
+  CPgtManagementDlg(QWidget* parent, std::u16string product, std::vector<PgtRecord>);
+  const std::vector<PgtRecord>& records() const { return records_; }
+
+ private:
+  int selected() const;  // -1: none
+  void fill(int selected);
+  void enable();
+  void rename();
+  void remove();
+  void shift(int by);
+  void import_file();
+  void export_file();
+
+  const std::u16string product_;
+  std::vector<PgtRecord> records_;
+  ui::RowList* list_;
+  QPushButton *rename_, *remove_, *up_, *down_;
+};
+
+QString name_of(const PgtRecord&);
+void tell_pgt_error(QWidget* parent, int result);  // a PgtError; nothing for 0 and more
+
+}  // namespace panel

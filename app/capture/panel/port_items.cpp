@@ -1,0 +1,186 @@
+// Video devices of the families fbs and nxp, which keep settings of their own in numbered items.
+#include <algorithm>
+
+#include "app/capture/panel/port_video.h"
+
+namespace panel {
+namespace {
+
+// Neither family tells of what its automatic modes do.
+class ItemPort : public VideoPort {
+ public:
+  using VideoPort::VideoPort;
+
+  void poll() override {
+    if (value_of(P::AutoExpo)) {
+      changed(P::ExpoTime);
+      changed(P::Gain);
+    }
+    // In the rectangle white is measured once, within the next few frames.
+    const int64_t mode = value_of(P::WbAuto);
+    if (mode == kWbManual || (mode == kWbInRect && frames_ > 4 && polls_ > 3)) return;
+    if (mode == kWbInRect) polls_ = std::min(polls_ + 1, 4);
+    changed(P::WbGains);
+  }
+  void frame_arrived() override { frames_ = std::min(frames_ + 1, 5); }
+
+ protected:
+  int64_t value_of(P p) {
+    V v = info(p).def;
+    read(p, v);
+    return v[0];
+  }
+  void measures_white() { frames_ = 0; }
+
+ private:
+  int frames_ = 0, polls_ = 0;  // frames since white was to be measured; readings of its result
+};
+
+// ---- fbs: all is an item, and the ranges are fixed
+
+struct FbsItem {
+  P prop;
+  int number, min, max, def;
+  size_t part = 0;
+};
+constexpr FbsItem kFbsItems[] = {
+    {P::Colours, 1, kColour, kNegativeColours, kColour},
+    {P::FlipH, 3, 0, 1, 0},
+    {P::FlipV, 4, 0, 1, 0},
+    {P::Mains, 6, 0, 2, kDirectCurrent},
+    {P::AutoExpo, 7, 0, 1, 0},
+    {P::WbAuto, 8, kWbManual, kWbInRect, kWbAutomatic},
+    {P::WbOnePush, 8, 0, 0, 0},
+    {P::ExpoTime, 12, 1, 999, 16},
+    {P::Gain, 14, 0, 63, 0},
+    {P::Sharpness, 65, 0, 7, 3},
+    {P::Saturation, 66, 0, 15, 8},
+    {P::Contrast, 67, 0, 15, 8},
+    {P::ExpoTarget, 68, 0, 19, 9},
+    {P::WbGains, 69, 0, 63, 18},
+    {P::WbGains, 71, 0, 63, 20, 2},
+    {P::Gamma, 72, 0, 63, 32},
+    {P::Denoise, 73, 0, 15, 5},
+};
+
+// Either way: these devices count 50 Hz first.
+int fbs_mains(int64_t mains) {
+  return mains == 0 ? 1 : mains == 1 ? 0 : kDirectCurrent;
+}
+
+class FbsPort final : public ItemPort {
+ public:
+  using ItemPort::ItemPort;
+
+  Info info(P p) override {
+    Info info;
+    for (const FbsItem& item : kFbsItems) {
+      if (item.prop != p) continue;
+      info.usable = true;
+      info.min[item.part] = item.min;
+      info.max[item.part] = item.max;
+      info.def[item.part] = item.def;
+    }
+    return info;
+  }
+
+  bool read(P p, V& v) override {
+    bool known = false;
+    for (const FbsItem& item : kFbsItems) {
+      int value = 0;
+      if (item.prop != p || failed(dovrin_get_fbs(handle_, item.number, value))) continue;
+      v[item.part] = p == P::Mains ? fbs_mains(value) : value;
+      known = true;
+    }
+    return known;
+  }
+
+  void write(P p, V& v, int part, bool) override {
+    for (const FbsItem& item : kFbsItems) {
+      if (item.prop != p || (part != kAllParts && static_cast<size_t>(part) != item.part)) continue;
+      const int value = static_cast<int>(v[item.part]);
+      dovrin_put_fbs(handle_, item.number, p == P::Mains ? fbs_mains(value) : p == P::WbOnePush ? kWbInRect : value);
+    }
+    if (p == P::FlipH || p == P::FlipV) live_host().flipped();
+  }
+};
+
+// ---- nxp: a video device, with some items beside and in place of its controls
+
+struct NxpItem {
+  P prop;
+  int number;
+  bool slider = false;  // the device is told while it is held
+};
+constexpr NxpItem kNxpItems[] = {
+    {P::FlipH, 2},          {P::FlipV, 3},   {P::ExpoTarget, 4, true}, {P::Denoise, 5, true},
+    {P::WbGains, 14, true}, {P::WbAuto, 16}, {P::WbOnePush, 16},       {P::ExpoTime, 17, true},
+};
+const NxpItem* nxp_item(P p) {
+  const auto* const found = std::ranges::find(kNxpItems, p, &NxpItem::prop);
+  return found == std::end(kNxpItems) ? nullptr : found;
+}
+
+// The two gains are the bytes of one item.
+V from_nxp(P p, int value) {
+  return p == P::WbGains ? V{value & 0xFF, 0, value >> 8 & 0xFF} : V{value};
+}
+int to_nxp(P p, const V& v) {
+  return static_cast<int>(p == P::WbGains ? v[2] << 8 | v[0] : p == P::WbOnePush ? int64_t{kWbInRect} : v[0]);
+}
+
+class NxpPort final : public ItemPort {
+ public:
+  using ItemPort::ItemPort;
+
+  Info info(P p) override {
+    if (p == P::Hue || p == P::Brightness || p == P::SourceDialogs) return built_in_info(p);
+    if (p == P::AutoExpo) return kSwitch;
+    const NxpItem* const item = nxp_item(p);
+    if (!item) return VideoPort::info(p);
+    if (!item->slider) return {.usable = true, .def = {p == P::WbAuto ? kWbAutomatic : 0}};
+    int min = 0, max = 0, def = 0;
+    const bool known = succeeded(dovrin_range_nxp(handle_, item->number, min, max, def));
+    return {known, from_nxp(p, min), from_nxp(p, max), from_nxp(p, def),
+            p == P::ExpoTime ? Scale::CubicMilliseconds : Scale::Linear};
+  }
+
+  bool read(P p, V& v) override {
+    if (p == P::Hue || p == P::Brightness) return false;
+    const NxpItem* const item = nxp_item(p);
+    if (!item) return VideoPort::read(p, v);
+    int value = 0;
+    if (failed(dovrin_get_nxp(handle_, item->number, value))) return false;
+    v = from_nxp(p, value);
+    return true;
+  }
+
+  void write(P p, V& v, int part, bool held) override {
+    if (const NxpItem* const item = nxp_item(p)) {
+      if (p == P::WbAuto || p == P::WbOnePush) measures_white();
+      dovrin_put_nxp(handle_, held ? item->number | kItemDragging : item->number, to_nxp(p, v));
+      if (p == P::FlipH || p == P::FlipV) live_host().flipped();
+    } else if (p == P::AutoExpo) {
+      controls_.set(kControlExposure, 0, v[0] ? kControlAuto : kControlManual);
+    } else if (p == P::Gain && part == kAllParts && value_of(P::AutoExpo) && can_be_automatic(kControlGain)) {
+      controls_.set(kControlGain, static_cast<int>(v[0]), kControlAuto);
+    } else {
+      VideoPort::write(p, v, part, held);
+    }
+  }
+
+  void released(P p, const V& v) override {
+    if (const NxpItem* const item = nxp_item(p)) dovrin_put_nxp(handle_, item->number, to_nxp(p, v));
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<CameraPort> make_fbs_port(const CameraContext& context) {
+  return std::make_unique<FbsPort>(context);
+}
+std::unique_ptr<CameraPort> make_nxp_port(const CameraContext& context) {
+  return std::make_unique<NxpPort>(context);
+}
+
+}  // namespace panel

@@ -1,0 +1,116 @@
+#include "app/capture/panel/port_video.h"
+
+#include <algorithm>
+
+namespace panel {
+namespace {
+
+constexpr uint32_t kBoth = kControlAuto | kControlManual;
+
+struct Control {
+  P prop;
+  DeviceControl id;
+  uint32_t needs = 0, refuses = 0;  // of its capabilities
+};
+constexpr Control kControls[] = {
+    {P::AutoExpo, kControlExposure, kBoth},
+    {P::ExpoTime, kControlExposure, kBoth},
+    {P::Gain, kControlGain},
+    {P::LowLight, kControlLowLight},
+    {P::Hue, kControlHue, kControlManual, kControlAuto},
+    {P::Saturation, kControlSaturation, kControlManual, kControlAuto},
+    {P::Brightness, kControlBrightness, kControlManual, kControlAuto},
+    {P::Contrast, kControlContrast, kControlManual, kControlAuto},
+    {P::Gamma, kControlGamma, kControlManual, kControlAuto},
+    {P::Sharpness, kControlSharpness, kControlManual, kControlAuto},
+    {P::Mains, kControlMains},
+    {P::WbAuto, kControlWhiteBalance, kBoth},
+    {P::WbTempTint, kControlWhiteBalance, kControlManual},
+};
+const Control* control_of(P p) {
+  const auto* const found = std::ranges::find(kControls, p, &Control::prop);
+  return found == std::end(kControls) ? nullptr : found;
+}
+
+// These two are the flag of a control, not its value.
+bool is_automatic_switch(P p) {
+  return p == P::AutoExpo || p == P::WbAuto;
+}
+
+constexpr Mains kMainsOfDevice[] = {kDirectCurrent, k50Hz, k60Hz};
+
+int flip_bit(P p) {
+  return p == P::FlipH ? 1 : 2;
+}
+
+}  // namespace
+
+bool VideoPort::can_be_automatic(DeviceControl id) const {
+  const auto range = controls_.range(id);
+  return range && range->caps & kControlAuto;
+}
+
+Info VideoPort::info(P p) {
+  if (p == P::FlipH || p == P::FlipV || p == P::Colours || p == P::Negative || p == P::SourceDialogs) return kSwitch;
+  const Control* const control = control_of(p);
+  const auto range = control ? controls_.range(control->id) : std::nullopt;
+  Info info = built_in_info(p);
+  if (p == P::ExpoTime) info.scale = Scale::Log2;
+  if (!range) return info;
+  info.usable = (range->caps & control->needs) == control->needs && !(range->caps & control->refuses);
+  if (p == P::Mains) return info;
+  if (is_automatic_switch(p)) return {info.usable, {0}, {1}, {info.usable}};
+  info.min[0] = range->min;
+  info.max[0] = range->max;
+  if (p != P::WbTempTint || (range->def >= range->min && range->def <= range->max)) info.def[0] = range->def;
+  return info;
+}
+
+bool VideoPort::read(P p, V& v) {
+  if (const Control* const control = control_of(p)) {
+    const auto now = controls_.get(control->id);
+    if (!now) return false;
+    v = {now->value};
+    if (is_automatic_switch(p)) v = {(now->flags & kControlAuto) != 0};
+    if (p == P::Mains) v = {now->value >= 0 && now->value < 3 ? kMainsOfDevice[now->value] : kMainsUnknown};
+  } else if (p == P::FlipH || p == P::FlipV) {
+    v = {(dovrin_get_flip(handle_) & flip_bit(p)) != 0};
+  } else if (p == P::Colours) {
+    v = {dovrin_get_chrome(handle_) ? kGrey : kColour};
+  } else if (p == P::Negative) {
+    v = {dovrin_get_negative(handle_)};
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void VideoPort::write(P p, V& v, int part, bool) {
+  int value = static_cast<int>(v[0]);
+  if (p == P::FlipH || p == P::FlipV) return dovrin_put_flip(handle_, value ? flip_bit(p) : 0, flip_bit(p));
+  if (p == P::Colours) return dovrin_put_chrome(handle_, value == kGrey);
+  if (p == P::Negative) return dovrin_put_negative(handle_, value != 0);
+  const Control* const control = control_of(p);
+  if (!control) return;
+  if (is_automatic_switch(p)) {  // the value starts over
+    const P valued = p == P::AutoExpo ? P::ExpoTime : P::WbTempTint;
+    controls_.set(control->id, static_cast<int>(VideoPort::info(valued).def[0]), value ? kControlAuto : kControlManual);
+    return changed(valued);
+  }
+  if (p == P::Mains) value = static_cast<int>(std::ranges::find(kMainsOfDevice, value) - kMainsOfDevice);
+  // By default white is balanced automatically, and the exposure is not automatic.
+  const bool defaults = part == kAllParts;
+  const bool automatic = defaults && p == P::WbTempTint && can_be_automatic(control->id);
+  controls_.set(control->id, value, automatic ? kControlAuto : kControlManual);
+  if (defaults && p == P::ExpoTime) changed(P::AutoExpo);
+}
+
+void VideoPort::poll() {
+  for (const P p : {P::AutoExpo, P::ExpoTime, P::LowLight, P::WbAuto, P::WbTempTint}) changed(p);
+}
+
+std::unique_ptr<CameraPort> make_video_port(const CameraContext& context) {
+  return std::make_unique<VideoPort>(context);
+}
+
+}  // namespace panel

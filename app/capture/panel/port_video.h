@@ -1,0 +1,24 @@
+// Video devices of the system, by their standard controls. Mirroring, grey and negative are the capture library's work.
+#pragma once
+#include "app/capture/live_host.h"
+#include "app/capture/panel/camera_port.h"
+
+namespace panel {
+
+class VideoPort : public CameraPort {
+ public:
+  explicit VideoPort(const CameraContext& context) : handle_(context.handle), controls_(*context.camera.controls) {}
+
+  Info info(P) override;
+  bool read(P, V&) override;
+  void write(P, V&, int part, bool held) override;
+  void poll() override;
+
+ protected:
+  bool can_be_automatic(DeviceControl) const;
+
+  const DovrinHandle handle_;
+  DeviceControls& controls_;
+};
+
+}  // namespace panel

@@ -1,0 +1,38 @@
+// An exposure time in boxes for hours, minutes, seconds, milliseconds and microseconds.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "ui/form.h"
+
+namespace panel {
+
+class NumberBox;
+
+constexpr uint32_t kMinute = 60000000, kHour = 60u * kMinute;
+
+class TimeBoxes final : public ui::Form {
+  Q_OBJECT
+ public:
+  TimeBoxes(bool with_hours, QWidget* parent);
+
+  // What the camera can expose, in microseconds. Boxes for more than that stay empty.
+  void set_range(uint32_t minimum, uint32_t maximum);
+  void set_time(uint32_t);
+  // Nothing: no time, or none of the range; unless quiet the user has been told then.
+  std::optional<uint32_t> time(bool quiet);
+
+ signals:
+  void edited();
+
+ private:
+  std::array<NumberBox*, 5> boxes_{};  // from the hours on
+  uint32_t minimum_ = 0, maximum_ = 0;
+};
+
+// The messages about a typed time. box: gets the focus.
+void tell_time_invalid(QWidget* box);
+void tell_time_out_of_range(QWidget* parent, uint32_t minimum, uint32_t maximum);
+
+}  // namespace panel

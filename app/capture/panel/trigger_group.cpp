@@ -1,0 +1,299 @@
+#include "app/capture/panel/trigger_group.h"
+
+#include <QComboBox>
+#include <QGridLayout>
+#include <QRadioButton>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "app/base/app_state.h"
+#include "app/capture/panel/group_table.h"
+#include "app/capture/panel/number_box.h"
+#include "app/capture/panel/time_boxes.h"
+#include "app/capture/sequence_options_dlg.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+
+namespace panel {
+namespace {
+
+constexpr char kSection[] = "CameraTrigger";
+enum Source { kSoftwareSource, kExternalSource };  // stored
+constexpr int kMostFrames = 65534, kWatchInterval = 500;
+constexpr int64_t kLongestInVideo = 5000000;
+constexpr uint32_t kBusy = kFlagRecording | kFlagSnapPending | kFlagTimeLapse | kFlagBroadcasting | kFlagDarkField;
+
+constexpr Row kExposure[] = {
+    {.kind = Kind::Check, .name = "auto_exposure", .prop = P::AutoExpo},
+    {.kind = Kind::Slider, .name = "target", .prop = P::ExpoTarget, .when = kAutomatic},
+    {.kind = Kind::Time, .name = "time", .prop = P::ExpoTime, .when = kByHand},
+    {.kind = Kind::Slider, .name = "gain", .prop = P::Gain, .text = gain_text},
+};
+
+}  // namespace
+
+// The camera as the exposure rows see it. They are those of video mode; with a trigger only the gain can be set, and
+// that waits for the next action.
+class CCameraTriggerDlg::ExposurePort final : public CameraPort {
+ public:
+  ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}
+
+  Info info(P p) override {
+    Info info = camera_.info(p);
+    if (p == P::ExpoTime) info.max[0] = std::clamp(kLongestInVideo, info.min[0], std::max(info.min[0], info.max[0]));
+    return info;
+  }
+  bool allows(P p, int, int64_t) override {
+    if (p != P::Gain) return video();
+    if (!video())
+      return machine_.status().state == TriggerState::Idle || machine_.status().mode == TriggerMode::External;
+    V automatic{};
+    camera_.read(P::AutoExpo, automatic);
+    return !automatic[0];
+  }
+  bool read(P p, V& v) override {
+    if (video()) gain.reset();
+    if (p == P::Gain && gain) {
+      v = {*gain};
+    } else if (p == P::ExpoTime && !video()) {
+      v.fill(machine_.video_time());
+    } else {
+      return camera_.read(p, v);
+    }
+    return true;
+  }
+  void write(P p, V& v, int part, bool held) override {
+    if (video()) return camera_.write(p, v, part, held);
+    if (p == P::Gain) gain = v[0];
+  }
+
+  std::optional<int64_t> gain;  // for the next action
+
+ private:
+  bool video() const { return machine_.status().mode == TriggerMode::Video; }
+
+  CameraPort& camera_;
+  const TriggerMachine& machine_;
+};
+
+CCameraTriggerDlg::CCameraTriggerDlg() : CaptureGroup(kSection) {
+  auto* const column = new QVBoxLayout;
+  grid_->addLayout(column, kFreeLine, 0, 1, 2);
+  video_mode_ = add<QRadioButton>("video_mode");
+  exposure_ = new PropertyGroup("IDD_CAMERAEXPOSURE", kExposure, bit(P::Mains));
+  exposure_->layout()->setContentsMargins({});
+  exposure_->wrote = [this](P p) {
+    if (p == P::AutoExpo) StoreModeExposures();  // the time that it has found stays
+    wrote(p);
+  };
+  column->addWidget(video_mode_);
+  column->addWidget(exposure_);
+  trigger_mode_ = add<QRadioButton>("trigger_mode");
+  column->addWidget(trigger_mode_);
+  make_trigger_controls(*column);
+  localise("IDD_CAMERATRIGGER");
+
+  for (QRadioButton* const mode : {video_mode_, trigger_mode_}) {
+    QFont heading = mode->font();
+    heading.setWeight(QFont::DemiBold);
+    mode->setFont(heading);
+    connect(mode, &QRadioButton::clicked, this, [this, mode] { choose_mode(mode == trigger_mode_); });
+  }
+  machine_.changed = [] { SetCameraFlag(false, kNoticeTrigger); };
+  watchdog_.setInterval(kWatchInterval);
+  watchdog_.callOnTimeout(this, [this] { machine_.watch(); });
+}
+
+CCameraTriggerDlg::~CCameraTriggerDlg() = default;
+
+void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
+  const auto line = [&](std::initializer_list<QWidget*> controls) {
+    auto* const across = new QHBoxLayout;
+    for (QWidget* const control : controls) across->addWidget(control, 1);
+    column.addLayout(across);
+  };
+  source_ = add<QComboBox>("source");
+  source_->addItems({lintavo_string("ids_sftrigger"), lintavo_string("ids_extrigger")});
+  line({label(source_), source_});
+  time_ = add<TimeBoxes>("trigger_time", true);
+  column.addWidget(time_);
+  single_ = add<QPushButton>("single");
+  loop_ = add<QPushButton>("loop");
+  line({single_, loop_});
+  sequence_ = add<QPushButton>("sequence");
+  count_ = add<NumberBox>("count", 1, kMostFrames);
+  count_->set_number(read_setting(kSection, "SeqNum", 1, 1, kMostFrames));
+  options_ = add<QPushButton>("options");
+  line({sequence_, count_, options_});
+
+  connect(source_, &QComboBox::activated, this, &CCameraTriggerDlg::choose_source, Qt::QueuedConnection);
+  connect(time_, &TimeBoxes::edited, this, [this] {  // half a number is no reason to complain
+    if (const auto time = time_->time(true)) machine_.put_trigger_time(*time);
+  });
+  connect(single_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Single); });
+  connect(loop_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Loop); });
+  connect(sequence_, &QPushButton::clicked, this, &CCameraTriggerDlg::sequence);
+  connect(options_, &QPushButton::clicked, this, [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
+}
+
+// ---- The camera
+
+void CCameraTriggerDlg::Detach() {
+  StoreModeExposures();
+  watchdog_.stop();
+  exposure_->Detach();
+  exposure_port_.reset();
+  machine_.attach({});
+  CaptureGroup::Detach();
+}
+
+void CCameraTriggerDlg::Refresh() {
+  lost_ = false;
+  machine_.attach(native_camera() ? camera_context() : CameraContext{});
+  if (native_camera()) {
+    exposure_port_ = std::make_unique<ExposurePort>(*port(), machine_);
+    watchdog_.start();
+  }
+  exposure_->attach(exposure_port_.get());
+  read_time_range();
+  time_->set_time(machine_.trigger_time());
+  fill_sizes();
+  fill_formats();
+  UpdateModeControls();
+}
+
+void CCameraTriggerDlg::ReadBack() {
+  if (!exposure_port_) return;
+  exposure_port_->gain.reset();
+  machine_.apply_times();
+  time_->set_time(machine_.trigger_time());
+  exposure_->Refresh();
+}
+
+void CCameraTriggerDlg::read_time_range() {
+  const Info range = native_camera() ? port()->info(P::ExpoTime) : Info{};
+  time_->set_range(static_cast<uint32_t>(range.min[0]), static_cast<uint32_t>(range.max[0]));
+}
+
+void CCameraTriggerDlg::StoreModeExposures() {
+  machine_.put_video_time(machine_.video_time());
+}
+
+void CCameraTriggerDlg::OnCameraFlags(bool, uint32_t flag) {
+  if (flag & kNoticeVideoSize) {
+    machine_.restarted();
+    read_time_range();
+    fill_sizes();
+  }
+  if (flag & kNoticeSourceLost) lost_ = true;
+  // A recording also ends at its limit, and by its command.
+  const bool records = camera_context().mask & kFlagRecording;
+  if (lost_ || (machine_.status().state == TriggerState::Recording && !records)) machine_.stop();
+  if (flag & (kNoticeVideoSize | kNoticeTrigger)) exposure_->Refresh();
+  UpdateModeControls();
+}
+
+void CCameraTriggerDlg::changed(P p) {
+  exposure_->changed(p);
+}
+
+bool CCameraTriggerDlg::holds(const When& when) const {
+  return machine_.status().mode == TriggerMode::Video && exposure_->holds(when);
+}
+
+// With UpdateTriggerControls and UpdateTriggerButtons: all that shows mode and state.
+void CCameraTriggerDlg::UpdateModeControls() {
+  const CameraContext& c = camera_context();
+  const TriggerStatus now = machine_.status();
+  const bool there = native_camera() && !lost_, video = now.mode == TriggerMode::Video;
+  const bool has_input = c.model.flags & ZENTRIX_FLAG_TRIGGER_EXTERNAL;
+  const bool software = there && now.mode == TriggerMode::Software && !(c.mask & kFlagDarkField);
+  const bool external = there && now.mode == TriggerMode::External;
+  const bool idle = software && now.state == TriggerState::Idle;
+
+  (video ? video_mode_ : trigger_mode_)->setChecked(true);
+  video_mode_->setEnabled(there && !(c.mask & kBusy));
+  trigger_mode_->setEnabled(video_mode_->isEnabled());
+  const int stored = has_input ? read_setting(kSection, "Source", 0, kSoftwareSource, kExternalSource) : 0;
+  source_->setCurrentIndex(video ? stored : now.mode == TriggerMode::External ? kExternalSource : kSoftwareSource);
+  source_->setEnabled(!video && has_input && video_mode_->isEnabled());
+  time_->setEnabled(idle || external);
+  options_->setEnabled(idle || external);
+  if (external && machine_.single_frames()) count_->set_number(1);
+  count_->setEnabled(idle || (external && !machine_.single_frames()));
+
+  const auto action = [&](QPushButton* button, TriggerState state, const char* text) {
+    const bool runs = software && now.state == state;
+    button->setText(lintavo_string(runs ? "ids_stop" : text));
+    button->setEnabled(runs || idle || (button == sequence_ && count_->isEnabled()));
+  };
+  action(single_, TriggerState::Single, "ids_trigger_single");
+  action(loop_, TriggerState::Loop, "ids_trigger_loop");
+  action(sequence_, TriggerState::Sequence, "ids_trigger_sequence");
+
+  enable_capture();
+  if (video || c.mask & kFlagRecording) return;
+  if (!idle) record_->setEnabled(false);
+  if (!idle && !external) live_->setEnabled(false);
+}
+
+// ---- The user. Messages and dialogs may outlast the camera.
+
+std::optional<TriggerMachine::Shot> CCameraTriggerDlg::shot() {
+  const auto time = time_->time(false);
+  V gain{};
+  if (!time || !exposure_port_ || !exposure_port_->read(P::Gain, gain)) return {};
+  return TriggerMachine::Shot{*time, static_cast<uint16_t>(gain[0])};
+}
+
+void CCameraTriggerDlg::choose_mode(bool trigger) {
+  if (trigger == (machine_.status().mode != TriggerMode::Video)) return;
+  const bool has_software = camera_context().model.flags & ZENTRIX_FLAG_TRIGGER_SOFTWARE;
+  const bool external = source_->currentIndex() == kExternalSource || !has_software;
+  machine_.set_mode(!trigger ? TriggerMode::Video : external ? TriggerMode::External : TriggerMode::Software);
+  if (machine_.status().mode == TriggerMode::External) sequence();
+}
+
+void CCameraTriggerDlg::choose_source() {
+  const int source = source_->currentIndex();
+  const TriggerMode mode = source == kExternalSource ? TriggerMode::External : TriggerMode::Software;
+  if (machine_.status().mode == TriggerMode::Video || machine_.status().mode == mode) return;
+  write_setting(kSection, "Source", source);
+  machine_.set_mode(mode);
+  if (machine_.status().mode == TriggerMode::External) sequence();
+}
+
+void CCameraTriggerDlg::toggle(TriggerState action) {
+  if (machine_.status().state == action) return machine_.stop();
+  if (const auto next = shot()) machine_.start(action, *next);
+}
+
+void CCameraTriggerDlg::sequence() {
+  if (machine_.status().state == TriggerState::Sequence) return machine_.stop();
+  const auto count = count_->number();
+  if (!count || *count < 1 || *count > kMostFrames) {
+    count_->setFocus();
+    ui::ask(this,
+            count ? format_text(lintavo_string("ids_int_minmax"), 1, kMostFrames) : lintavo_string("ids_util_integer"),
+            ui::Ask::Information);
+    return;
+  }
+  const auto next = shot();
+  if (!next) return;
+  write_setting(kSection, "SeqNum", static_cast<int>(*count));
+  const bool external = machine_.status().mode == TriggerMode::External;
+  machine_.start(external ? TriggerState::Single : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
+}
+
+void CCameraTriggerDlg::record() {
+  const auto records = [] { return (camera_context().mask & kFlagRecording) != 0; };
+  if (machine_.status().mode == TriggerMode::Video) return CaptureGroup::record();
+  if (records()) return live_host().ToggleRecord();  // its end stops the triggers
+  const auto next = shot();
+  if (!next) return;
+  live_host().ToggleRecord();
+  if (records()) machine_.start(TriggerState::Recording, *next);
+}
+
+}  // namespace panel

@@ -1,0 +1,61 @@
+// The first group of cameras with a trigger: capture, the exposure of video mode, and the trigger with its actions.
+#pragma once
+#include <QTimer>
+#include <memory>
+#include <optional>
+
+#include "app/capture/panel/capture_group.h"
+#include "app/capture/panel/trigger_machine.h"
+
+class QRadioButton;
+class QVBoxLayout;
+
+namespace panel {
+
+class NumberBox;
+class PropertyGroup;
+class TimeBoxes;
+
+class CCameraTriggerDlg final : public CaptureGroup {
+ public:
+  CCameraTriggerDlg();
+  ~CCameraTriggerDlg() override;
+
+  TriggerMachine& machine() { return machine_; }
+  // ReadTriggerExposure, with the gain. Nothing: the time is none that the camera takes, and the user has been told.
+  std::optional<TriggerMachine::Shot> shot();
+
+  void Detach() override;
+  void Refresh() override;
+  void ReadBack() override;
+  void OnCameraFlags(bool on, uint32_t bit) override;
+  void changed(P) override;
+  bool holds(const When&) const override;
+
+ private:
+  class ExposurePort;
+  void make_trigger_controls(QVBoxLayout&);
+  void read_time_range();
+  void UpdateModeControls();
+  void StoreModeExposures();
+
+  void choose_mode(bool trigger);
+  void choose_source();
+  void toggle(TriggerState action);
+  void sequence();
+  void record() override;
+
+  TriggerMachine machine_;
+  std::unique_ptr<ExposurePort> exposure_port_;
+  bool lost_ = false;
+  QTimer watchdog_;
+
+  PropertyGroup* exposure_;
+  QRadioButton *video_mode_, *trigger_mode_;
+  QComboBox* source_;
+  TimeBoxes* time_;
+  QPushButton *single_, *loop_, *sequence_, *options_;
+  NumberBox* count_;
+};
+
+}  // namespace panel

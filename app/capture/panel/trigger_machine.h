@@ -1,0 +1,64 @@
+// What a camera with a trigger is at: its mode, the action that runs, and the triggers that keep it running. Keeps
+// camera, capture library and live window in step. No widgets; main thread only.
+#pragma once
+#include <functional>
+
+#include "app/capture/live_host.h"
+#include "platform/clock.h"
+
+namespace panel {
+
+class TriggerMachine {
+ public:
+  struct Shot {
+    uint32_t time;  // microseconds
+    uint16_t gain;
+  };
+
+  explicit TriggerMachine(std::function<uint64_t()> clock = platform::tick_ms) : clock_(std::move(clock)) {}
+  std::function<void()> changed = [] {};  // mode or state
+
+  // Another camera, or none. One that has just been opened is in video mode, so none is told.
+  void attach(const CameraContext&);
+  TriggerStatus status() const { return status_; }  // g_trigger_mode, g_trigger_state
+  bool single_frames() const { return flags_ & ZENTRIX_FLAG_TRIGGER_SINGLE; }
+
+  // The camera keeps one exposure time for video and one for triggers.
+  uint32_t video_time() const;
+  uint32_t trigger_time() const;
+  void put_video_time(uint32_t);
+  void put_trigger_time(uint32_t);
+  void apply_times();  // both were loaded: the camera exposes with that of its mode
+
+  void set_mode(TriggerMode);  // ends what runs
+  // With a software trigger any action, with an external one Single, which arms it. frames: of those that count.
+  void start(TriggerState, Shot, unsigned frames = 0);
+  void stop();
+  void restarted();  // the stream was, and has forgotten its triggers
+
+  // The frames of a dark field, one by one, while no action runs.
+  void start_dark_field(Shot);
+  void next_dark_frame();
+  void end_dark_field();
+
+  void OnFrameArrived(bool arrived);  // false: it was lost
+  void watch();                       // twice a second: a trigger whose frame is overdue is sent again
+
+ private:
+  bool awaits_frame() const;  // one that only another trigger can replace
+  void expose(Shot);
+  void trigger(uint16_t frames);
+  void enter(TriggerState);
+
+  const std::function<uint64_t()> clock_;
+  HZentrix camera_ = nullptr;
+  IZentrixInternal* times_ = nullptr;
+  DovrinHandle handle_ = 0;
+  uint32_t flags_ = 0;  // of its model
+  TriggerStatus status_;
+  bool dark_field_ = false;
+  uint32_t time_ = 0;       // of the present triggers
+  uint64_t triggered_ = 0;  // g_last_trigger_tick
+};
+
+}  // namespace panel
