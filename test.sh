@@ -5,7 +5,9 @@
 . "$(dirname "$0")/scripts/setup.sh"
 THREADED="platform
 camlib/core
-netcam/core"
+netcam/core
+app/capture/livestack
+app/capture/aids"
 
 install_packages
 find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |

@@ -341,6 +341,7 @@ void CMainFrame::set_full_screen(bool on) {
   if (g_full_screen == on) return;
   g_full_screen = on;
   setVisible(!on);
+  if (!on) broadcast(UM_FULL_SCREEN_ENDED);
 }
 
 bool CMainFrame::event(QEvent* event) {

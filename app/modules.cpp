@@ -1,5 +1,6 @@
 #include "app/modules.h"
 
+#include "app/capture/aids/module.h"
 #include "app/capture/module.h"
 #include "app/capture/pages/module.h"
 #include "app/capture/panel/module.h"
@@ -14,7 +15,7 @@
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(), &browser_module(),       &measure_module(),  &measure_panes_module(), &capture_module(),
-      &panel_module(),    &capture_pages_module(), &commands_module(), &adjust_module(),        &frame_module(),
+      &panel_module(),    &capture_pages_module(), &capture_aids_module(), &commands_module(), &adjust_module(),        &frame_module(),
   };
   return modules;
 }

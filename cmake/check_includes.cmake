@@ -7,10 +7,10 @@ set(order
   camlib/models/usb3ccd camlib/models/usb3cmos camlib/models/usb3sony
   camlib/sim camlib
   netcam/include netcam/core netcam/oep netcam/n2f netcam/sim netcam
-  app/bitmap morvessa dovrin app/base app/imagewin app/imagewin/browser
-  app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages
-  app/process/cvtools app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
-  app/process/jobs app/process/count app/process/astro app/process/edf app/process/edf/wizard app)
+  app/bitmap app/process/cvtools morvessa dovrin app/base app/imagewin app/imagewin/browser
+  app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages app/capture/aids
+  app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
+  app/process/jobs app/process/count app/process/edf app/process/edf/wizard app)
 file(STRINGS ${FOLDERS} rows)
 set(bad 0)
 foreach(row IN LISTS rows)

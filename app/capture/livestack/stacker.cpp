@@ -1,0 +1,95 @@
+#include "app/capture/livestack/stacker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "app/capture/livestack/dewarp.h"
+#include "app/capture/livestack/grey.h"
+
+namespace livestack {
+
+using enum LiveStackStatus;
+
+namespace {
+
+double GradientEnergy(const cv::Mat& grey) {
+  return grey.cols < 3 ? 0 : cv::norm(grey.colRange(2, grey.cols), grey.colRange(0, grey.cols - 2), cv::NORM_L2SQR);
+}
+
+// How little a picture loses by being blurred: the larger, the more blurred it is.
+float SharpnessRatio(const cv::Mat& image) {
+  const cv::Mat grey = grey_of(image);
+  cv::Mat blurred;
+  cv::GaussianBlur(grey, blurred, {}, 2);
+  return static_cast<float>(GradientEnergy(blurred) / std::max(1.0, GradientEnergy(grey)));
+}
+
+bool over_bright(const cv::Mat& image) {
+  const cv::Mat grey = grey_of(image);
+  double low, high;
+  cv::minMaxLoc(grey, &low, &high);
+  return cv::mean(grey)[0] > (low + high) / 2;
+}
+
+// Only to read from.
+cv::Mat pixels_of(const PackedDib& image) {
+  const DibView view = image.view();
+  return {view.height, view.width, CV_8UC3, const_cast<uint8_t*>(view.rows), view.stride};
+}
+
+}  // namespace
+
+Stacker::Stacker(const Settings& settings, cv::Mat reference)
+    : settings_(settings), reference_(std::move(reference)), matcher_(settings.stars) {}
+
+LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number) {
+  const auto status = settings_.type == Type::Planet ? StackPlanet(frame, align) : StackDeepSky(frame, align);
+  if (status == Stacked) Accumulate(frame, number);
+  return status;
+}
+
+LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
+  if (settings_.quality_gate) {
+    if (!quality_threshold_) quality_threshold_ = SharpnessRatio(reference_);
+    if (SharpnessRatio(frame) > *quality_threshold_) return ValidationFailed;
+  }
+  if (align) {
+    if (!reference_known_) finder_.set_reference(grey_of(reference_));
+    reference_known_ = true;
+    const cv::Point shift = finder_.FindShift(grey_of(frame));
+    const cv::Rect whole({}, frame.size()), reached = whole & (whole + shift);
+    const cv::Mat shifted = reference_.clone();
+    frame(reached - shift).copyTo(shifted(reached));
+    frame = shifted;
+  }
+  if (settings_.dewarp) frame = Dewarp(reference_, frame);
+  return Stacked;
+}
+
+LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
+  if (!align) return Stacked;
+  if (!reference_known_) matcher_.set_reference(grey_of(reference_));
+  reference_known_ = true;
+  cv::Matx33d homography;
+  if (const auto status = matcher_.match(grey_of(frame), homography); status != Stacked) return status;
+  cv::Mat registered;
+  cv::warpPerspective(frame, registered, homography, frame.size());
+  frame = registered;
+  return Stacked;
+}
+
+void Stacker::Accumulate(const cv::Mat& frame, int number) {
+  if (settings_.mode == Mode::Average) {
+    if (!result_) sum_.seed(reference_);
+    result_ = sum_.mean_with(frame);
+    reference_ = pixels_of(result_);
+    reference_known_ = false;
+    return;
+  }
+  size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
+  if (over_bright_) length = std::min(length, sum_.window_length());
+  result_ = sum_.SumWindow(frame, length);
+  if (settings_.brightness_limit) over_bright_ = over_bright(pixels_of(result_));
+}
+
+}  // namespace livestack
