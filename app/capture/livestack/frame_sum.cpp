@@ -56,7 +56,7 @@ void FrameSum::seed(const cv::Mat& first) {
 
 PackedDib FrameSum::mean_with(const cv::Mat& frame) {
   if (count_ == kMostInMean) {
-    sum_ /= 2;
+    sum_.convertTo(sum_, -1, 0.5);
     count_ /= 2;
   }
   PackedDib result = add(frame, 0, 1 / static_cast<float>(count_ + 1));
