@@ -9,7 +9,7 @@
 
 class CScopeView;
 
-class FullScreen final : public ViewPart, QObject, CameraListener {
+class FullScreen final : public ViewPart, public QObject, CameraListener {
  public:
   explicit FullScreen(CScopeView& view) : view_(view) {}
   void OnFullScreen();  // there or back

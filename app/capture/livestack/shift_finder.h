@@ -1,5 +1,5 @@
 // The shift of a whole picture against a reference, by correlation. Plans, buffers and the reference's spectrum are
-// kept from frame to frame. Pictures are CV_8UC1 and all of one size; throws without memory.
+// kept from frame to frame. Pictures are CV_8UC3 and all of one size; throws without memory.
 #pragma once
 #include <memory>
 #include <opencv2/core/mat.hpp>
@@ -10,18 +10,22 @@ namespace livestack {
 
 class ShiftFinder {
  public:
-  void set_reference(const cv::Mat& grey);
-  cv::Point FindShift(const cv::Mat& grey);  // whole pixels that bring it onto the reference
+  void set_reference(const cv::Mat& picture);
+  cv::Point FindShift(const cv::Mat& picture);  // whole pixels that bring it onto the reference
 
  private:
   struct DestroyPlan {
     void operator()(fftwf_plan_s*) const;
   };
+  using Plan = std::unique_ptr<fftwf_plan_s, DestroyPlan>;
   void make_plans(cv::Size);
-  void transform(const cv::Mat& grey, cv::Mat& plane) const;
+  void transform_rows(const cv::Mat& picture, cv::Mat& strips) const;
+  cv::Point peak(cv::Size) const;
 
-  cv::Mat reference_, work_;  // planes that are transformed in place
-  std::unique_ptr<fftwf_plan_s, DestroyPlan> forward_, backward_;
+  // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
+  // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
+  cv::Mat reference_, work_;
+  Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };
 
 }  // namespace livestack

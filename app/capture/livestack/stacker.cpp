@@ -31,6 +31,19 @@ bool over_bright(const cv::Mat& image) {
   return cv::mean(grey)[0] > (low + high) / 2;
 }
 
+// Where no pixel of the frame comes to lie, those of the reference stay.
+cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
+  const cv::Rect whole({}, frame.size()), reached = whole & (whole + by);
+  const cv::Rect columns(by.x > 0 ? 0 : reached.width, 0, whole.width - reached.width, whole.height);
+  const cv::Rect rows(0, by.y > 0 ? 0 : reached.height, whole.width, whole.height - reached.height);
+  cv::Mat result(frame.size(), frame.type());
+  frame(reached - by).copyTo(result(reached));
+  for (const cv::Rect& margin : {columns, rows}) {
+    if (!margin.empty()) reference(margin).copyTo(result(margin));
+  }
+  return result;
+}
+
 // Only to read from.
 cv::Mat pixels_of(const PackedDib& image) {
   const DibView view = image.view();
@@ -54,13 +67,10 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
     if (SharpnessRatio(frame) > *quality_threshold_) return ValidationFailed;
   }
   if (align) {
-    if (!reference_known_) finder_.set_reference(grey_of(reference_));
+    if (!reference_known_) finder_.set_reference(reference_);
     reference_known_ = true;
-    const cv::Point shift = finder_.FindShift(grey_of(frame));
-    const cv::Rect whole({}, frame.size()), reached = whole & (whole + shift);
-    const cv::Mat shifted = reference_.clone();
-    frame(reached - shift).copyTo(shifted(reached));
-    frame = shifted;
+    const cv::Point shift = finder_.FindShift(frame);
+    if (shift != cv::Point()) frame = shifted(frame, shift, reference_);
   }
   if (settings_.dewarp) frame = Dewarp(reference_, frame);
   return Stacked;
