@@ -40,6 +40,14 @@ std::vector<cv::Mat> film(sim::Subject subject) {
   return frames;
 }
 
+// As the library does it by itself, without the large pages that run_opencv brings to every matrix of a program.
+void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
+  cv::MatAllocator* const ours = cv::Mat::getDefaultAllocator();
+  cv::Mat::setDefaultAllocator(cv::Mat::getStdAllocator());
+  cv::phaseCorrelate(a, b);
+  cv::Mat::setDefaultAllocator(ours);
+}
+
 // With the copy that the camera's thread makes; Additive with its window full.
 std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const Settings& settings, int number) {
   const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i, bool align) {
@@ -59,7 +67,7 @@ int main() {
   platform::Workers(1).run([] {
     const auto planet = film(sim::Subject::Planet), stars = film(sim::Subject::Stars);
     const cv::Mat1d a = grey_of(planet[0]), b = grey_of(planet[1]);
-    Timed yardstick{"phaseCorrelate", [&](uint32_t) { cv::phaseCorrelate(a, b); }};
+    Timed yardstick{"phaseCorrelate", [&](uint32_t) { plain_phase_correlation(a, b); }};
     Timed shifted{"Planet, Average", stacking(planet, {Mode::Average, Type::Planet}, 1)};
     Timed matched{"DeepSky, Average", stacking(stars, {Mode::Average, Type::DeepSky}, 1)};
     Timed few{"Planet, Additive 1", stacking(planet, {Mode::Additive, Type::Planet}, 1)};
