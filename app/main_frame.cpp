@@ -2,12 +2,15 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
+#include <QScreen>
 #include <QTimer>
 #include <QToolBar>
+#include <QWindow>
 #include <algorithm>
 
 #include "app/base/app_state.h"
@@ -34,6 +37,8 @@ constexpr struct {
     {Dock::Histogram, Qt::BottomDockWidgetArea, true},
 };
 constexpr int kStateVersion = 1;
+constexpr QSize kFirstSize(1280, 860);
+constexpr QSize kDecoration(16, 48);  // room for the desktop's title bar and borders, unknown before the window shows
 
 const char* bar_title(ToolBar bar) {
   return bar == ToolBar::Standard       ? "ids_bar_standard"
@@ -73,7 +78,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   make_tool_bars();
   router_->fill(menuBar(), g_astro_mode ? A : M);
   setWindowTitle(g_app_name);  // Qt adds the title of a maximised child
-  resize(1280, 860);
+  resize(kFirstSize.boundedTo(screen()->availableSize() - kDecoration));
   refresh_commands();
 }
 
@@ -170,6 +175,19 @@ void CMainFrame::restore_places() {
   if (places) restoreState(bytes(*places), kStateVersion);
   for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", auto_hide_name(id), false));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
+}
+
+void CMainFrame::when_sized(std::function<void()> work) {
+  auto* const timer = new QTimer(this);
+  connect(timer, &QTimer::timeout, this, [this, timer, work = std::move(work), patience = QDeadlineTimer(1000)] {
+    const QSize room = screen()->availableSize() - 2 * kDecoration;
+    const bool sized = windowHandle()->isExposed() && (!isMaximized() || size().expandedTo(room) == size());
+    if (!sized && !patience.hasExpired()) return;  // without a window manager nobody maximises it
+    timer->stop();
+    timer->deleteLater();
+    work();
+  });
+  timer->start(10);
 }
 
 void CMainFrame::save_places() {

@@ -2,6 +2,7 @@
 #pragma once
 #include <QMainWindow>
 #include <QPointer>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -26,6 +27,7 @@ class CMainFrame : public QMainWindow, public Shell {
 
   // After construction: shows itself, with places and sizes as they were left, or in the first arrangement.
   void restore_places();
+  void when_sized(std::function<void()>);  // after that: once the desktop has shown the frame at its size
   void save_places();
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
   ui::DockPane* dock(Dock) const;

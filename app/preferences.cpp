@@ -13,6 +13,7 @@
 #include "app/bitmap/bridge.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/page_sheet.h"
 
 namespace {
@@ -23,18 +24,20 @@ class CMiscPage : public ui::SheetPage {
   CMiscPage() {
     auto* rows = new QVBoxLayout(this);
     auto* temperature = new QHBoxLayout;
-    temperature->addWidget(label(1001));
-    temperature->addWidget(add<QComboBox>(1001));
+    temperature_ = add<QComboBox>("temperature");
+    temperature->addWidget(label(temperature_));
+    temperature->addWidget(temperature_);
     temperature->addStretch();
     rows->addLayout(temperature);
-    rows->addWidget(add<QCheckBox>(1002));
-    rows->addWidget(add<QCheckBox>(1003));
-    if (!g_astro_mode) rows->addWidget(add<QCheckBox>(1004));
+    rows->addWidget(awake_ = add<QCheckBox>("awake"));
+    rows->addWidget(open_camera_ = add<QCheckBox>("open_camera"));
+    if (!g_astro_mode) rows->addWidget(measure_pane_ = add<QCheckBox>("measure_pane"));
     if (cv::ocl::haveOpenCL()) {
-      rows->addWidget(add<QCheckBox>(1005));
+      rows->addWidget(opencl_ = add<QCheckBox>("opencl"));
       auto* device = new QHBoxLayout;
-      device->addWidget(label(1006));
-      device->addWidget(add<QComboBox>(1006), 1);
+      opencl_device_ = add<QComboBox>("opencl_device");
+      device->addWidget(label(opencl_device_));
+      device->addWidget(opencl_device_, 1);
       rows->addLayout(device);
     }
     rows->addStretch();
@@ -42,40 +45,42 @@ class CMiscPage : public ui::SheetPage {
   }
 
   void init() override {
-    auto* unit = at<QComboBox>(1001);
-    unit->addItem(lintavo_string("ids_celsius"));
-    unit->addItem(lintavo_string("ids_fahrenheit"));
-    unit->setCurrentIndex(g_temperature_celsius ? 0 : 1);
-    at<QCheckBox>(1002)->setChecked(read_flag("Settings", "ScreenSaver", true));
-    at<QCheckBox>(1003)->setChecked(read_flag("Settings", "OpenCamera", app().open_camera));
-    if (has(1004)) at<QCheckBox>(1004)->setChecked(read_flag("Settings", "AutoMeasurePane", false));
-    if (has(1005)) {
-      at<QCheckBox>(1005)->setChecked(g_opencl_enabled);
-      auto* devices = at<QComboBox>(1006);
-      devices->addItem(lintavo_string("ids_opencl_any"), QString());
+    temperature_->addItem(lintavo_string("ids_celsius"));
+    temperature_->addItem(lintavo_string("ids_fahrenheit"));
+    temperature_->setCurrentIndex(g_temperature_celsius ? 0 : 1);
+    awake_->setChecked(read_flag("Settings", "ScreenSaver", true));
+    open_camera_->setChecked(read_flag("Settings", "OpenCamera", app().open_camera));
+    if (measure_pane_) measure_pane_->setChecked(read_flag("Settings", "AutoMeasurePane", false));
+    if (opencl_) {
+      opencl_->setChecked(g_opencl_enabled);
+      opencl_device_->addItem(lintavo_string("ids_opencl_any"), QString());
       for (const OpenclGpu& device : ipex_list_opencl_gpus()) {
-        devices->addItem(QString::fromStdString(device.name), QString::fromStdString(device.selector));
+        opencl_device_->addItem(QString::fromStdString(device.name), QString::fromStdString(device.selector));
       }
-      devices->setCurrentIndex(std::max(0, devices->findData(read_text("Settings", "OpenclDev"))));
+      opencl_device_->setCurrentIndex(std::max(0, opencl_device_->findData(read_text("Settings", "OpenclDev"))));
     }
   }
 
   bool apply() override {
     const platform::SettingsBatch batch;
-    g_temperature_celsius = at<QComboBox>(1001)->currentIndex() == 0;
+    g_temperature_celsius = temperature_->currentIndex() == 0;
     write_setting("Settings", "Centigrade", g_temperature_celsius);
     shell().broadcast(UM_TEMPERATURE_UNIT);
-    write_setting("Settings", "ScreenSaver", at<QCheckBox>(1002)->isChecked());
-    write_setting("Settings", "OpenCamera", at<QCheckBox>(1003)->isChecked());
-    if (has(1004)) write_setting("Settings", "AutoMeasurePane", at<QCheckBox>(1004)->isChecked());
-    if (has(1005)) {
-      g_opencl_enabled = at<QCheckBox>(1005)->isChecked();
+    write_setting("Settings", "ScreenSaver", awake_->isChecked());
+    write_setting("Settings", "OpenCamera", open_camera_->isChecked());
+    if (measure_pane_) write_setting("Settings", "AutoMeasurePane", measure_pane_->isChecked());
+    if (opencl_) {
+      g_opencl_enabled = opencl_->isChecked();
       cv::ocl::setUseOpenCL(g_opencl_enabled);
       write_setting("Settings", "Opencl", g_opencl_enabled);
-      write_text("Settings", "OpenclDev", at<QComboBox>(1006)->currentData().toString());  // from the next start on
+      write_text("Settings", "OpenclDev", opencl_device_->currentData().toString());  // from the next start on
     }
     return true;
   }
+
+ private:
+  QComboBox *temperature_, *opencl_device_ = nullptr;
+  QCheckBox *awake_, *open_camera_, *measure_pane_ = nullptr, *opencl_ = nullptr;
 };
 
 constexpr PageRow kPages[] = {{8, 9, "ids_preferences_misc", []() -> ui::SheetPage* { return new CMiscPage; }}};
@@ -101,7 +106,9 @@ void run_preferences(QWidget* parent, std::span<const Module* const> modules, co
     const int index = sheet.add(row->title, row->make());
     if (first && std::string_view(first) == row->title) start = index;
   }
-  sheet.run(start);
+  const uint64_t failures = platform::settings_failures();
+  if (sheet.run(start) == QDialog::Accepted && platform::settings_failures() != failures)
+    ui::ask(parent, format_text(lintavo_string("ids_settings_notsaved"), platform::settings_file()), ui::Ask::Error);
 }
 
 QString about_text() {

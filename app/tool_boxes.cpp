@@ -40,8 +40,9 @@ void select_data(QComboBox& box, const QVariant& data) {
   box.setCurrentIndex(box.findData(data));
 }
 
-constexpr const char* kFits[] = {"ids_fit_image", "ids_fit_width", "ids_fit_height"};  // ZoomStep -3, -1, -2
-constexpr int kFitSteps[] = {-3, -1, -2};
+constexpr std::pair<const char*, int> kFits[] = {{"ids_fit_image", CScopeView::kFitPicture},
+                                                 {"ids_fit_width", CScopeView::kFitWidth},
+                                                 {"ids_fit_height", CScopeView::kFitHeight}};
 
 class ZoomBox : public QComboBox {
  public:
@@ -53,7 +54,7 @@ class ZoomBox : public QComboBox {
     setMinimumWidth(96);
     for (const int percent : CScopeView::zoom_steps()) addItem(QString("%1%").arg(percent), percent);
     insertSeparator(count());
-    for (int i = 0; i < 3; ++i) addItem(lintavo_string(kFits[i]), kFitSteps[i]);
+    for (const auto& [key, step] : kFits) addItem(lintavo_string(key), step);
     connect(this, &QComboBox::activated, this, [this](int index) { go(itemData(index).toInt()); });
     connect(lineEdit(), &QLineEdit::returnPressed, this, [this] {
       bool ok;

@@ -8,7 +8,8 @@
 #include <mutex>
 #include <thread>
 
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
+#include "camlib/log/guarded.h"
 #include "camlib/usb/usb_device.h"
 #include "platform/clock.h"
 
@@ -36,12 +37,13 @@ class Events {
   explicit Events(libusb_context* context) : context_(context) {}
   void add() {
     std::lock_guard guard(lock_);
-    if (users_++ == 0) {
+    if (users_ == 0) {
       ending_ = false;
       thread_ = std::thread([this] {
         while (!ending_) libusb_handle_events_completed(context_, nullptr);
       });
     }
+    users_++;  // not when there is no thread to be had
   }
   void remove() {
     std::lock_guard guard(lock_);
@@ -173,10 +175,9 @@ class LibusbBackend final : public UsbBackend {
         libusb_set_auto_detach_kernel_driver(handle, 1);
         *error = error_of(libusb_claim_interface(handle, 0));
       }
-      if (*error)
-        libusb_close(handle);
-      else
-        opened = std::make_unique<LibusbDevice>(handle, events_, stream);
+      if (!*error && !guarded([&] { opened = std::make_unique<LibusbDevice>(handle, events_, stream); }))
+        *error = kUsbFailed;
+      if (*error) libusb_close(handle);
       return true;
     });
     return opened;

@@ -2,10 +2,10 @@ cmake_minimum_required(VERSION 3.25)
 # Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here.
 set(order
   platform lintavo ui camera camera/sim
-  camlib/include camlib/isp camlib/usb camlib/helper camlib/core camlib/models
+  camlib/include camlib/log camlib/ocl camlib/isp camlib/usb camlib/helper camlib/models
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
-  camlib/models/usb3ccd camlib/models/usb3cmos camlib/models/usb3sony
-  camlib/sim camlib
+  camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
+  camlib/core camlib/sim camlib
   netcam/include netcam/core netcam/oep netcam/n2f netcam/sim netcam
   app/bitmap app/process/cvtools morvessa dovrin app/base app/imagewin app/imagewin/browser
   app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages app/capture/aids
@@ -14,8 +14,9 @@ set(order
 file(STRINGS ${FOLDERS} rows)
 set(bad 0)
 foreach(row IN LISTS rows)
-  string(REGEX MATCH "^([^:]+): ?(.*)$" _ "${row}")
+  string(REGEX MATCH "^([^:]+): ?([^:]*):(.*)$" _ "${row}")
   set(dir ${CMAKE_MATCH_1})
+  string(REPLACE " " ";" test_uses "${CMAKE_MATCH_3}")
   string(REPLACE " " ";" uses "${CMAKE_MATCH_2}")
   list(FIND order ${dir} place)
   if(place LESS 0)
@@ -24,10 +25,10 @@ foreach(row IN LISTS rows)
   endif()
   foreach(used IN LISTS uses)
     list(FIND order ${used} other)
-    # The camera libraries' own folders may know each other both ways.
+    # The network library's own folders may know each other both ways.
     string(REGEX REPLACE "/.*" "" a ${dir})
     string(REGEX REPLACE "/.*" "" b ${used})
-    if(other LESS 0 OR (NOT other LESS place AND NOT (a STREQUAL b AND a MATCHES "^(camlib|netcam)$")))
+    if(other LESS 0 OR (NOT other LESS place AND NOT (a STREQUAL b AND a MATCHES "^netcam$")))
       message("${dir}: uses ${used}, which does not stand above it")
       set(bad 1)
     endif()
@@ -40,6 +41,9 @@ foreach(row IN LISTS rows)
       set(path ${CMAKE_MATCH_1})
       get_filename_component(from ${path} DIRECTORY)
       if(from STREQUAL "" OR from STREQUAL dir OR from STREQUAL "platform/testing")
+        continue()
+      endif()
+      if(from IN_LIST test_uses AND file MATCHES "(_test\\.cpp|_bench\\.cpp|/testing\\.h)$")
         continue()
       endif()
       if(EXISTS ${ROOT}/${path} AND NOT from IN_LIST uses)

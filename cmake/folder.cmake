@@ -12,24 +12,26 @@ function(use_moc target)
   endif()
 endfunction()
 
-# folder(USES a/b c ... LINK Qt6::Widgets ... [BENCH opencv ...] [PROGRAM name] [SHARED] [FAST])
+# folder(USES a/b c ... LINK Qt6::Widgets ... [TEST_USES d ...] [BENCH opencv ...] [PROGRAM name] [SHARED] [FAST])
 #
 # The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
 # the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
 # FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise. No result
 # changes by it.
 # USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries,
-# BENCH those that only the benchmarks compare with.
+# BENCH those that only the benchmarks compare with. TEST_USES names further folders for its tests and benchmarks; they
+# may stand anywhere, as a simulator does.
 # Folders that link Qt6::Widgets get the test main with a QApplication.
 # PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
 # the program; one of another name brings a second name of the program with it, since that is how a program finds its
 # configuration.
 function(folder)
-  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;LINK;BENCH" ${ARGN})
+  cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;TEST_USES;LINK;BENCH" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "_" name ${dir})
   set_property(GLOBAL APPEND PROPERTY SUITE_FOLDERS ${dir})
-  set_property(GLOBAL PROPERTY SUITE_USES_${name} "${F_USES}")
+  set_property(GLOBAL PROPERTY SUITE_USES_${name} "${F_USES}:${F_TEST_USES}")
+  string(REPLACE "/" "_" test_links "${F_TEST_USES}")
 
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   set(tests ${sources})
@@ -74,7 +76,7 @@ function(folder)
   endif()
   if(tests)
     add_executable(${name}_test ${tests} ${CMAKE_SOURCE_DIR}/platform/testing/${main}_main.cc)
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock)
+    target_link_libraries(${name}_test PRIVATE ${name} ${test_links} GTest::gmock)
     if(main STREQUAL qt)
       target_link_libraries(${name}_test PRIVATE Qt6::Widgets Qt6::Test)
       use_moc(${name}_test)
@@ -104,7 +106,7 @@ function(folder)
     get_filename_component(stem ${bench} NAME_WE)
     string(REGEX REPLACE "_bench$" "" stem ${stem})
     add_executable(bench_${stem} EXCLUDE_FROM_ALL ${bench})
-    target_link_libraries(bench_${stem} PRIVATE ${name} ${F_BENCH})
+    target_link_libraries(bench_${stem} PRIVATE ${name} ${test_links} ${F_BENCH})
     set_property(GLOBAL APPEND PROPERTY SUITE_BENCHES bench_${stem})
   endforeach()
 endfunction()

@@ -5,7 +5,7 @@
 namespace lintavo {
 
 struct EnglishText {
-  const char *key, *text;
+  const char *key, *text, *places;  // as in Text
 };
 std::span<const EnglishText> english_texts();
 

@@ -1,5 +1,6 @@
 #include "lintavo/lintavo.h"
 
+#include <cerrno>
 #include <charconv>
 #include <mutex>
 #include <shared_mutex>
@@ -14,15 +15,31 @@ namespace {
 struct Table {
   std::shared_mutex mutex;
   std::map<std::string, QString, std::less<>> texts;
+  std::map<std::string, std::string> places;  // of the first text of each key
   Table() {
-    for (const lintavo::EnglishText& row : lintavo::english_texts())
+    for (const lintavo::EnglishText& row : lintavo::english_texts()) {
       texts.emplace(row.key, QString::fromUtf8(row.text));
+      places.emplace(row.key, row.places);
+    }
   }
 };
 
 Table& table() {
   static Table t;
   return t;
+}
+
+// The errors of the system that users meet with files.
+std::string errno_text(int code) {
+  constexpr std::pair<int, const char*> kKeys[] = {
+      {ENOSPC, "ids_errno_nospace"},  {EDQUOT, "ids_errno_quota"},     {EACCES, "ids_errno_access"},
+      {EPERM, "ids_errno_permitted"}, {EROFS, "ids_errno_readonly"},   {ENOENT, "ids_errno_missing"},
+      {EISDIR, "ids_errno_folder"},   {ENOTDIR, "ids_errno_nofolder"}, {EINVAL, "ids_errno_invalid"},
+      {EFBIG, "ids_errno_large"},     {EIO, "ids_errno_io"},           {ENAMETOOLONG, "ids_errno_longname"}};
+  for (const auto& [known, key] : kKeys) {
+    if (known == code) return lintavo_string(key).toStdString();
+  }
+  return {};
 }
 
 }  // namespace
@@ -57,14 +74,14 @@ QString lintavo_load(const QString& path) {
   std::string error;
   const auto bytes = platform::read_file(path.toStdString(), 16 << 20, &error);
   if (!bytes) return QString::fromStdString(error);
+  platform::set_error_texts(errno_text);
   Table& t = table();
   std::unique_lock lock(t.mutex);
   std::vector<std::string> refused;
   auto wrong =
       lintavo::parse_texts({reinterpret_cast<const char*>(bytes->data()), bytes->size()}, [&](lintavo::Text text) {
-        const auto english = t.texts.find(text.key);
         // A caller fills the places of the English text; others would stay empty or take a wrong value.
-        if (english != t.texts.end() && lintavo::place_kinds(english->second.toStdString()) != text.places) {
+        if (t.places.emplace(text.key, text.places).first->second != text.places) {
           refused.push_back("line " + std::to_string(text.line) + ": " + text.key +
                             " has other places for values than the English text");
           return;

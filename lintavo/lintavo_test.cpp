@@ -93,7 +93,7 @@ TEST(JoinTexts, RefusesWhatWouldBeMissed) {
   };
   EXPECT_THAT(join("x(\"ids_a\"); // \"ids_comment\"\nlocalise(\"IDD_B\"); f(\"ids_%s\", \"ids_abbr_\", 1'000);",
                    "ids_a = \"A\"", "IDD_B.5 = b\nids_a = \"A\""),
-              AllOf(HasSubstr(R"({"ids_a", "\"A\""})"), HasSubstr(R"({"IDD_B.5", "b"})")));
+              AllOf(HasSubstr(R"({"ids_a", "\"A\"", ""})"), HasSubstr(R"({"IDD_B.5", "b", ""})")));
   const struct {
     const char *code, *texts, *more, *said;
   } rows[] = {{"\n\nx(\"ids_a\");", "", "", "a/b/code.cpp:3: no texts.en has the text ids_a\n"},

@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 struct Given {
-  std::string place, text;
+  std::string place, text, places;
 };
 struct Joined {
   fs::path root;
@@ -101,7 +101,7 @@ void read_texts(Joined& all, const std::string& place, const std::string& file) 
     if (text.places.find('?') != std::string::npos)
       all.wrong.push_back(here + ": " + text.key +
                           " has a place for a value other than %s %d %u %x %f; a plain percent sign is \\%");
-    const auto [it, added] = all.texts.emplace(text.key, Given{here, text.text});
+    const auto [it, added] = all.texts.emplace(text.key, Given{here, text.text, text.places});
     if (!added && it->second.text != text.text)
       all.wrong.push_back(here + ": " + text.key + " has another text in " + it->second.place);
   });
@@ -189,7 +189,8 @@ int main(int argc, char** argv) {
   std::string out =
       "// Made by the build from the texts.en of all folders.\n#include \"lintavo/english.h\"\n\nnamespace lintavo "
       "{\n\nstatic const EnglishText table[] = {\n";
-  for (const auto& [key, value] : all.texts) out += "    {" + literal(key) + ", " + literal(value.text) + "},\n";
+  for (const auto& [key, value] : all.texts)
+    out += "    {" + literal(key) + ", " + literal(value.text) + ", " + literal(value.places) + "},\n";
   out += "};\nstd::span<const EnglishText> english_texts() { return table; }\n\n}  // namespace lintavo\n";
   if (content(argv[2]) != out &&
       !(std::ofstream(argv[2], std::ios::binary) << out).flush()) {  // untouched: nothing is built again

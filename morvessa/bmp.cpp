@@ -4,6 +4,7 @@
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
 #include "platform/bytes.h"
+#include "platform/memory.h"
 
 namespace morvessa {
 namespace {
@@ -23,43 +24,127 @@ void read_info(std::span<const uint8_t> bytes, ImageFile& file) {
   unpack_info(bytes.subspan(bytes.size() - ending - length, length), file);
 }
 
+enum Compression : uint32_t { kPlain, kRuns8, kRuns4, kMasks };
+constexpr size_t kOldestHeader = 12, kMasksSize = 12;
+
+// Rows of 4 or 8 bits from runs of one value, stretches as they stand, and jumps; what is jumped over stays 0. Writers
+// often let a run go on into the padding. False: the bytes end before the picture.
+bool unpack_runs(std::span<const uint8_t> packed, const DibEdit& to) {
+  platform::ByteReader in(packed);
+  int64_t x = 0, y = 0;
+  const auto put = [&](uint8_t byte, size_t place) {
+    if (x < to.width) {
+      uint8_t* row = to.row(static_cast<int>(y));
+      if (to.bits == 8)
+        row[x] = byte;
+      else
+        row[x / 2] |= static_cast<uint8_t>((place % 2 ? byte & 15 : byte >> 4) << (x % 2 ? 0 : 4));
+    }
+    ++x;
+  };
+  while (y < to.height) {
+    const size_t count = in.u8(), code = in.u8();
+    if (!in.ok()) return y == to.height - 1 && x >= to.width;  // the mark of the end may be missing
+    if (count > 0) {
+      for (size_t i = 0; i < count; ++i) put(static_cast<uint8_t>(code), i);
+    } else if (code == 0) {
+      x = 0, ++y;
+    } else if (code == 1) {
+      return true;
+    } else if (code == 2) {
+      x += in.u8();
+      y += in.u8();
+    } else {
+      const size_t size = to.bits == 8 ? code : (code + 1) / 2;
+      const auto stretch = in.bytes(size + size % 2);
+      if (!in.ok()) return false;
+      for (size_t i = 0; i < code; ++i) put(stretch[to.bits == 8 ? i : i / 2], i);
+    }
+  }
+  return true;
+}
+
+// Of any of the versions, in the form of the usual one. biSize stays the file's.
+BitmapInfoHeader read_header(platform::ByteReader& in) {
+  BitmapInfoHeader header;
+  header.biSize = in.u32();
+  const bool oldest = header.biSize == kOldestHeader;
+  header.biWidth = oldest ? in.u16() : in.i32();
+  header.biHeight = oldest ? in.u16() : in.i32();
+  in.skip(2);
+  header.biBitCount = in.u16();
+  if (header.biSize < sizeof header) return header;
+  header.biCompression = in.u32();
+  in.skip(4);
+  header.biXPelsPerMeter = in.i32();
+  header.biYPelsPerMeter = in.i32();
+  header.biClrUsed = in.u32();
+  in.skip(4);
+  return header;
+}
+
 }  // namespace
 
 bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
   platform::ByteReader in(bytes);
   in.skip(10);
-  const size_t pixels = in.u32();
-  const size_t header = in.u32();
-  const int width = in.i32(), height = in.i32();
-  in.skip(2);
-  const int bits = in.u16();
-  const uint32_t compression = in.u32();
-  in.skip(12);
-  const size_t colours = in.u32();
+  size_t rows_at = in.u32();
+  BitmapInfoHeader header = read_header(in);
   if (!in.ok()) return refuse(error, kEndsEarly);
-  if (header < 40 || header > 1024) return refuse(error, kUnknownKind);
+  const int width = header.biWidth, height = header.biHeight == INT32_MIN ? 0 : std::abs(header.biHeight);
+  const int bits = header.biBitCount;
+  const bool runs = (header.biCompression == kRuns8 && bits == 8) || (header.biCompression == kRuns4 && bits == 4);
+  const bool masked = header.biCompression == kMasks && (bits == 16 || bits == 32);
+  const bool known_header = header.biSize == kOldestHeader || header.biSize == 16 ||
+                            (header.biSize >= sizeof header && header.biSize <= 1024);
+  const bool known_depth = bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
+  if (!known_header || !known_depth || (header.biCompression != kPlain && !runs && !masked))
+    return refuse(error, kUnknownKind);
+  if (width < 1 || height < 1) return refuse(error, kDamaged);
   if (want.shape) {
-    *want.shape = {width, height == INT32_MIN ? 0 : std::abs(height), bits > 8 ? 24 : bits};
-    return width > 0 && want.shape->height > 0;
+    *want.shape = {width, height, bits > 8 ? 24 : bits};
+    return true;
   }
 
-  // Header, table and rows as one block. Usually the file has them so; some writers leave a gap before the rows, or a
-  // shorter table than they tell.
-  size_t table = 0;
-  if (bits <= 8) table = 4 * std::min<size_t>(colours ? colours : size_t{1} << bits, 256);
-  const size_t before = kFileHeader + header + (compression == 3 && header == 40 ? 12 : 0);
-  auto block = bytes.subspan(kFileHeader);
+  // Masks stand behind the usual header, or inside a longer one at the same place.
+  const auto masks = in.bytes(masked ? kMasksSize : 0);
+  file.holds_more = masked && header.biSize >= 56 && in.u32() != 0;  // transparency
+  const size_t table_at = std::max(kFileHeader + header.biSize, masked ? kFileHeader + sizeof header + kMasksSize : 0);
+  const size_t entry_size = header.biSize == kOldestHeader ? 3 : 4;
+  // Some writers leave a gap before the rows, or a shorter table than they tell, or don't say where the rows are.
+  size_t entries = header.biClrUsed ? header.biClrUsed : bits <= 8 ? size_t{1} << bits : 0;
+  if (rows_at < table_at + (bits <= 8 ? entry_size : 0)) rows_at = table_at + entries * entry_size;
+  if (!in.ok() || rows_at >= bytes.size()) return refuse(error, kEndsEarly);
+  // Above 8 bits a table is only a hint for old displays.
+  entries = bits > 8 ? 0 : std::min({entries, size_t{1} << bits, (rows_at - table_at) / entry_size});
+  const auto rows = bytes.subspan(rows_at);
+  const size_t stride = dib_stride(width, bits);
+  if (!runs && stride > rows.size() / static_cast<size_t>(height)) return refuse(error, kEndsEarly);
+  const size_t rows_size = stride * static_cast<size_t>(height);
+  // A run fills 255 pixels with two bytes. Only jumps do more, and nobody draws large pictures with them.
+  if (runs && rows_size > (size_t{16} << 20) + 128 * rows.size()) return refuse(error, kEndsEarly);
+
+  // Header, table and rows as one block. Usually the file has them so.
   Bytes joined;
-  if (pixels != before + table && pixels >= before && pixels < bytes.size()) {
-    table = std::min(table, (pixels - before) / 4 * 4);
-    joined.assign(bytes.begin() + kFileHeader, bytes.begin() + static_cast<ptrdiff_t>(before + table));
-    for (size_t i = 0; i < 4 && bits <= 8; ++i) joined[32 + i] = static_cast<uint8_t>(table / 4 >> 8 * i);
-    joined.insert(joined.end(), bytes.begin() + static_cast<ptrdiff_t>(pixels), bytes.end());
-    block = joined;
+  if (runs || header.biSize < sizeof header || rows_at != table_at + 4 * entries ||
+      (header.biClrUsed ? header.biClrUsed != entries : entries != (bits > 8 ? 0 : size_t{1} << bits))) {
+    if (rows_size > platform::memory_available() / 2) return refuse(error, kNoMemory);
+    header.biSize = sizeof header;
+    header.biCompression = masked ? kMasks : kPlain;
+    header.biClrUsed = static_cast<uint32_t>(entries);
+    platform::ByteWriter out;
+    out.bytes({reinterpret_cast<const uint8_t*>(&header), sizeof header});
+    out.bytes(masks);
+    for (size_t i = 0; i < entries; ++i) out.bytes(bytes.subspan(table_at + i * entry_size, 3)), out.u8(0);
+    runs ? out.zeros(rows_size) : out.bytes(rows.first(rows_size));
+    joined = out.take();
+    const DibEdit to{width, height, bits, 0, stride, nullptr, &joined[joined.size() - rows_size]};
+    if (runs && !unpack_runs(rows, to)) return refuse(error, kEndsEarly);
   }
-  file.image = PackedDib::import(block);
-  if (file.image) read_info(bytes.subspan(std::min(bytes.size(), pixels)), file);
-  return file.image ? true : refuse(error, compression == 0 || compression == 3 ? kDamaged : kUnknownKind);
+  file.image = PackedDib::import(joined.empty() ? bytes.subspan(kFileHeader) : joined);
+  if (!file.image) return refuse(error, kDamaged);
+  read_info(rows, file);
+  return true;
 }
 
 Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) {

@@ -41,18 +41,19 @@ Bytes pack_info(const ImageFile&);
 void unpack_info(std::span<const uint8_t>, ImageFile&);  // unknown records and wrong lengths are skipped
 std::string_view text_for_file(std::string_view);        // at most 4096 bytes, ended at a whole character
 
-// False, with the text in `error`.
-inline bool refuse(std::string& error, const char* text) {
-  error = text;
-  return false;
-}
-inline constexpr const char* kDamaged = "The file is damaged.";
-inline constexpr const char* kEndsEarly = "The file ends early.";
-inline constexpr const char* kNoMemory = "The image is too large for the memory.";
-inline constexpr const char* kUnknownKind = "This kind of file can't be read.";
-inline constexpr const char* kRawOnly = "Only raw frames can be saved in this file type.";
-inline constexpr const char* kNoLayers = "This file type can't keep the measurements.";
-inline constexpr const char* kRawKind = "This kind of raw frame can't be saved.";
-inline constexpr const char* kNotRaw = "Raw frames can't be saved in this file type.";
+// False, with the text of this key, or of this errno, in `error`.
+bool refuse(std::string& error, const char* key);
+bool refuse_errno(std::string& error, int code);
+// The same for what an outside library refused: its own words, which users can't act on, go to the log.
+bool refuse_logged(std::string& error, const char* key, std::string_view library_text);
+inline constexpr const char* kDamaged = "ids_file_damaged";
+inline constexpr const char* kEndsEarly = "ids_file_endsearly";
+inline constexpr const char* kNoMemory = "ids_file_nomemory";
+inline constexpr const char* kUnknownKind = "ids_file_unknownkind";
+inline constexpr const char* kRawOnly = "ids_file_rawonly";
+inline constexpr const char* kNoLayers = "ids_file_nolayers";
+inline constexpr const char* kRawKind = "ids_file_rawkind";
+inline constexpr const char* kNotRaw = "ids_file_notraw";
+inline constexpr const char* kNewerContainer = "ids_layer_errorfile";
 
 }  // namespace morvessa

@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint8_t kMagic[8] = {0x89, 'Z', 'Q', 'F', '\r', '\n', 0x1A, '\n'};
 constexpr size_t kHeader = 48, kSectionHeader = 16;
-enum Variant { kBitmap = 0, kCompressed = 1, kJpeg = 2 };
+using enum ContainerVariant;
 
 uint32_t checksum(std::span<const uint8_t> data) {
   return static_cast<uint32_t>(crc32_z(0, data.data(), data.size()));
@@ -27,9 +27,9 @@ std::span<const uint8_t> image_bytes(const PackedDib& image) {
   return image.block().subspan(sizeof(BitmapInfoHeader));
 }
 
-bool read_image(std::span<const uint8_t> payload, int variant, int width, int height, int bits, PackedDib& image,
-                std::string& error, const Want& want) {
-  if (variant == kJpeg) {
+bool read_image(std::span<const uint8_t> payload, ContainerVariant variant, int width, int height, int bits,
+                PackedDib& image, std::string& error, const Want& want) {
+  if (variant == Jpeg) {
     ImageFile picture;
     ImageShape shape;
     if (!decode_jpeg(payload, picture, error, {&shape})) return false;
@@ -41,12 +41,12 @@ bool read_image(std::span<const uint8_t> payload, int variant, int width, int he
   // The image's size is known from the header. Stored as it is, it must be there; packed, bzip2 makes of a piece of
   // 900000 bytes at least 37, behind 4 for its length.
   const uint64_t size = dib_stride(width, bits) * static_cast<uint64_t>(height) + (bits > 8 ? 0 : uint64_t{4} << bits);
-  if (variant == kBitmap ? payload.size() != size : payload.size() < size / 900000 * 41) return refuse(error, kDamaged);
+  if (variant == Bitmap ? payload.size() != size : payload.size() < size / 900000 * 41) return refuse(error, kDamaged);
   image = PackedDib::create(width, height, bits);
   if (!image) return refuse(error, kNoMemory);
   const DibEdit edit = image.edit();
   const std::span<uint8_t> out{edit.table ? edit.table : edit.rows, static_cast<size_t>(size)};
-  if (variant == kBitmap) {
+  if (variant == Bitmap) {
     memcpy(out.data(), payload.data(), out.size());
   } else if (!unpack_pieces(payload, out)) {
     return refuse(error, kDamaged);
@@ -59,7 +59,8 @@ bool read_image(std::span<const uint8_t> payload, int variant, int width, int he
 bool decode_container(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
   platform::ByteReader in(bytes);
   const auto magic = in.bytes(sizeof kMagic);
-  const int version = in.u16(), variant = in.u16();
+  const int version = in.u16();
+  const ContainerVariant variant{in.u16()};
   const int width = in.i32(), height = in.i32(), bits = in.i32();
   const int x_resolution = in.i32(), y_resolution = in.i32();
   const uint64_t length = in.u64();
@@ -70,7 +71,7 @@ bool decode_container(std::span<const uint8_t> bytes, ImageFile& file, std::stri
   if (checksum(bytes.first(kHeader - 4)) != sum) return refuse(error, kDamaged);
   if (version > 1) return refuse(error, kNewerContainer);
   if (length != bytes.size()) return refuse(error, length > bytes.size() ? kEndsEarly : kDamaged);
-  if (version < 1 || variant > kJpeg || width < 1 || height < 1) return refuse(error, kDamaged);
+  if (version < 1 || variant > Jpeg || width < 1 || height < 1) return refuse(error, kDamaged);
   if (bits != 1 && bits != 4 && bits != 8 && bits != 24) return refuse(error, kDamaged);
   if (want.shape) {
     *want.shape = {width, height, bits};
@@ -110,18 +111,18 @@ Bytes encode_container(const ImageFile& file, const SaveOptions& options, std::s
   const PackedDib image = with_clean_padding(file.image);
   if (!image) return refuse(error, kNoMemory), Bytes();
   const DibView view = image.view();
-  int variant = std::clamp<int>(options.container, kBitmap, kJpeg);
-  if (variant == kJpeg && (view.bits < 8 || (view.bits == 8 && !grey_table(view)) ||
-                           std::max(view.width, view.height) > Morvessa_GetFmtInfo(2)->side_limit)) {
-    variant = kCompressed;  // JPEG can't hold it as it is
+  ContainerVariant variant = options.container;
+  if (variant == Jpeg && (view.bits < 8 || (view.bits == 8 && !grey_table(view)) ||
+                          std::max(view.width, view.height) > Morvessa_GetFmtInfo(kFormatJpeg)->side_limit)) {
+    variant = Compressed;  // JPEG can't hold it as it is
   }
   Bytes packed;
-  if (variant == kJpeg) {
+  if (variant == Jpeg) {
     ImageFile plain;
     plain.image = image;
     packed = encode_jpeg(plain, options, error);
     if (packed.empty()) return {};
-  } else if (variant == kCompressed) {
+  } else if (variant == Compressed) {
     packed = pack_pieces(image_bytes(image));
     if (packed.empty()) return refuse(error, kNoMemory), Bytes();
   }
@@ -129,7 +130,7 @@ Bytes encode_container(const ImageFile& file, const SaveOptions& options, std::s
   const struct {
     std::string_view tag;
     std::span<const uint8_t> payload;
-  } all[] = {{"IMAG", variant == kBitmap ? image_bytes(image) : packed}, {"INFO", info}, {"LAYR", file.layers}};
+  } all[] = {{"IMAG", variant == Bitmap ? image_bytes(image) : packed}, {"INFO", info}, {"LAYR", file.layers}};
   uint64_t length = kHeader;
   uint32_t sections = 0;
   for (const auto& section : all) {

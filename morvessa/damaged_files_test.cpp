@@ -91,6 +91,9 @@ ImageFile small_file(int bits) {
 TEST(DamagedFiles, Bmp) {
   std::string error;
   for (const int bits : {4, 24}) damage(encode_bmp(small_file(bits), {}, error));
+  for (const int bits : {4, 8})
+    damage(test_bmp(40, bits, bits == 8 ? 1 : 2, {1, 2, 0, 3, 1, 0, 0, 0, 0, 2, 1, 0, 9, 2, 0, 1}));
+  damage(test_bmp(12, 8, 0, Bytes(8, 1)));
 }
 
 TEST(DamagedFiles, Jpeg) {
@@ -106,6 +109,8 @@ TEST(DamagedFiles, Png) {
 TEST(DamagedFiles, Tiff) {
   std::string error;
   for (const int bits : {4, 24}) damage(encode_tiff(small_file(bits), {}, error));
+  damage(test_tiff(Bytes(16, 9), 4, 12, SAMPLEFORMAT_UINT, 4095));
+  damage(test_tiff(Bytes(16, 9), 4, 32, SAMPLEFORMAT_IEEEFP));
 }
 
 TEST(DamagedFiles, Dng) {
@@ -119,7 +124,7 @@ TEST(DamagedFiles, Fits) {
   std::string error;
   for (const int compression : {0, 1, 2, 3}) {
     SaveOptions options;
-    options.fits_compression = compression;
+    options.fits_compression = FitsCompression{compression};
     ImageFile file = small_file(24);
     damage(encode_fits(file, options, error));
   }
@@ -129,7 +134,7 @@ TEST(DamagedFiles, Container) {
   std::string error;
   for (const int variant : {0, 1, 2}) {
     SaveOptions options;
-    options.container = variant;
+    options.container = ContainerVariant{variant};
     damage(encode_container(small_file(24), options, error), repair_container);
   }
 }

@@ -5,10 +5,11 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <optional>
 
+#include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
+#include "morvessa/deep_samples.h"
 #include "morvessa/fits_tiles.h"
 #include "morvessa/pixels.h"
 #include "morvessa/times.h"
@@ -24,6 +25,13 @@ namespace {
 constexpr size_t kBlock = 2880, kCard = 80;
 
 // ---- header: cards of a keyword and a value
+
+// Without their numbers.
+constexpr std::string_view kOwnKeys[] = {
+    "SIMPLE",   "BITPIX",   "NAXIS",    "EXTEND",   "BZERO",   "BSCALE",   "XTENSION", "PCOUNT",
+    "GCOUNT",   "TFIELDS",  "TTYPE",    "TFORM",    "ZIMAGE",  "ZBITPIX",  "ZNAXIS",   "ZTILE",
+    "ZCMPTYPE", "ZNAME",    "ZVAL",     "ROWORDER", "EXPTIME", "INSTRUME", "XPIXSZ",   "YPIXSZ",
+    "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP"};
 
 class Keys {
  public:
@@ -65,6 +73,15 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
+  // Is there a card that saving the image would not write again?
+  bool foreign() const {
+    for (size_t at = 0; at < cards_.size(); at += kCard) {
+      std::string_view name = platform::trim(cards_.substr(at, 8));
+      name = name.substr(0, name.find_last_not_of("0123456789") + 1);
+      if (!platform::trim(cards_.substr(at, kCard)).empty() && std::ranges::count(kOwnKeys, name) == 0) return true;
+    }
+    return false;
+  }
 
  private:
   std::string_view find(std::string_view name) const {
@@ -112,6 +129,7 @@ struct Image {
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
+  bool more = false;  // the file has other data, planes or keywords
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
@@ -139,6 +157,7 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
+    image.more |= keys.foreign();
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
     const char* side = image.tiled ? "ZNAXIS" : "NAXIS";
@@ -160,12 +179,14 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
       }
       if (at > file.size() || *size > file.size() - at) return refuse(error, kEndsEarly);
       image.data = file.subspan(at, *size);
+      image.more |= file.size() - at - *size >= kBlock || (axes == 3 && keys.whole(numbered(side, 3)) > image.planes);
       return true;
     }
     if (at > file.size() || *size > file.size() - at) break;
+    image.more |= *size > 0;
     at += (*size + kBlock - 1) / kBlock * kBlock;
   }
-  return refuse(error, "There is no image in the file.");
+  return refuse(error, "ids_file_noimage");
 }
 
 // Whole numbers that stand for "no sample" in the file.
@@ -220,9 +241,21 @@ std::optional<std::vector<std::pair<std::string, Column>>> read_columns(const Ke
   return columns;
 }
 
+std::optional<TilePacking> packing_named(std::string_view name) {
+  constexpr std::pair<const char*, TilePacking> kNames[] = {{"RICE_1", TilePacking::Rice},
+                                                            {"RICE_ONE", TilePacking::Rice},
+                                                            {"GZIP_1", TilePacking::Gzip},
+                                                            {"GZIP_2", TilePacking::GzipShuffled},
+                                                            {"HCOMPRESS_1", TilePacking::Hcompress}};
+  for (const auto& [known, packing] : kNames) {
+    if (name == known) return packing;
+  }
+  return {};
+}
+
 class Tiles {
  public:
-  bool open(const Image& image) {
+  bool open(const Image& image, TilePacking packing) {
     const Keys& keys = image.keys;
     const int64_t rows = keys.whole("NAXIS2"), row_size = keys.whole("NAXIS1");
     width_ = keys.whole("ZTILE1", image.width);
@@ -250,16 +283,7 @@ class Tiles {
     if (heap > image.data.size() || static_cast<uint64_t>(rows) * row_size_ > heap) return false;
     heap_ = image.data.subspan(heap);
 
-    constexpr std::pair<const char*, TilePacking> kNames[] = {{"RICE_1", TilePacking::Rice},
-                                                              {"RICE_ONE", TilePacking::Rice},
-                                                              {"GZIP_1", TilePacking::Gzip},
-                                                              {"GZIP_2", TilePacking::GzipShuffled},
-                                                              {"HCOMPRESS_1", TilePacking::Hcompress}};
-    const std::string packing = keys.text("ZCMPTYPE");
-    const auto* named =
-        std::find_if(std::begin(kNames), std::end(kNames), [&](const auto& n) { return packing == n.first; });
-    if (named == std::end(kNames)) return false;
-    format_.packing = named->second;
+    format_.packing = packing;
     format_.bitpix = image.bitpix;
     format_.scaled = image.bitpix < 0 && (scale_.type == 'D' || keys.value("ZSCALE"));
     for (int i = 1; i <= 9; ++i) {
@@ -323,70 +347,6 @@ class Tiles {
 
 // ---- to 8 bits
 
-// Numbers whose order as integers is that of the floats.
-uint32_t ordered(float value) {
-  const auto bits = std::bit_cast<uint32_t>(value);
-  return bits & 0x80000000u ? ~bits : bits | 0x80000000u;
-}
-float from_ordered(uint32_t value) {
-  return std::bit_cast<float>(value & 0x80000000u ? value & 0x7FFFFFFFu : ~value);
-}
-
-// How many finite samples there are for each value of 16 bits of their order: the upper ones, or the lower ones of
-// those samples whose upper ones are `upper`.
-std::vector<uint64_t> count_samples(const std::vector<float>& samples, int upper) {
-  constexpr size_t kPiece = 1 << 20;
-  std::vector<uint64_t> all(65536);
-  std::mutex mutex;
-  platform::for_rows(static_cast<int>((samples.size() + kPiece - 1) / kPiece), [&](int first, int last) {
-    std::vector<uint32_t> counts(65536);
-    const size_t end = std::min(samples.size(), kPiece * static_cast<size_t>(last));
-    for (size_t i = kPiece * static_cast<size_t>(first); i < end; ++i) {
-      if (!std::isfinite(samples[i])) continue;
-      const uint32_t value = ordered(samples[i]);
-      if (upper < 0)
-        ++counts[value >> 16];
-      else if (value >> 16 == static_cast<uint32_t>(upper))
-        ++counts[value & 0xFFFF];
-    }
-    const std::lock_guard lock(mutex);
-    for (size_t i = 0; i < counts.size(); ++i) all[i] += counts[i];
-  });
-  return all;
-}
-
-// The finite sample with this many below it.
-float ranked(const std::vector<float>& samples, const std::vector<uint64_t>& uppers, uint64_t rank) {
-  int upper = 0;
-  while (rank >= uppers[static_cast<size_t>(upper)]) rank -= uppers[static_cast<size_t>(upper++)];
-  const std::vector<uint64_t> lowers = count_samples(samples, upper);
-  uint32_t lower = 0;
-  while (rank >= lowers[lower]) rank -= lowers[lower++];
-  return from_ordered(static_cast<uint32_t>(upper) << 16 | lower);
-}
-
-// To 0..255 between the smallest sample and the one below which 99.95 % lie: a few hot pixels must not leave the rest
-// dark.
-Bytes bright_samples(const std::vector<float>& samples) {
-  Bytes out(samples.size());
-  const std::vector<uint64_t> uppers = count_samples(samples, -1);
-  uint64_t count = 0;
-  for (const uint64_t n : uppers) count += n;
-  if (count == 0) return out;
-  const double low = ranked(samples, uppers, 0);
-  double high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
-  if (high <= low) high = ranked(samples, uppers, count - 1);
-  const double scale = high > low ? 255 / (high - low) : 0;
-  platform::for_rows(static_cast<int>((samples.size() + 65535) / 65536), [&](int first, int last) {
-    const size_t end = std::min(samples.size(), size_t{65536} * static_cast<size_t>(last));
-    for (size_t i = size_t{65536} * static_cast<size_t>(first); i < end; ++i) {
-      const double value = (samples[i] - low) * scale + 0.5;  // false for what is no number
-      out[i] = value > 0 ? static_cast<uint8_t>(std::min(value, 255.0)) : uint8_t{0};
-    }
-  });
-  return out;
-}
-
 // All samples in the file's order, at 8 bits.
 bool read_samples(const Image& image, Bytes& out, std::string& error) {
   if (image.count() * 5 > platform::memory_available()) return refuse(error, kNoMemory);
@@ -398,7 +358,15 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
     return true;
   }
   Tiles tiles;
-  if (image.tiled && !tiles.open(image)) return refuse(error, kDamaged);
+  if (image.tiled) {
+    const std::string name = image.keys.text("ZCMPTYPE");
+    const auto packing = packing_named(name);
+    if (!packing && !name.empty()) {
+      error = format_text(lintavo_string("ids_file_unknownpacking"), name).toStdString();
+      return false;
+    }
+    if (!packing || !tiles.open(image, *packing)) return refuse(error, kDamaged);
+  }
   std::vector<float> samples(image.count());
   if (image.tiled) {
     std::atomic<bool> sound = true;
@@ -485,6 +453,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   });
   if (!colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
+  file.holds_more = image.more || !image.bytes();
   return true;
 }
 

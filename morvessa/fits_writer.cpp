@@ -195,7 +195,7 @@ Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string
 
   Header first;
   first.yes("SIMPLE");
-  if (options.fits_compression <= 0) {
+  if (options.fits_compression == FitsCompression::None) {
     first.whole("BITPIX", source.bitpix);
     first.whole("NAXIS", axes);
     for (int i = 0; i < axes; ++i) first.whole(numbered("NAXIS", i + 1), sides[i]);
@@ -208,9 +208,9 @@ Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string
 
   // A packed image is a table: each row tells length and place of a tile in the heap behind it.
   TileFormat format;
-  format.packing = options.fits_compression == 1   ? TilePacking::Rice
-                   : options.fits_compression == 2 ? TilePacking::Hcompress
-                                                   : TilePacking::Gzip;
+  format.packing = options.fits_compression == FitsCompression::Rice        ? TilePacking::Rice
+                   : options.fits_compression == FitsCompression::Hcompress ? TilePacking::Hcompress
+                                                                            : TilePacking::Gzip;
   if (format.packing == TilePacking::Hcompress && std::min(view.width, view.height) < 4)
     format.packing = TilePacking::Gzip;
   format.bitpix = source.bitpix;

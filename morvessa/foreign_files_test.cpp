@@ -48,6 +48,130 @@ void expect_grey(const PackedDib& image, int bits, bool alpha) {
   }
 }
 
+Bytes png_of(Bytes row, int bits, int type, int interlace = PNG_INTERLACE_NONE, uint8_t significant = 0) {
+  Bytes bytes;
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  png_set_write_fn(
+      png, &bytes,
+      [](png_structp p, png_bytep data, size_t size) {
+        auto* out = static_cast<Bytes*>(png_get_io_ptr(p));
+        out->insert(out->end(), data, data + size);
+      },
+      nullptr);
+  png_set_IHDR(png, info, kWidth, kHeight, bits, type, interlace, 0, 0);
+  const png_color_8 depths{0, 0, 0, significant, 0};
+  if (significant) png_set_sBIT(png, info, &depths);
+  std::vector<png_bytep> rows(kHeight, row.data());
+  png_set_rows(png, info, rows.data());
+  png_write_png(png, info, PNG_TRANSFORM_IDENTITY, nullptr);
+  png_destroy_write_struct(&png, &info);
+  return bytes;
+}
+
+ImageFile opened(const Bytes& bytes) {
+  ImageFile file;
+  std::string error;
+  EXPECT_TRUE(Morvessa_OpenMemory(bytes, file, error)) << error;
+  return file;
+}
+
+Bytes first_pixels(const PackedDib& image, int y, size_t count) {
+  return image ? Bytes(image.view().row(y), image.view().row(y) + count) : Bytes();
+}
+
+TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
+  const struct {
+    uint16_t dark, bright;
+    uint8_t declared;
+    Bytes shown;
+  } cases[] = {{372, 2761, 0, {23, 172}}, {3, 255, 0, {3, 255}},     {4, 256, 0, {1, 64}},
+               {64, 4096, 0, {1, 64}},    {256, 16384, 0, {1, 64}},  {373, 2761, 14, {5, 43}},
+               {373, 2761, 16, {1, 10}},  {256, 65520, 12, {1, 255}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    platform::ByteWriter big(true), little;
+    for (int x = 0; x < kWidth; ++x) big.u16(x ? c.bright : c.dark), little.u16(x ? c.bright : c.dark);
+    const Bytes tiff = test_tiff(little.data(), kWidth, 16, SAMPLEFORMAT_UINT, (1 << c.declared) - 1);
+    for (const Bytes& bytes : {png_of(big.data(), 16, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE, c.declared), tiff}) {
+      EXPECT_EQ(first_pixels(opened(bytes).image, 0, 2), c.shown);
+    }
+  }
+}
+
+TEST(ForeignFiles, TiffWithPackedWideAndRealSamples) {
+  const auto bytes = [](const auto& samples) {
+    const auto* first = reinterpret_cast<const uint8_t*>(samples.data());
+    return Bytes(first, first + sizeof samples);
+  };
+  const struct {
+    int bits, format;
+    Bytes row, shown;
+  } cases[] = {{10, SAMPLEFORMAT_UINT, {0x01, 0x20, 0x0F, 0xFC}, {1, 128, 255}},
+               {12, SAMPLEFORMAT_UINT, {0x01, 0x00, 0x20, 0x03, 0x00}, {1, 2, 3}},
+               {14, SAMPLEFORMAT_UINT, {0x01, 0x02, 0x00, 0x0F, 0xFF, 0xC0}, {1, 128, 255}},
+               {16, SAMPLEFORMAT_INT, bytes(std::array<int16_t, 3>{-100, -80, 0}), {0, 51, 255}},
+               {24, SAMPLEFORMAT_UINT, {0, 0, 1, 0, 0, 2, 0, 0, 6}, {0, 51, 255}},
+               {32, SAMPLEFORMAT_UINT, bytes(std::array{0u, 800000000u, 4000000000u}), {0, 51, 255}},
+               {32, SAMPLEFORMAT_IEEEFP, bytes(std::array{-0.5f, NAN, 0.25f}), {0, 0, 255}},
+               {64, SAMPLEFORMAT_IEEEFP, bytes(std::array{0.5, 0.6, 1.0}), {0, 51, 255}}};
+  for (const auto& c : cases) {
+    const ImageFile file = opened(test_tiff(c.row, 3, c.bits, c.format));
+    EXPECT_EQ(first_pixels(file.image, 0, 3), c.shown) << &c - cases;
+    EXPECT_TRUE(file.holds_more);
+  }
+}
+
+TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
+  ImageFile own;
+  own.image = test_image(8, 8, 24);
+  own.info = full_info();
+  std::string error;
+  for (const Encoder encode : {encode_bmp, encode_jpeg, encode_png, encode_tiff, encode_fits, encode_container}) {
+    for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice})
+      EXPECT_FALSE(opened(encode(own, {.fits_compression = packing}, error)).holds_more);
+  }
+  const auto changed = [&](Encoder encode, std::string_view from, std::string_view to) {
+    Bytes bytes = encode(own, {}, error);
+    std::ranges::copy(to, std::ranges::search(bytes, from).begin());
+    return bytes;
+  };
+  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT", "FILTER")).holds_more);
+  EXPECT_TRUE(opened(changed(encode_jpeg, "ZQFI", "XXXX")).holds_more);  // now the EXIF data is somebody else's
+  EXPECT_FALSE(opened(test_tiff({1, 2, 3}, 3, 8)).holds_more);
+  EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
+}
+
+TEST(ForeignFiles, AnUnknownFitsPackingIsNoDamage) {
+  ImageFile file;
+  file.image = test_image(8, 8, 8);
+  std::string error;
+  Bytes bytes = encode_fits(file, {.fits_compression = FitsCompression::Rice}, error);
+  std::ranges::copy(std::string_view("PLIO"), std::ranges::search(bytes, std::string_view("RICE")).begin());
+  EXPECT_FALSE(Morvessa_OpenMemory(bytes, file, error));
+  EXPECT_THAT(error, testing::HasSubstr("PLIO_1. This packing can't be read"));
+}
+
+TEST(ForeignFiles, BmpWithRunsTheOldestHeaderOrATableItDoesNotNeed) {
+  const struct {
+    int header, bits, compression;
+    Bytes rows, bottom, top;
+  } cases[] = {{40, 8, 1, {1, 2, 0, 3, 1, 0, 1, 0, 0, 0, 0, 2, 1, 0, 9, 2, 0, 1}, {2, 1, 0, 1}, {0, 2, 2, 2}},
+               {40, 4, 2, {3, 0x12, 1, 0x20, 0, 0, 1, 0x10, 0, 3, 0x20, 0x10}, {0x12, 0x12}, {0x12, 0x01}},
+               {12, 8, 0, {0, 1, 2, 0, 2, 2, 1, 1}, {0, 1, 2, 0}, {2, 2, 1, 1}},
+               {40, 16, 0, {31, 0, 0, 0, 0, 0, 0, 0, 0, 0x7C, 0, 0, 0, 0, 0, 0}, {255, 0, 0}, {0, 0, 255}},
+               {40, 24, 0, Bytes(24, 7), Bytes(12, 7), Bytes(12, 7)}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const PackedDib image = opened(test_bmp(c.header, c.bits, c.compression, c.rows)).image;
+    ASSERT_EQ(first_pixels(image, 0, c.bottom.size()), c.bottom);
+    EXPECT_EQ(first_pixels(image, 1, c.top.size()), c.top);
+    if (c.bits > 8) continue;
+    EXPECT_EQ(image.view().colours, 3);
+    EXPECT_EQ(image.view().table[8], 200);
+  }
+}
+
 TEST(ForeignFiles, PngWithDeepSamplesTransparencyAndInterlacing) {
   for (const int type :
        {PNG_COLOR_TYPE_GRAY, PNG_COLOR_TYPE_GRAY_ALPHA, PNG_COLOR_TYPE_RGB, PNG_COLOR_TYPE_RGB_ALPHA}) {
@@ -56,25 +180,12 @@ TEST(ForeignFiles, PngWithDeepSamplesTransparencyAndInterlacing) {
         SCOPED_TRACE(std::to_string(type) + " " + std::to_string(bits) + " " + std::to_string(interlace));
         const bool alpha = type & PNG_COLOR_MASK_ALPHA;
         const int colours = type & PNG_COLOR_MASK_COLOR ? 3 : 1;
-        Bytes bytes, row = row_of(colours, alpha, bits, true);
-        png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
-        png_infop info = png_create_info_struct(png);
-        png_set_write_fn(
-            png, &bytes,
-            [](png_structp p, png_bytep data, size_t size) {
-              auto* out = static_cast<Bytes*>(png_get_io_ptr(p));
-              out->insert(out->end(), data, data + size);
-            },
-            nullptr);
-        png_set_IHDR(png, info, kWidth, kHeight, bits, type, interlace, 0, 0);
-        std::vector<png_bytep> rows(kHeight, row.data());
-        png_set_rows(png, info, rows.data());
-        png_write_png(png, info, PNG_TRANSFORM_IDENTITY, nullptr);
-        png_destroy_write_struct(&png, &info);
+        const Bytes bytes = png_of(row_of(colours, alpha, bits, true), bits, type, interlace);
         ImageFile file;
         std::string error;
         ASSERT_TRUE(Morvessa_OpenMemory(bytes, file, error)) << error;
         expect_grey(file.image, 8 * colours, alpha);
+        EXPECT_EQ(file.holds_more, alpha || bits == 16);
       }
     }
   }
@@ -88,9 +199,9 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     bool alpha, tiled;
     uint16_t planes, orientation;
     int result;  // bits
-  } cases[] = {{1, 16, false, false, 1, 1, 8}, {1, 16, false, true, 1, 1, 8},  {3, 16, false, true, 1, 1, 24},
-               {3, 8, true, false, 1, 1, 24},  {3, 16, true, false, 1, 1, 24}, {3, 8, false, false, 2, 1, 24},
-               {1, 8, false, false, 1, 4, 24}};
+  } cases[] = {{1, 16, false, false, 1, 1, 8}, {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
+               {3, 8, true, false, 1, 1, 24},  {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
+               {1, 8, false, false, 1, 4, 24}, {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     TIFF* tiff = TIFFOpen(path.c_str(), "w");

@@ -6,10 +6,12 @@
 #include <cstring>
 #include <new>
 
+#include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
 #include "morvessa/ser.h"
 #include "platform/file.h"
+#include "platform/log.h"
 #include "platform/memory.h"
 #include "platform/text.h"
 
@@ -17,25 +19,25 @@ namespace morvessa {
 namespace {
 
 constexpr FormatInfo kFormats[] = {
-    {1, "bmp", "Bitmap", true, 0, INT32_MAX},
-    {2, "jpg", "JPEG", true, 65000, 65500},
-    {3, "png", "PNG", true, INT32_MAX, INT32_MAX},
-    {4, "tif", "TIFF", true, INT32_MAX, INT32_MAX},
-    {17, "dng", "Digital Negative", false, 0, INT32_MAX},
+    {kFormatBmp, "bmp", "ids_format_bmp", true, 0, INT32_MAX},
+    {kFormatJpeg, "jpg", "ids_format_jpg", true, 65000, 65500},
+    {kFormatPng, "png", "ids_format_png", true, INT32_MAX, INT32_MAX},
+    {kFormatTiff, "tif", "ids_format_tif", true, INT32_MAX, INT32_MAX},
+    {kFormatDng, "dng", "ids_format_dng", false, 0, INT32_MAX},
 };
 
 constexpr struct {
   const char* extension;
-  int id;  // of kFormats, 0: none
+  FormatId id;
   Encoder encode;
   bool pictures, raw;  // what it takes
 } kWriters[] = {
-    {"bmp", 1, encode_bmp, true, false},   {"jpg", 2, encode_jpeg, true, false},
-    {"jpeg", 2, encode_jpeg, true, false}, {"jpe", 2, encode_jpeg, true, false},
-    {"png", 3, encode_png, true, false},   {"tif", 4, encode_tiff, true, false},
-    {"tiff", 4, encode_tiff, true, false}, {"dng", 17, encode_dng, false, true},
-    {"fit", 0, encode_fits, true, true},   {"fits", 0, encode_fits, true, true},
-    {"fts", 0, encode_fits, true, true},   {"zqf", 0, encode_container, true, false},
+    {"bmp", kFormatBmp, encode_bmp, true, false},    {"jpg", kFormatJpeg, encode_jpeg, true, false},
+    {"jpeg", kFormatJpeg, encode_jpeg, true, false}, {"jpe", kFormatJpeg, encode_jpeg, true, false},
+    {"png", kFormatPng, encode_png, true, false},    {"tif", kFormatTiff, encode_tiff, true, false},
+    {"tiff", kFormatTiff, encode_tiff, true, false}, {"dng", kFormatDng, encode_dng, false, true},
+    {"fit", kFormatNone, encode_fits, true, true},   {"fits", kFormatNone, encode_fits, true, true},
+    {"fts", kFormatNone, encode_fits, true, true},   {"zqf", kFormatNone, encode_container, true, false},
 };
 
 constexpr struct {
@@ -105,6 +107,7 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
   ImageFile found;
   found.image = reader.read_at(0);
   found.info = reader.info();
+  found.holds_more = true;
   if (!found.image) return refuse(error, kNoMemory);
   file = std::move(found);
   return true;
@@ -127,6 +130,22 @@ bool load(const std::string& path, ImageFile& file, std::string& error, const Wa
 }
 
 }  // namespace
+
+bool refuse(std::string& error, const char* key) {
+  error = lintavo_string(key).toStdString();
+  return false;
+}
+
+bool refuse_errno(std::string& error, int code) {
+  error = platform::error_text(code);
+  return false;
+}
+
+bool refuse_logged(std::string& error, const char* key, std::string_view library_text) {
+  if (!library_text.empty()) platform::log_line(2, "morvessa: " + std::string(library_text));
+  return refuse(error, key);
+}
+
 }  // namespace morvessa
 
 using namespace morvessa;
@@ -135,17 +154,17 @@ std::span<const FormatInfo> Morvessa_FmtInfo() {
   return kFormats;
 }
 
-const FormatInfo* Morvessa_GetFmtInfo(int id) {
+const FormatInfo* Morvessa_GetFmtInfo(FormatId id) {
   const auto* row =
       std::find_if(std::begin(kFormats), std::end(kFormats), [&](const FormatInfo& f) { return f.id == id; });
   return row == std::end(kFormats) ? nullptr : row;
 }
 
-int Morvessa_ExtFmt(std::string_view extension) {
+FormatId Morvessa_ExtFmt(std::string_view extension) {
   for (const auto& writer : kWriters) {
     if (platform::same_text(without_dot(extension), writer.extension)) return writer.id;
   }
-  return 0;
+  return kFormatNone;
 }
 
 FileKind Morvessa_Kind(const std::string& path) {
@@ -193,13 +212,13 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   const auto* writer = std::find_if(std::begin(kWriters), std::end(kWriters), [&](const auto& w) {
     return platform::same_text(extension_of(path), w.extension);
   });
-  if (!file.image) return refuse(error, "There is no picture to save.");
-  if (writer == std::end(kWriters)) return refuse(error, "This file type can't be written.");
+  if (!file.image) return refuse(error, "ids_file_nopicture");
+  if (writer == std::end(kWriters)) return refuse(error, "ids_file_unwritable");
   if (!(file.image.raw() ? writer->raw : writer->pictures)) return refuse(error, file.image.raw() ? kNotRaw : kRawOnly);
   if (const FormatInfo* format = Morvessa_GetFmtInfo(writer->id)) {
     if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
     if (std::max(file.image.width(), file.image.height()) > format->side_limit) {
-      return refuse(error, "The picture is too large for this file type.");
+      return refuse(error, "ids_file_toolarge");
     }
   }
   if (writer->encode == encode_fits && !file.layers.empty()) return refuse(error, kNoLayers);

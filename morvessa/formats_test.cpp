@@ -113,7 +113,7 @@ TEST(CommonFormats, AHugePictureInASmallFileIsRefusedAtOnce) {
   EXPECT_TRUE(decode_png(png, file, error, {&shape})) << error;
   EXPECT_EQ(shape, (ImageShape{60000, 60000, 8}));
   EXPECT_FALSE(Morvessa_OpenMemory(png, file, error));
-  EXPECT_EQ(error, kEndsEarly);
+  EXPECT_EQ(error, "The file ends early.");
 }
 
 TEST(Thumbnails, AverageAtTheRightSizeAndNeedARegularFile) {
@@ -149,7 +149,7 @@ TEST(Container, HasExactlyTheseBytes) {
   for (int i = 0; i < 18; ++i) edit.row(i / 9)[i % 9] = static_cast<uint8_t>(i + 1);
   std::string error, text;
   SaveOptions options;
-  options.container = 0;
+  options.container = ContainerVariant::Bitmap;
   for (const uint8_t b : encode_container(file, options, error)) {
     text += "0123456789abcdef"[b >> 4];
     text += "0123456789abcdef"[b & 15];
@@ -189,10 +189,10 @@ TEST(Container, EveryVariantComesBackAndTheHeaderTellsWhichItIs) {
     if (c.written == 2) memset(file.image.edit().rows, 100, 64 * 48);
     std::string error;
     SaveOptions options;
-    options.container = c.asked;
+    options.container = ContainerVariant{c.asked};
     const Bytes bytes = encode_container(file, options, error);
     ASSERT_TRUE(Morvessa_OpenMemory(bytes, back, error)) << error;
-    EXPECT_EQ(back.container, c.written);
+    EXPECT_EQ(back.container, ContainerVariant{c.written});
     EXPECT_TRUE(same_pixels(file.image, back.image));
     EXPECT_EQ(back.layers, file.layers);
     if (c.written == 1) {

@@ -17,7 +17,7 @@ namespace morvessa {
 namespace {
 
 constexpr int kMostScans = 100;  // a small file with many more keeps a processor busy for minutes
-constexpr int kInfoMarker = JPEG_APP0 + 10;
+constexpr int kExifMarker = JPEG_APP0 + 1, kInfoMarker = JPEG_APP0 + 10;
 constexpr char kInfoName[5] = {'Z', 'Q', 'F', 'I', 0}, kLayersName[5] = {'Z', 'Q', 'F', 'L', 0};
 
 struct Errors : jpeg_error_mgr {
@@ -122,13 +122,16 @@ void cmyk_row(const uint8_t* from, uint8_t* to, int width, bool inverted) {
 }
 
 void take_own_data(const jpeg_decompress_struct& codec, ImageFile& file) {
+  bool exif = false, own = false;
   for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
     const std::span<const uint8_t> data{marker->data, marker->data_length};
+    exif |= marker->marker == kExifMarker;
     if (marker->marker != kInfoMarker || data.size() < sizeof kInfoName) continue;
     const auto content = data.subspan(sizeof kInfoName);
-    if (memcmp(data.data(), kInfoName, sizeof kInfoName) == 0) unpack_info(content, file);
+    if (memcmp(data.data(), kInfoName, sizeof kInfoName) == 0) own = true, unpack_info(content, file);
     if (memcmp(data.data(), kLayersName, sizeof kLayersName) == 0) file.layers.assign(content.begin(), content.end());
   }
+  file.holds_more = exif && !own;
 }
 
 Point32 resolution_of(const jpeg_decompress_struct& codec) {
@@ -146,14 +149,16 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   jpeg_progress_mgr progress{};
   progress.progress_monitor = count_scans;
   const auto fail = [&] {
-    error = errors.text;
-    return false;
+    const bool early = errors.msg_code == JWRN_JPEG_EOF || errors.msg_code == JERR_INPUT_EOF;
+    const bool unknown = errors.msg_code == JERR_BAD_PRECISION || errors.msg_code == JERR_SOF_UNSUPPORTED;
+    return refuse_logged(error, early ? kEndsEarly : unknown ? kUnknownKind : kDamaged, errors.text);
   };
   if (!guarded(errors, [&] {
         jpeg_create_decompress(&codec);
         codec.progress = &progress;
         jpeg_mem_src(&codec, bytes.data(), bytes.size());
         jpeg_save_markers(&codec, kInfoMarker, 0xFFFF);
+        jpeg_save_markers(&codec, kExifMarker, 1);
         jpeg_read_header(&codec, TRUE);
       })) {
     return fail();
@@ -192,6 +197,7 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return fail();
   }
   take_own_data(codec, file);
+  file.holds_more |= ink;
   file.image.set_resolution(resolution_of(codec));
   return true;
 }
@@ -208,7 +214,7 @@ Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string
   const struct {
     int marker;
     const Bytes& data;
-  } markers[] = {{JPEG_APP0 + 1, exif}, {kInfoMarker, info}, {kInfoMarker, layers}};
+  } markers[] = {{kExifMarker, exif}, {kInfoMarker, info}, {kInfoMarker, layers}};
 
   Errors errors;
   install(errors);
@@ -249,7 +255,7 @@ Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string
     }
     jpeg_finish_compress(&codec);
   });
-  if (!ok) return error = errors.text, Bytes();
+  if (!ok) return refuse_logged(error, kNoMemory, errors.text), Bytes();
   return std::move(sink.bytes);
 }
 

@@ -1,8 +1,8 @@
 // Every image file of the suite: BMP, JPEG, PNG, TIFF, DNG, FITS, SER and the layered container ".zqf".
 //
 // All of it runs on any thread, keeps no state and shows no message; only regular files are opened. Files are decoded
-// by their content, whatever their name, and written by the name's extension. An `error` is a short English text for
-// the user; it is set whenever a function says that it failed.
+// by their content, whatever their name, and written by the name's extension. An `error` is a short text in the
+// user's language; it is set whenever a function says that it failed.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -29,10 +29,14 @@ struct CaptureInfo {
   bool operator==(const CaptureInfo&) const = default;
 };
 
+// The values of both are stored, in files and settings.
+enum class ContainerVariant { Bitmap, Compressed, Jpeg };
+enum class FitsCompression { None, Rice, Hcompress, Gzip };
+
 struct SaveOptions {
-  int container = 1;         // ".zqf": 0 bitmap, 1 compressed, 2 JPEG
-  int quality = 100;         // JPEG, 1..100; the container's variant 2 too
-  int fits_compression = 0;  // 0 none, 1 RICE, 2 HCOMPRESS, 3 GZIP
+  ContainerVariant container = ContainerVariant::Compressed;
+  int quality = 100;  // JPEG, 1..100; in the container too
+  FitsCompression fits_compression = FitsCompression::None;
   bool fits_stretch = true;  // raw samples of 9 to 15 bits fill 16
 };
 
@@ -42,26 +46,28 @@ struct ImageFile {
   double calibration = 0;       // pixels per metre, as the suite stored it; a file's dots per inch never get here
   std::vector<uint8_t> layers;  // the measurement layers' block, as it was saved
   bool layers_damaged = false;  // there were layers, but they can't be trusted: the image opens without them
-  int container = 1;            // variant found in a ".zqf"
+  ContainerVariant container = ContainerVariant::Compressed;  // as found in a ".zqf"
+  // The file has more than all this: deeper samples, a mosaic, further pages, transparency, another program's keywords
+  // or EXIF data. Saving over it would destroy that.
+  bool holds_more = false;
 };
 
-// The common formats: ids 1 "bmp", 2 "jpg", 3 "png", 4 "tif", 17 "dng". Container, FITS and SER have no row and id 0.
+// The common formats. Container, FITS and SER have no row.
+enum FormatId { kFormatNone, kFormatBmp, kFormatJpeg, kFormatPng, kFormatTiff, kFormatDng = 17 };
 struct FormatInfo {
-  int id;
-  const char *extension, *description;
-  bool writable;         // takes every picture; false for DNG, which takes raw frames only
-  uint32_t layer_limit;  // most bytes of a layer block that it keeps; 0 none
-  int side_limit;        // most pixels in width or height
+  FormatId id;
+  const char* extension;
+  const char* description;  // a key
+  bool writable;            // takes every picture; false for DNG, which takes raw frames only
+  uint32_t layer_limit;     // most bytes of a layer block that it keeps; 0 none
+  int side_limit;           // most pixels in width or height
 };
 std::span<const FormatInfo> Morvessa_FmtInfo();
-const FormatInfo* Morvessa_GetFmtInfo(int id);    // null for an unknown id
-int Morvessa_ExtFmt(std::string_view extension);  // with or without a dot, any case, "jpeg" too -> id or 0
+const FormatInfo* Morvessa_GetFmtInfo(FormatId id);    // null for an unknown id
+FormatId Morvessa_ExtFmt(std::string_view extension);  // with or without a dot, any case, "jpeg" too
 
 enum class FileKind { None, Common, Container, Fits, Ser };
 FileKind Morvessa_Kind(const std::string& path);  // by the first bytes alone; None: unreadable or no image
-
-// Error of a container that a later version wrote: the key of the text to show.
-inline constexpr const char* kNewerContainer = "ids_layer_errorfile";
 
 bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error);  // a SER file gives its first frame
 bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::string& error);

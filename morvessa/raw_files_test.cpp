@@ -155,7 +155,7 @@ TEST(Fits, EveryCompressionGivesThePixelsBack) {
         ImageFile file, back;
         file.image = test_image(21, height, bits);
         SaveOptions options;
-        options.fits_compression = compression;
+        options.fits_compression = FitsCompression{compression};
         std::string error;
         ASSERT_TRUE(Morvessa_Save(folder / "we[1].fit", file, options, error)) << error;
         ASSERT_TRUE(Morvessa_Open(folder / "we[1].fit", back, error)) << error;
@@ -172,7 +172,7 @@ TEST(Fits, DeepSamplesOutliveEveryCompressionToo) {
   ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), plain, error)) << error;
   for (const int compression : {1, 2, 3}) {
     SaveOptions options;
-    options.fits_compression = compression;
+    options.fits_compression = FitsCompression{compression};
     ImageFile back;
     ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, options, error), back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, plain.image)) << compression;
@@ -202,7 +202,7 @@ TEST(Fits, AnotherReaderFindsEverySample) {
       SCOPED_TRACE(std::to_string(height) + " rows, " + std::to_string(compression));
       ImageFile file;
       SaveOptions options;
-      options.fits_compression = compression;
+      options.fits_compression = FitsCompression{compression};
       std::string error;
       file.image = test_image(21, height, 24);
       std::vector<uint16_t> samples = read_elsewhere(encode_fits(file, options, error));

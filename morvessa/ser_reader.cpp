@@ -91,7 +91,7 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   State& s = *found;
   s.fd = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   struct stat file;
-  if (s.fd < 0 || fstat(s.fd, &file) != 0) return refuse(error, strerror(errno));
+  if (s.fd < 0 || fstat(s.fd, &file) != 0) return refuse_errno(error, errno);
   uint8_t header[kSerHeader];
   if (!S_ISREG(file.st_mode) || !read_at_place(s.fd, 0, header)) return refuse(error, kUnknownKind);
   if (memcmp(header, kSerSignature.data(), kSerSignature.size()) != 0) return refuse(error, kUnknownKind);

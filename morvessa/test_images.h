@@ -1,5 +1,8 @@
 // Pictures and files for the tests of this folder.
 #pragma once
+#include <tiffio.h>
+#include <unistd.h>
+
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -7,6 +10,8 @@
 
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
+#include "platform/bytes.h"
+#include "platform/file.h"
 
 namespace morvessa {
 
@@ -64,5 +69,41 @@ struct TestFolder {
   std::string operator/(const std::string& name) const { return path / name; }
   std::filesystem::path path = std::filesystem::temp_directory_path() / ("morvessa" + std::to_string(getpid()));
 };
+
+// Pages of one grey row. most: MaxSampleValue, 0 none.
+inline Bytes test_tiff(Bytes row, int width, int bits, int format = SAMPLEFORMAT_UINT, int most = 0, int pages = 1) {
+  const TestFolder folder;
+  TIFF* tiff = TIFFOpen((folder / "row.tif").c_str(), "w");
+  for (int page = 0; page < pages; ++page) {
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bits);
+    TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, format);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    if (most) TIFFSetField(tiff, TIFFTAG_MAXSAMPLEVALUE, most);
+    TIFFWriteScanline(tiff, row.data(), 0, 0);
+    TIFFWriteDirectory(tiff);
+  }
+  TIFFClose(tiff);
+  return *platform::read_file(folder / "row.tif");
+}
+
+// 4 x 2 pixels behind a header of 12 or 40 bytes and a table of the greys 0, 100 and 200.
+inline Bytes test_bmp(int header, int bits, int compression, const Bytes& rows) {
+  platform::ByteWriter out;
+  out.text8("BM");
+  out.zeros(12);
+  out.i32(header);
+  for (const int16_t side : std::array<int16_t, 2>{4, 2}) header == 12 ? out.i16(side) : out.i32(side);
+  out.u16(1);
+  out.u16(static_cast<uint16_t>(bits));
+  for (const int value : {compression, 0, 0, 0, 3, 0}) {
+    if (header == 40) out.i32(value);
+  }
+  for (const int grey : {0, 100, 200}) out.bytes(Bytes(header == 12 ? 3 : 4, static_cast<uint8_t>(grey)));
+  out.put_u32(10, static_cast<uint32_t>(out.size()));
+  out.bytes(rows);
+  return out.take();
+}
 
 }  // namespace morvessa

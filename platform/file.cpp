@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -12,8 +13,10 @@
 namespace platform {
 namespace {
 
+std::atomic<std::string (*)(int)> g_error_texts{nullptr};
+
 void tell(std::string* error, int code) {
-  if (error) *error = strerror(code);
+  if (error) *error = error_text(code);
 }
 
 struct Descriptor {
@@ -28,7 +31,28 @@ std::string resolved(const std::string& path) {
   return real ? std::string(real.get()) : path;
 }
 
+// A new file in the target's folder. The system takes the process's mask from `mode`: the mask can't be read without
+// changing it for all threads. Its name is short, since the target's may be as long as a name can be.
+int create_beside(const std::string& target, mode_t mode, std::string& name) {
+  static std::atomic<unsigned> count{0};
+  for (;;) {
+    name = target.substr(0, target.rfind('/') + 1) + ".new-" + std::to_string(getpid()) + '-' + std::to_string(++count);
+    const int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (fd >= 0 || errno != EEXIST) return fd;
+  }
+}
+
 }  // namespace
+
+std::string error_text(int code) {
+  const auto own = g_error_texts.load();
+  const std::string text = own ? own(code) : std::string();
+  return text.empty() ? strerror(code) : text;
+}
+
+void set_error_texts(std::string (*text)(int code)) {
+  g_error_texts = text;
+}
 
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit, std::string* error) {
   const Descriptor file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
@@ -73,8 +97,8 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
     tell(error, errno);
     return false;
   }
-  std::string beside = target + ".XXXXXX";
-  const Descriptor file{mkostemp(beside.data(), O_CLOEXEC)};
+  std::string beside;
+  const Descriptor file{create_beside(target, replaces ? 0600 : 0666, beside)};
   if (file.fd < 0) {
     tell(error, errno);
     return false;
@@ -91,15 +115,8 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
     if (n < 0) return fail(errno);
     at += static_cast<size_t>(n);
   }
-  mode_t mode;
-  if (replaces) {
-    mode = old.st_mode & 07777;
-  } else {
-    const mode_t mask = umask(0);
-    umask(mask);
-    mode = 0666 & ~mask;
-  }
-  if (fchmod(file.fd, mode) != 0 || (lasting && fsync(file.fd) != 0)) return fail(errno);
+  if (replaces && fchmod(file.fd, old.st_mode & 07777) != 0) return fail(errno);
+  if (lasting && fsync(file.fd) != 0) return fail(errno);
   if (rename(beside.c_str(), target.c_str()) != 0) return fail(errno);
   return true;
 }

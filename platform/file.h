@@ -8,6 +8,10 @@
 
 namespace platform {
 
+// What an errno means, for the user: the system's words, unless the installed function gives others (empty: none).
+std::string error_text(int code);
+void set_error_texts(std::string (*text)(int code));
+
 // Regular files only (never a pipe or device); nothing above the limit. error says why when nothing comes back.
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit = UINT64_MAX,
                                               std::string* error = nullptr);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -150,6 +151,23 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
   fs::remove_all(folder);
   EXPECT_EQ(safe_file_name("../a\\b\n"), ".._a_b_");
   EXPECT_EQ(safe_file_name(".."), "__");
+}
+
+TEST(Files, NewOnesFollowTheMaskAlsoFromSeveralThreads) {
+  const std::string name = testing::TempDir() + "platform_mask." + std::to_string(getpid());
+  const mode_t before = umask(027);
+  const auto write = [](const std::string& path) {
+    for (int i = 0; i < 2000; ++i) {
+      struct stat info;
+      ASSERT_TRUE(write_file(path, as_bytes("x"), nullptr, false) && stat(path.c_str(), &info) == 0);
+      unlink(path.c_str());
+      ASSERT_EQ(info.st_mode & 0777, 0640u);
+    }
+  };
+  std::thread other(write, name + "a");
+  write(name + "b");
+  other.join();
+  EXPECT_EQ(umask(before), 027u);
 }
 
 TEST(Md5, KnownDigests) {

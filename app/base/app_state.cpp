@@ -7,9 +7,9 @@ bool g_astro_mode = false;
 QString g_camerasidebar_value;
 bool g_temperature_celsius = true;
 int g_end_point_style = 0;
-int g_grid_mode = 0;
+GridMode g_grid_mode = GridMode::None;
 ColorRef g_grid_colour = 0x808080, g_reticule_colour = 255;
-int g_grid_style = 0;
+GridStyle g_grid_style = GridStyle::Solid;
 bool g_opencl_enabled = false;
 int g_demosaic = 0;
 uint32_t g_pipeline_flags = 0xFF;
@@ -65,9 +65,10 @@ void load_app_state() {
   g_temperature_celsius = read_flag("Settings", "Centigrade", true);
   const int end_point = read_setting("Settings", "EndPoint", 0, 0, INT32_MAX);
   g_end_point_style = end_point > 1 ? 1 : end_point;
-  g_grid_mode = read_setting("Ruler", "Grid", 0, 0, 2);
+  g_grid_mode = GridMode{read_setting("Ruler", "Grid", 0, 0, 2)};
   g_grid_colour = settings_section("Ruler").dword("clrGrid").value_or(0x808080) & 0xFFFFFF;
-  g_grid_style = read_setting("Ruler", "GridStyle", 0, 0, INT32_MAX);
+  const GridStyle style{read_setting("Ruler", "GridStyle", 0, 0, INT32_MAX)};
+  g_grid_style = style > GridStyle::DashDot ? GridStyle::Solid : style;
   g_reticule_colour = settings_section("Ruler").dword("clrReticule").value_or(255) & 0xFFFFFF;
 
   CaptureSettings& c = app().capture;

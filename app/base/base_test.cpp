@@ -210,15 +210,15 @@ TEST_F(Names, RecordingsSkipWhatExists) {
 
 TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {
   CaptureSettings& c = app().capture;
-  set_capture_naming(4, 1, "tif", "p");
+  set_capture_naming(kFormatTiff, 1, "tif", "p");
   EXPECT_EQ(c.extension, "tif");
-  set_capture_naming(17, 1, "dng", "q");
+  set_capture_naming(kFormatDng, 1, "dng", "q");
   EXPECT_EQ(c.extension, "tif");
   EXPECT_EQ(c.prefix, "q");
-  set_capture_naming(0, 1, "fit", "q");
+  set_capture_naming(kFormatNone, 1, "fit", "q");
   EXPECT_EQ(c.extension, "tif");
   g_astro_mode = true;
-  set_capture_naming(0, 1, "fit", "q");
+  set_capture_naming(kFormatNone, 1, "fit", "q");
   EXPECT_EQ(c.extension, "fit");
 }
 

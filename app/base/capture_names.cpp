@@ -110,7 +110,7 @@ void set_autoastro_folder(const QString& folder, int scheme) {
 QStringList list_writable_formats() {
   QStringList list;
   for (const FormatInfo& format : Morvessa_FmtInfo()) {
-    if (format.writable) list += QString("%1 (%2)").arg(format.extension, format.description);
+    if (format.writable) list += QString("%1 (%2)").arg(format.extension, lintavo_string(format.description));
   }
   if (g_astro_mode) list += "fit (FITS)";
   return list;
@@ -125,23 +125,23 @@ QString cut_at_first_blank(const QString& text) {
   return blank > 0 ? text.left(blank) : text;
 }
 
-int image_format_from_ext(const QString& extension) {
+FormatId image_format_from_ext(const QString& extension) {
   return Morvessa_ExtFmt(extension.toStdString());
 }
 
-void set_capture_naming(int format_id, int name_format, const QString& extension, const QString& prefix) {
+void set_capture_naming(FormatId format_id, int name_format, const QString& extension, const QString& prefix) {
   CaptureSettings& c = app().capture;
   c.prefix = prefix;
   c.nameFormat = name_format;
   if (extension.isEmpty()) return;
-  if (format_id != 17 && (format_id != 0 || g_astro_mode)) c.extension = extension;
+  if (format_id != kFormatDng && (format_id != kFormatNone || g_astro_mode)) c.extension = extension;
 }
 
 SaveOptions save_options() {
   SaveOptions options;
-  options.container = read_setting("Settings", "ZqfCompress", 1, 0, 2);
+  options.container = ContainerVariant{read_setting("Settings", "ZqfCompress", 1, 0, 2)};
   options.quality = read_setting("filefmt", "JpegQuality", 100, 1, 100);
-  options.fits_compression = read_setting("filefmt", "FitsCompress", 0, 0, 3);
+  options.fits_compression = FitsCompression{read_setting("filefmt", "FitsCompress", 0, 0, 3)};
   options.fits_stretch = read_flag("Settings", "FitsStretch", true);
   return options;
 }

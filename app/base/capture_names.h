@@ -28,8 +28,8 @@ QString capture_time_text(int format, const QDateTime&);  // formats 0..3
 QStringList list_writable_formats();
 QStringList list_raw_formats();
 QString cut_at_first_blank(const QString&);
-int image_format_from_ext(const QString& extension);  // the image-file library's id, 0: none
-void set_capture_naming(int format_id, int name_format, const QString& extension, const QString& prefix);
+FormatId image_format_from_ext(const QString& extension);
+void set_capture_naming(FormatId, int name_format, const QString& extension, const QString& prefix);
 
 // Options of an image file as the user's settings have them.
 SaveOptions save_options();

@@ -2,6 +2,7 @@
 #pragma once
 #include <QString>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "morvessa/morvessa.h"
@@ -24,5 +25,6 @@ struct NewImage {
   bool from_capture = false;      // a snap: not saved yet, so closing asks
   QString undo_name;              // of the first entry; empty: "ids_open"
   QString path;                   // a file that stands behind the image; empty: the window gets a number
-  int container_variant = -1;     // as the file was; -1: from the settings
+  std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings
+  bool file_holds_more = false;                       // than the window will: see ImageFile
 };

@@ -4,24 +4,26 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "ui/modal.h"
+
 CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : ui::Dialog(parent) {
   auto* rows = new QVBoxLayout(this);
-  auto* edit = add<QLineEdit>(1412);
-  edit->setMinimumWidth(320);
-  rows->addWidget(edit);
+  edit_ = add<QLineEdit>("name");
+  edit_->setMinimumWidth(320);
+  rows->addWidget(edit_);
   rows->addWidget(add_buttons());
   localise("IDD_QUICKSAVERENAME");
-  connect(edit, &QLineEdit::textChanged, this, [this] { at(1)->setEnabled(!name().isEmpty()); });
-  edit->setText(proposed);
-  edit->selectAll();
+  connect(edit_, &QLineEdit::textChanged, this, [this] { ok_button()->setEnabled(!name().isEmpty()); });
+  edit_->setText(proposed);
+  edit_->selectAll();
 }
 
 QString CRecordRenameDlg::name() const {
-  return at<QLineEdit>(1412)->text().trimmed();
+  return edit_->text().trimmed();
 }
 
 std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed) {
-  CRecordRenameDlg dialog(parent, proposed);
-  if (dialog.exec() != QDialog::Accepted) return {};
-  return dialog.name();
+  ui::Modal<CRecordRenameDlg> dialog(parent, proposed);
+  if (dialog.run() != QDialog::Accepted) return {};
+  return dialog->name();
 }

@@ -5,9 +5,14 @@
 
 #include "ui/form.h"
 
+class QLineEdit;
+
 class CRecordRenameDlg : public ui::Dialog {
  public:
   CRecordRenameDlg(QWidget* parent, const QString& proposed);
   QString name() const;  // trimmed, never empty after OK
   static std::optional<QString> ask_name(QWidget* parent, const QString& proposed);
+
+ private:
+  QLineEdit* edit_;
 };

@@ -406,7 +406,8 @@ struct OverlaidWindow : LiveWindow {
   }
   ~OverlaidWindow() override {
     marker_fini();
-    g_current_unit = g_grid_mode = 0;
+    g_current_unit = 0;
+    g_grid_mode = GridMode::None;
     write_setting("Settings", "CaptureWithGrid", 0);
   }
   const CScopeView& snap(bool still) {
@@ -484,7 +485,7 @@ TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   EXPECT_EQ(QPoint(qBlue(corner), qGreen(corner)), QPoint(160, 100));
 
   view().set_selection({});
-  g_grid_mode = 2;
+  g_grid_mode = GridMode::Manual;
   g_grid_colour = 0xFFFFFF;
   view().part<GridPart>()->set_lines({{0, 200}});
   write_setting("Settings", "CaptureWithGrid", 1);

@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr int kFontSize = 1041, kFontWeight = 1156, kWithCalibration = 1059, kSaveDefault = 1060;
-
 std::string section() {
   return g_app_name.toStdString() + "/ExportOptions";
 }
@@ -51,36 +49,36 @@ CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide
     : Named(parent), calibrated_(calibrated && !hide_calibration) {
   setWindowTitle(lintavo_string("ids_export_options"));
   auto* const rows = new QFormLayout(this);
-  auto* const size = add<QSpinBox>(kFontSize);
-  size->setRange(8, 72);
-  size->setValue(export_options().fontsize);
-  rows->addRow(lintavo_string("ids_export_fontsize"), size);
-  auto* const weight = add<QComboBox>(kFontWeight);
-  weight->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
-                    lintavo_string("ids_fontweight_heavy")});
-  weight->setCurrentIndex(export_options().fontweight);
-  rows->addRow(lintavo_string("ids_export_fontweight"), weight);
-  auto* const calibration = add<QCheckBox>(kWithCalibration, lintavo_string("ids_export_calibration"));
-  calibration->setEnabled(calibrated_);
-  calibration->setChecked(calibrated_ && export_options().SaveCalibration);
-  calibration->setVisible(!hide_calibration);
-  if (!hide_calibration) rows->addRow(calibration);
-  auto* const keep = add<QCheckBox>(kSaveDefault, lintavo_string("ids_export_savedefault"));
-  keep->setChecked(true);
-  rows->addRow(keep);
+  size_ = add<QSpinBox>("font_size");
+  size_->setRange(8, 72);
+  size_->setValue(export_options().fontsize);
+  rows->addRow(lintavo_string("ids_export_fontsize"), size_);
+  weight_ = add<QComboBox>("font_weight");
+  weight_->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
+                     lintavo_string("ids_fontweight_heavy")});
+  weight_->setCurrentIndex(export_options().fontweight);
+  rows->addRow(lintavo_string("ids_export_fontweight"), weight_);
+  calibration_ = add<QCheckBox>("calibration", lintavo_string("ids_export_calibration"));
+  calibration_->setEnabled(calibrated_);
+  calibration_->setChecked(calibrated_ && export_options().SaveCalibration);
+  calibration_->setVisible(!hide_calibration);
+  if (!hide_calibration) rows->addRow(calibration_);
+  keep_ = add<QCheckBox>("save_default", lintavo_string("ids_export_savedefault"));
+  keep_->setChecked(true);
+  rows->addRow(keep_);
   rows->addRow(add_buttons());
 }
 
 bool CExportOptionsDlg::with_calibration() const {
-  return at<QCheckBox>(kWithCalibration)->isChecked();
+  return calibration_->isChecked();
 }
 
 void CExportOptionsDlg::accept() {
   ExportOptions options = export_options();
-  options.fontsize = at<QSpinBox>(kFontSize)->value();
-  options.fontweight = at<QComboBox>(kFontWeight)->currentIndex();
+  options.fontsize = size_->value();
+  options.fontweight = weight_->currentIndex();
   if (calibrated_) options.SaveCalibration = with_calibration();
-  if (at<QCheckBox>(kSaveDefault)->isChecked()) {
+  if (keep_->isChecked()) {
     save_export_options(options);
   } else {
     g_this_time = options;
@@ -118,7 +116,7 @@ void export_to_file(CScopeView& view) {
   QStringList types = save_extensions();
   types.removeAll("zqf");  // a flat picture
   QString name = QFileInfo(view.title()).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
-  if (view.has_file()) name = QFileInfo(view.path()).path() + '/' + name;
+  if (view.has_file()) name = free_path(QFileInfo(view.path()).path() + '/' + name);  // never the original's
   CSaveDlg dialog(&view, name, save_options(), types);
   if (!dialog.exec()) return;
   std::optional<ui::WaitCursor> wait(std::in_place);

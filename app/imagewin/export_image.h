@@ -5,6 +5,9 @@
 #include "ui/form.h"
 
 class CScopeView;
+class QCheckBox;
+class QComboBox;
+class QSpinBox;
 
 // How exports look, as the user wants it by default.
 struct ExportOptions {
@@ -30,6 +33,9 @@ class CExportOptionsDlg : public ui::Dialog {
 
  private:
   bool calibrated_;
+  QSpinBox* size_;
+  QComboBox* weight_;
+  QCheckBox *calibration_, *keep_;
 };
 
 void export_to_file(CScopeView&);

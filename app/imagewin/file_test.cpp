@@ -8,8 +8,10 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QPrinter>
 #include <QSlider>
 #include <QTemporaryDir>
 #include <csignal>
@@ -24,11 +26,13 @@
 #include "app/imagewin/fake_shell.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/print_view.h"
+#include "app/imagewin/printer.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/ser_part.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 using testing::ElementsAre;
 using ui::Answer;
@@ -148,6 +152,84 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_EQ(answers.file_questions.size(), 3u);
 }
 
+TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window) {
+  const auto content = [](const QString& name) {
+    QFile file(name);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+  };
+  for (const bool deep : {false, true}) {
+    const QString name = path(deep ? "deep.png" : "plain.png");
+    QImage foreign(8, 6, deep ? QImage::Format_Grayscale16 : QImage::Format_Grayscale8);
+    foreign.fill(Qt::gray);
+    ASSERT_TRUE(foreign.save(name) && open_image_file(name));
+    const QByteArray before = content(name);
+    CScopeView& view = *shell.active_view();
+    EXPECT_EQ(save_view(view), !deep);
+    EXPECT_EQ(content(name), before);
+    view.ReplaceImage(plain(8, 6, 60), "x");
+    EXPECT_EQ(SaveWithOptions(view), !deep);
+    EXPECT_EQ(save_view(view), !deep);
+    EXPECT_EQ(content(name) == before, deep);
+  }
+  ASSERT_EQ(answers.file_questions.size(), 2u);
+  EXPECT_EQ(answers.file_questions[1].start, path("deep(2).png"));
+  answers.files = {{{path("copy.png")}}};
+  EXPECT_TRUE(save_view(*shell.active_view()));
+  EXPECT_FALSE(needs_name(*shell.active_view()));
+}
+
+TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
+  struct Camera : ViewPart {
+    bool can_grab() const override { return true; }
+    bool grab(PackedDib& frame, CaptureInfo&, Point32& place) override {
+      frame = plain(8, 6, 50);
+      place = {30, 10};
+      return true;
+    }
+    void image_changed(const ImageChange& change) override { x -= change.moved.x; }
+    std::vector<uint8_t> save() const override { return {static_cast<uint8_t>(x)}; }
+    int x = 34;
+  };
+  CScopeView& view = shell.new_frame(Live)->view();
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Camera>());
+  view.add_parts(std::move(parts));
+  ASSERT_TRUE(SaveWithOptions(view, path("a.zqf")));
+  EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4));
+  EXPECT_EQ(view.part<Camera>()->x, 34);
+}
+
+TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {
+  CScopeView& view = *shell.open_image({.image = plain(40, 30, 50)});
+  const QFont windows("Sans Serif", 9);  // the usual one, and by another name that of the print
+  const double points = QFontInfo(windows).pointSizeF();
+  for (const bool writable : {true, false}) {
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(path(writable ? "a.pdf" : "missing/a.pdf"));
+    EXPECT_EQ(print_with(&view, printer, [&](QPagedPaintDevice& device) { return print_pages(view, device, {}); }),
+              writable);
+    EXPECT_EQ(QFileInfo(printer.outputFileName()).size() > 0, writable);
+    EXPECT_EQ(answers.asked.size(), !writable);
+  }
+  EXPECT_EQ(QFontInfo(windows).pointSizeF(), points);
+}
+
+TEST_F(FileTest, on_paper_parts_end_with_the_picture) {
+  struct Everywhere : ViewPart {
+    void paint(QPainter& painter, const ViewMap&) override { painter.fillRect(0, 0, 20, 20, Qt::red); }
+  };
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Everywhere>());
+  view.add_parts(std::move(parts));
+  QImage paper(20, 20, QImage::Format_RGB32);
+  paper.fill(Qt::white);
+  QPainter painter(&paper);
+  view.paint_picture(painter, {.use = ViewMap::Use::Print, .origin = {5, 5}});
+  EXPECT_EQ(paper.pixelColor(7, 7), Qt::red);
+  EXPECT_EQ(paper.pixelColor(7, 12), Qt::white);
+}
+
 TEST_F(FileTest, a_full_disk_leaves_the_old_file) {
   CScopeView& view = *shell.open_image({.image = plain(200, 100, 50)});
   ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
@@ -256,8 +338,9 @@ TEST_F(FileTest, long_tables_take_several_pages) {
     }
     int count = 1;
   };
-  for (const auto& [table, pages] : {std::pair(true, 2), {false, 1}}) {
+  for (const auto& [table, range, pages] : {std::tuple(true, "", 2), {false, "", 1}, {true, "1", 1}, {true, "2", 1}}) {
     Pages pdf(path("a.pdf"));
+    pdf.setPageRanges(QPageRanges::fromString(range));
     pdf.setPageSize(QPageSize(QPageSize::A4));
     EXPECT_TRUE(print_pages(view, pdf, {.table = table}));
     EXPECT_EQ(pdf.count, pages);
@@ -286,6 +369,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
   EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
+  EXPECT_EQ(QImage::fromData(QApplication::clipboard()->mimeData()->data("image/png"), "PNG").size(), QSize(2, 5));
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
@@ -305,9 +389,9 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   load_unit_file({});
   g_magnifications = {{"10X", 512345.678901234, "mm"}};
   CResDlg dialog(nullptr, 250000);
-  QLineEdit* const value = dialog.at<QLineEdit>(1039);
+  QLineEdit* const value = ui::control<QLineEdit>(dialog, "value");
   EXPECT_EQ(value->text(), "0.25");  // in micrometres
-  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  EXPECT_FALSE(dialog.ok_button()->isEnabled());
   const auto type = [&](const char* text) {
     value->setText(text);
     emit value->textEdited(text);
@@ -323,7 +407,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   EXPECT_TRUE(type("0.5"));
   EXPECT_TRUE(dialog.changed());
   EXPECT_EQ(dialog.calibration(), 500000);
-  emit dialog.at<QComboBox>(1147)->activated(1);
+  emit ui::control<QComboBox>(dialog, "magnification")->activated(1);
   dialog.accept();
   EXPECT_EQ(dialog.calibration(), 512345.678901234);
   g_magnifications.clear();

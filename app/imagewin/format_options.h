@@ -5,6 +5,10 @@
 #include "morvessa/morvessa.h"
 #include "ui/form.h"
 
+class QCheckBox;
+class QComboBox;
+class QSpinBox;
+
 class FormatOptions : public ui::Form {
  public:
   // Only options that one of these extensions has are there.
@@ -18,6 +22,9 @@ class FormatOptions : public ui::Form {
  private:
   QStringList extensions_;
   SaveOptions given_;
+  QComboBox *container_ = nullptr, *compression_ = nullptr;
+  QSpinBox* quality_ = nullptr;
+  QCheckBox* stretch_ = nullptr;
   int type_ = -1;
   QWidget* dialog_ = nullptr;  // whose type choice is followed already
 };

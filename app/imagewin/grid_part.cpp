@@ -11,11 +11,9 @@
 
 namespace {
 
-constexpr int kAutomatic = 1, kManual = 2;
-
 QPen grid_pen() {
   static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
-  const Qt::PenStyle style = g_grid_style >= 0 && g_grid_style < 4 ? kStyles[g_grid_style] : Qt::SolidLine;
+  const Qt::PenStyle style = kStyles[static_cast<size_t>(g_grid_style)];
   QPen pen(QColor(red_of(g_grid_colour), green_of(g_grid_colour), blue_of(g_grid_colour)), 1, style);
   pen.setCosmetic(true);
   return pen;
@@ -36,7 +34,7 @@ std::vector<GridLine> read_lines() {
 }  // namespace
 
 bool manual_grid() {
-  return g_grid_mode == kManual;
+  return g_grid_mode == GridMode::Manual;
 }
 
 GridPart::GridPart(ViewHost& host, Where kind) : host_(host), kind_(kind) {
@@ -56,7 +54,7 @@ void GridPart::set_scale(double x, double y) {
   if (x == x_ && y == y_) return;
   x_ = x;
   y_ = y;
-  if (g_grid_mode == kAutomatic) host_.repaint();
+  if (g_grid_mode == GridMode::Automatic) host_.repaint();
 }
 
 TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
@@ -65,7 +63,7 @@ TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
 
 void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged>& still) const {
   const QSize size = host_.picture_size();
-  if (size.isEmpty() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
+  if (size.isEmpty() || g_grid_mode == GridMode::None) return;
   const QRect area = map.to_view(QRectF(QPointF(), QSizeF(still ? still->size : size))).toAlignedRect();
   if (still) map = {map.use, still->zoom, map.origin + still->picture};
   // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
@@ -82,7 +80,7 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
       painter.drawLine(left, at, seen.right(), at);
     }
   };
-  if (g_grid_mode == kManual) {
+  if (g_grid_mode == GridMode::Manual) {
     for (const GridLine& l : lines_) {
       const bool vertical = l.orientation != 0;
       if (l.position < 0 || l.position >= (vertical ? size.width() : size.height())) continue;
@@ -104,7 +102,7 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
 }
 
 void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place, const std::optional<Enlarged>& enlarged) const {
-  if (!frame || frame.raw() || (g_grid_mode != kAutomatic && g_grid_mode != kManual)) return;
+  if (!frame || frame.raw() || g_grid_mode == GridMode::None) return;
   PackedDib drawn;
   if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
     QImage image = ui::to_qimage(frame);

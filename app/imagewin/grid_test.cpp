@@ -56,9 +56,9 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
     }
     return found;
   };
-  g_grid_mode = 0;
+  g_grid_mode = GridMode::None;
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre());
-  g_grid_mode = 1;
+  g_grid_mode = GridMode::Automatic;
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
@@ -72,11 +72,11 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_FALSE(view.part<GridPart>()->ticks(Qt::Vertical, {1, 1}).calibrated());
   g_astro_mode = false;
   g_current_unit = 0;
-  g_grid_mode = 0;
+  g_grid_mode = GridMode::None;
 }
 
 TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
-  g_grid_mode = 2;
+  g_grid_mode = GridMode::Manual;
   FakeShell shell;
   CScopeView& view = shell.new_frame(Live)->view();
   view.set_picture({300, 200}, [](QPainter&, const ViewMap&) {});
@@ -105,5 +105,5 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{1, 120}));
   settings_section("Ruler").put_binary("GridLine", std::vector<uint8_t>(12));
   EXPECT_THAT(shell.new_frame(Live)->view().part<GridPart>()->lines(), ElementsAre());
-  g_grid_mode = 0;
+  g_grid_mode = GridMode::None;
 }

@@ -91,7 +91,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ActualSize, .where = kPictures, .text = "ids_menu_actual_size", .keys = "Ctrl+1",
      .icon = "actual-size", .state = picture, .run = [](const Context& c) { c.view->ZoomTo(100); }},
     {.id = Cmd::Fit, .where = kPictures, .text = "ids_menu_fit", .keys = "Ctrl+0", .icon = "fit", .state = picture,
-     .run = [](const Context& c) { c.view->ZoomStep(-3); }},
+     .run = [](const Context& c) { c.view->ZoomStep(CScopeView::kFitPicture); }},
 
     {.id = Cmd::PreviousFrame, .where = Ser, .text = "ids_menu_previous_frame", .icon = "previous",
      .state = [](const Context& c) { return when(series(c).index() > 0); },

@@ -50,16 +50,15 @@ bool open_image_file(const QString& path) {
   std::string error;
   {
     const ui::WaitCursor wait;
-    if (!Morvessa_Open(path.toStdString(), file, error)) {
-      return tell(path, error == kNewerContainer ? lintavo_string("ids_layer_errorfile").toStdString() : error);
-    }
+    if (!Morvessa_Open(path.toStdString(), file, error)) return tell(path, error);
   }
   CScopeView* const view = shell().open_image({.image = std::move(file.image),
                                                .info = std::move(file.info),
                                                .layers = std::move(file.layers),
                                                .calibration = file.calibration,
                                                .path = path,
-                                               .container_variant = file.container});
+                                               .container_variant = file.container,
+                                               .file_holds_more = file.holds_more || file.layers_damaged});
   if (!view) return false;
   if (file.layers_damaged) ui::ask(view, lintavo_string("ids_layer_errordata"));
   return true;

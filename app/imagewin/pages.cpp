@@ -32,10 +32,10 @@ class FormatsPage : public ui::SheetPage {
     const SaveOptions chosen = options_->options();
     write_setting("filefmt", "JpegQuality", chosen.quality);
     if (g_astro_mode) {
-      write_setting("filefmt", "FitsCompress", chosen.fits_compression);
+      write_setting("filefmt", "FitsCompress", static_cast<int>(chosen.fits_compression));
       write_setting("Settings", "FitsStretch", chosen.fits_stretch);
     } else {
-      write_setting("Settings", "ZqfCompress", chosen.container);
+      write_setting("Settings", "ZqfCompress", static_cast<int>(chosen.container));
     }
     return true;
   }
@@ -49,15 +49,15 @@ class PrintPage : public ui::SheetPage {
   PrintPage() {
     const PrintOptions now = print_options();
     auto* const rows = new QFormLayout(this);
-    margin_ = add<QSpinBox>(1);
+    margin_ = add<QSpinBox>("margin");
     margin_->setRange(0, 50);
     margin_->setSuffix(" mm");
     margin_->setValue(now.margin);
     rows->addRow(lintavo_string("ids_print_margin"), margin_);
-    title_ = add<QCheckBox>(2, lintavo_string("ids_print_title"));
+    title_ = add<QCheckBox>("title", lintavo_string("ids_print_title"));
     title_->setChecked(now.title);
     rows->addRow(title_);
-    table_ = add<QCheckBox>(3, lintavo_string("ids_print_table"));
+    table_ = add<QCheckBox>("table", lintavo_string("ids_print_table"));
     table_->setChecked(now.table);
     rows->addRow(table_);
   }
@@ -77,32 +77,32 @@ class RulerPage : public ui::SheetPage {
  public:
   RulerPage() {
     auto* const rows = new QFormLayout(this);
-    const auto list = [&](int id, const char* title, std::initializer_list<const char*> texts, int value) {
-      auto* const box = add<QComboBox>(id);
+    const auto list = [&](const char* name, const char* title, std::initializer_list<const char*> texts, auto value) {
+      auto* const box = add<QComboBox>(name);
       for (const char* text : texts) box->addItem(lintavo_string(text));
-      box->setCurrentIndex(value < box->count() ? value : 0);
+      box->setCurrentIndex(static_cast<int>(value));
       rows->addRow(lintavo_string(title), box);
       return box;
     };
-    const auto colour = [&](int id, const char* title, ColorRef automatic, ColorRef value) {
-      auto* const button = add<ui::CColorButton>(id, automatic);
+    const auto colour = [&](const char* name, const char* title, ColorRef automatic, ColorRef value) {
+      auto* const button = add<ui::CColorButton>(name, automatic);
       button->set_color(value);
       rows->addRow(lintavo_string(title), button);
       return button;
     };
-    grid_ = list(1, "ids_grid", {"ids_none", "ids_grid_automatic", "ids_grid_manual"}, g_grid_mode);
+    grid_ = list("grid", "ids_grid", {"ids_none", "ids_grid_automatic", "ids_grid_manual"}, g_grid_mode);
     grid_->setToolTip(lintavo_string("ids_grid_manual_hint"));
-    style_ = list(2, "ids_grid_style", {"ids_style_solid", "ids_style_dash", "ids_style_dot", "ids_style_dashdot"},
-                  g_grid_style);
-    colour_ = colour(3, "ids_grid_colour", 0x808080, g_grid_colour);
-    if (g_astro_mode) reticule_ = colour(4, "ids_reticule_colour", 255, g_reticule_colour);
+    style_ = list("style", "ids_grid_style",
+                  {"ids_style_solid", "ids_style_dash", "ids_style_dot", "ids_style_dashdot"}, g_grid_style);
+    colour_ = colour("grid_color", "ids_grid_colour", 0x808080, g_grid_colour);
+    if (g_astro_mode) reticule_ = colour("reticule_color", "ids_reticule_colour", 255, g_reticule_colour);
   }
   bool apply() override {
-    g_grid_mode = grid_->currentIndex();
-    g_grid_style = style_->currentIndex();
+    g_grid_mode = GridMode{grid_->currentIndex()};
+    g_grid_style = GridStyle{style_->currentIndex()};
     g_grid_colour = colour_->chosen();
-    write_setting("Ruler", "Grid", g_grid_mode);
-    write_setting("Ruler", "GridStyle", g_grid_style);
+    write_setting("Ruler", "Grid", grid_->currentIndex());
+    write_setting("Ruler", "GridStyle", style_->currentIndex());
     write_setting("Ruler", "clrGrid", static_cast<int>(g_grid_colour));
     if (reticule_) {
       g_reticule_colour = reticule_->chosen();
@@ -129,11 +129,12 @@ class MetadataPage : public ui::SheetPage {
     int row = 0;
     for (const MetadataKey& key : metadata_keys()) {
       if (key.astronomy && !g_astro_mode) continue;
-      Row made{key.name, add<QCheckBox>(100 + row, lintavo_string(std::string("ids_meta_") + key.name)), nullptr};
+      Row made{key.name, add<QCheckBox>(key.name, lintavo_string(std::string("ids_meta_") + key.name)), nullptr};
       made.on->setChecked(metadata_key_enabled(stored, key.name));
       rows->addWidget(made.on, row, 0);
       if (key.has_text) {
-        made.text = add<QLineEdit>(200 + row, QString::fromStdString(metadata_key_text(stored, key.name)));
+        made.text =
+            add<QLineEdit>(QString(key.name) + "_text", QString::fromStdString(metadata_key_text(stored, key.name)));
         made.text->setEnabled(made.on->isChecked());
         connect(made.on, &QCheckBox::toggled, made.text, &QWidget::setEnabled);
         rows->addWidget(made.text, row, 1);

@@ -5,7 +5,6 @@
 
 class CScopeView;
 class QPagedPaintDevice;
-class QPrinter;
 
 struct PrintOptions {
   int margin = 10;  // mm
@@ -16,7 +15,3 @@ PrintOptions print_options();  // the user's
 void print_view(CScopeView&);  // asks for the printer
 // All pages; false: the device can't be painted on.
 bool print_pages(CScopeView&, QPagedPaintDevice&, const PrintOptions&);
-
-// Printer and paper as they were used last. The mosaic page uses them too.
-void load_printer(QPrinter&);
-void store_printer(const QPrinter&);

@@ -12,65 +12,61 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
-namespace {
-constexpr int kUnit = 1143, kMagnification = 1147, kValue = 1039;
-}
-
 CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
     : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
   auto* const rows = new QFormLayout(this);
-  auto* const magnification = add<QComboBox>(kMagnification);
-  magnification->addItem(lintavo_string("ids_color_custom"));
-  for (const MagnEntry& entry : g_magnifications) magnification->addItem(entry.name);
-  rows->addRow(label(kMagnification), magnification);
-  auto* const value = add<QLineEdit>(kValue);
-  rows->addRow(label(kValue), value);
-  auto* const unit = add<QComboBox>(kUnit);
+  magnification_ = add<QComboBox>("magnification");
+  magnification_->addItem(lintavo_string("ids_color_custom"));
+  for (const MagnEntry& entry : g_magnifications) magnification_->addItem(entry.name);
+  rows->addRow(label(magnification_), magnification_);
+  value_ = add<QLineEdit>("value");
+  rows->addRow(label(value_), value_);
+  unit_ = add<QComboBox>("unit");
   for (int slot = 1; slot < unit_count(); ++slot) {
     const UnitRecord& record = g_unit_table[static_cast<size_t>(slot)];
-    unit->addItem(format_text("%s (%s)", record.name, unit_symbol(record)), slot);
+    unit_->addItem(format_text("%s (%s)", record.name, unit_symbol(record)), slot);
   }
-  unit->setCurrentIndex(read_setting("Settings", "ResDlgCombo", 4, 1, std::max(1, unit->count())) - 1);
-  rows->addRow(label(kUnit), unit);
+  unit_->setCurrentIndex(read_setting("Settings", "ResDlgCombo", 4, 1, std::max(1, unit_->count())) - 1);
+  rows->addRow(label(unit_), unit_);
   rows->addRow(add_buttons());
   localise("IDD_RES");
-  at(1)->setEnabled(false);
+  ok_button()->setEnabled(false);
   show_value();
 
-  connect(magnification, &QComboBox::activated, this, [this](int index) {
+  connect(magnification_, &QComboBox::activated, this, [this](int index) {
     if (index < 1 || index > static_cast<int>(g_magnifications.size())) return;
     shown_ = g_magnifications[static_cast<size_t>(index) - 1].pixelsPerMetre;
     show_value();
     edited();
   });
-  connect(value, &QLineEdit::textEdited, this, [this] {
-    at<QComboBox>(kMagnification)->setCurrentIndex(0);
-    shown_ = read_float(kValue).value_or(0) * factor();
+  connect(value_, &QLineEdit::textEdited, this, [this] {
+    magnification_->setCurrentIndex(0);
+    shown_ = ui::read_float(value_).value_or(0) * factor();
     edited();
   });
-  connect(unit, &QComboBox::activated, this, &CResDlg::show_value);  // the same scale in another unit
+  connect(unit_, &QComboBox::activated, this, &CResDlg::show_value);  // the same scale in another unit
 }
 
 double CResDlg::factor() const {
-  const int slot = at<QComboBox>(kUnit)->currentData().toInt();
+  const int slot = unit_->currentData().toInt();
   return slot > 0 ? g_unit_table[static_cast<size_t>(slot)].factor : 1;
 }
 
 void CResDlg::show_value() {
-  at<QLineEdit>(kValue)->setText(QString::number(shown_ / factor(), 'g', 8));
+  value_->setText(QString::number(shown_ / factor(), 'g', 8));
 }
 
 void CResDlg::edited() {
   changed_ = true;
-  at(1)->setEnabled(true);
+  ok_button()->setEnabled(true);
 }
 
 void CResDlg::accept() {
   if (changed_) {
-    const auto typed = read_float(kValue);
+    const auto typed = ui::read_float(value_);
     if (!typed || *typed <= FLT_MIN || *typed >= FLT_MAX) {
       ui::ask(this, lintavo_string(typed ? "ids_outofrange" : "ids_inputv"), ui::Ask::Error);
-      at(kValue)->setFocus();
+      value_->setFocus();
       return;
     }
     // A magnification's own value has more digits than the text.
@@ -78,6 +74,6 @@ void CResDlg::accept() {
     calibration_ = QString::number(shown, 'g', 8).toDouble() == *typed ? shown_ : *typed * factor();
     if (!(calibration_ > DBL_MIN)) calibration_ = 0;
   }
-  write_setting("Settings", "ResDlgCombo", at<QComboBox>(kUnit)->currentIndex() + 1);
+  write_setting("Settings", "ResDlgCombo", unit_->currentIndex() + 1);
   QDialog::accept();
 }

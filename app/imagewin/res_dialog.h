@@ -2,6 +2,9 @@
 #pragma once
 #include "ui/form.h"
 
+class QComboBox;
+class QLineEdit;
+
 class CResDlg : public ui::Dialog {
  public:
   CResDlg(QWidget* parent, double pixels_per_metre);
@@ -13,6 +16,8 @@ class CResDlg : public ui::Dialog {
   double factor() const;  // of the chosen unit
   void show_value();
   void edited();
+  QComboBox *magnification_, *unit_;
+  QLineEdit* value_;
   double calibration_, shown_;  // shown_: what the edit says, in pixels per metre
   bool changed_ = false;
 };

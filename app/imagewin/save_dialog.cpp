@@ -1,11 +1,6 @@
 #include "app/imagewin/save_dialog.h"
 
-#include <QCheckBox>
-#include <QComboBox>
-#include <QFileDialog>
 #include <QFileInfo>
-#include <QFormLayout>
-#include <QSpinBox>
 
 #include "app/base/app_state.h"
 #include "app/imagewin/format_options.h"
@@ -16,8 +11,8 @@ namespace {
 
 // "jpg" and its other names are one type.
 bool same_type(const QString& a, const QString& b) {
-  const int id = Morvessa_ExtFmt(a.toStdString());
-  return a.compare(b, Qt::CaseInsensitive) == 0 || (id != 0 && id == Morvessa_ExtFmt(b.toStdString())) ||
+  const FormatId id = Morvessa_ExtFmt(a.toStdString());
+  return a.compare(b, Qt::CaseInsensitive) == 0 || (id != kFormatNone && id == Morvessa_ExtFmt(b.toStdString())) ||
          (a.startsWith("fit") && b.startsWith("fit"));
 }
 
@@ -31,9 +26,9 @@ int type_index(const QStringList& extensions, const QString& path) {
 
 QString type_filter(const QString& extension) {
   const FormatInfo* const format = Morvessa_GetFmtInfo(Morvessa_ExtFmt(extension.toStdString()));
-  const QString name = format               ? QString::fromUtf8(format->description)
+  const QString name = format               ? lintavo_string(format->description)
                        : extension == "zqf" ? lintavo_string("ids_format_zqf")
-                                            : QString("FITS");
+                                            : lintavo_string("ids_format_fit");
   const QString patterns = extension == "jpg"   ? "*.jpg;*.jpeg"
                            : extension == "tif" ? "*.tif;*.tiff"
                            : extension == "fit" ? "*.fit;*.fits"
@@ -77,6 +72,8 @@ bool CSaveDlg::exec() {
   for (const QString& extension : extensions_) filter += type_filter(extension);
   const int first = std::max(0, type_index(extensions_, path_));
   FormatOptions choices(extensions_, options_);
+  // Room for all of them, or the buttons would move under the mouse when another type is chosen.
+  choices.setFixedHeight(choices.sizeHint().height());
   choices.show_type(first);
   const ui::FileAnswer answer = ui::choose_file(parent_, {.kind = ui::FileQuestion::Save,
                                                           .filter = filter + '|',

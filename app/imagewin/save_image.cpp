@@ -24,7 +24,7 @@ QString with_extension(const QString& path, const QString& extension) {
 }
 
 // The marks and the path of a window whose picture went to a file.
-void take_result(CScopeView& view, int result, const QString& new_path, int container) {
+void take_result(CScopeView& view, int result, const QString& new_path, ContainerVariant container) {
   if (view.kind() != Image || !(result & kImageWritten)) return;
   if (!new_path.isEmpty()) {
     view.set_container_variant(container);
@@ -33,7 +33,24 @@ void take_result(CScopeView& view, int result, const QString& new_path, int cont
   view.set_saved(true, result & kLayersKept);
 }
 
+// The layers as they stand in a part of the picture that begins at `place`.
+std::vector<uint8_t> layers_from(CScopeView& view, Point32 place) {
+  if (place == Point32{}) return view.save_layers();
+  for (const auto& part : view.parts()) {
+    if (part->save().empty()) continue;
+    part->image_changed({.moved = place});
+    std::vector<uint8_t> block = part->save();
+    part->image_changed({.moved = {-place.x, -place.y}});
+    return block;
+  }
+  return {};
+}
+
 }  // namespace
+
+bool needs_name(const CScopeView& view) {
+  return view.kind() != Image || !view.has_file() || !can_write_as(view.path()) || view.file_holds_more();
+}
 
 bool can_save(const CScopeView& view) {
   if (view.image()) return true;
@@ -69,8 +86,9 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   // No preview, handle or half-drawn shape may get into the file.
   if (!view.finish_parts()) return 0;
   ImageFile file;
-  if (!take_picture(view, file.image, file.info)) return 0;
-  if (!g_astro_mode) file.layers = view.save_layers();
+  Point32 place;
+  if (!take_picture(view, file.image, file.info, &place)) return 0;
+  if (!g_astro_mode) file.layers = layers_from(view, place);
   file.calibration = view.calibration();
   if (file.calibration >= 1 && file.calibration < 2147483648.0) {  // for other programs
     const auto whole = static_cast<int>(file.calibration);
@@ -105,10 +123,13 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
 }
 
 bool save_view(CScopeView& view) {
-  if (view.kind() != Image || !view.has_file() || !can_write_as(view.path())) return save_view_as(view);
+  if (needs_name(view)) return save_view_as(view);
+  if (!view.finish_parts()) return false;
+  // An unchanged file gains nothing, and a JPEG would lose.
+  if (!view.image_modified() && !view.layers_modified() && QFileInfo::exists(view.path())) return true;
   const int result = SaveImageAs(view, view.path(), view_save_options(view));
   if (result & kWantContainer) return save_view_as(view);
-  take_result(view, result, {}, 0);
+  take_result(view, result, {}, {});
   return result & kImageWritten;
 }
 
@@ -122,6 +143,7 @@ bool save_view_as(CScopeView& view) {
   QString proposed =
       view.has_file() ? with_extension(view.path(), extension)
                       : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) + '.' + extension;
+  if (view.file_holds_more()) proposed = free_path(proposed);
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view));
     if (!dialog.exec()) return false;
@@ -172,7 +194,7 @@ bool SaveWithOptions(CScopeView& view, const QString& path, const SaveOptions* o
   SaveOptions chosen = options ? *options : view_save_options(view);
   chosen.container = view.container_variant();
   QString target = path.isEmpty() ? view.path() : path;
-  if (target.isEmpty()) return false;
+  if (path.isEmpty() && needs_name(view)) return false;
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
   if (path.isEmpty() && layers && !file_can_keep_layers(target, layers)) {
     target = with_extension(target, GetSaveExtension(layers, view.picture_size()));

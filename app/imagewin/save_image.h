@@ -17,11 +17,13 @@ constexpr int kSaveCancelled = 8;
 // Writes the picture with its layers by the path's extension; neither path nor modified marks of the window change.
 int SaveImageAs(CScopeView&, const QString& path, const SaveOptions&);
 
-bool save_view(CScopeView&);     // "Save": the window's own file, else save_view_as; false: not saved
+// It has no file, or one that must not be written over: of a type that can't be written, or with more than it shows.
+bool needs_name(const CScopeView&);
+bool save_view(CScopeView&);     // "Save": what has changed to its own file, else save_view_as; false: not saved
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
-// For batches: to `path`, which the window takes; empty: to its own file, under another extension where that one can't
-// keep the layers.
+// For batches: to `path`, which the window takes; empty: to its own file unless it needs_name, under another extension
+// where that one can't keep the layers.
 bool SaveWithOptions(CScopeView&, const QString& path = {}, const SaveOptions* options = nullptr);
 bool save_in_folder(CScopeView&, const QString& folder);  // likewise, to a new file named by the settings
 

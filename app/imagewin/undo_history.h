@@ -9,8 +9,7 @@
 class ViewPart;
 
 struct UrEntry {
-  int kind = 0;  // 0: an image; 1: an entry of its owner, without image
-  PackedDib image;
+  PackedDib image;      // null: an entry of its owner
   Point32 crop_origin;  // place of the image in the one first opened
   double scale = 1;     // by which the image was resized since opening
   QString name;         // 79 characters at most

@@ -32,25 +32,27 @@ UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
 void UndoPane::set_view(CScopeView* view) {
   disconnect(changes_);
   view_ = view;
+  clear();
   // Later: the pane may be the one that changes the history, in a handler of its rows.
   if (view) changes_ = connect(view, &CScopeView::history_changed, this, &UndoPane::refill, Qt::QueuedConnection);
   refill();
 }
 
 void UndoPane::refill() {
-  clear();
-  if (!view_) return;
+  if (!view_) return clear();
   const UrHistory& history = view_->history();
-  for (int i = 0; i < static_cast<int>(history.entries().size()); ++i) {
-    auto* const item =
-        new QTreeWidgetItem(this, {QString(), QString::number(i + 1), history.entries()[static_cast<size_t>(i)].name});
+  const int count = static_cast<int>(history.entries().size());
+  if (count != topLevelItemCount()) clear();  // else the rows stay, and with them the selection
+  for (int i = 0; i < count; ++i) {
+    QTreeWidgetItem* const item = i < topLevelItemCount() ? topLevelItem(i) : new QTreeWidgetItem(this);
+    item->setText(1, QString::number(i + 1));
+    item->setText(2, history.entries()[static_cast<size_t>(i)].name);
     item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
-    if (i == history.current()) {
-      item->setIcon(0, style()->standardIcon(QStyle::SP_DialogApplyButton));
-      scrollToItem(item);
-    } else if (i > history.current()) {
-      for (const int column : {1, 2}) item->setForeground(column, palette().color(QPalette::Disabled, QPalette::Text));
-    }
+    item->setIcon(0, i == history.current() ? style()->standardIcon(QStyle::SP_DialogApplyButton) : QIcon());
+    const QVariant undone = palette().brush(QPalette::Disabled, QPalette::Text);
+    for (const int column : {1, 2})
+      item->setData(column, Qt::ForegroundRole, i > history.current() ? undone : QVariant());
+    if (i == history.current()) scrollToItem(item);
   }
 }
 

@@ -43,7 +43,7 @@ int main(int argc, char** argv) {
   CScopeView view(nullptr, Image);
   view.resize(1600, 1000);
   view.SetImage({.image = image});
-  view.ZoomStep(-3);
+  view.ZoomStep(CScopeView::kFitPicture);
   QImage screen(1600, 1000, QImage::Format_RGB32);
   const auto paint = [&] { view.viewport()->render(&screen, {}, {}, QWidget::DrawWindowBackground); };
   const QImage picture = ui::to_qimage(image);

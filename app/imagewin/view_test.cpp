@@ -55,19 +55,19 @@ void wheel(CScopeView& view, int delta) {
 TEST(View, fits_and_steps) {
   BareView bare({1000, 700}, {5472, 3648});
   CScopeView& view = bare.view;
-  view.ZoomStep(-3);
+  view.ZoomStep(CScopeView::kFitPicture);
   EXPECT_EQ(view.zoom(), (Zoom{1000, 5472}));
   EXPECT_EQ(view.GetImageRect(), QRect(0, 16, 1000, 667));
   view.OnZoomIn();
   EXPECT_EQ(view.zoom(), (Zoom{20, 100}));
-  view.ZoomStep(-3);
+  view.ZoomStep(CScopeView::kFitPicture);
   view.OnZoomOut();
   EXPECT_EQ(view.zoom(), (Zoom{15, 100}));
   view.ZoomTo(99999);
   view.OnZoomIn();
   EXPECT_EQ(view.zoom(), (Zoom{1600, 100}));
   // Fitted by its height the picture leaves no bar for it.
-  view.ZoomStep(-2);
+  view.ZoomStep(CScopeView::kFitHeight);
   EXPECT_EQ(view.verticalScrollBar()->maximum(), 0);
   EXPECT_GT(view.horizontalScrollBar()->maximum(), 0);
 }

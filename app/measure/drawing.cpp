@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "platform/math.h"
+#include "ui/paper_font.h"
 
 namespace measure {
 namespace {
@@ -241,7 +242,7 @@ void Drawing::paint(QPainter& painter) const {
   }
   for (const Text& text : texts_) {
     painter.setPen(to_qcolor(text.color));
-    painter.setFont(text.font);
+    ui::set_font(painter, text.font);
     painter.drawText(text.box, text.flags, text.text);
   }
 }

@@ -9,6 +9,7 @@
 #include "app/measure/layers.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
+#include "ui/paper_font.h"
 
 namespace measure {
 
@@ -272,7 +273,7 @@ void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool
   look.label_lines.paint(painter);
   if (look.labels.empty()) return;
   const ColorRef color = g_layer_settings.Label_Color;
-  painter.setFont(font);
+  ui::set_font(painter, font);
   for (const PlacedLabel& l : look.labels) {
     painter.setPen(QColor(red_of(color), green_of(color), blue_of(color)));
     painter.drawText(l.baseline, l.text);

@@ -42,7 +42,7 @@ int main(int argc, char** argv) {
   view.add_parts(measure_module().parts(view, Image));
   view.resize(1600, 1000);
   view.SetImage({.image = PackedDib::create(kWidth, kHeight, 24)});
-  view.ZoomStep(-3);
+  view.ZoomStep(CScopeView::kFitPicture);
   view.show();
   auto& part = *view.part<measure::LayersPart>();
   measure::CLayerSet& set = part.set();

@@ -1,13 +1,27 @@
 // The thread that hands images over, and what else takes frames from its queue.
 #include "camlib/core/base_impl.h"
+#include "camlib/log/guarded.h"
 
 void BaseImpl::delivery_thread() {
   const Inside inside(*this);
+  if (!guarded([this] { deliver_frames(); })) fail_stream();
+  std::unique_lock lock(lock_);
+  if (run_ == Run::Stopped) return;
+  const int result = grab_result_;
+  lock.unlock();
+  guarded([&] {
+    call(data_, nullptr, nullptr, 0);
+    call(frame_, nullptr, nullptr, 0, nullptr, nullptr, 0, 0u);
+    raise(result == kGrabGone   ? ZENTRIX_EVENT_DISCONNECTED
+          : result == kNoFrames ? ZENTRIX_EVENT_NOFRAMETIMEOUT
+                                : ZENTRIX_EVENT_ERROR);
+  });
+}
+
+void BaseImpl::deliver_frames() {
   int priority = 0;
   std::unique_lock lock(lock_);
-  for (;;) {
-    if (run_ == Run::Stopped) return;
-    if (grab_result_ < 0) break;
+  while (run_ != Run::Stopped && grab_result_ >= 0) {
     if (!snaps_.empty() && snaps_.front() != preview_) {
       const uint32_t index = snaps_.front();
       snaps_.pop_front();
@@ -33,13 +47,6 @@ void BaseImpl::delivery_thread() {
     if (still && done) snaps_.pop_front();  // else the next frame is tried
     give_back(slot);
   }
-  const int result = grab_result_;
-  lock.unlock();
-  call(data_, nullptr, nullptr, 0);
-  call(frame_, nullptr, nullptr, 0, nullptr, nullptr, 0, 0u);
-  raise(result == kGrabGone   ? ZENTRIX_EVENT_DISCONNECTED
-        : result == kNoFrames ? ZENTRIX_EVENT_NOFRAMETIMEOUT
-                              : ZENTRIX_EVENT_ERROR);
 }
 
 // lock_ is held, here and in the next one.
@@ -56,6 +63,7 @@ void BaseImpl::give_back(CameraBuffer& slot) {
 }
 
 HRESULT BaseImpl::Flush() {
+  isp_drop_uploaded(helper_->pipeline().get());
   std::lock_guard guard(lock_);
   drop_filled(0);
   std::ranges::move(ready_, std::back_inserter(free_pictures_));
@@ -65,7 +73,7 @@ HRESULT BaseImpl::Flush() {
 
 HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) {
   if (!buffer) return E_POINTER;
-  if (on_grab_thread()) return RPC_E_WRONG_THREAD;
+  if (would_wait_for_itself()) return RPC_E_WRONG_THREAD;
   if (bytes < shape(preview_).bytes()) return E_FAIL;
   CameraBuffer* slot = nullptr;
   {
@@ -84,8 +92,10 @@ HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) 
     return S_FALSE;
   }
   const Inside inside(*this);
-  const RawFrame frame = prepare(*slot);
-  const bool ok = frame.width && render(frame, {static_cast<uint8_t*>(buffer), bytes});
+  const bool ok = guarded(false, [&] {
+    const RawFrame frame = prepare(*slot);
+    return frame.width && render(frame, {static_cast<uint8_t*>(buffer), bytes});
+  });
   std::lock_guard guard(lock_);
   guests_--;
   give_back(*slot);

@@ -48,6 +48,7 @@ HRESULT BaseImpl::put_eSize(uint32_t index) {
   helper_->usb().clear_roi();
   preview_ = index;
   helper_->SetResolution(index);
+  reset_dark_field();
   return S_OK;
 }
 HRESULT BaseImpl::get_eSize(uint32_t* index) {
@@ -112,6 +113,8 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   if (!none && (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full_width - x ||
                 height > full_height - y))
     return E_INVALIDARG;
+  // Rows that are drawn apart must still be enough after binning.
+  if (!none && height * size().sent_height() < kSmallestRoi * full_height) return E_INVALIDARG;
   RawRect roi;
   if (!none && (width != full_width || height != full_height)) roi = to_raw({x, y, x + width, y + height}, full_height);
 
@@ -119,7 +122,7 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   const bool kept = !helper_->key().empty();  // such a camera changes it while it streams
   if (!kept && in_callback()) return RPC_E_WRONG_THREAD;
   if (usb.requested_roi() == roi) return S_OK;
-  if (!kept) return restart([&] { usb.put_roi(roi); }, true);
+  if (!kept) return restart([&] { usb.put_roi(roi); }, Restart::NewRegion);
   usb.put_roi(roi);
   reset_dark_field();
   if (helper_->IsTriggerMode() && !on_grab_thread()) interrupt_grab();
@@ -205,7 +208,8 @@ HRESULT BaseImpl::put_BitDepth(int high) {
 }
 HRESULT BaseImpl::get_RawFormat(uint32_t* fourcc, uint32_t* bits) {
   give(fourcc, raw_fourcc(preview_));
-  give(bits, uint32_t{helper_->info().raw_bits});
+  const bool ccd = helper_->has(ZENTRIX_FLAG_PROGRESSIVE | ZENTRIX_FLAG_FIELDS);  // the others name the sensor's depth
+  give(bits, ccd && !helper_->IsHighBitDepth() ? 8u : helper_->info().raw_bits);
   return S_OK;
 }
 HRESULT BaseImpl::GetMaxFrameRate() {
@@ -232,7 +236,8 @@ HRESULT BaseImpl::put_FrameRateLimitOff(int off) {
 
 HRESULT BaseImpl::get_Temperature(int16_t* tenths) {
   if (!helper_->has(ZENTRIX_FLAG_GETTEMPERATURE)) return E_NOTIMPL;
-  return tenths ? helper_->usb().GetTemperature(tenths) : E_POINTER;
+  if (!tenths) return E_POINTER;
+  return helper_->Open() ? helper_->usb().GetTemperature(tenths) : E_UNEXPECTED;
 }
 HRESULT BaseImpl::put_Temperature(int16_t tenths) {
   if (!helper_->has(ZENTRIX_FLAG_PUTTEMPERATURE)) return E_NOTIMPL;

@@ -1,11 +1,11 @@
 // Which cameras there are, and how one is opened.
 #include <algorithm>
-#include <new>
 #include <string>
 
 #include "camlib/core/base_impl.h"
-#include "camlib/core/model.h"
-#include "camlib/core/settings_names.h"
+#include "camlib/helper/settings_names.h"
+#include "camlib/log/guarded.h"
+#include "camlib/models/model_table.h"
 #include "platform/text.h"
 
 namespace {
@@ -43,16 +43,10 @@ HZentrix open_camera(char16_t prefix, std::u16string_view id) {
   if (!row) return nullptr;
   CameraOpen how{.id = std::u16string(id), .temp_tint = prefix == 0 || prefix == u'!', .model = &row->model};
   if (prefix == u'$' || prefix == u'!') how.key = std::string(kSettingsRoot) + "/" + platform::to_utf8(row->model.name);
-  try {
-    return new BaseImpl(row->create(how));
-  } catch (const std::bad_alloc&) {
-    return nullptr;
-  }
+  return new BaseImpl(row->create(how));
 }
 
-}  // namespace
-
-uint32_t Zentrix_Enum(ZentrixInstance* list) {
+uint32_t list_cameras(ZentrixInstance* list) {
   const std::vector<Found> all = find_cameras();
   for (size_t i = 0; list && i < all.size(); i++) {
     ZentrixInstance& to = list[i] = {};
@@ -63,7 +57,7 @@ uint32_t Zentrix_Enum(ZentrixInstance* list) {
   return static_cast<uint32_t>(all.size());
 }
 
-HZentrix Zentrix_Open(const char16_t* id) {
+HZentrix open_by_id(const char16_t* id) {
   std::u16string_view rest = id ? id : u"";
   if (id && rest.empty()) return nullptr;
   char16_t prefix = 0;
@@ -76,7 +70,19 @@ HZentrix Zentrix_Open(const char16_t* id) {
   return all.empty() ? nullptr : open_camera(prefix, all[0].id);
 }
 
-HZentrix Zentrix_OpenByIndex(uint32_t index) {
+HZentrix open_by_index(uint32_t index) {
   const std::vector<Found> all = find_cameras();
   return index < all.size() ? open_camera(0, all[index].id) : nullptr;
+}
+
+}  // namespace
+
+uint32_t Zentrix_Enum(ZentrixInstance* list) {
+  return guarded(0u, [&] { return list_cameras(list); });
+}
+HZentrix Zentrix_Open(const char16_t* id) {
+  return guarded<HZentrix>(nullptr, [&] { return open_by_id(id); });
+}
+HZentrix Zentrix_OpenByIndex(uint32_t index) {
+  return guarded<HZentrix>(nullptr, [&] { return open_by_index(index); });
 }

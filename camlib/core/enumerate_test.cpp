@@ -87,6 +87,35 @@ TEST(Exports, RefuseToWorkWithoutACamera) {
 #undef CALL
 }
 
+template <class T>
+T argument(HZentrix camera, int number) {
+  if constexpr (std::is_same_v<T, HZentrix>)
+    return camera;
+  else if constexpr (std::is_integral_v<T>)
+    return static_cast<T>(number);
+  else
+    return nullptr;
+}
+template <class R, class... A>
+void with_nonsense(R (*function)(A...), [[maybe_unused]] HZentrix camera, [[maybe_unused]] int number) {
+  function(argument<A>(camera, number)...);
+}
+
+TEST(Exports, SurviveNullPointersAndExtremeNumbers) {
+  for (const int number : {0, -1, 64, INT32_MIN, INT32_MAX}) {
+    for (const bool streaming : {false, true}) {
+      OpenCameraForTest c(u"Usb3CooledCcd1M43");
+      // What ends the camera, makes another one or lasts for the whole process is left out.
+#define CALL(result, name, arguments)                                                              \
+  if (streaming) c.pull_mode();                                                                    \
+  if (!testing::Value(#name, testing::ContainsRegex("Close|Open|InitOcl|Dbgview|Connect|_Start"))) \
+    with_nonsense(name, c.camera, number);
+      ZENTRIX_FUNCTIONS(CALL)
+#undef CALL
+    }
+  }
+}
+
 TEST(Interfaces, BelongToOneCamera) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   for (const Guid& id : {kIidZentrixStillImage, kIidZentrixSerialNumber, kIidZentrixInternal, kIidZentrixProcessFlag,

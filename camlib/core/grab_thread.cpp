@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "camlib/core/base_impl.h"
+#include "camlib/log/guarded.h"
 
 // Of the calling thread, as far as the user may.
 void BaseImpl::follow_priority(int& present) const {
@@ -19,6 +20,10 @@ bool BaseImpl::triggers_here() const {
 
 void BaseImpl::grab_thread() {
   const Inside inside(*this, true);
+  if (!guarded([this] { grab_frames(); })) fail_stream();
+}
+
+void BaseImpl::grab_frames() {
   int priority = 0;
   helper_->usb().WriteControl(3);
   helper_->usb().RestartStream();
@@ -26,7 +31,7 @@ void BaseImpl::grab_thread() {
     follow_priority(priority);
     slot->binning = binning_ & 0x7F;
     slot->binning_average = binning_ & 0x80;
-    finish_grab(*slot, helper_->GrabOne(*slot, stop_));
+    finish_grab(*slot, guarded<int>(kGrabFailed, [&] { return helper_->GrabOne(*slot, stop_); }));
   }
 }
 
@@ -56,7 +61,7 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
       filled_.push_back(&slot);
       if (triggers_ > 0) triggers_--;
       none_since_ = 0;
-      error_kind_ = 0;
+      error_kind_ = ZENTRIX_GRAB_OK;
     } else {
       free_.push_back(&slot);
     }
@@ -67,7 +72,10 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
     }
     if (result < 0 && result != kGrabStopped && result != kGrabRecoverable) {
       grab_result_ = result;
-      error_kind_ = result == kNoFrames ? 1 : result == kGrabFailed ? 2 : result == kGrabGone ? 3 : 0;
+      error_kind_ = result == kNoFrames     ? ZENTRIX_GRAB_NO_FRAMES
+                    : result == kGrabFailed ? ZENTRIX_GRAB_TRANSFER_FAILED
+                    : result == kGrabGone   ? ZENTRIX_GRAB_DISCONNECTED
+                                            : ZENTRIX_GRAB_OK;
     }
     changed_.notify_all();
   }

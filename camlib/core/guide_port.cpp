@@ -1,11 +1,12 @@
 // The guide port for programs that open no camera: that of a camera, or a USB adapter that speaks HID reports.
-#include <hidapi.h>
-
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <new>
 
-#include "camlib/core/model.h"
+#include "camlib/core/hid_calls.h"
+#include "camlib/log/guarded.h"
+#include "camlib/models/model_table.h"
 #include "camlib/usb/ezusb.h"
 
 namespace {
@@ -14,7 +15,7 @@ constexpr uint16_t kAdapterVendor = 0x10C4, kAdapterProduct = 0x82CD;
 constexpr uint8_t kPulseReport = 3, kStateReport = 5;
 
 struct HidClose {
-  void operator()(hid_device* d) const { hid_close(d); }
+  void operator()(hid_device* d) const { hid_calls.close(d); }
 };
 
 // One connection for the whole process: to a camera or to the adapter.
@@ -28,17 +29,19 @@ struct GuidePort {
     for (const UsbEntry& device : usb_backend().list()) {
       const ModelTableEntry* row = find_model(device);
       if (!row || !(row->model.flags & ZENTRIX_FLAG_ST4)) continue;
-      camera = std::make_unique<CEzusb>(0, 0, nullptr, device.id);
-      if (camera->OpenHandle()) return true;
-      camera.reset();
+      auto tried = std::make_unique<CEzusb>(0, 0, nullptr, device.id);
+      if (!tried->OpenHandle()) continue;
+      camera = std::move(tried);
+      return true;
     }
-    adapter.reset(hid_open(kAdapterVendor, kAdapterProduct, nullptr));
+    adapter.reset(hid_calls.open(kAdapterVendor, kAdapterProduct, nullptr));
     return adapter != nullptr;
   }
 };
 
 GuidePort& port() {
-  static GuidePort* const one = new GuidePort;  // devices outlive static objects
+  alignas(GuidePort) static char room[sizeof(GuidePort)];
+  static GuidePort* const one = new (room) GuidePort;  // never ends: devices outlive static objects
   return *one;
 }
 
@@ -47,7 +50,7 @@ GuidePort& port() {
 int DllST4Connect(int connect) {
   GuidePort& p = port();
   std::lock_guard guard(p.lock);
-  if (connect) return p.connect();
+  if (connect) return guarded(false, [&] { return p.connect(); });
   if (p.camera) p.camera->ReleaseHandle();  // first: closing would stop the stream of whoever has the camera open
   p.camera.reset();
   p.adapter.reset();
@@ -57,18 +60,18 @@ int DllST4Connect(int connect) {
 int DllST4PlusGuide(uint32_t direction, uint32_t milliseconds) {
   GuidePort& p = port();
   std::lock_guard guard(p.lock);
-  if (p.camera) return p.camera->ST4Pulse(direction, milliseconds);
+  if (p.camera) return guarded(E_FAIL, [&] { return p.camera->ST4Pulse(direction, milliseconds); });
   if (!p.adapter || direction > 4) return 0;
   const uint32_t ms = std::min(milliseconds, 0xFFFFu);
   const uint8_t report[] = {kPulseReport, static_cast<uint8_t>(kRequestGuidePulse + direction),
                             static_cast<uint8_t>(ms), static_cast<uint8_t>(ms >> 8)};
-  return hid_write(p.adapter.get(), report, sizeof report) == sizeof report;
+  return hid_calls.write(p.adapter.get(), report, sizeof report) == sizeof report;
 }
 
 int DllST4PlusGuideState() {
   GuidePort& p = port();
   std::lock_guard guard(p.lock);
-  if (p.camera) return p.camera->ST4State();
+  if (p.camera) return guarded(false, [&] { return p.camera->ST4State(); });
   uint8_t report[2] = {kStateReport, 0};
-  return p.adapter && hid_get_input_report(p.adapter.get(), report, sizeof report) > 0 && report[1] != 0;
+  return p.adapter && hid_calls.get_input_report(p.adapter.get(), report, sizeof report) > 0 && report[1] != 0;
 }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "camlib/core/hid_calls.h"
 #include "camlib/core/testing.h"
 
 namespace {
@@ -14,6 +15,44 @@ TEST(GuidePort, NothingIsConnectedWhereNothingHasOne) {
   EXPECT_EQ(DllST4PlusGuideState(), 0);
   EXPECT_EQ(DllST4Connect(0), 1);
   sim_remove_all();
+}
+
+TEST(GuidePort, TheAdapterSpeaksInReports) {
+  static int open, works;
+  static std::vector<uint8_t> sent;
+  hid_calls = {
+      .open =
+          [](uint16_t vendor, uint16_t product, const wchar_t*) {
+            return vendor == 0x10C4 && product == 0x82CD ? reinterpret_cast<hid_device*>(&++open) : nullptr;
+          },
+      .close = [](hid_device*) { open--; },
+      .write =
+          [](hid_device*, const uint8_t* data, size_t size) {
+            sent.assign(data, data + size);
+            return works ? static_cast<int>(size) : -1;
+          },
+      .get_input_report =
+          [](hid_device*, uint8_t* data, size_t size) {
+            data[1] = data[0] == 5 && size == 2 && sent[1] != 0x86;
+            return works ? 2 : -1;
+          },
+  };
+  sim_remove_all();
+  works = true;
+  EXPECT_EQ(DllST4Connect(1) + DllST4Connect(1), 2);
+  EXPECT_EQ(open, 1);
+  EXPECT_EQ(DllST4PlusGuide(2, 1000), 1);
+  EXPECT_THAT(sent, ElementsAre(3, 0x84, 0xE8, 0x03));
+  EXPECT_EQ(DllST4PlusGuideState(), 1);
+  EXPECT_EQ(DllST4PlusGuide(4, 70000), 1);
+  EXPECT_THAT(sent, ElementsAre(3, 0x86, 0xFF, 0xFF));
+  EXPECT_EQ(DllST4PlusGuideState(), 0);
+  works = false;
+  EXPECT_EQ(DllST4PlusGuide(0, 100), 0);
+  EXPECT_EQ(DllST4PlusGuideState(), 0);
+  EXPECT_EQ(DllST4Connect(0), 1);
+  EXPECT_EQ(open, 0);
+  hid_calls = {};
 }
 
 TEST(GuidePort, GuidesBesideTheStreamOfItsCamera) {

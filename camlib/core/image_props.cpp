@@ -250,12 +250,14 @@ HRESULT BaseImpl::put_VignetAmountInt(int amount) {
   return put_VignetAmount(amount * std::numbers::pi / 180 * 0.6);
 }
 HRESULT BaseImpl::get_VignetAmountInt(int* amount) {
+  if (!amount) return done(helper_->pipeline() != nullptr, E_UNEXPECTED);
   return read(amount, [](const IspSettings& s) { return s.vignetting_amount * 180 / (0.6 * std::numbers::pi); });
 }
 HRESULT BaseImpl::put_VignetMidPointInt(int mid_point) {
   return put_VignetMidPoint(mid_point / 100.0 * 0.25);
 }
 HRESULT BaseImpl::get_VignetMidPointInt(int* mid_point) {
+  if (!mid_point) return done(helper_->pipeline() != nullptr, E_UNEXPECTED);
   return read(mid_point, [](const IspSettings& s) { return s.vignetting_mid_point * 400; });
 }
 
@@ -364,12 +366,12 @@ HRESULT BaseImpl::AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) {
 // ---- Histograms and stages
 
 HRESULT BaseImpl::GetHistogram(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx) {
-  return GetHistogramEx(callback, ctx, every_histogram_ ? 3 : 1);
+  return GetHistogramEx(callback, ctx, every_histogram_ ? ZENTRIX_HISTOGRAM_EVERY_FRAME : ZENTRIX_HISTOGRAM_NEXT_FRAME);
 }
 HRESULT BaseImpl::GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) {
   if (!started_) return E_UNEXPECTED;
   put(histogram_, callback, ctx);
-  helper_->put_Histogram(mode);
+  helper_->put_Histogram(mode & 2 ? IspHistogram::EveryFrame : mode & 1 ? IspHistogram::NextFrame : IspHistogram::None);
   return S_OK;
 }
 HRESULT BaseImpl::put_HistogramCallback(ZENTRIX_RAW_HISTOGRAM_CALLBACK callback, void* ctx) {
@@ -390,16 +392,4 @@ HRESULT BaseImpl::put_ProcessFlag(uint8_t stages) {
 HRESULT BaseImpl::get_ProcessFlag() {
   const auto p = helper_->pipeline();
   return p ? isp_settings(p.get()).process_flags : 0;
-}
-
-// ---- Drawing on the graphics processor is not there: see Zentrix_InitOcl.
-
-bool BaseImpl::get_OclActive() {
-  return false;
-}
-HRESULT BaseImpl::put_SharedTexture(const ZentrixSharedTexture* texture) {
-  return texture ? E_NOTIMPL : S_OK;
-}
-bool BaseImpl::RunOclFrame() {
-  return false;
 }

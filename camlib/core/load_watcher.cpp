@@ -8,9 +8,9 @@
 #include <atomic>
 #include <cstdio>
 #include <mutex>
-#include <system_error>
 #include <thread>
 
+#include "camlib/log/guarded.h"
 #include "platform/clock.h"
 
 namespace {
@@ -18,21 +18,11 @@ namespace {
 constexpr unsigned kProcessors = 8;
 constexpr int kBusy = 18;  // percent from which on the others go first
 
-struct Watcher {
-  std::mutex lock;
-  std::atomic<int> users{0};
-  std::thread thread;
-
-  ~Watcher() {  // the library goes while a camera still streams
-    std::lock_guard guard(lock);
-    users = 0;
-    if (thread.joinable()) thread.join();
-  }
-};
-Watcher& watcher() {
-  static Watcher one;
-  return one;
-}
+// The thread may wait seconds for a processor, so nobody waits for it: it takes no lock, and ends by itself when its
+// turn is over.
+std::mutex g_lock;
+int g_users = 0;
+std::atomic<unsigned> g_turn{0};
 
 SystemTimes read_times(int file) {
   std::array<char, 256> text{};
@@ -53,12 +43,12 @@ void spin_millisecond(bool yield) {
     if (yield) sched_yield();
 }
 
-void watch() {
+void watch(unsigned turn) {
   const sched_param none{};
   sched_setscheduler(0, SCHED_IDLE, &none);
   const int file = open("/proc/stat", O_RDONLY | O_CLOEXEC);
   std::array<SystemTimes, 50> ring;
-  for (size_t n = 0; watcher().users > 0; n++) {
+  for (size_t n = 0; g_turn == turn; n++) {
     SystemTimes& newest = ring[n % ring.size()];
     newest = read_times(file);
     spin_millisecond(n + 1 >= ring.size() && system_load(ring[(n + 1) % ring.size()], newest) >= kBusy);
@@ -74,26 +64,12 @@ int system_load(const SystemTimes& from, const SystemTimes& to) {
 }
 
 LoadWatcher::LoadWatcher() {
-  if (std::thread::hardware_concurrency() < kProcessors) return;
-  Watcher& w = watcher();
-  std::lock_guard guard(w.lock);
-  if (w.users++ > 0) return;
-  try {
-    w.thread = std::thread(watch);
-  } catch (const std::system_error&) {  // the stream works without it
-  }
+  std::lock_guard guard(g_lock);
+  if (g_users++ > 0 || std::thread::hardware_concurrency() < kProcessors) return;
+  guarded([] { std::thread(watch, g_turn.load()).detach(); });  // the stream works without it
 }
 
 LoadWatcher::~LoadWatcher() {
-  if (std::thread::hardware_concurrency() < kProcessors) return;
-  Watcher& w = watcher();
-  std::lock_guard guard(w.lock);
-  if (w.users == 0 || --w.users > 0) return;
-  if (w.thread.joinable()) w.thread.join();
-}
-
-bool LoadWatcher::running() {
-  Watcher& w = watcher();
-  std::lock_guard guard(w.lock);
-  return w.thread.joinable();
+  std::lock_guard guard(g_lock);
+  if (--g_users == 0) g_turn++;
 }

@@ -6,11 +6,9 @@
 class LoadWatcher {
  public:
   LoadWatcher();
-  ~LoadWatcher();  // of the last one: waits for the thread, about a millisecond
+  ~LoadWatcher();  // of the last one: the thread ends soon, but is not waited for
   LoadWatcher(const LoadWatcher&) = delete;
   LoadWatcher& operator=(const LoadWatcher&) = delete;
-
-  static bool running();
 };
 
 // How busy the machine was, in percent: times since it started, as kernel (idle included), user and idle.

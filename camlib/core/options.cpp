@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr int kDemosaicMethods = 4;
-
 HRESULT give(int* out, int value) {
   *out = value;
   return S_OK;
@@ -174,11 +172,12 @@ int BaseImpl::hidden_bits() const {
   return helper_->IsHighBitDepth() ? 0 : sensor_depth() - 8;
 }
 
-HRESULT BaseImpl::put_trigger_mode(int mode) {
-  if (mode < 0 || mode > 2) return E_INVALIDARG;
-  const uint32_t needed = mode == 1   ? ZENTRIX_FLAG_TRIGGER_SOFTWARE
-                          : mode == 2 ? ZENTRIX_FLAG_TRIGGER_EXTERNAL
-                                      : ZENTRIX_FLAG_TRIGGER;
+HRESULT BaseImpl::put_trigger_mode(int value) {
+  if (static_cast<uint32_t>(value) > ZENTRIX_TRIGGER_EXTERNAL) return E_INVALIDARG;
+  const auto mode = static_cast<ZentrixTrigger>(value);
+  const uint32_t needed = mode == ZENTRIX_TRIGGER_SOFTWARE   ? ZENTRIX_FLAG_TRIGGER_SOFTWARE
+                          : mode == ZENTRIX_TRIGGER_EXTERNAL ? ZENTRIX_FLAG_TRIGGER_EXTERNAL
+                                                             : ZENTRIX_FLAG_TRIGGER;
   if (!helper_->has(needed)) return E_NOTIMPL;
   CEzusb& usb = helper_->usb();
   if (usb.trigger_mode() == mode) return S_FALSE;
@@ -199,13 +198,14 @@ HRESULT BaseImpl::put_rotation(int angle) {
   return restart([&] { helper_->put_Rotate(angle); });  // width and height change places
 }
 
-HRESULT BaseImpl::put_demosaic(uint32_t option, int method) {
+HRESULT BaseImpl::put_demosaic(uint32_t option, int value) {
   const bool still = option == ZENTRIX_OPTION_DEMOSAIC_STILL;
   if (helper_->has(ZENTRIX_FLAG_MONO) || (still && !helper_->model().still)) return E_NOTIMPL;
   const std::shared_ptr<IspPipeline> p = helper_->pipeline();
   if (!p) return E_UNEXPECTED;
-  if (method < 0 || method >= kDemosaicMethods) return E_INVALIDARG;
-  std::array<int, 2> now = isp_demosaic_method(p.get());
+  if (static_cast<uint32_t>(value) > ZENTRIX_DEMOSAIC_AHD) return E_INVALIDARG;
+  const auto method = static_cast<IspMethod>(value);
+  std::array<IspMethod, 2> now = isp_demosaic_method(p.get());
   if (option == ZENTRIX_OPTION_DEMOSAIC) {
     if (now == std::array{method, method}) return S_FALSE;
     now.fill(method);
@@ -221,5 +221,5 @@ HRESULT BaseImpl::get_demosaic(uint32_t option, int* method) const {
   if (helper_->has(ZENTRIX_FLAG_MONO) || (option == ZENTRIX_OPTION_DEMOSAIC_STILL && !stills)) return E_NOTIMPL;
   const auto [video, still] = isp_demosaic_method(helper_->pipeline().get());
   if (option == ZENTRIX_OPTION_DEMOSAIC && stills && video != still) return E_INVALIDARG;
-  return give(method, option == ZENTRIX_OPTION_DEMOSAIC_STILL ? still : video);
+  return give(method, static_cast<int>(option == ZENTRIX_OPTION_DEMOSAIC_STILL ? still : video));
 }

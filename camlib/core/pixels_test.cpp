@@ -212,6 +212,45 @@ TEST(Region, IsThatPartOfTheWholePicture) {
   }
 }
 
+// Their raw frames are wider and lower than the picture.
+TEST(Region, OfAFieldReadCcdAtItsSmallSize) {
+  constexpr int kX = 142, kY = 106, kWidth = 282, kHeight = 210;
+  for (const char16_t* model : {u"Usb2FpgaCcdA3M1", u"Usb2FpgaCcdA4M9", u"Usb2FpgaCcdA5M0"}) {
+    SCOPED_TRACE(static_cast<char>(model[12]));
+    OpenCameraForTest c(model);
+    ASSERT_EQ(Zentrix_put_eSize(c.camera, 1), S_OK);
+    ASSERT_EQ(c.pull_mode(), S_OK);
+    int full_width = 0, full_height = 0, width = 0, height = 0;
+    const auto whole = c.pull(24, &full_width, &full_height);
+    ASSERT_EQ(Zentrix_put_Roi(c.camera, kX, kY, kWidth, kHeight), S_OK);
+    const auto part = c.pull(24, &width, &height);
+    ASSERT_EQ(std::pair(width, height), std::pair(kWidth, kHeight));
+    int alike = 0;  // but for the borders, and what moves
+    for (int row = 0; row < kHeight; row++) {
+      const auto from = part.begin() + (row * kWidth + 2) * 3;
+      alike += std::equal(from, from + (kWidth - 4) * 3,
+                          whole.begin() + ((full_height - kY - kHeight + row) * full_width + kX + 2) * 3);
+    }
+    EXPECT_GE(alike, kHeight / 2);
+
+    EXPECT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 16, 16), model[12] == '4' ? S_OK : E_INVALIDARG);
+    ASSERT_EQ(Zentrix_put_Roi(c.camera, 2, 2, 16, 32), S_OK);
+    ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 0x84), S_OK);
+    c.pull(24, &width, &height);
+    EXPECT_EQ(std::pair(width, height), std::pair(4, 8));
+  }
+}
+
+TEST(PullImage, PitchZeroPadsNoRow) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 18, 16), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  std::vector<uint8_t> image(896, 0xA5);
+  ASSERT_EQ(Zentrix_PullImage(c.camera, image.data(), 24, nullptr, nullptr), S_OK);
+  EXPECT_THAT(std::vector(image.begin() + 18 * 16 * 3, image.end()), testing::Each(0xA5));
+}
+
 // Samples of 16 bits in a stream whose format has 8, and pictures that stand upright: the blocks must hold them.
 TEST(Images, FitTheirBuffers) {
   OpenCameraForTest c(u"Usb3SonyCmos2M3Alt");

@@ -1,6 +1,12 @@
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <csignal>
+#include <filesystem>
 #include <numeric>
+#include <optional>
 #include <thread>
 
 #include "camlib/core/load_watcher.h"
@@ -49,7 +55,7 @@ TEST(Options, AnswerTheSameStoppedAndStreamingButForThoseThatNeedAStandstill) {
       {kPlain, ZENTRIX_OPTION_FRAMERATE, 63, S_OK, S_OK, 63},
       {kPlain, ZENTRIX_OPTION_FRAMERATE, 64, E_INVALIDARG, E_INVALIDARG, 63},
       {kPlain, ZENTRIX_OPTION_DEMOSAIC_VIDEO, 1, S_OK, S_OK, 1},
-      {kPlain, ZENTRIX_OPTION_DEMOSAIC, 3, S_OK, S_OK, 3},  // each start begins with the default
+      {kPlain, ZENTRIX_OPTION_DEMOSAIC, 3, S_OK, S_FALSE, 3},
       {kPlain, ZENTRIX_OPTION_DEMOSAIC_STILL, 4, E_INVALIDARG, E_INVALIDARG, 3},
       {kPlain, ZENTRIX_OPTION_MULTITHREAD, 0, S_OK, E_UNEXPECTED, 0},
       {kPlain, ZENTRIX_OPTION_BINNING, 0x84, S_OK, S_FALSE, 0x84},
@@ -161,6 +167,31 @@ TEST(Device, TellsWhatItIs) {
   EXPECT_EQ(Zentrix_get_SerialNumber(c.camera, text), E_UNEXPECTED);
 }
 
+TEST(Device, TellsItsTemperatureWhileItRests) {
+  OpenCameraForTest c(u"Usb3CooledCcd1M43Mono");
+  int16_t tenths = 0;
+  EXPECT_EQ(Zentrix_get_Temperature(c.camera, &tenths), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  Zentrix_Stop(c.camera);
+  EXPECT_EQ(Zentrix_get_Temperature(c.camera, &tenths), S_OK);
+}
+
+TEST(Device, CcdsTellTheDepthThatTheyDeliver) {
+  const struct {
+    const char16_t* model;
+    uint32_t low, high;
+  } cases[] = {{u"Usb2FpgaCcdB1M39Rev3", 8, 12}, {u"Usb3CooledCcd1M43", 8, 14}, {kDeep, 12, 12}};
+  for (const auto& k : cases) {
+    OpenCameraForTest c(k.model);
+    for (const int high : {0, 1}) {
+      uint32_t bits = 0;
+      Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BITDEPTH, high);
+      Zentrix_get_RawFormat(c.camera, nullptr, &bits);
+      EXPECT_EQ(bits, high ? k.high : k.low) << &k - cases;
+    }
+  }
+}
+
 // ---- The picture
 
 TEST(Picture, SettingsReadBackWithinTheirLimits) {
@@ -193,6 +224,8 @@ TEST(Picture, SettingsReadBackWithinTheirLimits) {
     Zentrix_get_VignetAmountInt(c.camera, &value);
     EXPECT_EQ(value, read);
   }
+  EXPECT_EQ(Zentrix_get_VignetAmountInt(c.camera, nullptr), S_OK);
+  EXPECT_EQ(Zentrix_get_VignetMidPointInt(c.camera, nullptr), S_OK);
   for (const auto& [target, result] : {std::pair{15, E_INVALIDARG}, {16, S_OK}, {220, S_OK}, {221, E_INVALIDARG}})
     EXPECT_EQ(Zentrix_put_AutoExpoTarget(c.camera, static_cast<uint16_t>(target)), result);
   const uint16_t low[] = {10, 200, 0, 0}, high[] = {20, 100, 255, 255};
@@ -223,15 +256,31 @@ TEST(Picture, MeasurementsAreToldOnceWithTheirEvent) {
     EXPECT_EQ(Zentrix_GetHistogram(c.camera, on_histogram, &sum), S_OK);
     int width, height;
     for (int i = 0; i < 10; i++) c.pull(24, &width, &height);
+    EXPECT_EQ(c.count(gains ? ZENTRIX_EVENT_WBGAIN : ZENTRIX_EVENT_TEMPTINT), 1);
+    const int32_t by_hand[] = {1, 2, 3};
+    Zentrix_put_WhiteBalanceGain(c.camera, by_hand);
     ASSERT_EQ(Zentrix_Stop(c.camera), S_OK);
     EXPECT_EQ(white, 1);
     EXPECT_EQ(black, 1);
-    EXPECT_EQ(c.count(gains ? ZENTRIX_EVENT_WBGAIN : ZENTRIX_EVENT_TEMPTINT), 1);
     EXPECT_EQ(c.count(ZENTRIX_EVENT_BLACK), 1);
     EXPECT_NEAR(sum, 1, 1e-3);
     Zentrix_put_Chrome(c.camera, 1);
     EXPECT_EQ(c.count(ZENTRIX_EVENT_CHROME), 0) << "the stream's callback ends with it";
   }
+}
+
+TEST(Picture, ItsCallbacksMayNotAskForAnotherOne) {
+  OpenCameraForTest c(kPlain);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  const auto on_histogram = [](const float*, const float*, const float*, const float*, void* ctx) {
+    auto& c = *static_cast<OpenCameraForTest*>(ctx);
+    std::vector<uint8_t> image(2048 * 1536 * 3);
+    EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), RPC_E_WRONG_THREAD);
+    EXPECT_EQ(c.camera->WaitImage(image.data(), image.size(), nullptr), RPC_E_WRONG_THREAD);
+    c.on_event(0, &c);
+  };
+  ASSERT_EQ(Zentrix_GetHistogram(c.camera, on_histogram, &c), S_OK);
+  for (int width, height; c.count(0) == 0;) ASSERT_FALSE(c.pull(24, &width, &height).empty());
 }
 
 TEST(ParameterGroups, ARecordedQuarterTurnComesBackWhileStreaming) {
@@ -260,20 +309,37 @@ TEST(ParameterGroups, ARecordedQuarterTurnComesBackWhileStreaming) {
 
 // ---- Load watcher
 
-TEST(LoadWatcher, RunsWhileAnyCameraStreamsOnALargeMachine) {
+// Until there is one, or none; 0: none.
+pid_t idle_thread(bool wanted) {
+  pid_t found = 0;
+  for (int tries = 0; tries < 60000; tries++, platform::pause_ms(1)) {
+    found = 0;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task"))
+      if (const pid_t id = std::stoi(task.path().filename()); sched_getscheduler(id) == SCHED_IDLE) found = id;
+    if ((found != 0) == wanted) break;
+  }
+  return found;
+}
+
+TEST(LoadWatcher, RunsWhileAnyCameraStreamsOnALargeMachineAndIsNotWaitedFor) {
   EXPECT_EQ(system_load({0, 0, 0}, {900, 100, 821}), 17);
   EXPECT_EQ(system_load({0, 0, 0}, {900, 100, 820}), 18);
   EXPECT_EQ(system_load({5, 5, 5}, {5, 5, 5}), 0);
-  const bool large = std::thread::hardware_concurrency() >= 8;
-  {
-    const LoadWatcher first;
-    {
-      const LoadWatcher second;
-      EXPECT_EQ(LoadWatcher::running(), large);
-    }
-    EXPECT_EQ(LoadWatcher::running(), large);
-  }
-  EXPECT_FALSE(LoadWatcher::running());
+  ASSERT_EQ(idle_thread(false), 0);
+  if (std::thread::hardware_concurrency() < 8) return;
+  static std::atomic<bool> starves;
+  std::optional<LoadWatcher> first(std::in_place), second(std::in_place);
+  first.reset();
+  const pid_t thread = idle_thread(true);
+  ASSERT_NE(thread, 0);
+  signal(SIGUSR1, [](int) {  // as if it got no processor
+    for (starves = true; starves;) platform::pause_ms(1);
+  });
+  ASSERT_EQ(tgkill(getpid(), thread, SIGUSR1), 0);
+  while (!starves) platform::pause_ms(1);
+  second.reset();
+  starves = false;
+  EXPECT_EQ(idle_thread(false), 0);
 }
 
 }  // namespace

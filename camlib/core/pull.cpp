@@ -91,7 +91,7 @@ HRESULT check_copy(const Picture& from, int bits, int pitch) {
 
 void copy_picture(const Picture& from, bool mono, void* to, int bits, int pitch) {
   const size_t source = from.row_bytes(), row = packed_row(from, bits);
-  const size_t step = pitch ? static_cast<size_t>(pitch) : from.raw ? row : (row + 3) / 4 * 4;
+  const size_t step = pitch ? static_cast<size_t>(pitch) : row;
   const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
   // The processors share the work: what they have just drawn still lies in their caches.
   platform::for_rows(from.height, static_cast<int>(kSmallestBand / source) + 1, [&](int first, int last) {

@@ -4,7 +4,7 @@
 
 #include "camlib/core/base_impl.h"
 #include "camlib/core/binning.h"
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
 #include "platform/clock.h"
 
 uint32_t BaseImpl::raw_fourcc(uint32_t index) const {
@@ -13,7 +13,7 @@ uint32_t BaseImpl::raw_fourcc(uint32_t index) const {
 }
 
 // Works in place. Behind the samples stands what the camera has measured itself; it moves along with a crop.
-BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot) const {
+BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) const {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
   const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
@@ -21,8 +21,9 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot) const {
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth};
   if (slot.roi) {
-    here = slot.wanted;
-    f.region = to_picture(here, size().height);
+    f.region = to_picture(slot.wanted, size().height);
+    here = isp_samples_of(helper_->pipeline().get(), *f.region);
+    f.cut = to_picture(here, whole.height());
     if (here != sent)
       bytes = crop_frame_in_place(
           slot.samples(), sent.width(), sent.height(),
@@ -31,7 +32,7 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot) const {
   const size_t samples = static_cast<size_t>(here.width()) * static_cast<size_t>(here.height() * sample);
   if (bytes < samples) return {};
   f.sums = {slot.data + samples, bytes - samples};
-  f.binning = slot.binning;
+  f.binning = reduce ? slot.binning : 1;
   if (f.binning > 1)
     bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
               slot.high_depth ? sensor_depth() : 8);
@@ -55,8 +56,9 @@ Picture BaseImpl::shape(int width, int height, bool high_depth) const {
   return p;
 }
 Picture BaseImpl::shape(const RawFrame& f) const {
-  if (raw_ || f.region) return shape(f.width, f.height, f.high_depth);
-  return shape(binned(size().width, f.binning), binned(size().height, f.binning), f.high_depth);
+  if (raw_) return shape(f.width, f.height, f.high_depth);
+  const PictureRect part = f.region.value_or(PictureRect{0, 0, size().width, size().height});
+  return shape(binned(part.width(), f.binning), binned(part.height(), f.binning), f.high_depth);
 }
 Picture BaseImpl::shape(uint32_t index) const {
   const ResolutionEntry& s = helper_->info().size[index];
@@ -87,11 +89,32 @@ bool BaseImpl::deliver(CameraBuffer& slot, bool still) {
   const bool due = frame_rate_.frame(platform::tick_ms()) || still;
   const auto watcher = get(raw_frame_);
   if (!due && !watcher) return false;
-  const RawFrame frame = prepare(slot);
+  const bool on_device = !still && get_OclActive();
+  const RawFrame frame = prepare(slot, !on_device);
   if (!frame.width) return false;
-  if (watcher)
-    watcher.call(frame.samples.data(), frame.region ? &*frame.region : nullptr, frame.high_depth, watcher.ctx);
-  return due && (pushes_ ? push(frame, still) : queue(frame, slot, still));
+  if (watcher) watcher.call(frame.samples.data(), frame.region ? &frame.cut : nullptr, frame.high_depth, watcher.ctx);
+  if (!due) return false;
+  if (on_device) return upload(frame);
+  return pushes_ ? push(frame, still) : queue(frame, slot, still);
+}
+
+// To the graphics processor, where it waits for RunOclFrame.
+bool BaseImpl::upload(const RawFrame& frame) {
+  const std::shared_ptr<IspPipeline> p = helper_->pipeline();
+  if (real_time_ && !helper_->IsTriggerMode()) isp_drop_uploaded(p.get());
+  if (!isp_upload_frame(p.get(), {frame.samples, frame.sums}, frame.region ? &*frame.region : nullptr)) {
+    debug_log(1, "the OpenCL device took no frame");
+    fail_stream();
+    return false;
+  }
+  if (get(data_)) return push(frame, false);
+  if (!pushes_) return raise(ZENTRIX_EVENT_IMAGE), true;
+  Pushed to;
+  call(buffer_, 0, &to.image, &to.raw, &to.user);
+  if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
+  const BitmapInfoHeader header{.biWidth = frame.width, .biHeight = frame.height};
+  call(frame_, kZentrixOnDevice, &header, 0, to.raw, nullptr, frame.high_depth, frame.fourcc);
+  return true;
 }
 
 bool BaseImpl::push(const RawFrame& frame, bool still) {
@@ -103,18 +126,12 @@ bool BaseImpl::push(const RawFrame& frame, bool still) {
     if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
   } else if (raw_) {
     to.image = frame.samples.data();
-  } else {
-    if (!pushed_.reserve(largest_picture())) {
-      debug_log(1, "no memory for a picture");
-      std::lock_guard guard(lock_);
-      grab_result_ = kGrabFailed;
-      changed_.notify_all();
-      return false;
-    }
+  } else if (pushed_.reserve(largest_picture())) {
     to.image = pushed_.block.get();
   }
-  if (to.image != frame.samples.data() && !render(frame, {static_cast<uint8_t*>(to.image), picture.bytes()}))
-    return false;
+  if (!to.image ||
+      (to.image != frame.samples.data() && !render(frame, {static_cast<uint8_t*>(to.image), picture.bytes()})))
+    return no_picture();
   if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
   hand_over(picture, frame.fourcc, to, still);
   return true;
@@ -163,6 +180,13 @@ bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
     else if (!still)
       free_pictures_.push_back(std::move(picture));
   }
-  if (ok) raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
-  return ok;
+  if (!ok) return no_picture();
+  raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
+  return true;
+}
+
+bool BaseImpl::no_picture() {
+  debug_log(1, "no memory for a picture");
+  fail_stream();
+  return false;
 }

@@ -1,6 +1,7 @@
 // Stills at another size than the live picture, and those that a caller waits for.
 #include "camlib/core/base_impl.h"
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
+#include "camlib/log/guarded.h"
 
 // Cameras without still sizes give stills of the live size.
 uint32_t BaseImpl::still_size() const {
@@ -49,13 +50,15 @@ void BaseImpl::resume_grabbing(int result) {
 // While grabbing is held.
 int BaseImpl::capture_still(const StillRequest& request) {
   const bool other = request.index != preview_;
-  if (other) helper_->SwitchResolution(request.index, true);
-  const int result = helper_->GrabStill(request).code;
-  if (other && (result > 0 || result == kGrabStopped)) {
-    helper_->SwitchResolution(preview_, false);
-    if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
-  }
-  return result;
+  return guarded<int>(kGrabFailed, [&] {
+    if (other) helper_->SwitchResolution(request.index, true);
+    const int result = helper_->GrabStill(request).code;
+    if (other && (result > 0 || result == kGrabStopped)) {
+      helper_->SwitchResolution(preview_, false);
+      if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
+    }
+    return result;
+  });
 }
 
 void BaseImpl::deliver_still(uint32_t index) {
@@ -96,7 +99,7 @@ void BaseImpl::deliver_still(uint32_t index) {
 
 HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
   if (!buffer) return E_POINTER;
-  if (on_grab_thread()) return RPC_E_WRONG_THREAD;
+  if (would_wait_for_itself()) return RPC_E_WRONG_THREAD;
   const uint32_t index = still_size();
   if (bytes < shape(index).bytes()) return E_FAIL;
   {

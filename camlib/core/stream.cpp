@@ -1,17 +1,32 @@
 // Start, stop and restart of the stream.
 #include <algorithm>
-#include <system_error>
 
 #include "camlib/core/base_impl.h"
 #include "camlib/core/binning.h"
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
+#include "camlib/log/guarded.h"
+
+namespace {
+
+std::optional<OclTarget> target_of(const ZentrixSharedTexture* pair) {
+  if (!pair || !pair->device || !pair->texture) return {};
+  return OclTarget{*pair->device, *pair->texture};
+}
+
+}  // namespace
 
 HRESULT BaseImpl::Start(const ZentrixStart& how) {
   if (started_) return E_UNEXPECTED;
   if (in_callback()) return RPC_E_WRONG_THREAD;
-  if (how.texture) return E_NOTIMPL;  // needs Zentrix_InitOcl
   std::lock_guard life(life_);
+  if (const HRESULT refused = check_texture(how.texture); failed(refused)) return refused;
   if (started_.exchange(true)) return E_UNEXPECTED;
+  if (guarded(E_FAIL, [&] { return begin_stream(how); }) == S_OK) return S_OK;
+  stop();
+  return E_FAIL;
+}
+
+HRESULT BaseImpl::begin_stream(const ZentrixStart& how) {
   if (!helper_->has(ZENTRIX_FLAG_NO_LOAD_WATCHER)) load_watcher_.emplace();
   frame_rate_.reset();
 
@@ -44,9 +59,9 @@ HRESULT BaseImpl::Start(const ZentrixStart& how) {
       free_pictures_.resize(slots_.size());
     }
   }
-  if (ok && OpenCamera(true, false) == S_OK) return S_OK;
-  stop();
-  return E_FAIL;
+  isp_put_ae_rect_shown(helper_->pipeline().get(), false);
+  helper_->put_SharedTexture(target_of(how.texture));
+  return ok ? OpenCamera(true, false) : E_FAIL;
 }
 
 HRESULT BaseImpl::Stop() {
@@ -59,9 +74,10 @@ HRESULT BaseImpl::Stop() {
 void BaseImpl::stop() {
   StopThreads();
   if (helper_->usb().is_opened()) {
-    helper_->StopCooling();
-    helper_->StopSensor();
+    guarded([this] { helper_->StopCooling(); });
+    guarded([this] { helper_->StopSensor(); });
   }
+  helper_->put_SharedTexture({});
   load_watcher_.reset();
   pushed_ = {};
   {
@@ -90,14 +106,15 @@ HRESULT BaseImpl::OpenCamera(bool open, bool keep_roi) {
   {
     std::lock_guard guard(lock_);
     snaps_.clear();
-    triggers_ = error_kind_ = 0;
+    triggers_ = 0;
+    error_kind_ = ZENTRIX_GRAB_OK;
     none_since_ = 0;
     filled_.clear();
     free_.clear();
     for (CameraBuffer& slot : slots_) free_.push_back(&slot);
   }
   if (open) {
-    const bool ok = helper_->Open() && helper_->StartSensor(preview_);
+    const bool ok = helper_->Open() && helper_->StartSensor(preview_) && helper_->pipeline();
     debug_log(2, "OpenCamera, %s", ok ? "ok" : "failed");
     if (!ok) return E_FAIL;
     helper_->StartPipeline();
@@ -112,14 +129,12 @@ HRESULT BaseImpl::OpenCamera(bool open, bool keep_roi) {
     grab_result_ = 0;
   }
   const bool delivers = get(data_) || get(frame_) || get(event_) || window_;
-  try {
+  const bool run = guarded([&] {
     grab_ = std::thread(&BaseImpl::grab_thread, this);
     if (delivers) delivery_ = std::thread(&BaseImpl::delivery_thread, this);
-  } catch (const std::system_error&) {
-    StopThreads();
-    return E_FAIL;
-  }
-  return S_OK;
+  });
+  if (!run) StopThreads();
+  return run ? S_OK : E_FAIL;
 }
 
 void BaseImpl::StopThreads() {
@@ -133,6 +148,7 @@ void BaseImpl::StopThreads() {
   }
   if (grab_.joinable()) grab_.join();
   if (delivery_.joinable()) delivery_.join();
+  isp_drop_uploaded(helper_->pipeline().get());
   std::unique_lock lock(lock_);
   changed_.wait(lock, [this] { return guests_ == 0; });
   std::ranges::move(ready_, std::back_inserter(free_pictures_));
@@ -141,12 +157,25 @@ void BaseImpl::StopThreads() {
 }
 
 // Around a change that neither thread may see half done.
-HRESULT BaseImpl::restart(const std::function<void()>& change, bool keep_roi) {
+HRESULT BaseImpl::restart(const std::function<void()>& change, Restart how) {
   if (in_callback()) return RPC_E_WRONG_THREAD;
   std::lock_guard life(life_);
   if (started_) StopThreads();
-  change();
-  return started_ ? OpenCamera(false, keep_roi) : S_OK;
+  return guarded(E_FAIL, [&] {
+    change();
+    if (started_) return OpenCamera(how == Restart::Camera, how == Restart::NewRegion);
+    reset_dark_field();
+    return S_OK;
+  });
+}
+
+void BaseImpl::fail_stream() {
+  {
+    std::lock_guard guard(lock_);
+    if (grab_result_ >= 0) grab_result_ = kGrabFailed;
+    changed_.notify_all();
+  }
+  arrived_.set();
 }
 
 // It works on pictures as they come out.
@@ -176,4 +205,32 @@ HRESULT BaseImpl::Trigger(uint16_t count) {
   triggers_ = count == 0xFFFF ? INT32_MAX : count;
   changed_.notify_all();
   return S_OK;
+}
+
+// ---- On the graphics processor
+
+HRESULT BaseImpl::check_texture(const ZentrixSharedTexture* pair) const {
+  if (!pair) return S_OK;
+  if (!ocl_api()) return E_NOTIMPL;
+  const std::optional<OclTarget> target = target_of(pair);
+  return target && target->fits(size().width, size().height) ? S_OK : E_INVALIDARG;
+}
+
+HRESULT BaseImpl::put_SharedTexture(const ZentrixSharedTexture* pair) {
+  if (const HRESULT refused = check_texture(pair); failed(refused)) return refused;
+  const auto change = [&] {
+    if (!started_) return;  // each start brings its own
+    helper_->StopSensor();
+    helper_->put_SharedTexture(target_of(pair));
+  };
+  return restart(change, Restart::Camera);
+}
+
+bool BaseImpl::get_OclActive() {
+  return isp_ocl_active(helper_->pipeline().get());
+}
+
+bool BaseImpl::RunOclFrame() {
+  const Inside inside(*this);
+  return guarded(false, [this] { return isp_run_ocl(helper_->pipeline().get()); });
 }

@@ -382,7 +382,7 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
   // The library's, for cameras without one
   OpenCameraForTest c(u"Usb2CmosF3M1");
   EXPECT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), E_NOTIMPL);
-  transport(c).put_trigger_mode(1);
+  transport(c).put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_EQ(Zentrix_Trigger(c.camera, 3), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 3));

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "camlib/include/zentrix.h"
+#include "camlib/include/izentrix.h"
 #include "camlib/sim/sim_camera.h"
 
 template <class Face>
@@ -56,7 +56,7 @@ struct OpenCameraForTest {
   std::vector<uint8_t> pull(int bits, int* width, int* height) {
     for (int tries = 0; tries < 1000; tries++) {
       if (succeeded(Zentrix_PullImage(camera, nullptr, bits, width, height))) {
-        std::vector<uint8_t> image((size_t(*width) * size_t(bits) + 31) / 32 * 4 * size_t(*height));
+        std::vector<uint8_t> image(size_t(*width) * size_t(bits / 8) * size_t(*height));
         if (succeeded(Zentrix_PullImage(camera, image.data(), bits, width, height))) return image;
       }
       wait(ZENTRIX_EVENT_IMAGE);

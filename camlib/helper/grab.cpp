@@ -29,7 +29,7 @@ int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
   const GrabRequest request{
       .frame = {slot.buffer.get(), slot.capacity},
       .stop = stop,
-      .packet = how.packet ? how.packet : uint32_t(size.width) * how.rows_per_packet,
+      .packet = how.packet ? how.packet : uint32_t(size.sent_width()) * how.rows_per_packet,
       .bytes = bytes,
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
   };
@@ -60,8 +60,9 @@ int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
   if (isp_auto_exposure(p.get(), raw_of(slot.samples(), sent_width, sent_height, slot.high_depth),
                         part ? &region : nullptr)) {
     resend_exposure();
-    const uint16_t gain = isp_exposure(p.get()).gain;
-    if (gain != sent_gain_) SendGain(gain);
+    const IspExposure now = isp_exposure(p.get());
+    video_time_ = now.time;
+    if (now.gain != sent_gain_) SendGain(now.gain);
     notify_exposure();
   }
   return kGrabFrame;

@@ -20,16 +20,26 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "camera/parameter_group.h"
-#include "camlib/core/camera_buffer.h"
-#include "camlib/core/model.h"
+#include "camlib/helper/camera_buffer.h"
+#include "camlib/helper/member_info.h"
 #include "camlib/isp/isp.h"
+#include "camlib/isp/isp_ocl.h"
 #include "camlib/usb/ezusb.h"
+
+// How a camera is opened: by Zentrix_Open, for the row's create.
+struct CameraOpen {
+  std::u16string id;      // of the device, without the prefix character
+  std::string key;        // where its settings are kept: kSettingsRoot, "/" and the model's name; empty: nowhere
+  bool temp_tint = true;  // white balance by temperature and tint, else by gains
+  const ZentrixModel* model = nullptr;  // of the row
+};
 
 // What the camera object hears.
 class ZentrixImplCallback {
@@ -45,7 +55,8 @@ class ZentrixImplCallback {
   ~ZentrixImplCallback() = default;
 };
 
-// The named groups of settings of a model, in memory and in its settings.
+// The named groups of settings of a model, in memory and in its settings. A change that can't be stored answers
+// kPgtGeneric and is not made.
 class ParameterGroup {
  public:
   // An unpersisted camera (no key) keeps its groups as long as it is open.
@@ -53,16 +64,16 @@ class ParameterGroup {
   const std::u16string& ProductName() const { return product_; }
   uint32_t Count() const;
   PgtRecord GetRecord(uint32_t index) const;           // all zero: no such record
-  int ReplaceAll(std::span<const PgtRecord> records);  // 0
+  int ReplaceAll(std::span<const PgtRecord> records);  // 0, kPgtGeneric
 
  protected:
-  int Append(const PgtRecord& record);              // 0, kPgtSameName
+  int Append(const PgtRecord& record);              // 0, kPgtSameName, kPgtGeneric
   int Overwrite(uint32_t index, PgtRecord record);  // 0, kPgtGeneric; keeps the name
   const std::string& key() const { return key_; }
   bool temp_tint() const { return temp_tint_; }
 
  private:
-  void Save() const;
+  int Save(std::vector<PgtRecord> records);  // and takes them over
   const std::string key_;
   const bool temp_tint_;
   std::u16string product_;
@@ -105,12 +116,15 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void SetResolution(uint32_t index);
   virtual void SwitchResolution(uint32_t index, bool entering_still) { (void)index, (void)entering_still; }
   void StartPipeline();  // workers, and all settings to the sensor; after StartSensor
+  // SetSharedTexturePair: where the next StartPipeline draws, if it can; nothing: on the processor. The present texture
+  // is left alone from now on.
+  void put_SharedTexture(const std::optional<OclTarget>& target);
 
   // ---- Frames
   int GrabOne(CameraBuffer& slot, platform::Event& stop);  // GrabResult
   StillResult GrabStill(const StillRequest&);
   int GetPixelBits(bool high_depth) const { return high_depth ? 16 : 8; }
-  bool IsTriggerMode() const { return usb_.trigger_mode() != 0; }
+  bool IsTriggerMode() const { return usb_.trigger_mode() != ZENTRIX_TRIGGER_VIDEO; }
   uint32_t ResolutionIndex() const { return index_; }
 
   // ---- Exposure. Times in microseconds, gain in percent.
@@ -119,7 +133,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_AutoExpoEnable(bool on);
   HRESULT put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain);
   HRESULT GetEffectiveExpoTime(uint32_t* time) const;     // in whole periods of the mains
-  HRESULT put_Hz(uint32_t mains);                         // 0 60 Hz, 1 50 Hz, 2 direct current
+  HRESULT put_Hz(uint32_t mains);                         // ZentrixMains
   HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video
   uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }
   void ApplyModeExpoTime();  // the trigger mode changed
@@ -161,7 +175,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers
   void put_Curve(const uint8_t* table8, const uint16_t* table16);   // the same
   void put_Demosaic(IspDemosaic callback, void* ctx);
-  void put_Histogram(int mode);  // 0 none, 1 of the next frame, 3 of every frame
+  void put_Histogram(IspHistogram mode);
   void put_RawHistogram(bool on);
   void put_Format(IspFormat format) { format_ = format; }  // before the start
   IspFormat format() const { return format_; }
@@ -241,7 +255,9 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void send_tone_table(std::span<const uint16_t> table) override;
 
   void CreatePipeline(bool high_depth, const IspSettings* settings);
+  void ReplacePipeline(bool high_depth, bool from_store);
   void SwitchBitDepth(bool high_depth);
+  void SaveSettings() const;
   void ReadDataBlockOnce();
   void ParseSerialBlock(std::span<const uint8_t> block);
   bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);
@@ -266,6 +282,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   std::atomic<uint32_t> index_;
   std::atomic<IspFormat> format_{IspFormat::Rgb24};
   std::atomic<bool> multi_threaded_{true};
+  std::optional<OclTarget> texture_;  // belongs to whoever starts and stops
 
   std::mutex sensor_lock_;  // over one exposure or gain write; no callback under it
   std::atomic<uint32_t> sent_time_{0};
@@ -284,7 +301,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   const uint16_t *linear16_ = nullptr, *curve16_ = nullptr;
   IspDemosaic demosaic_ = nullptr;
   void* demosaic_ctx_ = nullptr;
-  int histogram_mode_ = 0;
+  IspHistogram histogram_mode_ = IspHistogram::None;
   bool raw_histogram_ = false;
   std::atomic<bool> init_wb_on_{true}, matrix_on_{true};
 

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "camlib/log/debug_log.h"
 #include "camlib/models/plhlper.h"
 #include "camlib/sim/testing.h"
 #include "platform/bytes.h"
@@ -197,6 +198,20 @@ TEST(BlackLevel, InStepsOfTheDepthThatTheCameraSends) {
   EXPECT_EQ(camera.take().back(), "black 124");
 }
 
+TEST(Grab, ReadsTakeWholeRowsOfTheRawFrame) {
+  const std::pair<const char16_t*, std::string> cases[] = {
+      {u"Usb2FpgaCcdA3M1", "65536"}, {u"Usb2FpgaCcdA4M9", "81920"}, {u"Usb2FpgaCcdA5M0", "71680"}};
+  for (const auto& [model, bytes] : cases) {
+    TestCamera camera(model);
+    ASSERT_TRUE(camera.start(1));
+    put_debug_level(2);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(camera.grab(), kGrabFrame);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("nReaded = 0, nLength = " + bytes + ","));
+    put_debug_level(0);
+  }
+}
+
 // ---- What outlives a pipeline
 
 TEST(Pipeline, SettingsCarryOverToAnotherSizeAndDepth) {
@@ -209,7 +224,7 @@ TEST(Pipeline, SettingsCarryOverToAnotherSizeAndDepth) {
     isp_put_black_levels(helper.pipeline().get(), {3, 4, 5});
     ASSERT_EQ(helper.put_AutoExpoEnable(false), S_OK);
     ASSERT_EQ(helper.put_ExpoTime(12345), S_OK);
-    helper.put_Histogram(3);
+    helper.put_Histogram(IspHistogram::EveryFrame);
     ASSERT_TRUE(camera.start(0));
     for (const bool high : {false, true, false}) {
       helper.put_HighBitDepth(high);

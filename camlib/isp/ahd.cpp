@@ -14,7 +14,7 @@ class AhdFrame<S>::Lines {
   bool start(const Mosaic<S>& m) {
     m_ = m;
     const size_t rows = kColors * 6 + kYcc * 6 + 3;
-    if (!mosaic_.start(m, 0)) return false;
+    if (!mosaic_.start(m, IspMethod::Bilinear)) return false;
     if (!store_.start(RowStore::row_bytes(m.width, sizeof(S)) * rows + RowStore::row_bytes(m.width, 1) * 6))
       return false;
     for (auto& row : colors_) place(row);

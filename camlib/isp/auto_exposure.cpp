@@ -15,7 +15,7 @@ constexpr uint32_t kStep = 3;  // every third frame: the two after a change may 
 
 void restart(AeState& ae, uint32_t frames) {
   ae.frames = frames;
-  ae.state = 0;
+  ae.state = AePhase::Idle;
 }
 
 int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const PictureRect* region) {
@@ -29,18 +29,18 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
     width = region->width();
     height = region->height();
   }
-  const int kind = p.params.data_kind;
-  if (kind != 0 && !region) {
+  const IspData kind = p.params.data_kind;
+  if (kind != IspData::Samples && !region) {
     width = p.params.width;
     height = p.params.height;
   }
-  const size_t pixel = p.params.wide || kind == 1 ? 2 : 1;
+  const size_t pixel = p.params.wide || kind == IspData::Packed422 ? 2 : 1;
   if (width <= 0 || height <= 0 ||
       raw.samples.size() < pixel * static_cast<size_t>(width) * static_cast<size_t>(height)) {
     return -1;
   }
-  if (kind == 1) return average_luma_packed422(width, height, rect, raw.samples.data());
-  if (kind == 2) return average_plane8_boosted(width, height, rect, raw.samples.data());
+  if (kind == IspData::Packed422) return average_luma_packed422(width, height, rect, raw.samples.data());
+  if (kind == IspData::LumaPlane) return average_plane8_boosted(width, height, rect, raw.samples.data());
   const bool sums = p.params.camera_color || p.params.camera_black;
   return average_intensity(width, height, rect, p.params.wide, p.params.raw_depth, raw.samples.data(),
                            sums ? raw.sums : std::span<const uint8_t>{});
@@ -49,8 +49,8 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
 // The scene changed, or the last steps led away from the target.
 bool ae_needs_restart(const IspSettings& s, const AeState& ae, int64_t m, bool gain_free) {
   const int64_t target = s.ae_target;
-  if (ae.state == 1) return ae.a.mean <= target ? m < ae.a.mean : m > ae.a.mean;
-  if (ae.state != 2) return false;
+  if (ae.state == AePhase::Searching) return ae.a.mean <= target ? m < ae.a.mean : m > ae.a.mean;
+  if (ae.state != AePhase::Between) return false;
   const auto moved_at = [&](const AePoint& p) {
     return s.exposure_time == p.time && (!gain_free || s.gain == p.gain) && std::abs(m - p.mean) > 2;
   };
@@ -67,7 +67,7 @@ struct Proposal {
 };
 Proposal ae_next_values(int64_t target, const AeState& ae) {
   const AePoint &a = ae.a, &b = ae.b;
-  if (ae.state == 2) {
+  if (ae.state == AePhase::Between) {
     if (b.mean > kOverexposed) return {a.time + (b.time - a.time) / 4, (a.gain + b.gain) / 2};
     const int64_t over = target - b.mean, span = b.mean - a.mean;
     return {b.time + (b.time - a.time) * over / span, b.gain + (b.gain - a.gain) * over / span};
@@ -82,43 +82,43 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m) {
   const auto darkest = [&] {
     s.exposure_time = params.exposure.minimum;
     if (gain_free) s.gain = ae.gain_min;
-    ae.state = 0;
+    ae.state = AePhase::Idle;
   };
-  if (m > kOverexposed && ae.state == 0) return darkest();
+  if (m > kOverexposed && ae.state == AePhase::Idle) return darkest();
   if (s.exposure_time > params.exposure.maximum) {
     s.exposure_time = params.exposure.maximum;
-    ae.state = 0;
+    ae.state = AePhase::Idle;
     return;
   }
   if (gain_free && s.gain > ae.gain_max) {
     s.gain = ae.gain_max;
-    ae.state = 0;
+    ae.state = AePhase::Idle;
     return;
   }
   ++ae.frames;
   m = std::max<int64_t>(m, 1);
   if (ae.frames % kStep != 0) return;
   if (std::abs(m - target) < kNear) {
-    ae.state = 0;
+    ae.state = AePhase::Idle;
     return;
   }
 
   const AePoint here{m, s.exposure_time, s.gain};
-  if (ae.state == 0) {
+  if (ae.state == AePhase::Idle) {
     ae.a = here;
-    ae.state = 1;
+    ae.state = AePhase::Searching;
   } else if (ae_needs_restart(s, ae, m, gain_free)) {
     if (m > kOverexposed) return darkest();
     ae.a = here;
-    ae.state = 1;
+    ae.state = AePhase::Searching;
     return;
-  } else if (ae.state == 1) {
+  } else if (ae.state == AePhase::Searching) {
     if (m < target ? ae.a.mean > target : ae.a.mean < target) {  // now on the other side
       ae.b = m < target ? ae.a : here;
-      ae.state = 2;
+      ae.state = AePhase::Between;
       ae.last_mean = m;
     }
-    if (m < target || ae.state == 1) ae.a = here;
+    if (m < target || ae.state == AePhase::Searching) ae.a = here;
   } else {
     (m < target ? ae.a : ae.b) = here;
     ae.last_mean = m;
@@ -162,7 +162,7 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
   IspSettings& s = p->state.settings;
   AeState& ae = p->state.ae;
   if (!s.ae_enabled) return {};  // switched off meanwhile
-  const int before = ae.state;
+  const AePhase before = ae.state;
   step(p->params, s, ae, m);
   if (s.exposure_time != ae.applied_time || s.gain != ae.applied_gain) {
     ae.applied_time = s.exposure_time;
@@ -170,7 +170,8 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
     ae.frames = 0;
     return IspExposure{s.exposure_time, s.gain};
   }
-  if (before != 0 && ae.state == 0) ae.frames = kStep - 1;  // settled: look at the next frame at once
+  if (before != AePhase::Idle && ae.state == AePhase::Idle)
+    ae.frames = kStep - 1;  // settled: look at the next frame at once
   return {};
 }
 
@@ -204,7 +205,7 @@ bool isp_put_expo_gain(IspPipeline* p, uint16_t percent) {
   if (!p) return false;
   std::lock_guard guard(p->lock);
   AeState& ae = p->state.ae;
-  p->state.settings.gain = ae.applied_gain = std::max(std::min(percent, ae.gain_max), ae.gain_min);
+  p->state.settings.gain = ae.applied_gain = std::clamp(percent, p->params.gain.minimum, p->params.gain.maximum);
   restart(ae, 0);
   return true;
 }

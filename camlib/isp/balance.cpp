@@ -103,11 +103,9 @@ std::array<int32_t, 3> balancing_gains(const Means& m, const std::array<int32_t,
   return gains[0] > 0 && gains[2] > 0 ? gains : neutral;
 }
 
-}  // namespace
-
-// isp_awb_measure8, isp_awb_measure16, isp_awb_store8, isp_awb_store16, isp_wb_notify
-void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
-  if (const auto means = measure(p, raw, g, IspArea::WhiteBalance, SumsOf::WhiteBalance, p.params.camera_color)) {
+// isp_awb_store8, isp_awb_store16, isp_wb_notify. The client hears of it also when nothing could be measured.
+void balance_white(IspPipeline& p, const std::optional<Means>& means) {
+  if (means) {
     auto gains = balancing_gains(*means, p.snapshot().init_gains);
     if (p.params.temp_tint) {
       int temperature = 6503, tint = 1000;
@@ -140,6 +138,18 @@ void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
   } else {
     p.client.on_wb_gains({s.wb_gains[0] - 128, s.wb_gains[1] - 128, s.wb_gains[2] - 128});
   }
+}
+
+}  // namespace
+
+// isp_awb_measure8, isp_awb_measure16
+void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
+  balance_white(p, measure(p, raw, g, IspArea::WhiteBalance, SumsOf::WhiteBalance, p.params.camera_color));
+}
+
+void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int64_t pixels) {
+  const auto mean = [&](size_t c) { return static_cast<double>(sums[c]) / static_cast<double>(pixels); };
+  balance_white(p, pixels > 0 ? std::optional(Means{mean(0), mean(1), mean(2)}) : std::nullopt);
 }
 
 // isp_abb_measure8, ...16, isp_abb_measure_mono8, ...16, isp_abb_levels8, ...16, isp_abb_notify8, ...16

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <string>
+#include <cinttypes>
 
+#include "camlib/log/debug_log.h"
 #include "platform/bytes.h"
-#include "platform/log.h"
 
 namespace {
 
@@ -50,15 +50,10 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   if (!area) return -1;
   const int shift = std::max(depth - 8, 0);
   const int64_t size = static_cast<int64_t>(area->width()) * area->height();
-  const bool logged = platform::log_level() >= 2;
-  std::string name;
-  if (logged) name = wide ? "zentrix: GetAverageIntensityUshort" : "zentrix: GetAverageIntensityByte";
+  const char* const name = wide ? "GetAverageIntensityUshort" : "GetAverageIntensityByte";
   int64_t value;
   if (const auto rgb = channel_sums(sums, SumsOf::Exposure)) {
-    if (logged) {
-      platform::log_line(2, name + ", " + std::to_string((*rgb)[0]) + ", " + std::to_string((*rgb)[1]) + ", " +
-                                std::to_string((*rgb)[2]));
-    }
+    debug_log(2, "%s, %" PRId64 ", %" PRId64 ", %" PRId64, name, (*rgb)[0], (*rgb)[1], (*rgb)[2]);
     // The camera counts at the sensor's depth, whatever it sends.
     const auto part = [&](size_t c) {
       return static_cast<double>(wide ? (*rgb)[c] : (*rgb)[c] / (int64_t{1} << shift));
@@ -70,7 +65,7 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   } else {
     value = static_cast<int64_t>(sum_samples<uint8_t>(frame, width, height, *area)) / size;
   }
-  if (logged && wide) platform::log_line(2, name + " = " + std::to_string(value));
+  if (wide) debug_log(2, "%s = %" PRId64, name, value);
   return static_cast<int>(std::min<int64_t>(value, 255));
 }
 

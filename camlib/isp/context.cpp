@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "camlib/isp/ocl_state.h"
 #include "camlib/isp/renderer.h"
+#include "camlib/log/guarded.h"
 #include "platform/math.h"
 
 namespace {
@@ -32,6 +34,26 @@ void set_levels(IspSettings& s, const std::array<uint8_t, 4>& low, const std::ar
     s.level_low[k] = sound ? low[k] : 0;
     s.level_high[k] = sound ? high[k] : 255;
   }
+}
+
+void fit_levels(IspSettings& s, const IspBins& histogram) {
+  constexpr float kCut = 0.006f;  // of all pixels, at either end
+  int low = 255, high = 0;
+  for (const auto& bins : histogram) {
+    // The last bin that still brings the sum nearer to the cut.
+    const auto end = [&](int first, int step, int otherwise) {
+      float sum = 0;
+      for (int i = first; i + step >= 0 && i + step <= 255; i += step) {
+        sum += bins[static_cast<size_t>(i)];
+        if (std::abs(sum + bins[static_cast<size_t>(i + step)] - kCut) > std::abs(sum - kCut)) return i + step;
+      }
+      return otherwise;
+    };
+    low = std::min(low, end(0, 1, 0));
+    high = std::max(high, end(255, -1, 255));
+  }
+  const auto l = static_cast<uint8_t>(low), h = static_cast<uint8_t>(high);
+  set_levels(s, {l, l, l, l}, {h, h, h, h});
 }
 
 template <class F>
@@ -128,6 +150,18 @@ void take_group(const IspParams& p, IspState& s, const IspSettings& group) {
 
 }  // namespace
 
+bool default_levels(const IspSettings& s) {
+  return s.level_low == std::array<uint8_t, 4>{} && s.level_high == std::array<uint8_t, 4>{255, 255, 255, 255};
+}
+
+void isp_read_linear(const IspPipeline& p, IspTable& to) {
+  const IspState& s = p.state;
+  to.clear();
+  if (!(s.settings.process_flags & kIspLinear)) return;
+  if (!p.params.wide && s.linear8) read_table(s.linear8, 8, to);
+  if (p.params.wide && s.linear16) read_table(s.linear16, p.depth, to);
+}
+
 WbGains effective_gains(const IspState& s) {
   WbGains out{};
   for (size_t i = 0; i < 3; ++i) out.gains[i] = static_cast<int64_t>(s.init_gains[i]) * s.wb_gains[i];
@@ -189,7 +223,7 @@ IspPipelinePtr isp_create(const IspParams& params, IspClient* client) {
 }
 
 void IspDestroy::operator()(IspPipeline* p) const {
-  isp_save_settings(p);
+  guarded([&] { isp_save_settings(p); });
   delete p;
 }
 
@@ -214,23 +248,24 @@ int isp_depth(const IspPipeline* p) {
   return p ? p->depth : 8;
 }
 
-IspKept isp_keep(IspPipeline* p, bool all) {
-  IspKept kept;
-  if (!p) return kept;
+IspKept isp_keep(IspPipeline* p) {
+  if (!p) return {};
   const IspState s = p->snapshot();
+  IspKept kept{.level_low = s.settings.level_low,
+               .level_high = s.settings.level_high,
+               .methods = s.methods,
+               .process_flags = s.settings.process_flags,
+               .vignetting = s.settings.vignetting,
+               .vignetting_amount = s.settings.vignetting_amount,
+               .vignetting_mid_point = s.settings.vignetting_mid_point,
+               .ae_rect_shown = s.ae_rect_shown,
+               .width = p->params.width,
+               .height = p->params.height,
+               .dark_field = p->dark_field.is_enabled()};
   for (size_t i = 0; i < 3; ++i) kept.black[i] = static_cast<uint16_t>(s.black[i] << (16 - p->depth));
-  kept.level_low = s.settings.level_low;
-  kept.level_high = s.settings.level_high;
-  kept.all = all;
-  if (all) {
-    kept.video_method = s.methods[0];
-    kept.still_method = s.methods[1];
-    kept.ae_rect_shown = s.ae_rect_shown;
-    kept.dark_field = p->dark_field.is_enabled();
-    uint8_t* image = nullptr;
-    p->dark_field.take_image(&image, &kept.dark_width, &kept.dark_height);
-    if (image) kept.dark_image.reset(image, free);
-  }
+  uint8_t* image = nullptr;
+  p->dark_field.take_image(&image, &kept.dark_width, &kept.dark_height);
+  if (image) kept.dark_image.reset(image, free);
   return kept;
 }
 
@@ -239,12 +274,15 @@ void isp_restore(IspPipeline* p, const IspKept& kept) {
   change(p, [&](IspState& s) {
     for (size_t i = 0; i < 3; ++i) s.black[i] = static_cast<uint16_t>(kept.black[i] >> (16 - p->depth));
     set_levels(s.settings, kept.level_low, kept.level_high);
-    if (kept.all) {
-      s.methods = {kept.video_method, kept.still_method};
-      s.ae_rect_shown = kept.ae_rect_shown;
-    }
+    s.methods = kept.methods;
+    s.settings.process_flags = kept.process_flags & ~kIspWorkers;  // it has none yet
+    s.settings.vignetting = kept.vignetting;
+    s.settings.vignetting_amount = kept.vignetting_amount;
+    s.settings.vignetting_mid_point = kept.vignetting_mid_point;
+    s.ae_rect_shown = kept.ae_rect_shown;
   });
-  if (!kept.all) return;
+  if (kept.width != p->params.width || kept.height != p->params.height) return;
+  p->dark_field.reset(kept.dark_width, kept.dark_height);
   if (kept.dark_image) {
     const size_t size = static_cast<size_t>(kept.dark_width) * static_cast<size_t>(kept.dark_height) * 3;
     if (auto* copy = static_cast<uint8_t*>(malloc(size))) {
@@ -461,11 +499,11 @@ bool isp_put_curve(IspPipeline* p, const uint8_t* curve8, const uint16_t* curve1
   tell_camera(p, kTone);
   return p != nullptr;
 }
-bool isp_put_demosaic_method(IspPipeline* p, int video, int still) {
+bool isp_put_demosaic_method(IspPipeline* p, IspMethod video, IspMethod still) {
   return change(p, [&](IspState& s) { s.methods = {video, still}; });
 }
-std::array<int, 2> isp_demosaic_method(const IspPipeline* p) {
-  return p ? p->snapshot().methods : std::array<int, 2>{};
+std::array<IspMethod, 2> isp_demosaic_method(const IspPipeline* p) {
+  return p ? p->snapshot().methods : std::array<IspMethod, 2>{};
 }
 bool isp_put_demosaic(IspPipeline* p, IspDemosaic demosaic, void* context) {
   return change(p, [&](IspState& s) {
@@ -485,33 +523,36 @@ void isp_send_to_camera(IspPipeline* p) {
 
 // ---- Histograms
 
-bool isp_request_histogram(IspPipeline* p, int mode) {
-  return change(p, [&](IspState& s) { s.histogram = mode & 3; });
+bool isp_request_histogram(IspPipeline* p, IspHistogram mode) {
+  return change(p, [&](IspState& s) {
+    s.histogram = mode;
+    if (mode != IspHistogram::EveryFrame) p->histogram.reset();
+  });
 }
 bool isp_put_raw_histogram(IspPipeline* p, bool on) {
   return change(p, [&](IspState& s) { s.raw_histogram = on; });
 }
 
 bool isp_level_range_auto(IspPipeline* p) {
-  constexpr float kCut = 0.006f;  // of all pixels, at either end
   return change(p, [&](IspState& s) {
-    int low = 255, high = 0;
-    for (const auto& bins : p->histogram) {
-      // The last bin that still brings the sum nearer to the cut.
-      const auto end = [&](int first, int step, int otherwise) {
-        float sum = 0;
-        for (int i = first; i + step >= 0 && i + step <= 255; i += step) {
-          sum += bins[static_cast<size_t>(i)];
-          if (std::abs(sum + bins[static_cast<size_t>(i + step)] - kCut) > std::abs(sum - kCut)) return i + step;
-        }
-        return otherwise;
-      };
-      low = std::min(low, end(0, 1, 0));
-      high = std::max(high, end(255, -1, 255));
-    }
-    const auto l = static_cast<uint8_t>(low), h = static_cast<uint8_t>(high);
-    set_levels(s.settings, {l, l, l, l}, {h, h, h, h});
+    if (p->histogram)
+      fit_levels(s.settings, *p->histogram);
+    else
+      s.measure_levels = true;
   });
+}
+
+void IspState::frame_begins() {
+  if (histogram == IspHistogram::NextFrame) histogram = IspHistogram::None;
+  measure_levels = false;
+}
+
+void isp_take_histogram(IspPipeline& p, const IspState& asked, const IspBins& bins) {
+  change(&p, [&](IspState& s) {
+    if (s.histogram == IspHistogram::EveryFrame) p.histogram = bins;
+    if (asked.measure_levels) fit_levels(s.settings, bins);
+  });
+  if (asked.histogram != IspHistogram::None) p.client.on_histogram(bins);
 }
 
 IDfcBaseImpl* isp_dark_field(IspPipeline* p) {

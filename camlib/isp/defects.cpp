@@ -40,9 +40,9 @@ void isp_correct_pixels(IspPipeline* p, std::span<const IspDefect> defects, int 
   const RawRect part = region ? *region : RawRect{0, 0, width, height};
   if (part.empty()) return;
   const size_t count = static_cast<size_t>(part.width()) * static_cast<size_t>(part.height());
-  const int kind = p->params.data_kind;
-  if (samples.size() < count * (p->params.wide || kind == 1 ? 2 : 1)) return;
-  if (kind == 1) {
+  const IspData kind = p->params.data_kind;
+  if (samples.size() < count * (p->params.wide || kind == IspData::Packed422 ? 2 : 1)) return;
+  if (kind == IspData::Packed422) {
     repair_listed_pixels_422(defects, part.width(), part.height(), part, samples.data());
   } else if (p->params.wide) {
     correct_mosaic(defects, part.width(), part.height(), part, reinterpret_cast<uint16_t*>(samples.data()));

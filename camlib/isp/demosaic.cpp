@@ -17,14 +17,14 @@ bool RowStore::start(size_t bytes) {
 }
 
 template <class S>
-bool MosaicRows<S>::start(const Mosaic<S>& m, int method) {
+bool MosaicRows<S>::start(const Mosaic<S>& m, IspMethod method) {
   m_ = m;
-  method_ = method == 1 || method == 2 ? method : 0;
+  method_ = method;
   ring_row_.fill(-1);
   prepared_.fill(-1);
   const bool deep = m.max > 4095;
   const size_t row = RowStore::row_bytes(m.width, sizeof(S)), wide = RowStore::row_bytes(m.width, deep ? 4 : 2);
-  if (!store_.start(row * (kRing + 6) + (method_ == 1 ? wide * 27 : 0))) return false;
+  if (!store_.start(row * (kRing + 6) + (method_ == IspMethod::Vng ? wide * 27 : 0))) return false;
   for (S*& r : ring_) r = store_.take<S>(m.width);
   for (S*& r : greens_) r = store_.take<S>(m.width);
   for (S*& r : unused_) r = store_.take<S>(m.width);
@@ -36,7 +36,7 @@ bool MosaicRows<S>::start(const Mosaic<S>& m, int method) {
       }
     }
   };
-  if (method_ == 1) deep ? place(deep_vng_) : place(vng_);
+  if (method_ == IspMethod::Vng) deep ? place(deep_vng_) : place(vng_);
   return true;
 }
 
@@ -92,9 +92,9 @@ void MosaicRows<S>::border_row(int y, const std::array<S*, 3>& out) {
 template <class S>
 void MosaicRows<S>::colors(int y, const std::array<S*, 3>& out) {
   if (y < 2 || y >= m_.height - 2) return border_row(y, out);
-  if (method_ == 1) {
+  if (method_ == IspMethod::Vng) {
     m_.max > 4095 ? vng(y, deep_vng_, m_.methods->deep_vng, out) : vng(y, vng_, m_.methods->vng, out);
-  } else if (method_ == 2) {
+  } else if (method_ == IspMethod::Ppg) {
     ppg(y, out);
   } else {
     const size_t own = m_.own(y);

@@ -48,8 +48,8 @@ class RowStore {
 template <class S>
 class MosaicRows {
  public:
-  // method: 1 VNG, 2 PPG, any other bilinear. False: no memory.
-  bool start(const Mosaic<S>&, int method);
+  // AHD, which needs the whole frame, gives bilinear here. False: no memory.
+  bool start(const Mosaic<S>&, IspMethod);
   // Blue, green and red of row y.
   void colors(int y, const std::array<S*, 3>& out);
   const S* raw(int y);  // after the tables; null outside
@@ -66,7 +66,7 @@ class MosaicRows {
 
   static constexpr int kRing = 8;
   Mosaic<S> m_;
-  int method_ = 0;
+  IspMethod method_ = IspMethod::Bilinear;
   RowStore store_;
   std::array<S*, kRing> ring_{};
   std::array<int, kRing> ring_row_{};

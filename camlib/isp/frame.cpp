@@ -11,6 +11,7 @@
 #include "camlib/isp/orient.h"
 #include "camlib/isp/renderer.h"
 #include "camlib/isp/rows.h"
+#include "camlib/log/guarded.h"
 #include "platform/memory.h"
 
 namespace {
@@ -81,9 +82,6 @@ bool bytes_out(IspFormat f) {
 bool grey_out(IspFormat f) {
   return f == IspFormat::Grey8 || f == IspFormat::Grey16;
 }
-bool default_levels(const IspSettings& s) {
-  return s.level_low == std::array<uint8_t, 4>{} && s.level_high == std::array<uint8_t, 4>{255, 255, 255, 255};
-}
 
 template <class S>
 class Renderer : public IspRenderer {
@@ -108,7 +106,7 @@ class Renderer : public IspRenderer {
   void count_raw(Scratch<S>&) const;
   template <class E>
   void store(Scratch<S>&, std::array<E*, 3> rows, int y) const;
-  void tell_histograms();
+  void tell_histograms(const IspState& asked);
 
   IspPipeline& p_;
   const IspFormat format_;
@@ -152,15 +150,11 @@ IspState Renderer<S>::begin(const IspRaw& raw) {
     const uint8_t flags = live.settings.process_flags;
     if (!f_.still && live.ae_rect_shown) ++live.blink;
     s = live;
-    next_.linear.clear();
+    isp_read_linear(p_, next_.linear);
     next_.curve.clear();
-    if (flags & kIspLinear) {
-      if (sizeof(S) == 1 && s.linear8) read_table(s.linear8, 8, next_.linear);
-      if (sizeof(S) == 2 && s.linear16) read_table(s.linear16, p_.depth, next_.linear);
-    }
     if (curve_in_use(p_, s)) output_curve(s, p_.depth, next_.curve);
     if (!f_.still) {
-      live.histogram &= ~1;
+      live.frame_begins();
       black = s.measure_black && (flags & kIspBlackBalance);
       white = s.measure_white && (flags & kIspWhiteBalance);
       live.measure_black &= !black;
@@ -220,10 +214,11 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   in.high = look.level_high;
   in.grey = !p.color || make_grey_;
   in.only_grey = !p.color && !vignetting_ && !s.demosaic;
-  in.between = !f_.still && s.histogram != 0;
+  in.between = !f_.still && s.counts_frame();
   in.after = !f_.still && s.raw_histogram;
   in.negative = negative;
   if (have_tables_ && in == in_) return;
+  have_tables_ = false;
   std::swap(in_, next_);
   make_tables();
   have_tables_ = true;
@@ -440,9 +435,9 @@ void Renderer<S>::count_raw(Scratch<S>& t) const {
 }
 
 template <class S>
-void Renderer<S>::tell_histograms() {
+void Renderer<S>::tell_histograms(const IspState& asked) {
   if (in_.between) {
-    std::array<std::array<float, 256>, 4> bins{};
+    IspBins bins{};
     const float pixels = static_cast<float>(static_cast<int64_t>(f_.width) * f_.height);
     for (size_t c = 0; c < 4; ++c) {
       for (size_t i = 0; i < 256; ++i) {
@@ -454,11 +449,7 @@ void Renderer<S>::tell_histograms() {
       }
     }
     for (const auto& t : scratch_) t->bins = {};
-    {
-      std::lock_guard guard(p_.lock);
-      p_.histogram = bins;
-    }
-    p_.client.on_histogram(bins);
+    isp_take_histogram(p_, asked, bins);
   }
   if (in_.after) {
     std::vector<uint32_t>& sum = raw_bins_;
@@ -529,13 +520,13 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   whole_ = nullptr;
   if (s.demosaic) {
     if (!call_demosaic(s)) return false;
-  } else if (p_.params.color && f_.method == 3) {
+  } else if (p_.params.color && f_.method == IspMethod::Ahd) {
     if (!ahd_.make(mosaic_)) return false;
     whole_ = &ahd_;
   }
   if (at_once) {
     if (!run({picture.data(), turn.flip_x, turn.flip_y})) return false;
-    tell_histograms();
+    tell_histograms(s);
     return true;
   }
 
@@ -545,7 +536,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();  // before it is turned
   uint8_t* working = sized ? room(working_, f_.width, f_.height) : upright;
   if (!upright || !working || !run({working})) return false;
-  tell_histograms();
+  tell_histograms(s);
   if (sized) resample_to_output(format_, working, f_.width, f_.height, upright, f_.out_width, f_.out_height);
   if (pixel_bytes) p_.dark_field.frame(upright, pixel_bytes, f_.out_width, f_.out_height);
   if (turn.any()) turn_picture(format_, upright, f_.out_width, f_.out_height, turn, picture.data());
@@ -560,7 +551,12 @@ bool render(IspPipeline& p, const IspRaw& raw, std::span<uint8_t> picture, const
   if (raw.samples.size() < samples * (p.params.wide ? 2 : 1)) return false;
   std::lock_guard guard(p.render_lock);
   bool done = false;
-  p.workers->run([&] { done = p.renderer->render(raw, picture, f); });
+  guarded([&] {
+    p.workers->run([&] {
+      const IspRendering rendering(p);
+      done = p.renderer->render(raw, picture, f);
+    });
+  });
   return done;
 }
 
@@ -580,16 +576,28 @@ bool isp_process_frame(IspPipeline* p, const IspRaw& raw, std::span<uint8_t> pic
   f.method = s.methods[0];
   if (region) {
     if (region->empty()) return false;
-    f.region = *region;
-    f.width = f.out_width = region->width();
-    f.height = f.out_height = region->height();
-    const RawRect rows = to_raw(*region, q.height);
+    const RawRect rows = isp_samples_of(p, *region);
+    f.region = to_picture(rows, q.raw_height);
+    f.width = rows.width();
+    f.height = rows.height();
+    f.out_width = region->width();
+    f.out_height = region->height();
     f.phase = bayer_phase_for_offset(f.phase, rows.left, rows.top);
   }
   if (binning > 1) {
     for (int* size : {&f.width, &f.height, &f.out_width, &f.out_height}) *size = *size / binning & ~1;
   }
   return render(*p, raw, picture, f);
+}
+
+RawRect isp_samples_of(const IspPipeline* p, const PictureRect& region) {
+  if (!p) return {};
+  const IspParams& q = p->params;
+  return resampled_from(to_raw(region, q.height), q.raw_width, q.raw_height, q.width, q.height);
+}
+
+bool isp_renders_here(const IspPipeline* p) {
+  return p && p->rendering == std::this_thread::get_id();
 }
 
 bool isp_process_still(IspPipeline* p, const IspRaw& raw, std::span<uint8_t> picture, const IspStill& still) {

@@ -141,7 +141,7 @@ IspPipelinePtr make(const Scene& s, IspClient* client) {
                           : look.options & kIspRotate180 ? 180
                           : look.options & kIspRotate270 ? 270
                                                          : 0);
-  isp_put_demosaic_method(p.get(), s.method, 0);
+  isp_put_demosaic_method(p.get(), IspMethod{s.method}, IspMethod::Bilinear);
   isp_put_bayer_phase(p.get(), s.phase);
   if (!s.inverted.empty()) {
     isp_put_rect(p.get(), IspArea::Exposure, s.inverted);
@@ -200,7 +200,7 @@ void compare(Scene s, int width, int height, const std::string& what) {
           std::lock_guard guard(p->lock);
           p->state.blink = 1;
         }
-        isp_request_histogram(p.get(), counted);
+        isp_request_histogram(p.get(), counted ? IspHistogram::NextFrame : IspHistogram::None);
         isp_put_raw_histogram(p.get(), counted);
         std::vector<uint8_t> picture = before;
         ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, {picture.data(), bytes},
@@ -252,7 +252,7 @@ TEST(Frame, KnownPixels) {
   const IspPipelinePtr p = isp_create(params, nullptr);
   isp_put_bayer_phase(p.get(), 1);
   for (int method = 0; method < 4; ++method) {
-    isp_put_demosaic_method(p.get(), method, 0);
+    isp_put_demosaic_method(p.get(), IspMethod{method}, IspMethod::Bilinear);
     std::vector<uint8_t> picture(36 * 10);
     ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
     const auto at = [&](int x, int y) {
@@ -327,8 +327,8 @@ TEST(Frame, Stills) {
   s.look.vignetting_amount = 0.5;
   Listener client;
   const IspPipelinePtr p = make(s, &client);
-  isp_put_demosaic_method(p.get(), 0, 1);
-  isp_request_histogram(p.get(), 3);
+  isp_put_demosaic_method(p.get(), IspMethod::Bilinear, IspMethod::Vng);
+  isp_request_histogram(p.get(), IspHistogram::EveryFrame);
   s.method = 1;
   s.phase = 2;
   s.params.raw_width = 100;
@@ -433,8 +433,8 @@ TEST(Frame, ManyThreads) {
       isp_put_rotate(p.get(), i % 4 * 90);
       isp_put_level_range(p.get(), {static_cast<uint8_t>(i % 9)}, {255, 200, 255, 255});
       isp_put_linear(p.get(), i & 4 ? curve.data() : nullptr, nullptr);
-      isp_put_demosaic_method(p.get(), i % 4, i % 3);
-      isp_request_histogram(p.get(), i % 4);
+      isp_put_demosaic_method(p.get(), IspMethod{i % 4}, IspMethod{i % 3});
+      isp_request_histogram(p.get(), IspHistogram{i % 3});
       isp_put_raw_histogram(p.get(), i & 8);
       isp_start_white_balance(p.get());
       isp_dark_field(p.get())->capture(2, nullptr, nullptr);

@@ -64,10 +64,12 @@ struct IspRange {
   T minimum, maximum, standard;
 };
 
+enum class IspData { Samples, Packed422, LumaPlane };  // samples: of a mosaic, or grey
+
 struct IspParams {
   bool wide = false;      // raw samples of 16 bits (isp_create16), else bytes (isp_create8)
   uint8_t raw_depth = 8;  // of the sensor
-  int data_kind = 0;      // 0 mosaic or grey samples, 1 packed 4:2:2, 2 a luma plane
+  IspData data_kind = IspData::Samples;
   bool color = true;
   IspFormat format = IspFormat::Rgb24;
   int width = 0, height = 0;          // of the picture
@@ -103,18 +105,24 @@ int isp_start_workers(IspPipeline*);
 bool isp_wide(const IspPipeline*);
 int isp_depth(const IspPipeline*);  // of the samples: 8, or the sensor's
 
+enum class IspMethod { Bilinear, Vng, Ppg, Ahd };  // of demosaicing; the values of options 18 to 20
+
 // What a new pipeline doesn't find in its settings: take it from the old one, give it to the new one.
 struct IspKept {
   std::array<uint16_t, 3> black{};  // in 16-bit units
   std::array<uint8_t, 4> level_low{}, level_high{255, 255, 255, 255};
-  // Only after a change of the bit depth, when size and everything else stay:
-  bool all = false;
-  int video_method = 0, still_method = 0;
-  bool ae_rect_shown = false, dark_field = false;
+  std::array<IspMethod, 2> methods{};
+  uint8_t process_flags = IspSettings{}.process_flags;
+  int32_t vignetting = 0;
+  double vignetting_amount = 0, vignetting_mid_point = IspSettings{}.vignetting_mid_point;
+  bool ae_rect_shown = false;
+  // The dark field holds for pictures of this size only.
+  int width = 0, height = 0;
+  bool dark_field = false;
   std::shared_ptr<uint8_t> dark_image;  // null: none
-  int dark_width = 0, dark_height = 0;
+  int dark_width = 0, dark_height = 0;  // of a region, or binned
 };
-IspKept isp_keep(IspPipeline*, bool all);
+IspKept isp_keep(IspPipeline*);  // takes the dark image away
 void isp_restore(IspPipeline*, const IspKept&);
 
 // ---- Frames
@@ -125,12 +133,18 @@ struct IspRaw {
                                      // exposure, white and black balance; as much as arrived
 };
 
-// Renders a video frame; the raw frame stays as it is. region: the part of the full frame that the samples hold.
-// binning: by how much the frame was reduced after it arrived. False: nothing written (no pipeline, or raw frame or
-// picture too small). A quarter turn swaps width and height of the picture.
+// Renders a video frame; the raw frame stays as it is. region: the part of the picture that is wanted; the
+// samples hold its isp_samples_of. binning: by how much the frame was reduced after it arrived. False: nothing written
+// (no pipeline, or raw frame or picture too small). A quarter turn swaps width and height of the picture.
 // isp_process_frame8, isp_process_frame16, isp_process_mono8, isp_process_mono16
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
                        int binning = 1);
+
+// The part of the raw frame that makes this part of the picture. They differ at sizes whose columns are averaged or
+// whose rows are drawn apart.
+RawRect isp_samples_of(const IspPipeline*, const PictureRect& region);
+// The calling thread is inside a frame, so in a client's function, and would wait for itself if it began another.
+bool isp_renders_here(const IspPipeline*);
 
 struct IspStill {
   int width, height;          // of the picture
@@ -162,9 +176,9 @@ IspExposure isp_exposure(const IspPipeline*);
 // values when they changed: send them to the sensor. Frames are counted here: after a change two are left out.
 std::optional<IspExposure> isp_auto_exposure(IspPipeline*, const IspRaw&, const PictureRect* region = nullptr);
 bool isp_put_auto_expo_enable(IspPipeline*, bool on);
-bool isp_put_auto_expo_target(IspPipeline*, int target);      // 16..220
-bool isp_put_expo_time(IspPipeline*, uint32_t microseconds);  // limited to the camera's range
-bool isp_put_expo_gain(IspPipeline*, uint16_t percent);       // limited to the range of automatic exposure
+bool isp_put_auto_expo_target(IspPipeline*, int target);                    // 16..220
+bool isp_put_expo_time(IspPipeline*, uint32_t microseconds);                // limited to the camera's range
+bool isp_put_expo_gain(IspPipeline*, uint16_t percent);                     // the same
 bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // maxima; they only narrow; 0: as it is
 
 // ---- Balances
@@ -213,9 +227,8 @@ bool isp_put_color_matrix(IspPipeline*, const std::array<double, 9>& matrix, boo
 // 256 entries, and 2^depth of the sensor.
 bool isp_put_linear(IspPipeline*, const uint8_t* table8, const uint16_t* table16);
 bool isp_put_curve(IspPipeline*, const uint8_t* curve8, const uint16_t* curve16);
-// 0 bilinear, 1 VNG, 2 PPG, 3 AHD
-bool isp_put_demosaic_method(IspPipeline*, int video, int still);
-std::array<int, 2> isp_demosaic_method(const IspPipeline*);
+bool isp_put_demosaic_method(IspPipeline*, IspMethod video, IspMethod still);
+std::array<IspMethod, 2> isp_demosaic_method(const IspPipeline*);
 // Replaces the built-in methods: three or four elements a pixel, rows padded to 4 elements. "YYYY": grey samples.
 using IspDemosaic = void (*)(unsigned fourcc, int width, int height, const void* raw, void* picture,
                              unsigned char depth, void* context);
@@ -227,9 +240,11 @@ void isp_send_to_camera(IspPipeline*);
 
 // ---- Histograms
 
-bool isp_request_histogram(IspPipeline*, int mode);  // 1: of the next frame, 3: of every frame, 0: no more
-bool isp_put_raw_histogram(IspPipeline*, bool on);   // of every frame
-bool isp_level_range_auto(IspPipeline*);             // levels from the last histogram
+enum class IspHistogram { None, NextFrame, EveryFrame };
+bool isp_request_histogram(IspPipeline*, IspHistogram);
+bool isp_put_raw_histogram(IspPipeline*, bool on);  // of every frame
+// Levels from the last histogram while one is taken of every frame, else from the next frame.
+bool isp_level_range_auto(IspPipeline*);
 
 // ---- Dark field
 

@@ -48,7 +48,7 @@ IspPipelinePtr pipeline(int method, bool usual) {
   params.height = kHeight;
   IspPipelinePtr p = isp_create(params, nullptr);
   isp_use_threads(p.get(), kThreads);
-  isp_put_demosaic_method(p.get(), method, method);
+  isp_put_demosaic_method(p.get(), IspMethod{method}, IspMethod{method});
   isp_put_bayer_phase(p.get(), 1);
   if (usual) {
     isp_put_temp_tint(p.get(), 5000, 1100);

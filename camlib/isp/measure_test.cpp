@@ -3,6 +3,7 @@
 
 #include "camlib/isp/brightness.h"
 #include "camlib/isp/context.h"
+#include "camlib/log/debug_log.h"
 
 namespace {
 
@@ -174,18 +175,41 @@ TEST(Balance, Black) {
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
 }
 
-TEST(Histogram, Levels) {
+TEST(Histogram, LevelsComeFromTheNextFrameUnlessEachIsCounted) {
   IspParams params = small();
   params.color = false;
   const auto p = isp_create(params, nullptr);
-  std::vector<uint8_t> raw(kSize * kSize, 10), picture(kSize * kSize * 3);
-  std::fill_n(raw.begin(), 800, uint8_t{200});
-  isp_request_histogram(p.get(), 1);
-  isp_process_frame(p.get(), {raw, {}}, picture);
+  const auto show = [&](uint8_t dark, uint8_t bright) {
+    std::vector<uint8_t> raw(kSize * kSize, dark), picture(kSize * kSize * 3);
+    std::fill_n(raw.begin(), 800, bright);
+    isp_process_frame(p.get(), {raw, {}}, picture);
+  };
+  const auto expect_levels = [&](uint8_t low, uint8_t high) {
+    const IspSettings s = isp_settings(p.get());
+    EXPECT_EQ(s.level_low, (std::array{low, low, low, low}));
+    EXPECT_EQ(s.level_high, (std::array{high, high, high, high}));
+  };
+  isp_request_histogram(p.get(), IspHistogram::NextFrame);
+  show(50, 60);
   isp_level_range_auto(p.get());
-  const IspSettings s = isp_settings(p.get());
-  EXPECT_EQ(s.level_low, (std::array<uint8_t, 4>{10, 10, 10, 10}));
-  EXPECT_EQ(s.level_high, (std::array<uint8_t, 4>{200, 200, 200, 200}));
+  expect_levels(0, 255);
+  show(10, 200);
+  show(20, 100);
+  expect_levels(10, 200);
+
+  isp_request_histogram(p.get(), IspHistogram::EveryFrame);
+  show(30, 90);
+  isp_level_range_auto(p.get());
+  expect_levels(30, 90);
+}
+
+TEST(Brightness, IsLoggedAtTheLibrarysLevel) {
+  const std::vector<uint16_t> raw(16, 1600);
+  put_debug_level(2);
+  testing::internal::CaptureStderr();
+  average_intensity(4, 4, {0, 0, 2, 2}, true, 12, reinterpret_cast<const uint8_t*>(raw.data()), {});
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("zentrix: GetAverageIntensityUshort = 100"), std::string::npos);
+  put_debug_level(0);
 }
 
 }  // namespace

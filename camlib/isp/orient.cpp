@@ -23,6 +23,14 @@ void with_format(IspFormat format, F&& f) {
   }
 }
 
+struct Resampling {
+  Resampling(int from_width, int from_height, int width, int height)
+      : shrink(std::max(from_width / width, 1)),
+        stretch(std::max(height / from_height, 1)),
+        first_column(from_width % width / 2) {}
+  int shrink, stretch, first_column;
+};
+
 }  // namespace
 
 void turn_picture(IspFormat format, const uint8_t* from, int width, int height, const IspTurn& t, uint8_t* to) {
@@ -69,8 +77,7 @@ void resample_to_output(IspFormat format, const uint8_t* from, int from_width, i
                         int height) {
   with_format(format, [&]<class E, int Step, int Colors>() {
     const size_t pitch = isp_row_bytes(format, from_width), out_pitch = isp_row_bytes(format, width);
-    const int shrink = std::max(from_width / width, 1), stretch = std::max(height / from_height, 1);
-    const int first_column = from_width % width / 2;
+    const auto [shrink, stretch, first_column] = Resampling(from_width, from_height, width, height);
     const auto element = [&](int x, int y, int c) -> uint32_t {
       const E* row = reinterpret_cast<const E*>(from + pitch * static_cast<size_t>(y));
       if (from_width < width) return row[static_cast<int64_t>(x) * from_width / width * Step + c];
@@ -94,4 +101,10 @@ void resample_to_output(IspFormat format, const uint8_t* from, int from_width, i
       }
     });
   });
+}
+
+RawRect resampled_from(const RawRect& part, int from_width, int from_height, int width, int height) {
+  const Resampling r(from_width, from_height, width, height);
+  return {r.first_column + part.left * r.shrink, part.top / r.stretch, r.first_column + part.right * r.shrink,
+          part.bottom / r.stretch};
 }

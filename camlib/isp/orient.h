@@ -20,3 +20,5 @@ void turn_picture(IspFormat, const uint8_t* from, int width, int height, const I
 // resample_to_output
 void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
                         int height);
+// The rows and columns from which it makes this part of its output.
+RawRect resampled_from(const RawRect& part, int from_width, int from_height, int width, int height);

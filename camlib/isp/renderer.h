@@ -14,8 +14,9 @@ struct IspFrame {
   int width = 0, height = 0;            // of the raw frame
   int out_width = 0, out_height = 0;    // of the picture, before it is turned
   int full_width = 0, full_height = 0;  // what vignetting counts from
-  int binning = 1, phase = 0, method = 0;
-  PictureRect region{};  // empty: the whole frame
+  int binning = 1, phase = 0;
+  IspMethod method = IspMethod::Bilinear;
+  PictureRect region{};  // in pixels of the raw frame; empty: all of it
   bool still = false;
 };
 

@@ -168,16 +168,16 @@ TEST(Settings, KeptOverAChangeOfDepth) {
   IspParams params = kept_params("");
   auto p = isp_create(params, nullptr);
   isp_put_black_levels(p.get(), {3, 4, 5});
-  isp_put_demosaic_method(p.get(), 1, 2);
+  isp_put_demosaic_method(p.get(), IspMethod::Vng, IspMethod::Ppg);
   isp_dark_field(p.get())->put_image(static_cast<uint8_t*>(calloc(640 * 480, 3)), 640, 480);
   isp_dark_field(p.get())->enable(true);
-  const IspKept kept = isp_keep(p.get(), true);
+  const IspKept kept = isp_keep(p.get());
   params.wide = true;
   params.raw_depth = 12;
   p = isp_create(params, nullptr);
   isp_restore(p.get(), kept);
   EXPECT_EQ(isp_black_levels(p.get()), (std::array<uint16_t, 3>{48, 64, 80}));
-  EXPECT_EQ(isp_demosaic_method(p.get()), (std::array{1, 2}));
+  EXPECT_EQ(isp_demosaic_method(p.get()), (std::array{IspMethod::Vng, IspMethod::Ppg}));
   EXPECT_TRUE(isp_dark_field(p.get())->wants(3, 640, 480));
 }
 

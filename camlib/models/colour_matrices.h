@@ -1,6 +1,6 @@
 // What makes the colours of each sensor those of the scene. Monochrome members have none.
 #pragma once
-#include "camlib/models/member_info.h"
+#include "camlib/helper/member_info.h"
 
 // clang-format off
 

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <initializer_list>
 
-#include "camlib/models/member_info.h"
+#include "camlib/helper/member_info.h"
 
 struct Knot {
   int in, out;

@@ -134,7 +134,7 @@ TEST(Usb2FpgaCcdB1M39Rev3, ProgramsItselfAnewForSpeedAndDepth) {
 TEST(Usb2FpgaCcdB1M39Rev3, SendsPicturesOnDemand) {
   TestCamera camera(u"Usb2FpgaCcdB1M39Rev3");
   CEzusb& usb = camera.helper->usb();
-  usb.put_trigger_mode(1);
+  usb.put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
   ASSERT_TRUE(camera.start(0));
   EXPECT_EQ(usb.SoftTrigger(2), S_OK);
   EXPECT_EQ(camera.grab(), kGrabFrame);
@@ -142,7 +142,7 @@ TEST(Usb2FpgaCcdB1M39Rev3, SendsPicturesOnDemand) {
   camera.stop.set();
   EXPECT_EQ(camera.grab(), kGrabStopped) << "no third one";
   camera.stop.reset();
-  usb.put_trigger_mode(0);
+  usb.put_trigger_mode(ZENTRIX_TRIGGER_VIDEO);
   usb.ApplyTriggerMode();
   EXPECT_EQ(camera.grab(), kGrabFrame);
 }

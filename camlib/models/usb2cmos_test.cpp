@@ -245,7 +245,7 @@ TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
 TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
   TestCamera camera(u"Usb2CmosF3M1Rev2");
   PLHlperBase& helper = *camera.helper;
-  helper.usb().put_trigger_mode(1);
+  helper.usb().put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
   ASSERT_TRUE(camera.start(1));
   EXPECT_EQ(camera.sim->reg(kRequestWrite, 30), 0x8740u);
   EXPECT_EQ(helper.usb().SoftTrigger(0), S_OK);
@@ -254,7 +254,7 @@ TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
   EXPECT_EQ(camera.grab(), kGrabFrame);
   camera.stop.set();
   EXPECT_EQ(camera.grab(), kGrabStopped) << "no second one";
-  helper.usb().put_trigger_mode(2);
+  helper.usb().put_trigger_mode(ZENTRIX_TRIGGER_EXTERNAL);
   camera.sim->take_trace();
   EXPECT_EQ(helper.usb().SoftTrigger(1), S_FALSE);
   EXPECT_TRUE(camera.sim->take_trace().empty());

@@ -109,7 +109,7 @@ TEST(Usb3Ccds, SendPicturesOnDemand) {
     CEzusb& usb = camera.helper->usb();
     ASSERT_TRUE(camera.start(0));
     ASSERT_EQ(camera.grab(), kGrabFrame);
-    usb.put_trigger_mode(1);
+    usb.put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
     usb.ApplyTriggerMode();
     const uint32_t before = camera.sim->frames_sent();
     EXPECT_EQ(usb.SoftTrigger(2), S_OK);
@@ -119,7 +119,7 @@ TEST(Usb3Ccds, SendPicturesOnDemand) {
     EXPECT_EQ(camera.grab(), kGrabStopped) << "no third one";
     EXPECT_EQ(camera.sim->frames_sent(), before + 2);
     camera.stop.reset();
-    usb.put_trigger_mode(0);
+    usb.put_trigger_mode(ZENTRIX_TRIGGER_VIDEO);
     usb.ApplyTriggerMode();
     EXPECT_EQ(camera.grab(), kGrabFrame);
   }
@@ -127,7 +127,7 @@ TEST(Usb3Ccds, SendPicturesOnDemand) {
 
 TEST(Usb3CooledCcd, HearsItsTriggerInputAlsoWhenItStartsWithIt) {
   TestCamera camera(u"Usb3CooledCcd1M39");
-  camera.helper->usb().put_trigger_mode(2);
+  camera.helper->usb().put_trigger_mode(ZENTRIX_TRIGGER_EXTERNAL);
   ASSERT_TRUE(camera.start(0));
   camera.sim->trigger();
   EXPECT_EQ(camera.grab(), kGrabFrame);

@@ -5,8 +5,8 @@
 #pragma once
 #include <memory>
 
-#include "camlib/core/model.h"
 #include "camlib/helper/pl_helper.h"
+#include "camlib/models/model_table.h"
 
 struct ModelMember {
   const MemberInfo* info;

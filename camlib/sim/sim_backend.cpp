@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "camlib/core/model.h"
+#include "camlib/models/model_table.h"
 #include "camlib/sim/sim_boards.h"
 #include "platform/text.h"
 

@@ -26,7 +26,7 @@ struct Natural {
     slot.capacity = helper->info().max_frame;
     slot.buffer = platform::big_block(slot.capacity);
   }
-  void trigger_mode(int mode) {
+  void trigger_mode(ZentrixTrigger mode) {
     helper->usb().put_trigger_mode(mode);
     helper->usb().ApplyTriggerMode();
   }
@@ -56,7 +56,7 @@ TEST(SimCameras, AFrameComesWhenItIsExposed) {
   c.helper->put_ExpoTime(10000);
   EXPECT_EQ(frame.get(), kGrabFrame) << "the long exposure was taken back";
 
-  c.trigger_mode(1);
+  c.trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
   c.helper->put_ExpoTime(200000);
   uint64_t start = platform::tick_ms();
   c.helper->usb().SoftTrigger(1);
@@ -68,7 +68,7 @@ TEST(SimCameras, AFrameComesWhenItIsExposed) {
   frame = c.grab();
   EXPECT_EQ(frame.wait_for(300ms), std::future_status::timeout) << "the trigger was taken back";
   start = platform::tick_ms();
-  c.trigger_mode(2);
+  c.trigger_mode(ZENTRIX_TRIGGER_EXTERNAL);
   EXPECT_EQ(frame.get(), kGrabFrame) << "by a pulse";
   EXPECT_GE(platform::tick_ms() - start, 1000u);
 }

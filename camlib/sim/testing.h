@@ -3,9 +3,9 @@
 #include <memory>
 #include <string_view>
 
-#include "camlib/core/model.h"
-#include "camlib/core/settings_names.h"
 #include "camlib/helper/pl_helper.h"
+#include "camlib/helper/settings_names.h"
+#include "camlib/models/model_table.h"
 #include "camlib/sim/sim_camera.h"
 #include "platform/text.h"
 

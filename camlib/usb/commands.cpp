@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
 #include "camlib/usb/ezusb.h"
 #include "platform/bytes.h"
 

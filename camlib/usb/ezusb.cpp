@@ -2,7 +2,8 @@
 
 #include <random>
 
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
+#include "camlib/log/guarded.h"
 #include "platform/clock.h"
 
 namespace {
@@ -26,7 +27,8 @@ CEzusb::CEzusb(uint32_t transfer_bytes, uint8_t pipe, const ZentrixModel* model,
       mask_(session_mask(session_)) {}
 
 CEzusb::~CEzusb() {
-  Close();
+  guarded([this] { Close(); });
+  device_.reset();  // in any case before the buffers of its reads
 }
 
 // ---- Life
@@ -58,7 +60,7 @@ bool CEzusb::Open(bool pulse) {
     Pause(10);
     return CheckHandshake() && (!pulse || (WriteControl(1) && WriteControl(0) && WriteControl(1)));
   };
-  if (ready()) return true;
+  if (guarded(false, ready)) return true;
   Close();
   return false;
 }

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
 #include "camlib/usb/ezusb.h"
 #include "platform/clock.h"
 

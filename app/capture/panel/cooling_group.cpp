@@ -103,6 +103,7 @@ void CCameraCoolDlg::show_state() {
 }
 
 void CCameraCoolDlg::OnApplyTarget() {
+  target_->setFocus();  // before the button hands it on to the fan
   target_->setModified(false);
   apply_->setEnabled(false);
   const HZentrix camera = camera_with(kSwitchableCooler);
@@ -113,7 +114,6 @@ void CCameraCoolDlg::OnApplyTarget() {
     camera->put_TECTarget(static_cast<int>(tenths));
     return;
   }
-  target_->setFocus();
   ui::ask(this, typed ? format_text(lintavo_string("ids_tecoutofrange"), in_users_unit(-kMostTenths),
                                     in_users_unit(kMostTenths))
                       : lintavo_string("ids_inputv"));

@@ -4,6 +4,7 @@
 #include <QStyleOptionSpinBox>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "ui/form.h"
 
@@ -12,11 +13,12 @@ namespace panel {
 NumberBox::NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* parent)
     : QAbstractSpinBox(parent), minimum_(minimum), maximum_(maximum), decimals_(decimals) {
   setAlignment(Qt::AlignRight);
-  connect(lineEdit(), &QLineEdit::textEdited, this, &NumberBox::edited);
+  connect(lineEdit(), &QLineEdit::textEdited, this, [this] {
+    typed_ = true;
+    emit edited();
+  });
   connect(this, &QAbstractSpinBox::editingFinished, this, [this] {
-    if (!lineEdit()->isModified()) return;
-    lineEdit()->setModified(false);
-    emit entered();
+    if (std::exchange(typed_, false)) emit entered();
   });
 }
 
@@ -32,6 +34,7 @@ QString NumberBox::text_of(int64_t number) const {
   return QString::number(static_cast<double>(number) / std::pow(10.0, decimals_), 'f', decimals_);
 }
 void NumberBox::set_number(int64_t number) {
+  typed_ = false;
   if (text() != text_of(number)) lineEdit()->setText(text_of(number));
 }
 void NumberBox::set_empty() {

@@ -35,6 +35,7 @@ class NumberBox final : public QAbstractSpinBox {
 
   const int64_t minimum_, maximum_;
   const int decimals_;
+  bool typed_ = false;  // and not yet entered
 };
 
 }  // namespace panel

@@ -3,6 +3,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QScrollBar>
 #include <QSlider>
 #include <QTest>
 #include <QToolButton>
@@ -10,62 +11,17 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
+#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/sidebar_page.h"
-#include "app/capture/panel/testing.h"
 #include "app/imagewin/fake_shell.h"
 #include "dovrin/testing.h"
 
 namespace panel {
 namespace {
 
-struct Pane : testing::Test {
-  Pane() {
-    g_astro_mode = false;
-    write_setting("CameraPane", "DeviceType", 0);
-    for (int group = 0; group < 24; ++group) {
-      enable_group(group, true);
-      write_setting("CameraPane", "Collapse" + std::to_string(group), 1);
-    }
-    pane = std::make_unique<CCameraPane>();
-    pane->resize(300, 700);
-    pane->show();
-  }
-  ~Pane() override {
-    AttachCamera({});
-    pane.reset();
-    g_live_geometry = {};
-  }
-  void attach(SetCameraFake& camera, uint32_t flags = 0, bool colour = true) {
-    CameraContext context{.kind = kSourceNative, .camera = {.zentrix = &camera}, .colour = colour};
-    context.model.flags = flags;
-    AttachCamera(context);
-  }
-  template <class W>
-  W* at(const char* group, int id) {
-    auto* const found = pane->findChild<QWidget*>(group);
-    return found ? found->findChild<W*>(QString("id%1").arg(id)) : nullptr;
-  }
-  Section* section(const char* group) {
-    for (Section* s : pane->sections()) {
-      if (s->body()->objectName() == group) return s;
-    }
-    return nullptr;
-  }
-  void click(const char* group) { QTest::mouseClick(section(group)->findChild<QAbstractButton*>(), Qt::LeftButton); }
-  void focus(QWidget* control) {
-    pane->activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(pane.get(), 60000));
-    control->setFocus();
-    ASSERT_TRUE(control->hasFocus());
-  }
-  FakeShell shell;
-  FakeWindow window;
-  std::unique_ptr<CCameraPane> pane;
-};
-
 TEST_F(Pane, DeviceTypes) {
-  const auto type = [](const CameraContext& c) { return device_type_of(c, 99); };
+  const auto type = [](const CameraContext& c) { return static_cast<int>(device_type_of(c).value_or(DeviceType{99})); };
   struct Controls : DeviceControls {
     std::optional<Range> range(DeviceControl) override { return Range{.caps = caps}; }
     std::optional<Value> get(DeviceControl) override { return {}; }
@@ -94,65 +50,87 @@ TEST_F(Pane, DeviceTypes) {
   controls.caps = 0;
   EXPECT_EQ(type({.kind = kSourceVideo, .camera = {.controls = &controls}}), 9);
   EXPECT_EQ(type({.kind = kSourceUrl}), 99);
-  EXPECT_EQ(device_type_named("triggermono"), 12);
-  EXPECT_EQ(device_type_named("Uvc"), 0);
+  EXPECT_EQ(device_type_named("triggermono"), DeviceType::TriggerMono);
+  EXPECT_EQ(device_type_named("Uvc"), DeviceType::Native);
 }
 
 TEST_F(Pane, GroupsByTypeAndMode) {
-  const auto groups = [](int type) {
-    std::vector<int> ids;
-    for (const GroupSpec* s : groups_of(type)) ids.push_back(s->group);
-    return ids;
+  const struct {
+    std::vector<int> types, microscope, astronomy;
+  } sets[] = {
+      {{0},
+       {0, 1, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 1, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{8},
+       {0, 3, 23, 4, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 2, 3, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{11},
+       {0, 1, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 1, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{12},
+       {0, 23, 4, 2, 5, 6, 8, 9, 10, 11, 12, 13, 14, 17, 18, 19},
+       {0, 2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 22, 17, 19}},
+      {{1}, {0, 1, 3, 4, 5, 7, 8, 14, 18, 21}, {0, 7, 8, 14}},
+      {{9}, {0, 1, 4, 5, 7, 8, 14, 18, 21}, {0, 7, 8, 14}},
+      {{4, 10}, {0, 1, 3, 4, 5, 7, 8, 14, 18}, {0, 7, 8, 14}},
+      {{5}, {0, 1, 3, 4, 5, 7, 8, 14, 18}, {0, 8, 14}},
+      {{2, 3, 6, 7}, {0, 1, 3, 4, 5, 20, 7, 8, 14, 18}, {0, 1, 4, 20, 7, 8, 14}},
   };
   for (const bool astronomy : {false, true}) {
     g_astro_mode = astronomy;
-    for (int type : {0, 8}) EXPECT_EQ(groups(type), (std::vector{0, 1, 3, 4, 11, 12}));
-    for (int type : {11, 12}) EXPECT_EQ(groups(type), (std::vector{0, 1, 4, 11, 12}));
-    for (int type : {2, 3, 6, 7}) EXPECT_EQ(groups(type), (std::vector{0, 1, 4}));
-    for (int type : {1, 4, 5, 9, 10}) EXPECT_EQ(groups(type), std::vector{0});
+    for (const auto& set : sets) {
+      for (const int type : set.types) {
+        std::vector<int> groups;
+        for (const GroupSpec* s : groups_of(static_cast<DeviceType>(type)))
+          groups.push_back(static_cast<int>(s->group));
+        EXPECT_EQ(groups, astronomy ? set.astronomy : set.microscope) << type;
+      }
+    }
   }
 }
 
 TEST_F(Pane, RectanglesFollowTheGroups) {
-  SetCameraFake camera, other;
+  using enum CameraRect;
+  using Rects = std::vector<std::pair<CameraRect, bool>>;
+  auto &camera = new_camera(), &other = new_camera();
   attach(camera);
-  EXPECT_EQ(window.rects, (std::vector<std::pair<int, bool>>{{0, false}, {1, false}, {2, false}, {3, false}}));
-  window.rects.clear();
   const auto told = [&] { return std::exchange(window.rects, {}); };
-  using Rects = std::vector<std::pair<int, bool>>;
+  EXPECT_EQ(told(), (Rects{{Exposure, false}, {WhiteBalance, false}, {Roi, false}, {BlackBalance, false}}));
   click("CCameraWBNtvDlg");
-  EXPECT_EQ(told(), (Rects{{1, true}}));
+  EXPECT_EQ(told(), (Rects{{WhiteBalance, true}}));
   click("CCameraExposureNtvDlg");
-  EXPECT_EQ(told(), (Rects{{0, true}}));
-  at<QCheckBox>("CCameraExposureNtvDlg", 1129)->click();  // that of the exposure only while it is automatic
-  EXPECT_EQ(told(), (Rects{{0, false}}));
+  EXPECT_EQ(told(), (Rects{{Exposure, true}}));
+  at<QCheckBox>("CCameraExposureNtvDlg", "auto_exposure")->click();  // that of the exposure only while it is automatic
+  EXPECT_EQ(told(), (Rects{{Exposure, false}}));
+  click("CCameraAbbRgbDlg");
+  EXPECT_EQ(told(), (Rects{{BlackBalance, true}}));
 
   // Another choice of groups closes them; the picture must not keep their rectangles.
   CCameraSidebarPage page;
-  page.at<QCheckBox>(3)->setChecked(false);
+  control<QCheckBox>(page, "group3")->setChecked(false);
   page.apply();
-  EXPECT_EQ(told(), (Rects{{1, false}}));
+  EXPECT_EQ(told(), (Rects{{WhiteBalance, false}, {BlackBalance, false}}));
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
-  EXPECT_FALSE(page.has(0) || page.has(1));
-  page.at<QCheckBox>(3)->setChecked(true);
+  EXPECT_FALSE(page.findChild<QCheckBox*>("group0") || page.findChild<QCheckBox*>("group1"));
+  control<QCheckBox>(page, "group3")->setChecked(true);
   page.apply();
   click("CCameraWBNtvDlg");
   told();
   AttachCamera({});
   EXPECT_EQ(told(), Rects{});
   attach(other);
-  EXPECT_EQ(told(), (Rects{{0, false}, {1, true}, {2, false}, {3, false}}));
+  EXPECT_EQ(told(), (Rects{{Exposure, false}, {WhiteBalance, true}, {Roi, false}, {BlackBalance, false}}));
 }
 
 TEST_F(Pane, ANewCameraShowsItsOwnValues) {
-  SetCameraFake first, second({.flags = ZENTRIX_FLAG_MONO});
+  auto &first = new_camera(), &second = new_camera({.flags = ZENTRIX_FLAG_MONO});
   first.ExpoAGain = 300;
   first.AutoExpoEnable = 0;
   second.AutoExpoEnable = 0;
   attach(first);
-  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", 1142);
+  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", "gain");
   EXPECT_EQ(gain->value(), 300);
-  EXPECT_EQ(at<QLabel>("CCameraExposureNtvDlg", 1157)->text(), "3.00");
+  EXPECT_EQ(at<QLabel>("CCameraExposureNtvDlg", "gain_value")->text(), "3.00");
   click("CCameraExposureNtvDlg");
   attach(second, ZENTRIX_FLAG_MONO, false);
   EXPECT_EQ(gain->value(), 100);
@@ -164,28 +142,32 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(read_setting("CameraPane", "DeviceType", 0, 0, 99), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());
-  EXPECT_EQ(pane->device_type(), 11);  // groups stay
+  EXPECT_EQ(pane->device_type(), DeviceType::NativeMono);  // groups stay
 }
 
 TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
   g_live_geometry.roi_supported = true;
-  SetCameraFake camera;
+  auto& camera = new_camera();
   attach(camera);
   const auto usable = [&] {
-    return std::array{at<QWidget>("CCameraRoiDlg", 1464)->isEnabled(),
-                      at<QWidget>("CCameraBinningDlg", 1207)->isEnabled(),
-                      at<QWidget>("CCameraBinningDlg", 1558)->isEnabled()};
+    return std::array{at<QWidget>("CCameraRoiDlg", "apply")->isEnabled(),
+                      at<QWidget>("CCameraBinningDlg", "by2")->isEnabled(),
+                      at<QWidget>("CCameraBinningDlg", "average")->isEnabled()};
   };
   EXPECT_EQ(usable(), (std::array{true, true, true}));
   SetCameraFlag(true, kFlagRecording);
   EXPECT_EQ(usable(), (std::array{false, false, true}));
+  camera.put_Option(ZENTRIX_OPTION_ROTATE, 90);
+  SetCameraFlag(false, kNoticeVideoSize);
+  EXPECT_TRUE(at<QWidget>("CCameraRotateDlg", "angle270")->isEnabled());
+  EXPECT_FALSE(at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled());
   SetCameraFlag(false, kFlagRecording);
   SetCameraFlag(true, kFlagTimeLapse);
   EXPECT_EQ(usable(), (std::array{false, true, true}));
 }
 
 TEST_F(Pane, DeviceListFollowsTheCameras) {
-  SetCameraFake camera;
+  new_camera();
   dovrin_install(FakeCamera::api());
   refresh_device_list();
   settle();
@@ -200,20 +182,29 @@ TEST_F(Pane, DeviceListFollowsTheCameras) {
 
 // Scrolling through the pane must not change what lies under the mouse.
 TEST_F(Pane, TheWheelChangesOnlyWhatWasChosenBefore) {
-  SetCameraFake camera;
+  auto& camera = new_camera();
   camera.AutoExpoEnable = 0;
   attach(camera);
   click("CCameraExposureNtvDlg");
-  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", 1142);
-  const auto turn = [&] {
-    QWheelEvent wheel(QPointF(5, 5), gain->mapToGlobal(QPointF(5, 5)), {}, {0, 120}, Qt::NoButton, Qt::NoModifier,
+  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", "gain");
+  settle();
+  QScrollBar* const bar = pane->verticalScrollBar();
+  const auto turn = [&](QWidget* over, int angle) {
+    QWheelEvent wheel(QPointF(5, 5), over->mapToGlobal(QPointF(5, 5)), {}, {0, angle}, Qt::NoButton, Qt::NoModifier,
                       Qt::NoScrollPhase, false);
-    QApplication::sendEvent(gain, &wheel);
-    return gain->value();
+    QApplication::sendEvent(over, &wheel);
+    return wheel.isAccepted();
   };
-  EXPECT_EQ(turn(), 100);
+  EXPECT_FALSE(turn(gain, 120));  // it goes on to the pane
+  EXPECT_EQ(gain->value(), 100);
+  for (QWidget* const over : {pane->viewport(), static_cast<QWidget*>(bar)}) {
+    bar->setValue(0);
+    turn(over, -120);
+    EXPECT_GT(bar->value(), 0);
+  }
   focus(gain);
-  EXPECT_GT(turn(), 100);
+  turn(gain, 120);
+  EXPECT_GT(gain->value(), 100);
 }
 
 TEST_F(Pane, GroupsStayAsTheUserLeftThem) {
@@ -225,11 +216,11 @@ TEST_F(Pane, GroupsStayAsTheUserLeftThem) {
 }
 
 TEST_F(Pane, AClosedGroupHearsNoKeys) {
-  SetCameraFake camera;
+  auto& camera = new_camera();
   camera.AutoExpoEnable = 0;
   attach(camera);
   click("CCameraExposureNtvDlg");
-  focus(at<QSlider>("CCameraExposureNtvDlg", 1142));
+  focus(at<QSlider>("CCameraExposureNtvDlg", "gain"));
   click("CCameraExposureNtvDlg");
   QWidget* const focus = QApplication::focusWidget();
   EXPECT_FALSE(focus && section("CCameraExposureNtvDlg")->body()->isAncestorOf(focus));
@@ -253,51 +244,47 @@ struct Sizes : Pane {
     dovrin_stop(handle);
     dovrin_install({});
   }
-  QComboBox* list(int id) { return at<QComboBox>("CCameraPreviewDlg", id); }
-  void choose(int id, int index) {
-    list(id)->setCurrentIndex(index);
-    emit list(id)->activated(index);
-    settle();
-  }
+  QComboBox* list(const char* name) { return at<QComboBox>("CCameraPreviewDlg", name); }
   TestWindow target;
 };
 
 TEST_F(Sizes, WithoutStillsSnapsHaveTheLiveSize) {
   SetCameraFake camera({.sizes = {{2000, 1000}, {1000, 500}}});
   const DovrinHandle handle = open(camera);
-  EXPECT_EQ(list(1143)->count(), 2);
-  EXPECT_EQ(list(1143)->currentText(), QString::fromUtf8("2000 × 1000"));
-  EXPECT_FALSE(list(1147)->isEnabled());
+  EXPECT_EQ(list("live_size")->count(), 2);
+  EXPECT_EQ(list("live_size")->currentText(), QString::fromUtf8("2000 × 1000"));
+  EXPECT_FALSE(list("snap_size")->isEnabled());
   EXPECT_FALSE(pane->NeedsStillCapture());
-  choose(1143, 1);
+  choose(list("live_size"), 1);
   EXPECT_EQ(window.sizes, (std::vector<std::pair<uint32_t, bool>>{{1, false}}));
-  EXPECT_EQ(list(1143)->currentIndex(), 0);  // as the camera has it: nobody has changed it here
-  choose(1143, 0);
+  EXPECT_EQ(list("live_size")->currentIndex(), 0);  // as the camera has it: nobody has changed it here
+  choose(list("live_size"), 0);
   EXPECT_EQ(window.sizes.size(), 1u);
 
-  EXPECT_EQ(list(1152)->count(), 2);
-  choose(1152, 1);
+  EXPECT_EQ(list("format")->count(), 2);
+  choose(list("format"), 1);
   EXPECT_EQ(pane->GetCaptureFormat(), kFormatRaw);
   SetCameraFlag(true, kFlagRecording);
-  EXPECT_FALSE(list(1143)->isEnabled());
-  EXPECT_TRUE(at<QPushButton>("CCameraPreviewDlg", 1101)->isEnabled());
+  EXPECT_FALSE(list("live_size")->isEnabled());
+  EXPECT_TRUE(at<QPushButton>("CCameraPreviewDlg", "record")->isEnabled());
   SetCameraFlag(true, kFlagTimeLapse);
-  for (int id : {1092, 1101, 1152}) EXPECT_FALSE(at<QWidget>("CCameraPreviewDlg", id)->isEnabled());
+  for (const char* name : {"snap", "record", "format"})
+    EXPECT_FALSE(at<QWidget>("CCameraPreviewDlg", name)->isEnabled());
   close(handle);
-  EXPECT_EQ(list(1143)->count(), 0);
+  EXPECT_EQ(list("live_size")->count(), 0);
   EXPECT_EQ(pane->GetCaptureFormat(), kFormatRgb);
 }
 
 TEST_F(Sizes, OneStillSizeAndSeveralLiveOnes) {
   SetCameraFake camera({.sizes = {{2000, 1000}, {1000, 500}}, .stills = {{3000, 2000}}});
   const DovrinHandle handle = open(camera);
-  EXPECT_EQ(list(1147)->count(), 2);  // the live ones: the first entry stands for the still
+  EXPECT_EQ(list("snap_size")->count(), 2);  // the live ones: the first entry stands for the still
   EXPECT_TRUE(pane->NeedsStillCapture());
-  choose(1147, 1);
+  choose(list("snap_size"), 1);
   EXPECT_FALSE(pane->NeedsStillCapture());
   EXPECT_TRUE(window.sizes.empty());
   SetCameraFlag(false, kNoticeVideoSize);
-  EXPECT_EQ(list(1147)->currentIndex(), 1);  // the choice survives another live size
+  EXPECT_EQ(list("snap_size")->currentIndex(), 1);  // the choice survives another live size
   close(handle);
 }
 
@@ -305,7 +292,7 @@ TEST_F(Sizes, StillSizesOfTheirOwn) {
   SetCameraFake camera({.sizes = {{1000, 500}, {1000, 500}}, .stills = {{1000, 500}, {500, 250}}});
   const DovrinHandle handle = open(camera);
   EXPECT_FALSE(pane->NeedsStillCapture());
-  choose(1147, 1);
+  choose(list("snap_size"), 1);
   EXPECT_EQ(window.sizes, (std::vector<std::pair<uint32_t, bool>>{{1, true}}));
   EXPECT_TRUE(pane->NeedsStillCapture());  // a size that is there twice: the entries count
   close(handle);

@@ -30,7 +30,17 @@ class ItemPort : public VideoPort {
     read(p, v);
     return v[0];
   }
-  void measures_white() { frames_ = 0; }
+  // What an automatic mode chose last shows at once: after its end nobody asks for it.
+  void wrote(P p) {
+    if (p == P::FlipH || p == P::FlipV) live_host().flipped();
+    if (p == P::WbAuto || p == P::WbOnePush) {
+      frames_ = 0;
+      changed(P::WbGains);
+    } else if (p == P::AutoExpo) {
+      changed(P::ExpoTime);
+      changed(P::Gain);
+    }
+  }
 
  private:
   int frames_ = 0, polls_ = 0;  // frames since white was to be measured; readings of its result
@@ -101,7 +111,7 @@ class FbsPort final : public ItemPort {
       const int value = static_cast<int>(v[item.part]);
       dovrin_put_fbs(handle_, item.number, p == P::Mains ? fbs_mains(value) : p == P::WbOnePush ? kWbInRect : value);
     }
-    if (p == P::FlipH || p == P::FlipV) live_host().flipped();
+    wrote(p);
   }
 };
 
@@ -157,9 +167,7 @@ class NxpPort final : public ItemPort {
 
   void write(P p, V& v, int part, bool held) override {
     if (const NxpItem* const item = nxp_item(p)) {
-      if (p == P::WbAuto || p == P::WbOnePush) measures_white();
       dovrin_put_nxp(handle_, held ? item->number | kItemDragging : item->number, to_nxp(p, v));
-      if (p == P::FlipH || p == P::FlipV) live_host().flipped();
     } else if (p == P::AutoExpo) {
       controls_.set(kControlExposure, 0, v[0] ? kControlAuto : kControlManual);
     } else if (p == P::Gain && part == kAllParts && value_of(P::AutoExpo) && can_be_automatic(kControlGain)) {
@@ -167,6 +175,7 @@ class NxpPort final : public ItemPort {
     } else {
       VideoPort::write(p, v, part, held);
     }
+    wrote(p);
   }
 
   void released(P p, const V& v) override {

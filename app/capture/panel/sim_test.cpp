@@ -1,106 +1,205 @@
-// Pane, live window, capture library and a simulated camera together: what is set shows in the picture.
-#include <gtest/gtest.h>
-
+// The groups of their own kind, with the live window and a simulated camera.
 #include <QCheckBox>
-#include <QComboBox>
+#include <QFile>
 #include <QRadioButton>
 #include <QSlider>
+#include <QTemporaryDir>
+#include <QTimer>
 
-#include "app/base/app_state.h"
-#include "app/capture/devices.h"
-#include "app/capture/live_run.h"
-#include "app/capture/module.h"
-#include "app/capture/panel/camera_pane.h"
-#include "app/imagewin/fake_shell.h"
-#include "dovrin/testing.h"
+#include "app/capture/panel/sim_testing.h"
+#include "ui/histogram_graph.h"
 
 namespace panel {
 namespace {
 
-struct Simulated : testing::Test {
-  Simulated() : shell([](ViewHost& h, Where kind) { return capture_module().parts(h, kind); }) {
-    g_astro_mode = false;
-    EXPECT_TRUE(dovrin_init({.main_window = main.window_id(), .zentrix = "libzentrix_sim.so"}));
-    refresh_device_list();
-  }
-  ~Simulated() override {
-    for (QMdiSubWindow* window : shell.area.subWindowList()) delete window;
-    settle();
-    dovrin_fini();
-    dovrin_install({});
-  }
-  template <class W>
-  W* at(const char* group, int id) {
-    return pane.findChild<QWidget*>(group)->findChild<W*>(QString("id%1").arg(id));
-  }
-  LiveRun* run() { return current_live_run(); }
+constexpr char kCooled[] = "Usb3CooledCcd1M43", kTrigger[] = "CCameraTriggerDlg", kDark[] = "CCameraDfcDlg",
+               kParameters[] = "CCameraPgtDlg";
 
-  struct Colour {
-    double red = 0, green = 0, blue = 0;
-    double all() const { return red + green + blue; }
-  };
-  Colour mean() {
-    const PackedDib image = dovrin_grabber(run()->handle(), kFormatRgb);
-    if (!image) return {};
-    const DibView rows = image.view();
-    Colour sum;
-    for (int y = 0; y < rows.height; y += 8) {
-      const uint8_t* p = rows.rows + rows.stride * static_cast<size_t>(y);
-      for (int x = 0; x < rows.width; ++x, p += 3) sum.blue += p[0], sum.green += p[1], sum.red += p[2];
-    }
-    const double pixels = rows.width * ((rows.height + 7) / 8);
-    return {sum.red / pixels, sum.green / pixels, sum.blue / pixels};
+struct Cooled : Simulated {
+  void SetUp() override {
+    setenv("ZENTRIX_SIM_COVER", qPrintable(cover.fileName()), 1);
+    app().capture.seqMode = 0;
+    ASSERT_NO_FATAL_FAILURE(open(kCooled));
+    if (at<QCheckBox>(kTrigger, "auto_exposure")->isChecked()) push(kTrigger, "auto_exposure");
   }
-
-  TestWindow main;
-  FakeShell shell;
-  CCameraPane pane;
+  void trigger_mode(const char* seconds, const char* milliseconds) {
+    push(kTrigger, "trigger_mode");
+    type(at(kTrigger, "seconds"), seconds);
+    type(at(kTrigger, "milliseconds"), milliseconds);
+  }
+  bool idle() { return pane->trigger().state == TriggerState::Idle && !(camera_context().mask & kFlagDarkField); }
+  static std::ptrdiff_t bright_bytes() {
+    const PackedDib image = picture();
+    const DibView v = image.view();
+    const uint8_t* const end = v.rows + v.stride * static_cast<size_t>(v.height - 4);  // rows there hold its number
+    return std::count_if(v.rows + 4 * v.stride, end, [](uint8_t byte) { return byte > 100; });
+  }
+  QTemporaryDir folder;
+  QFile cover{folder.filePath("cover")};
 };
 
-TEST_F(Simulated, EverySettingChangesThePicture) {
-  auto* const task = pane.findChild<QAbstractButton*>("device0");
-  ASSERT_TRUE(task);
-  task->click();
-  ASSERT_TRUE(eventually([&] { return run() && run()->handle() && mean().all() > 0; }));
-  auto* const time = at<QSlider>("CCameraExposureNtvDlg", 1137);
-  auto* const shown = at<QPushButton>("CCameraExposureNtvDlg", 1144);
-  auto* const automatic = at<QCheckBox>("CCameraExposureNtvDlg", 1129);
-  ASSERT_TRUE(automatic->isChecked());
+TEST_F(Cooled, ASingleCountsDownAndASequenceGivesItsPictures) {
+  const QString video_time = at<QPushButton>(kTrigger, "time_value")->text();
+  trigger_mode("59", "0");
+  EXPECT_EQ(shell.status[StatusPane::Exposure], "");
+  push(kTrigger, "single");
+  EXPECT_TRUE(shell.status[StatusPane::Exposure].contains("59.0"));
+  push(kTrigger, "single");
+  EXPECT_EQ(shell.status[StatusPane::Exposure], "");
 
-  automatic->click();
-  time->setValue(time->minimum() + (time->maximum() - time->minimum()) / 8);
-  const QString dark_time = shown->text();
-  ASSERT_TRUE(eventually([&] { return mean().all() < 200; })) << dark_time.toStdString();
-  settle();
-  const double dark = mean().all();
-  auto* const gain = at<QSlider>("CCameraExposureNtvDlg", 1142);
-  gain->setValue(gain->maximum());
-  EXPECT_TRUE(eventually([&] { return mean().all() > dark * 1.3; }));
-  gain->setValue(gain->minimum());
-  automatic->click();  // the camera's own changes show
-  EXPECT_TRUE(eventually([&] { return shown->text() != dark_time && mean().all() > dark * 1.3; }));
+  trigger_mode("0", "5");
+  type(at(kTrigger, "count"), "3");
+  const unsigned before = frames();
+  push(kTrigger, "sequence");
+  EXPECT_TRUE(shell.status[StatusPane::Rate].endsWith("0 / 3"));
+  ASSERT_TRUE(eventually([&] { return idle(); }));
+  EXPECT_EQ(shell.views().size(), 4u);
+  EXPECT_EQ(frames(), before + 3);
 
-  const Colour before = mean();
-  auto* const temperature = at<QSlider>("CCameraWBNtvDlg", 1170);
-  temperature->setValue(temperature->value() < 8000 ? 15000 : 2000);
-  EXPECT_TRUE(eventually([&] { return std::abs(mean().red / mean().blue - before.red / before.blue) > 0.2; }));
-  at<QSlider>("CCameraHSBNtvDlg", 1227)->setValue(0);
-  EXPECT_TRUE(eventually([&] {
-    const Colour now = mean();
-    return std::abs(now.red - now.green) < 1 && std::abs(now.blue - now.green) < 1;
-  }));
+  push(kTrigger, "video_mode");
+  wait_for_frames(2);
+  EXPECT_EQ(at<QPushButton>(kTrigger, "time_value")->text(), video_time);
+}
 
-  auto* const sizes = at<QComboBox>("CCameraPreviewDlg", 1143);
-  const int other = sizes->currentIndex() ? 0 : 1;
-  const QSize full = g_live_geometry.video;
-  sizes->setCurrentIndex(other);
-  emit sizes->activated(other);
-  EXPECT_TRUE(eventually([&] { return g_live_geometry.video != full; }));
-  EXPECT_EQ(sizes->currentIndex(), other);
-  at<QRadioButton>("CCameraBinningDlg", 1207)->click();
-  EXPECT_TRUE(at<QRadioButton>("CCameraBinningDlg", 1207)->isChecked());
-  const QSize half = g_live_geometry.video / 2;
-  EXPECT_TRUE(eventually([&] { return dovrin_grabber(run()->handle(), kFormatRgb).view().width == half.width(); }));
+TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
+  trigger_mode("0", "5");
+  push(kTrigger, "video_mode");
+  write_setting("CameraTrigger", "Source", 1);
+  SetCameraFlag(false, kNoticeTrigger);
+  for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);  // its message waits
+  push(kTrigger, "trigger_mode");
+  const unsigned before = frames();
+  ASSERT_TRUE(eventually([&] { return shell.views().size() > 1; }));
+  EXPECT_GT(frames(), before);
+}
+
+TEST_F(Cooled, ADarkFieldRemovesWarmPixelsAndLeavesTheScene) {
+  for (const bool trigger : {false, true}) {
+    if (trigger) trigger_mode("0", "5");
+    const auto fresh_picture = [&] {
+      if (!trigger) return wait_for_frames(4);
+      push(kTrigger, "single");
+      ASSERT_TRUE(eventually([&] { return idle(); }));
+    };
+    ASSERT_TRUE(cover.open(QFile::WriteOnly));
+    cover.close();
+    ASSERT_TRUE(eventually([&] { return fresh_picture(), bright_bytes() < 1000; }));
+    EXPECT_GE(bright_bytes(), 8);
+    type(at(kDark, "quantity"), "3");
+    const unsigned before = frames();
+    push(kDark, "capture");
+    EXPECT_EQ(at<QPushButton>(kDark, "capture")->text(), "Stop");
+    wait_for_frames(3, before);
+    ASSERT_TRUE(eventually([&] { return idle(); }));
+    push(kDark, "enable");
+    fresh_picture();
+    EXPECT_EQ(bright_bytes(), 0) << trigger;
+    cover.remove();
+    EXPECT_TRUE(eventually([&] { return fresh_picture(), bright_bytes() > 100000; }));
+    push(kDark, "enable");
+  }
+
+  const auto with_file = [&](const char* button, const QString& path) {
+    answers.files.push_back({{path}});
+    push(kDark, button);
+    return std::exchange(answers.asked, {}).size();
+  };
+  const QString file = folder.filePath("dark.bmp");
+  EXPECT_EQ(with_file("export", file), 0);
+  EXPECT_EQ(with_file("export", folder.filePath("nowhere/dark.bmp")), 1);
+  EXPECT_EQ(with_file("import", file), 0);
+  QFile::resize(file, 1000);
+  EXPECT_EQ(with_file("import", file), 1);
+  EXPECT_TRUE(at(kDark, "enable")->isEnabled());
+  push("CCameraBinningDlg", "by2");  // the image no longer fits
+  EXPECT_FALSE(at(kDark, "enable")->isEnabled());
+}
+
+TEST_F(Cooled, ADarkFieldEndsWithWhatItCannotSurvive) {
+  trigger_mode("59", "0");
+  type(at(kDark, "quantity"), "100");
+  push(kDark, "capture");
+  EXPECT_TRUE(idle());
+  type(at(kDark, "quantity"), "99");
+  const std::function<void()> ends[] = {[&] { push(kDark, "capture"); }, [&] { push("CCameraBinningDlg", "by2"); },
+                                        [] { setenv("ZENTRIX_SIM", "", 1), dovrin_enum(); }};
+  for (const auto& end : ends) {
+    push(kDark, "capture");
+    EXPECT_FALSE(idle());
+    end();
+    EXPECT_TRUE(eventually([&] { return idle(); }));
+    EXPECT_EQ(shell.status[StatusPane::Exposure], "");
+  }
+}
+
+TEST_F(Cooled, TheTemperatureFallsToItsTarget) {
+  push("CCameraCoolDlg", "on");
+  type(at("CCameraCoolDlg", "target"), "-5");
+  push("CCameraCoolDlg", "apply");
+  int16_t tenths = 0;
+  EXPECT_TRUE(
+      eventually([&] { return camera_context().camera.zentrix->get_Temperature(&tenths), std::abs(tenths + 50) < 6; }));
+}
+
+TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
+  const auto save = [&](const char* name) {
+    QTimer::singleShot(0, [name] {
+      auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+      type(control(*dialog, "name"), name);
+      dialog->accept();
+    });
+    push(kParameters, "save");
+  };
+  const QSize upright = g_live_geometry.live_image();
+  save("plain");
+  push("CCameraRotateDlg", "angle90");
+  push("CCameraFlipDlg", "horizontal");
+  at<QSlider>(kTrigger, "gain")->setValue(250);
+  save("turned");
+  save("turned");
+  EXPECT_EQ(answers.asked, QStringList("That name is already in use."));
+
+  const auto load = [&](int index, QSize size) {
+    choose(at<QComboBox>(kParameters, "groups"), index);
+    push(kParameters, "load");
+    EXPECT_EQ(g_live_geometry.live_image(), size);
+    EXPECT_TRUE(eventually([&] { return picture() && picture().width() == size.width(); }));
+    EXPECT_EQ(at<QCheckBox>("CCameraFlipDlg", "horizontal")->isChecked(), index == 1);
+    EXPECT_EQ(at<QSlider>(kTrigger, "gain")->value() == 250, index == 1);
+  };
+  load(0, upright);
+  EXPECT_TRUE(at<QRadioButton>("CCameraRotateDlg", "angle0")->isChecked());
+  enable_group(Group::Rotate, false);
+  pane->RebuildGroups();
+  load(1, upright.transposed());
+  load(0, upright);  // the camera keeps its settings for the next test
+}
+
+// Under the sanitizers.
+TEST_F(Cooled, TheWindowClosesInTheMiddleOfAnything) {
+  const std::function<void()> doings[] = {
+      [&] {
+        const QImage empty = at("CCameraHistogramDlg", "graph")->grab().toImage();
+        click("CCameraHistogramDlg");
+        EXPECT_TRUE(eventually([&] { return at("CCameraHistogramDlg", "graph")->grab().toImage() != empty; }));
+      },
+      [&] { push(kDark, "capture"); }, [&] { trigger_mode("0", "5"), push(kDark, "capture"); },
+      [&] { trigger_mode("0", "5"), push(kTrigger, "sequence"); }};
+  type(at(kDark, "quantity"), "99");
+  for (const auto& doing : doings) {
+    push(kTrigger, "trigger_mode");
+    type(at(kTrigger, "count"), "1000");
+    push(kTrigger, "video_mode");
+    const QString video_time = at<QPushButton>(kTrigger, "time_value")->text();
+    doing();
+    wait_for_frames(2);
+    close_windows();
+    EXPECT_TRUE(idle());
+    EXPECT_FALSE(at(kDark, "capture")->isEnabled());
+    control<QAbstractButton>(*pane, "device0")->click();
+    ASSERT_TRUE(eventually([&] { return bool(picture()); }));
+    EXPECT_EQ(at<QPushButton>(kTrigger, "time_value")->text(), video_time);
+  }
 }
 
 }  // namespace

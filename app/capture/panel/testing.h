@@ -1,16 +1,40 @@
 // What the tests of the camera pane share.
 #pragma once
 #include <QAbstractSlider>
+#include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
+#include <QTest>
+#include <algorithm>
 #include <map>
 #include <vector>
 
 #include "app/capture/live_host.h"
-#include "app/capture/panel/property_group.h"
+#include "app/capture/panel/group_table.h"
 #include "dovrin/fake_camera.h"
+#include "dovrin/testing.h"
+#include "ui/testing.h"
 
 namespace panel {
+
+using ui::control;
+
+inline std::unique_ptr<CCameraBaseDlg> group_named(std::string_view name) {
+  return std::unique_ptr<CCameraBaseDlg>(make_group(*std::ranges::find(group_table(), name, &GroupSpec::name)));
+}
+
+// In place of what stands in an edit or a box, key by key.
+inline void type(QWidget* box, const QString& text) {
+  QTest::keyClick(box, Qt::Key_A, Qt::ControlModifier);
+  QTest::keyClick(box, Qt::Key_Delete);
+  QTest::keyClicks(box, text);
+}
+inline void choose(QComboBox* list, int index) {
+  list->setCurrentIndex(index);
+  emit list->activated(index);
+  settle();
+}
 
 // Keeps what it is told; a property without an entry in infos can't be used.
 struct FakePort : CameraPort {
@@ -45,7 +69,11 @@ struct FakeWindow : LiveHost {
   FakeWindow() { set_live_host(this); }
   ~FakeWindow() override { set_live_host(nullptr); }
   void exposure_changed(uint32_t time) override { exposures.push_back(time); }
-  void show_rect(int index, bool on) override { rects.emplace_back(index, on); }
+  void show_rect(CameraRect which, bool on) override { rects.emplace_back(which, on); }
+  void flipped() override { ++flips; }
+  void ToggleRecord() override {
+    SetCameraFlag(can_record && !(camera_context().mask & kFlagRecording), kFlagRecording);
+  }
   void set_resolution(uint32_t size, bool still) override { sizes.emplace_back(size, still); }
   void SetBinning(int value) override {
     binnings.push_back(value);
@@ -53,14 +81,16 @@ struct FakeWindow : LiveHost {
   }
   void ApplyRoi(bool apply) override { rois.push_back(apply); }
   std::vector<uint32_t> exposures;
-  std::vector<std::pair<int, bool>> rects;
+  std::vector<std::pair<CameraRect, bool>> rects;
+  int flips = 0;
+  bool can_record = true;
   std::vector<std::pair<uint32_t, bool>> sizes;
   std::vector<int> binnings;
   std::vector<bool> rois;
 };
 
 // A camera with the ranges and balances of a real one.
-struct SetCameraFake : FakeCamera {
+struct SetCameraFake : FakeCamera, IZentrixInternal {
   using FakeCamera::FakeCamera;
   HRESULT get_ExpTimeRange(uint32_t* min, uint32_t* max, uint32_t* def) override {
     *min = 100, *max = longest, *def = 20000;
@@ -86,6 +116,67 @@ struct SetCameraFake : FakeCamera {
     ++one_pushes;
     return S_OK;
   }
+  HRESULT put_BlackBalance(const uint16_t level[3]) override {
+    std::copy_n(level, 3, black.begin());
+    return S_OK;
+  }
+  HRESULT get_BlackBalance(uint16_t level[3]) override {
+    std::ranges::copy(black, level);
+    return S_OK;
+  }
+  HRESULT put_LevelRange(const uint16_t from[4], const uint16_t to[4]) override {
+    std::copy_n(from, 4, low.begin());
+    std::copy_n(to, 4, high.begin());
+    return S_OK;
+  }
+  HRESULT get_LevelRange(uint16_t from[4], uint16_t to[4]) override {
+    std::ranges::copy(low, from);
+    std::ranges::copy(high, to);
+    return S_OK;
+  }
+  HRESULT get_FanMaxSpeed() override { return 3; }
+  HRESULT put_Fan(uint16_t speed) override {
+    if (speed == 0) TEC = 0;
+    return FakeCamera::put_Fan(speed);
+  }
+  HRESULT Trigger(uint16_t count) override {
+    triggers.push_back(count);
+    return S_OK;
+  }
+
+  HRESULT QueryInterface(const Guid& iid, void** out) override {
+    if (!(iid == kIidZentrixInternal)) return FakeCamera::QueryInterface(iid, out);
+    *out = static_cast<IZentrixInternal*>(this);
+    return S_OK;
+  }
+  uint32_t AddRef() override { return 2; }
+  uint32_t Release() override { return 2; }
+  HRESULT get_GrabErrorKind() override { return 0; }
+  HRESULT GetMaxFrameRate() override { return 0; }
+  HRESULT GetMaxFrameRateAt(uint32_t) override { return 0; }
+  HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK, void*, int mode) override {
+    histogram_mode = mode;
+    return S_OK;
+  }
+  HRESULT put_ModeExpoTime(int trigger, uint32_t time) override {
+    (trigger ? trigger_time : video_time) = time;
+    return S_OK;
+  }
+  HRESULT get_ModeExpoTime(int trigger, uint32_t* time) override {
+    *time = trigger ? trigger_time : video_time;
+    return S_OK;
+  }
+
+  int option(ZentrixOption which) {
+    int value = 0;
+    get_Option(which, &value);
+    return value;
+  }
+  std::array<uint16_t, 3> black{};
+  std::array<uint16_t, 4> low{}, high{255, 255, 255, 255};
+  std::vector<int> triggers;
+  int histogram_mode = 0;
+  uint32_t trigger_time = 2000000, video_time = 0;
   uint32_t longest = 10000000;
   std::pair<int, int> white{5000, 900};
   int one_pushes = 0;

@@ -134,7 +134,8 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   connect(single_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Single); });
   connect(loop_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Loop); });
   connect(sequence_, &QPushButton::clicked, this, &CCameraTriggerDlg::sequence);
-  connect(options_, &QPushButton::clicked, this, [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
+  connect(options_, &QPushButton::clicked, this,
+          [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
 }
 
 // ---- The camera

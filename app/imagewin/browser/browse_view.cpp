@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kOrder = 1;                 // control
 constexpr int kPicturesKept = 128 << 10;  // KB of thumbnails in memory: several screens full
 constexpr int kManyFiles = 10;            // opened at once without a question
 
@@ -43,10 +42,6 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
   place_ = new PathLabel(this);
   place_->setTextFormat(Qt::PlainText);
   count_ = new QLabel(this);
-  auto* const order = add<QComboBox>(kOrder);
-  order->addItems({lintavo_string("ids_browse_byname"), lintavo_string("ids_browse_bydate")});
-  order->setCurrentIndex(by_date_);
-  order->setFocusPolicy(Qt::ClickFocus);
   tiles_ = new TileView(
       [this](uint64_t id) -> std::optional<QImage> {
         if (const QImage* picture = pictures_.object(id)) return *picture;
@@ -56,6 +51,11 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
       },
       this);
   setFocusProxy(tiles_);
+  // Made after the tiles: a child window gives the keyboard to the first of its controls.
+  auto* const order = add<QComboBox>("order");
+  order->addItems({lintavo_string("ids_browse_byname"), lintavo_string("ids_browse_bydate")});
+  order->setCurrentIndex(by_date_);
+  order->setFocusPolicy(Qt::ClickFocus);
 
   auto* const head = new QHBoxLayout;
   head->setContentsMargins(8, 4, 8, 4);
@@ -76,6 +76,7 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
     by_date_ = index == 1;
     write_setting("browse", "Sort", by_date_);
     arrange();
+    tiles_->setFocus();
   });
 }
 

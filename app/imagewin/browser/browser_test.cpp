@@ -22,6 +22,7 @@
 #include "app/imagewin/fake_shell.h"
 #include "platform/file.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 using testing::ElementsAre;
 using testing::SizeIs;
@@ -211,7 +212,7 @@ TEST(Browser, follows_its_folder) {
 
   fs::last_write_time(folder.path / "2.png", fs::file_time_type::clock::now() + std::chrono::hours(1));
   EXPECT_TRUE(until([&] { return browser.view->items().size() == 3; }));
-  auto* const order = browser.view->at<QComboBox>(1);
+  auto* const order = ui::control<QComboBox>(*browser.view, "order");
   order->setCurrentIndex(1);
   emit order->activated(1);
   EXPECT_TRUE(until([&] { return names(*browser.view)[0] == "2.png"; }));
@@ -298,10 +299,10 @@ TEST(Mosaic, pages) {
   for (int i = 0; i < 7; ++i) views.push_back(shell.open_image({.image = plain(300, 200, 100)}));
   CMosaicDlg dialog(nullptr, views);
   EXPECT_EQ(dialog.pages(), 2);
-  dialog.at<QToolButton>(CMosaicDlg::kNext)->click();
+  ui::control<QToolButton>(dialog, "next")->click();
   views[6]->frame()->close_now();
   QCoreApplication::processEvents();
-  dialog.at<QSpinBox>(CMosaicDlg::kRows)->setValue(1);
+  ui::control<QSpinBox>(dialog, "rows")->setValue(1);
   QBuffer file;
   file.open(QIODevice::WriteOnly);
   QPdfWriter writer(&file);

@@ -103,6 +103,6 @@ std::vector<ImageListEntry> CExhibitView::chosen_images() const {
 void CExhibitView::contextMenuEvent(QContextMenuEvent* event) {
   if (g_astro_mode || tiles().empty()) return;
   QMenu menu(this);
-  const QAction* const page = menu.addAction(lintavo_string("ids_mosaic_command"));
+  const QAction* const page = menu.addAction(lintavo_string("ids_menu_mosaic_page"));
   if (menu.exec(event->globalPos()) == page) shell().run_command(Cmd::MosaicPage);
 }

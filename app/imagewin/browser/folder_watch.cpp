@@ -21,6 +21,7 @@
 #include "morvessa/morvessa.h"
 #include "platform/clock.h"
 #include "platform/event.h"
+#include "platform/file.h"
 #include "platform/text.h"
 
 namespace {
@@ -46,7 +47,7 @@ bool image_name(const std::string& name) {
   const std::string extension = platform::lower_case(std::string_view(name).substr(dot + 1));
   if (extension == "zqf") return !g_astro_mode;
   if (extension == "ser" || extension == "fit" || extension == "fits" || extension == "fts") return g_astro_mode;
-  return Morvessa_ExtFmt(extension) != 0;
+  return Morvessa_ExtFmt(extension) != kFormatNone;
 }
 
 bool image_content(const std::string& path) {
@@ -113,7 +114,7 @@ struct FolderWatch::State {
     FolderFiles found;
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()), closedir);
     if (!entries) {
-      found.error = strerror(errno);
+      found.error = platform::error_text(errno);
       return found;
     }
     while (const dirent* entry = readdir(entries.get())) {

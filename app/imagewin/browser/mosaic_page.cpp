@@ -1,12 +1,9 @@
 #include "app/imagewin/browser/mosaic_page.h"
 
-#include <QBuffer>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
 #include <QPainter>
-#include <QPdfWriter>
-#include <QPrintDialog>
 #include <QPrinter>
 #include <QSpinBox>
 #include <QToolButton>
@@ -17,12 +14,12 @@
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/browser/small_picture.h"
 #include "app/imagewin/print_view.h"
+#include "app/imagewin/printer.h"
 #include "lintavo/lintavo.h"
-#include "platform/file.h"
 #include "ui/ask.h"
 #include "ui/icons.h"
 #include "ui/modal.h"
-#include "ui/wait_cursor.h"
+#include "ui/paper_font.h"
 
 namespace {
 
@@ -81,50 +78,52 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   preview_ = new Preview(this);
   place_ = new QLabel(this);
   place_->setAlignment(Qt::AlignCenter);
-  const auto step = [this](int id, const char* icon, int by) {
-    auto* const button = add<QToolButton>(id);
-    button->setIcon(ui::icon(icon));
+  const auto step = [this](const char* name, int by) {
+    auto* const button = add<QToolButton>(name);
+    button->setIcon(ui::icon(name));
     button->setAutoRaise(true);
     connect(button, &QToolButton::clicked, this, [this, by] { show_page(page_ + by); });
     return button;
   };
   auto* const pager = new QHBoxLayout;
   pager->addStretch();
-  pager->addWidget(step(kBack, "previous", -1));
+  pager->addWidget(back_ = step("previous", -1));
   pager->addWidget(place_);
-  pager->addWidget(step(kNext, "next", 1));
+  pager->addWidget(next_ = step("next", 1));
   pager->addStretch();
   auto* const left = new QVBoxLayout;
   left->addWidget(preview_, 1);
   left->addLayout(pager);
 
   auto* const right = new QFormLayout;
-  const auto number = [&](int id, int from, int to, int value) {
-    auto* const box = add<QSpinBox>(id);
+  const auto number = [&](const char* name, int from, int to, int value) {
+    auto* const box = add<QSpinBox>(name);
     box->setRange(from, to);
     box->setValue(value);
     connect(box, &QSpinBox::valueChanged, this, &CMosaicDlg::read_choices);
-    right->addRow(label(id), box);
+    right->addRow(label(box), box);
     return box;
   };
-  const auto list = [&](int id) {
-    auto* const box = add<QComboBox>(id);
-    right->addRow(label(id), box);
+  const auto list = [&](const char* name) {
+    auto* const box = add<QComboBox>(name);
+    right->addRow(label(box), box);
     return box;
   };
-  const auto check = [&](int id, const char* stored) {
-    auto* const box = add<QCheckBox>(id);
+  const auto check = [&](const char* name, const char* stored) {
+    auto* const box = add<QCheckBox>(name);
     box->setChecked(read_flag("PrintPage", stored, true));
     connect(box, &QCheckBox::toggled, this, &CMosaicDlg::read_choices);
     right->addRow(box);
+    return box;
   };
-  number(kColumns, 1, 6, read_setting("PrintPage", "MosaicColumns", 2, 1, 6));
-  number(kRows, 1, 8, read_setting("PrintPage", "MosaicRows", 3, 1, 8));
-  auto* const paper = list(kPaper);
-  auto* const orientation = list(kLandscape);
-  number(kMargin, 0, 50, print_options().margin)->setSuffix(" mm");
-  check(kCaptions, "MosaicCaptions");
-  check(kMeasurements, "MosaicMeasurements");
+  columns_ = number("columns", 1, 6, read_setting("PrintPage", "MosaicColumns", 2, 1, 6));
+  rows_ = number("rows", 1, 8, read_setting("PrintPage", "MosaicRows", 3, 1, 8));
+  paper_ = list("paper");
+  orientation_ = list("orientation");
+  margin_ = number("margin", 0, 50, print_options().margin);
+  margin_->setSuffix(" mm");
+  captions_ = check("captions", "MosaicCaptions");
+  measurements_ = check("measurements", "MosaicMeasurements");
 
   auto* const top = new QHBoxLayout;
   top->addLayout(left, 1);
@@ -133,37 +132,37 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   auto* const rows = new QVBoxLayout(this);
   rows->addLayout(top, 1);
   QDialogButtonBox* const buttons = add_buttons(QDialogButtonBox::Close);
-  buttons->addButton(add<QPushButton>(kPrint), QDialogButtonBox::ActionRole);
-  buttons->addButton(add<QPushButton>(kSave), QDialogButtonBox::ActionRole);
-  connect(at<QPushButton>(kPrint), &QPushButton::clicked, this, &CMosaicDlg::print);
-  connect(at<QPushButton>(kSave), &QPushButton::clicked, this, &CMosaicDlg::save);
+  for (const auto& [name, run] : {std::pair("print", &CMosaicDlg::print), {"save", &CMosaicDlg::save}}) {
+    auto* const button = add<QPushButton>(name);
+    buttons->addButton(button, QDialogButtonBox::ActionRole);
+    connect(button, &QPushButton::clicked, this, run);
+  }
   rows->addWidget(buttons);
   localise("IDD_MOSAIC");
   printer_->setDocName(windowTitle());
 
-  for (const QPageSize::PageSizeId id : kPapers) paper->addItem(QPageSize::name(id), id);
+  for (const QPageSize::PageSizeId id : kPapers) paper_->addItem(QPageSize::name(id), id);
   const QPageSize now = printer_->pageLayout().pageSize();
-  if (paper->findData(now.id()) < 0) paper->addItem(now.name(), now.id());
-  paper->setCurrentIndex(paper->findData(now.id()));
-  orientation->addItems({lintavo_string("ids_portrait"), lintavo_string("ids_landscape")});
-  orientation->setCurrentIndex(printer_->pageLayout().orientation() == QPageLayout::Landscape);
-  connect(paper, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
-  connect(orientation, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
+  if (paper_->findData(now.id()) < 0) paper_->addItem(now.name(), now.id());
+  paper_->setCurrentIndex(paper_->findData(now.id()));
+  orientation_->addItems({lintavo_string("ids_portrait"), lintavo_string("ids_landscape")});
+  orientation_->setCurrentIndex(printer_->pageLayout().orientation() == QPageLayout::Landscape);
+  connect(paper_, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
+  connect(orientation_, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
   read_choices();
 }
 
 CMosaicDlg::~CMosaicDlg() = default;
 
 void CMosaicDlg::read_choices() {
-  layout_ = {.columns = at<QSpinBox>(kColumns)->value(),
-             .rows = at<QSpinBox>(kRows)->value(),
-             .margin = at<QSpinBox>(kMargin)->value(),
-             .captions = at<QCheckBox>(kCaptions)->isChecked(),
-             .measurements = at<QCheckBox>(kMeasurements)->isChecked()};
-  const auto paper = static_cast<QPageSize::PageSizeId>(at<QComboBox>(kPaper)->currentData().toInt());
+  layout_ = {.columns = columns_->value(),
+             .rows = rows_->value(),
+             .margin = margin_->value(),
+             .captions = captions_->isChecked(),
+             .measurements = measurements_->isChecked()};
+  const auto paper = static_cast<QPageSize::PageSizeId>(paper_->currentData().toInt());
   if (paper != printer_->pageLayout().pageSize().id()) printer_->setPageSize(QPageSize(paper));
-  printer_->setPageOrientation(at<QComboBox>(kLandscape)->currentIndex() == 1 ? QPageLayout::Landscape
-                                                                              : QPageLayout::Portrait);
+  printer_->setPageOrientation(orientation_->currentIndex() == 1 ? QPageLayout::Landscape : QPageLayout::Portrait);
   show_page(page_);
 }
 
@@ -183,8 +182,8 @@ int CMosaicDlg::pages() const {
 
 void CMosaicDlg::show_page(int page) {
   page_ = std::clamp(page, 0, pages() - 1);
-  at<QToolButton>(kBack)->setEnabled(page_ > 0);
-  at<QToolButton>(kNext)->setEnabled(page_ + 1 < pages());
+  back_->setEnabled(page_ > 0);
+  next_->setEnabled(page_ + 1 < pages());
   place_->setText(format_text("%d / %d", page_ + 1, pages()));
   preview_->update();
 }
@@ -206,7 +205,7 @@ bool CMosaicDlg::paint_page(QPainter& painter, const QPageLayout& paper, int pag
   const std::vector<QRectF> cells = mosaic_cells(paper.fullRect(QPageLayout::Millimeter).size(), layout);
   QFont font("DejaVu Sans");
   font.setPixelSize(11);
-  painter.setFont(font);
+  ui::set_font(painter, font);
   bool complete = true;
   for (size_t i = 0; i < cells.size(); ++i) {
     const size_t index = static_cast<size_t>(page) * cells.size() + i;
@@ -227,24 +226,24 @@ bool CMosaicDlg::paint_page(QPainter& painter, const QPageLayout& paper, int pag
 
 bool CMosaicDlg::draw_picture(QPainter& painter, Picture& picture, const QRectF& room, bool preview) {
   if (room.width() < 1 || room.height() < 1) return true;
-  std::optional<QImage>& seen = picture.seen[layout_.measurements];
-  QImage shown;
-  if (preview && seen) {
-    shown = *seen;
-  } else {
-    const PackedDib image = layout_.measurements ? picture.view->export_image() : picture.view->image();
-    if (!image) return false;
-    shown = small_picture(image, preview ? QSizeF(kSeenPixels, kSeenPixels) : room.size() / kUnits * kPrintedDots);
-    if (preview) seen = shown;
-  }
+  const PackedDib& image = picture.view->image();
+  if (preview && picture.seen.isNull()) picture.seen = small_picture(image, QSizeF(kSeenPixels, kSeenPixels));
+  const QImage shown = preview ? picture.seen : small_picture(image, room.size() / kUnits * kPrintedDots);
   if (shown.isNull()) return false;
-  const QSizeF size = QSizeF(shown.size()).scaled(room.size(), Qt::KeepAspectRatio);
-  painter.drawImage(QRectF(room.center() - QPointF(size.width(), size.height()) / 2, size), shown);
+  const Zoom by_width{static_cast<int>(room.width()), image.width()},
+      by_height{static_cast<int>(room.height()), image.height()};
+  const Zoom zoom = by_width.ratio() < by_height.ratio() ? by_width : by_height;
+  QRectF place(QPointF(), QSizeF(image.width(), image.height()) * zoom.ratio());
+  place.moveCenter(room.center());
+  if (layout_.measurements) {
+    picture.view->paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()}, shown);
+  } else {
+    painter.drawImage(place, shown);
+  }
   return true;
 }
 
 bool CMosaicDlg::print_pages(QPagedPaintDevice& device) {
-  const ui::WaitCursor wait;
   QPageLayout layout = device.pageLayout();
   layout.setMode(QPageLayout::FullPageMode);
   device.setPageLayout(layout);
@@ -252,46 +251,34 @@ bool CMosaicDlg::print_pages(QPagedPaintDevice& device) {
   if (!painter.begin(&device)) return false;
   painter.setRenderHint(QPainter::SmoothPixmapTransform);
   painter.scale(device.logicalDpiX() / kUnits, device.logicalDpiY() / kUnits);
+  ChosenPages chosen(device);
   for (int page = 0; page < pages(); ++page) {
-    if ((page > 0 && !device.newPage()) || !paint_page(painter, layout, page, false)) return false;
+    if (chosen.next() && !paint_page(painter, layout, page, false)) return false;
   }
-  return painter.end();
+  return painter.end() && !chosen.failed();
+}
+
+void CMosaicDlg::print_on(QPrinter& printer) {
+  keep_choices();
+  if (print_with(this, printer, [this](QPagedPaintDevice& device) { return print_pages(device); })) accept();
 }
 
 void CMosaicDlg::print() {
-  if (ui::Modal<QPrintDialog>(printer_.get(), this).run() != QDialog::Accepted) return;
-  keep_choices();
-  if (!print_pages(*printer_)) {
-    ui::ask(this, lintavo_string("ids_print_failed"), ui::Ask::Error);
-  } else {
-    accept();
-  }
+  if (choose_printer(this, *printer_)) print_on(*printer_);
 }
 
 void CMosaicDlg::save() {
-  const ui::FileAnswer answer =
-      ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||", .start = windowTitle() + ".pdf"});
+  const ui::FileAnswer answer = ui::choose_file(this, {.kind = ui::FileQuestion::Save,
+                                                       .filter = lintavo_string("ids_format_pdf") + "|*.pdf||",
+                                                       .start = windowTitle() + ".pdf"});
   if (!answer) return;
-  keep_choices();
-  QBuffer file;
-  file.open(QIODevice::WriteOnly);
-  bool saved;
-  {
-    QPdfWriter writer(&file);
-    writer.setTitle(windowTitle());
-    writer.setCreator(g_app_name);
-    writer.setResolution(kPrintedDots);
-    writer.setPageLayout(page_layout());
-    saved = print_pages(writer);
-  }
-  std::string error = lintavo_string("ids_memory").toStdString();
-  const QByteArray& bytes = file.buffer();
-  saved = saved &&
-          platform::write_file(answer.path().toStdString(),
-                               {reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())},
-                               &error);
-  if (saved) return accept();
-  ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), answer.path(), error), ui::Ask::Error);
+  QPrinter file(QPrinter::HighResolution);
+  file.setOutputFormat(QPrinter::PdfFormat);
+  file.setOutputFileName(answer.path());
+  file.setDocName(windowTitle());
+  file.setCreator(g_app_name);
+  file.setPageLayout(page_layout());
+  print_on(file);
 }
 
 void open_mosaic_page() {

@@ -5,15 +5,18 @@
 #include <QPointer>
 #include <QRectF>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "app/imagewin/scope_view.h"
 #include "ui/form.h"
 
+class QCheckBox;
+class QComboBox;
 class QPagedPaintDevice;
 class QPainter;
 class QPrinter;
+class QSpinBox;
+class QToolButton;
 
 struct MosaicLayout {
   int columns = 2, rows = 3;
@@ -28,9 +31,6 @@ std::vector<QRectF> mosaic_cells(QSizeF paper, const MosaicLayout&);
 class CMosaicDlg : public ui::Dialog {
   Q_OBJECT
  public:
-  // Numbers of the controls, beside Close (2).
-  enum { kColumns = 10, kRows, kPaper, kLandscape, kMargin, kCaptions, kMeasurements, kPrint, kSave, kBack, kNext };
-
   // Windows may close while the dialog is open; their places stay empty then.
   CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views);
   ~CMosaicDlg() override;
@@ -42,7 +42,7 @@ class CMosaicDlg : public ui::Dialog {
   class Preview;
   struct Picture {
     QPointer<CScopeView> view;
-    std::optional<QImage> seen[2];  // for the preview: plain, with measurements
+    QImage seen;  // for the preview
   };
   QPageLayout page_layout() const;
   bool paint_page(QPainter&, const QPageLayout&, int page, bool preview);
@@ -50,6 +50,7 @@ class CMosaicDlg : public ui::Dialog {
   void read_choices();
   void keep_choices();
   void show_page(int page);
+  void print_on(QPrinter&);
   void print();
   void save();
 
@@ -58,6 +59,10 @@ class CMosaicDlg : public ui::Dialog {
   std::unique_ptr<QPrinter> printer_;
   Preview* preview_;
   QLabel* place_;
+  QToolButton *back_, *next_;
+  QSpinBox *columns_, *rows_, *margin_;
+  QComboBox *paper_, *orientation_;
+  QCheckBox *captions_, *measurements_;
   int page_ = 0;
 };
 

@@ -11,6 +11,7 @@
 #include "app/process/commands/module.h"
 #include "app/process/commands/testing.h"
 #include "platform/event.h"
+#include "ui/testing.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;
@@ -141,7 +142,7 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   CScopeView& view = open(picture_of("12/34"));
   const auto enter = [&](const char* text) {
     run(view, Cmd::Resolution, [&](ui::Dialog& dialog) {
-      auto* const value = dialog.at<QLineEdit>(1039);
+      auto* const value = ui::control<QLineEdit>(dialog, "value");
       value->selectAll();
       QTest::keyClicks(value, text);
       dialog.accept();

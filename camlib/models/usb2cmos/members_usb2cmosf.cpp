@@ -26,7 +26,7 @@ class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
   explicit CUsb2CmosF3M1Rev2(const CameraOpen& how) : CUsb2Sensor3M1(kInfo, how, kQuick, 2) {}
 
   HRESULT SoftTrigger(uint16_t count) override {
-    if (trigger_mode() == 2) return S_FALSE;  // only the camera's input counts
+    if (trigger_mode() == ZENTRIX_TRIGGER_EXTERNAL) return S_FALSE;
     if (count) LoadRegisterTable({{7, 0}, {kPause, 1}, {7, 2}, {11, 1}});
     return S_OK;
   }

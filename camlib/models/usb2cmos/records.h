@@ -1,6 +1,6 @@
 // What members with the same sensor have in common in their records.
 #pragma once
-#include "camlib/include/zentrix.h"
+#include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/tone_curves.h"
 

@@ -116,11 +116,11 @@ HRESULT CUsb3CcdGroup::SoftTrigger(uint16_t count) {
 }
 
 void CUsb3CcdGroup::ApplyTriggerMode() {
-  const int trigger = trigger_mode();
+  const ZentrixTrigger trigger = trigger_mode();
   SoftTrigger(trigger ? 0 : kAllFrames);
   if (trigger && has(ZENTRIX_FLAG_TRIGGER_EXTERNAL)) {
-    Write(kTriggerSource, trigger == 1);
-    if (trigger == 2) SoftTrigger(1);
+    Write(kTriggerSource, trigger == ZENTRIX_TRIGGER_SOFTWARE);
+    if (trigger == ZENTRIX_TRIGGER_EXTERNAL) SoftTrigger(1);
   }
   bFX3DMAClear();
   Pause(30);

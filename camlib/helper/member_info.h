@@ -42,7 +42,7 @@ struct MemberInfo {
   const ToneCurve* tone = nullptr;  // linear table at first
   bool pulse = true;                // arm, stop and arm the stream when the device is opened
   struct Grab {                     // for the usual way to read a frame
-    uint32_t packet = 0;            // bytes of a read; 0: rows_per_packet rows of the picture
+    uint32_t packet = 0;            // bytes of a read; 0: rows_per_packet rows of the raw frame
     uint16_t rows_per_packet = 0;
     uint16_t extra = 0;        // bytes behind the samples
     bool still_twice = false;  // the first frame after a change is none

@@ -1,8 +1,9 @@
-#include "camlib/usb/debug_log.h"
+#include "camlib/log/debug_log.h"
 
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
+#include <exception>
 #include <string>
 
 #include "platform/log.h"
@@ -25,5 +26,8 @@ void debug_log(int level, const char* format, ...) {
   va_start(arguments, format);
   vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-  platform::log_line(0, std::string("zentrix: ") + text);
+  try {
+    platform::log_line(0, std::string("zentrix: ") + text);
+  } catch (const std::exception&) {  // it may just be telling that there is no memory
+  }
 }

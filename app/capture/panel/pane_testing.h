@@ -1,0 +1,71 @@
+// For tests of the whole pane over a fake camera.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <list>
+
+#include "app/base/app_state.h"
+#include "app/capture/panel/camera_pane.h"
+#include "app/capture/panel/testing.h"
+#include "app/imagewin/fake_shell.h"
+#include "ui/ask.h"
+
+namespace panel {
+
+// A pane as a new user finds it.
+struct WithPane : testing::Test {
+  WithPane() {
+    g_astro_mode = false;
+    g_temperature_celsius = true;
+    write_setting("CameraPane", "DeviceType", 0);
+    write_setting("CameraTrigger", "Source", 0);
+    for (int group = 0; group < kGroups; ++group) {
+      enable_group(static_cast<Group>(group), true);
+      write_setting("CameraPane", "Collapse" + std::to_string(group), 1);
+    }
+    pane = std::make_unique<CCameraPane>();
+    pane->resize(300, 700);
+    pane->show();
+  }
+  template <class W = QWidget>
+  W* at(const char* group, const char* name) {
+    return control<W>(*control(*pane, group), name);
+  }
+  void push(const char* group, const char* name) { at<QAbstractButton>(group, name)->click(); }
+  Section* section(const char* group) {
+    for (Section* s : pane->sections()) {
+      if (s->body()->objectName() == group) return s;
+    }
+    return nullptr;
+  }
+  void click(const char* group) { QTest::mouseClick(section(group)->findChild<QAbstractButton*>(), Qt::LeftButton); }
+
+  ui::Answers answers;
+  std::unique_ptr<CCameraPane> pane;
+};
+
+// Cameras that are attached come from new_camera(): the pane has a last word with them.
+struct Pane : WithPane {
+  ~Pane() override {
+    AttachCamera({});
+    g_live_geometry = {};
+  }
+  SetCameraFake& new_camera(FakeCameraOptions options = {}) { return cameras.emplace_back(std::move(options)); }
+  void attach(SetCameraFake& camera, uint32_t flags = 0, bool colour = true) {
+    // No source has this handle.
+    CameraContext context{.kind = kSourceNative, .handle = ~0ull, .camera = {.zentrix = &camera}, .colour = colour};
+    context.model.flags = flags;
+    AttachCamera(context);
+  }
+  void focus(QWidget* control) {
+    pane->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(pane.get(), 60000));
+    control->setFocus();
+    ASSERT_TRUE(control->hasFocus());
+  }
+  std::list<SetCameraFake> cameras;
+  FakeShell shell;
+  FakeWindow window;
+};
+
+}  // namespace panel

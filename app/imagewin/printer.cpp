@@ -1,0 +1,75 @@
+#include "app/imagewin/printer.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QPrinterInfo>
+#include <algorithm>
+#include <utility>
+
+#include "app/base/app_state.h"
+#include "lintavo/lintavo.h"
+#include "platform/file.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+#include "ui/wait_cursor.h"
+
+namespace {
+
+using Paint = std::function<bool(QPagedPaintDevice&)>;
+
+// Qt does not notice when its file can't be written. So it gets one in memory, which keeps the printer's options too.
+bool print_to_file(QPrinter& printer, const Paint& paint, std::string& error) {
+  error = lintavo_string("ids_memory").toStdString();
+  const int memory = memfd_create("pdf", MFD_CLOEXEC);
+  if (memory < 0) return false;
+  const QString path = printer.outputFileName(), in_memory = QString("/proc/self/fd/%1").arg(memory);
+  printer.setOutputFileName(in_memory);
+  const auto pdf = paint(printer) ? platform::read_file(in_memory.toStdString()) : std::nullopt;
+  printer.setOutputFileName(path);
+  close(memory);
+  constexpr std::string_view kEnd = "%%EOF\n";
+  if (!pdf || pdf->size() < kEnd.size() || !std::ranges::equal(std::span(*pdf).last(kEnd.size()), kEnd)) return false;
+  return platform::write_file(path.toStdString(), *pdf, &error);
+}
+
+}  // namespace
+
+void load_printer(QPrinter& printer) {
+  const QString name = read_text("Printer", "Name");
+  if (!name.isEmpty() && !QPrinterInfo::printerInfo(name).isNull()) printer.setPrinterName(name);
+  const int paper = read_setting("Printer", "Paper", QPageSize::A4, 0, QPageSize::LastPageSize);
+  printer.setPageSize(QPageSize(static_cast<QPageSize::PageSizeId>(paper)));
+  printer.setPageOrientation(read_flag("Printer", "Landscape", false) ? QPageLayout::Landscape : QPageLayout::Portrait);
+}
+
+void store_printer(const QPrinter& printer) {
+  write_text("Printer", "Name", printer.printerName());
+  write_setting("Printer", "Paper", printer.pageLayout().pageSize().id());
+  write_setting("Printer", "Landscape", printer.pageLayout().orientation() == QPageLayout::Landscape);
+}
+
+bool choose_printer(QWidget* parent, QPrinter& printer) {
+  return ui::Modal<QPrintDialog>(&printer, parent).run() == QDialog::Accepted;
+}
+
+bool ChosenPages::next() {
+  const QPageRanges ranges = device_.pageRanges();
+  ++page_;
+  if (!ranges.isEmpty() && !ranges.contains(page_)) return false;
+  if (std::exchange(begun_, true) && !device_.newPage()) failed_ = true;
+  return !failed_;
+}
+
+bool print_with(QWidget* parent, QPrinter& printer, const Paint& paint) {
+  const QString path = printer.outputFileName();
+  std::string error;
+  if (const ui::WaitCursor wait; path.isEmpty() ? paint(printer) : print_to_file(printer, paint, error)) return true;
+  ui::ask(parent,
+          path.isEmpty() ? lintavo_string("ids_print_failed")
+                         : format_text(lintavo_string("ids_savefilefail1"), path, error),
+          ui::Ask::Error);
+  return false;
+}

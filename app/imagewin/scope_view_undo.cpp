@@ -1,0 +1,93 @@
+// CScopeView: undo.
+#include <algorithm>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/scope_view_private.h"
+
+UrHistory& CScopeView::history() {
+  return d->history;
+}
+
+void CScopeView::push_undo(const QString& name, ViewPart* owner) {
+  UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
+  if (!owner) entry.image = d->image;
+  d->history.push(std::move(entry));
+  emit history_changed();
+}
+
+void CScopeView::undo_to(int index) {
+  if (!d->history.at(index) || index == d->history.current() || !finish_parts()) return;
+  if (!d->history.at(index)) return;  // a part may have changed the history while it finished
+  d->history.set_current(index);
+  apply_current();
+}
+
+void CScopeView::undo_drop_last() {
+  const int last = static_cast<int>(d->history.entries().size()) - 1;
+  if (last < 1) return;
+  const bool applied = d->history.current() == last;
+  d->history.remove(last);
+  if (applied) {
+    apply_current();
+  } else {
+    emit history_changed();
+  }
+}
+
+void CScopeView::undo_remove(std::vector<int> rows) {
+  std::sort(rows.begin(), rows.end());
+  rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+  std::erase_if(rows, [&](int row) { return row < 1 || !d->history.at(row); });
+  if (rows.empty() || !finish_parts()) return;
+  // Each owner hears which of its own entries go.
+  std::vector<std::pair<ViewPart*, std::vector<int>>> owners;
+  for (const int row : rows) {
+    ViewPart* const owner = d->history.at(row)->owner;
+    if (!owner) continue;
+    auto it = std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.first == owner; });
+    if (it == owners.end()) it = owners.insert(owners.end(), {owner, {}});
+    it->second.push_back(d->history.owned_before(owner, row));
+  }
+  const bool current_goes = std::binary_search(rows.begin(), rows.end(), d->history.current());
+  for (size_t i = rows.size(); i-- > 0;) d->history.remove(rows[i]);
+  const Private::Handling handling(*d);
+  for (const auto& [owner, entries] : owners) owner->undo_removed(entries);
+  if (current_goes) {
+    apply_current();
+  } else {
+    emit history_changed();
+  }
+}
+
+// The picture, its origin and its scale become those of the current entry.
+void CScopeView::apply_current() {
+  const UrEntry* const found = d->history.at(d->history.current());
+  if (!found) return;
+  const UrEntry entry = *found;  // parts may add entries of their own
+  if (entry.image) {
+    d->image = entry.image;
+    const Point32 by{entry.crop_origin.x - d->crop_origin.x, entry.crop_origin.y - d->crop_origin.y};
+    d->crop_origin = entry.crop_origin;
+    if (by != Point32{}) {
+      d->each([&](ViewPart& part) { part.image_changed({.moved = by}); });
+      if (!g_astro_mode) d->layers_modified = true;
+    }
+    const double factor = entry.scale / d->scale;
+    d->scale = entry.scale;
+    if (factor != 1 && d->calibration > 0) set_calibration(d->calibration * factor);
+    UpdateLayout();
+  }
+  // Whoever records entries without images brings the picture to the state of this one.
+  std::vector<ViewPart*> owners;
+  for (const UrEntry& e : d->history.entries()) {
+    if (e.owner && std::find(owners.begin(), owners.end(), e.owner) == owners.end()) owners.push_back(e.owner);
+  }
+  {
+    const Private::Handling handling(*d);
+    for (ViewPart* owner : owners) owner->undone(d->history.owned_before(owner, d->history.current() + 1));
+  }
+  if (d->kind == Image) set_modified(nullptr);
+  UpdateTitle();
+  viewport()->update();
+  emit history_changed();
+}

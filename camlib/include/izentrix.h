@@ -1,0 +1,317 @@
+// Zentrix for C++20: the interfaces of an open camera, and all of zentrix.h. Include it in the place of that one.
+#ifndef IZENTRIX_H
+#ifdef ZENTRIX_H
+#error "Include izentrix.h in the place of zentrix.h, or before it."
+#endif
+#define IZENTRIX_H
+#include <cstddef>
+#include <cstdint>
+
+#include "camera/dark_field.h"
+#include "camera/geometry.h"
+#include "camera/parameter_group.h"
+#include "platform/event.h"
+#include "platform/message.h"
+#include "platform/types.h"
+
+using ZentrixRect = PictureRect;
+using ZentrixImageHeader = BitmapInfoHeader;
+#include "zentrix.h"
+
+static_assert(sizeof(ZentrixModel) == 152);
+
+// An image that changes hands without a copy. From TakeImage to ReturnImage or FreeImage it is the caller's.
+struct ImageRecord {
+  void* buffer;  // null: there was none
+  int32_t width, height;
+  uint8_t high_depth;  // raw images: 16-bit samples
+  uint32_t capacity;   // bytes; the library's
+};
+static_assert(sizeof(ImageRecord) == 24);
+
+const void* const kZentrixOnDevice = reinterpret_cast<const void*>(1);
+
+// How a stream delivers: data or frame callback (push), event callback or window message (pull).
+struct ZentrixStart {
+  ZENTRIX_DATA_CALLBACK data = nullptr;
+  ZENTRIX_FRAME_CALLBACK frame = nullptr;    // when there is no data callback
+  ZENTRIX_BUFFER_CALLBACK buffer = nullptr;  // optional
+  void* ctx = nullptr;                       // of these three
+  ZENTRIX_EVENT_CALLBACK event = nullptr;
+  void* event_ctx = nullptr;
+  platform::WindowId window = 0;  // gets message with w = event, when there is no event callback
+  uint32_t message = 0;
+  // The frame callback then gets kZentrixOnDevice in place of live images; the data callback gets them from the
+  // processor too.
+  const ZentrixSharedTexture* texture = nullptr;
+  bool paused = false;
+};
+
+// An open camera. The flat functions call it, and it may be called directly: the order of its functions is part
+// of the boundary. Functions that are named in ZENTRIX_FUNCTIONS are explained there. put_Linear and put_Curve keep the
+// caller's pointers.
+struct IZentrix : IUnknown {
+  virtual HRESULT put_Size(int width, int height) = 0;  // 3
+  virtual HRESULT get_Size(int* width, int* height) = 0;
+  virtual HRESULT put_eSize(uint32_t index) = 0;
+  virtual HRESULT get_eSize(uint32_t* index) = 0;
+  virtual HRESULT LevelRangeAuto() = 0;
+  virtual HRESULT GetHistogram(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT put_ExpoCallback(ZENTRIX_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT get_AutoExpoEnable(int* on) = 0;  // 10
+  virtual HRESULT put_AutoExpoEnable(int on) = 0;
+  virtual HRESULT get_AutoExpoTarget(uint16_t* target) = 0;
+  virtual HRESULT put_AutoExpoTarget(uint16_t target) = 0;
+  virtual HRESULT AwbInit(ZENTRIX_WBGAIN_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT put_AuxRect(const PictureRect* rect) = 0;  // all three measuring rectangles
+  virtual HRESULT get_AuxRect(PictureRect* rect) = 0;        // that of the white balance
+  virtual HRESULT put_AuxRectShow(int show) = 0;             // marks that of the exposure in the live picture
+  virtual HRESULT get_AuxRectShow(int* show) = 0;
+  virtual HRESULT put_VignetEnable(int on) = 0;
+  virtual HRESULT get_VignetEnable(int* on) = 0;  // 20
+  virtual HRESULT put_VignetAmount(double amount) = 0;
+  virtual HRESULT get_VignetAmount(double* amount) = 0;
+  virtual HRESULT put_VignetMidPoint(double mid_point) = 0;
+  virtual HRESULT get_VignetMidPoint(double* mid_point) = 0;
+  virtual HRESULT put_WhiteBalanceGain(const int32_t gain[3]) = 0;
+  virtual HRESULT get_WhiteBalanceGain(int32_t gain[3]) = 0;
+  virtual HRESULT put_Hue(int hue) = 0;
+  virtual HRESULT get_Hue(int* hue) = 0;
+  virtual HRESULT put_Saturation(int saturation) = 0;
+  virtual HRESULT get_Saturation(int* saturation) = 0;  // 30
+  virtual HRESULT put_Brightness(int brightness) = 0;
+  virtual HRESULT get_Brightness(int* brightness) = 0;
+  virtual HRESULT get_ExpoTime(uint32_t* microseconds) = 0;
+  virtual HRESULT put_ExpoTime(uint32_t microseconds) = 0;
+  virtual HRESULT get_ExpoAGain(uint16_t* percent) = 0;
+  virtual HRESULT put_ExpoAGain(uint16_t percent) = 0;
+  virtual HRESULT put_LevelRange(const uint16_t low[4], const uint16_t high[4]) = 0;
+  virtual HRESULT get_LevelRange(uint16_t low[4], uint16_t high[4]) = 0;
+  virtual HRESULT get_Contrast(int* contrast) = 0;
+  virtual HRESULT put_Contrast(int contrast) = 0;  // 40
+  virtual HRESULT get_Gamma(int* gamma) = 0;
+  virtual HRESULT put_Gamma(int gamma) = 0;
+  virtual HRESULT get_Chrome(int* grey) = 0;
+  virtual HRESULT put_Chrome(int grey) = 0;
+  virtual HRESULT get_VFlip(int* on) = 0;
+  virtual HRESULT put_VFlip(int on) = 0;
+  virtual HRESULT get_HFlip(int* on) = 0;
+  virtual HRESULT put_HFlip(int on) = 0;
+  virtual HRESULT put_Speed(uint16_t level) = 0;
+  virtual HRESULT get_Speed(uint16_t* level) = 0;  // 50
+  virtual HRESULT get_MaxSpeed() = 0;
+  virtual HRESULT put_HZ(int mains) = 0;
+  virtual HRESULT get_HZ(int* mains) = 0;
+  virtual HRESULT put_Mode(int skip) = 0;
+  virtual HRESULT get_Mode(int* skip) = 0;
+  virtual HRESULT put_ChromeCallback(ZENTRIX_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT get_ExpTimeRange(uint32_t* min, uint32_t* max, uint32_t* def) = 0;
+  virtual HRESULT get_ExpoAGainRange(uint16_t* min, uint16_t* max, uint16_t* def) = 0;
+  virtual HRESULT get_ResolutionNumber() = 0;
+  virtual HRESULT get_Resolution(uint32_t index, int* width, int* height) = 0;  // 60
+  virtual HRESULT put_TempTint(int temperature, int tint) = 0;
+  virtual HRESULT get_TempTint(int* temperature, int* tint) = 0;
+  virtual HRESULT put_VignetAmountInt(int amount) = 0;
+  virtual HRESULT get_VignetAmountInt(int* amount) = 0;
+  virtual HRESULT put_VignetMidPointInt(int mid_point) = 0;
+  virtual HRESULT get_VignetMidPointInt(int* mid_point) = 0;
+  virtual HRESULT put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT put_AWBAuxRect(const PictureRect* rect) = 0;
+  virtual HRESULT get_AWBAuxRect(PictureRect* rect) = 0;
+  virtual HRESULT put_AEAuxRect(const PictureRect* rect) = 0;  // 70
+  virtual HRESULT get_AEAuxRect(PictureRect* rect) = 0;
+  virtual HRESULT get_MonoMode() = 0;
+  virtual HRESULT put_MaxAutoExpoTimeAGain(uint32_t microseconds, uint16_t percent) = 0;
+  virtual HRESULT get_EffectiveExpoTime(uint32_t* microseconds) = 0;  // as sent: in whole periods of the mains
+  virtual HRESULT get_MaxBitDepth() = 0;
+  virtual HRESULT get_BitDepth(int* high) = 0;
+  virtual HRESULT put_BitDepth(int high) = 0;
+  virtual HRESULT get_Temperature(int16_t* tenths) = 0;
+  virtual HRESULT put_Temperature(int16_t tenths) = 0;
+  virtual HRESULT put_Roi(int x, int y, int width, int height) = 0;  // 80
+  virtual HRESULT get_Roi(int* x, int* y, int* width, int* height) = 0;
+  virtual HRESULT get_Fan(uint16_t* speed) = 0;
+  virtual HRESULT put_Fan(uint16_t speed) = 0;
+  virtual HRESULT get_TEC(int* on) = 0;
+  virtual HRESULT put_TEC(int on) = 0;
+  virtual HRESULT get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) = 0;
+  virtual HRESULT get_TECTarget(int* tenths) = 0;
+  virtual HRESULT put_TECTarget(int tenths) = 0;  // out of -300..300: ignored
+  virtual HRESULT get_Field() = 0;
+  virtual HRESULT get_PixelSize(uint32_t index, float* x, float* y) = 0;  // 90
+  virtual HRESULT get_FanMaxSpeed() = 0;
+  virtual HRESULT get_FrameRate(uint32_t* frames, uint32_t* milliseconds, uint32_t* total) = 0;
+  virtual HRESULT put_Option(uint32_t option, int value) = 0;
+  virtual HRESULT get_Option(uint32_t option, int* value) = 0;
+  virtual HRESULT put_Linear(const uint8_t* table8, const uint16_t* table16) = 0;
+  virtual HRESULT put_Curve(const uint8_t* table8, const uint16_t* table16) = 0;
+  virtual HRESULT put_ColorMatrix(const double matrix[9]) = 0;
+  virtual HRESULT put_InitWBGain(const uint16_t gain[3]) = 0;
+  virtual HRESULT put_BlackBalance(const uint16_t level[3]) = 0;
+  virtual HRESULT get_BlackBalance(uint16_t level[3]) = 0;  // 100
+  virtual HRESULT AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT put_ABBAuxRect(const PictureRect* rect) = 0;
+  virtual HRESULT get_ABBAuxRect(PictureRect* rect) = 0;
+  virtual HRESULT Start(const ZentrixStart& how) = 0;
+  virtual HRESULT Stop() = 0;
+  virtual void Close() = 0;  // stops and ends the camera
+  virtual HRESULT Snap(uint32_t index) = 0;
+  virtual HRESULT Trigger(uint16_t count) = 0;
+  virtual HRESULT Pause(int pause) = 0;
+  virtual HRESULT Flush() = 0;  // 110
+  virtual HRESULT PullImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) = 0;
+  virtual HRESULT PullStillImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) = 0;
+  // These two answer RPC_E_WRONG_THREAD inside a callback that comes while a frame is rendered, such as a histogram's.
+  // The next frame, rendered on this thread into buffer. S_FALSE: the stream was stopped or abort set; try again.
+  virtual HRESULT WaitImage(void* buffer, size_t size, platform::Event* abort) = 0;
+  // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed. S_FALSE: abort was
+  // set, by the caller or by Zentrix_Stop.
+  virtual HRESULT SnapSync(void* buffer, size_t size, platform::Event* abort) = 0;
+  virtual HRESULT TakeImage(ImageRecord* image) = 0;
+  virtual HRESULT TakeStillImage(ImageRecord* image) = 0;
+  virtual HRESULT ReturnImage(ImageRecord* image) = 0;  // of TakeImage: its buffer is used again
+  virtual HRESULT FreeImage(ImageRecord* image) = 0;    // any; after Zentrix_Stop too
+  virtual HRESULT put_RealTime(int on) = 0;
+  virtual HRESULT get_RealTime(int* on) = 0;  // 120
+  virtual HRESULT put_ProcessMode(int mode) = 0;
+  virtual HRESULT get_ProcessMode(int* mode) = 0;
+  virtual HRESULT put_RoiMode(int on, int x, int y) = 0;
+  virtual HRESULT get_RoiMode(int* on, int* x, int* y) = 0;
+  virtual HRESULT put_Negative(int on) = 0;
+  virtual HRESULT get_Negative(int* on) = 0;
+  virtual HRESULT put_LEDState(uint16_t led, uint16_t state, uint16_t period) = 0;
+  virtual HRESULT read_EEPROM(uint32_t address, uint8_t* buffer, uint32_t length) = 0;
+  virtual HRESULT write_EEPROM(uint32_t address, const uint8_t* buffer, uint32_t length) = 0;
+  virtual HRESULT read_UART(uint8_t* buffer, uint32_t length) = 0;  // 130
+  virtual HRESULT write_UART(const uint8_t* buffer, uint32_t length) = 0;
+  virtual HRESULT get_RawFormat(uint32_t* fourcc, uint32_t* bits) = 0;
+  virtual HRESULT GetDefaultColorMatrix(double matrix[9]) = 0;  // zeros: monochrome
+  virtual HRESULT GetDefaultWBGain(uint16_t gain[3]) = 0;
+  virtual HRESULT put_RawCallback(ZENTRIX_RAW_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT put_HistogramCallback(ZENTRIX_RAW_HISTOGRAM_CALLBACK callback, void* ctx) = 0;  // for every frame
+  virtual HRESULT put_Demosaic(ZENTRIX_DEMOSAIC_CALLBACK callback, void* ctx) = 0;
+  virtual HRESULT ST4PlusGuide(uint32_t direction, uint32_t milliseconds) = 0;
+  virtual HRESULT ST4PlusGuideState() = 0;             // 1 while a pulse runs, else 0
+  virtual HRESULT put_FrameRateLimitOff(int off) = 0;  // 140
+  // See ZentrixSharedTexture.
+  virtual bool get_OclActive() = 0;
+  virtual HRESULT put_SharedTexture(const ZentrixSharedTexture* texture) = 0;  // null: none; restarts the camera
+  virtual bool RunOclFrame() = 0;  // false: no frame waits, or the device failed
+
+ protected:
+  ~IZentrix() = default;
+};
+
+// More of the same camera, through QueryInterface.
+struct IZentrixStillImage : IUnknown {
+  virtual HRESULT put_StillSize(int width, int height) = 0;
+  virtual HRESULT get_StillSize(int* width, int* height) = 0;
+  virtual HRESULT put_StillIndex(uint32_t index) = 0;
+  virtual HRESULT get_StillIndex(uint32_t* index) = 0;
+  virtual HRESULT get_StillResolutionNumber() = 0;
+  virtual HRESULT get_StillResolution(uint32_t index, int* width, int* height) = 0;
+
+ protected:
+  ~IZentrixStillImage() = default;
+};
+struct IZentrixSerialNumber : IUnknown {
+  virtual HRESULT get_SerialNumber(char serial[32]) = 0;
+  virtual HRESULT get_ModelName(char name[64]) = 0;
+
+ protected:
+  ~IZentrixSerialNumber() = default;
+};
+enum ZentrixGrabError : int32_t {
+  ZENTRIX_GRAB_OK = 0,
+  ZENTRIX_GRAB_NO_FRAMES = 1,
+  ZENTRIX_GRAB_TRANSFER_FAILED = 2,
+  ZENTRIX_GRAB_DISCONNECTED = 3,
+};
+enum ZentrixHistogramMode : int32_t {
+  ZENTRIX_HISTOGRAM_NONE = 0,
+  ZENTRIX_HISTOGRAM_NEXT_FRAME = 1,
+  ZENTRIX_HISTOGRAM_EVERY_FRAME = 3,
+};
+struct IZentrixInternal : IUnknown {
+  virtual HRESULT get_GrabErrorKind() = 0;  // ZentrixGrabError
+  virtual HRESULT GetMaxFrameRate() = 0;    // nominal, at the chosen size
+  virtual HRESULT GetMaxFrameRateAt(uint32_t index) = 0;
+  virtual HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) = 0;  // ZentrixHistogramMode
+  // The exposure that is kept for trigger mode (1) and for video (0).
+  virtual HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) = 0;
+  virtual HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) = 0;
+
+ protected:
+  ~IZentrixInternal() = default;
+};
+struct IZentrixProcessFlag : IUnknown {
+  virtual HRESULT put_ProcessFlag(uint8_t stages) = 0;  // IspProcessFlag
+  virtual HRESULT get_ProcessFlag() = 0;
+
+ protected:
+  ~IZentrixProcessFlag() = default;
+};
+// Named groups of settings, kept for each model.
+struct IZentrixPgt : IUnknown {
+  virtual HRESULT get_Count() = 0;
+  virtual HRESULT get_ProductName(char16_t name[32]) = 0;
+  virtual HRESULT get_Record(uint32_t index, PgtRecord* record) = 0;  // all zero: no such record
+  virtual HRESULT AddRecord(const char16_t* name) = 0;                // PgtError: kPgtGeneric, kPgtNoName, kPgtSameName
+  virtual HRESULT ApplyRecord(uint32_t index) = 0;
+  virtual HRESULT OverwriteRecord(uint32_t index) = 0;  // kPgtGeneric
+  virtual HRESULT ReplaceAll(const PgtRecord* records, uint32_t count) = 0;
+
+ protected:
+  ~IZentrixPgt() = default;
+};
+struct IZentrixInternalInternal : IUnknown {
+  virtual HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK callback, void* ctx) = 0;
+  // code -4, an I/O error: the error callback hears of it, and the stream waits a few seconds for Recover, which any
+  // thread may call.
+  virtual HRESULT EnableNotify(int code) = 0;
+  virtual HRESULT DisableNotify(int code) = 0;
+  virtual HRESULT Recover(int code) = 0;
+  virtual HRESULT get_Model(const ZentrixModel** model) = 0;
+
+ protected:
+  ~IZentrixInternalInternal() = default;
+};
+struct IZentrixVersion : IUnknown {
+  virtual HRESULT get_FwVersion(char version[16]) = 0;
+  virtual HRESULT get_HwVersion(char version[16]) = 0;
+  virtual HRESULT get_ProductionDate(char date[10]) = 0;
+  virtual HRESULT get_FpgaVersion(char version[16]) = 0;
+  virtual HRESULT get_Revision(uint16_t* revision) = 0;
+
+ protected:
+  ~IZentrixVersion() = default;
+};
+struct IZentrixST4 : IUnknown {
+  virtual HRESULT ST4PlusGuide(uint32_t direction, uint32_t milliseconds) = 0;
+  virtual HRESULT ST4PlusGuideState() = 0;  // S_OK while a pulse runs, else S_FALSE
+
+ protected:
+  ~IZentrixST4() = default;
+};
+
+constexpr Guid kIidZentrix{0x66B8EAB5, 0xB594, 0x4141, {0x95, 0xFC, 0x69, 0x1A, 0x81, 0xB4, 0x45, 0xF6}};
+constexpr Guid kIidZentrixStillImage{0xE978EEA0, 0xA0FF, 0x465F, {0xAB, 0x35, 0x65, 0x90, 0x7B, 0x8C, 0x62, 0xAC}};
+constexpr Guid kIidZentrixSerialNumber{0xE12D4B13, 0x333F, 0x4EAE, {0xBC, 0x89, 0x04, 0x46, 0xD1, 0xFC, 0x63, 0x4D}};
+constexpr Guid kIidZentrixInternal{0xF58A8E13, 0x175A, 0x40DB, {0xA2, 0xB2, 0x41, 0xCA, 0x34, 0x07, 0xCB, 0x96}};
+constexpr Guid kIidZentrixProcessFlag{0x2F2322C1, 0xC92E, 0x4F50, {0xB6, 0x27, 0x40, 0x41, 0x2E, 0x45, 0xCB, 0xFE}};
+constexpr Guid kIidZentrixPgt{0x6462E923, 0x5FB3, 0x449B, {0xBA, 0x1B, 0x48, 0xA7, 0x9F, 0xB8, 0x0A, 0x8A}};
+constexpr Guid kIidZentrixInternalInternal{
+    0x05B1FC36, 0xD1AB, 0x4624, {0x9F, 0xEE, 0xD3, 0x6A, 0x47, 0x25, 0x4F, 0xF1}};
+constexpr Guid kIidZentrixVersion{0xFC69B0C7, 0x6140, 0x4FE7, {0xB3, 0x85, 0x47, 0x3E, 0x5E, 0xA8, 0x78, 0x87}};
+constexpr Guid kIidZentrixST4{0x29867037, 0x78A9, 0x432F, {0xBF, 0x33, 0xA3, 0xCF, 0xE0, 0xD6, 0xC9, 0xB3}};
+// and kIidDfc: the camera's dark-field correction
+
+// The same as pointers, for callers that load the library by name: ZENTRIX_FUNCTIONS gives the names to bind.
+struct ZentrixApi {
+#define ZENTRIX_MEMBER(result, name, arguments) result(*name) arguments = nullptr;
+  ZENTRIX_FUNCTIONS(ZENTRIX_MEMBER)
+#undef ZENTRIX_MEMBER
+};
+static_assert(sizeof(ZentrixApi) == 137 * sizeof(void*));
+
+#endif

@@ -1,0 +1,18 @@
+// The pipeline on the graphics processor: frames are uploaded as they come, and drawn into the caller's texture when
+// the caller wants. ZentrixSharedTexture tells which stages there are. Threads and null pipelines: as in isp.h.
+#pragma once
+#include "camlib/isp/isp.h"
+#include "camlib/ocl/ocl_pipeline.h"
+
+// After the bayer phase is set. False: the pipeline stays on the processor.
+bool isp_open_ocl(IspPipeline*, const OclTarget&);
+void isp_close_ocl(IspPipeline*);  // waits for a frame that is being drawn; then the texture is left alone
+bool isp_ocl_active(const IspPipeline*);
+
+// UploadRawFrame, into a free one of the frame buffers (GetOclFrameBuffer) or in the place of the oldest frame that
+// waits. region: the part of the frame that the samples hold; it begins at an even row and column.
+bool isp_upload_frame(IspPipeline*, const IspRaw&, const PictureRect* region);
+void isp_drop_uploaded(IspPipeline*);
+// Draws the oldest frame that waits, and tells the client what it has measured. False: none waits, or the device
+// failed. RunOclPipeline, isp_run_ocl8, isp_run_ocl16
+bool isp_run_ocl(IspPipeline*);

@@ -1,0 +1,23 @@
+// Where an exception must end: at the library's functions, in its threads and in destructors. The caller's process goes
+// on when memory, threads or file descriptors run out, and the log tells of it.
+#pragma once
+#include <exception>
+
+#include "camlib/log/debug_log.h"
+
+// What f answers, or failure when it throws.
+template <class R, class F>
+R guarded(R failure, F&& f) {
+  try {
+    return f();
+  } catch (const std::exception& e) {
+    debug_log(1, "%s", e.what());
+    return failure;
+  }
+}
+
+// False: f has thrown.
+template <class F>
+bool guarded(F&& f) {
+  return guarded(false, [&] { return f(), true; });
+}

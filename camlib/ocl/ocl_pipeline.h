@@ -1,0 +1,69 @@
+// One camera's device, buffers and kernel: raw frames go up, and pictures come out in the caller's texture.
+// One thread at a time.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "camlib/include/izentrix.h"
+#include "camlib/ocl/kernel.h"
+#include "camlib/ocl/runtime.h"
+
+struct OclTarget {  // a ZentrixSharedTexture, copied
+  ZentrixDevice device;
+  ZentrixTexture texture;
+  bool fits(int width, int height) const;
+};
+
+struct OclFormat {  // of the raw frames
+  int width, height;
+  int depth;  // above 8: samples of 16 bits
+  uint32_t fourcc;
+};
+
+class OclPipeline {
+ public:
+  static constexpr size_t kFrameBuffers = 3;
+
+  // Null: a texture of another size, no such device, or one that fails. The functions outlive the pipeline.
+  static std::unique_ptr<OclPipeline> Open(const OclApi&, const OclTarget&, const OclFormat&);
+  ~OclPipeline();  // Release
+  OclPipeline(const OclPipeline&) = delete;
+  OclPipeline& operator=(const OclPipeline&) = delete;
+
+  // These return when the device has the data. False: it failed, or they are more than there is room for.
+  bool write_frame(size_t buffer, std::span<const uint8_t> samples);
+  bool write_table(OclTable first, size_t number, std::span<const uint16_t> entries);  // no entries: the identity
+  bool write_matrix(const OclMatrix&);
+
+  // Draws one frame and returns when the caller's memory holds it. False: it doesn't.
+  bool Run(size_t buffer, const OclParameters&);
+  // Of the last run that asked for them
+  OclSums sums() const;
+  std::span<const uint32_t> counts() const;
+
+ private:
+  OclPipeline(const OclApi& cl, const OclTarget& target, const OclFormat& format);
+  bool build(cl_platform_id, cl_device_id);
+  bool write(cl_mem, size_t offset, const void* data, size_t bytes);
+  bool give_texture();
+  bool take_texture();
+  size_t table_bytes() const { return entries_ * sample_bytes_; }
+
+  const OclApi& cl_;
+  const ZentrixTexture texture_;
+  const OclFormat format_;
+  const size_t entries_, sample_bytes_;
+  std::vector<uint32_t> statistics_;
+  std::vector<uint8_t> table_;  // on its way to the device
+
+  cl_context context_ = nullptr;
+  cl_command_queue queue_ = nullptr;
+  cl_program program_ = nullptr;
+  cl_kernel kernel_ = nullptr;
+  cl_mem image_ = nullptr, parameter_buffer_ = nullptr, table_buffer_ = nullptr, statistics_buffer_ = nullptr;
+  std::array<cl_mem, kFrameBuffers> frames_{};
+  void* mapped_ = nullptr;  // there: the texture is the caller's
+};

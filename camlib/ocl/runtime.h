@@ -1,0 +1,23 @@
+// The OpenCL runtime, which is loaded when somebody asks for it: the library itself needs none.
+#pragma once
+#define CL_TARGET_OPENCL_VERSION 120
+#include <CL/cl.h>
+
+// clang-format off
+#define OCL_FUNCTIONS(F)                                                                                          \
+  F(clGetPlatformIDs) F(clGetDeviceIDs) F(clGetDeviceInfo) F(clCreateKernel) F(clReleaseKernel) F(clSetKernelArg) \
+  F(clReleaseProgram) F(clBuildProgram) F(clReleaseCommandQueue) F(clEnqueueNDRangeKernel) F(clCreateContext)     \
+  F(clReleaseContext) F(clCreateCommandQueue) F(clCreateProgramWithSource) F(clCreateBuffer)                      \
+  F(clReleaseMemObject) F(clEnqueueWriteBuffer) F(clEnqueueReadBuffer) F(clFinish) F(clEnqueueFillBuffer)         \
+  F(clCreateImage) F(clEnqueueMapImage) F(clEnqueueUnmapMemObject)
+// clang-format on
+
+struct OclApi {
+#define OCL_MEMBER(name) decltype(&::name) name = nullptr;
+  OCL_FUNCTIONS(OCL_MEMBER)
+#undef OCL_MEMBER
+};
+
+// Any thread. False: no such file, or one of the functions is missing; the next call tries again. Once loaded it stays.
+bool ocl_load(const char* file = "libOpenCL.so.1");
+const OclApi* ocl_api();  // null until then

@@ -1,0 +1,51 @@
+# What `cmake --install` lays down: the camera libraries, for programs of others.
+include(GNUInstallDirs)
+
+# installed_library(TARGET DESCRIPTION text HEADERS files... [SUITE_HEADERS files...])
+#
+# Installs a shared library with libplatform.so, which it finds beside itself, with its headers and with a pkg-config
+# file. That file, and the component for `cmake --install --component`, have the name of the library's file: zentrix for
+# libzentrix.so. The installed files may be moved as a whole.
+# SUITE_HEADERS: what its C++ header includes of other folders, by the paths from the root.
+function(installed_library target)
+  cmake_parse_arguments(L "" "DESCRIPTION" "HEADERS;SUITE_HEADERS" ${ARGN})
+  get_target_property(name ${target} OUTPUT_NAME)
+  if(NOT name)
+    set(name ${target})
+  endif()
+  set_target_properties(${target} PROPERTIES INSTALL_RPATH $ORIGIN)
+  install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} COMPONENT ${name})
+  # As a file: its folder may not have been read yet, and it has no path to change.
+  install(FILES $<TARGET_FILE:platform> DESTINATION ${CMAKE_INSTALL_LIBDIR} COMPONENT ${name})
+  install(FILES ${L_HEADERS} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} COMPONENT ${name})
+  foreach(header IN LISTS L_SUITE_HEADERS)
+    get_filename_component(folder ${header} DIRECTORY)
+    install(FILES ${CMAKE_SOURCE_DIR}/${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${PROJECT_NAME}/${folder} COMPONENT ${name})
+  endforeach()
+
+  file(RELATIVE_PATH headers ${CMAKE_INSTALL_FULL_LIBDIR} ${CMAKE_INSTALL_FULL_INCLUDEDIR})
+  file(CONFIGURE OUTPUT ${name}.pc @ONLY CONTENT [[
+libdir=${pcfiledir}/..
+includedir=${libdir}/@headers@
+
+Name: @name@
+Description: @L_DESCRIPTION@
+Version: @PROJECT_VERSION@
+Cflags: -I${includedir} -I${includedir}/@PROJECT_NAME@
+Libs: -L${libdir} -l@name@
+]])
+  install(FILES ${CMAKE_CURRENT_BINARY_DIR}/${name}.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig COMPONENT ${name})
+endfunction()
+
+# installed_example(NAME LIBRARY name [RUN command...])
+#
+# The test examples/NAME: installs that library into an empty folder, builds examples/NAME.c as C99 with nothing but
+# what pkg-config says, and runs it. RUN is a command that runs it in the test's place and finds it in $EXAMPLE.
+function(installed_example example)
+  cmake_parse_arguments(E "" "LIBRARY" "RUN" ${ARGN})
+  get_directory_property(sanitizer DIRECTORY ${CMAKE_SOURCE_DIR} LINK_OPTIONS)
+  add_test(NAME examples/${example} COMMAND ${CMAKE_SOURCE_DIR}/scripts/installed_example.sh
+    ${CMAKE_BINARY_DIR} ${E_LIBRARY} ${CMAKE_SOURCE_DIR}/examples/${example}.c ${E_RUN})
+  set_tests_properties(examples/${example} PROPERTIES TIMEOUT 120 ENVIRONMENT
+    "CMAKE=${CMAKE_COMMAND};CC=${CMAKE_C_COMPILER};CXX=${CMAKE_CXX_COMPILER};CFLAGS=${sanitizer};LIBDIR=${CMAKE_INSTALL_LIBDIR}")
+endfunction()

@@ -1,0 +1,133 @@
+#include "morvessa/deep_samples.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <mutex>
+
+#include "platform/parallel.h"
+
+namespace morvessa {
+namespace {
+
+// Numbers whose order as integers is that of the floats.
+uint32_t ordered(float value) {
+  const auto bits = std::bit_cast<uint32_t>(value);
+  return bits & 0x80000000u ? ~bits : bits | 0x80000000u;
+}
+float from_ordered(uint32_t value) {
+  return std::bit_cast<float>(value & 0x80000000u ? value & 0x7FFFFFFFu : ~value);
+}
+
+// How many finite samples there are for each value of 16 bits of their order: the upper ones, or the lower ones of
+// those samples whose upper ones are `upper`.
+std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
+  constexpr size_t kPiece = 1 << 20;
+  std::vector<uint64_t> all(65536);
+  std::mutex mutex;
+  platform::for_rows(static_cast<int>((samples.size() + kPiece - 1) / kPiece), [&](int first, int last) {
+    std::vector<uint32_t> counts(65536);
+    const size_t end = std::min(samples.size(), kPiece * static_cast<size_t>(last));
+    for (size_t i = kPiece * static_cast<size_t>(first); i < end; ++i) {
+      if (!std::isfinite(samples[i])) continue;
+      const uint32_t value = ordered(samples[i]);
+      if (upper < 0)
+        ++counts[value >> 16];
+      else if (value >> 16 == static_cast<uint32_t>(upper))
+        ++counts[value & 0xFFFF];
+    }
+    const std::lock_guard lock(mutex);
+    for (size_t i = 0; i < counts.size(); ++i) all[i] += counts[i];
+  });
+  return all;
+}
+
+// The finite sample with this many below it.
+float ranked(std::span<const float> samples, const std::vector<uint64_t>& uppers, uint64_t rank) {
+  int upper = 0;
+  while (rank >= uppers[static_cast<size_t>(upper)]) rank -= uppers[static_cast<size_t>(upper++)];
+  const std::vector<uint64_t> lowers = count_samples(samples, upper);
+  uint32_t lower = 0;
+  while (rank >= lowers[lower]) rank -= lowers[lower++];
+  return from_ordered(static_cast<uint32_t>(upper) << 16 | lower);
+}
+
+template <class Stored, class Sample>
+void unpack_words(const uint8_t* from, std::span<Sample> to) {
+  for (Sample& sample : to) {
+    Stored word;
+    memcpy(&word, from, sizeof word);
+    from += sizeof word;
+    sample = static_cast<Sample>(word);
+  }
+}
+
+template <class Sample>
+void unpack_bits(const uint8_t* from, int bits, bool with_sign, std::span<Sample> to) {
+  uint64_t waiting = 0;
+  int have = 0;
+  for (Sample& sample : to) {
+    for (; have < bits; have += 8) waiting = waiting << 8 | *from++;
+    have -= bits;
+    uint64_t value = waiting >> have << (64 - bits);
+    if (bits == 24) value = __builtin_bswap64(value) << 40;  // whole bytes
+    sample = with_sign ? static_cast<Sample>(static_cast<int64_t>(value) >> (64 - bits))
+                       : static_cast<Sample>(value >> (64 - bits));
+  }
+}
+
+}  // namespace
+
+int shown_depth(int declared, unsigned largest) {
+  const int needed = static_cast<int>(std::bit_width(largest));
+  return std::clamp(declared > 0 && declared >= needed ? declared : needed + needed % 2, 8, 16);
+}
+
+std::vector<uint8_t> bright_samples(std::span<const float> samples) {
+  std::vector<uint8_t> out(samples.size());
+  const std::vector<uint64_t> uppers = count_samples(samples, -1);
+  uint64_t count = 0;
+  for (const uint64_t n : uppers) count += n;
+  if (count == 0) return out;
+  const double low = ranked(samples, uppers, 0);
+  double high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
+  if (high <= low) high = ranked(samples, uppers, count - 1);
+  const double scale = high > low ? 255 / (high - low) : 0;
+  platform::for_rows(static_cast<int>((samples.size() + 65535) / 65536), [&](int first, int last) {
+    const size_t end = std::min(samples.size(), size_t{65536} * static_cast<size_t>(last));
+    for (size_t i = size_t{65536} * static_cast<size_t>(first); i < end; ++i) {
+      const double value = (samples[i] - low) * scale + 0.5;  // false for what is no number
+      out[i] = value > 0 ? static_cast<uint8_t>(std::min(value, 255.0)) : uint8_t{0};
+    }
+  });
+  return out;
+}
+
+bool SampleType::readable() const {
+  return kind == Real ? bits == 16 || bits == 32 || bits == 64 : (bits >= 1 && bits <= 32) || bits == 64;
+}
+
+void unpack_samples(const uint8_t* from, int bits, std::span<uint16_t> to) {
+  bits == 16 ? unpack_words<uint16_t>(from, to) : unpack_bits(from, bits, false, to);
+}
+
+void unpack_samples(const uint8_t* from, SampleType type, std::span<float> to) {
+  const auto words = [&]<class Unsigned, class Signed, class Real>() {
+    if (type.kind == SampleType::Unsigned) unpack_words<Unsigned>(from, to);
+    if (type.kind == SampleType::Signed) unpack_words<Signed>(from, to);
+    if (type.kind == SampleType::Real) unpack_words<Real>(from, to);
+  };
+  switch (type.bits) {
+    case 16:
+      return words.operator()<uint16_t, int16_t, _Float16>();
+    case 32:
+      return words.operator()<uint32_t, int32_t, float>();
+    case 64:
+      return words.operator()<uint64_t, int64_t, double>();
+    default:
+      return unpack_bits(from, type.bits, type.kind == SampleType::Signed, to);
+  }
+}
+
+}  // namespace morvessa

@@ -1,0 +1,28 @@
+// Samples of more than 8 bits on their way to the 8 that a window shows.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace morvessa {
+
+// Cameras store 10 to 14 bits in samples of 16, whose upper byte is nearly black. This is the depth whose upper 8 bits
+// are shown: the one that the file declares (0: none) if it holds the largest sample, else the smallest of 8, 10, 12,
+// 14 and 16 bits that does.
+int shown_depth(int declared, unsigned largest);
+
+// To 0..255 between the smallest sample and the one below which 99.95 % lie: a few hot pixels must not leave the rest
+// dark. What is no number becomes 0.
+std::vector<uint8_t> bright_samples(std::span<const float> samples);
+
+// A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
+// first.
+struct SampleType {
+  enum Kind { Unsigned, Signed, Real } kind = Unsigned;
+  int bits = 8;
+  bool readable() const;
+};
+void unpack_samples(const uint8_t* from, int bits, std::span<uint16_t> to);  // unsigned ones of up to 16 bits
+void unpack_samples(const uint8_t* from, SampleType, std::span<float> to);
+
+}  // namespace morvessa
