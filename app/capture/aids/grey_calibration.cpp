@@ -22,9 +22,7 @@ void GreyCalibration::toggle() {
   CloseToolWindows(view_);
   dialog_ = new CGreycalibrationDlg(pixels(), camera_context().handle, &view_);
   QObject::connect(dialog_, &QDialog::finished, view_.viewport(), qOverload<>(&QWidget::update));
-  dialog_->show();
-  // In the corner, clear of the rectangle.
-  dialog_->move(view_.mapToGlobal(QPoint()));
+  show_tool_window(*dialog_, view_);
   view_.repaint();
 }
 

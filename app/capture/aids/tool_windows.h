@@ -7,3 +7,9 @@ inline void CloseToolWindows(QWidget& view) {
     if (dialog->isVisible()) dialog->close();
   }
 }
+
+// In the view's corner: what it is about lies in the middle.
+inline void show_tool_window(QDialog& dialog, const QWidget& view) {
+  dialog.move(view.mapToGlobal(QPoint()));
+  dialog.show();
+}

@@ -148,11 +148,16 @@ TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
       EXPECT_EQ(stacker.stack(Field{.seed = seed, .stars = stars}.frame(), true, 1), TooFewMatches) << seed;
     EXPECT_EQ(stacker.stack(Field{.stars = 3}.frame(), true, 1), TooFewStars);
     EXPECT_FALSE(stacker.result());
-    if (stars < 20) continue;
     ASSERT_EQ(stacker.stack(turned.frame(), true, 1), Stacked);
     EXPECT_LT(rms(shown(stacker), field.frame(), 10), rms(turned.frame(), field.frame(), 10) / 10);
     EXPECT_EQ(shown(stacker).at<cv::Vec3b>(150, 399), cv::Vec3b());  // where the frame doesn't reach
   }
+}
+
+TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
+  const auto frame = [](uint32_t number) { return sky_frame(sim::Subject::Stars, {640, 480}, number, 8); };
+  Stacker stacker({Mode::Average, Type::DeepSky}, frame(0));
+  for (uint32_t number = 30; number <= 600; number += 30) ASSERT_EQ(stacker.stack(frame(number), true, 1), Stacked);
 }
 
 TEST(LiveStack, TheQualityGateDropsBlurredFrames) {

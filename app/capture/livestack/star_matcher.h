@@ -28,6 +28,7 @@ class StarMatcher {
   const StarOptions options_;
   cv::Ptr<cv::Feature2D> brisk_;  // takes longer to make than a frame to stack
   Field reference_;
+  cv::Matx33d last_ = cv::Matx33d::eye();  // of the last frame that matched
 };
 
 }  // namespace livestack
