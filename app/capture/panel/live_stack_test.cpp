@@ -30,8 +30,8 @@ double error_of(const PackedDib& image, sim::Subject subject, uint32_t frame) {
 
 // A simulated frame begins with its number.
 uint32_t number_of(const PackedDib& frame) {
-  const uint8_t* const top = frame.view().row(frame.height() - 1);
-  return top[0] + 256u * top[3];
+  const uint8_t* const row = frame.view().row(0);
+  return row[0] + 256u * row[3];
 }
 
 struct StackedSky : Simulated, testing::WithParamInterface<Sky> {
@@ -62,7 +62,6 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   ASSERT_LT(noise, 5.5);
   uint32_t later = 0;  // the reference is one of the next frames
   while (later < 200 && error_of(stack, subject, first + later) >= noise / 5) ++later;
-  printf("%u %u %f %f\n", first, later, noise, error_of(stack, subject, first + later));
   EXPECT_LT(later, 200u);
 }
 
