@@ -94,12 +94,6 @@ std::vector<CScopeView*> CExhibitView::chosen() const {
   return views;
 }
 
-std::vector<ImageListEntry> CExhibitView::chosen_images() const {
-  std::vector<ImageListEntry> images;
-  for (const CScopeView* view : chosen()) images.push_back({view->title(), view->image(), view->calibration() > 0});
-  return images;
-}
-
 void CExhibitView::contextMenuEvent(QContextMenuEvent* event) {
   if (g_astro_mode || tiles().empty()) return;
   QMenu menu(this);

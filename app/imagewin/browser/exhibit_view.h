@@ -4,7 +4,6 @@
 #include <map>
 #include <vector>
 
-#include "app/imagewin/browser/image_list.h"
 #include "app/imagewin/browser/tile_view.h"
 
 class CScopeView;
@@ -21,7 +20,6 @@ class CExhibitView : public TileView {
 
   // What its commands work on: the selected images, all when none is selected, in opening order.
   std::vector<CScopeView*> chosen() const;
-  std::vector<ImageListEntry> chosen_images() const;
 
  protected:
   void contextMenuEvent(QContextMenuEvent*) override;

@@ -73,6 +73,7 @@ class Allocator : public cv::MatAllocator {
 
   Block take(size_t size) const {
     {
+      std::vector<Block> unused;  // freed after the lock
       const std::lock_guard hold(lock_);
       const auto fits = [&](const Block& b) { return b.size >= size && b.size - size <= size / 4; };
       const auto found = std::find_if(spare_.rbegin(), spare_.rend(), fits);  // the last one is the warmest
@@ -81,7 +82,8 @@ class Allocator : public cv::MatAllocator {
         spare_.erase(std::next(found).base());
         return block;
       }
-      if (size >= platform::memory_available()) spare_.clear();
+      // The work has gone on to other sizes. So the spare blocks never add to the most that it needs at one time.
+      unused.swap(spare_);
     }
     if (size >= platform::memory_available()) return {};
     return {platform::big_block(size), size};

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <opencv2/core.hpp>
 
 namespace {
@@ -49,6 +50,22 @@ TEST(OpencvRun, TellsWhatWentWrong) {
   EXPECT_EQ(run_opencv([] { CV_Assert(false); }), -1);
   EXPECT_EQ(run_opencv([] { throw std::bad_alloc(); }), -2);
   EXPECT_EQ(run_opencv([] { throw std::runtime_error("x"); }), -1);
+}
+
+TEST(OpencvRun, KeepsNoBlocksThatDoNotFit) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers keep what was freed";
+#endif
+  const auto megabytes = [] {
+    int64_t whole = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> whole >> resident;
+    return resident / 256;
+  };
+  const int64_t before = megabytes();
+  run_opencv([&] {
+    for (int rows = 40; rows <= 50; ++rows) cv::Mat(rows, 1 << 20, CV_8U, cv::Scalar(1));
+    EXPECT_LT(megabytes() - before, 150);
+  });
 }
 
 TEST(OpencvRun, MatricesOutliveTheWork) {

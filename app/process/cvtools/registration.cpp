@@ -60,6 +60,28 @@ Pairs registration_epipolar_filter(const Pairs& pairs) {
   return kept;
 }
 
+// Any four pairs have a homography, and a few more agree with it by chance. Such a one folds or mirrors the image, or
+// throws its corners far away.
+bool plausible(const cv::Matx33d& homography, int inliers, cv::Size size) {
+  constexpr int kLeastInliers = 8;
+  constexpr double kMostScale = 2;
+  if (inliers < kLeastInliers) return false;
+  const double w = size.width, h = size.height;
+  const cv::Point2d from[] = {{0, 0}, {w, 0}, {w, h}, {0, h}};
+  cv::Point2d to[4];
+  for (int i = 0; i < 4; ++i) {
+    const cv::Vec3d p = homography * cv::Vec3d(from[i].x, from[i].y, 1);
+    if (!(p[2] > 0)) return false;
+    to[i] = {p[0] / p[2], p[1] / p[2]};
+  }
+  for (int i = 0; i < 4; ++i) {
+    // By how much the area at this corner grows; below 0 where it is turned over.
+    const double growth = (to[(i + 1) % 4] - to[i]).cross(to[(i + 3) % 4] - to[i]) / (w * h);
+    if (!(growth > 1 / (kMostScale * kMostScale) && growth < kMostScale * kMostScale)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 struct RegistrationMatcher::State {
@@ -89,8 +111,9 @@ int RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
         const cv::Mat from(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
         CV_Assert(pairs.image.size() >= 4);
-        const cv::Mat homography = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, 1);
-        CV_Assert(!homography.empty());
+        cv::Mat inliers;
+        const cv::Mat homography = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, 1, inliers);
+        CV_Assert(!homography.empty() && plausible(homography, cv::countNonZero(inliers), from.size()));
         aligned = PackedDib::create(in.width, in.height, 24);
         if (!aligned) throw std::bad_alloc();
         aligned.set_resolution(image.resolution());

@@ -65,6 +65,28 @@ TEST(Registration, LeavesWhatItCannotAlign) {
   EXPECT_EQ(RegistrationMatcher(reference, &cancelled).align(image), -1);
 }
 
+// Far from the reference's focus a handful of matches is left, which some homography always fits.
+TEST(Registration, RefusesRatherThanMisplaces) {
+  const PackedDib reference = texture(0, 0);
+  const RegistrationMatcher matcher(reference);
+  int refused = 0;
+  for (int side = 30; side <= 90; side += 4) {
+    cv::Mat blurred;
+    const cv::Mat sharp = ipex_mat_from_dib(reference);
+    cv::GaussianBlur(sharp, blurred, {}, 12);
+    const cv::Rect in_focus(120, 80, side, side);
+    cv::Mat part = blurred(in_focus);
+    cv::GaussianBlur(sharp(in_focus), part, {}, 1.5);
+    PackedDib image = ipex_mat_to_dib(blurred);
+    std::vector<uint8_t> coverage;
+    if (matcher.align(image, &coverage) != 0)
+      ++refused;
+    else
+      EXPECT_GT(cv::countNonZero(coverage), 320 * 240 * 9 / 10) << side;
+  }
+  EXPECT_GT(refused, 0);
+}
+
 TEST(Registration, MatcherAgreesWithTheLibrary) {
   for (const auto& [bytes, count, others] :
        {std::tuple(61, 1500, 1100), std::tuple(32, 700, 3), std::tuple(61, 5, 1)}) {

@@ -12,6 +12,7 @@
 
 #include "app/bitmap/bridge.h"
 #include "app/process/cvtools/bundle_adjust.h"
+#include "app/process/cvtools/flat_mosaic.h"
 #include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/stitch_match.h"
 #include "app/process/cvtools/warp_surface.h"
@@ -40,20 +41,6 @@ cv::Mat resized(const cv::Mat& image, double scale) {
   return result;
 }
 
-std::vector<CameraParams> estimate_cameras(const std::vector<ImageFeatures>& features,
-                                           const std::vector<MatchesInfo>& pairs, const StitchOptions& options,
-                                           float confidence, const std::function<void(int)>& progress) {
-  // A poor estimate makes a poor panorama, which the user sees; none of the steps is asked whether it went well.
-  std::vector<CameraParams> cameras;
-  cv::detail::HomographyBasedEstimator()(features, pairs, cameras);
-  progress(15);
-  for (CameraParams& camera : cameras) camera.R.convertTo(camera.R, CV_32F);
-  progress(20);
-  bundle_adjust(features, pairs, confidence, options.bundleadjust == 1, cameras);
-  progress(30);
-  return cameras;
-}
-
 float median_focal_length(const std::vector<CameraParams>& cameras) {
   std::vector<double> focals;
   for (const CameraParams& camera : cameras) focals.push_back(camera.focal);
@@ -62,12 +49,51 @@ float median_focal_length(const std::vector<CameraParams>& cameras) {
   return static_cast<float>(focals.size() % 2 ? focals[half] : (focals[half - 1] + focals[half]) / 2);
 }
 
-void straighten(std::vector<CameraParams>& cameras, int direction) {
-  if (direction != 0 && direction != 1) return;
+// Straightening looks for the axis that the camera was turned about. Cameras that hardly turn the chosen way have none,
+// and would be tilted at random.
+bool sweeps(const std::vector<CameraParams>& cameras, StitchDirection direction, cv::Size size) {
+  if (direction == StitchDirection::None) return false;
+  const bool across = direction == StitchDirection::Horizontal;
+  double least = INFINITY, most = -INFINITY;
+  for (const CameraParams& camera : cameras) {
+    const double angle = std::atan2(camera.R.at<float>(across ? 0 : 1, 2), camera.R.at<float>(2, 2));
+    least = std::min(least, angle);
+    most = std::max(most, angle);
+  }
+  return (most - least) * median_focal_length(cameras) >= (across ? size.width : size.height) / 2.;
+}
+
+void straighten(std::vector<CameraParams>& cameras, StitchDirection direction) {
   std::vector<cv::Mat> rotations;
   for (const CameraParams& camera : cameras) rotations.push_back(camera.R.clone());
-  cv::detail::waveCorrect(rotations, direction == 0 ? cv::detail::WAVE_CORRECT_HORIZ : cv::detail::WAVE_CORRECT_VERT);
+  cv::detail::waveCorrect(rotations, direction == StitchDirection::Horizontal ? cv::detail::WAVE_CORRECT_HORIZ
+                                                                              : cv::detail::WAVE_CORRECT_VERT);
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i].R = rotations[i];
+}
+
+struct Layout {
+  std::vector<CameraParams> cameras;
+  StitchProjection projection;
+};
+
+Layout estimate_layout(const std::vector<ImageFeatures>& features, const std::vector<MatchesInfo>& pairs,
+                       const StitchOptions& options, float confidence, const std::function<void(int)>& progress) {
+  // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
+  const bool bends =
+      options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
+  std::vector<CameraParams> cameras;
+  if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
+  const bool flat = !cameras.empty();
+  // A poor estimate makes a poor panorama, which the user sees; none of the steps is asked whether it went well.
+  if (!flat) cv::detail::HomographyBasedEstimator()(features, pairs, cameras);
+  progress(15);
+  for (CameraParams& camera : cameras) camera.R.convertTo(camera.R, CV_32F);
+  progress(20);
+  if (!flat) bundle_adjust(features, pairs, confidence, options.bundleadjust == StitchAdjust::Reprojection, cameras);
+  progress(30);
+  if (!flat && sweeps(cameras, options.direction, features[0].img_size)) straighten(cameras, options.direction);
+  progress(32);
+  return {cameras, flat ? StitchProjection::Plane : options.wraptype};
 }
 
 cv::Mat intrinsics(const CameraParams& camera, double scale) {
@@ -78,15 +104,15 @@ cv::Mat intrinsics(const CameraParams& camera, double scale) {
   return k;
 }
 
-cv::Ptr<cv::detail::SeamFinder> seam_finder(int type) {
+cv::Ptr<cv::detail::SeamFinder> seam_finder(StitchSeams type) {
   using Cut = cv::detail::GraphCutSeamFinder;
   switch (type) {
-    case 0:
+    case StitchSeams::None:
       return cv::makePtr<cv::detail::NoSeamFinder>();
-    case 1:
+    case StitchSeams::Voronoi:
       return cv::makePtr<cv::detail::VoronoiSeamFinder>();
     default:
-      return cv::makePtr<Cut>(type == 3 ? Cut::COST_COLOR_GRAD : Cut::COST_COLOR);
+      return cv::makePtr<Cut>(type == StitchSeams::GraphCutColourGradient ? Cut::COST_COLOR_GRAD : Cut::COST_COLOR);
   }
 }
 
@@ -159,16 +185,14 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   keep(small, connected);
   const size_t count = images.size();
 
-  std::vector<CameraParams> cameras = estimate_cameras(features, pairs, options, confidence, progress);
+  auto [cameras, projection] = estimate_layout(features, pairs, options, confidence, progress);
   const float focal = median_focal_length(cameras);
-  straighten(cameras, options.direction);
-  progress(32);
 
   std::vector<cv::Point> corners;
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
   progress(33);
   const double seam_aspect = seam_scale / work_scale;
-  const auto small_surface = WarpSurface::create(options.wraptype, static_cast<float>(focal * seam_aspect));
+  const auto small_surface = WarpSurface::create(projection, static_cast<float>(focal * seam_aspect));
   for (size_t i = 0; i < count; ++i) {
     cv::Mat image, mask;
     const cv::Rect place =
@@ -179,9 +203,10 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
     mask.copyTo(masks[i]);
   }
   progress(35);
-  const auto compensation = options.exposurecompensation == 0   ? cv::detail::ExposureCompensator::NO
-                            : options.exposurecompensation == 1 ? cv::detail::ExposureCompensator::GAIN
-                                                                : cv::detail::ExposureCompensator::GAIN_BLOCKS;
+  const auto compensation = options.exposurecompensation == StitchExposure::None ? cv::detail::ExposureCompensator::NO
+                            : options.exposurecompensation == StitchExposure::Gain
+                                ? cv::detail::ExposureCompensator::GAIN
+                                : cv::detail::ExposureCompensator::GAIN_BLOCKS;
   const auto compensator = cv::detail::ExposureCompensator::createDefault(compensation);
   compensator->feed(corners, warped, masks);
   progress(40);
@@ -192,7 +217,7 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   warped_floats.clear();
 
   const double aspect = 1 / work_scale;
-  const auto surface = WarpSurface::create(options.wraptype, static_cast<float>(focal * aspect));
+  const auto surface = WarpSurface::create(projection, static_cast<float>(focal * aspect));
   std::vector<cv::Rect> places;
   for (size_t i = 0; i < count; ++i) {
     cameras[i].focal *= aspect;

@@ -6,18 +6,25 @@
 
 #include "platform/packed_dib.h"
 
-// As the settings hold them, under these names; the defaults are theirs too. Values outside a range mean what the
-// comment says last.
+// The values of these are stored in the settings.
+enum class StitchDirection { Horizontal, Vertical, None };
+enum class StitchProjection { Plane, Cylindrical, Spherical, Fisheye, Stereographic, Mercator, TransverseMercator };
+enum class StitchSeams { None, Voronoi, GraphCutColour, GraphCutColourGradient };
+enum class StitchExposure { None, Gain, GainBlocks };
+enum class StitchAdjust { Ray, Reprojection };
+
+// Under the names that the settings have for them, and with their defaults.
 struct StitchOptions {
-  int direction = 0;  // straighten: 0 horizontally, 1 vertically, else not
-  int wraptype = 1;   // 0 plane, 1 cylinder, 3 fisheye, 4 stereographic, 5 Mercator, 6 transverse Mercator, else sphere
-  int seamfinder = 2;            // 0 none, 1 Voronoi, 3 graph cut on colour and gradient, else graph cut on colour
-  int exposurecompensation = 2;  // 0 none, 1 gain, else gain in blocks
-  int bundleadjust = 0;          // 1 by reprojection error, else by ray error
-  int matchconf = 65;            // hundredths
-  int confthresh = 100;          // hundredths, 1..100, else 100
-  int matchstrength = 25;        // number of features: 45 for each, and 500
-  int blendstrength = 5;         // percent, 1..100, else 5
+  // Straightens a panorama that sweeps this way; one that doesn't stays as it is.
+  StitchDirection direction = StitchDirection::Horizontal;
+  StitchProjection wraptype = StitchProjection::Cylindrical;
+  StitchSeams seamfinder = StitchSeams::GraphCutColour;
+  StitchExposure exposurecompensation = StitchExposure::GainBlocks;
+  StitchAdjust bundleadjust = StitchAdjust::Ray;
+  int matchconf = 65;      // hundredths
+  int confthresh = 100;    // hundredths, 1..100, else 100
+  int matchstrength = 25;  // number of features: 45 for each, and 500
+  int blendstrength = 5;   // percent, 1..100, else 5
 };
 
 // Images of 24 or 8 bits, also of different sizes. Returns a 24-bit image with the resolution of the first one, or

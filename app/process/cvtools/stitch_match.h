@@ -3,7 +3,7 @@
 #include <opencv2/stitching/detail/matchers.hpp>
 #include <vector>
 
-// count: features at most, spread over three parts side by side.
+// count: features at most, spread over the whole image, since it is along the borders that images overlap.
 cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 
 // All pairs. match_confidence 0..1: how much nearer the best match of a feature must be than the second.

@@ -87,19 +87,19 @@ std::unique_ptr<WarpSurface> make(float scale) {
 
 }  // namespace
 
-std::unique_ptr<WarpSurface> WarpSurface::create(int type, float scale) {
+std::unique_ptr<WarpSurface> WarpSurface::create(StitchProjection type, float scale) {
   switch (type) {
-    case 0:
+    case StitchProjection::Plane:
       return make<cv::detail::PlaneWarper, false>(scale);
-    case 1:
+    case StitchProjection::Cylindrical:
       return make<cv::detail::CylindricalWarper, false>(scale);
-    case 3:
+    case StitchProjection::Fisheye:
       return make<cv::detail::FisheyeWarper, true>(scale);
-    case 4:
+    case StitchProjection::Stereographic:
       return make<cv::detail::StereographicWarper, true>(scale);
-    case 5:
+    case StitchProjection::Mercator:
       return make<cv::detail::MercatorWarper, true>(scale);
-    case 6:
+    case StitchProjection::TransverseMercator:
       return make<cv::detail::TransverseMercatorWarper, true>(scale);
     default:
       return make<cv::detail::SphericalWarper, false>(scale);

@@ -3,10 +3,12 @@
 #include <memory>
 #include <opencv2/core.hpp>
 
+#include "app/process/cvtools/stitch.h"
+
 class WarpSurface {
  public:
-  // type as in StitchOptions::wraptype; scale: pixels for a radian, near the focal length.
-  static std::unique_ptr<WarpSurface> create(int type, float scale);
+  // scale: pixels for a radian, near the focal length.
+  static std::unique_ptr<WarpSurface> create(StitchProjection type, float scale);
   virtual ~WarpSurface() = default;
 
   // Where an image comes to lie, its camera matrix and rotation given as CV_32F. Throws cv::Exception when that is out

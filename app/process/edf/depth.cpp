@@ -129,7 +129,7 @@ EdfDepth::EdfDepth(const EdfGeometry& geometry, int images, const EdfOptions& op
     : geometry_(geometry), images_(images), options_(options), check_(std::move(check)) {}
 
 int EdfDepth::pair_levels(const EdfGeometry& geometry, const EdfOptions& options) {
-  return std::max(std::min(geometry.count, options.v[0]), 3);
+  return std::max(std::min(geometry.count, options.depthmap), 3);
 }
 
 int32_t* EdfDepth::depths(int y) const {
@@ -139,14 +139,14 @@ int32_t* EdfDepth::depths(int y) const {
 void EdfDepth::find(const EdfSelection& selection) {
   propagate(selection);
   vote(selection);
-  const int least = options_.v[1];
+  const int least = options_.islands;
   remove_islands(1, 3 * least);
   remove_islands(0, least);
   fill();
 }
 
 void EdfDepth::propagate(const EdfSelection& selection) const {
-  const int unit = options_.v[0] * 16;
+  const int unit = options_.depthmap * 16;
   const auto size = [&](int level) { return geometry_.levels[static_cast<size_t>(level)]; };
   for (int level = pair_levels(geometry_, options_) - 1; level > 0; --level) {
     check_();
@@ -261,7 +261,7 @@ void EdfDepth::smooth() {
   const auto [width, height] = geometry_.plane;
   check_();
   filter_ = std::make_unique<EdfFilter>(width, height);
-  const float high = static_cast<float>(options_.v[2]) / 1000;
+  const float high = static_cast<float>(options_.lowpass) / 1000;
   filter_->set([high](float d) {  // `edf_make_lowpass`
     const float u = std::clamp(1 - d, 0.f, 1.f);
     return u > high ? 0 : std::max(0.f, 1 - std::sin(u / high * std::numbers::pi_v<float> / 2));
@@ -306,7 +306,7 @@ void EdfDepth::take(int number, const EdfFrame& frame, const EdfFrame* before) {
 PackedDib EdfDepth::result() {
   const auto [width, height] = geometry_.plane;
   check_();
-  const float low = static_cast<float>(options_.v[3]) / 1000;
+  const float low = static_cast<float>(options_.highpass) / 1000;
   filter_->set([low](float d) {  // `edf_make_highpass`
     return std::max(0.f, 1 - std::sin(std::clamp(d - low, 0.f, 1.f) * std::numbers::pi_v<float> / 2));
   });
@@ -326,7 +326,7 @@ PackedDib EdfDepth::result() {
   int darkest = 0, brightest = 255;
   while (darkest < 256 && counts[darkest] <= few) ++darkest;
   while (static_cast<size_t>(brightest) > few && !counts[brightest]) --brightest;
-  const double contrast = options_.v[4], black = std::min(contrast, contrast / 2 + darkest);
+  const double contrast = options_.contrast, black = std::min(contrast, contrast / 2 + darkest);
   const double scale = 255 / std::max(brightest - (contrast + 1) / 2 - black, 1.);
 
   PackedDib image = PackedDib::create(geometry_.image.width, geometry_.image.height, 24);

@@ -1,4 +1,5 @@
-// Method 3: a map that tells for each pixel which image of the stack is sharp there, and the image that follows it.
+// EdfMethod::DepthMap: a map that tells for each pixel which image of the stack is sharp there, and the image that
+// follows it.
 #pragma once
 #include <functional>
 

@@ -51,20 +51,21 @@ TEST(EdfDepth, FindsTheSharpImageAndFillsGaps) {
   Map map(stack(4, [](int x, int y) { return x == 150 && y == 100                ? 2
                                              : std::hypot(x - 150, y - 100) < 30 ? -1
                                                                                  : 1; }),
-          {{3, 9, 250, 750, 5}});
+          {.islands = 9});
   EXPECT_EQ(map.range(0, 0, kWidth, kHeight), (std::pair{256, 256}));
   map.depth.smooth();
   const auto [least, most] = map.range(0, 0, kWidth, kHeight);
   EXPECT_GE(least, 255);
   EXPECT_LE(most, 256);
 
-  Map halves(stack(3, [](int x, int) { return x < 150 ? 0 : 2; }), {{3, 5, 250, 750, 5}});
+  Map halves(stack(3, [](int x, int) { return x < 150 ? 0 : 2; }), {});
   EXPECT_EQ(halves.range(0, 0, 140, kHeight), (std::pair{0, 0}));
   EXPECT_EQ(halves.range(160, 0, kWidth, kHeight), (std::pair{512, 512}));
 }
 
 TEST(EdfDepth, FusesAStack) {
-  const EdfResult result = fuse(stack(3, [](int x, int) { return x / 100; }), {3, 0, {{3, 5, 400, 900, 1}}});
+  const EdfResult result = fuse(stack(3, [](int x, int) { return x / 100; }),
+                                {DepthMap, None, {.lowpass = 400, .highpass = 900, .contrast = 1}});
   ASSERT_EQ(result.code, kEdfDone);
   double off = 0, plain = 0;
   for (int y = 0; y < kHeight; ++y)

@@ -16,18 +16,11 @@
 
 namespace {
 
-// Limits of the tuning values, and the most bytes that a method takes for each pixel of the padded plane. Those of the
-// images that are fetched ahead are among them.
-struct Method {
-  int low[5], high[5];
-  int bytes;
-};
-constexpr Method kMethods[] = {
-    {{10, 10, 10}, {240, 240, 240}, 32},
-    {{10, 10, 10}, {240, 240, 240}, 56},
-    {{0}, {1}, 200},
-    {{1, 1, 100, 600, 1}, {5, 9, 400, 900, 9}, 44},
-};
+// The most that a method takes for each pixel of the padded plane, with the images that are fetched ahead.
+int bytes_per_pixel(EdfMethod method) {
+  constexpr int kBytes[] = {32, 56, 200, 44};
+  return kBytes[static_cast<size_t>(method)];
+}
 
 void check_memory(const EdfStack& stack, int bytes) {
   const auto side = [](int n) { return static_cast<double>(edf_padded_side(n)); };
@@ -37,14 +30,14 @@ void check_memory(const EdfStack& stack, int bytes) {
     throw EdfStop{kEdfNoMemory};
 }
 
-// The images of a stack as methods 0, 1 and 3 see them: of one brightness and in register, if that is wanted.
+// The images of a stack as the pyramid methods see them: of one brightness and in register, if that is wanted.
 class Frames {
  public:
-  Frames(EdfStack& stack, const EdfGeometry& geometry, int align, int max_angle)
+  Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
       : stack_(stack), geometry_(geometry), places_(static_cast<size_t>(stack.count())) {
-    if (align == 0 || stack.count() < 2) return;
+    if (align == EdfAlign::None || stack.count() < 2) return;
     stack.each(false, [&](int, const PackedDib& image) { sums_.push_back(edf_colour_sums(geometry, image)); });
-    EdfAligner aligner(geometry, align == 1 ? 0 : max_angle, [&] { stack.check(); });
+    EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
     stack.each(false, [&](int i, const PackedDib& image) {
       aligner.add(EdfFrame(geometry, equalized(i, image)));
       stack.progress(20, 30, i + 1, stack.count());
@@ -76,9 +69,8 @@ class Frames {
 
 PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& options) {
   const EdfGeometry geometry(stack.width(), stack.height());
-  const auto& v = options.v;
-  Frames frames(stack, geometry, command.align, v[5] * 10);
-  if (command.method == 3) {
+  Frames frames(stack, geometry, command.align, options.max_angle * 10);
+  if (command.method == EdfMethod::DepthMap) {
     EdfDepth depth(geometry, stack.count(), options, [&] { stack.check(); });
     {
       EdfSelection selection(geometry, EdfDepth::pair_levels(geometry, options));
@@ -98,7 +90,7 @@ PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& opt
     return depth.result();
   }
   std::unique_ptr<EdfFusion> fusion;
-  if (command.method == 1)
+  if (command.method == EdfMethod::Weighted)
     fusion = std::make_unique<EdfBlend>(geometry, stack.count());
   else
     fusion = std::make_unique<EdfSelection>(geometry);
@@ -109,7 +101,7 @@ PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& opt
       fusion->pass(pyramid, i);
     });
   }
-  PackedDib image = fusion->compose(v[0], v[1], v[2], stack.cancel);
+  PackedDib image = fusion->compose(options.brightness, options.foreground, options.background, stack.cancel);
   stack.check();
   return image;
 }
@@ -117,19 +109,19 @@ PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& opt
 // `edf_run_images` and `edf_run_files`
 PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
               const std::atomic<bool>& cancel) {
-  const int most = command.method == 3 ? kEdfMaxDepthImages : kEdfMaxImages;
-  if (source.count() < 1 || command.method < 0 || command.method > 3) throw EdfStop{kEdfFailed};
+  const int most = command.method == EdfMethod::DepthMap ? kEdfMaxDepthImages : kEdfMaxImages;
+  if (source.count() < 1) throw EdfStop{kEdfFailed};
   if (source.count() > most) throw EdfStop{kEdfTooMany, most};
-  const Method& method = kMethods[command.method];
   EdfOptions options = command.options;
-  for (int i = 0; i < 5; ++i) options.v[i] = std::clamp(options.v[i], method.low[i], method.high[i]);
-  options.v[5] = std::clamp(options.v[5], 1, 100);
+  for (const auto& [value, low, high] : {kEdfBrightness, kEdfForeground, kEdfBackground, kEdfDepthmap, kEdfIslands,
+                                         kEdfLowpass, kEdfHighpass, kEdfContrast, kEdfMaxAngle})
+    options.*value = std::clamp(options.*value, low, high);
 
   EdfStack stack(source, percent, cancel);
-  check_memory(stack, method.bytes);
+  check_memory(stack, bytes_per_pixel(command.method));
   PackedDib image;
-  if (command.method == 2) {
-    if (options.v[0]) edf_choose_reference(stack);
+  if (command.method == EdfMethod::Frequency) {
+    if (options.auto_ref) edf_choose_reference(stack);
     image = edf_fft_fuse(stack, edf_feature_registration(cancel));
   } else {
     image = fuse(stack, command, options);
@@ -141,7 +133,8 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
 
 }  // namespace
 
-// One job of what the design once called `EdfWorkerThread`.
+// `EdfWorkerThread` and `g_edf_thread` are the caller's thread, `g_edf_run` its flag; with nothing to hand over, there
+// is no `g_edf_lock`, `g_edf_go_event` or `g_edf_idle_event`.
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel) {
   EdfResult result;

@@ -68,14 +68,15 @@ struct Made : EdfSource {
 
 TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
   struct {
-    int method, brightness, foreground, background;
+    EdfMethod method;
+    int brightness, foreground, background;
     uint32_t checksum;
     std::vector<int> first, middle;
   } const rows[] = {
-      {0, 100, 100, 100, 0x914ac76f, {0, 54, 106}, {228, 19, 68}},
-      {0, 107, 125, 93, 0x05d8907c, {0, 31, 98}, {255, 0, 50}},
-      {1, 100, 100, 100, 0x4cb1fe0e, {0, 47, 100}, {219, 11, 64}},
-      {1, 107, 125, 93, 0x73656688, {0, 20, 88}, {247, 0, 47}},
+      {Sharpest, 100, 100, 100, 0x914ac76f, {0, 54, 106}, {228, 19, 68}},
+      {Sharpest, 107, 125, 93, 0x05d8907c, {0, 31, 98}, {255, 0, 50}},
+      {Weighted, 100, 100, 100, 0x4cb1fe0e, {0, 47, 100}, {219, 11, 64}},
+      {Weighted, 107, 125, 93, 0x73656688, {0, 20, 88}, {247, 0, 47}},
   };
   const Folder folder;
   std::vector<PackedDib> images = thirds();
@@ -84,13 +85,13 @@ TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
   for (const PackedDib& image : images) paths.push_back(folder.save(std::to_string(paths.size()) + ".bmp", image));
   for (const auto& row : rows)
     for (const int threads : {1, 8}) {
-      const EdfCommand command{row.method, 0, {{row.brightness, row.foreground, row.background}}, threads};
+      const EdfCommand command{row.method, None, {row.brightness, row.foreground, row.background}, threads};
       EdfFiles files(paths);
       std::atomic<int> percent{0};
       for (const EdfResult& result :
            {fuse(images, command), edf_run(command, files, percent, std::atomic<bool>(false))}) {
         ASSERT_EQ(result.code, kEdfDone);
-        EXPECT_EQ(checksum(result.image), row.checksum) << row.method;
+        EXPECT_EQ(checksum(result.image), row.checksum) << int(row.method);
         EXPECT_EQ(pixel(result.image, 0, 0), row.first);
         EXPECT_EQ(pixel(result.image, 30, 20), row.middle);
         EXPECT_EQ(result.image.resolution().x, 5000);
@@ -101,18 +102,18 @@ TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
 
 TEST(Edf, FlatImagesKeepTheirValueButForTheGains) {
   for (const auto& [value, expected] : {std::pair{50, 49}, {100, 99}, {200, 199}, {255, 253}})
-    for (const int method : {0, 1}) {
-      const EdfResult result = fuse({2, flat(100, 100, value)}, {method, 0, {{107, 125, 93}}});
+    for (const auto method : {Sharpest, Weighted}) {
+      const EdfResult result = fuse({2, flat(100, 100, value)}, {method});
       ASSERT_EQ(result.code, kEdfDone);
-      EXPECT_EQ(checksum(result.image), checksum(flat(100, 100, expected))) << value << " by method " << method;
+      EXPECT_EQ(checksum(result.image), checksum(flat(100, 100, expected))) << value << " by method " << int(method);
     }
 }
 
 // With 130 and more images, weighted sums leave 32 bits.
 TEST(Edf, WeighsLongStacksOfExtremeContrast) {
   const PackedDib board = paint(16, 16, [](int x, int y, int) { return (x + y) % 2 * 255; });
-  const EdfOptions plain{{100, 100, 100}};
-  const EdfResult few = fuse({2, board}, {1, 0, plain}), many = fuse({300, board}, {1, 0, plain});
+  const EdfOptions plain{100, 100, 100};
+  const EdfResult few = fuse({2, board}, {Weighted, None, plain}), many = fuse({300, board}, {Weighted, None, plain});
   ASSERT_EQ(many.code, kEdfDone);
   for (int x = 0; x < 16; ++x)
     for (int c = 0; c < 3; ++c) EXPECT_NEAR(pixel(many.image, x, 7)[c], pixel(few.image, x, 7)[c], 1) << x;
@@ -131,16 +132,17 @@ TEST(Edf, Geometry) {
 
 TEST(Edf, TakesImagesOfEverySize) {
   for (const auto& [width, height] : {std::pair{1, 1}, {2, 1}, {5, 3}, {32, 32}, {3, 300}, {301, 2}})
-    for (const int method : {0, 1, 3})
-      for (const int align : {0, 1, 2}) {
+    for (const auto method : {Sharpest, Weighted, DepthMap})
+      for (const auto align : {None, ShiftScale, ShiftScaleRotate}) {
         const PackedDib a = paint(width, height, [](int x, int y, int c) { return 9 * x + 31 * y + 70 * c; });
         const PackedDib b = paint(width, height, [](int x, int y, int c) { return 80 * x + 5 * y + 7 * c; });
-        const EdfResult result = fuse({a, b, a}, {method, align, {{100, 100, 100, 750, 5, 20}}});
-        EXPECT_EQ(result.code, kEdfDone) << width << " x " << height << ", method " << method;
+        const EdfResult result =
+            fuse({a, b, a}, {method, align, {.depthmap = 5, .islands = 9, .lowpass = 100, .max_angle = 20}});
+        EXPECT_EQ(result.code, kEdfDone) << width << " x " << height << ", method " << int(method);
         EXPECT_EQ(result.image.width(), width);
         EXPECT_EQ(result.image.height(), height);
       }
-  EXPECT_EQ(fuse({2, flat(2, 40, 9)}, {2}).code, kEdfFailed);
+  EXPECT_EQ(fuse({2, flat(2, 40, 9)}, {Frequency}).code, kEdfFailed);
 }
 
 TEST(Edf, RefusesWhatCantBeFused) {
@@ -159,7 +161,7 @@ TEST(Edf, RefusesWhatCantBeFused) {
       {{513, missing}, kEdfTooMany, 512},      {{}, kEdfFailed, -1},
   };
   for (const auto& row : rows)
-    for (const int method : {0, 2}) {
+    for (const auto method : {Sharpest, Frequency}) {
       EdfFiles files(row.paths);
       std::atomic<int> percent{0};
       const EdfResult result = edf_run({method}, files, percent, std::atomic<bool>(false));
@@ -167,10 +169,10 @@ TEST(Edf, RefusesWhatCantBeFused) {
       EXPECT_EQ(result.index, row.index);
       EXPECT_FALSE(result.image);
     }
-  EXPECT_EQ(fuse(std::vector(257, flat(8, 8, 1)), {3}).index, 256);
+  EXPECT_EQ(fuse(std::vector(257, flat(8, 8, 1)), {DepthMap}).index, 256);
 
   for (const int side : {300000, INT32_MAX})
-    for (const int method : {0, 1, 2, 3}) {
+    for (const auto method : {Sharpest, Weighted, Frequency, DepthMap}) {
       Made huge(2, {side, side, 24}, [](int) { return PackedDib(); });
       EXPECT_EQ(huge.run({method}).code, kEdfNoMemory);
       EXPECT_EQ(huge.fetched, 0);
@@ -183,11 +185,11 @@ TEST(Edf, RefusesWhatCantBeFused) {
 }
 
 TEST(Edf, TellsHowFarItIsAndLetsImagesGo) {
-  for (const int method : {0, 1, 2, 3})
-    for (const int align : {0, 1}) {
+  for (const auto method : {Sharpest, Weighted, Frequency, DepthMap})
+    for (const auto align : {None, ShiftScale}) {
       Made source(9, {64, 48, 24}, [](int i) { return paint(64, 48, [i](int x, int y, int) { return x * i + y; }); });
-      // Nothing here that method 2 could lay over each other.
-      EXPECT_EQ(source.run({method, align}).code, method == 2 ? kEdfFailed : kEdfDone);
+      // Nothing here that could be laid over each other by its features.
+      EXPECT_EQ(source.run({method, align, {.auto_ref = false}}).code, method == Frequency ? kEdfFailed : kEdfDone);
       EXPECT_EQ(source.progress.front(), 2);
       EXPECT_TRUE(std::is_sorted(source.progress.begin(), source.progress.end()));
       EXPECT_EQ(source.released, (std::vector{0, 1, 2, 3, 4, 5, 6, 7, 8}));
@@ -195,8 +197,8 @@ TEST(Edf, TellsHowFarItIsAndLetsImagesGo) {
 }
 
 TEST(Edf, StopsWhenCancelled) {
-  for (const int method : {0, 1, 2, 3})
-    for (const int align : {0, 2}) {
+  for (const auto method : {Sharpest, Weighted, Frequency, DepthMap})
+    for (const auto align : {None, ShiftScaleRotate}) {
       Made source(200, {64, 48, 24}, [&](int i) {
         if (i == 2) source.cancel = true;
         return flat(64, 48, i);
@@ -220,18 +222,18 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   GTEST_SKIP() << "sanitizers keep what was freed";
 #endif
   const PackedDib image = flat(4000, 3000, 90);
-  const auto peak = [&](int method, int count) {
+  const auto peak = [&](EdfMethod method, int count) {
     Made source(count, {4000, 3000, 24}, [&](int n) {
       PackedDib own = image;
       own.edit().row(n)[n] = 0;  // a block of its own
       return own;
     });
-    EXPECT_EQ(source.run({method, 0, {{107, 125, 93}}}).code, kEdfDone);
+    EXPECT_EQ(source.run({method}).code, kEdfDone);
     return peak_megabytes();
   };
-  const size_t few = peak(0, 6);
-  EXPECT_LE(peak(0, 16), few + few / 5);
-  EXPECT_LE(peak(1, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
+  const size_t few = peak(Sharpest, 6);
+  EXPECT_LE(peak(Sharpest, 16), few + few / 5);
+  EXPECT_LE(peak(Weighted, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
 }
 
 TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
@@ -240,11 +242,11 @@ TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
   for (int i = 0; i < 3; ++i)
     images.push_back(
         paint(1000, 700, [&](int x, int y, int c) { return x / 334 == i ? scene(x + i, y, c) : 128 + i; }));
-  for (const auto& [method, align] : {std::pair{0, 0}, {0, 1}, {1, 2}, {3, 0}}) {
-    const EdfOptions options{{3, 5, 250, 750, 5, 10}};
-    const EdfResult one = fuse(images, {method, align, options, 1}), many = fuse(images, {method, align, options, 7});
+  for (const auto& [method, align] :
+       {std::pair{Sharpest, None}, {Sharpest, ShiftScale}, {Weighted, ShiftScaleRotate}, {DepthMap, None}}) {
+    const EdfResult one = fuse(images, {method, align, {}, 1}), many = fuse(images, {method, align, {}, 7});
     ASSERT_EQ(one.code, kEdfDone);
-    EXPECT_EQ(checksum(one.image), checksum(many.image)) << method;
+    EXPECT_EQ(checksum(one.image), checksum(many.image)) << int(method);
   }
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
-#include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
 
 #include "app/bitmap/bridge.h"
 #include "app/process/cvtools/registration.h"
@@ -52,6 +52,15 @@ class Weights {
         plane_(static_cast<size_t>(width) * static_cast<size_t>(height)),
         other_(static_cast<size_t>(width) * static_cast<size_t>(height)) {}
   int32_t* row(int y) const { return row(plane_, y); }
+
+  // Images differ in brightness and blur, so there is a step where one of them ends, which is no detail.
+  void clear_near_gaps(const std::vector<uint8_t>& coverage) {
+    constexpr int kReach = 4;
+    cv::Mat inside;
+    cv::erode(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside,
+              cv::Mat::ones(2 * kReach + 1, 2 * kReach + 1, CV_8U));
+    cv::Mat(height_, width_, CV_32S, plane_.data()).setTo(0, inside == 0);
+  }
 
   // Means of 3 x 3; the outer ring takes its own in place, from what is there by then.
   void smooth() {
@@ -119,7 +128,7 @@ class Mean {
     for (int v = 0; v < 256; ++v) tone_[v] = static_cast<uint8_t>(v < 192 ? v : v - (v - 184) / 8);
   }
 
-  // Where the image has no data, the reference stands in for it, so that its edge doesn't count as detail.
+  // Where the image has no data, the reference stands in for it, so that no black edge rings into it.
   void add(const PackedDib& image, const std::vector<uint8_t>& coverage, const PackedDib& reference) {
     const DibView in = image.view(), stand_in = reference.view();
     const auto covered = [&](int x, int y) {
@@ -147,6 +156,7 @@ class Mean {
           weights_.row(y)[x] = weight;
         }
     });
+    if (!coverage.empty()) weights_.clear_near_gaps(coverage);
     for (int i = 0; i < 5; ++i) weights_.smooth();
     platform::for_rows(height_, [&](int first, int last) {
       for (int y = first; y < last; ++y)

@@ -1,4 +1,5 @@
-// Method 2: the mean of images that were laid over the first one, weighted by what a sharpening filter changes in them.
+// EdfMethod::Frequency: the mean of images that were laid over the first one, weighted by what a sharpening filter
+// changes in them.
 #pragma once
 #include <functional>
 #include <vector>

@@ -32,7 +32,21 @@ TEST(EdfFrequency, NeedsASecondImageThatFits) {
     }
     EXPECT_EQ(stopped, code);
   }
-  EXPECT_EQ(fuse({flat(20, 10, 100)}, {2}).code, kEdfFailed);
+  EXPECT_EQ(fuse({flat(20, 10, 100)}, {Frequency}).code, kEdfFailed);
+}
+
+// Real images differ in brightness, so that there is a step where the reference stands in for one of them.
+TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
+  const EdfRegister moved = [](PackedDib&, std::vector<uint8_t>& coverage) {
+    for (int i = 0; i < 80 * 60; ++i) coverage.push_back(i % 80 >= 20 && i / 80 < 45 ? 255 : 0);
+    return 0;
+  };
+  const PackedDib result =
+      fuse_with({paint(80, 60, [](int x, int y, int) { return (x + y) % 2 ? 104 : 96; }), flat(80, 60, 160)}, moved);
+  int brightest = 0;
+  for (int y = 12; y < 55; ++y)
+    for (int x = 5; x < 68; ++x) brightest = std::max(brightest, pixel(result, x, y)[1]);
+  EXPECT_LE(brightest, 132);  // the mean of both
 }
 
 // A moved image has no data along an edge of the result, and must not darken it.
@@ -56,8 +70,8 @@ TEST(EdfFrequency, DriftLeavesNoDarkFrame) {
             edit.row(dot.y + dy + y)[3 * (dot.x + dx + x) + c] = static_cast<uint8_t>(dot.value[c]);
     return image;
   };
-  for (const int automatic : {0, 1}) {
-    const EdfCommand command{2, 0, {{automatic}}};
+  for (const bool automatic : {false, true}) {
+    const EdfCommand command{Frequency, None, {.auto_ref = automatic}};
     const EdfResult result = fuse({scene(0, 0), scene(12, 5), scene(-12, -5)}, command);
     ASSERT_EQ(result.code, kEdfDone);
     int darkest = 255;

@@ -1,4 +1,4 @@
-// Methods 0, 1 and 3: what the images of a stack leave behind, level by level, and the image that is made of it.
+// The pyramid methods: what the images of a stack leave behind, level by level, and the image that is made of it.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -34,10 +34,10 @@ class EdfFusion {
   int32_t base_[3][4] = {};  // the coarsest level of the last image
 };
 
-// Method 0: at each place and level the detail of the image that is in best focus there.
+// EdfMethod::Sharpest: at each place and level the detail of the image that is in best focus there.
 class EdfSelection : public EdfFusion {
  public:
-  // pair_levels: for so many levels, from 0, `pair` tells which image has the strongest detail (method 3).
+  // pair_levels: for so many levels, from 0, `pair` tells which image has the strongest detail (depth map).
   explicit EdfSelection(const EdfGeometry& geometry, int pair_levels = 0);
   void pass(const EdfPyramid& image, int number) override;  // `edf_pass_select`
 
@@ -63,7 +63,7 @@ class EdfSelection : public EdfFusion {
   std::vector<Level> levels_;
 };
 
-// Method 1: the mean of the details of all images, weighted by their focus.
+// EdfMethod::Weighted: the mean of the details of all images, weighted by their focus.
 class EdfBlend : public EdfFusion {
  public:
   EdfBlend(const EdfGeometry& geometry, int images);

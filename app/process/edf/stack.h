@@ -7,7 +7,8 @@
 #include "app/process/edf/edf.h"
 
 struct EdfStop {  // thrown by every part of the engine, caught by edf_run
-  int code, index = -1;
+  EdfCode code;
+  int index = -1;
 };
 
 class EdfStack {

@@ -7,6 +7,9 @@
 #include "app/process/edf/edf.h"
 #include "platform/parallel.h"
 
+using enum EdfMethod;
+using enum EdfAlign;
+
 using Colour = std::function<int(int x, int y, int c)>;  // c: 0 blue, 1 green, 2 red
 
 inline PackedDib paint(int width, int height, const Colour& colour) {

@@ -1,0 +1,12 @@
+// Images of a flat specimen that was moved under the camera. They tell nothing of a focal length, so that the model of
+// a turning camera ends anywhere with them, and the panorama at any size.
+#pragma once
+#include <opencv2/stitching/detail/camera.hpp>
+#include <opencv2/stitching/detail/matchers.hpp>
+#include <vector>
+
+// Cameras that only shift and turn the images, for the plane projection. None when the pairs of at least this
+// confidence, which must connect all images, show perspective or a change of scale.
+std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::detail::ImageFeatures>& features,
+                                                          const std::vector<cv::detail::MatchesInfo>& pairs,
+                                                          double confidence);

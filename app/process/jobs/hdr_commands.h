@@ -1,0 +1,6 @@
+// "High Dynamic Range (HDR)...": one image from several exposures of a scene.
+#pragma once
+#include "app/base/shell.h"
+
+void fuse_open_exposures(const Context&);     // CScopeApp::OnHdr
+void fuse_browser_exposures(const Context&);  // CBrowseView::OnHdr

@@ -1,0 +1,39 @@
+// Where the commands that make one image of many get theirs: open windows, the gallery, the browser, live video.
+// What they hand out are values, so a window may change or close meanwhile.
+#pragma once
+#include <QString>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/base/app_state.h"
+#include "app/base/shell.h"
+#include "platform/packed_dib.h"
+
+struct ImageListEntry {
+  QString title;  // file name or number
+  PackedDib image;
+  double calibration = 0;  // pixels per metre; 0: none
+};
+using ImageList = std::vector<ImageListEntry>;
+
+enum class Depths { Colour, ColourOrTable };  // 24 bits; 24 or 8
+
+ImageList open_images(Depths);     // in opening order
+ImageList gallery_images(Depths);  // the selected ones, all when none is selected
+std::vector<std::string> browser_paths();
+
+enum class LiveArea { Whole, Selection };
+// The present frame of the live or playback window. Nothing when that is gone, busy or has no picture.
+std::optional<ImageListEntry> snap_live_frame(LiveArea);
+
+std::vector<PackedDib> images_of(const ImageList&);
+double common_calibration(const ImageList&);  // of the first one; 0 when any has none
+
+// States of such commands. None runs in full screen, where its result could get no window.
+template <ImageList (*source)(Depths), Depths depths>
+State has_two_images(const Context&) {
+  return when(!g_full_screen && source(depths).size() >= 2);
+}
+State has_two_files(const Context&);
+State can_snap(const Context&);

@@ -1,0 +1,143 @@
+// For tests of the commands that make one image of many: real windows, and a user who answers their dialogs.
+#pragma once
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QListWidget>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <cstring>
+#include <deque>
+#include <random>
+
+#include "app/base/app_state.h"
+#include "app/capture/devices.h"
+#include "app/capture/live_run.h"
+#include "app/capture/module.h"
+#include "app/imagewin/browser/browse_view.h"
+#include "app/imagewin/browser/exhibit_view.h"
+#include "app/imagewin/fake_shell.h"
+#include "dovrin/fake_camera.h"
+#include "dovrin/testing.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/testing.h"
+
+// A part of one large specimen, whose pixels are never darker than 40.
+inline PackedDib specimen(int left, int bottom, int width = 320, int height = 240) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit edit = image.edit();
+  memset(edit.rows, 120, edit.stride * static_cast<size_t>(height));
+  std::mt19937 random(1);
+  const auto next = [&](unsigned below) { return static_cast<int>(random() % below); };
+  for (int i = 0; i < 2500; ++i) {
+    const int x0 = next(800) - left, y0 = next(400) - bottom, x1 = x0 + 4 + next(16), y1 = y0 + 4 + next(16);
+    const int colour[] = {40 + next(215), 40 + next(215), 40 + next(215)};
+    for (int y = std::max(y0, 0); y < std::min(y1, height); ++y)
+      for (int x = 3 * std::max(x0, 0); x < 3 * std::min(x1, width); ++x)
+        edit.row(y)[x] = static_cast<uint8_t>(colour[x % 3]);
+  }
+  return image;
+}
+
+inline PackedDib blank(int width, int height, int bits) {
+  PackedDib image = PackedDib::create(width, height, bits);
+  const DibEdit edit = image.edit();
+  memset(edit.rows, 90, edit.stride * static_cast<size_t>(height));
+  return image;
+}
+
+inline void press(const QWidget& dialog, std::initializer_list<const char*> buttons) {
+  for (const char* name : buttons) {
+    // Pages of a wizard may use the same names.
+    const auto all = dialog.findChildren<QAbstractButton*>(name);
+    const auto shown = std::ranges::find_if(all, &QWidget::isVisible);
+    ASSERT_TRUE(shown != all.end() && (*shown)->isEnabled()) << name;
+    (*shown)->click();
+  }
+}
+
+class JobTest : public testing::Test {
+ protected:
+  using Step = std::function<void(QDialog&)>;
+
+  explicit JobTest(const Module& module) : module_(module), windows(capture_module().parts) {
+    // A driver that loads on a job's thread replaces its signal stack, which the address sanitizer then fails to free.
+    qputenv("OPENCV_OPENCL_RUNTIME", "disabled");
+    static int tests = 0;
+    g_app_name = "Test" + QString::number(++tests);  // settings of its own
+  }
+  ~JobTest() override { settle(); }
+
+  const Command& row(Cmd id, Where where) const {
+    return *std::ranges::find_if(module_.commands, [&](const Command& c) { return c.id == id && c.where & where; });
+  }
+  bool enabled(Cmd id, Where where) const { return row(id, where).state(context(id)) == State::Enabled; }
+
+  // steps: one for each dialog that opens, other than that of the progress. Gives the new window, if there is one.
+  CScopeView* run(Cmd id, Where where, std::deque<Step> steps = {}, const Step& in_progress = nullptr) {
+    EXPECT_TRUE(enabled(id, where));
+    answers.asked.clear();
+    const std::vector<CScopeView*> before = image_views();
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+      auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+      if (!dialog) return;
+      if (dialog->findChild<QProgressBar*>()) return in_progress ? in_progress(*dialog) : void();
+      if (!steps.empty()) {
+        steps.front()(*dialog);
+        steps.pop_front();
+      }
+      EXPECT_FALSE(dialog->isVisible()) << "a dialog was left open";
+      if (dialog->isVisible()) dialog->reject();
+    });
+    user.start(1);
+    row(id, where).run(context(id));
+    EXPECT_TRUE(steps.empty());
+    const std::vector<CScopeView*> after = image_views();
+    return !after.empty() && std::ranges::count(before, after.back()) == 0 ? after.back() : nullptr;
+  }
+
+  CScopeView* open(const QString& name, PackedDib image, double calibration = 0) {
+    return windows.open_image({.image = std::move(image), .calibration = calibration, .path = "/images/" + name});
+  }
+
+  // The browser on a folder of these, as 0.bmp, 1.bmp ...; a null one is a damaged file.
+  void browse(const std::vector<PackedDib>& images) {
+    browser.reset();
+    folder.emplace();
+    for (size_t i = 0; i < images.size(); ++i) {
+      const QString path = folder->filePath(QString::number(i) + ".bmp");
+      std::string error;
+      ASSERT_TRUE(Morvessa_Save(path.toStdString(), {images[i] ? images[i] : blank(40, 40, 24)}, {}, error));
+      if (!images[i]) QFile::resize(path, 30);
+    }
+    browser = std::make_unique<CBrowseView>(thumbs);
+    browser->show_folder(folder->path());
+    ASSERT_TRUE(eventually([&] { return browser->items().size() == images.size(); }));
+  }
+
+  CScopeView& open_camera() {
+    dovrin_install(FakeCamera::api());
+    open_source(dovrin_enum().at(0));
+    EXPECT_TRUE(eventually([] { return current_live_run() && current_live_run()->handle(); }));
+    camera.send();
+    EXPECT_TRUE(eventually([] { return current_live_run()->can_grab(); }));
+    settle();
+    return windows.live_window()->view();
+  }
+
+ private:
+  Context context(Cmd id) const { return {.id = id, .view = windows.active_view()}; }
+  const Module& module_;
+
+ protected:
+  FakeCamera camera;
+  ui::Answers answers;
+  FakeShell windows;
+  ThumbCache thumbs{""};
+  std::optional<QTemporaryDir> folder;
+  std::unique_ptr<CBrowseView> browser;
+};
