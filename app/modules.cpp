@@ -16,9 +16,9 @@
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
-      &imagewin_module(), &browser_module(),  &measure_module(),       &measure_panes_module(),
-      &capture_module(),  &panel_module(),    &capture_pages_module(), &capture_aids_module(), &jobs_module(),
-      &edf_module(),      &commands_module(), &adjust_module(),        &frame_module(),
+      &imagewin_module(), &browser_module(),       &measure_module(),      &measure_panes_module(), &capture_module(),
+      &panel_module(),    &capture_pages_module(), &capture_aids_module(), &jobs_module(),          &edf_module(),
+      &commands_module(), &adjust_module(),        &frame_module(),
   };
   return modules;
 }

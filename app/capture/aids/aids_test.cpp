@@ -252,7 +252,8 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
   counts[2 * 4096 + 100] = 100;
   const auto peak_at = [&](Qt::GlobalColor colour, int share, int down) {
     const QImage image = graph->grab().toImage();
-    return image.pixelColor(mul_div(graph->width(), share, 4096), painted(graph, colour).height() * down / 10) == colour;
+    return image.pixelColor(mul_div(graph->width(), share, 4096), painted(graph, colour).height() * down / 10) ==
+           colour;
   };
   send(counts.data(), 12);
   EXPECT_TRUE(peak_at(Qt::red, 1024, 1) && peak_at(Qt::blue, 3072, 1) && peak_at(Qt::blue, 100, 6));

@@ -42,7 +42,7 @@ struct Level {
   cv::Mat1d frame, reference;
   Gradients of_reference;
   double weight;
-  Flow last = {};                  // at the evaluation before
+  Flow last = {};                   // at the evaluation before
   std::exception_ptr failure = {};  // must not pass through the minimiser
 
   // The minimiser's vector: all row displacements, then all column displacements.

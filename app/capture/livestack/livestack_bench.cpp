@@ -50,7 +50,8 @@ void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
 
 // With the copy that the camera's thread makes; Additive with its window full.
 std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const Settings& settings, int number) {
-  const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i, bool align) {
+  const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i,
+                                                                                                 bool align) {
     auto status = LiveStackStatus::ValidationFailed;
     run_opencv([&] { status = stacker->stack(frames[i].clone(), align, number); });
     if (status == LiveStackStatus::Stacked) return;

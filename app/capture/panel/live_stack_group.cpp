@@ -89,8 +89,8 @@ bool CCameraLiveStackDlg::start() {
   stop();
   const Settings settings{.mode = additive_->isChecked() ? Mode::Additive : Mode::Average,
                           .type = planet_->isChecked() ? Type::Planet : Type::DeepSky};
-  engine_ = std::make_unique<ipex_livestack>(
-      settings, std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
+  engine_ = std::make_unique<ipex_livestack>(settings,
+                                             std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
   engine_->align = align_->isChecked();
   engine_->number = number().value_or(kDefaultNumber);
   geometry_ = g_live_geometry;

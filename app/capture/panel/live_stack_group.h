@@ -42,7 +42,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
 
   bool start();  // a new run, with a new reference
   void stop();
-  void livestack_frame_hook(const DibView& frame);                                      // on the camera's thread
+  void livestack_frame_hook(const DibView& frame);                                     // on the camera's thread
   void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack);  // on the engine's
 
   QCheckBox *enable_, *align_;
