@@ -357,7 +357,7 @@ TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
 
 TEST_F(LiveWindow, TheRegionIsTheOneThatTheCameraTook) {
   LiveRun& live = open();
-  live.show_rect(CameraRects::kRoi, true);
+  live.show_rect(CameraRect::Roi, true);
   for (const auto& [step, size] : {std::pair(0, QSize(kWidth, kHeight)), {16, QSize(384, 380)}}) {
     camera.roi_step = step;
     drag(*view().part<CameraRects>(), {0, 0}, {250, 100});
@@ -472,7 +472,7 @@ TEST_F(OverlaidWindow, AScaleBarHasTheLengthOfItsLabelInEveryCapture) {
 
 TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   EXPECT_EQ(snap(false).info().binning, 2);
-  run()->show_rect(CameraRects::kRoi, true);
+  run()->show_rect(CameraRect::Roi, true);
   drag(*view().part<CameraRects>(), {0, 0}, {60, 40});
   run()->ApplyRoi(true);
   run()->SetBinning(2);

@@ -132,6 +132,18 @@ TEST_F(Cooled, ADarkFieldEndsWithWhatItCannotSurvive) {
   }
 }
 
+TEST_F(Cooled, RectanglesAtTheSamePlaceAllShow) {
+  push(kTrigger, "auto_exposure");
+  click("CCameraWBNtvDlg");
+  click("CCameraAbbRgbDlg");
+  const QImage shown = shell.live_window()->view().viewport()->grab().toImage();
+  std::map<QRgb, int> pixels;
+  for (int y = 0; y < shown.height(); ++y) {
+    for (int x = 0; x < shown.width(); ++x) ++pixels[shown.pixel(x, y)];
+  }
+  for (const QRgb colour : {qRgb(255, 0, 0), qRgb(0, 255, 0), qRgb(255, 0, 128)}) EXPECT_GT(pixels[colour], 300);
+}
+
 TEST_F(Cooled, TheTemperatureFallsToItsTarget) {
   push("CCameraCoolDlg", "on");
   type(at("CCameraCoolDlg", "target"), "-5");

@@ -286,6 +286,12 @@ TEST_P(Table, EveryRowActs) {
     }
   }
   EXPECT_GE(tried, device.groups.empty() ? 18 : 2);
+  if (device.groups.empty()) {  // a dark field of the scene itself takes all of it away
+    type(at("CCameraDfcDlg", "quantity"), "2");
+    push("CCameraDfcDlg", "capture");
+    ASSERT_TRUE(eventually([&] { return at("CCameraDfcDlg", "enable")->isEnabled(); }));
+    changes([&] { push("CCameraDfcDlg", "enable"); });
+  }
   EXPECT_TRUE(answers.asked.isEmpty());
 }
 INSTANTIATE_TEST_SUITE_P(Devices, Table, testing::ValuesIn(kDevices), [](const auto& info) {

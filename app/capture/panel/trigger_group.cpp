@@ -196,6 +196,7 @@ void CCameraTriggerDlg::OnCameraFlags(bool, uint32_t flag) {
 }
 
 void CCameraTriggerDlg::changed(P p) {
+  if (p == P::HighDepth) machine_.restarted();
   exposure_->changed(p);
 }
 
