@@ -5,7 +5,10 @@
 . "$(dirname "$0")/scripts/setup.sh"
 THREADED="platform
 camlib/core
+netcam/usys
+netcam/n2f
 netcam/core
+netcam/sim
 app/capture/livestack
 app/capture/aids"
 

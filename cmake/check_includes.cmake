@@ -6,7 +6,7 @@ set(order
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
   camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
   camlib/core camlib/sim camlib
-  netcam/include netcam/core netcam/oep netcam/n2f netcam/sim netcam
+  netcam/include netcam/usys netcam/oep netcam/n2f netcam/core netcam/sim netcam
   app/bitmap app/process/cvtools morvessa dovrin app/base app/imagewin app/imagewin/browser
   app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages app/capture/aids
   app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite

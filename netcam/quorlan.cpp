@@ -8,16 +8,15 @@ extern "C" {
 #include "netcam/core/dev.h"
 #include "netcam/core/mgr.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/core/own_stack.h"
 #include "netcam/include/iquorlan.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/text.h"
 
 using namespace quorlan;
 
 namespace {
 
-constexpr size_t kListed = 32;         // records that a caller of Quorlan_Enum has room for
-constexpr uint32_t kN2fTimer = 10000;  // ms
 // Levels of the media library for Quorlan_put_Dbgview: quiet, errors and warnings, everything.
 constexpr int kMediaLevels[] = {AV_LOG_QUIET, AV_LOG_WARNING, AV_LOG_TRACE};
 
@@ -37,30 +36,6 @@ void ffmpeg_log_callback(void*, int level, const char* format, va_list arguments
   char line[2052];
   vsnprintf(line, sizeof line, format, arguments);
   USYS_LOG("ffmpeg: %s", line);
-}
-
-void n2f_log(char, const char* file, int line, const char* format, va_list arguments) {
-  usys_log_print(file, line, format, arguments);
-}
-
-void n2f_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first,
-               usys_smartptr_mtbase* context) {
-  if (auto* stream = dynamic_cast<CQuorlan*>(context)) stream->outframe(&frame, sets, first);
-}
-
-int n2f_notify(ChannelEvent event, const ChannelEventData& data, usys_smartptr_mtbase* context) {
-  if (event == ChannelEvent::Fatal) {
-    USYS_LOG("n2f_notify, fatal");
-    return 0;
-  }
-  const usys_smartptr<CQuorlan> stream(dynamic_cast<CQuorlan*>(context));
-  const auto reactor = network_reactor();
-  if (!stream || !reactor) {
-    USYS_LOG("n2f_notify, bad context");
-    return -1;
-  }
-  reactor->post_task([=] { stream->n2fnotify(event, data); }, true);
-  return 0;
 }
 
 // Only a record of the table leads here, and only to the camera's own stream.
@@ -97,9 +72,9 @@ HRESULT get_setting(HQuorlan handle, int id, int* value) {
 }  // namespace
 
 void Quorlan_PriFlag(uint32_t value, uint32_t mask) {
-  if (mask & 1) g_stream_switches.rtsp_over_tcp = value & 1;
-  if (mask & 2) g_with_network = value & 2;
-  if (mask & 4) g_stream_switches.own_stack = value & 4;
+  if (mask & QUORLAN_SWITCH_RTSP_OVER_TCP) g_stream_switches.rtsp_over_tcp = value & QUORLAN_SWITCH_RTSP_OVER_TCP;
+  if (mask & QUORLAN_SWITCH_NETWORK) g_with_network = value & QUORLAN_SWITCH_NETWORK;
+  if (mask & QUORLAN_SWITCH_OWN_STACK) g_stream_switches.own_stack = value & QUORLAN_SWITCH_OWN_STACK;
 }
 
 void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
@@ -111,17 +86,13 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   avformat_network_init();
   if (!with_network) return;
   network_start(changed, ctx);
-  if (!g_stream_switches.own_stack) return;
-  g_n2f_log_hook = n2f_log;
-  g_n2f_frame_hook = n2f_frame;
-  g_n2f_notify_hook = n2f_notify;
-  if (CChannelMgr::Startup()) network_reactor()->schedule_timer(kN2fTimer, true, CChannelMgr::OnTimer);
+  if (g_stream_switches.own_stack) own_stack_start();
 }
 
 void Quorlan_Fini() {
   const std::lock_guard guard(g_lifecycle);
   if (g_started == 0 || --g_started != 0) return;
-  CChannelMgr::Shutdown();
+  own_stack_stop();
   network_stop();
 }
 
@@ -141,7 +112,7 @@ uint32_t Quorlan_Enum(QuorlanInst* list) {
   const auto table = device_table();
   if (!list || !table) return 0;
   const std::vector<QuorlanInst> cameras = table->list();
-  if (cameras.size() > kListed) return 0;
+  if (cameras.size() > QUORLAN_MAX_CAMERAS) return 0;
   std::copy(cameras.begin(), cameras.end(), list);
   return static_cast<uint32_t>(cameras.size());
 }
@@ -189,7 +160,7 @@ HQuorlan Quorlan_Open(const char16_t* id) {
 }
 
 HQuorlan Quorlan_Open_ByIndex(uint32_t index) {
-  QuorlanInst cameras[kListed];
+  QuorlanInst cameras[QUORLAN_MAX_CAMERAS];
   if (index >= Quorlan_Enum(cameras)) return nullptr;
   return open_camera(text_of(cameras[index].serial));
 }

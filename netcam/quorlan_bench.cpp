@@ -1,16 +1,34 @@
 // What it costs to hand a decoded frame over, against decoding it: processor time from the moment the library asks for
-// the caller's buffer to the call with the finished image.
+// the caller's buffer to the call with the finished image. And a simulated camera through the own RTSP stack, against
+// the same through the media library's client.
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <vector>
 
 #include "netcam/core/test_video.h"
 #include "netcam/include/iquorlan.h"
+#include "netcam/sim/sim_camera.h"
+#include "platform/clock.h"
 #include "platform/event.h"
 #include "platform/text.h"
+
+// Counts what the own stack's threads allocate. The media library's one buffer for each frame does not come here.
+static std::atomic<int> g_allocations = 0;
+void* operator new(size_t size) {
+  char thread[16] = "";
+  prctl(PR_GET_NAME, thread);
+  g_allocations += strcmp(thread, "quorlan n2f") == 0;
+  return malloc(size);
+}
 
 namespace {
 
@@ -101,6 +119,84 @@ double hand_over(const std::string& path, bool all_settings) {
   return caller.time / kFrames;
 }
 
+// The camera's side and the caller's of one stream.
+struct Live {
+  static constexpr int kClip = 50, kSettled = 30, kMeasured = 150;
+  std::array<std::atomic<uint64_t>, kClip> sent{};  // when the last packet of each frame went, microseconds
+  std::atomic<int> frames_sent = 0;
+  std::atomic<double> sender_time = 0;
+  int frames = 0, allocations = 0;
+  std::vector<double> delays;  // seconds
+  double time = 0;             // of the processor, without the camera's
+  platform::Event done{true};
+
+  void on_sent() {
+    sent[frames_sent++ % kClip] = platform::tick_us();
+    sender_time = processor_time(CLOCK_THREAD_CPUTIME_ID);
+  }
+  void on_image(const void* image) {
+    const uint64_t now = platform::tick_us();
+    if (!image) return done.set();
+    if (++frames < kSettled || frames > kSettled + kMeasured) return;
+    const int number = quorlan::testing::picture_number(static_cast<const uint8_t*>(image), kWidth, kHeight);
+    delays.push_back(static_cast<double>(now - sent[number % kClip]) * 1e-6);
+    if (frames != kSettled && frames != kSettled + kMeasured) return;
+    time = processor_time(CLOCK_PROCESS_CPUTIME_ID) - sender_time - time;
+    allocations = g_allocations - allocations;
+    if (frames != kSettled) done.set();
+  }
+};
+
+std::vector<uint8_t> paint_numbered(int width, int height, int number) {
+  std::vector<uint8_t> bgr = paint(width, height, number);
+  const ptrdiff_t band = ptrdiff_t{height / 2 - 8} * width * 3;
+  std::copy_n(quorlan::testing::numbered_picture(width, height, number).begin() + band, 16 * width * 3,
+              bgr.begin() + band);
+  return bgr;
+}
+
+void compare_clients() {
+  std::array<Live, 3> runs;  // the first makes the camera encode its clip
+  std::atomic<Live*> run = nullptr;
+  netsim::CameraOptions options;
+  options.video = {{kWidth, kHeight}};
+  options.rtp.adjust_clip = [](quorlan::testing::VideoSpec& spec) {
+    spec.preset = "veryfast";
+    spec.key_every = 25;
+    spec.bit_rate = kBitRate;
+    spec.paint = paint_numbered;
+  };
+  options.rtp.before_last_packet = [&] { run.load()->on_sent(); };
+  const netsim::Camera camera(1, options);
+  Quorlan_PriFlag(QUORLAN_SWITCH_NETWORK | QUORLAN_SWITCH_OWN_STACK, 7);
+  Quorlan_Init(nullptr, nullptr);
+  Live &ffmpeg = runs[1], &own = runs[2];
+  for (Live& each : runs) {
+    run = &each;
+    Quorlan_PriFlag(&each == &ffmpeg ? 0 : QUORLAN_SWITCH_OWN_STACK, QUORLAN_SWITCH_OWN_STACK);
+    HQuorlan stream = nullptr;
+    for (int i = 0; i < 100 && !(stream = Quorlan_Open(nullptr)); ++i) platform::pause_ms(100);
+    const auto image = [](const void* data, const BitmapInfoHeader*, void* ctx) {
+      static_cast<Live*>(ctx)->on_image(data);
+    };
+    quorlan::testing::must(Quorlan_StartPushMode(stream, image, nullptr, &each), "the camera");
+    each.done.wait(120'000);
+    Quorlan_Close(stream);
+    while (camera.video_clients()) platform::pause_ms(10);
+    quorlan::testing::must(std::ssize(each.delays) - Live::kMeasured, "too few pictures");
+    std::ranges::sort(each.delays);
+  }
+  Quorlan_Fini();
+  const auto delay = [](const Live& live) { return live.delays[live.delays.size() / 2]; };
+  for (const Live* live : {&ffmpeg, &own}) {
+    printf("%s: %.1f ms from the last packet to the caller, %.2f ms of the processor for a frame\n",
+           live == &own ? "own stack" : "FFmpeg's client", delay(*live) * 1e3, live->time / Live::kMeasured * 1e3);
+  }
+  printf("own stack: %d allocations in %d frames of some 30 packets\n", own.allocations, Live::kMeasured);
+  printf("ratio: quorlan own delay/ffmpeg = %.3f\n", delay(own) / delay(ffmpeg));
+  printf("ratio: quorlan own time/ffmpeg = %.3f\n", own.time / ffmpeg.time);
+}
+
 template <class F>
 double least(F&& f) {
   double best = f();
@@ -132,4 +228,5 @@ int main() {
          plain * 1e3, full * 1e3);
   printf("ratio: quorlan deliver/decode = %.3f\n", plain / decode);
   printf("ratio: quorlan deliver with all settings/decode = %.3f\n", full / decode);
+  compare_clients();
 }

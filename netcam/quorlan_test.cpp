@@ -9,8 +9,10 @@
 #include <mutex>
 #include <optional>
 
+#include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
+#include "netcam/n2f/testing.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/clock.h"
 #include "platform/paths.h"
@@ -30,13 +32,7 @@ QuorlanApi load() {
 }
 const QuorlanApi api = load();
 
-testing::AssertionResult becomes(const std::function<bool()>& condition) {
-  for (int i = 0; i < 6000; ++i) {
-    if (condition()) return testing::AssertionSuccess();
-    platform::pause_ms(10);
-  }
-  return testing::AssertionFailure() << "not within a minute";
-}
+using quorlan::testing::becomes;
 
 std::u16string wide(const std::string& text) {
   return platform::to_utf16(text);
@@ -95,43 +91,10 @@ struct Caller {
   }
 };
 
-struct Packets {
-  int count = 0, pictures = 0;
-  bool starts_with_key = false;
-  double first = -1;
-};
-Packets read_file(const std::string& path) {
-  Packets result;
-  AVFormatContext* file = nullptr;
-  if (avformat_open_input(&file, path.c_str(), nullptr, nullptr) < 0) return result;
-  avformat_find_stream_info(file, nullptr);
-  const AVCodecParameters* codec = file->streams[0]->codecpar;
-  AVCodecContext* decoder = avcodec_alloc_context3(avcodec_find_decoder(codec->codec_id));
-  avcodec_parameters_to_context(decoder, codec);
-  avcodec_open2(decoder, nullptr, nullptr);
-  AVPacket* packet = av_packet_alloc();
-  AVFrame* frame = av_frame_alloc();
-  for (bool more = true; more;) {
-    more = av_read_frame(file, packet) >= 0;
-    if (more && result.count++ == 0) {
-      result.starts_with_key = packet->flags & AV_PKT_FLAG_KEY;
-      const int64_t time = packet->pts == AV_NOPTS_VALUE ? packet->dts : packet->pts;
-      result.first = static_cast<double>(time) * av_q2d(file->streams[0]->time_base);
-    }
-    avcodec_send_packet(decoder, more ? packet : nullptr);
-    while (avcodec_receive_frame(decoder, frame) >= 0) ++result.pictures;
-    av_packet_unref(packet);
-  }
-  av_frame_free(&frame);
-  av_packet_free(&packet);
-  avcodec_free_context(&decoder);
-  avformat_close_input(&file);
-  return result;
-}
-
 TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
   netsim::Camera camera(1);
-  for (const uint32_t switches : {2u, 3u}) {  // video by UDP, by TCP
+  for (const uint32_t switches :
+       {2u, 3u, 6u, 7u}) {  // video by UDP, by TCP; through the own stack, which is started twice
     const Library library(switches);
     ASSERT_TRUE(becomes([] { return Library::lists(1); }));
     const HQuorlan stream = api.Quorlan_Open(nullptr);
@@ -167,7 +130,7 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     }
 
     // The recording keeps every packet, however slow the caller is.
-    const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches == 2 ? ".mp4" : ".avi");
+    const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
     ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
     caller.pause = 100;
     platform::pause_ms(2000);
@@ -176,12 +139,12 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     ASSERT_TRUE(becomes([&] {  // it is finished when the next one may begin
       return api.Quorlan_Record(stream, wide(path + ".next").c_str()) == S_OK;
     }));
-    const Packets recorded = read_file(path);
+    const auto recorded = quorlan::testing::read_recording(path);
     std::filesystem::remove(path);
-    EXPECT_GE(recorded.count, 25);  // 25 a second, from the first key frame on
-    EXPECT_EQ(recorded.pictures, recorded.count);
+    ASSERT_GE(recorded.times.size(), 25u);  // 25 a second, from the first key frame on
+    EXPECT_EQ(recorded.numbers.size(), recorded.times.size());
     EXPECT_TRUE(recorded.starts_with_key);
-    EXPECT_EQ(recorded.first, 0);
+    EXPECT_EQ(recorded.times[0], 0);
 
     EXPECT_EQ(api.Quorlan_Stop(stream), S_OK);
     const size_t frames = caller.count();
@@ -258,6 +221,16 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   for (size_t i = 1; i < caller.frames.size(); ++i) {
     EXPECT_EQ(caller.frames[i], (caller.frames[i - 1] + 1) % 50);
   }
+}
+
+TEST(Quorlan, AProgramMayEndWithoutFini) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    api.Quorlan_PriFlag(6, 7);
+    api.Quorlan_Init(nullptr, nullptr);
+    exit(7);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }
 
 TEST(Quorlan, WorksWithoutItsNetworkHalf) {

@@ -1,7 +1,7 @@
 #include "netcam/core/cmd.h"
 
-#include "netcam/core/usys_log.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
 

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "netcam/core/mgr.h"
-#include "netcam/core/usys_transceiver.h"
+#include "netcam/usys/usys_transceiver.h"
 
 namespace quorlan {
 

@@ -5,15 +5,16 @@
 #include <system_error>
 
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 
 namespace quorlan {
 namespace {
 
-constexpr int kStalled = 3000;  // ms without any progress of the network
-constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
+constexpr int kStalled = 3000;       // ms without any progress of the network
+constexpr int kGoodbye = 200;        // ms to tell the camera that the stream is over
+constexpr int kLastPictures = 1000;  // ms
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
 constexpr int kPacedThreads = 4;  // each delays the picture by one frame
 constexpr int64_t kLongestInterval = 3'000'000;
@@ -74,7 +75,7 @@ CQuorlan::CQuorlan(std::string source, const Device* device)
   if (device) {
     device_ = *device;
     serial_ = platform::to_utf8(platform::until_zero(device_.inst.serial));
-    own_stack_ = g_stream_switches.own_stack;
+    own_stack_ = g_stream_switches.own_stack && source_.starts_with("rtsp://");
     if (device_.video.count == 1) open_at_construction_ = !set_size(device_.video.width[0], device_.video.height[0]);
   } else if (!is_url(source_)) {
     local_file_ = true;
@@ -124,7 +125,7 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
     ChannelParams channel;
     channel.name = channel.url = source_;
     channel.context = this;
-    channel_ = is_camera_url(source_) ? CChannelMgr::AddChannel(channel) : 0;
+    channel_ = CChannelMgr::AddChannel(channel);
     accepted = channel_ != 0;
   } else {
     accepted = start_thread(reader_, &CQuorlan::thread_readpacket);
@@ -235,8 +236,9 @@ bool CQuorlan::take_stream(const AVStream& stream) {
 
   const AVRational time = stream.time_base, rate = stream.avg_frame_rate;
   const bool timed = time.num > 0 && time.den > 0 && stream.duration > 0;
-  duration_ = static_cast<int>(timed ? av_rescale(stream.duration, int64_t{1000} * time.num, time.den)
-                                     : std::max<int64_t>(input_->duration, 0) / 1000);
+  duration_ =
+      static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
+                             : std::max<int64_t>(input_->duration, 0) / 1000);
   start_time_ = input_->start_time == AV_NOPTS_VALUE ? 0 : input_->start_time;
   frame_interval_us_ = rate.num > 0 && rate.den > 0
                            ? std::clamp<int64_t>(av_rescale(1'000'000, rate.den, rate.num), 1, kLongestInterval)
@@ -390,6 +392,17 @@ void CQuorlan::on_para_changed(int id, int value) {
   if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_PARA, id);
 }
 
+// What has come is still shown and recorded, but a slow caller must not hold the reactor up for long.
+void CQuorlan::end_own_stream() {
+  if (opened_) {
+    queue_.put(PacketQueue::Kind::End);
+    std::unique_lock guard(sleep_lock_);
+    changed_.wait_for(guard, std::chrono::milliseconds(kLastPictures),
+                      [&] { return decoded_all_ || paused_ || !running_; });
+  }
+  stop(true);
+}
+
 void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
   switch (event) {
     case ChannelEvent::Added:
@@ -402,7 +415,7 @@ void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
         std::lock_guard control(control_lock_);  // a start that still learns its channel's id
         own = channel_ && channel_ == data.id;
       }
-      if (own) stop(true);
+      if (own) end_own_stream();
       break;
     }
     case ChannelEvent::Connected:

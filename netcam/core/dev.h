@@ -2,7 +2,8 @@
 //
 // Two threads: one reads packets, the other decodes, records and delivers. A camera that lists one resolution is
 // opened, and opened again when it was lost, on the reading thread; everything else is opened once, on the thread that
-// makes the object. Part of the stream's work stands beside it: PacketQueue, PictureConverter, StreamRecorder.
+// makes the object. With the own RTSP stack that stack's threads do the reading, and nothing is opened again.
+// Part of the stream's work stands beside it: PacketQueue, PictureConverter, StreamRecorder.
 #pragma once
 #include <atomic>
 #include <condition_variable>
@@ -14,6 +15,7 @@
 #include "camera/dark_field.h"
 #include "netcam/core/mgr.h"
 #include "netcam/core/records.h"
+#include "netcam/core/stream_frames.h"
 #include "netcam/core/stream_media.h"
 #include "netcam/core/stream_picture.h"
 #include "netcam/core/stream_queue.h"
@@ -59,7 +61,9 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
 
   // Settings from the next picture on, by parameter id; null for another id.
   std::atomic<int>* setting(int id);
-  HRESULT set_window(int milliseconds);  // how long a lost stream is tried again
+  // The window runs from the start of decoding. Within it a camera that lists one resolution is opened again when it
+  // was lost. Only other streams may have it set, and for them it only delays the end notification.
+  HRESULT set_window(int milliseconds);
   int window() const { return window_; }
 
   void pause(bool on);
@@ -97,6 +101,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   bool take_stream(const AVStream& stream);
   bool open_decoder();
   void cleanup();
+  void end_own_stream();
   bool set_size(int64_t width, int64_t height);
   void end_notification();
   int interrupt();
@@ -107,7 +112,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   // dev_read.cpp
   void thread_readpacket();
   void read_loop();
-  void seek_file(int milliseconds);
+  bool seek_file(int milliseconds);
   void pace(uint64_t& due);
 
   // dev_decode.cpp
@@ -116,7 +121,8 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   void deliver(const AVFrame& picture);
   void notify_frame();
   void update_position(const AVFrame& picture);
-  bool start_own_stack(const FrameInfo& frame, const ParamSets* sets);
+  void describe_own_video();
+  bool start_own_stack(uint32_t codec);
 
   // Fixed after construction.
   Device device_{};
@@ -148,7 +154,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   const usys_smartptr<still_captures> stills_ = make_counted<still_captures>();
   std::thread reader_, own_stack_decoder_;
   std::mutex sleep_lock_;
-  std::condition_variable changed_;  // running_ or paused_
+  std::condition_variable changed_;  // running_, paused_ or decoded_all_
 
   // Decoding thread.
   FramePtr picture_;
@@ -165,7 +171,8 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   // Own stack.
   uint32_t channel_ = 0;
   std::mutex own_stack_lock_;  // held while a frame is taken over
-  int64_t own_time_ = 0;
+  FrameAssembler assembler_;
+  std::atomic<bool> decoded_all_{false};
   uint32_t own_frames_ = 0;
   uint64_t own_bytes_ = 0;
 };

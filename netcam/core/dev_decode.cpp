@@ -4,7 +4,7 @@
 
 #include "netcam/core/dev.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {
@@ -25,8 +25,9 @@ void CQuorlan::thread_decode() {
     if (!queue_.take(entry, 100)) continue;
     switch (entry.kind) {
       case PacketQueue::Kind::Packet:
-        recorder_.record_write(*entry.packet, video_);
         if (entry.decode) decode_frame(entry.packet.get());
+        if (own_stack_) describe_own_video();
+        recorder_.record_write(*entry.packet, video_);
         entry.packet.reset();
         break;
       case PacketQueue::Kind::RecordEnd:
@@ -37,12 +38,14 @@ void CQuorlan::thread_decode() {
         break;
       case PacketQueue::Kind::End:
         decode_frame(nullptr);
-        more = window_ == 0;  // a file stays open until it is stopped
+        more = window_ == 0 && !own_stack_;  // a file stays open until it is stopped
         if (more) end_notification();
         break;
     }
   }
   recorder_.end();
+  decoded_all_ = true;
+  wake();
   USYS_LOG("CQuorlan::thread_decode, leave");
 }
 
@@ -57,10 +60,6 @@ void CQuorlan::deliver(const AVFrame& picture) {
   if (local_file_) update_position(picture);
   // A camera may change its resolution in mid-stream; callers are prepared for the one they were told.
   if (!set_size(picture.width, picture.height)) return;
-  if (codec_->width == 0) {  // the own stack doesn't tell, and a recording must know
-    codec_->width = picture.width;
-    codec_->height = picture.height;
-  }
   BitmapInfoHeader header;
   platform::BigBlock image;
   uint8_t* out = nullptr;
@@ -159,54 +158,42 @@ void CQuorlan::outframe(const FrameInfo* frame, const ParamSets* sets, const Rtp
     USYS_LOG("outframe, stopped = %s", "true");
     return;
   }
-  if (paused_) return queue_.gap();
-  if (!codec_ && (!frame->key || !start_own_stack(*frame, sets))) return;
-  size_t bytes = 0;
-  for (const RtpPacketBuf* p = first; p; p = p->next) bytes += p->length;
-  own_bytes_ += bytes;
+  PacketPtr packet = assembler_.assemble(*frame, sets, first);
+  if (paused_ || !packet) return queue_.gap();
+  if (!codec_ && (!frame->key || assembler_.sets().empty() || !start_own_stack(frame->fourcc))) return;
+  own_bytes_ += frame->bytes;
   if (++own_frames_ % 100 == 1) {
     USYS_LOG("outframe, n2fout = %u, n2fbytes = %llu", own_frames_, static_cast<unsigned long long>(own_bytes_));
   }
-  // A recording can begin with any key frame, so each carries the parameter sets.
-  const size_t head = frame->key ? static_cast<size_t>(codec_->extradata_size) : 0;
-  PacketPtr packet(av_packet_alloc());
-  if (!bytes || !packet || head + bytes > INT32_MAX / 2 ||
-      av_new_packet(packet.get(), static_cast<int>(head + bytes)) < 0) {
-    return;
-  }
-  if (head) memcpy(packet->data, codec_->extradata, head);
-  uint8_t* to = packet->data + head;
-  for (const RtpPacketBuf* p = first; p; to += p->length, p = p->next) memcpy(to, p->data, p->length);
-  own_time_ += static_cast<int32_t>(frame->timestamp - static_cast<uint32_t>(own_time_));  // 32 bits last 13 hours
-  packet->pts = own_time_;
-  if (frame->key) packet->flags |= AV_PKT_FLAG_KEY;
   if (const auto table = device_table()) table->heard(serial_);
   queue_.put(std::move(packet), recorder_.active());
 }
 
+// What a recording must know and no demuxer has told: the decoder learns it from its first packet.
+void CQuorlan::describe_own_video() {
+  if (decoder_->width == 0) return;
+  codec_->width = decoder_->width;
+  codec_->height = decoder_->height;
+  codec_->video_delay = decoder_->has_b_frames;
+}
+
 // With the first key frame: its codec, and the decoding thread.
-bool CQuorlan::start_own_stack(const FrameInfo& frame, const ParamSets* sets) {
-  codec_.reset(avcodec_parameters_alloc());
-  if (!codec_) return false;
-  codec_->codec_type = AVMEDIA_TYPE_VIDEO;
-  codec_->codec_id = frame.fourcc == make_fourcc('H', '2', '6', '5') ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
-  const Point32 known = size();
-  codec_->width = known.x;
-  codec_->height = known.y;
-  if (sets && sets->sps_length && sets->pps_length && sets->sps_length <= sizeof sets->sps &&
-      sets->pps_length <= sizeof sets->pps) {
-    const size_t length = sets->sps_length + sets->pps_length;
-    codec_->extradata = static_cast<uint8_t*>(av_mallocz(length + AV_INPUT_BUFFER_PADDING_SIZE));
-    if (codec_->extradata) {
-      memcpy(codec_->extradata, sets->sps, sets->sps_length);
-      memcpy(codec_->extradata + sets->sps_length, sets->pps, sets->pps_length);
-      codec_->extradata_size = static_cast<int>(length);
-    }
-  }
+bool CQuorlan::start_own_stack(uint32_t codec) {
+  const std::vector<uint8_t>& sets = assembler_.sets();
+  ParametersPtr video(avcodec_parameters_alloc());
+  if (video) video->extradata = static_cast<uint8_t*>(av_mallocz(sets.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+  if (!video || !video->extradata) return false;
+  std::ranges::copy(sets, video->extradata);
+  video->extradata_size = static_cast<int>(sets.size());
+  video->codec_type = AVMEDIA_TYPE_VIDEO;
+  video->codec_id = codec == kH265 ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
+  const Point32 listed = size();
+  video->width = listed.x;
+  video->height = listed.y;
+  codec_ = std::move(video);
   video_ = {codec_.get(), {1, 90000}, {0, 1}};
-  own_time_ = frame.timestamp;
   if (open_decoder()) {
-    fourcc_ = frame.fourcc;
+    fourcc_ = codec;
     opened_ = true;
     recorder_.begin();
     if (start_thread(own_stack_decoder_, &CQuorlan::thread_decode)) return true;

@@ -4,7 +4,7 @@
 
 #include "netcam/core/dev.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {
@@ -51,10 +51,11 @@ void CQuorlan::read_loop() {
   uint64_t last_video = platform::tick_ms(), due = platform::tick_us();
   last_activity_ = last_video;
   const auto table = has_device() ? device_table() : nullptr;
+  bool awaits_key = true;  // a file's packets before it are dropped, and take no time
   av_read_play(input_);
   while (running_) {
     if (paced_) {
-      if (const int position = seek_.exchange(0)) seek_file(position);
+      if (const int position = seek_.exchange(0)) awaits_key |= seek_file(position);
     }
     if (paused_) {
       if (!local_file_) queue_.gap();  // a file stays where it is, a camera does not
@@ -78,26 +79,28 @@ void CQuorlan::read_loop() {
       av_packet_unref(packet.get());
       continue;
     }
-    last_video = platform::tick_ms();
     if (table) table->heard(serial_);
     if (source_.starts_with("http://")) {  // pictures without a time: that of their arrival
-      const auto time = static_cast<int64_t>(last_video - opened_at_);
+      const auto time = static_cast<int64_t>(platform::tick_ms() - opened_at_);
       packet->pts = packet->dts = av_rescale_q(time, {1, 1000}, video_.time_base);
     }
+    if (packet->flags & AV_PKT_FLAG_KEY) awaits_key = false;
     queue_.put(std::move(packet), recorder_.active());
-    if (paced_) pace(due);
+    if (paced_ && !awaits_key) pace(due);
+    last_video = platform::tick_ms();  // waiting for the caller is no silence of the source
   }
   queue_.put(PacketQueue::Kind::End);
 }
 
 // A position after the last key frame has none to go on to: the one before it then.
-void CQuorlan::seek_file(int milliseconds) {
+bool CQuorlan::seek_file(int milliseconds) {
   const int64_t target = start_time_ + int64_t{1000} * milliseconds;
   if (av_seek_frame(input_, -1, target, 0) < 0 && av_seek_frame(input_, -1, target, AVSEEK_FLAG_BACKWARD) < 0) {
     USYS_LOG("CQuorlan::read_loop, no seek to %d", milliseconds);
-    return;
+    return false;
   }
   queue_.restart();
+  return true;
 }
 
 // Waits until the next frame of a file is due.

@@ -7,15 +7,21 @@
 
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 
+#include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
+#include "netcam/n2f/testing.h"
+#include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/event.h"
+#include "platform/file.h"
 #include "platform/text.h"
 
 namespace quorlan {
 namespace {
 
+using testing::becomes;
 using ::testing::ElementsAreArray;
 using testing::VideoSpec;
 
@@ -40,8 +46,8 @@ std::vector<int> numbers(int first, int end) {
 // What a caller in push mode sees.
 struct Player {
   std::vector<int> frames;
-  int ends = 0, callback_ms = 0;
-  std::atomic<int> count{0};
+  int ends = 0;
+  std::atomic<int> count{0}, callback_ms{0};
   platform::Event ended{true}, five{true};
 
   static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
@@ -53,8 +59,9 @@ struct Player {
     }
     self.frames.push_back(
         testing::picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight));
+    const int busy = self.callback_ms;
     if (++self.count == 5) self.five.set();
-    platform::pause_ms(static_cast<uint32_t>(self.callback_ms));
+    platform::pause_ms(static_cast<uint32_t>(busy));
   }
   HRESULT start(CQuorlan& stream) { return stream.StartPushMode(image, nullptr, nullptr, this); }
 };
@@ -66,6 +73,7 @@ TEST(Stream, UnpacedFileGivesEveryFrameOnceAndThenItsEnd) {
     int callback_ms;
   } cases[] = {
       {"out_of_order.mp4", {.b_frames = 2}, 0},
+      {"30 a second.mp4", {.frames = 5, .rate = 30}, 0},  // 166.7 ms
       {"slow_caller.mp4", {.frames = 30}, 10},
       {"key_frames: only.avi", {.codec = "mjpeg", .format = AV_PIX_FMT_YUVJ420P}, 0},
   };
@@ -76,11 +84,11 @@ TEST(Stream, UnpacedFileGivesEveryFrameOnceAndThenItsEnd) {
     player.callback_ms = c.callback_ms;
     const auto stream = open("*" + path);
     ASSERT_TRUE(stream->opened()) << c.file;
-    EXPECT_EQ(stream->duration(), c.spec.frames * 40);
+    EXPECT_EQ(stream->duration(), c.spec.frames * 1000 / c.spec.rate);
     ASSERT_EQ(player.start(*stream), S_OK);
     EXPECT_EQ(player.start(*stream), E_UNEXPECTED);
     ASSERT_TRUE(player.ended.wait(60'000)) << c.file;
-    EXPECT_EQ(stream->position(), (c.spec.frames - 1) * 40);
+    EXPECT_EQ(stream->position(), (c.spec.frames - 1) * 1000 / c.spec.rate);
     EXPECT_EQ(stream->stop(), S_OK);
     EXPECT_EQ(stream->stop(), S_FALSE);
     EXPECT_EQ(player.start(*stream), E_UNEXPECTED);
@@ -111,6 +119,51 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
   EXPECT_EQ(player.frames.front(), 0);
   EXPECT_EQ(std::ranges::count_if(player.frames, [](int n) { return n >= 150 && n < 180; }), 0);
   EXPECT_GE(player.frames.back(), 180);
+}
+
+TEST(Stream, ASeekBetweenKeyFramesGoesOnAtOnce) {
+  const std::string path = temp_path("seek.ts");
+  testing::write_video(path, {.frames = 152, .rate = 1, .key_every = 150, .global_header = false});
+  Player player;
+  const auto stream = open(path);
+  stream->seek(20'000);  // more than two minutes before the next one
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+  stream->stop();
+  EXPECT_EQ(player.frames.front(), 150);
+}
+
+TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
+  const std::string video = temp_path("mute.flv"), path = temp_path("sound.flv");
+  testing::write_video(video, {.codec = "flv"});
+  {  // a tag of sound after each tag
+    std::ifstream in(video, std::ios::binary);
+    const std::vector<uint8_t> bytes(std::istreambuf_iterator<char>(in), {});
+    platform::ByteReader tags(bytes, true);
+    platform::ByteWriter out(true);
+    out.bytes(tags.bytes(13));
+    while (tags.left()) {
+      const uint32_t kind_and_size = tags.u32(), time = tags.u32();
+      out.u32(kind_and_size);
+      out.u32(time);
+      out.bytes(tags.bytes(3 + (kind_and_size & 0xFFFFFF) + 4));
+      out.u32(8 << 24 | 3);
+      out.u32(time);
+      out.zeros(3);
+      out.text8("\x32\x01\x01");  // one sample of 16 bits
+      out.u32(11 + 3);
+    }
+    ASSERT_TRUE(platform::write_file(path, out.data()));
+  }
+  Player player;
+  const auto stream = open("*" + path);
+  player.callback_ms = 6500;
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+  player.callback_ms = 0;
+  ASSERT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, 50)));
 }
 
 TEST(Stream, PullKeepsTheFirstThreeImages) {
@@ -249,10 +302,8 @@ void feed(CQuorlan& stream, const VideoSpec& spec, const std::function<void(int)
     };
     ParamSets sets{};
     const int sps = set_end(0), pps = set_end(sps);
-    sets.sps_length = static_cast<uint32_t>(sps);
-    sets.pps_length = static_cast<uint32_t>(pps - sps);
-    memcpy(sets.sps, head, sets.sps_length);
-    memcpy(sets.pps, head + sps, sets.pps_length);
+    sets.sps.store({head + 4, head + sps});
+    sets.pps.store({head + sps + 4, head + pps});
     const auto half = static_cast<uint16_t>(packet.size / 2);
     RtpPacketBuf second{packet.data + half, static_cast<uint16_t>(packet.size - half), nullptr};
     const RtpPacketBuf first{packet.data, half, &second};
@@ -260,39 +311,9 @@ void feed(CQuorlan& stream, const VideoSpec& spec, const std::function<void(int)
     frame.fourcc = make_fourcc('H', '2', '6', '4');
     frame.key = packet.flags & AV_PKT_FLAG_KEY;
     frame.timestamp = 0xFFFFFF00u + static_cast<uint32_t>(number) * 3600;  // passes its end
-    stream.outframe(&frame, &sets, &first);
+    stream.outframe(&frame, frame.key ? &sets : nullptr, &first);
     ++number;
   });
-}
-
-struct Recorded {
-  std::vector<double> times;
-  bool first_is_key = false;
-  int pictures = 0;
-};
-Recorded read_back(const std::string& path) {
-  Recorded result;
-  AVFormatContext* file = nullptr;
-  if (avformat_open_input(&file, path.c_str(), nullptr, nullptr) < 0) return result;
-  avformat_find_stream_info(file, nullptr);
-  const AVCodecParameters& codec = *file->streams[0]->codecpar;
-  DecoderPtr decoder(avcodec_alloc_context3(avcodec_find_decoder(codec.codec_id)));
-  avcodec_parameters_to_context(decoder.get(), &codec);
-  avcodec_open2(decoder.get(), decoder->codec, nullptr);
-  PacketPtr packet(av_packet_alloc());
-  FramePtr frame(av_frame_alloc());
-  for (bool more = true; more;) {
-    more = av_read_frame(file, packet.get()) >= 0;
-    if (more) {
-      if (result.times.empty()) result.first_is_key = packet->flags & AV_PKT_FLAG_KEY;
-      result.times.push_back(static_cast<double>(packet->dts) * av_q2d(file->streams[0]->time_base));
-    }
-    avcodec_send_packet(decoder.get(), more ? packet.get() : nullptr);
-    while (avcodec_receive_frame(decoder.get(), frame.get()) >= 0) ++result.pictures;
-    av_packet_unref(packet.get());
-  }
-  avformat_close_input(&file);
-  return result;
 }
 
 TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
@@ -337,11 +358,11 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
     stream->record("");
     while (stream->record(path + ".second") == E_UNEXPECTED) platform::pause_ms(1);
     stream->stop();
-    const Recorded recorded = read_back(path);
+    const testing::Recording recorded = testing::read_recording(path);
     ASSERT_GE(recorded.times.size(), 50u) << name;  // from number 10 on, or from 0 when that still waited
     EXPECT_EQ(recorded.times.size() % 10, 0u);
-    EXPECT_TRUE(recorded.first_is_key);
-    EXPECT_EQ(recorded.pictures, static_cast<int>(recorded.times.size()));
+    EXPECT_TRUE(recorded.starts_with_key);
+    EXPECT_EQ(recorded.numbers.size(), recorded.times.size());
     for (size_t i = 0; i < recorded.times.size(); ++i) EXPECT_NEAR(recorded.times[i], i * 0.04, 0.002) << name;
   }
 }

@@ -7,7 +7,7 @@
 
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/mgr.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_net.h"
 #include "platform/bytes.h"
 #include "platform/text.h"
 

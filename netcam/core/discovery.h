@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "netcam/core/records.h"
-#include "netcam/core/usys_transceiver.h"
+#include "netcam/usys/usys_transceiver.h"
 
 namespace quorlan {
 

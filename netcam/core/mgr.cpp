@@ -4,13 +4,15 @@
 #include <tuple>
 
 #include "netcam/core/cmd.h"
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {
 namespace {
 
 constexpr uint64_t kUnseen = 3000;  // ms
+// Each has a socket, and anybody on the network can claim to be one. The reactor watches 64, still images included.
+constexpr size_t kMostCameras = 48;
 
 // What makes a camera another one, or moves it.
 auto identity(const DiscCmdFndRes& r) {
@@ -122,6 +124,7 @@ void CMgr::clear() {
 void CMgr::add(const usys_smartptr<DiscCmdFndRes>& response) {
   const uint64_t now = platform::tick_ms();
   const std::string& serial = response->serial;
+  if (serial.empty()) return;  // no caller could name it
   usys_smartptr<cmd_session> known;
   std::vector<usys_smartptr<cmd_session>> dropped;
   {
@@ -143,6 +146,7 @@ void CMgr::add(const usys_smartptr<DiscCmdFndRes>& response) {
         dropped.push_back(item.second.session);
         return true;
       });
+      if (entries_.size() >= kMostCameras) return;
     }
   }
   if (known) {

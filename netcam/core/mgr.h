@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "netcam/core/records.h"
-#include "netcam/core/usys_reactor.h"
+#include "netcam/usys/usys_reactor.h"
 
 namespace quorlan {
 

@@ -10,8 +10,8 @@
 #include <memory>
 
 #include "netcam/core/discovery.h"
-#include "netcam/core/usys_log.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
 
 namespace quorlan {
 namespace {
@@ -98,7 +98,8 @@ struct Network : usys_smartptr_mtbase {
 };
 
 std::mutex g_lock;
-usys_smartptr<Network> g_network;
+// Never destroyed: a process may end without the last Quorlan_Fini, while the reactor runs.
+usys_smartptr<Network>& g_network = *new usys_smartptr<Network>;
 
 usys_smartptr<Network> network() {
   const std::lock_guard guard(g_lock);

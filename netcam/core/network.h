@@ -4,7 +4,7 @@
 #include <string>
 
 #include "netcam/core/mgr.h"
-#include "netcam/core/usys_reactor.h"
+#include "netcam/usys/usys_reactor.h"
 
 namespace quorlan {
 

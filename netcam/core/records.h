@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "netcam/core/usys_smartptr.h"
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
+#include "netcam/usys/usys_smartptr.h"
 
 namespace quorlan {
 

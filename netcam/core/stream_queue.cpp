@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {

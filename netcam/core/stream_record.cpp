@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {
@@ -104,6 +104,9 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   stream->avg_frame_rate = frame_rate(video);
   // This container knows frames at a fixed rate only; the others keep the time stamps.
   const bool fixed_rate = strcmp(format->name, "avi") == 0;
+  if (fixed_rate && video.codec->codec_id == AV_CODEC_ID_HEVC) {  // for which it has no name by itself
+    stream->codecpar->codec_tag = make_fourcc('H', 'E', 'V', 'C');
+  }
   stream->time_base = fixed_rate ? av_inv_q(stream->avg_frame_rate) : video.time_base;
   error = avformat_write_header(file_, nullptr);
   if (error < 0) {

@@ -15,7 +15,7 @@ extern "C" {
 
 // The thread sanitizer doesn't see how the media libraries' own threads meet: they are not compiled with it.
 extern "C" __attribute__((used, visibility("default"))) inline const char* __tsan_default_suppressions() {
-  return "race:libavcodec.so\nrace:libavutil.so\nrace:libtbb.so\n";
+  return "race:libavcodec.so\nrace:libavutil.so\nrace:libtbb.so\nrace:libx265.so\n";
 }
 
 namespace quorlan::testing {
@@ -56,6 +56,7 @@ struct VideoSpec {
   AVPixelFormat format = AV_PIX_FMT_YUV420P;
   int64_t bit_rate = 0;  // 0: the encoder's usual quality
   bool global_header = true;
+  std::string options;  // the encoder's own: "aud=1"
   std::function<std::vector<uint8_t>(int width, int height, int number)> paint = numbered_picture;
 };
 
@@ -79,6 +80,11 @@ void encode_video(const VideoSpec& spec, F&& packet_ready) {
   if (spec.bit_rate) context->bit_rate = spec.bit_rate;
   if (spec.global_header) context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
   if (spec.codec == "libx264") must(av_opt_set(context->priv_data, "preset", spec.preset.c_str(), 0), "options");
+  if (spec.codec == "libx265") {
+    av_opt_set(context->priv_data, "preset", spec.preset.c_str(), 0);
+    av_opt_set(context->priv_data, "x265-params", "log-level=error:pools=none:info=0", 0);
+  }
+  if (!spec.options.empty()) must(av_set_options_string(context->priv_data, spec.options.c_str(), "=", ","), "options");
   context->thread_count = 1;
   must(avcodec_open2(context, codec, nullptr), "encoder");
 

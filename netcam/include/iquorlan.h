@@ -1,7 +1,21 @@
-// The interface behind a stream handle, for callers that need more than the flat functions. The order of the virtual
-// functions is part of the boundary.
-#pragma once
-#include "netcam/include/quorlan.h"
+// Quorlan for C++20: the interface behind a stream handle, and all of quorlan.h. Include it in the place of that one.
+// The order of the virtual functions is part of the boundary.
+#ifndef IQUORLAN_H
+#ifdef QUORLAN_H
+#error "Include iquorlan.h in the place of quorlan.h, or before it."
+#endif
+#define IQUORLAN_H
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/message.h"
+#include "platform/types.h"
+
+using QuorlanImageHeader = BitmapInfoHeader;
+#include "quorlan.h"
+
+static_assert(sizeof(QuorlanInst) == 1032 && offsetof(QuorlanInst, state) == 512 && offsetof(QuorlanInst, para) == 520);
+static_assert(sizeof(QuorlanNetwork) == 388 && offsetof(QuorlanNetwork, gateway) == 260);
 
 constexpr Guid kUnknownId{0x00000000, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x56, 0x67, 0xCA, 0x8D, 0xF9}};
@@ -10,8 +24,7 @@ constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x5
 // Where the next frame is to be written: at least biSizeImage bytes, or null to skip the frame.
 using QUORLAN_BUFFER_PROVIDER = void* (*)(void* ctx);
 
-class IQuorlanImpl {
- public:
+struct IQuorlanImpl {
   virtual HRESULT QueryInterface(const Guid& id, void** result) = 0;
   // Count nothing and return 2: a stream lives from Quorlan_Open to Quorlan_Close.
   virtual uint32_t AddRef() = 0;
@@ -26,3 +39,13 @@ class IQuorlanImpl {
  protected:
   ~IQuorlanImpl() = default;
 };
+
+// The functions as pointers, for callers that load the library by name: QUORLAN_FUNCTIONS gives the names to bind.
+struct QuorlanApi {
+#define QUORLAN_MEMBER(result, name, arguments) result(*name) arguments = nullptr;
+  QUORLAN_FUNCTIONS(QUORLAN_MEMBER)
+#undef QUORLAN_MEMBER
+};
+static_assert(sizeof(QuorlanApi) == 39 * sizeof(void*));
+
+#endif

@@ -2,10 +2,10 @@
 
 #include <atomic>
 
-#include "netcam/core/usys_log.h"
-#include "netcam/core/usys_net.h"
-#include "netcam/core/usys_transceiver.h"
 #include "netcam/oep/gep_message.h"
+#include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
+#include "netcam/usys/usys_transceiver.h"
 
 namespace quorlan {
 namespace {

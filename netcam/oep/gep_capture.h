@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "netcam/core/usys_reactor.h"
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
+#include "netcam/usys/usys_reactor.h"
 
 namespace quorlan {
 

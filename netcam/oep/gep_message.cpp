@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/bytes.h"
 #include "platform/bzip2.h"
 

@@ -10,24 +10,18 @@
 #include "netcam/core/discovery.h"
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/network.h"
-#include "netcam/core/usys_net.h"
+#include "netcam/n2f/testing.h"
 #include "netcam/sim/sim_camera.h"
 #include "netcam/sim/sim_net.h"
+#include "netcam/usys/usys_net.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 
 namespace quorlan {
 namespace {
 
-using testing::ElementsAre;
-
-testing::AssertionResult becomes(const std::function<bool()>& condition) {
-  for (int i = 0; i < 3000; ++i) {
-    if (condition()) return testing::AssertionSuccess();
-    platform::pause_ms(10);
-  }
-  return testing::AssertionFailure() << "not within half a minute";
-}
+using testing::becomes;
+using ::testing::ElementsAre;
 
 std::atomic<int> g_changes = 0;
 
@@ -129,6 +123,24 @@ TEST(Devices, FallSilentAndComeBack) {
   EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
   EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));  // a stream that stayed open learns it
   device_table()->leave(heard.get());
+}
+
+TEST(Devices, AFloodOfAnswersFillsTheTableAndNoMore) {
+  const Library library;
+  std::atomic<bool> done = false;
+  network_reactor()->post_task([&] {
+    for (int i = 0; i < 1500; ++i) {
+      const auto response = make_counted<DiscCmdFndRes>();
+      response->serial = i ? "qz" + std::to_string(i) : "";
+      response->address = ipv4_text(0x7F010001 + i);
+      device_table()->add(response);
+    }
+    EXPECT_EQ(Library::listed().size(), 48u);
+    EXPECT_EQ(g_changes, 48);
+    EXPECT_FALSE(device_table()->find(""));
+    done = true;
+  });
+  EXPECT_TRUE(becomes([&] { return done.load(); }));
 }
 
 TEST(Devices, TakeNetworkSettings) {

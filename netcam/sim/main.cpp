@@ -7,7 +7,7 @@ extern "C" {
 #include <cstdio>
 #include <exception>
 
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/text.h"
 

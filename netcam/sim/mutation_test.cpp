@@ -7,11 +7,60 @@
 
 #include "netcam/core/cmd.h"
 #include "netcam/core/discovery.h"
+#include "netcam/core/stream_frames.h"
+#include "netcam/n2f/channel_protocol.h"
+#include "netcam/n2f/rtsp_login.h"
+#include "netcam/n2f/rtsp_message.h"
+#include "netcam/n2f/sdp.h"
+#include "netcam/n2f/testing.h"
 #include "netcam/oep/gep_message.h"
 #include "netcam/sim/sim_camera.h"
+#include "platform/bytes.h"
 
 namespace quorlan {
 namespace {
+
+using testing::from_hex;
+using testing::kSps;
+
+// Up to the packet that the decoder gets.
+auto rtp_parser(uint32_t codec) {
+  return [codec, buffer = std::make_shared<RtpPacketBuf>()](std::span<const uint8_t> data) {
+    RtpFormat format;
+    format.codecs.fill(codec);
+    std::ranges::copy(data, buffer->room().begin());
+    buffer->received = static_cast<uint16_t>(data.size());
+    if (!buffer->Parse(format)) return;
+    EXPECT_TRUE(buffer->data >= buffer->storage.data() &&
+                buffer->data + buffer->length <= &buffer->room()[data.size()]);
+    FrameAssembler().assemble({.fourcc = codec, .key = true}, nullptr, buffer.get());
+  };
+}
+
+// Gives each item to the parser of its kind.
+auto stream_parser(const std::function<StreamItem(std::span<const uint8_t>)>& next) {
+  return [next](std::span<const uint8_t> data) {
+    for (StreamItem item; (item = next(data)).length; data = data.subspan(item.length)) {
+      ASSERT_LE(item.length, data.size());
+      if (const auto control = unpack_control_packet(item.body)) unpack_parameter_sets(control->payload);
+      rtsp_status(as_text(item.head));
+      RtspLogin("a", "b").InitAuthorization(as_text(item.head));
+      ParseDescribeSdpAck("rtsp://h/a", as_text(item.head), as_text(item.body));
+    }
+  };
+}
+
+std::vector<uint8_t> rtsp_stream() {
+  const std::string sdp =
+      "v=0\r\na=control:*\r\nm=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=control:/t\r\n"
+      "a=fmtp:96 sprop-parameter-sets=Z0LAHtoCgPbARAAAAwAEAAADAMo8WLqA,aLs=\r\n";
+  platform::ByteWriter out;
+  out.text8("RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a\", nonce=b\r\n\r\n");
+  out.text8("RTSP/1.0 200 OK\r\nContent-Base: rtsp://h/\r\nContent-Length: " + std::to_string(sdp.size()) + "\r\n\r\n" +
+            sdp);
+  out.bytes(from_hex("24 00 0002 AAAA 24 01 0001 BB"));
+  return out.take();
+}
 
 TEST(Parsers, SurviveDamagedMessages) {
   const SessionId id{7};
@@ -37,10 +86,21 @@ TEST(Parsers, SurviveDamagedMessages) {
     const char* name;
     std::vector<uint8_t> valid;
     std::function<void(std::span<const uint8_t>)> parse;
-  } cases[] = {{"find response", netsim::find_response(camera, "127.0.0.2", id), found},
-               {"control", netsim::control_message(1, 1, 1, 5, 1000), control},
-               {"still image", netsim::still_response(still, 1), capture},
-               {"compressed still image", netsim::still_response(packed, 1), capture}};
+  } cases[] = {
+      {"find response", netsim::find_response(camera, "127.0.0.2", id), found},
+      {"control", netsim::control_message(1, 1, 1, 5, 1000), control},
+      {"still image", netsim::still_response(still, 1), capture},
+      {"compressed still image", netsim::still_response(packed, 1), capture},
+      {"H.264 aggregate", testing::rtp(1, "78 0002 09F0 0018" + kSps + "0002 68BB 0002 6580"), rtp_parser(kH264)},
+      {"H.264 fragment", from_hex("B1 60 0001 00000000 00000000 11111111 BEDE0001 22222222 7C87 42C01E 0002"),
+       rtp_parser(kH264)},
+      {"H.265 aggregate", testing::rtp(1, "6001 0003 4001AA 0003 4201BB 0003 4401CC"), rtp_parser(kH265)},
+      {"H.265 fragment", testing::rtp(1, "6201 93 80"), rtp_parser(kH265)},
+      {"SPS", from_hex("640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640"), ReadSpsSize},
+      {"RTSP", rtsp_stream(), stream_parser([](auto data) { return next_rtsp_item(data, {}); })},
+      {"TCP frame with a control packet",
+       from_hex("00 7E7E0032 807A 0000 00000000 00000000 0009 0022 00000001" + kSps + "00000001 68BB"),
+       stream_parser(next_tcp_frame)}};
   std::mt19937 random(1);
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

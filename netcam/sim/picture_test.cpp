@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
 #include "netcam/sim/sim_picture.h"
 
 namespace {

@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "camera/sim/scene.h"
+#include "netcam/sim/sim_rtp.h"
 #include "platform/event.h"
 
 namespace netsim {
@@ -63,6 +64,7 @@ struct CameraOptions {
   enum class Login { None, Basic, Digest } login = Login::None;
   std::string user = "admin", password = "1234";
   bool parameter_sets_in_sdp = true;  // else in the stream, before each key frame
+  RtpOptions rtp;
 
   static std::array<Range, 23> default_ranges();
 };
@@ -113,6 +115,7 @@ class Camera {
   std::atomic<bool> silent_discovery = false, silent_control = false;
   std::atomic<bool> silent_video = false;                 // accepts, but neither answers nor sends
   std::atomic<int> drop_packet = -1, repeat_packet = -1;  // RTP packets, counted from 0 for each client
+  std::atomic<int> late_packet = -1;                      // is sent after the one that follows it
   // From the next key frame on the video has this size.
   void set_video_size(int width, int height);
 

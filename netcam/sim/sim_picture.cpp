@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "netcam/core/test_video.h"
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
 
 namespace netsim {
 namespace {

@@ -10,6 +10,7 @@
 #include <map>
 #include <optional>
 #include <system_error>
+#include <utility>
 
 #include "netcam/core/test_video.h"
 #include "netcam/sim/sim_net.h"
@@ -23,7 +24,6 @@ namespace netsim {
 namespace {
 
 constexpr int kRate = 25;
-constexpr size_t kPayload = 1400;
 
 // The numbered picture with a rough strip below its middle: a key frame then takes many packets, as a camera's does.
 std::vector<uint8_t> paint(int width, int height, int number) {
@@ -131,7 +131,8 @@ class RtspClient {
   std::string describe();
   std::string set_up(const std::string& transport);
   bool send_frame();
-  bool send_packet(std::span<const uint8_t> head, std::span<const uint8_t> payload, bool last);
+  bool send_packet(std::span<const uint8_t> payload, uint32_t time, bool last);
+  bool transmit(std::span<const uint8_t> packet);
 
   Video& video_;
   const int connection_;
@@ -144,6 +145,7 @@ class RtspClient {
   std::shared_ptr<const Clip> clip_;
   size_t place_ = 0;
   bool new_sets_ = false;
+  std::vector<uint8_t> late_;
 };
 
 void RtspClient::run() {
@@ -151,7 +153,8 @@ void RtspClient::run() {
   for (;;) {
     int64_t wait = -1;
     if (playing_) {
-      const uint64_t due = started_ + uint64_t{frame_} * 1000 / kRate, now = platform::tick_ms();
+      const uint64_t due = started_ + uint64_t{frame_} * 1000 / kRate / video_.options.rtp.speed;
+      const uint64_t now = platform::tick_ms();
       wait = due > now ? static_cast<int64_t>(due - now) : 0;
     }
     const int ready = wait_readable({&connection_, 1}, video_.services.stopped, wait);
@@ -217,17 +220,18 @@ bool RtspClient::answer(const Request& request) {
 }
 
 std::string RtspClient::describe() {
-  std::string format = "a=fmtp:96 packetization-mode=1";
+  const bool h265 = video_.options.rtp.h265;
+  std::string format = h265 ? "a=rtpmap:96 H265/90000\r\na=fmtp:96 profile-id=1"
+                            : "a=rtpmap:96 H264/90000\r\na=fmtp:96 packetization-mode=1";
   if (video_.options.parameter_sets_in_sdp) {
-    const char* between = "; sprop-parameter-sets=";
-    for (const auto& set : video_.clip(false)->sets) {
-      format += between + base64(set);
-      between = ",";
-    }
+    const char* const names[2][3] = {{"; sprop-parameter-sets=", ",", ","},
+                                     {"; sprop-vps=", "; sprop-sps=", "; sprop-pps="}};
+    const auto clip = video_.clip(false);
+    for (size_t i = 0; i < clip->sets.size() && i < 3; ++i) format += names[h265][i] + base64(clip->sets[i]);
   }
   const std::string& address = video_.camera.address();
   return "v=0\r\no=- 0 0 IN IP4 " + address + "\r\ns=Simulated camera\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\n" +
-         "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n" + format + "\r\na=control:track1\r\n";
+         "m=video 0 RTP/AVP 96\r\n" + format + "\r\na=control:track1\r\n";
 }
 
 std::string RtspClient::set_up(const std::string& transport) {
@@ -253,7 +257,7 @@ std::string RtspClient::set_up(const std::string& transport) {
          ";server_port=" + port_of(rtp_) + '-' + port_of(rtcp_);
 }
 
-// Each unit in one packet, or cut into fragments; the last packet of the frame carries the marker.
+// The last packet of the frame carries the marker.
 bool RtspClient::send_frame() {
   if (!clip_ || clip_->frames[place_].key) {
     if (const auto newest = video_.clip(false); newest != clip_) {
@@ -269,49 +273,43 @@ bool RtspClient::send_frame() {
     units.assign(clip_->sets.begin(), clip_->sets.end());
   }
   units.insert(units.end(), frame.units.begin(), frame.units.end());
-  bool sent = true;
-  for (size_t i = 0; i < units.size() && sent; ++i) {
-    std::span<const uint8_t> unit = units[i];
-    const bool last = i + 1 == units.size();
-    if (unit.size() <= kPayload) {
-      sent = send_packet({}, unit, last);
-      continue;
-    }
-    const uint8_t type = unit[0];
-    unit = unit.subspan(1);
-    for (uint8_t start = 0x80; !unit.empty() && sent; start = 0) {
-      const size_t n = std::min(unit.size(), kPayload - 2);
-      const uint8_t end = n == unit.size() ? 0x40 : 0;
-      const uint8_t head[] = {static_cast<uint8_t>((type & 0xE0) | 28),
-                              static_cast<uint8_t>(start | end | (type & 0x1F))};
-      sent = send_packet(head, unit.first(n), last && end);
-      unit = unit.subspan(n);
-    }
+  const RtpOptions& rtp = video_.options.rtp;
+  const auto payloads = packetise(rtp, std::move(units));
+  for (const auto& payload : payloads) {
+    const bool last = &payload == &payloads.back();
+    if (last && rtp.before_last_packet) rtp.before_last_packet();
+    if (!send_packet(payload, (frame_ + frame.shown_later) * (90000 / kRate), last)) return false;
   }
   ++frame_;
-  return sent;
+  return true;
 }
 
-bool RtspClient::send_packet(std::span<const uint8_t> head, std::span<const uint8_t> payload, bool last) {
+bool RtspClient::send_packet(std::span<const uint8_t> payload, uint32_t time, bool last) {
   const int number = packets_++;
   if (video_.camera.silent_video || number == video_.camera.drop_packet) return true;
   platform::ByteWriter out(true);
   if (interleaved_) {
     out.u16(0x2400);  // "$", channel 0
-    out.u16(static_cast<uint16_t>(12 + head.size() + payload.size()));
+    out.u16(static_cast<uint16_t>(12 + payload.size()));
   }
   out.u8(0x80);
   out.u8(static_cast<uint8_t>(last ? 0x80 | 96 : 96));
-  out.u16(static_cast<uint16_t>(number));
-  out.u32(frame_ * (90000 / kRate));
+  out.u16(static_cast<uint16_t>(video_.options.rtp.first_sequence + number));
+  out.u32(time);
   out.u32(0x51534D31);
-  out.bytes(head);
   out.bytes(payload);
-  for (int times = number == video_.camera.repeat_packet ? 2 : 1; times; --times) {
-    // A client whose port is closed loses packets; it is the RTSP connection that counts.
-    if (interleaved_ && !send_all(connection_, out.data())) return false;
-    if (!interleaved_) send(rtp_, out.data().data(), out.size(), MSG_NOSIGNAL);
+  if (number == video_.camera.late_packet) {
+    late_ = out.take();
+    return true;
   }
+  if (number == video_.camera.repeat_packet && !transmit(out.data())) return false;
+  return transmit(out.data()) && (late_.empty() || transmit(std::exchange(late_, {})));
+}
+
+// A client whose port is closed loses packets; it is the RTSP connection that counts.
+bool RtspClient::transmit(std::span<const uint8_t> packet) {
+  if (interleaved_) return send_all(connection_, packet);
+  send(rtp_, packet.data(), packet.size(), MSG_NOSIGNAL);
   return true;
 }
 
@@ -413,6 +411,9 @@ std::shared_ptr<const Clip> Video::clip(bool jpeg) {
   if (jpeg) {
     spec.codec = "mjpeg";
     spec.format = AV_PIX_FMT_YUVJ420P;
+  } else {
+    if (options.rtp.h265) spec.codec = "libx265";
+    if (options.rtp.adjust_clip) options.rtp.adjust_clip(spec);
   }
   quorlan::testing::encode_video(spec, [&](AVPacket& packet, AVCodecContext& context) {
     const std::span<const uint8_t> data(packet.data, static_cast<size_t>(packet.size));
@@ -420,7 +421,7 @@ std::shared_ptr<const Clip> Video::clip(bool jpeg) {
     if (jpeg) {
       clip->frames.push_back({true, {{data.begin(), data.end()}}});
     } else {
-      clip->frames.push_back({key, split_units(data)});
+      clip->frames.push_back({key, split_units(data), static_cast<int>(packet.pts - std::ssize(clip->frames))});
       clip->sets = split_units({context.extradata, static_cast<size_t>(context.extradata_size)});
     }
   });

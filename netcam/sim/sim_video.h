@@ -18,6 +18,7 @@ struct Clip {
   struct Frame {
     bool key;
     std::vector<std::vector<uint8_t>> units;  // NAL units without start codes, or one JPEG picture
+    int shown_later = 0;                      // frames, against the order of sending
   };
   std::vector<Frame> frames;
   std::vector<std::vector<uint8_t>> sets;  // H.264: the parameter sets

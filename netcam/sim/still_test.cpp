@@ -3,10 +3,10 @@
 #include <string>
 #include <thread>
 
-#include "netcam/core/usys_reactor.h"
 #include "netcam/oep/gep_capture.h"
 #include "netcam/oep/gep_message.h"
 #include "netcam/sim/sim_camera.h"
+#include "netcam/usys/usys_reactor.h"
 #include "platform/event.h"
 #include "platform/md5.h"
 

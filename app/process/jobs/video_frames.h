@@ -7,7 +7,7 @@
 #include <deque>
 #include <mutex>
 
-#include "netcam/include/quorlan.h"
+#include "netcam/include/iquorlan.h"
 #include "platform/packed_dib.h"
 
 class VideoFrames {

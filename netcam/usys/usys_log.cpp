@@ -1,4 +1,4 @@
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-#include "netcam/core/usys_transceiver.h"
+#include "netcam/usys/usys_transceiver.h"
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
@@ -9,7 +9,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "netcam/core/usys_reactor.h"
+#include "netcam/usys/usys_reactor.h"
 
 namespace quorlan {
 

@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "netcam/core/usys_smartptr.h"
+#include "netcam/usys/usys_smartptr.h"
 #include "platform/event.h"
 
 namespace quorlan {

@@ -1,4 +1,4 @@
-#include "netcam/core/usys_net.h"
+#include "netcam/usys/usys_net.h"
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
@@ -6,7 +6,7 @@
 
 #include <cstdlib>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/text.h"
 
 namespace quorlan {

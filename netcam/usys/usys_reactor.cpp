@@ -1,11 +1,11 @@
-#include "netcam/core/usys_reactor.h"
+#include "netcam/usys/usys_reactor.h"
 
 #include <poll.h>
 
 #include <algorithm>
 #include <cerrno>
 
-#include "netcam/core/usys_log.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {

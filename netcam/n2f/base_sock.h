@@ -1,0 +1,75 @@
+// What every channel has. A socket belongs to one distribute thread and lives as long as its channel: making it is its
+// Reset and Configure, destroying it its CloseSocket.
+#pragma once
+#include <ctime>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "netcam/n2f/ch_msg.h"
+#include "netcam/n2f/channel_protocol.h"
+#include "netcam/n2f/gapi.h"
+#include "netcam/n2f/rtp_ring.h"
+
+namespace quorlan {
+
+class CBaseSocket {
+ public:
+  enum class Got {
+    Packet,   // of data: it is in the buffer
+    Other,    // something else, which is dealt with
+    Nothing,  // until the socket is readable again
+    Closed,
+  };
+
+  CBaseSocket(const CAddChMsg& request, CPtrQue& pool);
+  virtual ~CBaseSocket();
+
+  virtual N2fResult Create();
+  virtual bool Listen() { return true; }
+  virtual bool Connect(const std::string& address, uint16_t port);  // by TCP, without waiting
+  bool connecting() const { return connecting_; }
+  bool finish_connect();                       // once it is writable; false: refused
+  virtual Got Recv(RtpPacketBuf& buffer) = 0;  // one step
+  virtual bool CheckAlive();                   // every 30 s; false: to be closed
+  bool Send(std::span<const uint8_t> bytes);   // false unless all went out
+  void SendControl(ControlType type);
+  bool CountAndQueue(RtpPacketBuf* received);  // false: refused, the caller keeps the buffer
+  void LogChannel() const;
+  void raise_local(ChannelEvent event) const;
+
+  const CAddChMsg& request() const { return request_; }
+  int handle() const { return handle_; }
+  CRtpDataRing& ring() { return ring_; }
+
+  RtpFormat format;                        // with the context: CFGBase
+  std::unique_ptr<CBaseSocket> companion;  // for RTCP, on the next port; not watched
+
+ protected:
+  virtual bool OnConnected() { return true; }
+  void mark_connected();
+  void set_peer(const CSocketAddrInfo& peer);
+  void raise_connected() const;
+  bool is_stranger(const CSocketAddrInfo& source) const;  // another one than the peer that was named
+  void SetBuffersByDirection();
+  Got fill(StreamBuffer& stream);  // from a TCP connection
+  bool is_control(std::span<const uint8_t> packet) const;
+  std::optional<ControlType> ParseControl(std::span<const uint8_t> packet);
+  Got Accept(std::span<const uint8_t> packet, RtpPacketBuf& buffer);  // the packet may lie in the buffer already
+
+  CAddChMsg request_;  // the peer as it turns out to be
+  int handle_ = -1;
+  bool connected_ = false;
+  uint32_t keep_alive_count_ = 0;  // checks since the peer's last sign of life
+
+ private:
+  CRtpDataRing ring_;
+  bool connecting_ = false;
+  time_t connect_time_ = 0;
+  uint32_t connect_wait_count_ = 0, receive_idle_count_ = 0;  // checks
+  uint64_t packets_ = 0;
+  uint16_t reported_sequence_ = 0;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,29 @@
+// What a distribute thread is asked to do.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <variant>
+
+#include "netcam/n2f/n2f_api.h"
+
+namespace quorlan {
+
+// Ids run 1, 2, 3 ... through the life of the process.
+inline uint32_t next_channel_id() {
+  static std::atomic<uint32_t> last{0};
+  return ++last;
+}
+
+struct CAddChMsg : ChannelParams {
+  Protocol kind() const { return url.empty() ? protocol : Protocol::Rtsp; }
+  uint32_t channel = 0;
+  uint32_t parent = 0;  // for an RTP channel: its session's id
+};
+struct CDelChMsg {
+  uint32_t channel;
+};
+struct CCheckMsg {};
+struct CStopMsg {};
+using CMsgBody = std::variant<CAddChMsg, CDelChMsg, CCheckMsg, CStopMsg>;
+
+}  // namespace quorlan

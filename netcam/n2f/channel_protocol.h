@@ -1,0 +1,34 @@
+// What plain media channels say beside their video: control packets in RTP's form, frames on TCP, RTCP reports.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "netcam/n2f/n2f_api.h"
+#include "netcam/n2f/stream_buffer.h"
+
+namespace quorlan {
+
+constexpr int kControlPayload = 122;
+enum class ControlType : uint16_t { Active = 1, Close = 2, ParameterSets = 9 };  // Active is also the keep-alive
+
+struct ControlPacket {
+  ControlType type;
+  std::span<const uint8_t> payload;  // empty also when it says more than there is
+};
+
+// framed: for TCP.
+std::vector<uint8_t> pack_control_packet(ControlType type, const ChannelGuid& guid, bool framed);
+// Nothing: it is none, or shorter than 32 bytes.
+std::optional<ControlPacket> unpack_control_packet(std::span<const uint8_t> packet);
+// An SPS and a PPS, each with its start code. Nothing when one is missing or too long.
+std::optional<ParamSets> unpack_parameter_sets(std::span<const uint8_t> payload);
+
+// A report without figures, of a receiver for Direction::In and else of a sender, and a source description.
+std::vector<uint8_t> pack_rtcp(Direction direction, const ChannelGuid& guid);
+
+// 7E 7E, a length and a packet. Whatever else stands in front is skipped.
+StreamItem next_tcp_frame(std::span<const uint8_t> stream);
+
+}  // namespace quorlan

@@ -1,0 +1,35 @@
+// The stack's codes, and their names in the log.
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace quorlan {
+
+enum class Protocol : uint8_t { Udp = 1, Tcp = 2, Rtsp = 8 };  // Rtsp: the kind of a channel that has a URL
+enum class Direction : uint8_t { Out = 1, In = 2, InOut = 3 };
+enum class AddrMode : uint8_t {
+  Give = 0,     // connects to the given peer
+  SActive = 1,  // and announces itself there
+  RActive = 2,  // waits for the peer's first packet
+};
+
+enum class N2fResult : uint32_t {
+  Ok = 0,
+  BadProtocol = 0x80000101,
+  BadDirection = 0x80000102,
+  BadAddrMode = 0x80000103,
+  TooManySockets = 0x80000107,
+  BadAddress = 0x80000108,
+  BindFailed = 0x80000109,
+  ConnectFailed = 0x8000010a,
+  ListenFailed = 0x8000010d,
+  ThreadFull = 0x8000010e,
+  NotPosted = 0x80000203,
+  NoSuchChannel = 0x80000300,
+};
+
+std::string ProtocolName(Protocol);
+std::string DirectionName(Direction);
+std::string AddrModeName(AddrMode);
+
+}  // namespace quorlan

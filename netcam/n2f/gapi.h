@@ -1,0 +1,35 @@
+// Addresses and sockets of the stack. IPv4 only, and numeric: a name would make a distribute thread wait.
+#pragma once
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "netcam/n2f/codes.h"
+
+namespace quorlan {
+
+constexpr char kAnyAddress[] = "0.0.0.0";
+
+struct CSocketAddrInfo {
+  static std::optional<CSocketAddrInfo> Resolve(const std::string& host, uint16_t port);
+  // inet_n2str
+  std::string host() const;
+  uint16_t port() const { return ntohs(address.sin_port); }
+
+  bool operator==(const CSocketAddrInfo& other) const {
+    return address.sin_addr.s_addr == other.address.sin_addr.s_addr && address.sin_port == other.address.sin_port;
+  }
+  sockaddr* raw() { return reinterpret_cast<sockaddr*>(&address); }
+  sockaddr_in address{};
+};
+
+namespace GApi {
+
+// Bound and non-blocking; handle is -1 after a failure.
+N2fResult CreateSocket(int& handle, const std::string& address, uint16_t port, Protocol kind);
+void SetSocketBuffers(int handle, int send_size, int receive_size);
+
+}  // namespace GApi
+}  // namespace quorlan

@@ -1,0 +1,35 @@
+// Local ports for channels, by address and protocol. Only even ones: the next stays free for RTCP. Any thread.
+#pragma once
+#include <bitset>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <random>
+#include <string>
+
+#include "netcam/n2f/codes.h"
+
+namespace quorlan {
+
+class CIpPortMgr {
+ public:
+  // Init: knows the machine's addresses (GApiWin::ListLocalAddresses) and "0.0.0.0". Ports of this range are preferred.
+  CIpPortMgr(uint16_t lowest, uint16_t highest);
+  // 0: the address is unknown, or no port is free; all of that address and protocol count as free afterwards.
+  uint16_t Get(const std::string& address, Protocol protocol, uint16_t lowest, uint16_t highest);
+  bool Release(const std::string& address, Protocol protocol, uint16_t port);  // false: the address is unknown
+
+ private:
+  using PortBlock = std::bitset<32768>;  // in use, by half of the port's number
+  PortBlock* block(const std::string& address, Protocol protocol);
+  uint16_t TakeInRange(PortBlock& block, int lowest, int highest);
+  uint16_t TakeRandom(PortBlock& block, int lowest, int highest);
+  static uint16_t TakeLowest(PortBlock& block, int lowest, int highest);
+
+  const int lowest_, highest_;
+  std::mutex lock_;
+  std::map<std::string, std::pair<PortBlock, PortBlock>> blocks_;  // UDP, the rest
+  std::minstd_rand random_;
+};
+
+}  // namespace quorlan

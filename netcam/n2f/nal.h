@@ -1,0 +1,50 @@
+// What the stack knows of the units (NAL) of H.264 and H.265.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "platform/types.h"
+
+namespace quorlan {
+
+constexpr uint32_t kH264 = make_fourcc('H', '2', '6', '4'), kH265 = make_fourcc('H', '2', '6', '5');
+constexpr std::array<uint8_t, 4> kStartCode = {0, 0, 0, 1};
+
+enum class NalKind { Picture, KeyPicture, Vps, Sps, Pps, Delimiter, Other };
+constexpr bool is_picture(NalKind kind) {
+  return kind == NalKind::Picture || kind == NalKind::KeyPicture;
+}
+constexpr bool is_parameter_set(NalKind kind) {
+  return kind == NalKind::Vps || kind == NalKind::Sps || kind == NalKind::Pps;
+}
+
+// By the first byte of a unit.
+int nal_type(uint32_t codec, uint8_t first);
+NalKind nal_kind(uint32_t codec, uint8_t first);
+
+class ParamSet {
+ public:
+  bool store(std::span<const uint8_t> unit);  // without its start code; false: empty or too long
+  std::span<const uint8_t> bytes() const { return {bytes_.data(), length_}; }  // with it; empty: none
+
+ private:
+  uint32_t length_ = 0;
+  std::array<uint8_t, 256> bytes_{};
+};
+
+struct ParamSets {
+  ParamSet vps, sps, pps;  // the first for H.265 only
+  bool complete() const { return !sps.bytes().empty() && !pps.bytes().empty(); }
+};
+
+struct PictureSize {
+  uint16_t width = 0, height = 0;
+  bool operator==(const PictureSize&) const = default;
+};
+
+// Of an H.264 sequence parameter set: what follows its header byte, or the whole unit with a start code. In whole
+// blocks, as the cropping is not read; 0 by 0 when it is damaged.
+PictureSize ReadSpsSize(std::span<const uint8_t> sps);
+
+}  // namespace quorlan

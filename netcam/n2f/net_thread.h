@@ -1,0 +1,62 @@
+// A distribute thread: owns the sockets of its channels and serves them in turn.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "netcam/n2f/base_sock.h"
+#include "netcam/n2f/ch_msg.h"
+#include "netcam/n2f/ip_port_mgr.h"
+#include "netcam/n2f/ptr_que.h"
+#include "platform/event.h"
+
+namespace quorlan {
+
+class CNetThread {
+ public:
+  CNetThread(uint32_t index, CIpPortMgr& ports);  // throws when there is no thread to be had
+  ~CNetThread();                                  // does what was posted, then closes every channel
+
+  // Any thread.
+  void PostMsg(CMsgBody message);  // and SendCode: the event stands for the message socket of InitMsgSocket
+  uint32_t waiting() const { return waiting_; }  // channels that were asked for and are not open yet
+  uint32_t load() const { return open_ + waiting_; }
+
+ private:
+  struct Channel {
+    std::unique_ptr<CBaseSocket> socket;
+    uint32_t rtp_channel = 0;  // of a session
+    bool has_more = false;     // its turn was over before it had nothing left
+  };
+
+  void DistributeLoop();
+  bool OnMessages();  // false: stopped
+  void OnAddChannel(const CAddChMsg& request);
+  N2fResult open_channel(const CAddChMsg& request);
+  N2fResult open_socket(const CAddChMsg& request, size_t beside, std::unique_ptr<CBaseSocket>& socket);
+  N2fResult CreateRtcpChannel(CBaseSocket& socket);
+  uint16_t open_rtp_channel(const CBaseSocket& session);
+  bool serve(Channel& channel);  // false: to be closed
+  RtpPacketBuf* take_buffer();
+  void CheckChannels();
+  void CloseChannel(uint32_t id);  // by the thread's own decision: peer and caller are told
+  void remove_channel(uint32_t id);
+
+  const uint32_t index_;
+  CIpPortMgr& ports_;
+  std::atomic<uint32_t> open_{0}, waiting_{0};
+  std::mutex lock_;
+  std::vector<CMsgBody> messages_;  // under the lock
+  platform::Event posted_{false};
+
+  // The thread's own.
+  CPtrQue pool_;
+  std::map<uint32_t, Channel> channels_;  // by id, also the select set (AddToSelectSet, RemoveFromSelectSet)
+  std::thread thread_;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,42 @@
+// A thread's packet buffers: made once and used again, the last one given back first (there is no PushBack).
+#pragma once
+#include <cstddef>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "netcam/n2f/rtp_packet.h"
+
+namespace quorlan {
+
+class CPtrQue {
+ public:
+  CPtrQue(size_t at_first, size_t most) : most_(most) {
+    all_.reserve(most);
+    while (all_.size() < at_first) PushFront(make());
+  }
+
+  // Null: the most that it may have are all in use.
+  RtpPacketBuf* Pop() {
+    if (!free_) return all_.size() < most_ ? make() : nullptr;
+    RtpPacketBuf* const taken = free_;
+    free_ = std::exchange(taken->next, nullptr);
+    return taken;
+  }
+  // A whole chain, which may be null.
+  void PushFront(RtpPacketBuf* chain) {
+    while (chain) {
+      RtpPacketBuf* const rest = std::exchange(chain->next, free_);
+      free_ = std::exchange(chain, rest);
+    }
+  }
+
+ private:
+  RtpPacketBuf* make() { return all_.emplace_back(std::make_unique_for_overwrite<RtpPacketBuf>()).get(); }
+
+  const size_t most_;
+  std::vector<std::unique_ptr<RtpPacketBuf>> all_;
+  RtpPacketBuf* free_ = nullptr;
+};
+
+}  // namespace quorlan

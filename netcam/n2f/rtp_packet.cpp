@@ -1,0 +1,125 @@
+#include "netcam/n2f/rtp_packet.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/bytes.h"
+
+namespace quorlan {
+namespace {
+
+// One payload inside its packet's storage. What lies in front of it has been read and may be written over.
+class Depacketiser {
+ public:
+  Depacketiser(RtpPacketBuf& packet, uint32_t codec) : packet_(packet), codec_(codec), head_(codec == kH265 ? 2 : 1) {}
+
+  // Empty: damaged, or of a kind that only interleaved packetisation has.
+  std::span<const uint8_t> DepacketiseNal(std::span<uint8_t> payload) {
+    if (payload.size() < head_) return {};
+    const int type = nal_type(codec_, payload[0]);
+    const int aggregate_type = codec_ == kH265 ? 48 : 24, fragment_type = codec_ == kH265 ? 49 : 28;
+    if (type < aggregate_type) return unit(payload);
+    if (type == aggregate_type) return aggregate(payload.subspan(head_));
+    if (type == fragment_type) return fragment(payload);
+    return {};
+  }
+
+  std::span<const uint8_t> sps;  // after its header byte, if one begins in the packet
+
+ private:
+  NalKind note(uint8_t first) {
+    const NalKind kind = nal_kind(codec_, first);
+    packet_.key |= kind == NalKind::KeyPicture || is_parameter_set(kind);
+    packet_.picture |= is_picture(kind);
+    return kind;
+  }
+
+  // A unit, or the beginning of one: gets its start code.
+  std::span<const uint8_t> unit(std::span<uint8_t> bytes) {
+    const NalKind kind = note(bytes[0]);
+    const bool first_slice = bytes.size() > head_ && bytes[head_] & 0x80;
+    packet_.entry |= kind == NalKind::Vps || kind == NalKind::Sps || (kind == NalKind::KeyPicture && first_slice);
+    if (kind == NalKind::Sps && sps.empty()) sps = bytes.subspan(1);
+    uint8_t* const start = bytes.data() - kStartCode.size();
+    std::ranges::copy(kStartCode, start);
+    return {start, kStartCode.size() + bytes.size()};
+  }
+
+  // STAP-A, AP. The units move to the front of the storage, whose headroom keeps them from reaching what is unread.
+  std::span<const uint8_t> aggregate(std::span<const uint8_t> units) {
+    platform::ByteReader in(units, true);
+    size_t written = 0;
+    while (in.left()) {
+      const auto one = in.bytes(in.u16());
+      if (one.size() < head_) return {};
+      uint8_t* const to = packet_.storage.data() + written + kStartCode.size();
+      memmove(to, one.data(), one.size());
+      written += unit({to, one.size()}).size();
+    }
+    return {packet_.storage.data(), written};
+  }
+
+  // FU-A, FU.
+  std::span<const uint8_t> fragment(std::span<uint8_t> payload) {
+    if (payload.size() <= head_ + 1) return {};
+    const uint8_t own = payload[head_];
+    const auto first = static_cast<uint8_t>(codec_ == kH265 ? (payload[0] & 0x81) | (own & 63) << 1
+                                                            : (payload[0] & 0xE0) | (own & 31));
+    if (!(own & 0x80)) {
+      note(first);
+      return payload.subspan(head_ + 1);
+    }
+    if (codec_ == kH265) payload[2] = payload[1];
+    payload[1] = first;
+    return unit(payload.subspan(1));
+  }
+
+  RtpPacketBuf& packet_;
+  const uint32_t codec_;
+  const size_t head_;  // bytes of a unit's header
+};
+
+}  // namespace
+
+bool RtpPacketBuf::Parse(RtpFormat& format) {
+  const std::span<uint8_t> bytes = room().first(received);
+  platform::ByteReader in(bytes, true);
+  const uint8_t first = in.u8(), second = in.u8();
+  const int type = second & 127;
+  marker = second & 128;
+  sequence = in.u16();
+  timestamp = in.u32();
+  in.skip(4 + 4 * (first & 15u));  // its source, and those that contributed
+  if (first & 0x10) {              // an extension
+    in.u16();
+    in.skip(4 * size_t{in.u16()});
+  }
+  if (!in.ok() || !(first & 0x80)) return false;
+  const size_t padding = first & 0x20 ? bytes.back() : 0;
+  if (in.left() <= padding) return false;
+  const std::span<uint8_t> payload = bytes.subspan(in.position(), in.left() - padding);
+
+  key = picture = entry = false;
+  std::span<const uint8_t> result = payload;
+  if (format.depacketise) {
+    const uint32_t told = format.GetPayloadCodec(type);
+    Depacketiser units(*this, told ? told : kH264);
+    result = units.DepacketiseNal(payload);
+    if (result.empty()) {
+      ++format.errors;
+      return false;
+    }
+    // A plain channel is told no codec: a parameter set shows which payload type is the video.
+    if (key && !format.size.width && told != kH265) {
+      format.size = ReadSpsSize(units.sps.empty() ? format.sets.sps.bytes() : units.sps);
+      if (format.size.width || !units.sps.empty()) format.SetPayloadCodec(type, kH264);
+    }
+  }
+  codec = format.GetPayloadCodec(type);
+  data = result.data();
+  length = static_cast<uint16_t>(result.size());
+  next = nullptr;
+  return codec != 0;
+}
+
+}  // namespace quorlan

@@ -1,0 +1,47 @@
+// One received RTP packet, whose payload is rewritten where it lies into units with start codes (RFC 6184, RFC 7798).
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "netcam/n2f/nal.h"
+
+namespace quorlan {
+
+constexpr size_t kRtpHeader = 12, kLongestPacket = 1536;
+
+// What a channel knows of its video, and learns from its packets.
+struct RtpFormat {
+  uint32_t GetPayloadCodec(int type) const { return codecs[type & 127]; }  // 0: none
+  void SetPayloadCodec(int type, uint32_t codec) { codecs[type & 127] = codec; }
+
+  std::array<uint32_t, 128> codecs{};
+  bool depacketise = true;
+  ParamSets sets;  // those that were told outside the stream
+  PictureSize size;
+  uint32_t errors = 0;  // payloads that could not be depacketised
+};
+
+struct RtpPacketBuf {
+  // Where a packet is to be received.
+  std::span<uint8_t> room() { return std::span(storage).subspan(kHeadroom); }
+  // Of the first `received` bytes of the room. False: refused, as damaged or of no known video.
+  bool Parse(RtpFormat& format);
+
+  const uint8_t* data = nullptr;
+  uint16_t length = 0;
+  RtpPacketBuf* next = nullptr;  // of a frame, or of the free ones
+
+  uint16_t received = 0, sequence = 0;
+  uint32_t timestamp = 0, codec = 0;
+  bool marker = false;
+  bool key = false;      // holds a key picture or a parameter set
+  bool picture = false;  // holds anything of a picture
+  bool entry = false;    // decoding can begin here
+
+  // An aggregated unit takes at least three bytes, and two more with its start code.
+  static constexpr size_t kHeadroom = kLongestPacket / 3 * 2;
+  std::array<uint8_t, kHeadroom + kLongestPacket> storage;
+};
+
+}  // namespace quorlan

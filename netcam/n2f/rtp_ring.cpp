@@ -1,0 +1,92 @@
+#include "netcam/n2f/rtp_ring.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace quorlan {
+namespace {
+
+constexpr uint16_t kLate = 4096;          // further behind: the sender counts anew
+constexpr uint16_t kFarAhead = 1024;      // likewise
+constexpr uint32_t kLongestFrame = 4096;  // packets
+
+}  // namespace
+
+void CRtpDataRing::Put(RtpPacketBuf* packet) {
+  if (state_ == State::Collecting && ahead(*packet) == 0) {
+    ++expected_;
+    return Append(packet);
+  }
+  Flush();
+  if (state_ != State::Unseen && ahead(*packet) >= 65536 - kLate) return pool_.PushFront(packet);
+  if (state_ == State::Unseen || ahead(*packet) > kFarAhead) {
+    Reset();
+    state_ = State::Waiting;
+    expected_ = packet->sequence;
+  }
+  while (ahead(*packet) >= kSlots) {  // the expected one is given up
+    DropFrame();
+    ++expected_;
+    Flush();
+  }
+  pool_.PushFront(std::exchange(slots_[packet->sequence % kSlots], packet));
+  Flush();
+}
+
+void CRtpDataRing::Flush() {
+  while (RtpPacketBuf* const packet = std::exchange(slots_[expected_ % kSlots], nullptr)) {
+    if (packet->sequence != expected_) return pool_.PushFront(packet);  // left over from a repeated one
+    ++expected_;
+    if (state_ == State::Waiting && !packet->entry) {
+      if (packet->marker) state_ = State::Boundary;
+      pool_.PushFront(packet);
+      continue;
+    }
+    if (state_ == State::Waiting) state_ = State::Boundary;
+    Append(packet);
+  }
+}
+
+void CRtpDataRing::Append(RtpPacketBuf* packet) {
+  (last_ ? last_->next : first_) = packet;
+  last_ = packet;
+  if (!has_picture_) frame_.timestamp = packet->timestamp;
+  has_picture_ |= packet->picture || !format_.depacketise;
+  frame_.key |= packet->key;
+  frame_.bytes += packet->length;
+  if (++frame_.packets > kLongestFrame) return DropFrame();
+  // Some cameras mark each parameter set: those belong to the picture that follows.
+  if (!packet->marker || !has_picture_) return;
+  if (frame_.key) state_ = State::Collecting;
+  if (state_ == State::Collecting && g_n2f_frame_hook) {
+    frame_.fourcc = first_->codec;
+    frame_.width = format_.size.width;
+    frame_.height = format_.size.height;
+    g_n2f_frame_hook(frame_, frame_.key && format_.sets.complete() ? &format_.sets : nullptr, first_, context_);
+  }
+  end_frame();
+}
+
+void CRtpDataRing::end_frame() {
+  pool_.PushFront(first_);
+  first_ = last_ = nullptr;
+  frame_ = {};
+  has_picture_ = false;
+}
+
+void CRtpDataRing::DropFrame() {
+  end_frame();
+  state_ = State::Waiting;
+}
+
+void CRtpDataRing::Reset() {
+  end_frame();
+  for (RtpPacketBuf*& slot : slots_) pool_.PushFront(std::exchange(slot, nullptr));
+  state_ = State::Unseen;
+}
+
+size_t CRtpDataRing::held() const {
+  return frame_.packets + slots_.size() - static_cast<size_t>(std::ranges::count(slots_, nullptr));
+}
+
+}  // namespace quorlan

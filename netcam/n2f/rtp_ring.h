@@ -1,0 +1,50 @@
+// Puts a channel's packets in order and hands whole frames to the frame hook, beginning with a key frame. A packet that
+// is missing is waited for until one comes that is 512 further; then it goes on with the next key frame.
+#pragma once
+#include <array>
+#include <cstdint>
+
+#include "netcam/n2f/n2f_api.h"
+#include "netcam/n2f/ptr_que.h"
+
+namespace quorlan {
+
+class CRtpDataRing {
+ public:
+  // All three outlive it.
+  CRtpDataRing(CPtrQue& pool, const RtpFormat& format, usys_smartptr_mtbase* context)
+      : pool_(pool), format_(format), context_(context) {}
+  CRtpDataRing(const CRtpDataRing&) = delete;
+  ~CRtpDataRing() { Reset(); }
+
+  void Put(RtpPacketBuf* packet);  // a parsed one; it goes back to the pool in time
+  void Reset();
+  size_t held() const;  // packets
+
+ private:
+  static constexpr uint16_t kSlots = 512;
+  enum class State {
+    Unseen,
+    Waiting,     // somewhere in a frame
+    Boundary,    // has a frame from its beginning, which counts only if it is a key frame
+    Collecting,  // every frame counts
+  };
+
+  uint16_t ahead(const RtpPacketBuf& packet) const { return static_cast<uint16_t>(packet.sequence - expected_); }
+  void Flush();
+  void Append(RtpPacketBuf* packet);
+  void DropFrame();
+  void end_frame();
+
+  CPtrQue& pool_;
+  const RtpFormat& format_;
+  usys_smartptr_mtbase* const context_;
+  State state_ = State::Unseen;
+  uint16_t expected_ = 0;
+  std::array<RtpPacketBuf*, kSlots> slots_{};  // by sequence number
+  RtpPacketBuf *first_ = nullptr, *last_ = nullptr;
+  FrameInfo frame_;
+  bool has_picture_ = false;
+};
+
+}  // namespace quorlan

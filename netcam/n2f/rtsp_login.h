@@ -1,0 +1,24 @@
+// A session's login: Basic, or Digest without qop (RFC 2617).
+#pragma once
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace quorlan {
+
+class RtspLogin {
+ public:
+  RtspLogin(std::string user, std::string password) : user_(std::move(user)), password_(std::move(password)) {}
+  // Takes the first challenge that it can answer from the head of a 401 reply. False: there is none.
+  bool InitAuthorization(std::string_view head);
+  // A whole line of a request; empty while nothing was asked for.
+  std::string CalcAuthorization(const std::string& method, const std::string& uri) const;
+  const char* scheme() const;  // empty: none
+
+ private:
+  enum class Scheme { None, Basic, Digest } scheme_ = Scheme::None;
+  const std::string user_, password_;
+  std::string realm_, nonce_;
+};
+
+}  // namespace quorlan

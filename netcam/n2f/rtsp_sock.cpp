@@ -1,0 +1,139 @@
+#include "netcam/n2f/rtsp_sock.h"
+
+#include <utility>
+
+#include "netcam/n2f/hooks.h"
+#include "netcam/n2f/sdp.h"
+#include "platform/bytes.h"
+#include "platform/text.h"
+
+namespace quorlan {
+namespace {
+
+constexpr int kOk = 200, kUnauthorized = 401;
+constexpr uint32_t kChecksToPlay = 2;
+constexpr size_t kLongestSession = 511;
+
+}  // namespace
+
+CRtspSock::CRtspSock(const CAddChMsg& request, CPtrQue& pool, OpenRtpChannel open_rtp_channel)
+    : CBaseSocket(request, pool),
+      open_rtp_channel_(std::move(open_rtp_channel)),
+      server_{request.peer_address, request.peer_port},
+      login_(request.user, request.password) {}
+
+CRtspSock::~CRtspSock() {
+  if (state_ >= State::Setup) send_in_session("TEARDOWN");
+}
+
+bool CRtspSock::send_request(const std::string& method, const std::string& url, const std::string& lines) {
+  return Send(platform::as_bytes(method + ' ' + url + " RTSP/1.0\r\nCSeq: " + std::to_string(++sequence_) + "\r\n" +
+                                 lines + login_.CalcAuthorization(method, request_.url) + "\r\n"));
+}
+
+bool CRtspSock::send_in_session(const std::string& method, const std::string& lines) {
+  return send_request(method, session_control_, "Session: " + session_ + "\r\n" + lines);
+}
+
+bool CRtspSock::OnConnected() {
+  if (interleaved()) raise_connected();
+  state_ = State::Options;
+  return send_request("OPTIONS", request_.url, {});
+}
+
+CBaseSocket::Got CRtspSock::Recv(RtpPacketBuf& buffer) {
+  const StreamItem item = next_rtsp_item(stream_.bytes(), server_);
+  stream_.consume(item.length);
+  switch (item.kind) {
+    case StreamItem::Kind::Incomplete:
+      return fill(stream_);
+    case StreamItem::Kind::Skipped:
+      return Got::Other;
+    case StreamItem::Kind::Packet:
+      return interleaved() ? Accept(item.body, buffer) : Got::Other;
+    case StreamItem::Kind::Message:
+      if (ParseAck(as_text(item.head), as_text(item.body))) return Got::Other;
+      N2F_ERROR("Rtsp ParseAck failed");
+      break;
+    case StreamItem::Kind::Broken:
+      break;
+  }
+  return Got::Closed;
+}
+
+// There is one request under way at a time, so the state tells what a reply is about.
+bool CRtspSock::ParseAck(std::string_view head, std::string_view body) {
+  const int status = rtsp_status(head);
+  if (status < kOk) return true;  // the server's own request, or a word that it is still at work
+  switch (state_) {
+    case State::Options:
+      return SendDescribeCmd(State::Describe);
+    case State::Describe:
+    case State::DescribeWithLogin:
+      return ParseDescribeAck(status, head, body);
+    case State::Setup:
+      return ParseSetupAck(status, head);
+    case State::Play:
+      if (status == kOk) {
+        state_ = State::Playing;
+      } else {
+        N2F_ERROR("ParsePlayAck, failed");
+      }
+      return status == kOk;
+    default:
+      return true;
+  }
+}
+
+bool CRtspSock::SendDescribeCmd(State state) {
+  state_ = state;
+  N2F_PROGRESS("SendDescribeCmd, step = %u, auth = %s", static_cast<unsigned>(state), login_.scheme());
+  return send_request("DESCRIBE", request_.url, "Accept: application/sdp\r\n");
+}
+
+bool CRtspSock::ParseDescribeAck(int status, std::string_view head, std::string_view body) {
+  N2F_PROGRESS("ParseDescribeAck: %s", std::string(head).c_str());
+  if (status == kUnauthorized && state_ == State::Describe) {
+    return login_.InitAuthorization(head) && SendDescribeCmd(State::DescribeWithLogin);
+  }
+  const auto video = status == kOk ? ParseDescribeSdpAck(request_.url, head, body) : std::nullopt;
+  if (!video) return false;
+  format = video->format;
+  session_control_ = video->session_control;
+  return RequestTransport(video->track_control);
+}
+
+bool CRtspSock::RequestTransport(const std::string& track) {
+  std::string transport = "RTP/AVP/TCP;unicast;interleaved=0-1";
+  if (!interleaved()) {
+    const uint16_t port = open_rtp_channel_(*this);
+    if (!port) return false;
+    transport = "RTP/AVP;unicast;client_port=" + std::to_string(port) + '-' + std::to_string(port + 1);
+  }
+  state_ = State::Setup;
+  return send_request("SETUP", track, "Transport: " + transport + "\r\n");
+}
+
+bool CRtspSock::ParseSetupAck(int status, std::string_view head) {
+  if (status != kOk) {
+    N2F_ERROR("ParseSetupAck, failed");
+    return false;
+  }
+  std::string_view line = rtsp_header(head, "Session");
+  const std::string_view id = take_until(line, " ;,\t");
+  if (id.size() <= kLongestSession) session_ = id;
+  state_ = State::Play;
+  return send_in_session("PLAY", "Range: npt=0.000-\r\n");
+}
+
+bool CRtspSock::CheckAlive() {
+  if (state_ != State::Playing) {
+    if (++checks_before_play_ < kChecksToPlay) return true;
+    N2F_WARNING("Rtsp session does not play, Close this channel, ID=[%u]", request_.channel);
+    return false;
+  }
+  send_in_session("GET_PARAMETER");
+  return !interleaved() || CBaseSocket::CheckAlive();  // an RTP channel has its own check
+}
+
+}  // namespace quorlan

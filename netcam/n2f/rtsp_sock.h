@@ -1,0 +1,47 @@
+// An RTSP session: OPTIONS, DESCRIBE (again with a login, if the server asks), SETUP and PLAY, then GET_PARAMETER at
+// each check and TEARDOWN at its end. Any step that fails closes it. Its video comes on a UDP channel that it asks its
+// thread for, or between the replies.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "netcam/n2f/base_sock.h"
+#include "netcam/n2f/rtsp_login.h"
+#include "netcam/n2f/rtsp_message.h"
+
+namespace quorlan {
+
+class CRtspSock final : public CBaseSocket {
+ public:
+  // Opens the RTP channel of a session and returns its port; 0: failed.
+  using OpenRtpChannel = std::function<uint16_t(const CBaseSocket& session)>;
+
+  CRtspSock(const CAddChMsg& request, CPtrQue& pool, OpenRtpChannel open_rtp_channel);
+  ~CRtspSock() override;
+  Got Recv(RtpPacketBuf& buffer) override;  // RecvTcpPacket and ParseReplies
+  bool CheckAlive() override;               // KeepAlive
+
+ private:
+  enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };  // what was sent last
+
+  bool interleaved() const { return request_.protocol == Protocol::Tcp; }
+  bool OnConnected() override;
+  bool ParseAck(std::string_view head, std::string_view body);
+  bool ParseDescribeAck(int status, std::string_view head, std::string_view body);
+  bool ParseSetupAck(int status, std::string_view head);
+  bool SendDescribeCmd(State state);
+  bool RequestTransport(const std::string& track);  // and SendSetupCmd
+  bool send_request(const std::string& method, const std::string& url, const std::string& lines);
+  bool send_in_session(const std::string& method, const std::string& lines = {});
+
+  const OpenRtpChannel open_rtp_channel_;
+  const RtspPeer server_;
+  RtspLogin login_;
+  State state_ = State::Connecting;
+  uint32_t sequence_ = 0, checks_before_play_ = 0;
+  std::string session_, session_control_;
+  StreamBuffer stream_;
+};
+
+}  // namespace quorlan

@@ -1,0 +1,25 @@
+// A plain channel over TCP. With AddrMode::Give it connects and announces itself; otherwise it listens for one peer,
+// whose first frame must announce it.
+#pragma once
+#include "netcam/n2f/base_sock.h"
+
+namespace quorlan {
+
+class CTcpSock final : public CBaseSocket {
+ public:
+  using CBaseSocket::CBaseSocket;
+  N2fResult Create() override;
+  bool Listen() override;
+  bool Connect(const std::string& address, uint16_t port) override;
+  Got Recv(RtpPacketBuf& buffer) override;
+
+ private:
+  bool OnConnected() override;
+  Got accept_peer();
+  Got ReadFrame(RtpPacketBuf& buffer);
+
+  bool listening_ = false;
+  StreamBuffer stream_;
+};
+
+}  // namespace quorlan

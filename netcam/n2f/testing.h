@@ -1,0 +1,125 @@
+// For tests: the stack with hooks that note everything.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <functional>
+#include <iterator>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "netcam/n2f/n2f_api.h"
+#include "platform/clock.h"
+
+namespace quorlan::testing {
+
+using Bytes = std::vector<uint8_t>;
+
+inline ::testing::AssertionResult becomes(const std::function<bool()>& condition) {
+  for (const uint64_t end = platform::tick_ms() + 60'000; platform::tick_ms() < end; platform::pause_ms(2)) {
+    if (condition()) return ::testing::AssertionSuccess();
+  }
+  return ::testing::AssertionFailure() << "not within a minute";
+}
+
+// "80 7A", with or without blanks.
+inline Bytes from_hex(std::string text) {
+  std::erase(text, ' ');
+  Bytes bytes;
+  for (size_t i = 0; i < text.size(); i += 2)
+    bytes.push_back(static_cast<uint8_t>(std::stoi(text.substr(i, 2), {}, 16)));
+  return bytes;
+}
+
+// Of payload type 96.
+inline Bytes rtp(int sequence, const std::string& payload, bool marker = false) {
+  Bytes packet = from_hex("80 60 0000 00000E10 01020304" + payload);
+  packet[1] |= marker ? 0x80 : 0;
+  packet[2] = static_cast<uint8_t>(sequence >> 8);
+  packet[3] = static_cast<uint8_t>(sequence);
+  return packet;
+}
+inline const std::string kSps = "67 42C01EDA0280F6C044000003000400000300CA3C58BA80";  // 640 x 480
+
+// A channel's context.
+class Listener : public usys_smartptr_mtbase {
+ public:
+  struct Frame {
+    FrameInfo info;
+    Bytes bytes, sets;
+  };
+
+  static void install() {
+    g_n2f_log_hook = [](char, const char*, int, const char* format, va_list arguments) {
+      char line[256];
+      vsnprintf(line, sizeof line, format, arguments);  // for the sanitizers to see
+    };
+    g_n2f_frame_hook = [](const FrameInfo& info, const ParamSets* sets, const RtpPacketBuf* p, auto* context) {
+      Frame frame{info};
+      for (; p; p = p->next) frame.bytes.insert(frame.bytes.end(), p->data, p->data + p->length);
+      for (const auto set : {&ParamSets::vps, &ParamSets::sps, &ParamSets::pps}) {
+        if (sets) std::ranges::copy((sets->*set).bytes(), std::back_inserter(frame.sets));
+      }
+      auto& self = *static_cast<Listener*>(context);
+      const std::lock_guard guard(self.lock_);
+      self.frames_.push_back(std::move(frame));
+    };
+    g_n2f_notify_hook = [](ChannelEvent event, const ChannelEventData& data, auto* context) {
+      if (auto* self = static_cast<Listener*>(context)) {
+        const std::lock_guard guard(self->lock_);
+        self->events_.emplace_back(event, data);
+      }
+      return 0;
+    };
+  }
+
+  // Returns its id.
+  uint32_t add(ChannelParams params) {
+    params.context = this;
+    return id = CChannelMgr::AddChannel(params);
+  }
+  std::vector<Frame> frames() {
+    const std::lock_guard guard(lock_);
+    return frames_;
+  }
+  std::vector<ChannelEventData> events(ChannelEvent which) {
+    std::vector<ChannelEventData> found;
+    const std::lock_guard guard(lock_);
+    for (const auto& [event, data] : events_) {
+      if (event == which) found.push_back(data);
+    }
+    return found;
+  }
+  auto gets_frames(size_t count) {
+    return becomes([&] { return frames().size() >= count; });
+  }
+  bool closed() { return std::ranges::count(events(ChannelEvent::Closed), id, &ChannelEventData::id); }
+  auto gets_closed() {
+    return becomes([&] { return closed(); });
+  }
+
+  uint32_t id = 0;
+
+ private:
+  std::mutex lock_;
+  std::vector<Frame> frames_;
+  std::vector<std::pair<ChannelEvent, ChannelEventData>> events_;
+};
+
+// Runs for the length of a test.
+struct Stack {
+  Stack() {
+    Listener::install();
+    CChannelMgr::Startup();
+  }
+  ~Stack() { CChannelMgr::Shutdown(); }
+};
+
+// What happens every 30 s.
+inline void check_channels() {
+  for (int tick = 0; tick < 3; ++tick) CChannelMgr::OnTimer();
+}
+
+}  // namespace quorlan::testing

@@ -1,0 +1,318 @@
+// Streams on the own RTSP stack, against the simulated camera and against GStreamer's server.
+#include "netcam/core/own_stack.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <optional>
+
+#include "netcam/core/dev.h"
+#include "netcam/core/network.h"
+#include "netcam/core/test_recording.h"
+#include "netcam/core/test_video.h"
+#include "netcam/n2f/testing.h"
+#include "netcam/sim/sim_camera.h"
+#include "platform/log.h"
+
+// The encoder that makes the H.265 clips does not free all of its memory.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libx265.so\n";
+}
+
+namespace quorlan::testing {
+namespace {
+
+using Login = netsim::CameraOptions::Login;
+
+std::string temp_path(const std::string& name) {
+  return ::testing::TempDir() + "own_stack_" + std::to_string(getpid()) + name;
+}
+
+struct Library {
+  Library() {
+    av_log_set_level(AV_LOG_FATAL);
+    network_start(nullptr, nullptr);
+    own_stack_start();
+    g_stream_switches.own_stack = true;
+  }
+  ~Library() {
+    g_stream_switches.own_stack = false;
+    own_stack_stop();
+    network_stop();
+  }
+};
+
+// The stream of a camera that lists no size, and what its caller sees.
+class Player {
+ public:
+  explicit Player(const std::string& url, const std::string& recording = "") {
+    Device camera{};
+    camera.inst.serial[0] = 'q';
+    stream = make_counted<CQuorlan>(url, &camera);
+    stream->record(recording);
+    EXPECT_EQ(stream->StartPushMode(image, nullptr, nullptr, this), S_OK);
+  }
+  ~Player() { stream->stop(); }
+
+  // From now on. A busy machine leaves pictures out, but not for ever.
+  ::testing::AssertionResult plays(int in_a_row = 12) {
+    in_a_row_ = most_in_a_row_ = 0;
+    return becomes([&] { return most_in_a_row_ >= in_a_row; });
+  }
+
+  usys_smartptr<CQuorlan> stream;
+  std::atomic<int> ends{0};
+
+ private:
+  static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
+    auto& self = *static_cast<Player*>(ctx);
+    if (!data) return void(++self.ends);
+    const int number = picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight);
+    self.in_a_row_ = number == std::exchange(self.last_, number) + 1 ? self.in_a_row_ + 1 : 1;
+    self.most_in_a_row_ = std::max<int>(self.most_in_a_row_, self.in_a_row_);
+  }
+  int last_ = -1;
+  std::atomic<int> in_a_row_{0}, most_in_a_row_{0};
+};
+
+// A recording holds every frame, however busy the machine is.
+void expect_every_frame(const std::string& url, const char* ending) {
+  const std::string path = temp_path(ending);
+  {
+    Player player(url, path);
+    ASSERT_TRUE(player.plays());
+    EXPECT_EQ(player.stream->size(), (Point32{320, 240}));
+    EXPECT_EQ(player.ends, 0);
+  }
+  const Recording recorded = read_recording(path);
+  std::filesystem::remove(path);
+  EXPECT_TRUE(recorded.starts_with_key);
+  ASSERT_GE(recorded.numbers.size(), 12u);
+  EXPECT_EQ(recorded.numbers.size(), recorded.times.size());
+  for (size_t i = 0; i < 12; ++i) EXPECT_EQ(recorded.numbers[i], static_cast<int>(i));
+}
+
+TEST(OwnStack, PlaysAndRecordsEveryFrameHoweverItIsPacked) {
+  const Library library;
+  const auto out_of_order = [](VideoSpec& spec) { spec.b_frames = 2; };
+  struct {
+    bool sets_in_sdp;
+    netsim::RtpOptions rtp;
+    const char* ending;
+  } cases[] = {
+      {true, {.delimiters = true}, ".mkv"},
+      {true, {.adjust_clip = out_of_order}, ".mp4"},
+      {false, {.delimiters = true, .aggregate = true}, ".mkv"},
+      {false, {}, ".avi"},
+      {true, {.h265 = true, .delimiters = true}, ".mp4"},
+      {true, {.h265 = true}, ".avi"},
+      {false, {.h265 = true, .delimiters = true, .aggregate = true}, ".mkv"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    netsim::CameraOptions options;
+    options.parameter_sets_in_sdp = c.sets_in_sdp;
+    options.rtp = c.rtp;
+    options.rtp.first_sequence = 65530;
+    options.rtp.speed = 2;
+    netsim::Camera camera(1, options);
+    camera.late_packet = 5;
+    camera.repeat_packet = 8;
+    expect_every_frame(camera.rtsp_url(), c.ending);
+  }
+}
+
+TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
+  const Library library;
+  netsim::CameraOptions options;
+  options.rtp = {.delimiters = true, .speed = 4};
+  netsim::Camera camera(1, options);
+  camera.drop_packet = 2;
+  Player player(camera.rtsp_url());
+  ASSERT_TRUE(player.plays());
+  player.stream->pause(true);
+  platform::pause_ms(100);
+  player.stream->pause(false);
+  EXPECT_TRUE(player.plays());
+}
+
+TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
+  std::optional<Library> library(std::in_place);
+  netsim::Camera good(1), mute(2), falling_silent(3);
+  auto killed = std::make_unique<netsim::Camera>(4);
+  mute.silent_video = true;
+  Player on_one_thread(good.rtsp_url()), on_the_other(good.rtsp_url()), http(good.http_url());
+  Player lost[] = {Player("rtsp://127.0.0.1:1/refused"), Player(killed->rtsp_url()), Player(mute.rtsp_url()),
+                   Player(falling_silent.rtsp_url())};
+  ASSERT_TRUE(on_one_thread.plays() && on_the_other.plays() && lost[1].plays(1) && lost[3].plays(1));
+  killed.reset();
+  EXPECT_TRUE(becomes([&] { return lost[0].ends && lost[1].ends; }));
+  falling_silent.silent_video = true;
+  for (int checks = 0; checks < 100 && !(lost[2].ends && lost[3].ends); ++checks) {
+    check_channels();
+    ASSERT_TRUE(on_one_thread.plays(3) && on_the_other.plays(3));
+  }
+  for (Player& player : lost) {
+    EXPECT_EQ(player.stream->stop(), S_FALSE);
+    EXPECT_EQ(player.ends, 1);
+  }
+
+  Player stopped(mute.rtsp_url());
+  EXPECT_EQ(stopped.stream->stop(), S_OK);  // waits for nothing
+  EXPECT_EQ(stopped.ends + on_one_thread.ends + on_the_other.ends, 0);
+  library.reset();
+  EXPECT_EQ(on_one_thread.ends, 1);
+  EXPECT_TRUE(becomes([&] { return good.video_clients() == 1; }));
+  EXPECT_TRUE(http.plays(3));  // it never was the stack's
+}
+
+TEST(OwnStack, TheLastFramesComeBeforeTheEnd) {
+  const Library library;
+  std::atomic<size_t> sent = 0;
+  netsim::CameraOptions options;
+  options.rtp = {.speed = 20, .before_last_packet = [&] { ++sent; }};
+  auto camera = std::make_unique<netsim::Camera>(1, options);
+  const std::string path = temp_path("last.mkv");
+  Player player(camera->rtsp_url(), path);
+  ASSERT_TRUE(becomes([&] { return sent >= 5; }));
+  camera.reset();
+  ASSERT_TRUE(becomes([&] { return player.ends == 1; }));
+  EXPECT_EQ(read_recording(path).numbers.size(), sent);
+  std::filesystem::remove(path);
+}
+
+TEST(OwnStack, NoLoginReachesTheLog) {
+  netsim::CameraOptions options;
+  options.login = Login::Basic;
+  options.password = "4711";
+  std::atomic<bool> plays = false;
+  options.rtp.before_last_packet = [&] { plays = true; };
+  const netsim::Camera camera(1, options);
+  ::testing::internal::CaptureStderr();
+  platform::set_log_level(9);
+  {
+    const Library library;
+    const std::string in_url = "rtsp://admin:4711@127.0.0.2:8554/live";
+    Player player(in_url);
+    EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
+    CChannelMgr::AddChannel({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
+    EXPECT_TRUE(becomes([&] { return plays.load(); }));
+  }
+  platform::set_log_level(0);
+  const std::string log = ::testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, ::testing::HasSubstr("Connect FAILED"));
+  for (const char* secret : {"admin", ":4711", "[4711]", "YWRtaW4"}) EXPECT_EQ(log.find(secret), log.npos) << secret;
+}
+
+// Serves a file under several paths until its input is closed, and prints its port.
+constexpr char kServer[] = R"(
+import sys, gi
+gi.require_version('Gst', '1.0')
+gi.require_version('GstRtsp', '1.0')
+gi.require_version('GstRtspServer', '1.0')
+from gi.repository import GLib, Gst, GstRtsp, GstRtspServer as Rtsp
+Gst.init(None)
+file, login = sys.argv[1:]
+server = Rtsp.RTSPServer(address='127.0.0.1', service='0')
+role = Rtsp.RTSPPermissions()
+for permission in 'media.factory.access', 'media.factory.construct':
+    role.add_permission_for_role('user', permission, True)
+for path, options in ('/plain', ''), ('/aggregated', 'config-interval=-1 aggregate-mode=zero-latency'):
+    factory = Rtsp.RTSPMediaFactory()
+    factory.set_launch(f'( filesrc location="{file}" ! qtdemux ! rtph264pay name=pay0 seqnum-offset=65530 {options} )')
+    factory.set_permissions(role)
+    server.get_mount_points().add_factory(path, factory)
+if login:
+    auth, token = Rtsp.RTSPAuth(), Rtsp.RTSPToken()
+    token.set_string('media.factory.role', 'user')
+    auth.add_basic(Rtsp.RTSPAuth.make_basic('admin', '1234'), token)
+    auth.add_digest('admin', '1234', token)
+    auth.set_supported_methods(getattr(GstRtsp.RTSPAuthMethod, login))
+    server.set_auth(auth)
+server.attach(None)
+print(server.get_bound_port(), flush=True)
+loop = GLib.MainLoop()
+GLib.io_add_watch(0, GLib.PRIORITY_DEFAULT, GLib.IO_HUP | GLib.IO_IN, lambda *_: loop.quit())
+loop.run()
+)";
+
+class OutsideServer {
+ public:
+  OutsideServer(const std::string& file, const char* login) {
+    int in[2], out[2];
+    must(pipe2(in, O_CLOEXEC) | pipe2(out, O_CLOEXEC), "pipe");
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, in[0], STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, out[1], STDOUT_FILENO);
+    const char* arguments[] = {"/usr/bin/python3", "-c", kServer, file.c_str(), login, nullptr};  // Debian's own
+    posix_spawn(&process_, arguments[0], &actions, nullptr, const_cast<char**>(arguments), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    for (const int theirs : {in[0], out[1]}) close(theirs);
+    input_ = in[1];
+    std::string port;
+    for (char digit; read(out[0], &digit, 1) == 1 && digit != '\n';) port += digit;
+    close(out[0]);
+    if (!port.empty()) url = "rtsp://127.0.0.1:" + port;
+  }
+  ~OutsideServer() {
+    close(input_);
+    if (process_) waitpid(process_, nullptr, 0);
+  }
+  std::string url;  // empty: it did not start
+
+ private:
+  pid_t process_ = 0;
+  int input_ = -1;
+};
+
+class GStreamer : public ::testing::Test {
+ protected:
+  GStreamer() {
+    av_log_set_level(AV_LOG_FATAL);
+    write_video(file_, {.frames = 500, .bit_rate = 2'000'000, .options = "aud=1"});
+  }
+  ~GStreamer() override { std::filesystem::remove(file_); }
+  const std::string file_ = temp_path("served.mp4");
+};
+
+TEST_F(GStreamer, PlaysAndRecordsEveryFrameUntilTheServerGoes) {
+  const Library library;
+  std::optional<OutsideServer> server(std::in_place, file_, "");
+  ASSERT_NE(server->url, "") << "GStreamer's RTSP server is missing: see scripts/packages.txt";
+  expect_every_frame(server->url + "/plain", ".mp4");
+  expect_every_frame(server->url + "/aggregated", ".mkv");
+  Player player(server->url + "/aggregated");
+  ASSERT_TRUE(player.plays(1));
+  server.reset();
+  EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
+}
+
+TEST_F(GStreamer, LoginsOverBothTransports) {
+  const Stack stack;
+  for (const char* login : {"BASIC", "DIGEST"}) {
+    const OutsideServer server(file_, login);
+    ASSERT_NE(server.url, "");
+    for (const Protocol transport : {Protocol::Udp, Protocol::Tcp}) {
+      SCOPED_TRACE(login + ProtocolName(transport));
+      const auto right = make_counted<Listener>(), wrong = make_counted<Listener>();
+      right->add({.protocol = transport, .url = server.url + "/plain", .user = "admin", .password = "1234"});
+      wrong->add({.protocol = transport, .url = server.url + "/plain", .user = "admin", .password = "4321"});
+      ASSERT_TRUE(right->gets_frames(2));
+      check_channels();
+      ASSERT_TRUE(right->gets_frames(11));
+      const auto frames = right->frames();
+      for (size_t i = 0; i < 11; ++i) EXPECT_EQ(frames[i].info.key, i % 10 == 0) << i;
+      EXPECT_TRUE(wrong->gets_closed());
+      EXPECT_FALSE(right->closed());
+      CChannelMgr::DelChannel(right->id);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quorlan::testing

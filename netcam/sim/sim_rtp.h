@@ -1,0 +1,27 @@
+// How the simulated camera cuts its video into RTP payloads (RFC 6184, RFC 7798).
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+namespace quorlan::testing {
+struct VideoSpec;
+}
+
+namespace netsim {
+
+struct RtpOptions {
+  bool h265 = false;
+  bool delimiters = false;  // each frame begins with a delimiter and an SEI
+  bool aggregate = false;   // small units share a packet
+  uint16_t first_sequence = 0;
+  int speed = 1;  // so many times as fast as its time stamps say
+  std::function<void(quorlan::testing::VideoSpec&)> adjust_clip;
+  std::function<void()> before_last_packet;  // of each frame, on the sending thread
+};
+
+// The payloads of one frame, whose units have no start codes.
+std::vector<std::vector<uint8_t>> packetise(const RtpOptions& options, std::vector<std::span<const uint8_t>> units);
+
+}  // namespace netsim
