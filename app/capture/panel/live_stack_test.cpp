@@ -47,6 +47,7 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   const char* const group = "CCameraLiveStackDlg";
   const sim::Subject subject = GetParam().subject;
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  choose(at<QComboBox>("CCameraPreviewDlg", "format"), kFormatRgb);
   const PackedDib single = picture();
   for (const char* name : {"average", GetParam().type, "enable"}) push(group, name);
   for (const int frames : {16, 32, 48, 63})
