@@ -9,7 +9,9 @@ camlib/core
 netcam/usys
 netcam/n2f
 netcam/core
-netcam/sim"
+netcam/sim
+app/capture/livestack
+app/capture/aids"
 
 install_packages
 find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |

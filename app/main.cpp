@@ -119,7 +119,8 @@ int main(int argc, char** argv) {
   std::optional<CMainFrame> frame(std::in_place, modules);
   end_with_session(*frame);
   instance.listen([&](const QString& other) {
-    if (!frame || g_full_screen) return;
+    if (!frame || (g_full_screen && other.isEmpty())) return;
+    frame->set_full_screen(false);
     if (frame->isMinimized()) frame->showNormal();
     frame->raise();
     frame->activateWindow();
@@ -137,6 +138,7 @@ int main(int argc, char** argv) {
   // The end of the session comes here without a close of the main frame.
   QObject::connect(&application, &QApplication::aboutToQuit, [&] {
     if (!frame) return;
+    frame->set_full_screen(false);
     frame->save_places();
     frame.reset();  // panes hand over their column widths while they go
     if (!g_astro_mode) save_unit_file();

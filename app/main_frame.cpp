@@ -359,7 +359,19 @@ void CMainFrame::refresh_boxes() {
 void CMainFrame::set_full_screen(bool on) {
   if (g_full_screen == on) return;
   g_full_screen = on;
-  setVisible(!on);
+  if (on) {
+    before_full_screen_ = {saveGeometry(), {}};
+    for (const auto& [id, pane] : docks_) {
+      if (!pane->isFloating() || !pane->isVisible()) continue;
+      before_full_screen_.floating.push_back(pane);
+      pane->hide();
+    }
+    return hide();
+  }
+  restoreGeometry(before_full_screen_.geometry);  // or the desktop places it like a new window
+  show();
+  for (ui::DockPane* pane : before_full_screen_.floating) pane->show();
+  broadcast(UM_FULL_SCREEN_ENDED);
 }
 
 bool CMainFrame::event(QEvent* event) {

@@ -86,6 +86,10 @@ class CMainFrame : public QMainWindow, public Shell {
   std::vector<QToolBar*> tool_bars_;
   std::vector<Child> children_;  // in opening order
   QPointer<QMdiSubWindow> active_;
+  struct {
+    QByteArray geometry;
+    std::vector<ui::DockPane*> floating;
+  } before_full_screen_;
   bool closing_ = false;
 };
 

@@ -1,5 +1,6 @@
 #include "app/modules.h"
 
+#include "app/capture/aids/module.h"
 #include "app/capture/module.h"
 #include "app/capture/pages/module.h"
 #include "app/capture/panel/module.h"
@@ -19,10 +20,10 @@
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
-      &imagewin_module(), &browser_module(),   &measure_module(),       &measure_panes_module(),
-      &capture_module(),  &panel_module(),     &capture_pages_module(), &jobs_module(),
-      &edf_module(),      &commands_module(),  &profile_module(),       &adjust_module(),
-      &count_module(),    &composite_module(), &filters_module(),       &frame_module(),
+      &imagewin_module(), &browser_module(),       &measure_module(),      &measure_panes_module(), &capture_module(),
+      &panel_module(),    &capture_pages_module(), &capture_aids_module(), &jobs_module(),          &edf_module(),
+      &commands_module(), &profile_module(),       &adjust_module(),       &count_module(),         &composite_module(),
+      &filters_module(),  &frame_module(),
   };
   return modules;
 }

@@ -7,10 +7,10 @@ set(order
   camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
   camlib/core camlib/sim camlib
   netcam/include netcam/usys netcam/oep netcam/n2f netcam/core netcam/sim netcam
-  app/bitmap morvessa dovrin app/base app/imagewin app/imagewin/browser
-  app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages
-  app/process/cvtools app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
-  app/process/jobs app/process/count app/process/astro app/process/edf app/process/edf/wizard app)
+  app/bitmap app/process/cvtools morvessa dovrin app/base app/imagewin app/imagewin/browser
+  app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages app/capture/aids
+  app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
+  app/process/jobs app/process/count app/process/edf app/process/edf/wizard app)
 file(STRINGS ${FOLDERS} rows)
 set(bad 0)
 foreach(row IN LISTS rows)
@@ -25,7 +25,10 @@ foreach(row IN LISTS rows)
   endif()
   foreach(used IN LISTS uses)
     list(FIND order ${used} other)
-    if(other LESS 0 OR NOT other LESS place)
+    # The network library's own folders may know each other both ways.
+    string(REGEX REPLACE "/.*" "" a ${dir})
+    string(REGEX REPLACE "/.*" "" b ${used})
+    if(other LESS 0 OR (NOT other LESS place AND NOT (a STREQUAL b AND a MATCHES "^netcam$")))
       message("${dir}: uses ${used}, which does not stand above it")
       set(bad 1)
     endif()

@@ -24,6 +24,7 @@ pkg(xml pugixml)
 pkg(xlsx xlsxwriter)
 pkg(fftw fftw3f)
 target_link_libraries(PkgConfig::fftw INTERFACE fftw3f_threads)  # its planner takes calls from several threads only so
+pkg(lbfgs liblbfgs)
 pkg(ffmpeg libavformat libavcodec libavutil libswscale)
 pkg(raw libraw)
 

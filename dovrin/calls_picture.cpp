@@ -24,8 +24,19 @@ PackedDib copy_raw(const Frame& frame) {
   return image;
 }
 
-PackedDib copy_picture(const Frame& frame, const QRect& area) {
-  const DibView from = frame.view();
+// The still, else the current frame or the stack that is shown in its place.
+struct Taken {
+  Taken(Session* s, bool still) : frame(s ? s->current(still) : nullptr) {
+    if (frame && !still) stack = s->picture.image();
+    if (frame) rows = stack ? stack.view() : frame->view();
+  }
+  QRect whole() const { return {0, 0, rows.width, rows.height}; }
+  FramePtr frame;
+  PackedDib stack;
+  DibView rows;
+};
+
+PackedDib copy_picture(const DibView& from, const QRect& area) {
   PackedDib image = PackedDib::create(area.width(), area.height(), 24);
   const DibEdit to = image ? image.edit() : DibEdit{};
   if (!to.rows) return {};
@@ -70,12 +81,12 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
 }
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live) {
   Session* const s = session(h);
-  const FramePtr frame = s ? s->current(still) : nullptr;
-  if (!frame) return {};
-  if (format == kFormatRaw) return copy_raw(*frame);
-  const QRect whole(0, 0, frame->width, frame->height), part = area.isNull() ? whole : area;
+  const Taken taken(s, still);
+  if (!taken.frame) return {};
+  if (format == kFormatRaw) return copy_raw(*taken.frame);
+  const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
-  PackedDib image = copy_picture(*frame, part);
+  PackedDib image = copy_picture(taken.rows, part);
   if (!image || !marker_get_captureafter()) return image;
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
@@ -93,16 +104,30 @@ QSize dovrin_still_size(DovrinHandle h) {
   return frame ? QSize(frame->width, frame->height) : QSize();
 }
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle h, int x, int y) {
-  Session* const s = session(h);
-  const FramePtr frame = s ? s->current(false) : nullptr;
-  if (!frame || x < 0 || y < 0 || x >= frame->width || y >= frame->height) return std::nullopt;
-  const uint8_t* const p = frame->view().row(frame->height - 1 - y) + 3 * static_cast<size_t>(x);
+  const Taken taken(session(h), false);
+  if (!taken.whole().contains(x, y)) return std::nullopt;
+  const uint8_t* const p = taken.rows.row(taken.rows.height - 1 - y) + 3 * static_cast<size_t>(x);
   return make_color(p[2], p[1], p[0]);
+}
+std::optional<DovrinMean> dovrin_get_mean(DovrinHandle h, const QRect& area) {
+  const Taken taken(session(h), false);
+  if (area.isEmpty() || taken.whole().isEmpty() || !taken.whole().contains(area)) return std::nullopt;
+  uint64_t blue = 0, green = 0, red = 0;
+  for (int y = area.top(); y <= area.bottom(); ++y) {
+    const uint8_t* p = taken.rows.row(taken.rows.height - 1 - y) + 3 * static_cast<size_t>(area.x());
+    for (int x = 0; x < area.width(); ++x, p += 3) blue += p[0], green += p[1], red += p[2];
+  }
+  const auto mean = [&](uint64_t sum) { return static_cast<double>(sum) / area.width() / area.height(); };
+  return DovrinMean{mean(red), mean(green), mean(blue)};
 }
 DovrinProperty dovrin_get_property(DovrinHandle h) {
   Session* const s = session(h);
   if (!s || s->state() == kStateStopped || !s->frames()) return {};
   return {QString::number(s->frames()), QString::number(s->rate(), 'f', 1)};
+}
+bool dovrin_fstacked(DovrinHandle h) {
+  Session* const s = session(h);
+  return s && s->picture.image();
 }
 DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook) {
   Session* const s = session(h);

@@ -199,6 +199,10 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top
+struct DovrinMean {
+  double red, green, blue;
+};
+std::optional<DovrinMean> dovrin_get_mean(DovrinHandle, const QRect& area);  // likewise; without what is drawn over it
 
 struct DovrinProperty {
   QString frames, rate;  // empty: not known
@@ -211,6 +215,9 @@ DovrinProperty dovrin_get_property(DovrinHandle);
 using DovrinHook = std::function<void(const DibView& frame)>;
 using DovrinShow = std::function<void(const PackedDib& stacked)>;  // 24 bits
 DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
+// A stack is shown; the last one stays until a frame comes without a hook. Meanwhile it stands for the current frame
+// wherever 24 bits are taken. Raw frames, stills and recordings are always the camera's.
+bool dovrin_fstacked(DovrinHandle);
 
 // ---- Recording
 

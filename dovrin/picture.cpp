@@ -51,6 +51,11 @@ QSize Picture::size() const {
   return {view.width, view.height};
 }
 
+PackedDib Picture::image() const {
+  const std::lock_guard guard(lock_);
+  return newest_.image;
+}
+
 void Picture::run() {
   std::unique_lock lock(lock_);
   for (;;) {

@@ -28,7 +28,8 @@ class Picture {
 
   // Main thread: see dovrin_draw. Returns at once.
   void draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
-  QSize size() const;  // of the newest picture
+  QSize size() const;       // of the newest picture
+  PackedDib image() const;  // the newest picture; null: it is a frame
 
   // How sharp the picture is, measured a few times a second while `measure` is set.
   std::atomic<bool> measure = false;

@@ -1,5 +1,6 @@
 // The wait cursor over the whole program while one exists; they may be nested.
 #pragma once
+#include <QCursor>
 #include <QGuiApplication>
 
 namespace ui {

@@ -94,9 +94,10 @@ bool LiveRun::can_calibrate() {
 
 // ---- Snaps
 
-// A camera that is paused or lost sends none: then the frame that is shown is taken.
+// A camera that is paused or lost sends none: then the frame that is shown is taken. So is a stack.
 bool LiveRun::takes_still() const {
   if (dovrin_get_state(handle_) != kStateRunning) return false;
+  if (dovrin_fstacked(handle_) && camera_pane().GetCaptureFormat() == kFormatRgb) return false;
   if (camera_.quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
   return camera_.zentrix && camera_pane().NeedsStillCapture();
 }

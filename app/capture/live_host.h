@@ -49,6 +49,18 @@ void AttachCamera(const CameraContext&);
 // Changes the mask and tells the pane.
 void SetCameraFlag(bool on, uint32_t bit);
 
+// For as long as it lives it hears what the camera pane does, after the pane. It makes and ends no listener in a call.
+class CameraListener {
+ public:
+  CameraListener();
+  virtual ~CameraListener();
+  CameraListener(const CameraListener&) = delete;
+  CameraListener& operator=(const CameraListener&) = delete;
+  virtual void Detach() {}
+  virtual void SetCamera() {}
+  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}
+};
+
 // ---- The pane as the live window sees it
 
 // Both with the values that the libraries take.

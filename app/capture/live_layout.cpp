@@ -75,6 +75,8 @@ void LiveRun::lay_out(bool fit) {
   const Zoom zoom = view_.zoom();
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
+      // Until the first frame of this size, which may take minutes, marks would leave trails.
+      if (dovrin_picture_size(handle_) != size) painter.fillRect(view_.GetImageRect(), Qt::black);
       return dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
     }
     painter.setRenderHint(QPainter::SmoothPixmapTransform);

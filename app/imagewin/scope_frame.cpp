@@ -83,6 +83,18 @@ void CScopeFrame::fit_window() {
   sub->resize(wanted);
 }
 
+void CScopeFrame::let_view_out() {
+  view_->setParent(nullptr);
+}
+
+void CScopeFrame::take_view_back() {
+  view_->setParent(this);
+  view_->setWindowState(Qt::WindowNoState);
+  static_cast<QGridLayout*>(layout())->addWidget(view_, 1, 1);
+  view_->show();
+  layout()->activate();
+}
+
 void CScopeFrame::SetRulerCalibration(double x, double y) {
   if (auto* const grid = view_->part<GridPart>()) grid->set_scale(x, y);
   view_moved();

@@ -27,6 +27,10 @@ class CScopeFrame : public QWidget {
   Zoom calc_fit_zoom(QSize picture, bool enlarge = false) const;
   void fit_window();  // makes the window as large as the picture at its zoom needs, as far as there is room
 
+  // The view as a window of its own, not yet shown, or back in its place. The frame owns it all the same.
+  void let_view_out();
+  void take_view_back();
+
   // Rulers and grid. Pixels of the picture per metre along x and y; live windows give both, else they follow the view's
   // calibration. 0: they count pixels.
   void SetRulerCalibration(double x, double y);

@@ -21,7 +21,7 @@ CScopeRuler::CScopeRuler(Qt::Orientation orientation, CScopeView& view, QWidget*
 }
 
 QPoint CScopeRuler::view_origin() const {
-  return view_.viewport()->mapTo(parentWidget(), QPoint()) - pos();
+  return mapFromGlobal(view_.viewport()->mapToGlobal(QPoint()));  // the view may be a window of its own
 }
 
 void CScopeRuler::set_cursor(QPointF view, bool inside) {

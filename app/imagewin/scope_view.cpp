@@ -404,7 +404,8 @@ void CScopeView::paintEvent(QPaintEvent* event) {
   painter.setClipRect(event->rect());  // tells the parts what needs painting
   const QRect picture = GetImageRect();
   const QSize size = picture_size();
-  for (const QRect& outside : event->region() - picture) painter.fillRect(outside, ui::theme_back_color());
+  const QColor around = isWindow() ? Qt::black : ui::theme_back_color();  // a full screen must not dazzle
+  for (const QRect& outside : event->region() - picture) painter.fillRect(outside, around);
   if (size.isEmpty()) return;
   const ViewMap map = this->map();
   if (d->live) {

@@ -6,6 +6,7 @@
 #include "app/capture/panel/cooling_group.h"
 #include "app/capture/panel/dark_field_group.h"
 #include "app/capture/panel/histogram_group.h"
+#include "app/capture/panel/live_stack_group.h"
 #include "app/capture/panel/parameters_group.h"
 #include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/trigger_group.h"
@@ -191,7 +192,7 @@ constexpr GroupSpec kTable[] = {
     {.name = "CCameraDfcDlg", .group = Group::DarkField, .types = kAll, .make = own<CCameraDfcDlg>},
     {"CCameraBlackLevelDlg", Group::BlackLevel, kNative, kAstronomy, "IDD_CAMERABLACKLEVEL", kBlackLevel, bit(P::HighDepth)},
     {"CCameraCGDlg", Group::ConversionGain, kNative, kAstronomy, "IDD_CAMERACG", kConversionGain},
-    // The place of CCameraLiveStackDlg: Group::LiveStack, kNative, kAstronomy.
+    {.name = "CCameraLiveStackDlg", .group = Group::LiveStack, .types = kNative, .modes = kAstronomy, .make = own<CCameraLiveStackDlg>},
     {.name = "CCameraCoolDlg", .group = Group::Cooling, .types = kNative, .make = own<CCameraCoolDlg>},
 
     {"CCameraMiscNtvDlg", Group::Miscellaneous, kNative | kNetworkCheck, kMicroscope, "IDD_CAMERAMISC", std::span(kMisc).last(2)},

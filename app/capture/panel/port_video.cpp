@@ -53,9 +53,10 @@ bool VideoPort::can_be_automatic(DeviceControl id) const {
 Info VideoPort::info(P p) {
   if (p == P::FlipH || p == P::FlipV || p == P::Colours || p == P::Negative || p == P::SourceDialogs) return kSwitch;
   const Control* const control = control_of(p);
-  const auto range = control ? controls_.range(control->id) : std::nullopt;
   Info info = built_in_info(p);
   if (p == P::ExpoTime) info.scale = Scale::Log2;
+  if (!control) return info;
+  const auto range = controls_.range(control->id);
   if (!range) return info;
   info.usable = (range->caps & control->needs) == control->needs && !(range->caps & control->refuses);
   if (p == P::Mains) return info;

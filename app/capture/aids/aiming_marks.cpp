@@ -1,0 +1,102 @@
+#include "app/capture/aids/aiming_marks.h"
+
+#include <QPainter>
+#include <QWidget>
+#include <algorithm>
+#include <climits>
+
+#include "app/base/app_state.h"
+#include "app/capture/live_geometry.h"
+#include "ui/theme.h"
+
+namespace {
+
+constexpr char kSection[] = "Settings", kKeyX[] = "ptxDrawCrossCircle", kKeyY[] = "ptyDrawCrossCircle";
+constexpr int kGap = 3;  // around the centre, so that the star shows
+
+void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
+  const int top = picture.y(), bottom = picture.y() + picture.height();
+  for (const int slope : {1, -1}) {
+    for (const int x : {centre.x() - kGap, centre.x() + kGap})
+      painter.drawLine(x + slope * (top - centre.y()), top, x + slope * (bottom - centre.y()), bottom);
+  }
+}
+
+// With a gap: DrawCircleHoleOverlay.
+void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap) {
+  for (const int side : {1, -1}) {
+    painter.drawLine(centre + side * QPoint(gap, 0), centre + side * QPoint(picture.width() / 4, 0));
+    painter.drawLine(centre + side * QPoint(0, gap), centre + side * QPoint(0, picture.height() / 4));
+  }
+  const int smaller = std::min(picture.width(), picture.height());
+  for (const int radius : {smaller / 16, smaller / 12}) painter.drawEllipse(centre, radius, radius);
+}
+
+}  // namespace
+
+AimingMarks::~AimingMarks() {
+  if (picture_.isEmpty()) return;  // the stored place was never read
+  write_setting(kSection, kKeyX, overlay_centre.x);
+  write_setting(kSection, kKeyY, overlay_centre.y);
+}
+
+bool AimingMarks::on_picture() const {
+  return QRect(QPoint(), host_.picture_size()).contains(overlay_centre.x, overlay_centre.y);
+}
+
+void AimingMarks::toggle(Mark mark) {
+  const bool off = places(mark);
+  if (!off && !on_picture()) OnCenterOverlay();
+  overlay_kind = off ? Mark::None : mark;
+  host_.set_mode(off ? nullptr : this);
+  host_.repaint();
+}
+
+void AimingMarks::OnCenterOverlay() {
+  place_at({host_.widget()->width() / 2, host_.widget()->height() / 2});
+}
+
+void AimingMarks::place_at(QPoint view) {
+  overlay_centre = host_.map().point_to_image({view.x(), view.y()});
+  host_.repaint();
+}
+
+bool AimingMarks::mouse(const ViewMouse& mouse) {
+  if (host_.mode() != this) return false;
+  if (mouse.button == Qt::LeftButton) dragging_ = mouse.kind != ViewMouse::Release;
+  if (!dragging_ && mouse.button != Qt::LeftButton) return false;
+  host_.widget()->setCursor(dragging_ ? Qt::CrossCursor : Qt::ArrowCursor);
+  if (dragging_) place_at(mouse.view.toPoint());
+  return true;
+}
+
+// The mark stays on its place in the sky: it scales with size and binning, and moves against a region's corner.
+void AimingMarks::image_changed(const ImageChange& change) {
+  const QSize picture = host_.picture_size();
+  const bool placed = overlay_centre != Point32{-1, -1};
+  if (placed) overlay_centre = {overlay_centre.x - change.moved.x, overlay_centre.y - change.moved.y};
+  if (!change.size || picture.isEmpty()) return;
+  LiveGeometry without_region = g_live_geometry;
+  without_region.roi = {};
+  const QSize whole = without_region.live_image();
+  if (!placed) {
+    overlay_centre = {read_setting(kSection, kKeyX, -1, -1, INT_MAX), read_setting(kSection, kKeyY, -1, -1, INT_MAX)};
+    if (!on_picture()) overlay_centre = {-1, -1};
+  } else if (!picture_.isEmpty() && whole != whole_) {
+    overlay_centre = {mul_div(overlay_centre.x, picture.width(), picture_.width()),
+                      mul_div(overlay_centre.y, picture.height(), picture_.height())};
+  }
+  picture_ = picture;
+  whole_ = whole;
+}
+
+void AimingMarks::paint(QPainter& painter, const ViewMap& map) {
+  if (overlay_kind == Mark::None || map.use != ViewMap::Use::Screen || overlay_centre.x < 0 || overlay_centre.y < 0)
+    return;
+  const Point32 centre = map.point_to_view(overlay_centre);
+  const QRect picture = map.to_view(QRectF(QPointF(), QSizeF(host_.picture_size()))).toRect();
+  painter.setPen(QPen(ui::to_qcolor(g_reticule_colour), 0));
+  painter.setBrush(Qt::NoBrush);
+  if (overlay_kind == Mark::Crosshairs) return DrawCrosshair(painter, {centre.x, centre.y}, picture);
+  DrawCircleOverlay(painter, {centre.x, centre.y}, picture.size(), overlay_kind == Mark::CircleWithHole ? kGap : 0);
+}

@@ -1,0 +1,29 @@
+// The exact sum of frames (CV_8UC3, of one size), kept from one to the next: only what is shown is rounded. Used either
+// as a window or as a mean. Without memory it throws, and is as before.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <opencv2/core/mat.hpp>
+
+#include "platform/packed_dib.h"
+
+namespace livestack {
+
+class FrameSum {
+ public:
+  // Adds and keeps the frame; the oldest ones leave until `length`, at least 1, remain. Gives the sum, cut at 255.
+  PackedDib SumWindow(const cv::Mat& frame, size_t length);
+  size_t window_length() const { return window_.size(); }
+
+  void seed(const cv::Mat& first);
+  PackedDib mean_with(const cv::Mat& frame);
+
+ private:
+  PackedDib add(const cv::Mat& frame, size_t leaving, float scale);
+
+  cv::Mat sum_;  // CV_32SC3
+  std::deque<cv::Mat> window_;
+  int count_ = 0;  // in the mean
+};
+
+}  // namespace livestack

@@ -1,0 +1,39 @@
+// What a run of live stacking is told, and what it says of each frame.
+#pragma once
+
+namespace livestack {
+
+enum class Mode {
+  Additive = 1,  // the sum of the last frames
+  Average = 2,   // the mean of all
+};
+enum class Type {
+  Planet = 1,   // an object that moves as a whole
+  DeepSky = 2,  // a star field that may shift, turn and scale
+};
+
+struct StarOptions {
+  bool median_prefilter = false;
+  bool best_stars = false;  // only those that stand out most from their surroundings
+  bool thin_keypoints = false;
+  float detection_scale = 1;  // of the local threshold
+  int median_size = 3, background_size = 30;
+  int minimum_box = 0;       // area
+  int minimum_distance = 0;  // with thin_keypoints
+  int best_count = 30;       // with best_stars; negative: all
+};
+
+struct Settings {  // for a whole run
+  Mode mode = Mode::Additive;
+  Type type = Type::Planet;
+  bool quality_gate = false;      // Planet: drops frames that are more blurred than the first
+  bool dewarp = false;            // Planet: takes out what distortion the shift leaves
+  bool brightness_limit = false;  // Additive: the window stops growing while the sum is too bright
+  StarOptions stars = {};
+};
+
+constexpr int kDefaultNumber = 10, kLargestNumber = 99;  // Additive sums one frame more
+
+enum class LiveStackStatus { Stacked = 0, ValidationFailed = 1, TooFewStars = 2, TooFewMatches = 3 };
+
+}  // namespace livestack

@@ -1,0 +1,31 @@
+// The shift of a whole picture against a reference, by correlation. Plans, buffers and the reference's spectrum are
+// kept from frame to frame. Pictures are CV_8UC3 and all of one size; throws without memory.
+#pragma once
+#include <memory>
+#include <opencv2/core/mat.hpp>
+
+struct fftwf_plan_s;
+
+namespace livestack {
+
+class ShiftFinder {
+ public:
+  void set_reference(const cv::Mat& picture);
+  cv::Point FindShift(const cv::Mat& picture);  // whole pixels that bring it onto the reference
+
+ private:
+  struct DestroyPlan {
+    void operator()(fftwf_plan_s*) const;
+  };
+  using Plan = std::unique_ptr<fftwf_plan_s, DestroyPlan>;
+  void make_plans(cv::Size);
+  void transform_rows(const cv::Mat& picture, cv::Mat& strips) const;
+  cv::Point peak(cv::Size) const;
+
+  // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
+  // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
+  cv::Mat reference_, work_;
+  Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
+};
+
+}  // namespace livestack

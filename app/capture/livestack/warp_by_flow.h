@@ -1,0 +1,14 @@
+// Moves each pixel by a displacement of its own. The outermost rows and columns stay as they are.
+#pragma once
+#include <opencv2/core/mat.hpp>
+
+namespace livestack {
+
+struct Flow {  // from a pixel to the place whose value it takes
+  cv::Mat1d rows, columns;
+};
+
+cv::Mat1d WarpByFlow(const cv::Mat1d& image, const Flow&);  // bilinear
+cv::Mat spline_warp(const cv::Mat& colour, const Flow&);    // CV_8UC3, by natural cubic splines
+
+}  // namespace livestack

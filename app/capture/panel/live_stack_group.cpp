@@ -1,0 +1,182 @@
+#include "app/capture/panel/live_stack_group.h"
+
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QRadioButton>
+#include <tuple>
+
+#include "app/base/app_state.h"
+#include "app/capture/livestack/engine.h"
+#include "app/capture/panel/number_box.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+namespace panel {
+namespace {
+
+using namespace livestack;
+
+constexpr char kSection[] = "LiveStack";
+constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // w: LiveStackStatus
+constexpr const char* kStatusTexts[] = {"ids_livestack_normal", "ids_livestack_valfail", "ids_livestack_nostars",
+                                        "ids_livestack_nomatches"};
+
+auto form_of(const LiveGeometry& g) {
+  return std::tie(g.video, g.roi, g.binning, g.rotation);
+}
+
+}  // namespace
+
+CCameraLiveStackDlg::CCameraLiveStackDlg() {
+  auto* const grid = new QGridLayout(this);
+  grid->addWidget(enable_ = add<QCheckBox>("enable"), 0, 0);
+  grid->addWidget(align_ = add<QCheckBox>("align"), 0, 1);
+  align_->setChecked(read_flag(kSection, "Align", true));
+  additive_ = add<QRadioButton>("additive");
+  grid->addWidget(mode_ = add_choice("mode", "Mode", additive_, add<QRadioButton>("average")), 1, 0);
+  planet_ = add<QRadioButton>("planet");
+  grid->addWidget(type_ = add_choice("type", "Type", planet_, add<QRadioButton>("deep_sky")), 1, 1);
+  auto* const rows = new QFormLayout;
+  number_ = add<NumberBox>("number", 1, kLargestNumber);
+  number_->set_number(read_setting(kSection, "Number", kDefaultNumber, 1, kLargestNumber));
+  number_->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+  input_ = add<QLabel>("input");
+  output_ = add<QLabel>("output");
+  status_ = add<QLabel>("status");
+  for (QWidget* const control : std::initializer_list<QWidget*>{number_, input_, output_, status_})
+    rows->addRow(label(control), control);
+  grid->addLayout(rows, 2, 0, 1, 2);
+  localise("IDD_CAMERALIVESTACK");
+
+  connect(enable_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnEnable);
+  connect(align_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnAlign);
+  timer_.setInterval(1000);
+  timer_.callOnTimeout(this, &CCameraLiveStackDlg::OnTimer);
+}
+
+CCameraLiveStackDlg::~CCameraLiveStackDlg() {
+  stop();
+}
+
+// OnAdditive and OnAverage, OnPlanet and OnDeepSky.
+QGroupBox* CCameraLiveStackDlg::add_choice(const char* name, const char* setting, QRadioButton* first,
+                                           QRadioButton* second) {
+  auto* const box = add<QGroupBox>(name);
+  auto* const column = new QVBoxLayout(box);
+  column->addWidget(first);
+  column->addWidget(second);
+  (read_flag(kSection, setting, false) ? second : first)->setChecked(true);
+  connect(second, &QRadioButton::toggled, this, [setting](bool on) { write_setting(kSection, setting, on); });
+  return box;
+}
+
+void CCameraLiveStackDlg::UpdateControls() {
+  const bool camera = native_camera() && dovrin_get_state(camera_context().handle) != kStateStopped;
+  enable_->setChecked(engine_ != nullptr);
+  enable_->setEnabled(camera);
+  align_->setEnabled(camera);
+  for (QWidget* const control : std::initializer_list<QWidget*>{mode_, type_, number_})
+    control->setEnabled(camera && !engine_);
+  if (engine_) return;
+  for (QLabel* const text : {input_, output_, status_}) text->clear();
+}
+
+// ---- The run
+
+bool CCameraLiveStackDlg::start() {
+  stop();
+  const Settings settings{.mode = additive_->isChecked() ? Mode::Additive : Mode::Average,
+                          .type = planet_->isChecked() ? Type::Planet : Type::DeepSky};
+  engine_ = std::make_unique<ipex_livestack>(settings,
+                                             std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
+  engine_->align = align_->isChecked();
+  engine_->number = number().value_or(kDefaultNumber);
+  geometry_ = g_live_geometry;
+  frames_in_ = frames_out_ = 0;
+  status_->clear();
+  OnTimer();
+  timer_.start();
+  show_ = dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this));
+  if (!engine_->Start()) stop();
+  UpdateControls();
+  return engine_ != nullptr;
+}
+
+void CCameraLiveStackDlg::stop() {
+  if (!engine_) return;
+  dovrin_livestack(camera_context().handle, nullptr);
+  engine_.reset();
+  show_ = nullptr;
+  timer_.stop();
+  platform::drop_messages(window_id(), UM_LIVESTACK_STATUS);
+  UpdateControls();
+}
+
+void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame) {
+  ++frames_in_;
+  engine_->PushFrame(frame);
+}
+
+void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack) {
+  if (stack) {
+    show_(stack);
+    ++frames_out_;
+  }
+  platform::post_latest(window_id(), UM_LIVESTACK_STATUS, static_cast<uintptr_t>(status));
+}
+
+// OnStatusChanged
+void CCameraLiveStackDlg::on_message(platform::Message& message) {
+  if (message.number == UM_LIVESTACK_STATUS) status_->setText(lintavo_string(kStatusTexts[message.w]));
+}
+
+void CCameraLiveStackDlg::OnTimer() {
+  input_->setText(QString::number(frames_in_));
+  output_->setText(QString::number(frames_out_));
+}
+
+// ---- The user
+
+// OnNumberChanged: the box is disabled during a run, so it is read at the start alone.
+std::optional<int> CCameraLiveStackDlg::number() const {
+  const int64_t typed = number_->number().value_or(0);
+  return typed >= 1 && typed <= kLargestNumber ? std::optional(static_cast<int>(typed)) : std::nullopt;
+}
+
+void CCameraLiveStackDlg::OnEnable() {
+  if (engine_) {
+    stop();
+  } else if (!start()) {
+    ui::ask(this, lintavo_string("ids_livestack_nostart"), ui::Ask::Error);
+  } else if (!number()) {
+    ui::ask(this, format_text(lintavo_string("ids_int_minmax"), 1, kLargestNumber));
+  }
+}
+
+void CCameraLiveStackDlg::OnAlign(bool on) {
+  write_setting(kSection, "Align", on);
+  if (engine_) engine_->align = on;
+}
+
+// ---- The camera
+
+void CCameraLiveStackDlg::Detach() {
+  stop();
+  CCameraBaseDlg::Detach();
+}
+
+// After a loss the stack stays on the screen, where it can still be saved.
+void CCameraLiveStackDlg::OnCameraFlags(bool, uint32_t flag) {
+  if (flag == kNoticeSourceLost) stop();
+  if (flag == kNoticeVideoSize && engine_ && form_of(geometry_) != form_of(g_live_geometry)) start();
+  UpdateControls();
+}
+
+// Mirrored frames fit the reference no more.
+void CCameraLiveStackDlg::changed(P p) {
+  if (engine_ && (p == P::FlipH || p == P::FlipV)) start();
+}
+
+}  // namespace panel

@@ -1,0 +1,75 @@
+// Live stacking of what a simulated camera sees, against the scene without noise.
+#include <cmath>
+
+#include "app/bitmap/bridge.h"
+#include "app/capture/livestack/testing.h"
+#include "app/capture/panel/sim_testing.h"
+#include "lintavo/lintavo.h"
+
+namespace panel {
+namespace {
+
+struct Sky {
+  const char *scene, *type;
+  sim::Subject subject;
+};
+
+// Against a frame of the scene, whatever the camera's gain and offset; of the middle, which every frame covers.
+double error_of(const PackedDib& image, sim::Subject subject, uint32_t frame) {
+  cv::Mat picture;
+  cv::flip(ipex_mat_from_dib(image), picture, 0);
+  const cv::Rect middle(cv::Point(picture.size() / 4), picture.size() / 2);
+  const auto green = [&](const cv::Mat& colour) {
+    cv::Mat1f plane;
+    cv::extractChannel(cv::Mat3f(colour(middle)), plane, 1);
+    return cv::Mat1f(plane - cv::mean(plane));
+  };
+  const cv::Mat1f seen = green(picture), truth = green(livestack::sky_frame(subject, picture.size(), frame, 0));
+  return cv::norm(seen, truth * (seen.dot(truth) / truth.dot(truth))) / std::sqrt(middle.area());
+}
+
+// A simulated frame begins with its number.
+uint32_t number_of(const PackedDib& frame) {
+  const uint8_t* const row = frame.view().row(0);
+  return row[0] + 256u * row[3];
+}
+
+struct StackedSky : Simulated, testing::WithParamInterface<Sky> {
+  StackedSky() {
+    g_astro_mode = true;
+    pane->RebuildGroups();
+    setenv("ZENTRIX_SIM_SCENE", GetParam().scene, 1);
+  }
+  ~StackedSky() override { unsetenv("ZENTRIX_SIM_SCENE"); }
+};
+
+TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
+  const char* const group = "CCameraLiveStackDlg";
+  const sim::Subject subject = GetParam().subject;
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  choose(at<QComboBox>("CCameraPreviewDlg", "format"), kFormatRgb);
+  const PackedDib single = picture();
+  for (const char* name : {"average", GetParam().type, "enable"}) push(group, name);
+  for (const int frames : {16, 32, 48, 63})
+    ASSERT_TRUE(eventually([&] { return at<QLabel>(group, "output")->text().toInt() >= frames; }));
+  EXPECT_EQ(at<QLabel>(group, "status")->text(), lintavo_string("ids_livestack_normal"));
+  current_live_run()->CaptureImage();
+  ASSERT_EQ(shell.views().size(), 2u);
+  const PackedDib stack = shell.views()[1]->image();
+  close_windows();
+
+  const uint32_t first = number_of(single);
+  const double noise = error_of(single, subject, first);
+  ASSERT_LT(noise, 5.5);
+  uint32_t later = 0;  // the reference is one of the next frames
+  while (later < 200 && error_of(stack, subject, first + later) >= noise / 5) ++later;
+  EXPECT_LT(later, 200u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, StackedSky,
+                         testing::Values(Sky{"planet", "planet", sim::Subject::Planet},
+                                         Sky{"stars", "deep_sky", sim::Subject::Stars}),
+                         [](const auto& given) { return given.param.scene; });
+
+}  // namespace
+}  // namespace panel
