@@ -38,21 +38,12 @@ std::optional<double> read_float(const QWidget* control) {
 
 namespace detail {
 
-std::optional<double> to_float(const QString& text) {
-  return platform::parse_number(text.toStdString());
-}
-
-QString number_name(int id) {
-  return id == 1 ? "ok" : id == 2 ? "cancel" : QStringLiteral("id%1").arg(id);
-}
-
 void localise(QWidget* form, const Controls& all, std::string_view key) {
-  for (const auto& [given, text] : lintavo_dialog(key)) {
-    if (given.isEmpty()) {
+  for (const auto& [name, text] : lintavo_dialog(key)) {
+    if (name.isEmpty()) {
       form->setWindowTitle(text);
       continue;
     }
-    const QString name = given[0].isDigit() ? number_name(given.toInt()) : given;
     QWidget* const control = all.controls.value(name);
     if (QLabel* const label = all.labels.value(name)) {
       label->setText(text);

@@ -39,8 +39,6 @@ struct Controls {
 };
 void localise(QWidget* form, const Controls&, std::string_view key);
 QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButtons);
-QString number_name(int id);
-std::optional<double> to_float(const QString& text);
 }  // namespace detail
 
 template <class Base>
@@ -65,7 +63,11 @@ class Named : public Base {
   }
 
   // The label beside a control that shows no text of its own (slider, box, list); its text is that of the control.
-  QLabel* label(const QWidget* control) { return label_named(control->objectName()); }
+  QLabel* label(const QWidget* control) {
+    QPointer<QLabel>& made = controls_.labels[control->objectName()];
+    if (!made) made = new QLabel(this);
+    return made;
+  }
 
   // "ok" and "cancel", or others, at the bottom of a dialog; connected to accept and reject.
   QDialogButtonBox* add_buttons(QDialogButtonBox::StandardButtons which = QDialogButtonBox::Ok |
@@ -81,29 +83,7 @@ class Named : public Base {
   // controls exist and before own values are written into them.
   void localise(std::string_view key) { detail::localise(this, controls_, key); }
 
-  // Controls by number, for the dialogs that have no names yet. Not for new code.
-  template <class W, class... Args>
-  W* add(int id, Args&&... args) {
-    return add<W>(detail::number_name(id), std::forward<Args>(args)...);
-  }
-  template <class W = QWidget>
-  W* at(int id) const {
-    W* const control = dynamic_cast<W*>(controls_.controls.value(detail::number_name(id)).data());
-    if (!control) qFatal("no control %d of this class", id);
-    return control;
-  }
-  bool has(int id) const { return controls_.controls.contains(detail::number_name(id)); }
-  QLabel* label(int id) { return label_named(detail::number_name(id)); }
-  std::optional<int> read_int(int id) const { return ui::read_int(at(id)); }
-  std::optional<double> read_float(int id) const { return ui::read_float(at(id)); }
-
  private:
-  QLabel* label_named(const QString& name) {
-    QPointer<QLabel>& made = controls_.labels[name];
-    if (!made) made = new QLabel(this);
-    return made;
-  }
-
   detail::Controls controls_;
 };
 
