@@ -64,7 +64,7 @@ class ProgressDialog : public Dialog {
     auto* const text = new QLabel(title, this);
     text->setTextFormat(Qt::PlainText);
     column->addWidget(text);
-    auto* const bar = add<QProgressBar>(1000);
+    auto* const bar = add<QProgressBar>("progress");
     column->addWidget(bar);
     column->addWidget(add_buttons(QDialogButtonBox::Cancel));
     auto* const timer = new QTimer(this);
@@ -79,7 +79,7 @@ class ProgressDialog : public Dialog {
   // Cancel, Escape and the window's own button: ask the job to end; the dialog stays until it has.
   void reject() override {
     job_.cancel = true;
-    at(2)->setEnabled(false);
+    findChild<QPushButton*>("cancel")->setEnabled(false);
   }
 
  private:

@@ -27,7 +27,7 @@ CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
     : QWidget(parent), kind_(kind), view_(new CScopeView(this, kind)), seek_(new QSlider(Qt::Horizontal, this)) {
   top_ = new CScopeRuler(Qt::Horizontal, *view_, this);
   left_ = new CScopeRuler(Qt::Vertical, *view_, this);
-  seek_->setObjectName(QString("id%1").arg(kSeekBar));
+  seek_->setObjectName("seek_bar");
   seek_->hide();
   auto* const grid = new QGridLayout(this);
   grid->setContentsMargins(0, 0, 0, 0);

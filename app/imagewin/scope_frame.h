@@ -10,8 +10,6 @@ class CScopeRuler;
 class CScopeView;
 class QSlider;
 
-constexpr int kSeekBar = 59653;  // number of the seek bar
-
 class CScopeFrame : public QWidget {
   Q_OBJECT
  public:
