@@ -1,12 +1,16 @@
 #!/bin/sh
 # bench.sh [NAME]: runs the benchmarks of NAME (view, files, bitmap, zentrix, isp, quorlan, live, livestack, pane,
-# measure, engines), or all that there are. Each prints lines "ratio: WHAT = NUMBER". Run nothing else meanwhile.
+# measure, dialogs, engines), or all that there are. Each prints lines "ratio: WHAT = NUMBER".
+# Run nothing else meanwhile.
 . "$(dirname "$0")/scripts/setup.sh"
 install_packages
 mkdir -p "$BUILD"
 configure "$BUILD"
-cmake --build "$BUILD" --target "${1:+bench_}${1:-benches}"
+# NAME_bench.cpp and NAME_MORE_bench.cpp, in whichever folders they stand.
+name=${1:-*}
+programs=$(find "$ROOT" -name 'build*' -type d -prune -o \( -name "${name}_bench.cpp" -o -name "${name}_*_bench.cpp" \) \
+  -printf 'bench_%f\n' | sed 's/_bench.cpp$//' | sort)
+[ -n "$programs" ] || { echo "There is no such benchmark."; exit 1; }
+cmake --build "$BUILD" --target $programs
 export PLATFORM_SETTINGS=:memory: QT_QPA_PLATFORM=offscreen QUORLAN_LOCAL_IPV4=127.0.0.1
-for name in ${1:-view files bitmap zentrix isp quorlan live livestack pane measure engines}; do
-  if [ -x "$BUILD/bin/bench_$name" ]; then alone "$BUILD/bin/bench_$name"; fi
-done
+for program in $programs; do alone "$BUILD/bin/$program"; done

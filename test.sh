@@ -1,5 +1,6 @@
 #!/bin/sh
-# test.sh: checks the format, builds everything without a warning, passes the tests and starts the real program.
+# test.sh: checks the format, builds everything without a warning, passes the tests and starts the real program, as
+# built and as installed.
 # test.sh all: then the tests pass again under the address and undefined-behaviour sanitizers, and those with the most
 # threads under the thread sanitizer.
 . "$(dirname "$0")/scripts/setup.sh"
@@ -20,6 +21,7 @@ configure "$BUILD" -DWARNINGS_FAIL=ON
 cmake --build "$BUILD" --target all benches
 alone ctest --test-dir "$BUILD" --output-on-failure -j4
 alone "$ROOT/scripts/starts.sh" "$BUILD/bin/ortelan"
+alone "$ROOT/scripts/installed_program.sh" "$BUILD"
 [ "${1:-}" = all ] || exit 0
 
 configure "$BUILD/address" -DSANITIZE=address

@@ -39,8 +39,15 @@ class PlainButtons : public QProxyStyle {
 void choose_opencl() {
   const QString device = read_text("Settings", "OpenclDev");
   if (!device.isEmpty()) qputenv("OPENCV_OPENCL_DEVICE", device.toUtf8());
-  g_opencl_enabled = read_flag("Settings", "Opencl", false) && cv::ocl::haveOpenCL();
-  cv::ocl::setUseOpenCL(g_opencl_enabled);  // otherwise on wherever there is a device
+  // Some of OpenCV's calls load the drivers even with its switch off, on whatever thread. It looks for them only once,
+  // and told this it finds none.
+  constexpr const char* kRuntime = "OPENCV_OPENCL_RUNTIME";
+  const bool wanted = read_flag("Settings", "Opencl", false);
+  const QByteArray runtime = qgetenv(kRuntime);
+  if (!wanted) qputenv(kRuntime, "disabled");
+  g_opencl_enabled = cv::ocl::haveOpenCL();
+  runtime.isEmpty() ? qunsetenv(kRuntime) : qputenv(kRuntime, runtime);  // the preferences list the devices
+  if (g_opencl_enabled) cv::ocl::useOpenCL();  // the drivers start here, and not on the thread of some job
 }
 
 // The user's own, when such a file stands beside the other ones.

@@ -173,7 +173,8 @@ void CMainFrame::restore_places() {
   if (frame) restoreGeometry(bytes(*frame));
   show();  // first: the desktop keeps floating panes in front of a window that it knows already
   if (places) restoreState(bytes(*places), kStateVersion);
-  for (const auto& [id, pane] : docks_) pane->set_auto_hide(read_flag("Ui", auto_hide_name(id), false));
+  for (const auto& [id, pane] : docks_)
+    pane->set_auto_hide(read_flag("Ui", auto_hide_name(id), id == Dock::MeasurementList));
   status_->setVisible(read_flag("Ui", "StatusBar", true));
 }
 

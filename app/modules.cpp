@@ -11,14 +11,19 @@
 #include "app/measure/panes/module.h"
 #include "app/process/adjust/module.h"
 #include "app/process/commands/module.h"
+#include "app/process/composite/module.h"
+#include "app/process/count/module.h"
 #include "app/process/edf/wizard/module.h"
+#include "app/process/filters/module.h"
 #include "app/process/jobs/module.h"
+#include "app/process/profile/module.h"
 
 std::span<const Module* const> all_modules() {
   static const Module* const modules[] = {
       &imagewin_module(), &browser_module(),       &measure_module(),      &measure_panes_module(), &capture_module(),
       &panel_module(),    &capture_pages_module(), &capture_aids_module(), &jobs_module(),          &edf_module(),
-      &commands_module(), &adjust_module(),        &frame_module(),
+      &commands_module(), &profile_module(),       &adjust_module(),       &count_module(),         &composite_module(),
+      &filters_module(),  &frame_module(),
   };
   return modules;
 }

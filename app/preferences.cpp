@@ -18,6 +18,17 @@
 
 namespace {
 
+// Also where OpenCV was kept from it at the start.
+bool opencl_installed() {
+  std::vector<cv::ocl::PlatformInfo> platforms;
+  try {
+    cv::ocl::getPlatfomsInfo(platforms);
+  } catch (const cv::Exception&) {
+    return false;
+  }
+  return !platforms.empty();
+}
+
 // Temperature unit, screen saver, camera at start, measurement pane, OpenCL.
 class CMiscPage : public ui::SheetPage {
  public:
@@ -32,7 +43,7 @@ class CMiscPage : public ui::SheetPage {
     rows->addWidget(awake_ = add<QCheckBox>("awake"));
     rows->addWidget(open_camera_ = add<QCheckBox>("open_camera"));
     if (!g_astro_mode) rows->addWidget(measure_pane_ = add<QCheckBox>("measure_pane"));
-    if (cv::ocl::haveOpenCL()) {
+    if (opencl_installed()) {
       rows->addWidget(opencl_ = add<QCheckBox>("opencl"));
       auto* device = new QHBoxLayout;
       opencl_device_ = add<QComboBox>("opencl_device");

@@ -112,7 +112,7 @@ QWidget* make_unit() {
 
 QWidget* make_magnification() {
   if (g_astro_mode) return nullptr;
-  return new Box(
+  auto* const list = new Box(
       80,
       [](QComboBox& box) {
         box.addItem(lintavo_string("ids_none"), -1);
@@ -122,6 +122,10 @@ QWidget* make_magnification() {
         select_data(box, g_magnification);
       },
       [](QComboBox& box, int index) { set_magnification(box.itemData(index).toInt()); });
+  // A still image measures with its own scale.
+  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list,
+                   [list](const CScopeView* view) { list->setEnabled(!view || !(view->kind() & (Image | Ser))); });
+  return list;
 }
 
 QWidget* make_target() {

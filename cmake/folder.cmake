@@ -24,7 +24,7 @@ endfunction()
 # Folders that link Qt6::Widgets get the test main with a QApplication.
 # PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
 # the program; one of another name brings a second name of the program with it, since that is how a program finds its
-# configuration.
+# configuration. The program's .dye file, the factory's dye list, is laid there under each name.
 function(folder)
   cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;TEST_USES;LINK;BENCH" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
@@ -94,6 +94,7 @@ function(folder)
     foreach(configuration IN LISTS configurations)
       get_filename_component(other ${configuration} NAME_WE)
       configure_file(${configuration} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}.exml COPYONLY)
+      configure_file(${F_PROGRAM}.dye ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}.dye COPYONLY)
       if(NOT other STREQUAL F_PROGRAM)
         add_custom_command(OUTPUT ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}
           COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${F_PROGRAM}> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${other}

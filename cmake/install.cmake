@@ -1,4 +1,4 @@
-# What `cmake --install` lays down: the camera libraries, for programs of others.
+# What `cmake --install` lays down: the application, and the camera libraries for it and for programs of others.
 include(GNUInstallDirs)
 
 # installed_library(TARGET DESCRIPTION text HEADERS files... [SUITE_HEADERS files...])
@@ -35,6 +35,38 @@ Cflags: -I${includedir} -I${includedir}/@PROJECT_NAME@
 Libs: -L${libdir} -l@name@
 ]])
   install(FILES ${CMAKE_CURRENT_BINARY_DIR}/${name}.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig COMPONENT ${name})
+endfunction()
+
+# installed_program(TARGET LIBRARIES files...)
+#
+# Installs a program with the files of its folder that are named after it: .exml, .dye, .svg and .desktop.in. It looks
+# for its configuration, its dye list and the libraries that it loads by name beside itself, so it gets a folder of its
+# own beside the libraries, with links to these; bin/ has a link to it.
+function(installed_program program)
+  cmake_parse_arguments(P "" "" "LIBRARIES" ${ARGN})
+  set(home ${CMAKE_INSTALL_LIBDIR}/${program})
+  set(made ${CMAKE_CURRENT_BINARY_DIR}/installed)
+  set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME ${program})
+  set_target_properties(${program} PROPERTIES INSTALL_RPATH $ORIGIN/..)
+  install(TARGETS ${program} RUNTIME DESTINATION ${home})
+  install(FILES ${program}.exml ${program}.dye DESTINATION ${home})
+  install(FILES ${program}.svg DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
+
+  file(MAKE_DIRECTORY ${made})
+  foreach(library IN LISTS P_LIBRARIES)
+    file(CREATE_LINK ../${library} ${made}/${library} SYMBOLIC)
+    install(FILES ${made}/${library} DESTINATION ${home})
+  endforeach()
+  file(RELATIVE_PATH way ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR}/${program}/${program})
+  file(CREATE_LINK ${way} ${made}/${program} SYMBOLIC)
+  install(FILES ${made}/${program} DESTINATION ${CMAKE_INSTALL_BINDIR})
+
+  # The desktop entry names the program by its whole path, which is known only when it is installed.
+  install(CODE "
+    get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}/\" ABSOLUTE)
+    get_filename_component(program \"${CMAKE_INSTALL_BINDIR}/${program}\" ABSOLUTE BASE_DIR \"\${prefix}\")
+    configure_file(\"${CMAKE_CURRENT_SOURCE_DIR}/${program}.desktop.in\" \"${made}/${program}.desktop\" @ONLY)")
+  install(FILES ${made}/${program}.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
 endfunction()
 
 # installed_example(NAME LIBRARY name [RUN command...])

@@ -1,5 +1,6 @@
 #!/bin/sh
-# starts.sh PROGRAM: the program comes up on a virtual display and shows an image that it is given; else this fails.
+# starts.sh PROGRAM [LIBRARY...]: the program comes up on a virtual display, shows an image that it is given and has
+# loaded these very files; else this fails.
 set -eu
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
@@ -14,6 +15,7 @@ xvfb-run -a -s "-screen 0 1280x900x24" sh -c '
     import -window root "$2/screen.png"
     seen=$(convert "$2/screen.png" -fill black +opaque "#ff00ff" -fill white -opaque "#ff00ff" -format "%[fx:int(mean*w*h)]" info:)
     if [ "$seen" -ge 50000 ]; then
+      cp /proc/$program/maps "$2/maps"
       kill $program
       wait $program || { echo "The program does not end in good order."; exit 1; }
       echo "The program shows its image."
@@ -23,3 +25,7 @@ xvfb-run -a -s "-screen 0 1280x900x24" sh -c '
   echo "The program does not show its image."
   kill $program
   exit 1' sh "$1" "$folder"
+shift
+for library in "$@"; do
+  grep -qF " $(realpath "$library")" "$folder/maps" || { echo "The program has not loaded $library."; exit 1; }
+done

@@ -192,6 +192,7 @@ void CColorButton::open_menu() {
   column->addWidget(grid, 0, Qt::AlignHCenter);
   connect(entry("ids_colorbutton_other"), &QToolButton::clicked, this, [this, menu] {
     menu->close();
+    if (on_other) return on_other();
     const QPointer<CColorButton> alive(this);
     const auto color = choose_color(this, chosen());
     if (alive && color) pick(*color);

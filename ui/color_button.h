@@ -1,6 +1,7 @@
 // The button that chooses a colour: an automatic one, a palette, or any other.
 #pragma once
 #include <QPushButton>
+#include <functional>
 
 #include "platform/types.h"
 
@@ -16,6 +17,8 @@ class CColorButton : public QPushButton {
   ColorRef chosen() const { return color_ == kAutomaticColor ? automatic_ : color_; }  // always a colour
   void set_color(ColorRef color);  // the automatic colour itself stores kAutomaticColor
   ColorRef automatic() const { return automatic_; }
+  // Called for "Other..." in place of the colour dialog: for a button that would not outlive the dialog.
+  std::function<void()> on_other;
 
   QSize sizeHint() const override;
 

@@ -6,7 +6,7 @@ QString g_company_name = "Halvoria", g_app_name = "Ortelan";
 bool g_astro_mode = false;
 QString g_camerasidebar_value;
 bool g_temperature_celsius = true;
-int g_end_point_style = 0;
+EndPointStyle g_end_point_style = EndPointStyle::Normal;
 GridMode g_grid_mode = GridMode::None;
 ColorRef g_grid_colour = 0x808080, g_reticule_colour = 255;
 GridStyle g_grid_style = GridStyle::Solid;
@@ -63,8 +63,7 @@ void write_text(std::string_view section, std::string_view name, const QString& 
 
 void load_app_state() {
   g_temperature_celsius = read_flag("Settings", "Centigrade", true);
-  const int end_point = read_setting("Settings", "EndPoint", 0, 0, INT32_MAX);
-  g_end_point_style = end_point > 1 ? 1 : end_point;
+  g_end_point_style = EndPointStyle{read_setting("Settings", "EndPoint", 0, 0, 1)};
   g_grid_mode = GridMode{read_setting("Ruler", "Grid", 0, 0, 2)};
   g_grid_colour = settings_section("Ruler").dword("clrGrid").value_or(0x808080) & 0xFFFFFF;
   const GridStyle style{read_setting("Ruler", "GridStyle", 0, 0, INT32_MAX)};

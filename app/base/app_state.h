@@ -11,6 +11,7 @@
 #include "platform/types.h"
 
 // The values of these are stored.
+enum class EndPointStyle { Normal, H };
 enum class GridMode { None, Automatic, Manual };
 enum class GridStyle { Solid, Dashed, Dotted, DashDot };
 
@@ -18,7 +19,7 @@ extern QString g_company_name, g_app_name;  // settings root, data folder, folde
 extern bool g_astro_mode;                   // fixed after the configuration was read; else microscope mode
 extern QString g_camerasidebar_value;       // the camera pane's first device type, or empty
 extern bool g_temperature_celsius;
-extern int g_end_point_style;  // of the calibration line: 0 normal, 1 "H"
+extern EndPointStyle g_end_point_style;  // of the calibration line
 extern GridMode g_grid_mode;
 extern ColorRef g_grid_colour, g_reticule_colour;
 extern GridStyle g_grid_style;

@@ -101,14 +101,15 @@ TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
   load_unit_file({});
   EXPECT_EQ(unit_count(), 6);
   g_unit_table[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
-  const auto file = write_units(g_unit_table, 2, 6);
+  const auto file = write_units(g_unit_table, kMultiplesOfPi, 6);
   EXPECT_EQ(file.size(), 2682u);
   UnitTable table = g_unit_table;
   table[6] = {};
-  int angle = 1, current = 0;
+  AngleUnit angle = kDegrees;
+  int current = 0;
   EXPECT_TRUE(read_units(file, table, angle, current));
   EXPECT_EQ(table, g_unit_table);
-  EXPECT_EQ(angle, 2);
+  EXPECT_EQ(angle, kMultiplesOfPi);
   EXPECT_EQ(current, 6);
   auto changed = file;
   changed[100] ^= 1;

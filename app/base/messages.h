@@ -3,7 +3,6 @@
 
 // Shell::broadcast, ViewPart::notify
 constexpr unsigned UM_CANCEL_TOOL = 1144;            // a modal dialog or menu opens, a window is created
-constexpr unsigned UM_CURSOR_CHANGED = 1229;         // the measuring cursor's style
 constexpr unsigned UM_TEMPERATURE_UNIT = 1231;       // g_temperature_celsius may have changed
 constexpr unsigned UM_FULL_SCREEN_ENDED = 1232;      // the main frame shows again
 constexpr unsigned UM_LAYER_NOTIFY = 1230;           // units, calibration or decimals have changed; w: the layer code

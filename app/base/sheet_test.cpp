@@ -2,12 +2,17 @@
 #include <gmock/gmock.h>
 #include <zlib.h>
 
+#include <QApplication>
+#include <QDialog>
 #include <QTemporaryDir>
+#include <QThread>
+#include <cstring>
 #include <map>
 
 #include "app/base/sheet_writer.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
+#include "ui/ask.h"
 
 using testing::HasSubstr;
 
@@ -49,18 +54,29 @@ std::map<std::string, std::string> unzip(std::span<const uint8_t> zip) {
   return files;
 }
 
+PackedDib black(int width, int height) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  image.set_resolution({500000, 500000});
+  const DibEdit edit = image.edit();
+  memset(edit.rows, 0, edit.stride * static_cast<size_t>(height));
+  return image;
+}
+
 }  // namespace
 
 TEST(Sheet, cells_and_pictures) {
   const QTemporaryDir folder;
   const QString path = folder.filePath("a.xlsx");
-  const PackedDib picture = PackedDib::create(60, 30, 24);
+  const auto picture = [] {
+    EXPECT_EQ(QThread::currentThread(), qApp->thread());
+    return black(60, 30);
+  };
   const Sheet sheet{.titles = {"Name", "Area"},
                     .rows = {{"007", "12.50"}, {"=1+1", "1.0, 2.0"}},
                     .text_columns = {0},
                     .pictures = {picture, picture}};
-  QString error;
-  ASSERT_TRUE(write_sheet(path, sheet, error)) << error.toStdString();
+  ui::Answers answers;
+  ASSERT_TRUE(write_sheet(nullptr, path, sheet));
   const auto file = platform::read_file(path.toStdString());
   ASSERT_TRUE(file);
   auto files = unzip(*file);
@@ -71,6 +87,23 @@ TEST(Sheet, cells_and_pictures) {
     EXPECT_THAT(files["xl/sharedStrings.xml"], HasSubstr(text));
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>4</xdr:row>"));  // below the table
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>7</xdr:row>"));
-  EXPECT_FALSE(write_sheet(folder.filePath("none/a.xlsx"), sheet, error));
-  EXPECT_FALSE(error.isEmpty());
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("cx=\"508000\""));  // 40 points, whatever its resolution
+  EXPECT_FALSE(write_sheet(nullptr, folder.filePath("none/a.xlsx"), sheet));
+  EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST(Sheet, cancel_leaves_no_file) {
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("a.xlsx");
+  ASSERT_TRUE(QFile(path).open(QIODevice::WriteOnly));
+  int made = 0;
+  const auto picture = [&] {
+    if (++made == 2) static_cast<QDialog*>(QApplication::activeModalWidget())->reject();
+    return black(60, 30);
+  };
+  ui::Answers answers;
+  EXPECT_FALSE(write_sheet(nullptr, path, {.pictures = {picture, picture, picture}}));
+  EXPECT_EQ(made, 2);
+  EXPECT_FALSE(QFile::exists(path));
+  EXPECT_TRUE(answers.asked.isEmpty());
 }

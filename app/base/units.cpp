@@ -13,9 +13,9 @@
 #include "platform/md5.h"
 #include "platform/paths.h"
 
-UnitTable g_unit_table;
+UnitTable g_unit_table{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels
 int g_current_unit = 0;
-int g_angle_unit = 1;
+AngleUnit g_angle_unit = kDegrees;
 bool g_layer_blob_loading = false;
 
 namespace {
@@ -49,7 +49,7 @@ int unit_count(const UnitTable& table) {
                           table.begin());
 }
 
-std::vector<uint8_t> write_units(const UnitTable& table, int angle_unit, int current_unit) {
+std::vector<uint8_t> write_units(const UnitTable& table, AngleUnit angle_unit, int current_unit) {
   platform::ByteWriter out;
   platform::Md5 sum;
   for (const UnitRecord& unit : table) {
@@ -63,7 +63,7 @@ std::vector<uint8_t> write_units(const UnitTable& table, int angle_unit, int cur
     out.bytes(tag());
     out.bytes(record.data());
   }
-  for (const int choice : {angle_unit, current_unit}) {
+  for (const int choice : {int{angle_unit}, current_unit}) {
     platform::ByteWriter number;
     number.i32(choice);
     sum.update(number.data());
@@ -74,7 +74,7 @@ std::vector<uint8_t> write_units(const UnitTable& table, int angle_unit, int cur
   return out.take();
 }
 
-bool read_units(std::span<const uint8_t> file, UnitTable& table, int& angle_unit, int& current_unit) {
+bool read_units(std::span<const uint8_t> file, UnitTable& table, AngleUnit& angle_unit, int& current_unit) {
   platform::ByteReader in(file);
   platform::Md5 sum;
   const auto next = [&](size_t size) -> std::span<const uint8_t> {
@@ -109,12 +109,12 @@ bool read_units(std::span<const uint8_t> file, UnitTable& table, int& angle_unit
     for (UnitRecord& unit : table) {
       if (!unit.system) unit = {};
     }
-    angle_unit = 1;
+    angle_unit = kDegrees;
     current_unit = 0;
     return false;
   }
   table = result;
-  angle_unit = std::clamp(choices[0], 0, 2);
+  angle_unit = AngleUnit{std::clamp(choices[0], 0, 2)};
   current_unit = std::clamp(choices[1], 0, unit_count(table) - 1);
   return true;
 }

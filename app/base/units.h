@@ -16,11 +16,13 @@ struct UnitRecord {
   bool operator==(const UnitRecord&) const = default;
 };
 
+enum AngleUnit : int { kRadians, kDegrees, kMultiplesOfPi };  // stored
+
 constexpr int kUnitSlots = 12;
 using UnitTable = std::array<UnitRecord, kUnitSlots>;  // slot 0 is pixels; used slots are contiguous
 extern UnitTable g_unit_table;
 extern int g_current_unit;
-extern int g_angle_unit;           // 0 radians, 1 degrees, 2 multiples of pi
+extern AngleUnit g_angle_unit;
 extern bool g_layer_blob_loading;  // stored layers are being read: no notification about units meanwhile
 
 int unit_count(const UnitTable& = g_unit_table);
@@ -34,6 +36,6 @@ void append_unit_symbol(QString& text, bool calibrated);  // the current unit's,
 void append_area_unit_symbol(QString& text, bool calibrated);
 
 // The file's bytes, for tests and the two functions above.
-std::vector<uint8_t> write_units(const UnitTable&, int angle_unit, int current_unit);
-bool read_units(std::span<const uint8_t>, UnitTable&, int& angle_unit,
+std::vector<uint8_t> write_units(const UnitTable&, AngleUnit angle_unit, int current_unit);
+bool read_units(std::span<const uint8_t>, UnitTable&, AngleUnit& angle_unit,
                 int& current_unit);  // false: damaged, table reset

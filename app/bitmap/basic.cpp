@@ -52,6 +52,14 @@ int dib_is_color(const PackedDib& image) {
   return 0;
 }
 
+bool is_grey8_dib(const PackedDib& image) {
+  if (depth_of(image) != 8) return false;
+  const uint8_t* entry = image.view().table;
+  for (int i = 0; i < 256; ++i, entry += 4)
+    if (entry[0] != i || entry[1] != i || entry[2] != i) return false;
+  return true;
+}
+
 int dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
   const size_t size = static_cast<size_t>(dib_palette_size(image));
   if (size == 0 || table.size() < size || dib_is_color(image)) return 0;

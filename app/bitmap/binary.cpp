@@ -80,10 +80,10 @@ void thin(const DibEdit& mask) {
     for (int x = from; x < to; ++x)
       if (row[x] && removable(row + x, up)) found.push_back(x);
   };
-  for (bool first_sweep = true;; first_sweep = false) {
+  for (bool first_sweep = true; !platform::cancelled(); first_sweep = false) {
     platform::for_rows(height - 4, [&](int first, int last) {
       std::vector<int> near;
-      for (int y = first + 2; y < last + 2; ++y) {
+      for (int y = first + 2; y < last + 2 && !platform::cancelled(); ++y) {
         std::vector<int>& found = next[static_cast<size_t>(y)];
         found.clear();
         if (first_sweep) {
@@ -184,7 +184,7 @@ int dib_thin(PackedDib& image, int threshold) {
   PackedDib mask = image;
   if (!map_bytes(mask, object)) return 0;
   if (mask.width() > 4 && mask.height() > 4) thin(mask.edit());
-  if (!map_bytes(mask, result)) return 0;
+  if (platform::cancelled() || !map_bytes(mask, result)) return 0;
   image = std::move(mask);
   return 1;
 }

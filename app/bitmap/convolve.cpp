@@ -105,7 +105,7 @@ int dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int stre
   const int fitting = view.width - left - right;
   return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) {
     platform::for_rows(in.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) {
+      for (int y = first; y < last && !platform::cancelled(); ++y) {
         const uint8_t* from = in.row(y);
         uint8_t* to = out.row(y);
         if (fitting < 1 || y < lower || y >= in.height - upper) {

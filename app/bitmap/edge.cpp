@@ -49,7 +49,7 @@ int gradient(PackedDib& image, bool sobel) {
 
 }  // namespace
 
-int dib_edge_filter(PackedDib& image, int size, int passes, int strength, int filter) {
+int dib_edge_filter(PackedDib& image, DibFilterSize size, int passes, int strength, DibEdgeFilter filter) {
   static constexpr const char* kKernels[][3] = {
       {},
       {},
@@ -60,8 +60,8 @@ int dib_edge_filter(PackedDib& image, int size, int passes, int strength, int fi
       {"vertedge 3x3", "vertedge 5x5", "vertedge 7x7"},
   };
   if (filter == kEdgeSobel || filter == kEdgeRoberts) return gradient(image, filter == kEdgeSobel);
-  if (filter < 0 || filter > kEdgeVertical || filter == kEdgeVariance) return 0;
-  if (filter == kEdgeSculpt) size = 0;
-  if (size < 0 || size > 2) return 0;
+  if (filter == kEdgeVariance) return 0;
+  if (filter == kEdgeSculpt) size = kSizeSmall;
+  if (size < kSizeSmall || size > kSizeLarge) return 0;
   return dib_convolve(image, *dib_builtin_kernel(kKernels[filter][size]), passes, strength);
 }

@@ -17,6 +17,7 @@ enum DibChannel { kDibRed = 1, kDibGreen = 2, kDibBlue = 3, kDibLuminance = 4 };
 
 int dib_palette_size(const PackedDib& image);  // bytes of the table's entries in use
 int dib_is_color(const PackedDib& image);      // 0: no image, or every entry of its table is grey
+bool is_grey8_dib(const PackedDib& image);     // 8 bits, and entry i of its table is i, i, i: pixels are levels
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. 0 when the image is in colour or the table
 // short.
 int dib_set_palette(PackedDib& image, std::span<const uint8_t> table);
@@ -76,7 +77,9 @@ int dib_crop(PackedDib& image, int left, int top, int right, int bottom);
 int dib_set_bit_count(PackedDib& image, int bits);  // 1, 4, 8 or 24, with a table made for the image
 
 // --- Filters, for 8 and 24 bits. Strength 10 is the filter as it stands, 0 the image as it was. 8-bit pixels are taken
-// as numbers, whatever their table says.
+// as numbers, whatever their table says. Filters and morphology give 0 soon after platform::cancelled() holds.
+
+enum DibFilterSize : int { kSizeSmall, kSizeMedium, kSizeLarge };  // 3 x 3 to 7 x 7; High Gauss 5 x 5 to 9 x 9
 
 int dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int strength);
 
@@ -89,7 +92,7 @@ enum DibEdgeFilter {
   kEdgeHorizontal,
   kEdgeVertical
 };
-int dib_edge_filter(PackedDib& image, int size, int passes, int strength, int filter);  // size 0, 1, 2: 3 x 3 to 7 x 7
+int dib_edge_filter(PackedDib& image, DibFilterSize size, int passes, int strength, DibEdgeFilter filter);
 
 enum DibEnhanceFilter {
   kEnhanceLowPass,
@@ -102,12 +105,12 @@ enum DibEnhanceFilter {
   kEnhanceMedian,
   kEnhanceRank,
 };
-int dib_enhance_filter(PackedDib& image, int size, int passes, int strength, int tile_side, int rank, int filter,
-                       int tiled, int mapping);
+enum DibEqualization : int { kEqualizeLinear, kEqualizeExp, kEqualizeLog, kEqualizeBestFit };
+int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
+                       DibEnhanceFilter filter, bool tiled, DibEqualization mapping);
 
-enum DibEqualization { kEqualizeLinear, kEqualizeExp, kEqualizeLog, kEqualizeBestFit };
-int dib_equalize(PackedDib& image, int mapping);                       // dib_equalize_linear, _exp, _log, _bestfit
-int dib_equalize_tiles(PackedDib& image, int mapping, int tile_side);  // dib_equalize_tiles_linear ...
+int dib_equalize(PackedDib& image, DibEqualization mapping);  // dib_equalize_linear, _exp, _log, _bestfit
+int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side);  // dib_equalize_tiles_linear ...
 // The value at `rank` percent of the sorted window of side x side pixels (3, 5 or 7): 0 minimum, 50 median.
 int dib_rank_filter(PackedDib& image, int side, int passes, int rank);
 
@@ -131,9 +134,18 @@ enum DibMorphologyFilter {
   kMorphThinning,
   kMorphWatershed,
 };
-// bits: the image's own. sample 0..6: the elements Square 2x2, Row 3x1, Colomn 1x3, Cross 3x3, Circle 5x5, 7x7, 11x11.
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, int sample, int size, int filter,
-                          int threshold);
+enum DibShape : int {
+  kShapeSquare2,
+  kShapeRow3,
+  kShapeColumn3,
+  kShapeCross3,
+  kShapeCircle5,
+  kShapeCircle7,
+  kShapeCircle11
+};
+// bits: the image's own.
+int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+                          DibMorphologyFilter filter, int threshold);
 
 // Thresholds are percentages of the range of levels.
 int dib_threshold_percent(PackedDib& image, int threshold);

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "app/bitmap/testing.h"
+#include "platform/cancel.h"
 
 using namespace testing_dib;
 
@@ -146,8 +147,8 @@ TEST(Edge, GradientsRepeatAtTheBorders) {
     PackedDib sobel = random_image(37, 23, depth), roberts = sobel;
     const PackedDib input = sobel;
     const auto in = [&](int x, int y, int c) { return sample(input, x, y, c); };
-    ASSERT_EQ(dib_edge_filter(sobel, 9, 3, 0, kEdgeSobel), 1);
-    ASSERT_EQ(dib_edge_filter(roberts, 9, 3, 0, kEdgeRoberts), 1);
+    ASSERT_EQ(dib_edge_filter(sobel, DibFilterSize{9}, 3, 0, kEdgeSobel), 1);
+    ASSERT_EQ(dib_edge_filter(roberts, DibFilterSize{9}, 3, 0, kEdgeRoberts), 1);
     const auto length = [](int a, int b) { return std::min(255, static_cast<int>(std::sqrt(double(a) * a + b * b))); };
     for (int y = 0; y < 23; ++y) {
       for (int x = 0; x < 37; ++x) {
@@ -169,17 +170,17 @@ TEST(Edge, GradientsRepeatAtTheBorders) {
     }
   }
   PackedDib small = random_image(2, 2, 8), image = random_image(9, 9, 8);
-  EXPECT_EQ(dib_edge_filter(small, 0, 1, 10, kEdgeSobel), 0);
-  EXPECT_EQ(dib_edge_filter(small, 0, 1, 10, kEdgeRoberts), 1);
-  EXPECT_EQ(dib_edge_filter(image, 0, 1, 10, kEdgeVariance), 0);
-  EXPECT_EQ(dib_edge_filter(image, 3, 1, 10, kEdgeLaplace), 0);
-  EXPECT_EQ(dib_edge_filter(image, 3, 1, 10, kEdgeSculpt), 1);
+  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeSobel), 0);
+  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeRoberts), 1);
+  EXPECT_EQ(dib_edge_filter(image, kSizeSmall, 1, 10, kEdgeVariance), 0);
+  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeLaplace), 0);
+  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeSculpt), 1);
 }
 
 TEST(Equalize, WholeImages) {
-  const auto run = [](int mapping, const std::function<int(int)>& level) {
+  const auto run = [](DibEqualization mapping, const std::function<int(int)>& level) {
     PackedDib image = make_indexed(100, 1, 8, [&](int x, int) { return level(x); });
-    EXPECT_EQ(dib_enhance_filter(image, 9, 0, 0, 0, 0, kEnhanceEqualization, 0, mapping), 1);
+    EXPECT_EQ(dib_enhance_filter(image, DibFilterSize{9}, 0, 0, 0, 0, kEnhanceEqualization, false, mapping), 1);
     return std::array{index_of(image, 0, 0), index_of(image, 50, 0), index_of(image, 99, 0)};
   };
   const auto halves = [](int x) { return x < 50 ? 0 : 255; };
@@ -197,7 +198,7 @@ TEST(Equalize, WholeImages) {
 }
 
 TEST(Equalize, Tiles) {
-  for (const int mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
+  for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
     PackedDib whole = random_image(100, 100, 8), tiled = whole;
     dib_equalize(whole, mapping);
     EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), 1);  // one tile takes the rest as well
@@ -205,7 +206,7 @@ TEST(Equalize, Tiles) {
   }
   // Each tile by itself, from the top left; the last ones reach to the edges.
   for (const int depth : {8, 24}) {
-    for (const int mapping : {kEqualizeLinear, kEqualizeBestFit}) {
+    for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
       PackedDib image = random_image(25, 17, depth);
       const PackedDib input = image;
       ASSERT_EQ(dib_equalize_tiles(image, mapping, 8), 1);
@@ -229,6 +230,24 @@ TEST(Equalize, Tiles) {
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), 0);
 }
 
+TEST(Filters, LeaveTheImageAsItWasWhenCancelled) {
+  const std::function<int(PackedDib&)> filters[] = {
+      [](PackedDib& image) { return dib_convolve(image, *dib_builtin_kernel("gauss 3x3"), 2, 10); },
+      [](PackedDib& image) { return dib_rank_filter(image, 3, 1, 50); },
+      [](PackedDib& image) { return dib_open(image, *dib_builtin_kernel("Cross 3x3"), 1); },
+      [](PackedDib& image) { return dib_equalize_tiles(image, kEqualizeLinear, 2); },
+      [](PackedDib& image) { return dib_thin(image, 50); },
+  };
+  const std::atomic<bool> cancel{true};
+  for (const auto& filter : filters) {
+    PackedDib image = random_image(40, 40, 8);
+    const auto before = values_of(image);
+    const platform::CancelScope scope(&cancel);
+    EXPECT_EQ(filter(image), 0);
+    EXPECT_EQ(values_of(image), before);
+  }
+}
+
 TEST(Enhance, ChoosesKernelsAndRanks) {
   const char* const kernels[][3] = {{"lopass 3x3", "lopass 5x5", "lopass 7x7"},
                                     {"hipass 3x3", "hipass 5x5", "hipass 7x7"},
@@ -237,21 +256,22 @@ TEST(Enhance, ChoosesKernelsAndRanks) {
                                     {},
                                     {"unsharp 3x3", "unsharp 5x5", "unsharp 7x7"}};
   const PackedDib input = random_image(20, 20, 24);
-  for (const int size : {0, 1, 2}) {
-    for (const int filter : {0, 1, 2, 3, 5, 7, 8}) {
+  for (const DibFilterSize size : {kSizeSmall, kSizeMedium, kSizeLarge}) {
+    for (const DibEnhanceFilter filter : {kEnhanceLowPass, kEnhanceHighPass, kEnhanceGauss, kEnhanceHighGauss,
+                                          kEnhanceSharpness, kEnhanceMedian, kEnhanceRank}) {
       PackedDib image = input, expected = input;
-      if (filter < 7)
+      if (filter < kEnhanceMedian)
         dib_convolve(expected, *dib_builtin_kernel(kernels[filter][size]), 2, 6);
       else
         dib_rank_filter(expected, 3 + 2 * size, 2, filter == kEnhanceMedian ? 50 : 20);
-      ASSERT_EQ(dib_enhance_filter(image, size, 2, 6, 56, 20, filter, 0, 0), 1);
+      ASSERT_EQ(dib_enhance_filter(image, size, 2, 6, 56, 20, filter, false, kEqualizeLinear), 1);
       EXPECT_EQ(values_of(image), values_of(expected)) << filter << ' ' << size;
     }
   }
   PackedDib kept = input;
-  EXPECT_EQ(dib_enhance_filter(kept, 0, 1, 10, 56, 50, kEnhanceFlatten, 0, 0), 0);
-  EXPECT_EQ(dib_enhance_filter(kept, 3, 1, 10, 56, 50, kEnhanceMedian, 0, 0), 0);
-  EXPECT_EQ(dib_enhance_filter(kept, 0, 1, 10, 56, 50, kEnhanceEqualization, 0, 4), 0);
+  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceFlatten, false, kEqualizeLinear), 0);
+  EXPECT_EQ(dib_enhance_filter(kept, DibFilterSize{3}, 1, 10, 56, 50, kEnhanceMedian, false, kEqualizeLinear), 0);
+  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceEqualization, false, DibEqualization{4}), 0);
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ void morph(const DibView& in, const DibEdit& out, const Element& element) {
       return memory.data() + static_cast<size_t>(room) * static_cast<size_t>((y + element.lower) % kept * slots + i);
     };
     std::vector<const uint8_t*> found;
-    for (int start = 0; start < width; start += kPiece) {
+    for (int start = 0; start < width && !platform::cancelled(); start += kPiece) {
       const int count = std::min(kPiece, width - start);
       // What the piece needs of each row, and how much of that lies in the image.
       const int from = std::max(0, start - left), to = std::min(width, start + count + right);
@@ -177,8 +177,8 @@ int dib_morph_gradient(PackedDib& image, const DibKernel& element) {
   return 1;
 }
 
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, int sample, int size, int filter,
-                          int threshold) {
+int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+                          DibMorphologyFilter filter, int threshold) {
   static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
                                               "Circle 5x5", "Circle 7x7", "Circle 11x11"};
   static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};
@@ -186,11 +186,11 @@ int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, 
   static constexpr const char* kSquares[] = {"Square 3x3", "Square 5x5", "Square 7x7"};
   if (depth_of(image) < 8 || bits != image.bits()) return 0;
   const auto named = [](const char* name) -> const DibKernel& { return *dib_builtin_kernel(name); };
-  if (filter >= kMorphErode && filter <= kMorphClose) {
+  if (filter <= kMorphClose) {
     static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
-    return sample < 0 || sample > 6 ? 0 : kRuns[filter](image, named(kElements[sample]), passes);
+    return shape < kShapeSquare2 || shape > kShapeCircle11 ? 0 : kRuns[filter](image, named(kElements[shape]), passes);
   }
-  if (filter >= kMorphTopHat && filter <= kMorphGradient && (size < 0 || size > 2)) return 0;
+  if (filter >= kMorphTopHat && filter <= kMorphGradient && (size < kSizeSmall || size > kSizeLarge)) return 0;
   switch (filter) {
     case kMorphTopHat:
       return dib_convolve(image, named(kTopHats[size]), passes, strength);

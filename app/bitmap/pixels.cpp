@@ -124,16 +124,7 @@ Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) 
 
 ByteTable stretch_table(Levels levels) {
   ByteTable table;
-  for (int v = 0; v < 256; ++v) {
-    int value = v;  // the only level of its range
-    if (v < levels.low)
-      value = 0;
-    else if (v > levels.high)
-      value = 255;
-    else if (levels.high > levels.low)
-      value = (v - levels.low) * 255 / (levels.high - levels.low);
-    table[static_cast<size_t>(v)] = static_cast<uint8_t>(value);
-  }
+  for (int v = 0; v < 256; ++v) table[static_cast<size_t>(v)] = stretched(v, levels);
   return table;
 }
 

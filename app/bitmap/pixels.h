@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/cancel.h"
 #include "platform/packed_dib.h"
 #include "platform/parallel.h"
 
@@ -39,7 +40,7 @@ inline int map_values(PackedDib& image, const ByteTable& all) {
 int map_bytes(PackedDib& image, const ByteTable& table);
 
 // Runs pass(in, out) so many times, each on what the one before made. A pass writes all pixels of `out`, whose table is
-// that of the image. 0 without memory; the image changes only at the end.
+// that of the image, unless it is cancelled. 0 then and without memory; the image changes only at the end.
 template <class F>
 int run_passes(PackedDib& image, int passes, const F& pass) {
   PackedDib now = image, next;
@@ -48,6 +49,7 @@ int run_passes(PackedDib& image, int passes, const F& pass) {
     const DibEdit out = next.edit();
     if (!out.rows) return 0;
     pass(now.view(), out);
+    if (platform::cancelled()) return 0;
     std::swap(now, next);
     if (next.shares_with(image)) next = {};  // the caller's pixels stay as they are
   }
@@ -91,6 +93,12 @@ struct Levels {
 };
 Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count);
 // What lies below low becomes 0, above high 255; between them the full range.
+inline uint8_t stretched(int value, Levels levels) {
+  if (value < levels.low) return 0;
+  if (value > levels.high) return 255;
+  if (levels.high == levels.low) return static_cast<uint8_t>(value);  // the only level of its range
+  return static_cast<uint8_t>((value - levels.low) * 255 / (levels.high - levels.low));
+}
 ByteTable stretch_table(Levels levels);
 
 }  // namespace bitmap

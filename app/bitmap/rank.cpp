@@ -45,7 +45,7 @@ int dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   // Pixels whose window reaches beyond the image keep their values.
   return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) {
     platform::for_rows(in.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) {
+      for (int y = first; y < last && !platform::cancelled(); ++y) {
         memcpy(out.row(y), in.row(y), in.stride);
         if (y >= reach && y < in.height - reach && in.width >= side)
           run(in.row(y) + reach * bytes, static_cast<ptrdiff_t>(in.stride), bytes, (in.width - 2 * reach) * bytes,

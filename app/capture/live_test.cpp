@@ -87,7 +87,10 @@ struct Layers : ViewPart {
     moved = {moved.x + change.moved.x, moved.y + change.moved.y};
   }
   std::vector<uint8_t> save() const override { return {1, 2, 3}; }
-  bool load(std::span<const uint8_t> block) override { return loaded = block.size() == 3; }
+  Loaded load(std::span<const uint8_t> block) override {
+    loaded = block.size() == 3;
+    return loaded ? Loaded::Yes : Loaded::Damaged;
+  }
   int restarts = 0;
   Point32 moved;
   bool loaded = false;

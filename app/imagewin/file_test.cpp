@@ -50,9 +50,9 @@ PackedDib plain(int width, int height, uint8_t value) {
 struct Layers : ViewPart {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
   std::vector<uint8_t> save() const override { return std::vector<uint8_t>(bytes, 7); }
-  bool load(std::span<const uint8_t> block) override {
+  Loaded load(std::span<const uint8_t> block) override {
     bytes = block.size();
-    return !damaged;
+    return damaged ? Loaded::Damaged : Loaded::Yes;
   }
   void paint(QPainter& painter, const ViewMap& map) override {
     painter.fillRect(map.to_view(QRectF(0, 0, 1, 1)), Qt::red);

@@ -11,12 +11,12 @@ ImageEdit::ImageEdit(CScopeView& view) : view_(&view) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return;
   }
-  snapshot_ = view.image();
+  snapshot_ = kept_ = view.image();
   ok_ = true;
 }
 
 ImageEdit::~ImageEdit() {
-  if (ok_ && !accepted_) restore();
+  restore();
 }
 
 ImageEdit::operator bool() const {
@@ -28,12 +28,14 @@ int ImageEdit::preview(const std::function<int(PackedDib&)>& change) {
   PackedDib image = snapshot_;
   const int result = change(image);
   if (!view_) return 0;  // closed meanwhile
-  show(result > 0 ? image : snapshot_);
+  previewed_ = true;
+  show(result > 0 ? image : kept_);
   return result;
 }
 
 void ImageEdit::restore() {
-  if (view_) show(snapshot_);
+  if (previewed_ && view_) show(kept_);
+  previewed_ = false;
 }
 
 void ImageEdit::show(const PackedDib& image) {
@@ -49,8 +51,9 @@ void ImageEdit::show(const PackedDib& image) {
 }
 
 void ImageEdit::accept(const QString& undo_name) {
-  if (!ok_ || accepted_ || !view_) return;
-  accepted_ = true;
+  if (!ok_ || !view_) return;
+  kept_ = view_->image();
+  previewed_ = false;
   view_->push_undo(undo_name);
   view_->set_modified(nullptr);
 }

@@ -63,10 +63,10 @@ constexpr Command kCommands[] = {
      .state = picture, .run = [](const Context& c) { print_view(*c.view); }},
 
     {.id = Cmd::Undo, .where = Image, .text = "ids_menu_undo", .keys = "Ctrl+Z", .icon = "undo",
-     .state = [](const Context& c) { return when(c.view->history().can_undo()); },
+     .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_undo()); },
      .run = [](const Context& c) { step_history(c, -1); }},
     {.id = Cmd::Redo, .where = Image, .text = "ids_menu_redo", .keys = "Ctrl+Y", .icon = "redo",
-     .state = [](const Context& c) { return when(c.view->history().can_redo()); },
+     .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_redo()); },
      .run = [](const Context& c) { step_history(c, 1); }},
     {.id = Cmd::Copy, .where = kPictures, .text = "ids_menu_copy", .keys = "Ctrl+C", .icon = "copy",
      .state = [](const Context& c) { return shapes(c) ? State::Pass : savable(c); },

@@ -62,9 +62,9 @@ void CScopeView::SetImage(NewImage n) {
   d->history.clear();
 
   d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true, .calibration = true}); });
-  bool damaged = false;
+  Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
-    d->each([&](ViewPart& part) { damaged |= !part.load(n.layers); });
+    d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
   }
   // Nothing that isn't in a file may close without a question.
   d->image_modified = d->kind == Image && n.path.isEmpty();
@@ -76,13 +76,18 @@ void CScopeView::SetImage(NewImage n) {
   UpdateTitle();
   update_status();
   emit history_changed();
-  if (damaged) ui::ask(this, lintavo_string("ids_layer_errordata"), ui::Ask::Warning);
+  if (loaded != Loaded::Yes)
+    ui::ask(this, lintavo_string(loaded == Loaded::Damaged ? "ids_layer_errordata" : "ids_layer_errorfile"));
 }
 
 void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   const bool size = image.width() != d->image.width() || image.height() != d->image.height();
   d->image = std::move(image);
-  if (!undo_name.isEmpty()) push_undo(undo_name);
+  if (!undo_name.isEmpty()) {
+    push_undo(undo_name);
+  } else if (UrEntry* const entry = d->history.at(d->history.current()); entry && entry->image) {
+    entry->image = d->image;  // an undo of the next command comes back to this picture
+  }
   if (d->kind == Image) set_modified(nullptr);
   if (size) {
     UpdateLayout();

@@ -25,7 +25,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // The image.
   void SetImage(NewImage);                                 // takes the image of a new window
-  void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: no undo entry
+  void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: renews the current undo entry
   PackedDib& edit_image();    // to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
   void NotifyImageChanged();  // content, not size
   void UpdateLayout();        // after a new size
@@ -73,6 +73,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // Undo.
   UrHistory& history();
+  bool may_undo() const;    // no part holds the history
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first

@@ -8,6 +8,10 @@ UrHistory& CScopeView::history() {
   return d->history;
 }
 
+bool CScopeView::may_undo() const {
+  return std::ranges::none_of(d->parts, [](const auto& part) { return part->holds_history(); });
+}
+
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
   UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
@@ -16,7 +20,7 @@ void CScopeView::push_undo(const QString& name, ViewPart* owner) {
 }
 
 void CScopeView::undo_to(int index) {
-  if (!d->history.at(index) || index == d->history.current() || !finish_parts()) return;
+  if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
   d->history.set_current(index);
   apply_current();
@@ -38,7 +42,7 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   std::sort(rows.begin(), rows.end());
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
   std::erase_if(rows, [&](int row) { return row < 1 || !d->history.at(row); });
-  if (rows.empty() || !finish_parts()) return;
+  if (rows.empty() || !may_undo() || !finish_parts()) return;
   // Each owner hears which of its own entries go.
   std::vector<std::pair<ViewPart*, std::vector<int>>> owners;
   for (const int row : rows) {

@@ -11,7 +11,7 @@ namespace {
 
 class Angle final : public Shape {
  public:
-  explicit Angle(bool four_points) : Shape(1, Style::ANGLE), needed_(four_points ? 4 : 3) {}
+  explicit Angle(bool four_points) : Shape(kKindAngle, Style::ANGLE), needed_(four_points ? 4 : 3) {}
 
   bool IsComplete() const override { return points.size() == needed_; }
   Measures GetMeasures() const override {
@@ -80,12 +80,11 @@ class Angle final : public Shape {
   bool MovesFreely() const override { return true; }
 
   // The form with three points has no mark of its own: records are told apart by their size.
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     for (size_t i = 0; i < 4; ++i) {
       if (i == 3 && needed_ == 3) break;
       if (i == 3) out.u8(1);
-      const Point32 p = i < points.size() ? points[i] : Point32{};
-      write_point(out, {p.x - offset.x, p.y - offset.y});
+      write_point(out, i < points.size() ? points[i] : Point32{});
     }
   }
   bool ReadTail(platform::ByteReader& in, const Rect32&, uint32_t size, int version) override {

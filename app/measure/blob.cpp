@@ -20,9 +20,15 @@ constexpr Tag kVersions[] = {
 };
 constexpr size_t kDigestAt = 16, kLengthAt = 32;
 
+// 0: none of them.
+int version_of(std::span<const uint8_t> tag) {
+  const auto* const known = std::ranges::find_if(kVersions, [&](const Tag& t) { return std::ranges::equal(t, tag); });
+  return known == std::end(kVersions) ? 0 : static_cast<int>(known - kVersions) + 1;
+}
+
 }  // namespace
 
-std::vector<uint8_t> CLayerSet::WriteBlob(Point32 offset) const {
+std::vector<uint8_t> CLayerSet::WriteBlob() const {
   platform::ByteWriter out;
   out.bytes(kVersions[5]);
   out.zeros(kLengthAt - kDigestAt + 4);  // digest and length follow at the end
@@ -34,7 +40,7 @@ std::vector<uint8_t> CLayerSet::WriteBlob(Point32 offset) const {
     out.u32(static_cast<uint32_t>(layer->shapes.size()));
     out.i32(layer->visible);
     out.text16(layer->name.toStdU16String(), 64);
-    for (const auto& shape : layer->shapes) shape->Write(out, offset);
+    for (const auto& shape : layer->shapes) shape->Write(out);
   }
   out.put_u32(kLengthAt, static_cast<uint32_t>(out.size()));
   std::vector<uint8_t> blob = out.take();
@@ -43,13 +49,15 @@ std::vector<uint8_t> CLayerSet::WriteBlob(Point32 offset) const {
   return blob;
 }
 
+bool CLayerSet::IsUnknownVersion(std::span<const uint8_t> blob) {
+  return blob.size() >= kDigestAt && version_of(blob.first(kDigestAt)) == 0;
+}
+
 bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
   platform::ByteReader in(blob);
   const auto tag = in.bytes(16), digest = in.bytes(16);
-  const auto known = std::find_if(std::begin(kVersions), std::end(kVersions),
-                                  [&](const Tag& t) { return std::ranges::equal(t, tag); });
-  if (known == std::end(kVersions)) return false;
-  const int version = static_cast<int>(known - std::begin(kVersions)) + 1;
+  const int version = version_of(tag);
+  if (version == 0) return false;
   const uint32_t size = in.u32();
   if (!in.ok() || size > blob.size() || size < (version >= 5 ? 56u : 48u)) return false;
   if (!std::ranges::equal(digest, platform::md5(blob.first(size).subspan(kLengthAt)))) return false;

@@ -43,14 +43,15 @@ void seal(Bytes& blob) {
 void fill(FakeWindow& window) {
   window.set.AddLayer("Cells");
   for (const Tool& tool : tools()) {
-    if (tool.code == 0) continue;
-    if (tool.code == 13) window.set.AddLayer({});
+    if (tool.command == Cmd::ObjectSelect) continue;
+    if (tool.command == Cmd::Circle2Points) window.set.AddLayer({});
     auto shape = make_shape(tool.type, tool.sub_kind);
     shape->StartAt({10, 10});
     for (int i = 1; i < 9 && shape->AddCreatePoint({10 + 13 * i, 10 + (i * i * 7) % 50}); ++i) {
     }
-    shape->name = QString::number(tool.code);
-    shape->labelOffset[0] = {tool.code, -tool.code};
+    const int place = static_cast<int>(&tool - tools().data());
+    shape->name = QString::number(place);
+    shape->labelOffset[0] = {place, -place};
     window.set.AddShape(std::move(shape));
   }
   window.set.AddShape(make_scalebar({50, 50}, 0.001, 0));
@@ -134,7 +135,7 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
   fill(window);
   window.set.SetLayerVisible(0, false);
   const Bytes blob = window.set.WriteBlob();
-  ASSERT_TRUE(other.part.load(blob));
+  ASSERT_EQ(other.part.load(blob), Loaded::Yes);
   EXPECT_EQ(other.set.WriteBlob(), blob);
   EXPECT_EQ(other.host.calibration(), 1e5);
   EXPECT_EQ(other.set.currentIndex(), 1);
@@ -144,18 +145,16 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
     for (size_t i = 0; i < a.size(); ++i) {
       EXPECT_EQ(a[i]->points, b[i]->points) << a[i]->name.toStdString();
       for (int column = 1; column < kMeasureColumns; ++column)
-        EXPECT_EQ(cell_text(*a[i], column), cell_text(*b[i], column)) << a[i]->name.toStdString();
+        EXPECT_EQ(cell_text(*a[i], ColumnType{column}), cell_text(*b[i], ColumnType{column}))
+            << a[i]->name.toStdString();
     }
   }
 }
 
-TEST_F(Blob, a_region_takes_its_shapes_along) {
+TEST_F(Blob, a_crop_takes_its_shapes_along) {
   FakeWindow window({300, 300});
   Shape* const line = window.draw(3, 7, {{100, 100}, {200, 100}, {150, 150}});
-  FakeWindow region({150, 150});
-  ASSERT_TRUE(region.part.load(window.set.WriteBlob({50, 50})));
   const std::vector<Point32> moved = {{50, 50}, {150, 50}, {100, 100}};
-  EXPECT_EQ(region.set.current()->shapes[0]->points, moved);
   window.part.image_changed({.moved = {50, 50}});  // a crop
   EXPECT_EQ(line->points, moved);
   window.part.image_changed({.moved = {-50, -50}});  // and its undo
@@ -165,7 +164,7 @@ TEST_F(Blob, a_region_takes_its_shapes_along) {
 TEST_F(Blob, curves_on_large_images_keep_their_place) {
   FakeWindow window({70000, 70000}), other({70000, 70000});
   const Shape* const curve = window.draw(16, 0, {{40050, 3000}, {40100, 33000}, {69000, 66000}, {30000, 65999}});
-  ASSERT_TRUE(other.part.load(window.set.WriteBlob()));
+  ASSERT_EQ(other.part.load(window.set.WriteBlob()), Loaded::Yes);
   EXPECT_EQ(other.set.current()->shapes[0]->points, curve->points);
 }
 
@@ -205,7 +204,7 @@ TEST_F(Blob, old_versions) {
     FakeWindow window({70000, 70000});
     window.set.SetCalibration(700);
     EXPECT_EQ(row.record.size(), row.size) << row.version;
-    ASSERT_TRUE(window.part.load(old_blob(row.version, {row.record}))) << row.size;
+    ASSERT_EQ(window.part.load(old_blob(row.version, {row.record})), Loaded::Yes) << row.size;
     EXPECT_EQ(window.set.calibration(), row.version >= 5 ? 500 : 700);  // older ones had none of their own
     EXPECT_EQ(window.set.current()->name, "Alt");
     const Shape& shape = *window.set.current()->shapes.at(0);
@@ -241,7 +240,7 @@ TEST_F(Blob, damage_is_refused_or_harmless) {
       for (const auto& shape : layer->shapes) {
         PropertyRows rows;
         shape->GetPropertyRows(rows);
-        cell_text(*shape, 5);
+        cell_text(*shape, kColumnLength);
       }
     }
     ASSERT_TRUE(window.set.ReadBlob(before));

@@ -9,16 +9,6 @@
 namespace measure {
 namespace {
 
-enum SubKind {
-  CircleCenterRadius,      // centre, rim
-  CircleTwoPoints,         // ends of a diameter
-  CircleThreePoints,       // on the rim
-  CircleArc,               // one end, between, other end
-  CircleAnnulus,           // centre, first rim, second rim
-  TwoCirclesCenterRadius,  // centre and rim of each
-  TwoCirclesThreePoints    // three points on each rim
-};
-constexpr int kLabelPerimeter = 3, kLabelRadius = 6, kLabelDiameter = 7, kLabelArea = 9;
 constexpr double kPi = std::numbers::pi;
 
 Style style_for(int sub_kind) {
@@ -36,9 +26,9 @@ struct Arc {
 
 class Circle final : public Shape {
  public:
-  explicit Circle(int sub_kind) : Shape(10, style_for(sub_kind)), subKind_(sub_kind) {}
+  explicit Circle(int sub_kind) : Shape(kKindCircle, style_for(sub_kind)), subKind_(sub_kind) {}
 
-  int GetKind() const override {
+  ShapeKind GetKind() const override {
     return subKind_ < CircleArc        ? kKindCircle
            : subKind_ == CircleArc     ? kKindArc
            : subKind_ == CircleAnnulus ? kKindAnnulus
@@ -242,11 +232,11 @@ class Circle final : public Shape {
     }
   }
 
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     const auto write = [&](size_t place) {
       const size_t i = index_of_place(place);
-      write_point(out, i < points.size() ? Point32{points[i].x - offset.x, points[i].y - offset.y} : Point32{});
+      write_point(out, i < points.size() ? points[i] : Point32{});
     };
     for (size_t place = 0; place < 3; ++place) write(place);
     out.i32(subKind_ < CircleThreePoints ? 0 : static_cast<int>(points.size()));

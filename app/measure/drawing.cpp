@@ -12,6 +12,10 @@ namespace measure {
 namespace {
 
 constexpr double kHeadLength = 16, kHeadHalf = 8;
+constexpr size_t kPieceEdges = 16;
+// A shape that shows more line than this, in view pixels, was not drawn by hand: it is painted plainly.
+constexpr double kCrowded = 200'000;
+constexpr double kMostInk = 1e8;  // pixels that its pen may cover
 
 QColor to_qcolor(ColorRef c) {
   return {red_of(c), green_of(c), blue_of(c)};
@@ -81,6 +85,55 @@ bool is_near(const QPainterPath& path, QPointF p, double reach) {
   return false;
 }
 
+// One outline around many crossing edges takes seconds to fill. So: a few edges at a time, and only those in sight.
+void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
+  QPen pen = painter.pen();
+  const double width = pen.widthF();
+  const QRectF sight =
+      (painter.hasClipping() ? painter.clipBoundingRect()
+                             : painter.combinedTransform().inverted().mapRect(QRectF(painter.viewport())))
+          .adjusted(-width, -width, width, width);
+  struct Piece {
+    QPolygonF points;
+    double start;  // along the path
+  };
+  std::vector<Piece> pieces;
+  double along = 0, seen = 0;
+  bool joined = false;
+  for (int i = 1; i < path.elementCount(); ++i) {
+    const QLineF edge(path.elementAt(i - 1), path.elementAt(i));
+    const bool shows = sight.intersects(QRectF(edge.p1(), edge.p2()).normalized().adjusted(-1, -1, 1, 1));
+    if (shows) {
+      if (!joined || static_cast<size_t>(pieces.back().points.size()) > kPieceEdges)
+        pieces.push_back({QPolygonF(1, edge.p1()), along});
+      pieces.back().points << edge.p2();
+      seen += std::min(edge.length(), sight.width() + sight.height());
+    }
+    joined = shows;
+    along += edge.length();
+  }
+
+  const bool crowded = seen > kCrowded;
+  painter.save();
+  painter.setRenderHint(QPainter::Antialiasing, !crowded);
+  if (painter.brush().style() != Qt::NoBrush) painter.fillPath(path, painter.brush());
+  if (crowded) {
+    painter.setPen(QPen(pen.color(), std::clamp(std::floor(kMostInk / seen), 1.0, width), Qt::SolidLine, Qt::FlatCap));
+    for (const Piece& piece : pieces) {
+      for (qsizetype i = 1; i < piece.points.size(); ++i) painter.drawLine(piece.points[i - 1], piece.points[i]);
+    }
+  } else {
+    const bool solid = pen.style() == Qt::SolidLine;
+    if (solid && width > 1) pen.setCapStyle(Qt::RoundCap);  // as the joins within a piece are
+    for (const Piece& piece : pieces) {
+      if (!solid) pen.setDashOffset(piece.start / width);
+      painter.setPen(pen);
+      painter.drawPolyline(piece.points);
+    }
+  }
+  painter.restore();
+}
+
 }  // namespace
 
 void Drawing::pen(const LogPen& pen) {
@@ -123,6 +176,7 @@ void Drawing::polygon(std::span<const PointD> points, bool closed) {
   for (const PointD& p : points.subspan(1)) path.lineTo(qpoint(to_view(p)));
   if (closed) path.closeSubpath();
   add(std::move(path), closed);
+  strokes_.back().long_run = points.size() > kPieceEdges;
 }
 
 void Drawing::box(PointD a, PointD b) {
@@ -182,7 +236,7 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
   const QPointF head = along * (kHeadLength / length), side(head.y() / 2, -head.x() / 2);
   const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
   // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
-  const auto reaches_tip = [](int style) { return style == 1 || style == 4; };
+  const auto reaches_tip = [](int style) { return style == kEndOpen || style == kEndBarOpen; };
   QPainterPath path(reaches_tip(end_a) ? tips[0] : bases[0]);
   path.lineTo(reaches_tip(end_b) ? tips[1] : bases[1]);
   add(std::move(path), false);
@@ -202,19 +256,19 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
   for (int i = 0; i < 2; ++i) {
     const int style = styles[i];
     const QPointF tip = tips[i], base = bases[i];
-    if (style == 1 || style == 4) {
+    if (style == kEndOpen || style == kEndBarOpen) {
       path = QPainterPath(base + side);
       path.lineTo(tip);
       path.lineTo(base - side);
       add(std::move(path), false);
-    } else if (style == 2 || style == 5) {
+    } else if (style == kEndSolid || style == kEndBarSolid) {
       path = QPainterPath(tip);
       path.lineTo(base + side);
       path.lineTo(base - side);
       path.closeSubpath();
       add(std::move(path), true);
     }
-    if (style >= 3 && style <= 5) {
+    if (style >= kEndBar && style <= kEndBarSolid) {
       path = QPainterPath(tip + side);
       path.lineTo(tip - side);
       add(std::move(path), false);
@@ -237,7 +291,11 @@ void Drawing::paint(QPainter& painter) const {
     // Lines of an odd width lie in the middle of a row of pixels, or they would be smeared over two.
     const double shift = stroke.pen.width() % 2 ? 0.5 : 0;
     painter.translate(shift, shift);
-    painter.drawPath(stroke.path);
+    if (stroke.long_run && stroke.pen.style() != Qt::NoPen) {
+      paint_in_pieces(painter, stroke.path);
+    } else {
+      painter.drawPath(stroke.path);
+    }
     painter.translate(-shift, -shift);
   }
   for (const Text& text : texts_) {

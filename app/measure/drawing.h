@@ -19,6 +19,8 @@ namespace measure {
 constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
 constexpr double kHitTolerance = 3.2;  // view pixels on each side of a line
 
+enum LineEnd { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBarSolid };  // stored
+
 class Drawing {
  public:
   // What a click on the lines that follow means.
@@ -41,7 +43,7 @@ class Drawing {
   // From `from`, in radians, clockwise on the screen.
   void arc(PointD centre, double radius, double from, double sweep);
   void crosses(std::span<const PointD> at);  // an X of one handle's size at each
-  // With line ends: 0 none, 1 open head, 2 solid head, 3 bar, 4 and 5 bar and head. They keep their size at every zoom.
+  // With a LineEnd at each; those keep their size at every zoom.
   void line_with_ends(PointD a, PointD b, int end_a, int end_b);
   // In a box, cut to it; flags of Qt::AlignmentFlag.
   void text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags);
@@ -60,7 +62,8 @@ class Drawing {
     QPen pen;
     std::optional<QColor> fill;
     int part;
-    bool inside;  // a click inside hits
+    bool inside;            // a click inside hits
+    bool long_run = false;  // of many straight edges: painted in pieces
   };
   struct Text {
     QString text;

@@ -20,8 +20,8 @@ namespace {
 
 constexpr int kTextLimit = 31;  // of a cell in reports and printed tables
 
-std::vector<int> visible_columns() {
-  std::vector<int> types;
+std::vector<ColumnType> visible_columns() {
+  std::vector<ColumnType> types;
   for (const MeasureColumn& column : g_measure_columns) {
     if (column.visible) types.push_back(column.type);
   }
@@ -31,13 +31,13 @@ std::vector<int> visible_columns() {
 // ---- Tables
 
 // Of the workbook and of the printed table: with the unit.
-QString sheet_title(int type, bool calibrated) {
+QString sheet_title(ColumnType type, bool calibrated) {
   QString title = measure_column_title(type);
   if (!g_layer_settings.DrawSize_Unit) return title;
-  if (type == 6) return title + '(' + angle_symbol(g_angle_unit) + ')';
-  if (!calibrated || type < 3 || type == 7 || type == 8) return title;
+  if (type == kColumnAngle) return title + '(' + angle_symbol(g_angle_unit) + ')';
+  if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
   title += '(';
-  if (type == 4) {
+  if (type == kColumnArea) {
     append_area_unit_symbol(title, true);
   } else {
     append_unit_symbol(title, true);
@@ -47,17 +47,21 @@ QString sheet_title(int type, bool calibrated) {
 
 // Without the first column: the sheet's own row numbers take its place.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
-  std::vector<int> types = visible_columns();
-  std::erase(types, 0);
+  std::vector<ColumnType> types = visible_columns();
+  std::erase(types, kColumnIndex);
   Sheet sheet;
   sheet.text_columns = {0};  // names
-  for (const int type : types) sheet.titles << sheet_title(type, calibrated);
+  for (const ColumnType type : types) sheet.titles << sheet_title(type, calibrated);
   for (const Shape* shape : shapes) {
     QStringList row;
-    for (const int type : types) row << cell_text(*shape, type);
+    for (const ColumnType type : types) row << cell_text(*shape, type);
     sheet.rows.push_back(std::move(row));
   }
   return sheet;
+}
+
+std::function<PackedDib()> picture_of(QPointer<CScopeView> view) {
+  return [view] { return view ? view->export_image() : PackedDib(); };
 }
 
 }  // namespace
@@ -65,14 +69,14 @@ Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
 std::vector<QStringList> row_texts(const CLayerSet& set) {  // CLayer::GetRowTexts
   std::vector<QStringList> rows;
   if (set.GetShapeCount() == 0) return rows;
-  const std::vector<int> types = visible_columns();
+  const std::vector<ColumnType> types = visible_columns();
   QStringList titles;
-  for (const int type : types) titles << sheet_title(type, set.is_calibrated());
+  for (const ColumnType type : types) titles << sheet_title(type, set.is_calibrated());
   rows.push_back(std::move(titles));
   for (const auto& layer : set.layers()) {
     for (const auto& shape : layer->shapes) {
       QStringList row;
-      for (const int type : types) row << cell_text(*shape, type).left(kTextLimit);
+      for (const ColumnType type : types) row << cell_text(*shape, type).left(kTextLimit);
       rows.push_back(std::move(row));
     }
   }
@@ -82,7 +86,7 @@ std::vector<QStringList> row_texts(const CLayerSet& set) {  // CLayer::GetRowTex
 // ---- The report
 
 QString report_html(const CLayerSet& set) {
-  const std::vector<int> types = visible_columns();
+  const std::vector<ColumnType> types = visible_columns();
   const auto cell = [](const QString& text) {
     return text.isEmpty() ? QStringLiteral("&nbsp;") : text.toHtmlEscaped();
   };
@@ -91,7 +95,7 @@ QString report_html(const CLayerSet& set) {
       "<meta name=\"GENERATOR\" content=\"Tarnwick\">\r\n</head><body><br>\r\n"
       "<table border=\"1\" align=\"center\" width=\"100%\">\r\n<tr align=\"center\"><th>" +
       cell(lintavo_string("ids_layer_layername")) + "</th>";
-  for (const int type : types) html += "<th>" + cell(measure_column_title(type)) + "</th>";
+  for (const ColumnType type : types) html += "<th>" + cell(measure_column_title(type)) + "</th>";
   html += "</tr>\r\n";
   for (const auto& layer : set.layers()) {
     html += QStringLiteral("<tr align=\"center\"><th rowspan=%1>").arg(std::max<size_t>(layer->shapes.size(), 1)) +
@@ -102,7 +106,7 @@ QString report_html(const CLayerSet& set) {
     }
     for (const auto& shape : layer->shapes) {
       if (shape != layer->shapes.front()) html += "<tr align=\"center\">";
-      for (const int type : types) html += "<td>" + cell(cell_text(*shape, type).left(kTextLimit)) + "</td>";
+      for (const ColumnType type : types) html += "<td>" + cell(cell_text(*shape, type).left(kTextLimit)) + "</td>";
       html += "</tr>\r\n";
     }
   }
@@ -110,7 +114,7 @@ QString report_html(const CLayerSet& set) {
   const UnitRecord& unit = g_unit_table[static_cast<size_t>(set.is_calibrated() ? g_current_unit : 0)];
   html += "<tr><td align=\"right\" colspan=13><font size=-2>" + cell(lintavo_string("ids_layer_lengthunit")) + ':' +
           cell(unit.name) + ", " + cell(lintavo_string("ids_layer_angleunit")) + ':' +
-          cell(lintavo_string(angles[std::clamp(g_angle_unit, 0, 2)])) + "</font></td></tr>\r\n</table></body></html>";
+          cell(lintavo_string(angles[g_angle_unit])) + "</font></td></tr>\r\n</table></body></html>";
   return html;
 }
 
@@ -136,7 +140,7 @@ void export_view_to_excel(CScopeView& view) {
   std::vector<const Shape*> shapes;
   for (const auto& shape : set->current()->shapes) shapes.push_back(shape.get());
   Sheet sheet = make_sheet(shapes, set->is_calibrated());
-  if (PackedDib picture = view.export_image()) sheet.pictures.push_back(std::move(picture));
+  sheet.pictures = {picture_of(&view)};
   open_sheet(&view, sheet);
 }
 
@@ -162,11 +166,11 @@ void export_all_to_excel(QWidget* parent) {
   bool unused = false;
   if (!CExportOptionsDlg::ask(parent, false, unused, true)) return;
   std::vector<const Shape*> shapes;
-  std::vector<PackedDib> pictures;
+  std::vector<std::function<PackedDib()>> pictures;
   bool units = false;
   for (CScopeView* view : image_views()) {  // some may have closed under the dialog
     units = calibrated(view);
-    if (PackedDib picture = view->export_image()) pictures.push_back(std::move(picture));
+    pictures.push_back(picture_of(view));
     const CLayerSet* const set = find_layer_set(view);
     for (const auto& layer : set ? std::span(set->layers()) : std::span<const std::unique_ptr<CLayer>>()) {
       for (const auto& shape : layer->shapes) shapes.push_back(shape.get());

@@ -81,7 +81,7 @@ struct FakeWindow {
     const auto all = tools();
     const auto tool =
         std::find_if(all.begin(), all.end(), [&](const Tool& t) { return t.type == type && t.sub_kind == sub_kind; });
-    part.SelectTool(tool->code);
+    part.SelectTool(tool->command);
     for (const Point32& p : clicks) click(QPointF(p.x, p.y));
     if (part.drawing()) click(QPointF(clicks.back().x, clicks.back().y), Qt::RightButton);
     return set.single_selected();

@@ -69,7 +69,7 @@ struct Table {
   }
   constexpr void flag(Field field, int builtin, int item) { add(field, builtin, 0, 1, StyleField::Keep, item); }
   constexpr void colour(Field field, int builtin, int item) { add(field, builtin, 0, 0, StyleField::Keep, item); }
-  constexpr void label(int kind) { add(Field::label, kind, 0, kLabelName, StyleField::Label, kItemLabelKind); }
+  constexpr void label(LabelKind kind) { add(Field::label, kind, 0, kLabelName, StyleField::Label, kItemLabelKind); }
   constexpr void pen(int builtin_colour) {
     add(Field::logpen_width, 0, 0, 8, StyleField::UseDefault, kItemLineWidth);
     colour(Field::logpen_color, builtin_colour, kItemLineColour);
@@ -89,38 +89,38 @@ struct Table {
 
 constexpr Table make_table() {
   Table t;
-  const auto pen_group = [&t](Style style, int label, int colour) {
+  const auto pen_group = [&t](Style style, LabelKind label, int colour) {
     t.style = style;
     t.label(label);
     t.pen(colour);
   };
-  const auto filled_group = [&](Style style, int label, int colour) {
+  const auto filled_group = [&](Style style, LabelKind label, int colour) {
     pen_group(style, label, colour);
     t.brush();
   };
-  t.label(1);  // POINT
+  t.label(kLabelCoordinates);  // POINT
   t.add(Field::len, 8, 2, 16, StyleField::Clamp, kItemSize);
   t.colour(Field::logpen_color, 0xFF3E00, kItemLineColour);
-  pen_group(Style::LINE, 2, 0x0000FF);
+  pen_group(Style::LINE, kLabelLength, 0x0000FF);
   t.add(Field::arrow1, 0, 0, 5, StyleField::Clamp, kItemArrow1);
   t.add(Field::arrow2, 0, 0, 5, StyleField::Keep, kItemArrow2);
-  pen_group(Style::LINE3P, 2, 0x0000FF);
+  pen_group(Style::LINE3P, kLabelLength, 0x0000FF);
   t.add(Field::arrow, 0, 0, 2, StyleField::Clamp, kItemArrows);
-  pen_group(Style::PARALLEL, 4, 0xC000FF);
+  pen_group(Style::PARALLEL, kLabelDistance, 0xC000FF);
   t.second_pen(0xC000FF);
-  pen_group(Style::PARALLEL4, 4, 0x800080);
+  pen_group(Style::PARALLEL4, kLabelDistance, 0x800080);
   t.second_pen(0x800080);
-  pen_group(Style::VERTICAL, 2, 0x008000);
+  pen_group(Style::VERTICAL, kLabelLength, 0x008000);
   t.second_pen(0x008000);
-  pen_group(Style::ANGLE, 8, 0x00FFFF);
-  filled_group(Style::RECTANGLE, 9, 0x805000);
-  filled_group(Style::CIRCLE, 7, 0x00C0C0);
-  pen_group(Style::ARC, 2, 0x00FFD2);
-  filled_group(Style::ANNULUS, 7, 0x00C0C0);
-  filled_group(Style::TWOCIRCLE, 4, 0x00C027);
-  filled_group(Style::ELLIPSE, 5, 0x0042FF);
-  filled_group(Style::POLY, 9, 0x508000);
-  pen_group(Style::CURVE, 2, 0x508000);
+  pen_group(Style::ANGLE, kLabelAngle, 0x00FFFF);
+  filled_group(Style::RECTANGLE, kLabelArea, 0x805000);
+  filled_group(Style::CIRCLE, kLabelDiameter, 0x00C0C0);
+  pen_group(Style::ARC, kLabelLength, 0x00FFD2);
+  filled_group(Style::ANNULUS, kLabelDiameter, 0x00C0C0);
+  filled_group(Style::TWOCIRCLE, kLabelDistance, 0x00C027);
+  filled_group(Style::ELLIPSE, kLabelAxes, 0x0042FF);
+  filled_group(Style::POLY, kLabelArea, 0x508000);
+  pen_group(Style::CURVE, kLabelLength, 0x508000);
 
   t.style = Style::SCALEBAR;
   t.add(Field::logpen_width, 8, 2, 16, StyleField::UseDefault, kItemLineWidth);
@@ -166,6 +166,8 @@ LogFont KindStyle::logfont() const {
   font.height = (*this)[Field::font_height];
   font.weight = (*this)[Field::font_weight];
   font.italic = static_cast<uint8_t>((*this)[Field::font_italic]);
+  font.underline = underline;
+  font.strikeOut = strike_out;
   font.face = face;
   return font;
 }
@@ -190,9 +192,10 @@ int allowed_value(const StyleField& field, int stored) {
     case StyleField::Label:
       break;
   }
-  const int kind = std::min(stored & 0xFF, kLabelName);
+  const LabelKind kind = std::min(static_cast<LabelKind>(stored), kLabelName);
   const auto allowed = allowed_label_kinds(g_style_groups[static_cast<size_t>(field.style)].kind);
-  return kind == 0 || std::find(allowed.begin(), allowed.end(), kind) != allowed.end() ? kind : allowed.front();
+  return kind == kLabelNone || std::find(allowed.begin(), allowed.end(), kind) != allowed.end() ? kind
+                                                                                                : allowed.front();
 }
 
 std::array<KindStyle, kStyles> builtin_styles() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+#include "app/measure/kinds.h"
 #include "app/measure/records.h"
 
 namespace measure {
@@ -34,7 +35,7 @@ constexpr int kStyles = 18;
 
 struct StyleGroup {
   const char* prefix;   // of its settings: "POINT_"
-  int kind;             // shape kind whose label kinds it allows
+  ShapeKind kind;       // whose label kinds it allows
   const char* caption;  // key of texts.en
 };
 extern const std::array<StyleGroup, kStyles> g_style_groups;
@@ -72,6 +73,7 @@ const char* field_name(Field);  // behind the prefix: "logpen.lopnStyle"
 struct KindStyle {
   std::array<int, kFields> values{};
   QString face;
+  bool underline = false, strike_out = false;  // of a text; not kept between runs
   int operator[](Field f) const { return values[static_cast<size_t>(f)]; }
   int& operator[](Field f) { return values[static_cast<size_t>(f)]; }
   ColorRef colour(Field f) const { return static_cast<ColorRef>((*this)[f]); }

@@ -15,10 +15,15 @@ namespace measure {
 
 constexpr double kLabelMargin = 3;  // view pixels on each side of the text
 
-std::span<const uint8_t> allowed_label_kinds(int shape_kind) {
-  static constexpr uint8_t kPoint[] = {1, 11}, kAngle[] = {8, 11}, kLength[] = {2, 11}, kRectangle[] = {9, 3, 10, 11},
-                           kEllipse[] = {9, 3, 5, 11}, kPolygon[] = {9, 3, 11}, kDistance[] = {4, 11},
-                           kCircle[] = {9, 3, 7, 6, 11}, kName[] = {11};
+std::span<const LabelKind> allowed_label_kinds(ShapeKind shape_kind) {
+  static constexpr LabelKind kPoint[] = {kLabelCoordinates, kLabelName}, kAngle[] = {kLabelAngle, kLabelName},
+                             kLength[] = {kLabelLength, kLabelName},
+                             kRectangle[] = {kLabelArea, kLabelPerimeter, kLabelWidthHeight, kLabelName},
+                             kEllipse[] = {kLabelArea, kLabelPerimeter, kLabelAxes, kLabelName},
+                             kPolygon[] = {kLabelArea, kLabelPerimeter, kLabelName},
+                             kDistance[] = {kLabelDistance, kLabelName},
+                             kCircle[] = {kLabelArea, kLabelPerimeter, kLabelDiameter, kLabelRadius, kLabelName},
+                             kName[] = {kLabelName};
   switch (shape_kind) {
     case kKindPoint:
       return kPoint;
@@ -50,13 +55,12 @@ std::span<const uint8_t> allowed_label_kinds(int shape_kind) {
   }
 }
 
-QString label_kind_text(int label_kind) {
-  static constexpr const char* kTexts[kLabelKinds] = {
-      "ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
-      "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
-      "ids_radius",          "ids_layer_sheet3",      "ids_layer_angle",
-      "ids_layer_sheet4",    "ids_label_widthheight", "ids_name"};
-  return lintavo_string(kTexts[std::clamp(label_kind, 0, kLabelKinds - 1)]);
+QString label_kind_text(LabelKind label_kind) {
+  static constexpr const char* kTexts[] = {"ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
+                                           "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
+                                           "ids_radius",          "ids_layer_sheet3",      "ids_layer_angle",
+                                           "ids_layer_sheet4",    "ids_label_widthheight", "ids_name"};
+  return lintavo_string(kTexts[std::min(label_kind, kLabelName)]);
 }
 
 // ---- Names
@@ -67,7 +71,7 @@ struct NameClass {
   int id;  // GetNameClass
   const char* prefix;
 };
-NameClass name_class(int kind) {
+NameClass name_class(ShapeKind kind) {
   switch (kind) {
     case kKindPoint:
       return {1, "Pt"};
@@ -151,12 +155,14 @@ QString pair_text(const Measures::Pair& pair, double factor) {
   return pair[1] ? first + ", " + number_text(*pair[1] * factor) : first;
 }
 
-double angle_factor(int angle_unit) {
-  return angle_unit == 1 ? 180 / std::numbers::pi : angle_unit == 2 ? 1 / std::numbers::pi : 1;
+double angle_factor(AngleUnit angle_unit) {
+  return angle_unit == kDegrees ? 180 / std::numbers::pi : angle_unit == kMultiplesOfPi ? 1 / std::numbers::pi : 1;
 }
 
-QString angle_symbol(int angle_unit) {
-  return lintavo_string(angle_unit == 0 ? "ids_angle_sym0" : angle_unit == 1 ? "ids_angle_sym1" : "ids_angle_sym2");
+QString angle_symbol(AngleUnit angle_unit) {
+  return lintavo_string(angle_unit == kRadians   ? "ids_angle_sym0"
+                        : angle_unit == kDegrees ? "ids_angle_sym1"
+                                                 : "ids_angle_sym2");
 }
 
 QString Shape::with_unit(QString text) const {
@@ -174,32 +180,32 @@ QString Shape::area_text(double value) const {
   return text;
 }
 
-QString cell_text(const Shape& shape, int column_type) {
+QString cell_text(const Shape& shape, ColumnType column_type) {
   const auto number = [](const std::optional<double>& v) { return v ? number_text(*v) : QString(); };
   const auto point = [](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
-  if (column_type == 0) return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
-  if (column_type == 1) return shape.GetName();
+  if (column_type == kColumnIndex) return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
+  if (column_type == kColumnName) return shape.GetName();
   const Measures m = shape.GetMeasures();
   switch (column_type) {
-    case 2:  // FormatCenter
+    case kColumnPosition:  // FormatCenter
       return point(m.position);
-    case 3:  // FormatSheet3 ...
+    case kColumnDiameter:  // FormatSheet3 ...
       return pair_text(m.sheet3);
-    case 4:
+    case kColumnArea:
       return pair_text(m.sheet4);
-    case 5:
+    case kColumnLength:
       return pair_text(m.sheet5);
-    case 6:  // FormatAngleColumn
+    case kColumnAngle:  // FormatAngleColumn
       return pair_text(m.angle, angle_factor(g_angle_unit));
-    case 7:
+    case kColumnStart:
       return point(m.sheet7);
-    case 8:
+    case kColumnEnd:
       return point(m.sheet8);
-    case 9:
+    case kColumnDistance:
       return number(m.sheet9);
-    case 10:
+    case kColumnWidth:
       return number(m.width);
-    case 11:
+    case kColumnHeight:
       return number(m.height);
     default:
       return {};
@@ -225,7 +231,7 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
   Layout look(zoom);
   Draw(look.drawing);
   std::vector<LabelText> texts;
-  if (label != 0) {
+  if (label != kLabelNone) {
     if (auto main = GetLabel()) {
       const bool named = g_layer_settings.Label_Name;
       QString text = named ? GetName() : QString();
@@ -337,7 +343,7 @@ void add_angle_rows(PropertyRows& rows, const Measures::Pair& radians, const QSt
     return;
   }
   const char* const units[] = {"ids_angle_0", "ids_angle_1", "ids_angle_2"};
-  for (int unit = 0; unit < 3; ++unit) {
+  for (const AngleUnit unit : {kRadians, kDegrees, kMultiplesOfPi}) {
     rows.calculation.push_back(
         {caption + " (" + lintavo_string(units[unit]) + ')', pair_text(radians, angle_factor(unit))});
   }

@@ -259,8 +259,8 @@ Shape* CLayerSet::AddShape(std::unique_ptr<Shape> shape) {
 // Shape::SetLayer: a label kind that its kind doesn't have becomes the first one that it has.
 void CLayerSet::attach(CLayer& layer, std::unique_ptr<Shape> shape) {
   const auto allowed = allowed_label_kinds(shape->GetKind());
-  if (shape->label != 0 && std::find(allowed.begin(), allowed.end(), shape->label) == allowed.end())
-    shape->label = allowed.empty() ? 0 : allowed.front();
+  if (shape->label != kLabelNone && std::find(allowed.begin(), allowed.end(), shape->label) == allowed.end())
+    shape->label = allowed.empty() ? kLabelNone : allowed.front();
   shape->layer = &layer;
   layer.shapes.push_back(std::move(shape));
   layer.numbered_ = false;

@@ -92,8 +92,9 @@ class CLayerSet {
   double pixels_per_unit() const;  // 1 when it isn't
 
   // The stored form. Empty layers too; a set without any layer gives 56 bytes.
-  std::vector<uint8_t> WriteBlob(Point32 offset = {}) const;
+  std::vector<uint8_t> WriteBlob() const;
   bool ReadBlob(std::span<const uint8_t>);  // false: damaged or unknown, nothing was taken
+  static bool IsUnknownVersion(std::span<const uint8_t>);
 
   void Draw(QPainter&, const ViewMap&);
 
@@ -122,7 +123,7 @@ class CLayerSet {
 const std::vector<CLayerSet*>& layer_sets();  // of all open windows
 CLayerSet* find_layer_set(const ViewHost*);   // null: none
 
-// A selected shape as the line profile wants it; kind -1: there is none.
+// A selected shape as the line profile wants it; kKindNone: there is none.
 ShapeGeometry get_selected_shape_geometry(const ViewHost*, int index = 0);
 
 }  // namespace measure

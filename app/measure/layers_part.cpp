@@ -17,40 +17,39 @@
 
 namespace measure {
 
-int g_current_tool = -1;
+Cmd g_current_tool = Cmd::None;
 
 namespace {
 
 // Type and sub-kind as stored records have them.
 constexpr Tool kTools[] = {
-    {0, Cmd::ObjectSelect, "ids_menu_object_select", "pointer", -1, 0},
-    {1, Cmd::Point, "ids_menu_point", "point", 0, 0},
-    {2, Cmd::Angle3Points, "ids_menu_angle_3_points", "angle", 1, 0},
-    {3, Cmd::Angle4Points, "ids_menu_angle_4_points", "angle", 1, 1},
-    {4, Cmd::Line, "ids_menu_line", "line", 3, 3},
-    {5, Cmd::Rectangle, "ids_menu_rectangle", "rectangle", 3, 0},
-    {6, Cmd::Ellipse, "ids_menu_ellipse", "ellipse", 3, 2},
-    {7, Cmd::Polygon, "ids_menu_polygon", "polygon", 6, 0},
-    {8, Cmd::Text, "ids_menu_text", "text", 7, 0},
-    {9, Cmd::Parallel, "ids_menu_parallel", nullptr, 8, 0},
-    {10, Cmd::Vertical4Points, "ids_menu_vertical_4_points", nullptr, 8, 1},
-    {11, Cmd::Arc, "ids_menu_arc", "arc", 10, 3},
-    {12, Cmd::CircleCenterRadius, "ids_menu_circle_center_radius", "circle", 10, 0},
-    {13, Cmd::Circle2Points, "ids_menu_circle_2_points", "circle", 10, 1},
-    {14, Cmd::Circle3Points, "ids_menu_circle_3_points", "circle", 10, 2},
-    {15, Cmd::Annulus, "ids_menu_annulus", nullptr, 10, 4},
-    {16, Cmd::Vertical3Points, "ids_menu_vertical_3_points", nullptr, 8, 2},
-    {17, Cmd::VerticalLine, "ids_menu_vertical_line", "line", 3, 4},
-    {18, Cmd::HorizontalLine, "ids_menu_horizontal_line", "line", 3, 5},
-    {19, Cmd::TwoCircles3Points, "ids_menu_two_circles_3_points", nullptr, 10, 6},
-    {20, Cmd::TwoCirclesCenterRadius, "ids_menu_two_circles_center_radius", nullptr, 10, 5},
-    {21, Cmd::TwoParallels, "ids_menu_two_parallels", nullptr, 8, 3},
-    {22, Cmd::CurveMode1, "ids_menu_curve_mode_1", nullptr, 16, 0},
-    {23, Cmd::CurveMode2, "ids_menu_curve_mode_2", nullptr, 17, 0},
-    {24, Cmd::Arrow, "ids_menu_arrow", "arrow", 3, 6},
-    {25, Cmd::Line3Points, "ids_menu_line_3_points", "line", 3, 7},
+    {Cmd::ObjectSelect, "ids_menu_object_select", "pointer", kKindNone},
+    {Cmd::Point, "ids_menu_point", "point", kKindPoint},
+    {Cmd::Angle3Points, "ids_menu_angle_3_points", "angle", kKindAngle, AngleThreePoints},
+    {Cmd::Angle4Points, "ids_menu_angle_4_points", "angle", kKindAngle, AngleFourPoints},
+    {Cmd::Line, "ids_menu_line", "line", kKindRectangle, RectLine},
+    {Cmd::Rectangle, "ids_menu_rectangle", "rectangle", kKindRectangle, RectRectangle},
+    {Cmd::Ellipse, "ids_menu_ellipse", "ellipse", kKindRectangle, RectEllipse},
+    {Cmd::Polygon, "ids_menu_polygon", "polygon", kKindPolygon},
+    {Cmd::Text, "ids_menu_text", "text", kKindText},
+    {Cmd::Parallel, "ids_menu_parallel", nullptr, kKindParallel, Line2Parallel},
+    {Cmd::Vertical4Points, "ids_menu_vertical_4_points", nullptr, kKindParallel, Line2Perpendicular},
+    {Cmd::Arc, "ids_menu_arc", "arc", kKindCircle, CircleArc},
+    {Cmd::CircleCenterRadius, "ids_menu_circle_center_radius", "circle", kKindCircle, CircleCenterRadius},
+    {Cmd::Circle2Points, "ids_menu_circle_2_points", "circle", kKindCircle, CircleTwoPoints},
+    {Cmd::Circle3Points, "ids_menu_circle_3_points", "circle", kKindCircle, CircleThreePoints},
+    {Cmd::Annulus, "ids_menu_annulus", nullptr, kKindCircle, CircleAnnulus},
+    {Cmd::Vertical3Points, "ids_menu_vertical_3_points", nullptr, kKindParallel, Line2Foot},
+    {Cmd::VerticalLine, "ids_menu_vertical_line", "line", kKindRectangle, RectVerticalLine},
+    {Cmd::HorizontalLine, "ids_menu_horizontal_line", "line", kKindRectangle, RectHorizontalLine},
+    {Cmd::TwoCircles3Points, "ids_menu_two_circles_3_points", nullptr, kKindCircle, TwoCirclesThreePoints},
+    {Cmd::TwoCirclesCenterRadius, "ids_menu_two_circles_center_radius", nullptr, kKindCircle, TwoCirclesCenterRadius},
+    {Cmd::TwoParallels, "ids_menu_two_parallels", nullptr, kKindParallel, Line2TwoParallels},
+    {Cmd::CurveMode1, "ids_menu_curve_mode_1", nullptr, kKindFreehand},
+    {Cmd::CurveMode2, "ids_menu_curve_mode_2", nullptr, kKindPolyline},
+    {Cmd::Arrow, "ids_menu_arrow", "arrow", kKindRectangle, RectArrow},
+    {Cmd::Line3Points, "ids_menu_line_3_points", "line", kKindRectangle, RectLine3P},
 };
-constexpr int kTypeText = 7, kTypeFreehand = 16;
 
 Point32 whole(QPointF image) {
   return {static_cast<int>(std::lround(image.x())), static_cast<int>(std::lround(image.y()))};
@@ -60,8 +59,8 @@ PointD exact(QPointF image) {
 }
 
 QCursor drawing_cursor() {
-  if (g_layer_settings.Cursor == 0) return Qt::CrossCursor;
-  if (g_layer_settings.Cursor == 2) return Qt::BlankCursor;
+  if (g_layer_settings.Cursor == DrawingCursor::Cross) return Qt::CrossCursor;
+  if (g_layer_settings.Cursor == DrawingCursor::None) return Qt::BlankCursor;
   static const QCursor point = [] {
     QPixmap dot(7, 7);
     dot.fill(Qt::transparent);
@@ -75,9 +74,13 @@ QCursor drawing_cursor() {
   return point;
 }
 
-void set_tool(int code) {
-  if (g_current_tool == code) return;
-  g_current_tool = code;
+bool is_selecting() {
+  return g_current_tool == Cmd::None || g_current_tool == Cmd::ObjectSelect;
+}
+
+void set_tool(Cmd tool) {
+  if (g_current_tool == tool) return;
+  g_current_tool = tool;
   if (has_shell()) shell().refresh_commands();
 }
 
@@ -101,11 +104,11 @@ LayersPart::~LayersPart() {
 
 // ---- Tools
 
-bool LayersPart::SelectTool(int code) {
-  if (set_.host.picture_size().isEmpty() || (code == 0 && set_.layers().empty())) return false;
+bool LayersPart::SelectTool(Cmd tool) {
+  if (set_.host.picture_size().isEmpty() || (tool == Cmd::ObjectSelect && set_.layers().empty())) return false;
   drop_unfinished();
-  if (code == 0) set_.EnsureLayer();
-  set_tool(code);
+  if (tool == Cmd::ObjectSelect) set_.EnsureLayer();
+  set_tool(tool);
   set_.host.set_mode(this);
   return true;
 }
@@ -132,7 +135,7 @@ void LayersPart::drop_unfinished() {
 void LayersPart::CancelTools() {
   if (!set_.current()) return;
   finish();
-  set_tool(0);
+  set_tool(Cmd::ObjectSelect);
 }
 
 bool LayersPart::finish() {
@@ -157,7 +160,7 @@ void LayersPart::click(const ViewMouse& mouse) {
     return;
   }
   Shape* const shape = in_progress();
-  if (shape && mouse.view == last_click_) return;  // the second half of a double click
+  if (shape && mouse.view == last_click_) return;  // the same point again
   last_click_ = mouse.view;
   if (!shape) return begin(at);
   if (!shape->AddCreatePoint(at)) complete();
@@ -165,7 +168,7 @@ void LayersPart::click(const ViewMouse& mouse) {
 
 void LayersPart::begin(Point32 at) {
   const auto tool =
-      std::find_if(std::begin(kTools), std::end(kTools), [](const Tool& t) { return t.code == g_current_tool; });
+      std::find_if(std::begin(kTools), std::end(kTools), [](const Tool& t) { return t.command == g_current_tool; });
   end_progress();
   set_.EnsureLayer();
   auto made = make_shape(tool->type, tool->sub_kind);
@@ -182,7 +185,7 @@ void LayersPart::complete() {
   Shape* const shape = in_progress();
   const uint64_t serial = in_progress_;
   end_progress();
-  if (!shape || shape->type != kTypeText) return;
+  if (!shape || shape->type != kKindText) return;
   const bool written = shape->EditProperties(set_.host.widget());
   Shape* const still = find_shape(serial);  // the window may have closed under the dialog
   if (still && (!written || !still->IsComplete())) still->layer->set.RemoveShape(still);
@@ -198,7 +201,7 @@ void LayersPart::right_click(const ViewMouse& mouse) {
     return;
   }
   Shape* const only = set_.single_selected();
-  if (g_current_tool > 0 && only) {
+  if (!is_selecting() && only) {
     if (const int handle = only->HitTestHandle(exact(mouse.image), set_.host.map().scale());
         handle && only->GetKind() == kKindPolygon) {
       only->RemoveVertex(handle);
@@ -206,7 +209,7 @@ void LayersPart::right_click(const ViewMouse& mouse) {
     }
   }
   set_.Select(nullptr);
-  set_tool(0);
+  set_tool(Cmd::ObjectSelect);
 }
 
 // ---- Selecting and dragging
@@ -291,14 +294,16 @@ void LayersPart::hover(const ViewMouse& mouse) {
 bool LayersPart::mouse(const ViewMouse& mouse) {
   ViewHost& host = set_.host;
   if (host.mode() != this || host.picture_size().isEmpty()) return false;
-  const bool selecting = g_current_tool <= 0;
+  const bool selecting = is_selecting();
   if (selecting && !set_.current()) {  // the background was chosen: there is nothing to select
     host.set_mode(nullptr);
     return false;
   }
   switch (mouse.kind) {
-    case ViewMouse::Press:
     case ViewMouse::DoubleClick:
+      if (!selecting && mouse.button != Qt::MiddleButton) return true;  // its first press has done the drawing
+      [[fallthrough]];
+    case ViewMouse::Press:
       if (mouse.button == Qt::RightButton) {
         right_click(mouse);
       } else if (mouse.button != Qt::LeftButton) {
@@ -323,7 +328,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
       host.widget()->setCursor(inside ? drawing_cursor() : QCursor(Qt::ArrowCursor));
       Shape* const shape = in_progress();
       if (!shape || !inside) return true;
-      if (shape->type != kTypeFreehand) {
+      if (shape->type != kKindFreehand) {
         shape->TrackCreate(at);
       } else if (mouse.buttons & Qt::LeftButton) {
         shape->AddCreatePoint(at);
@@ -397,15 +402,15 @@ std::vector<uint8_t> LayersPart::save() const {
   return set_.layers().empty() ? std::vector<uint8_t>() : set_.WriteBlob();
 }
 
-bool LayersPart::load(std::span<const uint8_t> blob) {
+Loaded LayersPart::load(std::span<const uint8_t> blob) {
   finish();
-  if (!set_.ReadBlob(blob)) return false;
+  if (!set_.ReadBlob(blob)) return CLayerSet::IsUnknownVersion(blob) ? Loaded::UnknownVersion : Loaded::Damaged;
   if (set_.calibration() > 0) {
     set_.host.set_calibration(set_.calibration());
   } else if (set_.host.calibration() > 0) {
     set_.SetCalibration(set_.host.calibration());
   }
-  return true;
+  return Loaded::Yes;
 }
 
 }  // namespace measure

@@ -26,7 +26,7 @@ class Layers : public testing::Test {
   void SetUp() override {
     load_unit_file({});
     g_current_unit = 0;
-    g_angle_unit = 1;
+    g_angle_unit = kDegrees;
     layer_module_init();
     QObject::connect(&LayerNotifier::instance(), &LayerNotifier::notified, &context_,
                      [this](CLayerSet*, int code) { codes.push_back(code); });
@@ -184,7 +184,7 @@ TEST_F(Layers, settings_survive_a_restart) {
   }
   style_of(Style::TEXT)[Field::font_face] = 0;
   style_of(Style::TEXT).face = "Serif";
-  g_layer_settings = {false, 5, true, false, 20, 0x112233, false, true, 2};
+  g_layer_settings = {false, 5, true, false, 20, 0x112233, false, true, DrawingCursor::None};
   std::swap(g_measure_columns[4].type, g_measure_columns[9].type);
   g_measure_columns[5].visible = false;
   g_measure_column_widths[3] = 200;

@@ -11,10 +11,8 @@ namespace measure {
 namespace {
 
 // Segment A is points 0 and 1, B 2 and 3, C 4 and 5, D 6 and 7. In Line2Foot point 2 is measured and 3 is its foot.
-enum SubKind { Line2Parallel, Line2Perpendicular, Line2Foot, Line2TwoParallels };
 constexpr int kFirstCentre = 10, kSecondCentre = 11;  // parts: the centre lines of each pair
-constexpr int kLabelDistance = 4;
-constexpr int kMarker = 1;  // index of the distance marker's displacement
+constexpr int kMarker = 1;                            // index of the distance marker's displacement
 
 Style style_for(int sub_kind) {
   return sub_kind == Line2Parallel       ? Style::PARALLEL
@@ -25,12 +23,12 @@ Style style_for(int sub_kind) {
 class Line2 final : public Shape {
  public:
   explicit Line2(int sub_kind)
-      : Shape(8, style_for(sub_kind)),
+      : Shape(kKindParallel, style_for(sub_kind)),
         subKind_(sub_kind),
         blogpenx_(style_of(style_for(sub_kind))[Field::blogpenx] != 0),
         logpenx_(style_of(style_for(sub_kind)).logpenx()) {}
 
-  int GetKind() const override {
+  ShapeKind GetKind() const override {
     return subKind_ == Line2Parallel       ? kKindParallel
            : subKind_ == Line2TwoParallels ? kKindTwoParallels
                                            : kKindPerpendicular;
@@ -249,11 +247,11 @@ class Line2 final : public Shape {
     }
   }
 
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(static_cast<int>(points.size()));
     for (size_t i = 0; i < 8; ++i) {
-      write_point(out, i < points.size() ? Point32{points[i].x - offset.x, points[i].y - offset.y} : Point32{});
+      write_point(out, i < points.size() ? points[i] : Point32{});
     }
     out.i32(blogpenx_);
     write_pen(out, logpenx_);

@@ -56,7 +56,7 @@ int main(int argc, char** argv) {
     shape->AddCreatePoint({at.x + 40, at.y + 20});
     set.AddShape(std::move(shape));
   }
-  part.SelectTool(0);
+  part.SelectTool(Cmd::ObjectSelect);
 
   const auto settle = [] { QApplication::processEvents(); };
   const auto send = [&](QEvent::Type type, QPointF image, Qt::MouseButtons held) {

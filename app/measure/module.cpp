@@ -23,7 +23,7 @@ CLayerSet& layers(const Context& c) {
 
 State any_layer(const Context& c) {
   if (!part(c) || layers(c).layers().empty()) return State::Disabled;
-  return c.view->mode() == part(c) && measure::g_current_tool == 0 ? State::Checked : State::Enabled;
+  return c.view->mode() == part(c) && measure::g_current_tool == Cmd::ObjectSelect ? State::Checked : State::Enabled;
 }
 State picture(const Context& c) {
   return when(part(c) && !c.view->picture_size().isEmpty());
@@ -48,13 +48,9 @@ State any_picture(const Context&) {
   return when(std::any_of(views.begin(), views.end(), [](CScopeView* v) { return v->kind() & (Image | Ser); }));
 }
 
-const measure::Tool& tool(const Context& c) {
-  const auto all = measure::tools();
-  return *std::find_if(all.begin(), all.end(), [&](const measure::Tool& t) { return t.command == c.id; });
-}
 State tool_state(const Context& c) {
   if (picture(c) == State::Disabled) return State::Disabled;
-  return c.view->mode() == part(c) && measure::g_current_tool == tool(c).code ? State::Checked : State::Enabled;
+  return c.view->mode() == part(c) && measure::g_current_tool == c.id ? State::Checked : State::Enabled;
 }
 
 template <CLayerSet::Order order>
@@ -104,8 +100,8 @@ std::vector<Command> make_commands() {
                         .where = kPictures,
                         .text = t.text,
                         .icon = t.icon,
-                        .state = t.code == 0 ? any_layer : tool_state,
-                        .run = [](const Context& c) { part(c)->SelectTool(tool(c).code); }});
+                        .state = t.command == Cmd::ObjectSelect ? any_layer : tool_state,
+                        .run = [](const Context& c) { part(c)->SelectTool(c.id); }});
   }
   return commands;
 }
@@ -129,7 +125,7 @@ void stop() {
 }
 
 void notify(uint32_t number, uintptr_t w, intptr_t) {
-  if (number == UM_LAYER_NOTIFY) measure::layer_broadcast_received(static_cast<int>(w));
+  if (number == UM_LAYER_NOTIFY) measure::layer_broadcast_received(static_cast<measure::LayerNotifyCode>(w));
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ CLayerSet* g_active_layer_set = nullptr;
 bool g_broadcasting = false;
 
 // layer_notify_host: what the rest of the program needs to know.
-void tell_program(CLayerSet* set, int code) {
+void tell_program(CLayerSet* set, LayerNotifyCode code) {
   if (!has_shell()) return;
   switch (code) {
     case LN_UNIT_TABLE:
@@ -48,14 +48,14 @@ LayerNotifier& LayerNotifier::instance() {
   return notifier;
 }
 
-void layer_notify(CLayerSet* set, int code) {
+void layer_notify(CLayerSet* set, LayerNotifyCode code) {
   if (g_layer_blob_loading) return;
   if (code == LN_SET_LOADED) set_active(set);
   emit LayerNotifier::instance().notified(set, code);
   tell_program(set, code);
 }
 
-void layer_broadcast_received(int code) {
+void layer_broadcast_received(LayerNotifyCode code) {
   if (!g_broadcasting) emit LayerNotifier::instance().notified(nullptr, code);
 }
 

@@ -9,7 +9,7 @@ namespace measure {
 
 class CLayerSet;
 
-enum LayerNotifyCode {
+enum LayerNotifyCode : int {
   LN_LAYERS_CLEARED = 0,  // all layers of a set were deleted
   LN_SET_RESET = 1,       // a set was made, or starts over because the live picture has another size
   LN_SET_LOADED = 2,      // stored layers replaced a set's
@@ -25,7 +25,7 @@ enum LayerNotifyCode {
   LN_SHAPE_GEOMETRY = 12,
   LN_SHAPE_APPEARANCE = 13,
   LN_SELECTION = 14,
-  LN_SELECTION_NONEMPTY = 15,  // behind 14, when the new selection isn't empty
+  LN_SELECTION_NONEMPTY = 15,  // behind LN_SELECTION, when the new selection isn't empty
   LN_SHAPE_RENAMED = 16,
   // These concern all sets; the set is null.
   LN_UNIT_TABLE = 17,
@@ -36,20 +36,20 @@ enum LayerNotifyCode {
   LN_SHAPES_OFFSET = 23,  // all shapes of all layers were moved, after a crop
 };
 
-// Panes connect to it. With codes 0, 1 and 2 everything they show may have changed.
+// Panes connect to it. With the first three codes everything they show may have changed.
 class LayerNotifier : public QObject {
   Q_OBJECT
  public:
   static LayerNotifier& instance();
  signals:
-  void notified(measure::CLayerSet* set, int code);
+  void notified(measure::CLayerSet* set, measure::LayerNotifyCode code);
   void active_set_changed(measure::CLayerSet* set);  // null: none
 };
 
 // The one way to tell a change. Dropped while stored layers are being read.
-void layer_notify(CLayerSet*, int code);
+void layer_notify(CLayerSet*, LayerNotifyCode);
 // set_current_unit tells the whole program by itself; from there it comes here.
-void layer_broadcast_received(int code);
+void layer_broadcast_received(LayerNotifyCode);
 
 // The set that the panes show: that of the active image window, or one that was just loaded. Null: none.
 CLayerSet* active_layer_set();

@@ -8,7 +8,7 @@ namespace {
 
 class Point final : public Shape {
  public:
-  Point() : Shape(0, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
+  Point() : Shape(kKindPoint, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
 
   Measures GetMeasures() const override {
     const PointD p = value(exact(points[0]));
@@ -47,7 +47,7 @@ class Point final : public Shape {
     return true;
   }
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32) const override { out.i32(len_); }
+  void WriteTail(platform::ByteWriter& out) const override { out.i32(len_); }
   bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
     points = {{bounds.left, bounds.top}};
     len_ = std::clamp(in.i32(), 0, 1000);

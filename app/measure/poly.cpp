@@ -8,21 +8,19 @@
 namespace measure {
 namespace {
 
-enum Type { PolyPolygon = 6, PolyFreehand = 16, PolyPolyline = 17 };
 constexpr size_t kVertexLimit = 32768;  // readers refuse more
 constexpr double kFreehandStep = 9;     // image pixels between two vertices
-constexpr int kLabelPerimeter = 3, kLabelLength = 2;
 
 class Poly final : public Shape {
  public:
-  explicit Poly(int type) : Shape(type, type == PolyPolygon ? Style::POLY : Style::CURVE) {}
+  explicit Poly(ShapeKind type) : Shape(type, type == kKindPolygon ? Style::POLY : Style::CURVE) {}
 
   bool IsComplete() const override { return points.size() >= 2; }
   Measures GetMeasures() const override {
     Measures m;
     const double f = pixels_per_unit();
     m.sheet5[0] = path_length() / f;
-    if (type != PolyPolygon || points.empty()) return m;
+    if (type != kKindPolygon || points.empty()) return m;
     PointD sum;
     for (const Point32& p : points) sum = sum + exact(p);
     m.position = sum * (1 / (f * static_cast<double>(points.size())));
@@ -31,17 +29,17 @@ class Poly final : public Shape {
   }
   std::vector<PointD> GetHandles() const override {
     std::vector<PointD> handles = Shape::GetHandles();
-    if (type == PolyFreehand && handles.size() > 1) handles.resize(1);
+    if (type == kKindFreehand && handles.size() > 1) handles.resize(1);
     return handles;
   }
 
   // A curve drawn by hand takes a vertex whenever the mouse has gone far enough; the others have a last one that
   // follows it.
   void TrackCreate(Point32 p) override {
-    if (type != PolyFreehand) Shape::TrackCreate(p);
+    if (type != kKindFreehand) Shape::TrackCreate(p);
   }
   bool AddCreatePoint(Point32 p) override {
-    if (type == PolyFreehand) {
+    if (type == kKindFreehand) {
       if (!points.empty() && distance(exact(points.back()), exact(p)) < kFreehandStep) return true;
     } else {
       TrackCreate(p);
@@ -51,13 +49,13 @@ class Poly final : public Shape {
     return true;
   }
   bool EndCreate() override {
-    if (type != PolyFreehand && !points.empty()) points.pop_back();  // the one that followed the mouse
+    if (type != kKindFreehand && !points.empty()) points.pop_back();  // the one that followed the mouse
     if (points.size() < 3) return false;
     Changed();
     return true;
   }
   bool RemoveVertex(int handle) override {
-    if (type != PolyPolygon || points.size() < 4 || handle < 1 || static_cast<size_t>(handle) > points.size())
+    if (type != kKindPolygon || points.size() < 4 || handle < 1 || static_cast<size_t>(handle) > points.size())
       return false;
     points.erase(points.begin() + (handle - 1));
     Changed();
@@ -65,17 +63,17 @@ class Poly final : public Shape {
   }
 
   bool SetCoordinate(int, CoordinateRow row, char) override {
-    if (type != PolyPolygon || row.points.size() != points.size() || row.points == points) return false;
+    if (type != kKindPolygon || row.points.size() != points.size() || row.points == points) return false;
     points = std::move(row.points);
     Changed();
     return true;
   }
   void GetPropertyRows(PropertyRows& rows) const override {
-    const KindStyle& style = style_of(type == PolyPolygon ? Style::POLY : Style::CURVE);
+    const KindStyle& style = style_of(type == kKindPolygon ? Style::POLY : Style::CURVE);
     AddNameRows(rows);
     AddPenRows(rows, style.logpen().color);
     const Measures m = GetMeasures();
-    if (type != PolyPolygon) return AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    if (type != kKindPolygon) return AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
     AddBrushRows(rows, style.colour(Field::logbrush_color));
     AddValueRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.sheet5));
     AddValueRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.sheet4));
@@ -89,8 +87,8 @@ class Poly final : public Shape {
     for (const Point32& p : points) corners.push_back(exact(p));
     d.pen(logpen);
     d.fill(bBrush, logbrush);
-    d.polygon(corners, type == PolyPolygon);
-    if (type != PolyFreehand) return;
+    d.polygon(corners, type == kKindPolygon);
+    if (type != kKindFreehand) return;
     d.part(Drawing::kDecoration);
     d.hairline(logpen.color);
     d.crosses(corners);
@@ -100,13 +98,13 @@ class Poly final : public Shape {
     const Measures m = GetMeasures();
     QString size;
     if (label == kLabelPerimeter || label == kLabelLength) {
-      if (points.size() > (type == PolyPolygon ? 2u : 1u)) size = length_text(*m.sheet5[0]);
+      if (points.size() > (type == kKindPolygon ? 2u : 1u)) size = length_text(*m.sheet5[0]);
     } else if (m.sheet4[0]) {
       size = area_text(*m.sheet4[0]);
     }
     return LabelText{.text = size, .anchor = exact(points[0]), .code = 2};
   }
-  size_t PointsNeeded() const override { return type == PolyFreehand ? 1 : 2; }  // to begin with
+  size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }
 
   Rect32 RecordBounds() const override {
@@ -117,21 +115,20 @@ class Poly final : public Shape {
     }
     return box;
   }
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(static_cast<int>(points.size()));
     for (const Point32& p : points) {
-      const Point32 q{p.x - offset.x, p.y - offset.y};
-      if (type == PolyFreehand) {
-        out.i16(static_cast<int16_t>(q.x));
-        out.i16(static_cast<int16_t>(q.y));
+      if (type == kKindFreehand) {
+        out.i16(static_cast<int16_t>(p.x));
+        out.i16(static_cast<int16_t>(p.y));
       } else {
-        write_point(out, q);
+        write_point(out, p);
       }
     }
   }
   bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
     const uint32_t count = in.u32();
-    const bool small = type == PolyFreehand && version >= 6;
+    const bool small = type == kKindFreehand && version >= 6;
     if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
     // Curves store 16 bits; on larger images the frame, which has them all, tells what was cut off.
     const auto widened = [](int v, int low, int high) {
@@ -155,7 +152,7 @@ class Poly final : public Shape {
   double path_length() const {  // poly_length
     double sum = 0;
     for (size_t i = 1; i < points.size(); ++i) sum += distance(exact(points[i - 1]), exact(points[i]));
-    if (type == PolyPolygon && points.size() > 2) sum += distance(exact(points.back()), exact(points.front()));
+    if (type == kKindPolygon && points.size() > 2) sum += distance(exact(points.back()), exact(points.front()));
     return sum;
   }
   double area() const {  // poly_area
@@ -168,7 +165,7 @@ class Poly final : public Shape {
 
 }  // namespace
 
-std::unique_ptr<Shape> make_poly(int type) {
+std::unique_ptr<Shape> make_poly(ShapeKind type) {
   return std::make_unique<Poly>(type);
 }
 

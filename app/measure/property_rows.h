@@ -4,6 +4,7 @@
 #include <variant>
 #include <vector>
 
+#include "app/measure/kinds.h"
 #include "app/measure/records.h"
 
 namespace measure {
@@ -43,7 +44,7 @@ struct AppearanceRow {
   std::variant<int, QString, LogFont> value;  // numbers, flags, choices and colours (ColorRef) are int
   int lo = 0, hi = 0;                         // of numbers and choices
   ColorRef automatic = 0;                     // of colours
-  int shapeKind = 0;                          // of the label kind: see allowed_label_kinds
+  ShapeKind shapeKind = kKindNone;            // of the label kind: see allowed_label_kinds
 
   int number() const { return std::get<int>(value); }
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }

@@ -11,17 +11,7 @@
 namespace measure {
 namespace {
 
-enum SubKind {
-  RectRectangle = 0,
-  RectEllipse = 2,
-  RectLine = 3,
-  RectVerticalLine = 4,
-  RectHorizontalLine = 5,
-  RectArrow = 6,
-  RectLine3P = 7
-};
 constexpr double kOvershoot = 7;  // of extension lines beyond the dimension line
-constexpr int kLabelAxes = 5, kLabelWidthHeight = 10, kLabelPerimeter = 3;
 
 Style style_for(int sub_kind) {
   switch (sub_kind) {
@@ -40,7 +30,7 @@ Style style_for(int sub_kind) {
 
 class Rect final : public Shape {
  public:
-  explicit Rect(int sub_kind) : Shape(3, style_for(sub_kind)), subKind_(sub_kind) {
+  explicit Rect(int sub_kind) : Shape(kKindRectangle, style_for(sub_kind)), subKind_(sub_kind) {
     const KindStyle& style = style_of(style_for(sub_kind));
     if (is_line()) {
       arrow1_ = style[Field::arrow1];
@@ -52,10 +42,10 @@ class Rect final : public Shape {
     }
   }
 
-  int GetKind() const override {
-    static constexpr int kKinds[] = {kKindRectangle, -1,        kKindEllipse, kKindLine,
-                                     kKindLine,      kKindLine, kKindArrow,   kKindLine};
-    return subKind_ >= 0 && subKind_ <= RectLine3P ? kKinds[subKind_] : -1;
+  ShapeKind GetKind() const override {
+    static constexpr ShapeKind kKinds[] = {kKindRectangle, kKindNone, kKindEllipse, kKindLine,
+                                           kKindLine,      kKindLine, kKindArrow,   kKindLine};
+    return subKind_ >= 0 && subKind_ <= RectLine3P ? kKinds[subKind_] : kKindNone;
   }
   bool IsComplete() const override { return points.size() == PointsNeeded(); }
   ShapeGeometry GetGeometry() const override {
@@ -284,15 +274,14 @@ class Rect final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32 offset) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(arrow1_);
     out.i32(arrow2_);
     write_point(out, labelOffset[1]);
     write_point(out, labelOffset[2]);
     if (subKind_ != RectLine3P) return;
-    const Point32 p = points.back();  // the third point, or the second while that is missing
-    write_point(out, {p.x - offset.x, p.y - offset.y});
+    write_point(out, points.back());  // the third point, or the second while that is missing
   }
   bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
     points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};

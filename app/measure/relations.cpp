@@ -65,7 +65,7 @@ bool PL(PropertyRows& rows, const Side& a, const Side& b) {
 }
 
 bool is_line2(const Side& s) {
-  const int kind = s.shape.GetKind();
+  const ShapeKind kind = s.shape.GetKind();
   return kind == kKindParallel || kind == kKindPerpendicular || kind == kKindTwoParallels;
 }
 

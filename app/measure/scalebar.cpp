@@ -22,10 +22,10 @@ int weight_flag(int code) {
 
 class Scalebar final : public Shape {
  public:
-  Scalebar() : Shape(15, Style::SCALEBAR) {
+  Scalebar() : Shape(kKindScalebar, Style::SCALEBAR) {
     const KindStyle& style = style_of(Style::SCALEBAR);
     points = {{}};
-    label = 0;
+    label = kLabelNone;
     fontsize_ = style[Field::fontsize];
     color_ = style.colour(Field::color);
     bkcolor_ = style.colour(Field::bkcolor);
@@ -159,7 +159,7 @@ class Scalebar final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     out.i32(fontsize_);
     out.u32(color_);
     out.u32(bkcolor_);

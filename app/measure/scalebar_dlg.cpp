@@ -13,7 +13,6 @@
 namespace measure {
 namespace {
 
-constexpr int kLength = 1039, kUnit = 1143;
 constexpr double kLeast = 2.220446049250313e-16;  // metres
 
 }  // namespace
@@ -29,40 +28,39 @@ QString format_unit_length(double metres) {
   return text;
 }
 
-CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres) : Named(parent), length_(metres) {
+CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres)
+    : Named(parent), length_(metres), number_(add<QLineEdit>("number")), unit_(add<QComboBox>("unit")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
-  auto* const edit = add<QLineEdit>(kLength);
-  auto* const unit = add<QComboBox>(kUnit);
-  line->addWidget(label(kLength));
-  line->addWidget(edit, 1);
-  line->addWidget(unit);
+  line->addWidget(label(number_));
+  line->addWidget(number_, 1);
+  line->addWidget(unit_);
   rows->addLayout(line);
   rows->addWidget(add_buttons());
   localise("IDD_SCALEBARLEN");
   for (int slot = 1; slot < unit_count(); ++slot) {
     const UnitRecord& u = g_unit_table[static_cast<size_t>(slot)];
-    unit->addItem(u.name + " (" + unit_symbol(u) + ')');
+    unit_->addItem(u.name + " (" + unit_symbol(u) + ')');
   }
-  unit->setCurrentIndex(g_current_unit - 1);
-  if (metres > 0) edit->setText(format_unit_length(metres));
-  connect(edit, &QLineEdit::textChanged, this, &CScalebarlenDlg::update_ok);
-  connect(unit, &QComboBox::currentIndexChanged, this, &CScalebarlenDlg::update_ok);
+  unit_->setCurrentIndex(g_current_unit - 1);
+  if (metres > 0) number_->setText(format_unit_length(metres));
+  connect(number_, &QLineEdit::textChanged, this, &CScalebarlenDlg::update_ok);
+  connect(unit_, &QComboBox::currentIndexChanged, this, &CScalebarlenDlg::update_ok);
   update_ok();
-  edit->setFocus();
+  number_->setFocus();
 }
 
 void CScalebarlenDlg::update_ok() {
-  at(1)->setEnabled(at<QComboBox>(kUnit)->currentIndex() >= 0 && !at<QLineEdit>(kLength)->text().trimmed().isEmpty());
+  ok_button()->setEnabled(unit_->currentIndex() >= 0 && !number_->text().trimmed().isEmpty());
 }
 
 void CScalebarlenDlg::accept() {
-  const int unit = at<QComboBox>(kUnit)->currentIndex();
+  const int unit = unit_->currentIndex();
   if (unit < 0) return;
-  const auto number = read_float(kLength);
+  const auto number = ui::read_float(number_);
   const double metres = number ? *number / g_unit_table[static_cast<size_t>(unit) + 1].factor : 0;
   if (!(metres > kLeast)) {
-    at(kLength)->setFocus();
+    number_->setFocus();
     ui::ask(this, lintavo_string("ids_inputv"));
     return;
   }
@@ -70,22 +68,21 @@ void CScalebarlenDlg::accept() {
   QDialog::accept();
 }
 
-CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent) {
+CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<QSpinBox>("pixels")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
-  auto* const edit = add<QSpinBox>(kLength);
-  edit->setRange(10, 10000);
-  edit->setValue(pixels);
-  edit->selectAll();
-  line->addWidget(label(kLength));
-  line->addWidget(edit, 1);
+  pixels_->setRange(10, 10000);
+  pixels_->setValue(pixels);
+  pixels_->selectAll();
+  line->addWidget(label(pixels_));
+  line->addWidget(pixels_, 1);
   rows->addLayout(line);
   rows->addWidget(add_buttons());
   localise("IDD_SCALEBARPX");
 }
 
 int CScalebarpxdlg::pixels() const {
-  return at<QSpinBox>(kLength)->value();
+  return pixels_->value();
 }
 
 }  // namespace measure

@@ -2,6 +2,10 @@
 #pragma once
 #include "ui/form.h"
 
+class QSpinBox;
+class QComboBox;
+class QLineEdit;
+
 namespace measure {
 
 // In the current unit with as many decimals as it takes: "0.05", "12.5", "1". Empty for the unit pixels.
@@ -16,12 +20,17 @@ class CScalebarlenDlg : public ui::Dialog {
  private:
   void update_ok();
   double length_;
+  QLineEdit* const number_;
+  QComboBox* const unit_;
 };
 
 class CScalebarpxdlg : public ui::Dialog {
  public:
   explicit CScalebarpxdlg(QWidget* parent, int pixels = 100);
   int pixels() const;
+
+ private:
+  QSpinBox* const pixels_;
 };
 
 }  // namespace measure

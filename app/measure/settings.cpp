@@ -91,7 +91,7 @@ bool is_order(const Numbers& order) {
   for (int i = 0; i < kMeasureColumns; ++i) {
     if (sorted[static_cast<size_t>(i)] != i) return false;
   }
-  return order[0] == 0 && order[1] == 1;
+  return order[0] == kColumnIndex && order[1] == kColumnName;
 }
 
 }  // namespace
@@ -100,15 +100,11 @@ std::array<int, kMeasureColumns> g_measure_column_widths = default_widths();
 
 std::array<MeasureColumn, kMeasureColumns> default_columns() {
   std::array<MeasureColumn, kMeasureColumns> columns;
-  for (int i = 0; i < kMeasureColumns; ++i) columns[static_cast<size_t>(i)].type = i;
+  for (int i = 0; i < kMeasureColumns; ++i) columns[static_cast<size_t>(i)].type = ColumnType{i};
   return columns;
 }
 
-int default_column_width(int type) {
-  return kColumns[type].width;
-}
-
-QString measure_column_title(int type) {
+QString measure_column_title(ColumnType type) {
   return lintavo_string(kColumns[type].title);
 }
 
@@ -141,7 +137,7 @@ void load_layer_settings() {
              widths = read_numbers(key, "MeasureListWidth");
   g_measure_columns = default_columns();
   for (size_t i = 0; i < kMeasureColumns; ++i) {
-    if (order && is_order(*order)) g_measure_columns[i].type = (*order)[i];
+    if (order && is_order(*order)) g_measure_columns[i].type = ColumnType{(*order)[i]};
     if (visible && i > 1) g_measure_columns[i].visible = (*visible)[i] != 0;
     if (widths) g_measure_column_widths[i] = std::clamp((*widths)[i], 16, 320);
   }

@@ -8,6 +8,8 @@
 
 namespace measure {
 
+enum class DrawingCursor { Cross, Point, None };  // stored
+
 struct LayerSettings {
   bool AutoHilight = true;    // list and image select together
   int Decimal = 2;            // 0..6
@@ -17,7 +19,7 @@ struct LayerSettings {
   ColorRef Label_Color = 0x0000FF;
   bool Label_Name = true;  // labels with name
   bool Auto_Name = false;  // shapes without a name get a numbered one
-  int Cursor = 0;          // while drawing: 0 cross, 1 point, 2 none
+  DrawingCursor Cursor = DrawingCursor::Cross;
   bool operator==(const LayerSettings&) const = default;
 };
 extern LayerSettings g_layer_settings;
@@ -25,15 +27,14 @@ extern LayerSettings g_layer_settings;
 // Columns of the measurement list, of reports and of printed tables.
 constexpr int kMeasureColumns = 12;
 struct MeasureColumn {
-  int type = 0;  // what it shows: cell_text() in shape.h
+  ColumnType type = kColumnIndex;  // what it shows: cell_text() in shape.h
   bool visible = true;
   bool operator==(const MeasureColumn&) const = default;
 };
-extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; the first two are 0 and 1
+extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; index and name come first
 extern std::array<int, kMeasureColumns> g_measure_column_widths;      // by type, 16..320
 std::array<MeasureColumn, kMeasureColumns> default_columns();
-int default_column_width(int type);
-QString measure_column_title(int type);
+QString measure_column_title(ColumnType);
 
 void layer_module_init();  // built-in values, then those of the last session
 void load_layer_settings();

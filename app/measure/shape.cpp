@@ -42,13 +42,13 @@ bool clamp_move(Point32& delta, const Rect32& moving, const Rect32& limit) {
   return delta != Point32{};
 }
 
-Shape::Shape(int type, Style style)
+Shape::Shape(ShapeKind type, Style style)
     : type(type),
       serial(next_serial()),
       logpen(style_of(style).logpen()),
       bBrush(style_of(style)[Field::bBrush] != 0),
       logbrush(style_of(style).colour(Field::logbrush_color)),
-      label(static_cast<uint8_t>(style_of(style)[Field::label])) {}
+      label(static_cast<LabelKind>(style_of(style)[Field::label])) {}
 
 Shape::~Shape() {
   tool_forget_shape(serial);
@@ -62,7 +62,7 @@ void Shape::Changed(LayerNotifyCode code) {
 }
 
 ShapeGeometry Shape::GetGeometry() const {
-  return {IsComplete() ? GetKind() : -1, points, GetName()};
+  return {IsComplete() ? GetKind() : kKindNone, points, GetName()};
 }
 
 // ---- Handles and moves
@@ -232,7 +232,7 @@ bool Shape::SetProperty(AppearanceRow row) {
 bool Shape::Apply(const AppearanceRow& row) {
   switch (row.id) {
     case kItemLabelKind:
-      label = static_cast<uint8_t>(row.number());
+      label = static_cast<LabelKind>(row.number());
       return true;
     case kItemLineWidth:
       logpen.width = row.number();
@@ -275,13 +275,13 @@ void Shape::SetName(const QString& text) {
 
 // ---- Stored form
 
-void Shape::Write(platform::ByteWriter& out, Point32 offset) const {
+void Shape::Write(platform::ByteWriter& out) const {
   const size_t start = out.size();
   out.u32(0);  // the record's size, when it is known
   out.i32(type);
   const Rect32 bounds = RecordBounds();
-  write_point(out, {bounds.left - offset.x, bounds.top - offset.y});
-  write_point(out, {bounds.right - offset.x, bounds.bottom - offset.y});
+  write_point(out, {bounds.left, bounds.top});
+  write_point(out, {bounds.right, bounds.bottom});
   out.i32(bPen);
   write_pen(out, logpen);
   out.i32(bBrush);
@@ -291,33 +291,33 @@ void Shape::Write(platform::ByteWriter& out, Point32 offset) const {
   out.u8(label);
   write_point(out, labelOffset[0]);
   out.text16(name.left(63).toStdU16String(), 64);
-  WriteTail(out, offset);
+  WriteTail(out);
   out.put_u32(start, static_cast<uint32_t>(out.size() - start));
 }
 
 std::unique_ptr<Shape> make_shape(int type, int sub_kind) {
   switch (type) {
-    case 0:
+    case kKindPoint:
       return make_point();
-    case 1:
-      return make_angle(sub_kind == 1);
-    case 3:
+    case kKindAngle:
+      return make_angle(sub_kind == AngleFourPoints);
+    case kKindRectangle:
       return make_rect(sub_kind);
-    case 6:
-    case 16:
-    case 17:
-      return make_poly(type);
-    case 7:
+    case kKindPolygon:
+    case kKindFreehand:
+    case kKindPolyline:
+      return make_poly(ShapeKind{type});
+    case kKindText:
       return make_text();
-    case 8:
-    case 9:
+    case kKindParallel:
+    case kKindPerpendicular:
       return make_line2(sub_kind);
-    case 10:
-    case 11:
-    case 12:
-    case 13:
+    case kKindCircle:
+    case kKindArc:
+    case kKindAnnulus:
+    case kKindTwoCircles:
       return make_circle(sub_kind);
-    case 15:
+    case kKindScalebar:
       return make_scalebar();
     default:
       return nullptr;
@@ -340,12 +340,12 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
   shape->logbrush = in.u32();
   in.skip(4);
   if (version >= 4) {
-    shape->label = in.u8();
+    shape->label = LabelKind{in.u8()};
     shape->labelOffset[0] = read_point(in);
     const std::u16string name = in.text16(64);
     shape->name = QString::fromStdU16String(name.substr(0, std::min<size_t>(name.find(u'\0'), 63)));
-  } else if (shape->type > 1) {  // points and angles keep their default
-    shape->label = 0;
+  } else if (shape->type != kKindPoint && shape->type != kKindAngle) {  // those keep their default
+    shape->label = kLabelNone;
   }
   const bool ok = shape->ReadTail(in, {from.x, from.y, to.x, to.y}, size, version);
   return ok && in.ok() ? std::move(shape) : nullptr;

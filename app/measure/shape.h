@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "app/base/units.h"
 #include "app/measure/drawing.h"
 #include "app/measure/kind_style.h"
 #include "app/measure/notify.h"
@@ -23,33 +24,8 @@ namespace measure {
 class CLayer;
 class CLayerSet;
 
-// What GetKind gives. -1: a stored sub-kind that nobody makes.
-enum ShapeKind {
-  kKindPoint = 0,
-  kKindAngle = 1,
-  kKindLine = 2,
-  kKindRectangle = 3,
-  kKindEllipse = 5,
-  kKindPolygon = 6,
-  kKindText = 7,
-  kKindParallel = 8,
-  kKindPerpendicular = 9,
-  kKindCircle = 10,
-  kKindArc = 11,
-  kKindAnnulus = 12,
-  kKindTwoCircles = 13,
-  kKindTwoParallels = 14,
-  kKindScalebar = 15,
-  kKindFreehand = 16,
-  kKindPolyline = 17,
-  kKindArrow = 18
-};
-
-// Label kinds: 0 none, 1 coordinates, 2 length, 3 perimeter, 4 distance, 5 axes, 6 radius, 7 diameter, 8 angle, 9 area,
-// 10 width and height, 11 the name alone.
-constexpr int kLabelKinds = 12, kLabelName = 11;
-std::span<const uint8_t> allowed_label_kinds(int shape_kind);  // the first one replaces any other; empty: no label
-QString label_kind_text(int label_kind);
+std::span<const LabelKind> allowed_label_kinds(ShapeKind);  // the first one replaces any other; empty: no label
+QString label_kind_text(LabelKind);
 
 // Measured values in the current length unit (image pixels without calibration), angles in radians. Pairs: the second
 // one may be missing.
@@ -63,7 +39,7 @@ struct Measures {
 
 // For the line profile.
 struct ShapeGeometry {
-  int kind = -1;  // -1: nothing usable
+  ShapeKind kind = kKindNone;  // none: nothing usable
   std::vector<Point32> points;
   QString name;
 };
@@ -84,7 +60,7 @@ class Shape {
   virtual ~Shape();
   Shape& operator=(const Shape&) = delete;
 
-  const int type;         // type code of its record, never changes
+  const ShapeKind type;   // of its record, never changes
   const uint64_t serial;  // never used again
 
   std::vector<Point32> points;  // image pixels, in the order in which they were placed
@@ -92,12 +68,12 @@ class Shape {
   bool bPen = false;    // a text's frame
   bool bBrush = false;  // filled
   ColorRef logbrush = 0;
-  uint8_t label = 0;                     // label kind
+  LabelKind label = kLabelNone;
   std::array<Point32, 3> labelOffset{};  // of each label, from its anchor
   QString name;                          // the user's; 63 characters at most
   CLayer* layer = nullptr;
 
-  virtual int GetKind() const { return type; }
+  virtual ShapeKind GetKind() const { return type; }
   QString GetName() const;  // the user's name, else the automatic one ("L2"), else empty
   void SetName(const QString&);
   virtual bool IsComplete() const { return true; }  // all points are placed
@@ -136,9 +112,8 @@ class Shape {
   // Its dialog, where it has one. False: cancelled, or the shape is gone.
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
-  // Stored form. Points and frame are written minus the offset.
-  void Write(platform::ByteWriter&, Point32 offset = {}) const;
-  void Offset(Point32 by);  // moves by its opposite, without telling anybody
+  void Write(platform::ByteWriter&) const;  // its stored form
+  void Offset(Point32 by);                  // moves by its opposite, without telling anybody
 
   // The look at the zoom of the last layout, kept by the layer set.
   struct PlacedLabel {
@@ -159,7 +134,7 @@ class Shape {
   Layout layout{Zoom{1, 1}};
 
  protected:
-  Shape(int type, Style style);
+  Shape(ShapeKind type, Style style);
   Shape(const Shape&) = delete;
 
   virtual void Draw(Drawing&) const = 0;
@@ -180,7 +155,7 @@ class Shape {
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
   virtual Rect32 RecordBounds() const { return {}; }
-  virtual void WriteTail(platform::ByteWriter&, Point32 /*offset*/) const = 0;
+  virtual void WriteTail(platform::ByteWriter&) const = 0;
   virtual bool ReadTail(platform::ByteReader&, const Rect32& bounds, uint32_t record_size, int version) = 0;
   friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 
@@ -212,13 +187,13 @@ std::unique_ptr<Shape> make_scalebar(Point32 at, double metres, int pixels);  //
 std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 Shape* find_shape(uint64_t serial);  // null: it is gone
 
-// The texts of the measurement list, by column type 0..11; empty where the shape has no such value.
-QString cell_text(const Shape&, int column_type);
+// The texts of the measurement list, by column; empty where the shape has no such value.
+QString cell_text(const Shape&, ColumnType);
 QString number_text(double value);  // with the user's number of decimals
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
-double angle_factor(int angle_unit);
-QString angle_symbol(int angle_unit);
+double angle_factor(AngleUnit);
+QString angle_symbol(AngleUnit);
 // One row with the angle, or three in all units.
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);

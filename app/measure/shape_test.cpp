@@ -20,7 +20,7 @@ class Shapes : public testing::Test {
   void SetUp() override {
     load_unit_file({});
     g_current_unit = 0;
-    g_angle_unit = 1;
+    g_angle_unit = kDegrees;
     g_layer_settings = {};
     g_kind_styles = builtin_styles();
   }
@@ -28,7 +28,7 @@ class Shapes : public testing::Test {
 
 std::vector<std::string> cells(const Shape& shape) {
   std::vector<std::string> texts;
-  for (int type = 2; type < kMeasureColumns; ++type) texts.push_back(cell_text(shape, type).toStdString());
+  for (int type = 2; type < kMeasureColumns; ++type) texts.push_back(cell_text(shape, ColumnType{type}).toStdString());
   return texts;
 }
 
@@ -121,17 +121,17 @@ TEST_F(Shapes, values_follow_calibration_and_unit) {
   window.host.set_calibration(2000);  // two pixels for a millimetre
   set_current_unit(3);
   const Shape* const polygon = window.draw(6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}});
-  EXPECT_EQ(cell_text(*polygon, 4), "1.50");
-  EXPECT_EQ(cell_text(*polygon, 5), "6.00");
+  EXPECT_EQ(cell_text(*polygon, kColumnArea), "1.50");
+  EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
   set_current_unit(0);
-  EXPECT_EQ(cell_text(*polygon, 5), "12.00");
+  EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
 
 TEST_F(Shapes, far_points_do_not_overflow) {
   FakeWindow window({70000, 70000});
-  EXPECT_EQ(cell_text(*window.draw(1, 0, {{60000, 0}, {0, 0}, {0, 60000}}), 6), "90.00");
-  EXPECT_EQ(cell_text(*window.draw(10, 2, {{0, 0}, {40000, 0}, {0, 30000}}), 3), "50000.00");
-  EXPECT_EQ(cell_text(*window.draw(3, 0, {{0, 0}, {60000, 60000}}), 4), "3600000000.00");
+  EXPECT_EQ(cell_text(*window.draw(1, 0, {{60000, 0}, {0, 0}, {0, 60000}}), kColumnAngle), "90.00");
+  EXPECT_EQ(cell_text(*window.draw(10, 2, {{0, 0}, {40000, 0}, {0, 30000}}), kColumnDiameter), "50000.00");
+  EXPECT_EQ(cell_text(*window.draw(3, 0, {{0, 0}, {60000, 60000}}), kColumnArea), "3600000000.00");
 }
 
 TEST_F(Shapes, automatic_names_count_their_kind) {
@@ -245,7 +245,7 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
 // Every property that a shape offers can be set, and is then offered with the new value.
 TEST_F(Shapes, properties_are_taken) {
   for (const Tool& tool : tools()) {
-    if (tool.code == 0) continue;
+    if (tool.command == Cmd::ObjectSelect) continue;
     FakeWindow window;
     auto made = make_shape(tool.type, tool.sub_kind);
     made->StartAt({10, 10});
@@ -263,8 +263,8 @@ TEST_F(Shapes, properties_are_taken) {
                         : row.hi > row.lo        ? (row.number() == row.hi ? row.lo : row.hi)
                                                  : 0x123456;
       row.value = other;
-      EXPECT_TRUE(shape->SetProperty(row)) << tool.code << ' ' << row.id;
-      EXPECT_EQ(rows()[i].number(), other) << tool.code << ' ' << row.id;
+      EXPECT_TRUE(shape->SetProperty(row)) << tool.text.key << ' ' << row.id;
+      EXPECT_EQ(rows()[i].number(), other) << tool.text.key << ' ' << row.id;
     }
   }
 }
@@ -285,7 +285,7 @@ TEST_F(Shapes, arcs_and_line_ends_look_right) {
   g_layer_settings.Label_Name = false;
   FakeWindow window;
   Shape* const arc = window.draw(10, 3, {{60, 50}, {50, 40}, {50, 60}});
-  arc->label = 0;
+  arc->label = kLabelNone;
   window.set.Select(nullptr);
   window.set.Invalidate();
   QImage image = window.paint();
@@ -295,7 +295,7 @@ TEST_F(Shapes, arcs_and_line_ends_look_right) {
   window.set.RemoveShape(arc);
   style_of(Style::LINE)[Field::arrow2] = 2;  // a solid head, 16 long and 16 wide
   Shape* const line = window.draw(3, 3, {{0, 50}, {90, 50}});
-  line->label = 0;
+  line->label = kLabelNone;
   window.set.Select(nullptr);
   window.set.Invalidate();
   image = window.paint();

@@ -13,7 +13,6 @@
 namespace measure {
 namespace {
 
-constexpr int kEdit = 1048;
 constexpr double kInset = 2;       // at least, between frame and text
 const char* const kCrLf = "\r\n";  // how lines end in records
 
@@ -23,9 +22,9 @@ qsizetype stored_length(const QString& text) {
 
 class Text final : public Shape {
  public:
-  Text() : Shape(7, Style::TEXT) {
+  Text() : Shape(kKindText, Style::TEXT) {
     const KindStyle& style = style_of(Style::TEXT);
-    label = 0;
+    label = kLabelNone;
     bPen = style[Field::bPen] != 0;
     logfont_ = style.logfont();
     color_ = style.colour(Field::color);
@@ -100,7 +99,7 @@ class Text final : public Shape {
   }
 
   Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
-  void WriteTail(platform::ByteWriter& out, Point32) const override {
+  void WriteTail(platform::ByteWriter& out) const override {
     write_font(out, logfont_);
     out.u32(color_);
     out.i32(format_);
@@ -134,27 +133,26 @@ class Text final : public Shape {
 
 }  // namespace
 
-CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Named(parent) {
+CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Named(parent), text_(add<QPlainTextEdit>("text", text)) {
   auto* const rows = new QVBoxLayout(this);
-  auto* const edit = add<QPlainTextEdit>(kEdit, text);
-  rows->addWidget(edit);
+  rows->addWidget(text_);
   rows->addWidget(add_buttons());
   localise("IDD_TEXT");
-  edit->setTabChangesFocus(true);
-  edit->moveCursor(QTextCursor::End);
-  edit->setFocus();
-  connect(edit, &QPlainTextEdit::textChanged, this, [edit] {
+  text_->setTabChangesFocus(true);
+  text_->moveCursor(QTextCursor::End);
+  text_->setFocus();
+  connect(text_, &QPlainTextEdit::textChanged, this, [this] {
     // What is too much goes from before the cursor: the end of what was just typed or pasted.
-    const qsizetype excess = stored_length(edit->toPlainText()) - kTextLimit;
+    const qsizetype excess = stored_length(text_->toPlainText()) - kTextLimit;
     if (excess <= 0) return;
-    QTextCursor cursor = edit->textCursor();
+    QTextCursor cursor = text_->textCursor();
     cursor.setPosition(std::max(0, cursor.position() - static_cast<int>(excess)), QTextCursor::KeepAnchor);
     cursor.removeSelectedText();
   });
 }
 
 QString CTextDlg::text() const {
-  return at<QPlainTextEdit>(kEdit)->toPlainText();
+  return text_->toPlainText();
 }
 
 std::unique_ptr<Shape> make_text() {

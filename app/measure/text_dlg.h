@@ -2,6 +2,8 @@
 #pragma once
 #include "ui/form.h"
 
+class QPlainTextEdit;
+
 namespace measure {
 
 constexpr int kTextLimit = 8191;  // characters in a record, a line's end counting as two
@@ -10,6 +12,9 @@ class CTextDlg : public ui::Dialog {
  public:
   CTextDlg(QWidget* parent, const QString& text);
   QString text() const;
+
+ private:
+  QPlainTextEdit* const text_;
 };
 
 }  // namespace measure

@@ -15,7 +15,9 @@
 #include "app/measure/settings.h"
 #include "app/measure/text_dlg.h"
 #include "app/measure/tool_filter.h"
+#include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 using namespace measure;
 using testing::ElementsAre;
@@ -41,7 +43,7 @@ void write_text(const QString& text, bool ok) {
   QTimer::singleShot(0, [=] {
     auto* const dialog = dynamic_cast<CTextDlg*>(QApplication::activeModalWidget());
     ASSERT_TRUE(dialog);
-    dialog->at<QPlainTextEdit>(1048)->setPlainText(text);
+    ui::control<QPlainTextEdit>(*dialog, "text")->setPlainText(text);
     dialog->done(ok ? QDialog::Accepted : QDialog::Rejected);
   });
 }
@@ -51,16 +53,17 @@ void write_text(const QString& text, bool ok) {
 TEST_F(Tools, each_takes_its_clicks) {
   constexpr int kClicks[] = {0, 1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
   for (const Tool& tool : tools()) {
-    if (!kClicks[tool.code]) continue;
+    const int clicks = kClicks[&tool - tools().data()];
+    if (!clicks) continue;
     FakeWindow window;
-    window.part.SelectTool(tool.code);
-    for (int i = 0; i < kClicks[tool.code]; ++i) {
-      EXPECT_EQ(window.part.drawing(), i > 0) << tool.code;
+    window.part.SelectTool(tool.command);
+    for (int i = 0; i < clicks; ++i) {
+      EXPECT_EQ(window.part.drawing(), i > 0) << tool.text.key;
       EXPECT_EQ(tool_capture_window() != nullptr, i > 0);
       window.mouse(ViewMouse::Move, {10.0 + 9 * i, 10.0 + i * i}, Qt::NoButton);
       window.click({10.0 + 9 * i, 10.0 + i * i});
     }
-    EXPECT_FALSE(window.part.drawing()) << tool.code;
+    EXPECT_FALSE(window.part.drawing()) << tool.text.key;
     EXPECT_EQ(tool_capture_window(), nullptr);
     ASSERT_TRUE(window.set.single_selected());
     EXPECT_TRUE(window.set.single_selected()->IsComplete());
@@ -69,7 +72,7 @@ TEST_F(Tools, each_takes_its_clicks) {
 
 TEST_F(Tools, polygon_ends_with_the_right_button) {
   const auto draw = [](FakeWindow& window, std::vector<QPointF> clicks) {
-    window.part.SelectTool(7);
+    window.part.SelectTool(Cmd::Polygon);
     for (const QPointF p : clicks) {
       window.mouse(ViewMouse::Press, p);
       window.mouse(ViewMouse::Release, p);
@@ -81,7 +84,7 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   FakeWindow window;
   Shape* const triangle = draw(window, {{10, 10}, {50, 10}, {50, 50}});
   ASSERT_TRUE(triangle);
-  EXPECT_EQ(cell_text(*triangle, 4), "800.00");
+  EXPECT_EQ(cell_text(*triangle, kColumnArea), "800.00");
   EXPECT_EQ(draw(window, {{10, 10}, {50, 10}}), nullptr);
   EXPECT_EQ(window.set.GetShapeCount(), 1u);
   // A vertex of a finished one goes the same way, while three are left.
@@ -91,9 +94,54 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   EXPECT_THAT(square->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{10, 50}));
 }
 
+TEST_F(Tools, a_double_click_is_one_click) {
+  FakeWindow window;
+  const auto double_click = [&](QPointF at) {
+    window.click(at);
+    EXPECT_TRUE(window.mouse(ViewMouse::DoubleClick, at + QPointF(1, 0)));  // or the view would make a press of it
+    window.mouse(ViewMouse::Release, at);
+  };
+  window.part.SelectTool(Cmd::Point);
+  double_click({10, 10});
+  EXPECT_EQ(window.set.GetShapeCount(), 1u);
+  window.part.SelectTool(Cmd::Line);
+  window.click({20, 20});
+  double_click({60, 20});
+  EXPECT_FALSE(window.part.drawing());
+  EXPECT_EQ(window.set.GetShapeCount(), 2u);
+}
+
+TEST_F(Tools, layers_of_a_later_version_are_not_called_damaged) {
+  FakeWindow source;
+  source.draw(0, 0, {{10, 10}});
+  FakeShell shell(measure_module().parts);
+  for (const auto& [spoilt, message] : {std::pair(size_t{3}, "ids_layer_errorfile"), {40, "ids_layer_errordata"}}) {
+    std::vector<uint8_t> layers = source.part.save();
+    layers[spoilt] ^= 1;
+    ui::Answers answers;
+    shell.open_image({.image = PackedDib::create(40, 30, 24), .layers = layers});
+    EXPECT_THAT(answers.asked, ElementsAre(lintavo_string(message)));
+  }
+}
+
+// As one outline the crossing one takes minutes.
+TEST_F(Tools, long_polygons_are_painted_whole) {
+  for (const bool crossing : {false, true}) {
+    FakeWindow window({800, 600});
+    Shape* const polygon = window.draw(6, 0, {{10, 10}, {50, 10}, {50, 50}});
+    polygon->points.clear();
+    for (int i = 0; i < (crossing ? 32768 : 70); ++i)
+      polygon->points.push_back(crossing ? Point32{i * 7919 % 800, i * 4729 % 599} : Point32{50 + 10 * i, 300});
+    polygon->SetProperty({.id = kItemLineWidth, .value = 3});
+    polygon->SetProperty({.id = kItemLineStyle, .value = crossing ? 2 : 0});
+    const QImage painted = window.paint(ViewMap::Use::Export);
+    for (int x = 100; x < 700; ++x) ASSERT_NE(painted.pixel(x, 300), qRgb(255, 255, 255)) << x;
+  }
+}
+
 TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
   FakeWindow window({400, 400});
-  window.part.SelectTool(22);
+  window.part.SelectTool(Cmd::CurveMode1);
   window.mouse(ViewMouse::Press, {10, 10});
   for (int x = 11; x <= 60; ++x) window.mouse(ViewMouse::Move, {1.0 * x, 10}, Qt::LeftButton);
   window.mouse(ViewMouse::Release, {60, 10});
@@ -105,7 +153,7 @@ TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
 
 TEST_F(Tools, nothing_begins_beside_the_image) {
   FakeWindow window;
-  window.part.SelectTool(4);
+  window.part.SelectTool(Cmd::Line);
   window.click({101, 50});
   EXPECT_EQ(window.set.GetShapeCount(), 0u);
   window.click({100, 100});  // the edge belongs to it
@@ -120,7 +168,7 @@ TEST_F(Tools, select_drag_and_reshape) {
   Shape* const box = window.draw(3, 0, {{100, 100}, {200, 200}});
   Shape* const line = window.draw(3, 3, {{20, 300}, {120, 300}});
   Shape* const circles = window.draw(10, 5, {{250, 100}, {250, 130}, {350, 100}, {350, 130}});
-  EXPECT_TRUE(window.part.SelectTool(0));
+  EXPECT_TRUE(window.part.SelectTool(Cmd::ObjectSelect));
   window.drag({150, 100}, {160, 110});  // the frame, not a handle
   EXPECT_THAT(box->points, ElementsAre(Point32{110, 110}, Point32{210, 210}));
   window.drag({210, 210}, {220, 205});  // a handle of what is selected
@@ -149,7 +197,7 @@ TEST_F(Tools, select_drag_and_reshape) {
 TEST_F(Tools, text_needs_words) {
   FakeWindow window;
   const auto place = [&](const QString& text, bool ok) {
-    window.part.SelectTool(8);
+    window.part.SelectTool(Cmd::Text);
     window.click({10, 10});
     write_text(text, ok);
     window.click({90, 60});
@@ -159,7 +207,7 @@ TEST_F(Tools, text_needs_words) {
   EXPECT_EQ(place("", true), 0u);
   EXPECT_EQ(place(QString(9000, 'a'), true), 1u);  // as long as its record may be
   FakeWindow other;
-  EXPECT_TRUE(other.part.load(window.part.save()));
+  EXPECT_EQ(other.part.load(window.part.save()), Loaded::Yes);
   EXPECT_EQ(other.part.save(), window.part.save());
   PropertyRows rows;
   window.set.current()->shapes[0]->GetPropertyRows(rows);
@@ -188,7 +236,7 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
   button.show();
 
   const QPointF image = view.GetImageRect().topLeft();
-  part.SelectTool(4);
+  part.SelectTool(Cmd::Line);
   click(view.viewport(), image + QPointF(10, 10));
   ASSERT_TRUE(part.drawing());
   click(&button, {10, 10});
@@ -209,7 +257,7 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
   click(&button, {10, 10});
   EXPECT_EQ(pressed, 1);
 
-  part.SelectTool(4);
+  part.SelectTool(Cmd::Line);
   click(view.viewport(), image + QPointF(10, 10));
   EXPECT_TRUE(part.drawing());
   delete shell.area.subWindowList().at(0);
@@ -239,7 +287,7 @@ TEST_F(Tools, windows_keep_their_layers) {
   EXPECT_FALSE(again.layers_modified());
   EXPECT_EQ(active_layer_set(), find_layer_set(&again));
   const ShapeGeometry none = get_selected_shape_geometry(&again);
-  EXPECT_EQ(none.kind, -1);
+  EXPECT_EQ(none.kind, kKindNone);
   CLayerSet& copy = *find_layer_set(&again);
   copy.SelectAll();
   EXPECT_EQ(get_selected_shape_geometry(&again).kind, kKindLine);

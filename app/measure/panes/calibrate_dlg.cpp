@@ -18,13 +18,12 @@
 #include "app/base/units.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
+#include "platform/text.h"
 #include "ui/ask.h"
 
 namespace measure {
 namespace {
 
-constexpr int kMagnification = 1147, kLength = 1041, kUnit = 1143, kPixels = 1050, kResult = 1057, kPicture = 1141,
-              kEndPoint = 1092;
 constexpr int kNameUnits = 32;
 
 // A line over a known length of a stage micrometer.
@@ -48,26 +47,30 @@ QPixmap picture(const QWidget& widget) {
 
 }  // namespace
 
-CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Named(parent) {
+CCalibrateDlg::CCalibrateDlg(QWidget* parent)
+    : Named(parent),
+      magnification_(add<QComboBox>("magnification")),
+      actual_length_(add<QLineEdit>("actual_length")),
+      unit_(add<QComboBox>("unit")),
+      pixels_(add<QLineEdit>("pixels")),
+      result_(add<QLineEdit>("result")) {
   auto* const rows = new QFormLayout(this);
-  auto* const image = add<QLabel>(kPicture);
+  auto* const image = add<QLabel>("picture");
   rows->addRow(image);
-  auto* const name = add<QComboBox>(kMagnification);
-  name->setEditable(true);
-  name->setInsertPolicy(QComboBox::NoInsert);
-  name->setCompleter(nullptr);
-  rows->addRow(label(kMagnification), name);
+  magnification_->setEditable(true);
+  magnification_->setInsertPolicy(QComboBox::NoInsert);
+  magnification_->setCompleter(nullptr);
+  rows->addRow(label(magnification_), magnification_);
   auto* const length = new QHBoxLayout;
-  length->addWidget(add<QLineEdit>(kLength), 1);
-  length->addWidget(add<QComboBox>(kUnit));
-  rows->addRow(label(kLength), length);
-  for (const int shown : {kPixels, kResult}) {
-    auto* const edit = add<QLineEdit>(shown);
+  length->addWidget(actual_length_, 1);
+  length->addWidget(unit_);
+  rows->addRow(label(actual_length_), length);
+  for (QLineEdit* edit : {pixels_, result_}) {
     edit->setReadOnly(true);
     edit->setFocusPolicy(Qt::ClickFocus);
-    rows->addRow(label(shown), edit);
+    rows->addRow(label(edit), edit);
   }
-  auto* const ends = add<QPushButton>(kEndPoint);
+  auto* const ends = add<QPushButton>("end_point");
   ends->setAutoDefault(false);
   auto* const last = new QHBoxLayout;
   last->addWidget(ends);
@@ -77,77 +80,76 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent) : Named(parent) {
   localise("IDD_CALIBRATE");
   image->setPixmap(picture(*this));
   image->setAlignment(Qt::AlignCenter);
-  name->addItems({"4X", "10X", "20X", "40X", "100X"});
-  name->setCurrentIndex(-1);
+  magnification_->addItems({"4X", "10X", "20X", "40X", "100X"});
+  magnification_->setCurrentIndex(-1);
 
   auto* const menu = new QMenu(ends);
   auto* const styles = new QActionGroup(menu);
-  for (const int style : {0, 1}) {
-    QAction* const action = menu->addAction(lintavo_string(style ? "ids_endpoint_h" : "ids_endpoint_normal"));
+  for (const EndPointStyle style : {EndPointStyle::Normal, EndPointStyle::H}) {
+    QAction* const action =
+        menu->addAction(lintavo_string(style == EndPointStyle::H ? "ids_endpoint_h" : "ids_endpoint_normal"));
     action->setCheckable(true);
     action->setChecked(style == g_end_point_style);
     styles->addAction(action);
     connect(action, &QAction::triggered, this, [this, style] {
       g_end_point_style = style;
-      write_setting("Settings", "EndPoint", style);
+      write_setting("Settings", "EndPoint", static_cast<int>(style));
       emit line_changed();
     });
   }
   ends->setMenu(menu);
 
-  auto* const units = at<QComboBox>(kUnit);
   for (int slot = 1; slot < unit_count(); ++slot) {
     const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
-    units->addItem(format_text("%s (%s)", unit.name, unit_symbol(unit)));
+    unit_->addItem(format_text("%s (%s)", unit.name, unit_symbol(unit)));
   }
   int slot = g_current_unit > 0 ? g_current_unit : read_setting("Settings", "Man2DlgCombo", 4, INT32_MIN, INT32_MAX);
   if (slot < 1) slot = 4;
-  units->setCurrentIndex(std::min(slot, units->count()) - 1);
+  unit_->setCurrentIndex(std::min(slot, unit_->count()) - 1);
 
   const auto changed = [this] {
     Compute();
     emit line_changed();
   };
-  connect(at<QLineEdit>(kLength), &QLineEdit::textChanged, this, changed);
-  connect(units, &QComboBox::currentIndexChanged, this, changed);
-  connect(name, &QComboBox::editTextChanged, this, changed);
+  connect(actual_length_, &QLineEdit::textChanged, this, changed);
+  connect(unit_, &QComboBox::currentIndexChanged, this, changed);
+  connect(magnification_, &QComboBox::editTextChanged, this, changed);
   Compute();
-  name->setFocus();
+  magnification_->setFocus();
 }
 
 void CCalibrateDlg::SetLine(QPointF from, QPointF to) {
   length_ = std::hypot(from.x() - to.x(), from.y() - to.y());
-  at<QLineEdit>(kPixels)->setText(QString::number(length_, 'f', 3));
+  pixels_->setText(QString::number(length_, 'f', 3));
   Compute();
   emit line_changed();
 }
 
 QString CCalibrateDlg::GetLineLabel() const {
-  const int slot = at<QComboBox>(kUnit)->currentIndex() + 1;
+  const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return {};
   return format_text("%.3f %s, %.3f %s", length_, lintavo_string("ids_calibratedlg_pixels"),
-                     read_float(kLength).value_or(0), unit_symbol(g_unit_table[static_cast<size_t>(slot)]));
+                     ui::read_float(actual_length_).value_or(0), unit_symbol(g_unit_table[static_cast<size_t>(slot)]));
 }
 
 QString CCalibrateDlg::GetMagnificationName() const {
-  QString name = at<QComboBox>(kMagnification)->currentText().trimmed();
-  const auto is_number = [](const QString& text) { return ui::detail::to_float(text).has_value(); };
+  QString name = magnification_->currentText().trimmed();
+  const auto is_number = [](const QString& text) { return platform::parse_number(text.toStdString()).has_value(); };
   if (is_number(name)) return name + 'X';
   if (name.size() > 1 && name.endsWith('x') && is_number(name.chopped(1))) name.back() = 'X';
   return name;
 }
 
 double CCalibrateDlg::Compute(QString* symbol) {
-  auto* const result = at<QLineEdit>(kResult);
   const auto fail = [&](const char* key) {
-    result->setText(key ? lintavo_string(key) : QString());
-    at(1)->setEnabled(false);
+    result_->setText(key ? lintavo_string(key) : QString());
+    ok_button()->setEnabled(false);
     return -1.0;
   };
-  const int slot = at<QComboBox>(kUnit)->currentIndex() + 1;
+  const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return fail(nullptr);
   write_setting("Settings", "Man2DlgCombo", slot);
-  const auto length = read_float(kLength);
+  const auto length = ui::read_float(actual_length_);
   if (!length) return fail(nullptr);
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
@@ -156,14 +158,14 @@ double CCalibrateDlg::Compute(QString* symbol) {
   const double per_metre = per_unit * unit.factor;
   if (per_metre >= FLT_MAX) return fail("ids_calibratedlg_toobig");
   if (per_metre <= FLT_MIN) return fail("ids_calibratedlg_toosmall");
-  result->setText(QString::number(per_metre, 'f', g_layer_settings.Decimal));
-  at(1)->setEnabled(!GetMagnificationName().isEmpty());
+  result_->setText(QString::number(per_metre, 'f', g_layer_settings.Decimal));
+  ok_button()->setEnabled(!GetMagnificationName().isEmpty());
   if (symbol) *symbol = unit_symbol(unit);
   return per_metre;
 }
 
 void CCalibrateDlg::refuse(const QString& text) {
-  at(kMagnification)->setFocus();
+  magnification_->setFocus();
   asking_ = true;
   const QPointer<CCalibrateDlg> alive(this);
   ui::ask(this, text, ui::Ask::Error);

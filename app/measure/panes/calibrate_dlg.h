@@ -4,6 +4,9 @@
 
 #include "ui/form.h"
 
+class QComboBox;
+class QLineEdit;
+
 namespace measure {
 
 // Modeless; the image window keeps the line and tells where it lies.
@@ -28,6 +31,11 @@ class CCalibrateDlg final : public ui::Dialog {
   void refuse(const QString& text);
   double length_ = 0;  // of the line, in pixels
   bool asking_ = false;
+  QComboBox* const magnification_;
+  QLineEdit* const actual_length_;
+  QComboBox* const unit_;
+  QLineEdit* const pixels_;
+  QLineEdit* const result_;
 };
 
 }  // namespace measure

@@ -31,9 +31,9 @@ std::optional<QLineF> through(QPointF at, QPointF direction, const QRectF& box) 
       if (from < low || from > high) last = first;
       return;
     }
-    const auto [a, b] = std::minmax((low - from) / step, (high - from) / step);
-    first = std::max(first, a);
-    last = std::min(last, b);
+    const double a = (low - from) / step, b = (high - from) / step;
+    first = std::max(first, std::min(a, b));
+    last = std::min(last, std::max(a, b));
   };
   limit(at.x(), direction.x(), box.left(), box.right());
   limit(at.y(), direction.y(), box.top(), box.bottom());
@@ -162,12 +162,14 @@ void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(Qt::red, 1));
   painter.drawLine(ends[0], ends[1]);
-  if (g_end_point_style == 0) {
-    painter.setRenderHint(QPainter::Antialiasing, false);
+  painter.setRenderHint(QPainter::Antialiasing, false);  // smoothed dots could hardly be seen
+  if (g_end_point_style == EndPointStyle::Normal) {
     for (const QPointF& end : ends)
       painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));
   } else {
-    painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+    QPen dotted(Qt::red, 1);
+    dotted.setDashPattern({2, 2});
+    painter.setPen(dotted);
     const QPointF along = ends[1] - ends[0];
     const QPointF across =
         along.isNull() ? QPointF(0, 1) : QPointF(-along.y(), along.x()) / std::hypot(along.x(), along.y());

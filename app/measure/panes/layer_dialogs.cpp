@@ -16,7 +16,6 @@
 namespace measure {
 namespace {
 
-constexpr int kName = 1412, kLayer = 1143, kLayers = 1136;
 constexpr int kNameLimit = 62;
 
 // A window may close while one of these dialogs is open.
@@ -43,21 +42,20 @@ std::optional<QString> ask_layer_name(QWidget* parent, const QString& name) {
 
 }  // namespace
 
-CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Named(parent) {
+CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Named(parent), name_(add<QLineEdit>("name")) {
   auto* const rows = new QFormLayout(this);
-  auto* const edit = add<QLineEdit>(kName);
-  rows->addRow(label(kName), edit);
+  rows->addRow(label(name_), name_);
   rows->addRow(add_buttons());
   localise(what == Layer ? "IDD_NAME" : "IDD_NAME_SHAPE");
-  edit->setMaxLength(kNameLimit);
-  edit->setMinimumWidth(240);
-  edit->setText(name);
-  edit->selectAll();
-  edit->setFocus();
+  name_->setMaxLength(kNameLimit);
+  name_->setMinimumWidth(240);
+  name_->setText(name);
+  name_->selectAll();
+  name_->setFocus();
 }
 
 QString CNameDlg::name() const {
-  return at<QLineEdit>(kName)->text();
+  return name_->text();
 }
 
 void new_layer_dialog(CLayerSet& set, QWidget* parent) {
@@ -77,19 +75,19 @@ bool RenameLayer(CLayerSet& set, int index, QWidget* parent) {
   return layer != nullptr;
 }
 
-LayerChoiceDlg::LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen) : Named(parent) {
+LayerChoiceDlg::LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen)
+    : Named(parent), layer_(add<QComboBox>("layer")) {
   auto* const rows = new QFormLayout(this);
-  auto* const list = add<QComboBox>(kLayer);
-  list->setMinimumWidth(200);
-  rows->addRow(label(kLayer), list);
+  layer_->setMinimumWidth(200);
+  rows->addRow(label(layer_), layer_);
   rows->addRow(add_buttons());
   localise(key);
-  list->addItems(names);
-  list->setCurrentIndex(chosen);
+  layer_->addItems(names);
+  layer_->setCurrentIndex(chosen);
 }
 
 int LayerChoiceDlg::chosen() const {
-  return at<QComboBox>(kLayer)->currentIndex();
+  return layer_->currentIndex();
 }
 
 void choose_current_layer(CLayerSet& set, QWidget* parent) {
@@ -104,27 +102,27 @@ void choose_layer_to_remove(CLayerSet& set, QWidget* parent) {
   if (dialog.run() == QDialog::Accepted && still_there(&set)) set.RemoveLayer(dialog->chosen(), parent);
 }
 
-CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set) : Named(parent) {
+CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set)
+    : Named(parent), layers_(add<ui::RowList>("layers")) {
   auto* const rows = new QVBoxLayout(this);
-  auto* const list = add<ui::RowList>(kLayers);
-  rows->addWidget(list);
+  rows->addWidget(layers_);
   rows->addWidget(add_buttons());
   localise("IDD_LAYER_MANAGE");
-  list->setSelectionMode(QAbstractItemView::NoSelection);
-  list->setItemDelegateForColumn(2, new CheckDelegate(CheckDelegate::Box, list));
-  list->set_columns({lintavo_string("ids_index"), lintavo_string("ids_name"), lintavo_string("ids_layer_layer0")},
-                    {42, 230, 60});
-  list->header()->setSectionResizeMode(1, QHeaderView::Stretch);
-  list->header()->setStretchLastSection(false);
+  layers_->setSelectionMode(QAbstractItemView::NoSelection);
+  layers_->setItemDelegateForColumn(2, new CheckDelegate(CheckDelegate::Box, layers_));
+  layers_->set_columns({lintavo_string("ids_index"), lintavo_string("ids_name"), lintavo_string("ids_layer_layer0")},
+                       {42, 230, 60});
+  layers_->header()->setSectionResizeMode(1, QHeaderView::Stretch);
+  layers_->header()->setStretchLastSection(false);
   for (int i = 0; i < static_cast<int>(set.layers().size()); ++i) {
     const CLayer& layer = *set.layers()[static_cast<size_t>(i)];
-    list->add_row({QString::number(i + 1), layer.title(), {}});
-    QStandardItem* const box = list->items()->item(i, 2);
+    layers_->add_row({QString::number(i + 1), layer.title(), {}});
+    QStandardItem* const box = layers_->items()->item(i, 2);
     box->setCheckState(layer.visible ? Qt::Checked : Qt::Unchecked);
     box->setCheckable(i != set.currentIndex());
   }
-  connect(list, &QAbstractItemView::doubleClicked, this, [list](const QModelIndex& index) {
-    QStandardItem* const box = list->items()->item(index.row(), 2);
+  connect(layers_, &QAbstractItemView::doubleClicked, this, [this](const QModelIndex& index) {
+    QStandardItem* const box = layers_->items()->item(index.row(), 2);
     if (index.column() != 2 && box->isCheckable())
       box->setCheckState(box->checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
   });
@@ -132,7 +130,7 @@ CLayerManageDlg::CLayerManageDlg(QWidget* parent, const CLayerSet& set) : Named(
 }
 
 std::vector<bool> CLayerManageDlg::visible() const {
-  const QStandardItemModel* const items = at<ui::RowList>(kLayers)->items();
+  const QStandardItemModel* const items = layers_->items();
   std::vector<bool> visible;
   for (int i = 0; i < items->rowCount(); ++i) visible.push_back(items->item(i, 2)->checkState() == Qt::Checked);
   return visible;

@@ -2,6 +2,10 @@
 #pragma once
 #include "app/measure/layers.h"
 #include "ui/form.h"
+#include "ui/row_list.h"
+
+class QComboBox;
+class QLineEdit;
 
 namespace measure {
 
@@ -10,6 +14,9 @@ class CNameDlg : public ui::Dialog {
   enum What { Layer, Object };
   CNameDlg(QWidget* parent, What what, const QString& name);
   QString name() const;  // 62 characters at most
+
+ private:
+  QLineEdit* const name_;
 };
 
 void new_layer_dialog(CLayerSet&, QWidget* parent);
@@ -20,6 +27,9 @@ class LayerChoiceDlg : public ui::Dialog {
  public:
   LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen);
   int chosen() const;
+
+ private:
+  QComboBox* const layer_;
 };
 void choose_current_layer(CLayerSet&, QWidget* parent);
 void choose_layer_to_remove(CLayerSet&, QWidget* parent);
@@ -29,6 +39,9 @@ class CLayerManageDlg : public ui::Dialog {
  public:
   CLayerManageDlg(QWidget* parent, const CLayerSet&);
   std::vector<bool> visible() const;  // by layer
+
+ private:
+  ui::RowList* const layers_;
 };
 void manage_layers(CLayerSet&, QWidget* parent);
 

@@ -49,8 +49,8 @@ class CMeasureList::Model final : public RowModel {
     if (role != Qt::DisplayRole) return {};
     const auto* const shape = shape_at(index.row());
     if (!shape) return {};
-    const int type = types[static_cast<size_t>(index.column())];
-    return type == 0 ? QString::number(index.row() + 1) : cell_text(*shape, type);
+    const ColumnType type = types[static_cast<size_t>(index.column())];
+    return type == kColumnIndex ? QString::number(index.row() + 1) : cell_text(*shape, type);
   }
   QVariant headerData(int section, Qt::Orientation orientation, int role) const override {
     if (orientation != Qt::Horizontal) return {};
@@ -72,7 +72,7 @@ class CMeasureList::Model final : public RowModel {
     }
   }
 
-  std::vector<int> types;
+  std::vector<ColumnType> types;
   int hot = -1;
 
  protected:
@@ -106,14 +106,14 @@ CMeasureList::~CMeasureList() {
 void CMeasureList::CreateColumns() {
   model_->show_columns();
   for (int i = 0; i < model_->columnCount(); ++i) {
-    const int type = model_->types[static_cast<size_t>(i)];
+    const ColumnType type = model_->types[static_cast<size_t>(i)];
     setColumnWidth(i, std::clamp(g_measure_column_widths[static_cast<size_t>(type)], 4, 1024));
   }
 }
 
 void CMeasureList::SaveColumnWidths() {
   for (int i = 0; i < model_->columnCount(); ++i) {
-    const int type = model_->types[static_cast<size_t>(i)];
+    const ColumnType type = model_->types[static_cast<size_t>(i)];
     g_measure_column_widths[static_cast<size_t>(type)] = columnWidth(i);
   }
 }
@@ -163,6 +163,8 @@ void CMeasureList::DeleteFirstSelected() {
   const auto* const shape = rows.isEmpty() ? nullptr : shape_at(rows[0]);
   if (!shape) return;
   const uint64_t serial = shape->serial;
+  // The question is about what is seen selected.
+  selectionModel()->select(model_->index(rows[0], 0), QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
   if (ui::ask(this, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return;
   // While the question was open its layer may have gone.
   if (auto* const still = find_shape(serial)) still->layer->set.RemoveShape(still);
@@ -178,7 +180,7 @@ CMeasurementPane::CMeasurementPane() : list_(new CMeasureList(this)) {
   setFocusProxy(list_);
 
   QAction* const follow = bar->addAction(ui::icon("highlight"), lintavo_string("ids_toolbar_highlight"));
-  follow->setObjectName("id30323");
+  follow->setObjectName("auto_highlight");
   follow->setCheckable(true);
   follow->setChecked(g_layer_settings.AutoHilight);
   connect(follow, &QAction::toggled, this, [this](bool on) {

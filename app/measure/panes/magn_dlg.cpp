@@ -16,73 +16,72 @@
 namespace measure {
 namespace {
 
-constexpr int kList = 1136, kClear = 1092, kDelete = 1101, kUp = 1097, kDown = 1111, kExport = 1115, kImport = 1123;
 constexpr uint64_t kFileLimit = 1 << 20;
 
 }  // namespace
 
-CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries) : Named(parent), entries_(std::move(entries)) {
+CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries)
+    : Named(parent),
+      entries_(std::move(entries)),
+      list_(add<ui::RowList>("list")),
+      up_(add<QPushButton>("up")),
+      down_(add<QPushButton>("down")),
+      delete_(add<QPushButton>("delete")),
+      clear_(add<QPushButton>("clear")),
+      import_(add<QPushButton>("import")),
+      export_(add<QPushButton>("export")) {
   auto* const grid = new QGridLayout(this);
-  auto* const rows = add<ui::RowList>(kList);
-  grid->addWidget(rows, 0, 0, 7, 1);
+  grid->addWidget(list_, 0, 0, 7, 1);
   int row = 0;
-  for (const int button : {kUp, kDown, kDelete, kClear, kImport, kExport}) {
-    auto* const made = add<QPushButton>(button);
-    made->setAutoDefault(false);
-    grid->addWidget(made, row++, 1);
+  for (QPushButton* button : {up_, down_, delete_, clear_, import_, export_}) {
+    button->setAutoDefault(false);
+    grid->addWidget(button, row++, 1);
   }
   grid->setRowStretch(6, 1);
   grid->addWidget(add_buttons(), 7, 0, 1, 2);
   localise("IDD_MAG");
-  rows->setSelectionMode(QAbstractItemView::SingleSelection);
-  rows->set_columns({lintavo_string("ids_name"), lintavo_string("ids_res")}, {140});
-  rows->items()->horizontalHeaderItem(1)->setTextAlignment(Qt::AlignCenter);
-  const auto on = [this](int button, void (CMagDlg::*run)()) {
-    connect(at<QPushButton>(button), &QPushButton::clicked, this, run);
-  };
-  connect(at<QPushButton>(kUp), &QPushButton::clicked, this, [this] { SwapEntries(-1); });
-  connect(at<QPushButton>(kDown), &QPushButton::clicked, this, [this] { SwapEntries(1); });
-  on(kDelete, &CMagDlg::remove);
-  on(kClear, &CMagDlg::clear);
-  on(kImport, &CMagDlg::import_file);
-  on(kExport, &CMagDlg::export_file);
-  connect(rows, &ui::RowList::selection_changed, this, &CMagDlg::UpdateButtons);
-  connect(rows, &ui::RowList::delete_pressed, this, &CMagDlg::remove);
+  list_->setSelectionMode(QAbstractItemView::SingleSelection);
+  list_->set_columns({lintavo_string("ids_name"), lintavo_string("ids_res")}, {140});
+  list_->items()->horizontalHeaderItem(1)->setTextAlignment(Qt::AlignCenter);
+  connect(up_, &QPushButton::clicked, this, [this] { SwapEntries(-1); });
+  connect(down_, &QPushButton::clicked, this, [this] { SwapEntries(1); });
+  connect(delete_, &QPushButton::clicked, this, &CMagDlg::remove);
+  connect(clear_, &QPushButton::clicked, this, &CMagDlg::clear);
+  connect(import_, &QPushButton::clicked, this, &CMagDlg::import_file);
+  connect(export_, &QPushButton::clicked, this, &CMagDlg::export_file);
+  connect(list_, &ui::RowList::selection_changed, this, &CMagDlg::UpdateButtons);
+  connect(list_, &ui::RowList::delete_pressed, this, &CMagDlg::remove);
   resize(460, 340);
   FillList();
 }
 
-ui::RowList& CMagDlg::list() const {
-  return *at<ui::RowList>(kList);
-}
-
 void CMagDlg::FillList(int chosen) {
-  list().clear_rows();
+  list_->clear_rows();
   for (const MagnEntry& entry : entries_) {
-    const int row = list().add_row({entry.name, QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
-    list().items()->item(row, 1)->setTextAlignment(Qt::AlignCenter);
+    const int row = list_->add_row({entry.name, QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
+    list_->items()->item(row, 1)->setTextAlignment(Qt::AlignCenter);
   }
-  if (chosen >= 0) list().set_current_row(chosen);
+  if (chosen >= 0) list_->set_current_row(chosen);
   UpdateButtons();
 }
 
 void CMagDlg::UpdateButtons() {
-  const int count = static_cast<int>(entries_.size()), row = list().selected_rows().value(0, -1);
-  at(kDelete)->setEnabled(row >= 0);
-  at(kUp)->setEnabled(row > 0);
-  at(kDown)->setEnabled(row >= 0 && row < count - 1);
-  for (const int button : {kClear, kExport}) at(button)->setEnabled(count > 0);
+  const int count = static_cast<int>(entries_.size()), row = list_->selected_rows().value(0, -1);
+  delete_->setEnabled(row >= 0);
+  up_->setEnabled(row > 0);
+  down_->setEnabled(row >= 0 && row < count - 1);
+  for (QPushButton* button : {clear_, export_}) button->setEnabled(count > 0);
 }
 
 void CMagDlg::SwapEntries(int by) {
-  const int row = list().selected_rows().value(0, -1), to = row + by;
+  const int row = list_->selected_rows().value(0, -1), to = row + by;
   if (row < 0 || to < 0 || to >= static_cast<int>(entries_.size())) return;
   std::swap(entries_[static_cast<size_t>(row)], entries_[static_cast<size_t>(to)]);
   FillList(to);
 }
 
 void CMagDlg::remove() {
-  const int row = list().selected_rows().value(0, -1);
+  const int row = list_->selected_rows().value(0, -1);
   if (row < 0 || ui::ask(this, lintavo_string("ids_deleteitem"), ui::Ask::YesNo) != ui::Answer::Yes) return;
   entries_.erase(entries_.begin() + row);
   FillList();

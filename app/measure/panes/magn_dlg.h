@@ -22,8 +22,14 @@ class CMagDlg final : public ui::Dialog {
   void clear();
   void import_file();
   void export_file();
-  ui::RowList& list() const;
   std::vector<MagnEntry> entries_;
+  ui::RowList* const list_;
+  QPushButton* const up_;
+  QPushButton* const down_;
+  QPushButton* const delete_;
+  QPushButton* const clear_;
+  QPushButton* const import_;
+  QPushButton* const export_;
 };
 
 void edit_magnifications(QWidget* parent);

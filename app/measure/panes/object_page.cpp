@@ -15,17 +15,16 @@ class CPropPage final : public ui::SheetPage {
  public:
   CPropPage() {
     auto* const rows = new QVBoxLayout(this);
-    rows->addWidget(add<QLabel>(kText));
-    auto* const grid = add<PropertyGrid>(kGrid);
-    rows->addWidget(grid, 1);
-    rows->addWidget(add<QPushButton>(kDefaults), 0, Qt::AlignLeft);
+    rows->addWidget(hint_);
+    rows->addWidget(grid_, 1);
+    rows->addWidget(defaults_, 0, Qt::AlignLeft);
     localise("IDD_PROP");
-    grid->setMinimumSize(440, 360);
-    for (const StyleGroup& group : g_style_groups) grid->add_group(lintavo_string(group.caption), false);
-    connect(grid, &PropertyGrid::edited, this, &CPropPage::edited);
-    connect(at<QPushButton>(kDefaults), &QPushButton::clicked, this, [this] {
+    grid_->setMinimumSize(440, 360);
+    for (const StyleGroup& group : g_style_groups) grid_->add_group(lintavo_string(group.caption), false);
+    connect(grid_, &PropertyGrid::edited, this, &CPropPage::edited);
+    connect(defaults_, &QPushButton::clicked, this, [this] {
       styles_ = builtin_styles();
-      styles_[static_cast<size_t>(Style::ELLIPSE)][Field::label] = 9;  // its area, though it starts with its axes
+      styles_[static_cast<size_t>(Style::ELLIPSE)][Field::label] = kLabelArea;  // though it starts with its axes
       styles_[static_cast<size_t>(Style::TEXT)].face = QApplication::font("QMenu").family();
       show_styles();
       set_modified();
@@ -41,8 +40,6 @@ class CPropPage final : public ui::SheetPage {
   }
 
  private:
-  enum { kText = 1141, kGrid = 1548, kDefaults = 1092 };
-
   // The fields that the page offers, with the first one of a font for all of it.
   static std::vector<const StyleField*> fields(int group) {
     std::vector<const StyleField*> found;
@@ -69,7 +66,7 @@ class CPropPage final : public ui::SheetPage {
     for (int group = 0; group < kStyles; ++group) {
       std::vector<GridItem> items;
       for (const StyleField* field : fields(group)) items.push_back(appearance_item(row_of(*field)));
-      at<PropertyGrid>(kGrid)->set_items(group, std::move(items));
+      grid_->set_items(group, std::move(items));
     }
   }
   void edited(int group, int item, const GridValue& value) {
@@ -81,6 +78,8 @@ class CPropPage final : public ui::SheetPage {
       style[Field::font_weight] = font->weight >= 550 ? 700 : 400;
       style[Field::font_italic] = font->italic;
       style.face = font->face;
+      style.underline = font->underline;
+      style.strike_out = font->strikeOut;
     } else {
       style[field.field] = row.number();
     }
@@ -89,6 +88,10 @@ class CPropPage final : public ui::SheetPage {
   }
 
   std::array<KindStyle, kStyles> styles_;
+
+  QLabel* const hint_ = add<QLabel>("hint");
+  PropertyGrid* const grid_ = add<PropertyGrid>("grid");
+  QPushButton* const defaults_ = add<QPushButton>("defaults");
 };
 
 }  // namespace

@@ -8,8 +8,6 @@
 #include <QSpinBox>
 #include <algorithm>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
 #include "app/base/units.h"
 #include "app/imagewin/export_image.h"
 #include "app/measure/panes/list_pane.h"
@@ -25,97 +23,105 @@ class CGeneralPage final : public ui::SheetPage {
  public:
   CGeneralPage() {
     auto* const rows = new QFormLayout(this);
-    rows->addRow(label(kDecimals), add<QComboBox>(kDecimals));
-    rows->addRow(label(kFontSize), add<QSpinBox>(kFontSize));
-    rows->addRow(label(kColour), add<ui::CColorButton>(kColour, kLabelColour, 10));
-    for (const int box : {kWithUnit, kWithName, kAutoName}) rows->addRow(add<QCheckBox>(box));
+    rows->addRow(label(decimals_), decimals_);
+    rows->addRow(label(font_size_), font_size_);
+    rows->addRow(label(colour_), colour_);
+    for (QCheckBox* box : {with_unit_, with_name_, auto_name_}) rows->addRow(box);
     localise("IDD_GENERAL");
     for (const char* decimals : {"ids_layer_decimal0", "ids_layer_decimal1", "ids_layer_decimal2", "ids_layer_decimal3",
                                  "ids_layer_decimal4", "ids_layer_decimal5", "ids_layer_decimal6"})
-      at<QComboBox>(kDecimals)->addItem(lintavo_string(decimals));
-    at<QSpinBox>(kFontSize)->setRange(5, 72);
+      decimals_->addItem(lintavo_string(decimals));
+    font_size_->setRange(5, 72);
   }
   void init() override {
     const LayerSettings& now = g_layer_settings;
-    at<QComboBox>(kDecimals)->setCurrentIndex(now.Decimal);
-    at<QSpinBox>(kFontSize)->setValue(now.Label_FontSize);
-    at<ui::CColorButton>(kColour)->set_color(now.Label_Color);
-    at<QCheckBox>(kWithUnit)->setChecked(now.DrawSize_Unit);
-    at<QCheckBox>(kWithName)->setChecked(now.Label_Name);
-    at<QCheckBox>(kAutoName)->setChecked(now.Auto_Name);
+    decimals_->setCurrentIndex(now.Decimal);
+    font_size_->setValue(now.Label_FontSize);
+    colour_->set_color(now.Label_Color);
+    with_unit_->setChecked(now.DrawSize_Unit);
+    with_name_->setChecked(now.Label_Name);
+    auto_name_->setChecked(now.Auto_Name);
   }
   bool apply() override {
     LayerSettings& now = g_layer_settings;
-    const int decimals = std::exchange(now.Decimal, at<QComboBox>(kDecimals)->currentIndex());
-    now.Label_FontSize = at<QSpinBox>(kFontSize)->value();
-    now.Label_Color = at<ui::CColorButton>(kColour)->chosen();
-    now.DrawSize_Unit = at<QCheckBox>(kWithUnit)->isChecked();
-    now.Label_Name = at<QCheckBox>(kWithName)->isChecked();
-    now.Auto_Name = at<QCheckBox>(kAutoName)->isChecked();
+    const int decimals = std::exchange(now.Decimal, decimals_->currentIndex());
+    now.Label_FontSize = font_size_->value();
+    now.Label_Color = colour_->chosen();
+    now.DrawSize_Unit = with_unit_->isChecked();
+    now.Label_Name = with_name_->isChecked();
+    now.Auto_Name = auto_name_->isChecked();
     if (now.Decimal != decimals) layer_notify(nullptr, LN_DECIMALS);
     return true;
   }
 
  private:
-  enum { kDecimals = 1143, kFontSize = 1039, kColour = 1071, kWithUnit = 1066, kWithName = 1172, kAutoName = 1559 };
+  QComboBox* const decimals_ = add<QComboBox>("decimals");
+  QSpinBox* const font_size_ = add<QSpinBox>("font_size");
+  ui::CColorButton* const colour_ = add<ui::CColorButton>("colour", kLabelColour, 10);
+  QCheckBox* const with_unit_ = add<QCheckBox>("with_unit");
+  QCheckBox* const with_name_ = add<QCheckBox>("with_name");
+  QCheckBox* const auto_name_ = add<QCheckBox>("auto_name");
 };
 
 class CAunitPage final : public ui::SheetPage {
  public:
   CAunitPage() {
     auto* const rows = new QFormLayout(this);
-    rows->addRow(label(kUnit), add<QComboBox>(kUnit));
-    rows->addRow(add<QCheckBox>(kAll));
+    rows->addRow(label(unit_), unit_);
+    rows->addRow(show_all_);
     localise("IDD_AUNIT");
-    for (const char* name : {"ids_angle_0", "ids_angle_1", "ids_angle_2"})
-      at<QComboBox>(kUnit)->addItem(lintavo_string(name));
+    for (const char* name : {"ids_angle_0", "ids_angle_1", "ids_angle_2"}) unit_->addItem(lintavo_string(name));
   }
   void init() override {
-    at<QComboBox>(kUnit)->setCurrentIndex(g_angle_unit);
-    at<QCheckBox>(kAll)->setChecked(g_layer_settings.ShowAllAngle);
+    unit_->setCurrentIndex(g_angle_unit);
+    show_all_->setChecked(g_layer_settings.ShowAllAngle);
   }
   bool apply() override {
-    const int unit = at<QComboBox>(kUnit)->currentIndex();
+    const AngleUnit unit{unit_->currentIndex()};
     if (std::exchange(g_angle_unit, unit) != unit) layer_notify(nullptr, LN_ANGLE_UNIT);
-    const bool all = at<QCheckBox>(kAll)->isChecked();
+    const bool all = show_all_->isChecked();
     if (std::exchange(g_layer_settings.ShowAllAngle, all) != all) layer_notify(nullptr, LN_ANGLE_UNITS_SHOWN);
     return true;
   }
 
  private:
-  enum { kUnit = 1143, kAll = 1059 };
+  QComboBox* const unit_ = add<QComboBox>("unit");
+  QCheckBox* const show_all_ = add<QCheckBox>("show_all");
 };
 
 class CExportPage final : public ui::SheetPage {
  public:
   CExportPage() {
     auto* const rows = new QFormLayout(this);
-    rows->addRow(label(kFontSize), add<QSpinBox>(kFontSize));
-    rows->addRow(label(kWeight), add<QComboBox>(kWeight));
-    rows->addRow(add<QCheckBox>(kCalibration));
-    rows->addRow(add<QCheckBox>(kAsk));
+    rows->addRow(label(font_size_), font_size_);
+    rows->addRow(label(weight_), weight_);
+    rows->addRow(calibration_);
+    rows->addRow(ask_);
     localise("IDD_EXPORTOPTIONS");
-    at<QSpinBox>(kFontSize)->setRange(8, 72);
+    font_size_->setRange(8, 72);
     for (const char* weight : {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"})
-      at<QComboBox>(kWeight)->addItem(lintavo_string(weight));
+      weight_->addItem(lintavo_string(weight));
   }
   void init() override {
     const ExportOptions now = export_options();
-    at<QSpinBox>(kFontSize)->setValue(now.fontsize);
-    at<QComboBox>(kWeight)->setCurrentIndex(now.fontweight);
-    at<QCheckBox>(kCalibration)->setChecked(now.SaveCalibration);
-    at<QCheckBox>(kAsk)->setChecked(now.ShowDlg);
+    font_size_->setValue(now.fontsize);
+    weight_->setCurrentIndex(now.fontweight);
+    calibration_->setChecked(now.SaveCalibration);
+    ask_->setChecked(now.ShowDlg);
   }
   bool apply() override {
-    save_export_options({.fontsize = at<QSpinBox>(kFontSize)->value(),
-                         .fontweight = at<QComboBox>(kWeight)->currentIndex(),
-                         .SaveCalibration = at<QCheckBox>(kCalibration)->isChecked(),
-                         .ShowDlg = at<QCheckBox>(kAsk)->isChecked()});
+    save_export_options({.fontsize = font_size_->value(),
+                         .fontweight = weight_->currentIndex(),
+                         .SaveCalibration = calibration_->isChecked(),
+                         .ShowDlg = ask_->isChecked()});
     return true;
   }
 
  private:
-  enum { kFontSize = 1041, kWeight = 1156, kCalibration = 1059, kAsk = 1060 };
+  QSpinBox* const font_size_ = add<QSpinBox>("font_size");
+  QComboBox* const weight_ = add<QComboBox>("weight");
+  QCheckBox* const calibration_ = add<QCheckBox>("calibration");
+  QCheckBox* const ask_ = add<QCheckBox>("ask");
 };
 
 // Which columns the list has, and in which order; the first two stay.
@@ -123,17 +129,16 @@ class CMeasureListPage final : public ui::SheetPage {
  public:
   CMeasureListPage() {
     auto* const grid = new QGridLayout(this);
-    auto* const list = add<QListWidget>(kList);
-    grid->addWidget(list, 0, 0, 4, 1);
+    grid->addWidget(list_, 0, 0, 4, 1);
     int row = 0;
-    for (const int button : {kUp, kDown, kDefault}) grid->addWidget(add<QPushButton>(button), row++, 1);
+    for (QPushButton* button : {up_, down_, defaults_}) grid->addWidget(button, row++, 1);
     grid->setRowStretch(3, 1);
     localise("IDD_MEASURELIST");
-    connect(list, &QListWidget::currentRowChanged, this, &CMeasureListPage::update_buttons);
-    connect(list, &QListWidget::itemChanged, this, &SheetPage::set_modified);
-    connect(at<QPushButton>(kUp), &QPushButton::clicked, this, [this] { move(-1); });
-    connect(at<QPushButton>(kDown), &QPushButton::clicked, this, [this] { move(1); });
-    connect(at<QPushButton>(kDefault), &QPushButton::clicked, this, [this] {
+    connect(list_, &QListWidget::currentRowChanged, this, &CMeasureListPage::update_buttons);
+    connect(list_, &QListWidget::itemChanged, this, &SheetPage::set_modified);
+    connect(up_, &QPushButton::clicked, this, [this] { move(-1); });
+    connect(down_, &QPushButton::clicked, this, [this] { move(1); });
+    connect(defaults_, &QPushButton::clicked, this, [this] {
       fill(default_columns());
       set_modified();
     });
@@ -142,58 +147,60 @@ class CMeasureListPage final : public ui::SheetPage {
   bool apply() override {
     std::array<MeasureColumn, kMeasureColumns> columns;
     for (int i = 0; i < kMeasureColumns; ++i) {
-      const QListWidgetItem& item = *at<QListWidget>(kList)->item(i);
-      columns[static_cast<size_t>(i)] = {item.data(Qt::UserRole).toInt(), item.checkState() == Qt::Checked};
+      const QListWidgetItem& item = *list_->item(i);
+      columns[static_cast<size_t>(i)] = {ColumnType{item.data(Qt::UserRole).toInt()}, item.checkState() == Qt::Checked};
     }
     set_measure_columns(columns);
     return true;
   }
 
  private:
-  enum { kList = 1136, kUp = 1092, kDown = 1101, kDefault = 1131, kFixed = 2 };
+  static constexpr int kFixed = 2;
   void fill(const std::array<MeasureColumn, kMeasureColumns>& columns) {
-    auto* const list = at<QListWidget>(kList);
-    list->clear();
+    list_->clear();
     for (const MeasureColumn& column : columns) {
-      auto* const item = new QListWidgetItem(measure_column_title(column.type), list);
-      item->setData(Qt::UserRole, column.type);
+      auto* const item = new QListWidgetItem(measure_column_title(column.type), list_);
+      item->setData(Qt::UserRole, int{column.type});
       item->setCheckState(column.visible ? Qt::Checked : Qt::Unchecked);
-      if (list->count() <= kFixed) item->setFlags(Qt::NoItemFlags);
+      if (list_->count() <= kFixed) item->setFlags(Qt::NoItemFlags);
     }
     update_buttons();
   }
   void update_buttons() {
-    const int row = at<QListWidget>(kList)->currentRow();
-    at(kUp)->setEnabled(row > kFixed);
-    at(kDown)->setEnabled(row >= kFixed && row < kMeasureColumns - 1);
+    const int row = list_->currentRow();
+    up_->setEnabled(row > kFixed);
+    down_->setEnabled(row >= kFixed && row < kMeasureColumns - 1);
   }
   void move(int by) {
-    auto* const list = at<QListWidget>(kList);
-    const int row = list->currentRow();
-    list->insertItem(row + by, list->takeItem(row));
-    list->setCurrentRow(row + by);
+    const int row = list_->currentRow();
+    list_->insertItem(row + by, list_->takeItem(row));
+    list_->setCurrentRow(row + by);
     set_modified();
   }
+
+  QListWidget* const list_ = add<QListWidget>("list");
+  QPushButton* const up_ = add<QPushButton>("up");
+  QPushButton* const down_ = add<QPushButton>("down");
+  QPushButton* const defaults_ = add<QPushButton>("defaults");
 };
 
 class CCursorPage final : public ui::SheetPage {
  public:
   CCursorPage() {
     auto* const rows = new QFormLayout(this);
-    rows->addRow(label(kCursor), add<QComboBox>(kCursor));
+    rows->addRow(label(cursor_), cursor_);
     localise("IDD_CURSOR");
     for (const char* name : {"ids_cursor_cross", "ids_cursor_point", "ids_cursor_null"})
-      at<QComboBox>(kCursor)->addItem(lintavo_string(name));
-    at<QComboBox>(kCursor)->setCurrentIndex(g_layer_settings.Cursor);
+      cursor_->addItem(lintavo_string(name));
+    cursor_->setCurrentIndex(static_cast<int>(g_layer_settings.Cursor));
   }
   bool apply() override {
-    g_layer_settings.Cursor = at<QComboBox>(kCursor)->currentIndex();
-    shell().broadcast(UM_CURSOR_CHANGED);
+    g_layer_settings.Cursor = DrawingCursor{cursor_->currentIndex()};
     return true;
   }
 
  private:
-  enum { kCursor = 1152 };
+  QComboBox* const cursor_ = add<QComboBox>("cursor");
 };
 
 }  // namespace

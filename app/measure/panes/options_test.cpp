@@ -5,11 +5,13 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QPainter>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <cstring>
 
+#include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/base/units.h"
 #include "app/imagewin/fake_shell.h"
@@ -24,6 +26,7 @@
 #include "platform/file.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
+#include "ui/testing.h"
 
 using namespace measure;
 using testing::ElementsAre;
@@ -60,16 +63,16 @@ TEST_F(Options, object_defaults_change_with_ok_only) {
   page->init();
   page->apply();
   EXPECT_EQ(g_kind_styles, before);
-  page->at<QPushButton>(1092)->click();
+  ui::control<QPushButton>(*page, "defaults")->click();
   EXPECT_EQ(g_kind_styles, before);
   page->apply();
   auto expected = builtin_styles();
-  expected[static_cast<size_t>(Style::ELLIPSE)][Field::label] = 9;
+  expected[static_cast<size_t>(Style::ELLIPSE)][Field::label] = kLabelArea;
   expected[static_cast<size_t>(Style::TEXT)].face = QApplication::font("QMenu").family();
   EXPECT_EQ(g_kind_styles, expected);
 
   // Every item changes its own value.
-  auto* const grid = page->at<PropertyGrid>(1548);
+  auto* const grid = ui::control<PropertyGrid>(*page, "grid");
   for (int group = 0; group < kStyles; ++group) {
     for (int item = 0; item < static_cast<int>(grid->items(group).size()); ++item) {
       const GridItem shown = grid->items(group)[static_cast<size_t>(item)];
@@ -92,16 +95,28 @@ TEST_F(Options, object_defaults_change_with_ok_only) {
   EXPECT_EQ(g_kind_styles, changed);
 }
 
+TEST_F(Options, new_texts_take_the_whole_font) {
+  const std::unique_ptr<ui::SheetPage> page(make_object_page());
+  page->init();
+  auto* const grid = ui::control<PropertyGrid>(*page, "grid");
+  const auto& items = grid->items(static_cast<int>(Style::TEXT));
+  const LogFont font{.height = -20, .underline = 1, .strikeOut = 1, .face = "Serif"};
+  emit grid->edited(static_cast<int>(Style::TEXT),
+                    static_cast<int>(std::ranges::find(items, GridItem::Font, &GridItem::kind) - items.begin()), font);
+  page->apply();
+  EXPECT_EQ(style_of(Style::TEXT).logfont(), font);
+}
+
 TEST_F(Options, units_of_the_user) {
   const std::unique_ptr<ui::SheetPage> page(make_unit_page());
   g_unit_table[6] = {false, true, 1e9, "nanometre", "nm", "nm"};
   g_unit_table[7] = {false, true, 1e10, "angstrom", "A", "A"};
   g_current_unit = 7;
   page->init();
-  auto* const list = page->at<ui::RowList>(1136);
+  auto* const list = ui::control<ui::RowList>(*page, "list");
   const auto delete_row = [&](int row) {
     list->set_current_row(row);
-    if (page->at(1101)->isEnabled()) page->at<QPushButton>(1101)->click();
+    if (ui::control(*page, "delete")->isEnabled()) ui::control<QPushButton>(*page, "delete")->click();
   };
   delete_row(3);  // built in
   EXPECT_EQ(list->row_count(), 8);
@@ -116,10 +131,10 @@ TEST_F(Options, units_of_the_user) {
   ui::Answers answers;
   CAddunitDlg dialog(nullptr, g_unit_table);
   const auto enter = [&](const char* name, const char* scale, const char* symbol) {
-    dialog.at<QLineEdit>(1039)->setText(name);
-    dialog.at<QLineEdit>(1041)->setText(scale);
-    dialog.at<QLineEdit>(1050)->setText(symbol);
-    return dialog.at(1)->isEnabled();
+    ui::control<QLineEdit>(dialog, "name")->setText(name);
+    ui::control<QLineEdit>(dialog, "scale")->setText(scale);
+    ui::control<QLineEdit>(dialog, "symbol")->setText(symbol);
+    return ui::control(dialog, "ok")->isEnabled();
   };
   EXPECT_FALSE(enter("foot", "1e36", "ft"));
   EXPECT_FALSE(enter("foot", "3,28", "ft"));
@@ -138,23 +153,23 @@ TEST_F(Options, units_of_the_user) {
 TEST_F(Options, columns_move_behind_the_first_two) {
   const std::unique_ptr<ui::SheetPage> page(make_list_page());
   page->init();
-  auto* const list = page->at<QListWidget>(1136);
+  auto* const list = ui::control<QListWidget>(*page, "list");
   list->setCurrentRow(2);
-  EXPECT_FALSE(page->at(1092)->isEnabled());
-  page->at<QPushButton>(1101)->click();
+  EXPECT_FALSE(ui::control(*page, "up")->isEnabled());
+  ui::control<QPushButton>(*page, "down")->click();
   list->item(5)->setCheckState(Qt::Unchecked);
   page->apply();
-  EXPECT_EQ(g_measure_columns[2], (MeasureColumn{3, true}));
-  EXPECT_EQ(g_measure_columns[3], (MeasureColumn{2, true}));
-  EXPECT_EQ(g_measure_columns[5], (MeasureColumn{5, false}));
-  page->at<QPushButton>(1131)->click();
+  EXPECT_EQ(g_measure_columns[2], (MeasureColumn{kColumnDiameter, true}));
+  EXPECT_EQ(g_measure_columns[3], (MeasureColumn{kColumnPosition, true}));
+  EXPECT_EQ(g_measure_columns[5], (MeasureColumn{kColumnLength, false}));
+  ui::control<QPushButton>(*page, "defaults")->click();
   page->apply();
   EXPECT_EQ(g_measure_columns, default_columns());
 }
 
 TEST_F(Options, calibration_from_a_known_length) {
   CCalibrateDlg dialog(nullptr);
-  dialog.at<QComboBox>(1147)->setEditText("10");
+  ui::control<QComboBox>(dialog, "magnification")->setEditText("10");
   const QString big = lintavo_string("ids_calibratedlg_toobig"), small = lintavo_string("ids_calibratedlg_toosmall");
   const struct {
     double pixels;
@@ -168,15 +183,16 @@ TEST_F(Options, calibration_from_a_known_length) {
       {500, "inf", 3, ""},        {500, "1e-40", 3, big},
   };
   for (const auto& c : cases) {
-    dialog.at<QComboBox>(1143)->setCurrentIndex(c.unit - 1);
-    dialog.at<QLineEdit>(1041)->setText(c.length);
+    ui::control<QComboBox>(dialog, "unit")->setCurrentIndex(c.unit - 1);
+    ui::control<QLineEdit>(dialog, "actual_length")->setText(c.length);
     dialog.SetLine({10, 20}, {10 + c.pixels, 20});
-    EXPECT_EQ(dialog.at<QLineEdit>(1057)->text(), c.result) << c.length;
-    EXPECT_EQ(dialog.at(1)->isEnabled(), !c.result.isEmpty() && c.result != big && c.result != small) << c.length;
+    EXPECT_EQ(ui::control<QLineEdit>(dialog, "result")->text(), c.result) << c.length;
+    EXPECT_EQ(ui::control(dialog, "ok")->isEnabled(), !c.result.isEmpty() && c.result != big && c.result != small)
+        << c.length;
   }
   for (const auto& [typed, name] : std::vector<std::pair<const char*, const char*>>{
            {"10", "10X"}, {"10x", "10X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
-    dialog.at<QComboBox>(1147)->setEditText(typed);
+    ui::control<QComboBox>(dialog, "magnification")->setEditText(typed);
     EXPECT_EQ(dialog.GetMagnificationName(), name);
   }
 }
@@ -218,9 +234,26 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(part->end(1), QPointF(600, 200));
   EXPECT_FALSE(drag({300, 220}, {310, 220}));
 
-  dialog->at<QComboBox>(1147)->setEditText("10x");
-  dialog->at<QLineEdit>(1041)->setText("1");
-  dialog->at<QComboBox>(1143)->setCurrentIndex(2);
+  // Slanted, with a cross line through each end that reaches the picture's border.
+  EXPECT_TRUE(drag({600, 200}, {400, 100}));
+  for (const EndPointStyle style : {EndPointStyle::H, EndPointStyle::Normal}) {
+    g_end_point_style = style;
+    QImage painted(view->viewport()->size(), QImage::Format_RGB32);
+    painted.fill(Qt::white);
+    QPainter painter(&painted);
+    part->paint(painter, view->map());
+    for (const int end : {0, 1}) {
+      const QPoint far = view->map().to_view(part->end(end) + QPointF(60, 180)).toPoint();
+      bool marked = false;
+      for (int i = 0; i < 49; ++i) marked |= painted.pixel(far + QPoint(i % 7 - 3, i / 7 - 3)) != 0xFFFFFFFF;
+      EXPECT_EQ(marked, style == EndPointStyle::H) << end;
+    }
+  }
+  EXPECT_TRUE(drag({400, 100}, {600, 200}));
+
+  ui::control<QComboBox>(*dialog, "magnification")->setEditText("10x");
+  ui::control<QLineEdit>(*dialog, "actual_length")->setText("1");
+  ui::control<QComboBox>(*dialog, "unit")->setCurrentIndex(2);
   EXPECT_EQ(dialog->GetLineLabel(), "500.000 pixels, 1.000 mm");
   dialog->accept();
   EXPECT_FALSE(part->dialog());
@@ -231,8 +264,8 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
 
   // The same name again is refused, and the window may close under the dialog.
   part->OnCalibrate();
-  part->dialog()->at<QComboBox>(1147)->setEditText("10");
-  part->dialog()->at<QLineEdit>(1041)->setText("2");
+  ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText("10");
+  ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("2");
   part->dialog()->accept();
   EXPECT_EQ(g_magnifications.size(), 1u);
   EXPECT_THAT(answers.asked.back().toStdString(), testing::HasSubstr("10X"));
@@ -248,18 +281,18 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
     QTimer::singleShot(0, [&] {
       auto* const dialog = dynamic_cast<CMagDlg*>(QApplication::activeModalWidget());
       ASSERT_TRUE(dialog);
-      dialog->at<ui::RowList>(1136)->set_current_row(1);
+      ui::control<ui::RowList>(*dialog, "list")->set_current_row(1);
       change(*dialog);
       dialog->accept();
     });
     edit_magnifications(nullptr);
   };
   ui::Answers answers;
-  edit([](CMagDlg& dialog) { dialog.at<QPushButton>(1097)->click(); });  // up
+  edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "up")->click(); });
   EXPECT_EQ(g_magnifications[0].name, "10X");
   EXPECT_EQ(g_magnification, 0);
   answers.boxes = {ui::Answer::Yes};
-  edit([](CMagDlg& dialog) { dialog.at<QPushButton>(1101)->click(); });
+  edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "delete")->click(); });
   EXPECT_EQ(g_magnifications.size(), 2u);
   EXPECT_EQ(g_magnification, -1);
 
@@ -270,17 +303,17 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   answers.files = {{{other}}, {{exported}}};
   answers.asked.clear();
   edit([](CMagDlg& dialog) {
-    dialog.at<QPushButton>(1123)->click();
-    dialog.at<QPushButton>(1115)->click();
+    ui::control<QPushButton>(dialog, "import")->click();
+    ui::control<QPushButton>(dialog, "export")->click();
   });
   EXPECT_EQ(g_magnifications, table);
   EXPECT_EQ(answers.asked.value(1), lintavo_string("ids_err_fileformat"));
   answers.boxes = {ui::Answer::Yes, ui::Answer::Yes};
   answers.files = {{{exported}}};
   edit([](CMagDlg& dialog) {
-    dialog.at<QPushButton>(1092)->click();
+    ui::control<QPushButton>(dialog, "clear")->click();
     EXPECT_TRUE(dialog.entries().empty());
-    dialog.at<QPushButton>(1123)->click();
+    ui::control<QPushButton>(dialog, "import")->click();
   });
   EXPECT_EQ(g_magnifications, table);
 }

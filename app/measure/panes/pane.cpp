@@ -13,13 +13,13 @@ MeasurePane::MeasurePane() {
   timer_.setSingleShot(true);
   timer_.setInterval(0);
   connect(&timer_, &QTimer::timeout, this, &MeasurePane::catch_up);
-  connect(&LayerNotifier::instance(), &LayerNotifier::notified, this, [this](CLayerSet* set, int code) {
+  connect(&LayerNotifier::instance(), &LayerNotifier::notified, this, [this](CLayerSet* set, LayerNotifyCode code) {
     if (!set || set == active_layer_set()) stale(code);
   });
   connect(&LayerNotifier::instance(), &LayerNotifier::active_set_changed, this, [this] { stale(LN_SET_RESET); });
 }
 
-void MeasurePane::stale(int code) {
+void MeasurePane::stale(LayerNotifyCode code) {
   codes_ |= bit(code);
   if (!timer_.isActive() && seen()) timer_.start();
 }

@@ -20,14 +20,14 @@ class MeasurePane : public QWidget {
   void catch_up();  // at once, after an edit of its own
 
  protected:
-  static constexpr uint32_t bit(int code) { return 1u << code; }
+  static constexpr uint32_t bit(LayerNotifyCode code) { return 1u << code; }
   // Everything may be another, the set too.
   static constexpr uint32_t kAnew = 1u << LN_LAYERS_CLEARED | 1u << LN_SET_RESET | 1u << LN_SET_LOADED;
   virtual void refresh(uint32_t codes) = 0;  // bits of the LayerNotifyCode that came since
   bool event(QEvent*) override;
 
  private:
-  void stale(int code);
+  void stale(LayerNotifyCode code);
   bool seen() const;
   QTimer timer_;
   uint32_t codes_ = kAnew;

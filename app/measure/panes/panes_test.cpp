@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QColorDialog>
 #include <QComboBox>
+#include <QFontDialog>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -18,6 +20,7 @@
 #include "app/measure/panes/property_pane.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 using namespace measure;
 using testing::ElementsAre;
@@ -57,6 +60,45 @@ class Panes : public testing::Test {
 };
 
 }  // namespace
+
+// With the real dialogs: they take the focus, which ends the grid's editor.
+TEST(PropertyGrid, dialogs_give_what_was_chosen_in_them) {
+  PropertyGrid grid;
+  grid.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&grid));
+  grid.add_group("values");
+  LogFont font{.height = -16, .face = "DejaVu Sans"};
+  grid.set_items(0, {{.kind = GridItem::Colour, .caption = "a", .value = 255},
+                     {.kind = GridItem::Font, .caption = "b", .value = font}});
+  std::vector<GridValue> edits;
+  QObject::connect(&grid, &PropertyGrid::edited, [&](int, int, const GridValue& value) { edits.push_back(value); });
+  bool answered = false;
+  QTimer user;
+  QObject::connect(&user, &QTimer::timeout, [&] {
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog || !dialog->isActiveWindow()) return;
+    settle();
+    if (auto* const colours = qobject_cast<QColorDialog*>(dialog)) colours->setCurrentColor(QColor(1, 2, 3));
+    if (qobject_cast<QFontDialog*>(dialog)) {
+      for (QLineEdit* edit : dialog->findChildren<QLineEdit*>()) {
+        if (edit->validator()) edit->setText("24");
+      }
+    }
+    dialog->accept();
+    answered = true;
+  });
+  user.start(5);
+  const auto wait = [&] { return QTest::qWaitFor([&] { return answered; }, 60'000) && std::exchange(answered, false); };
+
+  grid.open(0, 0);
+  settle();
+  ui::control<QAbstractButton>(grid, "ids_colorbutton_other")->click();
+  ASSERT_TRUE(wait());
+  grid.open(0, 1);
+  ASSERT_TRUE(wait());
+  font.height = -24;
+  EXPECT_EQ(edits, (std::vector<GridValue>{0x030201, font}));
+}
 
 TEST(PropertyGrid, only_what_was_edited_comes_back) {
   PropertyGrid grid;
@@ -239,7 +281,7 @@ TEST_F(Panes, names_in_use_are_asked_about) {
     QTimer::singleShot(0, [name] {
       auto* const dialog = dynamic_cast<CNameDlg*>(QApplication::activeModalWidget());
       ASSERT_TRUE(dialog);
-      dialog->at<QLineEdit>(1412)->setText(name);
+      ui::control<QLineEdit>(*dialog, "name")->setText(name);
       dialog->accept();
     });
   };
@@ -319,8 +361,8 @@ TEST_F(Panes, unfinished_shapes_have_properties_too) {
   list.show();
   const std::vector<Point32> clicks = {{10, 10}, {60, 15}, {70, 60}, {20, 70}, {40, 90}, {80, 80}, {90, 20}};
   for (const Tool& tool : tools()) {
-    if (tool.code == 0 || tool.type == 7) continue;
-    window.part.SelectTool(tool.code);
+    if (tool.command == Cmd::ObjectSelect || tool.type == kKindText) continue;
+    window.part.SelectTool(tool.command);
     for (const Point32& p : clicks) {
       window.click(QPointF(p.x, p.y));
       window.mouse(ViewMouse::Move, QPointF(p.x + 3, p.y + 5), Qt::NoButton);

@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QComboBox>
+#include <QFontDatabase>
 #include <QFontDialog>
+#include <QFontInfo>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMouseEvent>
@@ -14,9 +16,11 @@
 #include <QTimer>
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "app/measure/shape.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/color_button.h"
 #include "ui/modal.h"
 #include "ui/row_list.h"
@@ -75,6 +79,30 @@ QIcon sample_icon(const QWidget& widget, const GridItem& item, int value) {
     icon.addPixmap(sample, mode);
   }
   return icon;
+}
+
+// The dialog finds a style by its name alone, and each family has names of its own: "Book", "Regular", "Roman".
+QFont dialog_font(const LogFont& stored) {
+  QFont font = to_qfont(stored);
+  font.setPointSize(std::max(1, std::abs(stored.height)));
+  const QString family = QFontInfo(font).family();
+  const QStringList styles = QFontDatabase::styles(family);
+  const auto nearest = std::ranges::min_element(styles, {}, [&](const QString& style) {
+    return std::tuple(QFontDatabase::italic(family, style) != font.italic(),
+                      std::abs(QFontDatabase::weight(family, style) - font.weight()), style.size());
+  });
+  font.setFamily(family);
+  if (nearest != styles.end()) font.setStyleName(*nearest);
+  return font;
+}
+
+// The dialog shows the nearest font that this machine has. What the user left as shown stays as it was stored.
+LogFont with_changes(LogFont font, const LogFont& shown, const LogFont& chosen) {
+  const auto take = [&](auto... members) {
+    ((font.*members = chosen.*members != shown.*members ? chosen.*members : font.*members), ...);
+  };
+  take(&LogFont::face, &LogFont::height, &LogFont::weight, &LogFont::italic, &LogFont::underline, &LogFont::strikeOut);
+  return font;
 }
 
 }  // namespace
@@ -160,6 +188,11 @@ class GridDelegate final : public QStyledItemDelegate {
         auto* const button = new ui::CColorButton(item->automatic, 10, parent);
         button->set_color(static_cast<ColorRef>(item->number()));
         connect(button, &ui::CColorButton::color_picked, self, [button, chosen] { chosen(button); });
+        // The editor ends when it loses the focus, so the dialog is the grid's.
+        button->on_other = [self, button, group = index.parent().row(), row = index.row()] {
+          self->grid_.later(&PropertyGrid::choose_other_colour, group, row);
+          emit self->closeEditor(button);
+        };
         QTimer::singleShot(0, button, &QAbstractButton::click);
         editor = button;
         break;
@@ -281,29 +314,36 @@ void PropertyGrid::open(int group, int item) {
       emit edited(group, item, found->number() ? 0 : 1);
       return;
     case GridItem::Font:
+      return later(&PropertyGrid::choose_font, group, item);
     case GridItem::Button:
-      // A dialog inside the click would keep the tree waiting for its end.
-      QTimer::singleShot(0, this, [this, group, item, font = found->kind == GridItem::Font, built = built_] {
-        if (built != built_) return;
-        if (font) {
-          choose_font(group, item);
-        } else {
-          emit pressed(group, item);
-        }
-      });
-      return;
+      return later(&PropertyGrid::pressed, group, item);
     default:
       edit(index);
   }
+}
+
+void PropertyGrid::later(void (PropertyGrid::*run)(int, int), int group, int item) {
+  QTimer::singleShot(0, this, [this, run, group, item, built = built_] {
+    if (built == built_) (this->*run)(group, item);
+  });
+}
+
+void PropertyGrid::choose_other_colour(int group, int item) {
+  const auto before = static_cast<ColorRef>(items(group)[static_cast<size_t>(item)].number());
+  const unsigned built = built_;
+  const QPointer<PropertyGrid> self(this);
+  const auto chosen = ui::choose_color(this, before);
+  if (chosen && *chosen != before && self && built == built_) emit edited(group, item, static_cast<int>(*chosen));
 }
 
 void PropertyGrid::choose_font(int group, int item) {
   const LogFont before = std::get<LogFont>(items(group)[static_cast<size_t>(item)].value);
   const unsigned built = built_;
   const QPointer<PropertyGrid> self(this);
-  ui::Modal<QFontDialog> dialog(to_qfont(before), this);
+  ui::Modal<QFontDialog> dialog(dialog_font(before), this);
+  const LogFont shown = from_qfont(dialog->currentFont());
   if (dialog.run() != QDialog::Accepted || !self || built != built_) return;
-  const LogFont chosen = from_qfont(dialog->selectedFont());
+  const LogFont chosen = with_changes(before, shown, from_qfont(dialog->selectedFont()));
   if (chosen != before) emit edited(group, item, chosen);
 }
 
@@ -371,13 +411,13 @@ void draw_arrow_sample(QPainter& painter, const QRect& place, const QColor& line
   painter.setPen(QPen(line, 1));
   painter.drawLine(QPoint(place.left(), tip.y()), tip);
   painter.setRenderHint(QPainter::Antialiasing);
-  if (head == 1 || head == 4) painter.drawPolyline(barbs, 3);
-  if (head == 2 || head == 5) {
+  if (head == kEndOpen || head == kEndBarOpen) painter.drawPolyline(barbs, 3);
+  if (head == kEndSolid || head == kEndBarSolid) {
     painter.setBrush(line);
     painter.drawPolygon(barbs, 3);
   }
   painter.setRenderHint(QPainter::Antialiasing, false);
-  if (head >= 3) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
+  if (head >= kEndBar) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
 }
 
 // ---- Properties of shapes
@@ -412,8 +452,8 @@ QStringList options_of(const AppearanceRow& row) {
   if (row.id == kItemTextAlign) add({"ids_layer_textleft", "ids_toolbar_center", "ids_layer_textright"});
   if (row.id == kItemFontWeight) add({"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"});
   if (row.id == kItemLabelKind) {
-    for (const uint8_t kind : allowed_label_kinds(row.shapeKind)) options << label_kind_text(kind);
-    options << label_kind_text(0);
+    for (const LabelKind kind : allowed_label_kinds(row.shapeKind)) options << label_kind_text(kind);
+    options << label_kind_text(kLabelNone);
   }
   return options;
 }
@@ -421,7 +461,7 @@ QStringList options_of(const AppearanceRow& row) {
 // Label kinds are chosen by their place: those that the shape allows, then none.
 int place_of_label(const AppearanceRow& row) {
   const auto allowed = allowed_label_kinds(row.shapeKind);
-  if (row.number() == 0) return static_cast<int>(allowed.size());
+  if (row.number() == kLabelNone) return static_cast<int>(allowed.size());
   const auto found = std::ranges::find(allowed, row.number());
   return found == allowed.end() ? 0 : static_cast<int>(found - allowed.begin());
 }
@@ -441,7 +481,7 @@ GridItem appearance_item(const AppearanceRow& row) {
                 .hi = row.hi,
                 .options = options_of(row),
                 .automatic = row.automatic,
-                .first_head = row.id == kItemArrow ? 1 : 0};
+                .first_head = row.id == kItemArrow ? kEndOpen : kEndNone};
   if (row.id == kItemLabelKind) item.value = place_of_label(row);
   if (item.kind == GridItem::PenStyle) item.lo = 0, item.hi = 4;
   return item;
@@ -452,7 +492,7 @@ AppearanceRow edited_row(AppearanceRow row, const GridValue& value) {
   if (row.id == kItemLabelKind) {
     const auto allowed = allowed_label_kinds(row.shapeKind);
     const auto place = static_cast<size_t>(std::get<int>(value));
-    row.value = place < allowed.size() ? int{allowed[place]} : 0;
+    row.value = place < allowed.size() ? int{allowed[place]} : int{kLabelNone};
   }
   return row;
 }

@@ -65,7 +65,10 @@ class PropertyGrid : public QTreeWidget {
  private:
   friend class GridDelegate;
   const GridItem* item_at(const QModelIndex&) const;  // null: a group's title, or gone
+  // A dialog inside the click would keep the tree waiting for its end.
+  void later(void (PropertyGrid::*run)(int, int), int group, int item);
   void choose_font(int group, int item);
+  void choose_other_colour(int group, int item);
   bool at_split(const QPoint&) const;
 
   std::vector<std::vector<GridItem>> groups_;
@@ -74,7 +77,7 @@ class PropertyGrid : public QTreeWidget {
   bool splitting_ = false;
 };
 
-// Samples as the lists show them. Heads: 0 none, 1 open, 2 filled, 3 bar, 4 open and bar, 5 filled and bar.
+// Samples as the lists show them. head: a LineEnd.
 void draw_pen_style_sample(QPainter&, const QRect&, const QColor& line, int style);
 void draw_arrow_sample(QPainter&, const QRect&, const QColor& line, int head);
 

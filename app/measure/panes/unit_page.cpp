@@ -18,9 +18,7 @@
 namespace measure {
 namespace {
 
-constexpr int kList = 1136, kAdd = 1092, kDelete = 1101;
-constexpr int kCurrent = 1;  // column
-constexpr int kName = 1039, kScale = 1041, kSymbol = 1050, kHint = 1141;
+constexpr int kCurrent = 1;                        // column
 constexpr int kNameUnits = 64, kSymbolUnits = 16;  // as the unit file has room, the end included
 
 }  // namespace
@@ -29,40 +27,36 @@ ui::SheetPage* make_unit_page() {
   return new CUnitPage;
 }
 
-CUnitPage::CUnitPage() {
+CUnitPage::CUnitPage()
+    : list_(add<ui::RowList>("list")), add_(add<QPushButton>("add")), delete_(add<QPushButton>("delete")) {
   auto* const grid = new QGridLayout(this);
-  auto* const rows = add<ui::RowList>(kList);
-  grid->addWidget(rows, 0, 0, 3, 1);
-  grid->addWidget(add<QPushButton>(kAdd), 0, 1);
-  grid->addWidget(add<QPushButton>(kDelete), 1, 1);
+  grid->addWidget(list_, 0, 0, 3, 1);
+  grid->addWidget(add_, 0, 1);
+  grid->addWidget(delete_, 1, 1);
   grid->setRowStretch(2, 1);
   localise("IDD_UNIT");
-  rows->setSelectionMode(QAbstractItemView::SingleSelection);
-  rows->setItemDelegateForColumn(kCurrent, new CheckDelegate(CheckDelegate::Radio, rows));
-  rows->set_columns(
+  list_->setSelectionMode(QAbstractItemView::SingleSelection);
+  list_->setItemDelegateForColumn(kCurrent, new CheckDelegate(CheckDelegate::Radio, list_));
+  list_->set_columns(
       {lintavo_string("ids_layer_unit0"), lintavo_string("ids_layer_unit1"), lintavo_string("ids_layer_unit2"),
        lintavo_string("ids_layer_unit3"), lintavo_string("ids_layer_unit4")},
       {120, 70, 64, 74, 90});
-  rows->setMinimumSize(440, 300);
+  list_->setMinimumSize(440, 300);
   for (int column = 1; column < 5; ++column)
-    rows->items()->horizontalHeaderItem(column)->setTextAlignment(Qt::AlignCenter);
-  connect(rows, &ui::RowList::selection_changed, this, [this] { at(kDelete)->setEnabled(own(list().current_row())); });
-  connect(rows->items(), &QStandardItemModel::itemChanged, this, [this](QStandardItem* item) {
+    list_->items()->horizontalHeaderItem(column)->setTextAlignment(Qt::AlignCenter);
+  connect(list_, &ui::RowList::selection_changed, this, [this] { delete_->setEnabled(own(list_->current_row())); });
+  connect(list_->items(), &QStandardItemModel::itemChanged, this, [this](QStandardItem* item) {
     if (item->column() != kCurrent) return;
     if (item->checkState() == Qt::Checked) current_ = item->row();
-    const QSignalBlocker quiet(list().items());
-    for (int row = 0; row < list().row_count(); ++row)
-      list().items()->item(row, kCurrent)->setCheckState(row == current_ ? Qt::Checked : Qt::Unchecked);
-    list().viewport()->update();
+    const QSignalBlocker quiet(list_->items());
+    for (int row = 0; row < list_->row_count(); ++row)
+      list_->items()->item(row, kCurrent)->setCheckState(row == current_ ? Qt::Checked : Qt::Unchecked);
+    list_->viewport()->update();
     set_modified();
   });
-  connect(at<QPushButton>(kAdd), &QPushButton::clicked, this, &CUnitPage::add_unit);
-  connect(at<QPushButton>(kDelete), &QPushButton::clicked, this, &CUnitPage::delete_unit);
-  connect(rows, &ui::RowList::delete_pressed, this, &CUnitPage::delete_unit);
-}
-
-ui::RowList& CUnitPage::list() const {
-  return *at<ui::RowList>(kList);
+  connect(add_, &QPushButton::clicked, this, &CUnitPage::add_unit);
+  connect(delete_, &QPushButton::clicked, this, &CUnitPage::delete_unit);
+  connect(list_, &ui::RowList::delete_pressed, this, &CUnitPage::delete_unit);
 }
 
 bool CUnitPage::own(int row) const {
@@ -77,21 +71,21 @@ void CUnitPage::init() {
 
 void CUnitPage::fill() {
   const QSignalBlocker quiet(this);
-  list().clear_rows();
+  list_->clear_rows();
   for (int i = 0; i < unit_count(units_); ++i) {
     const UnitRecord& unit = units_[static_cast<size_t>(i)];
-    list().add_row({unit.name,
+    list_->add_row({unit.name,
                     {},
                     unit_symbol(unit),
                     lintavo_string(unit.system ? "ids_layer_sysunit" : "ids_layer_userunit"),
                     unit.factor > 0 ? QString::number(unit.factor, 'g', 6) : lintavo_string("ids_na")});
-    for (int column = 1; column < 5; ++column) list().items()->item(i, column)->setTextAlignment(Qt::AlignCenter);
-    QStandardItem* const current = list().items()->item(i, kCurrent);
+    for (int column = 1; column < 5; ++column) list_->items()->item(i, column)->setTextAlignment(Qt::AlignCenter);
+    QStandardItem* const current = list_->items()->item(i, kCurrent);
     current->setCheckable(true);
-    const QSignalBlocker silent(list().items());
+    const QSignalBlocker silent(list_->items());
     current->setCheckState(i == current_ ? Qt::Checked : Qt::Unchecked);
   }
-  at(kDelete)->setEnabled(false);
+  delete_->setEnabled(false);
 }
 
 void CUnitPage::add_unit() {
@@ -108,7 +102,7 @@ void CUnitPage::add_unit() {
 }
 
 void CUnitPage::delete_unit() {
-  const int row = list().current_row();
+  const int row = list_->current_row();
   if (!own(row)) return;
   if (current_ == row) current_ = 0;
   if (current_ > row) --current_;
@@ -128,39 +122,44 @@ bool CUnitPage::apply() {
   return true;
 }
 
-CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others) : Named(parent), others_(others) {
+CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others)
+    : Named(parent),
+      others_(others),
+      name_(add<QLineEdit>("name")),
+      scale_(add<QLineEdit>("scale")),
+      symbol_(add<QLineEdit>("symbol")) {
   auto* const rows = new QFormLayout(this);
-  for (const int edit : {kName, kScale, kSymbol}) rows->addRow(label(edit), add<QLineEdit>(edit));
-  auto* const hint = add<QLabel>(kHint);
+  for (QLineEdit* edit : {name_, scale_, symbol_}) rows->addRow(label(edit), edit);
+  auto* const hint = add<QLabel>("hint");
   hint->setWordWrap(true);
   rows->addRow(hint);
   rows->addRow(add_buttons());
   localise("IDD_ADDUNIT");
-  at<QLineEdit>(kName)->setMaxLength(kNameUnits);
-  at<QLineEdit>(kSymbol)->setMaxLength(kSymbolUnits);
-  at<QLineEdit>(kScale)->setText("1");
-  for (const int edit : {kName, kScale, kSymbol})
-    connect(at<QLineEdit>(edit), &QLineEdit::textChanged, this, [this] { at(1)->setEnabled(!check(false)); });
-  at(1)->setEnabled(false);
-  at(kName)->setFocus();
+  name_->setMaxLength(kNameUnits);
+  symbol_->setMaxLength(kSymbolUnits);
+  scale_->setText("1");
+  for (QLineEdit* edit : {name_, scale_, symbol_})
+    connect(edit, &QLineEdit::textChanged, this, [this] { ok_button()->setEnabled(!check(false)); });
+  ok_button()->setEnabled(false);
+  name_->setFocus();
 }
 
 UnitRecord CAddunitDlg::unit() const {
-  const QString symbol = at<QLineEdit>(kSymbol)->text().trimmed();
-  return {false, true, read_float(kScale).value_or(-1), at<QLineEdit>(kName)->text().trimmed(), symbol, symbol};
+  const QString symbol = symbol_->text().trimmed();
+  return {false, true, ui::read_float(scale_).value_or(-1), name_->text().trimmed(), symbol, symbol};
 }
 
 std::optional<CAddunitDlg::Problem> CAddunitDlg::check(bool others_too) const {
   const UnitRecord entry = unit();
-  if (entry.name.isEmpty()) return Problem{"ids_layer_unitname", kName};
-  if (entry.name.size() >= kNameUnits) return Problem{"ids_layer_nametolong", kName};
-  if (entry.symbol.isEmpty()) return Problem{"ids_layer_unitsymbol", kSymbol};
-  if (entry.symbol.size() >= kSymbolUnits) return Problem{"ids_layer_symboltolong", kSymbol};
-  if (!(entry.factor > 1e-36 && entry.factor < 1e36)) return Problem{"ids_layer_invalidratio", kScale};
+  if (entry.name.isEmpty()) return Problem{"ids_layer_unitname", name_};
+  if (entry.name.size() >= kNameUnits) return Problem{"ids_layer_nametolong", name_};
+  if (entry.symbol.isEmpty()) return Problem{"ids_layer_unitsymbol", symbol_};
+  if (entry.symbol.size() >= kSymbolUnits) return Problem{"ids_layer_symboltolong", symbol_};
+  if (!(entry.factor > 1e-36 && entry.factor < 1e36)) return Problem{"ids_layer_invalidratio", scale_};
   for (int i = 0; others_too && i < unit_count(others_); ++i) {
     const UnitRecord& other = others_[static_cast<size_t>(i)];
-    if (!other.name.compare(entry.name, Qt::CaseInsensitive)) return Problem{"ids_layer_sameunit", kName};
-    if (!other.symbol.compare(entry.symbol, Qt::CaseInsensitive)) return Problem{"ids_layer_samesymbol", kSymbol};
+    if (!other.name.compare(entry.name, Qt::CaseInsensitive)) return Problem{"ids_layer_sameunit", name_};
+    if (!other.symbol.compare(entry.symbol, Qt::CaseInsensitive)) return Problem{"ids_layer_samesymbol", symbol_};
   }
   return std::nullopt;
 }
@@ -169,7 +168,7 @@ void CAddunitDlg::accept() {
   const auto problem = check(true);
   if (!problem) return QDialog::accept();
   ui::ask(this, lintavo_string(problem->key), ui::Ask::Information);
-  at(problem->control)->setFocus();
+  problem->control->setFocus();
 }
 
 }  // namespace measure

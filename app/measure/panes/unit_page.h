@@ -3,6 +3,8 @@
 #include "app/base/units.h"
 #include "ui/page_sheet.h"
 
+class QLineEdit;
+
 namespace ui {
 class RowList;
 }
@@ -19,10 +21,12 @@ class CUnitPage final : public ui::SheetPage {
   void fill();
   void add_unit();
   void delete_unit();
-  ui::RowList& list() const;
   bool own(int row) const;  // of the user
   UnitTable units_;
   int current_ = 0;
+  ui::RowList* const list_;
+  QPushButton* const add_;
+  QPushButton* const delete_;
 };
 
 class CAddunitDlg final : public ui::Dialog {
@@ -34,10 +38,13 @@ class CAddunitDlg final : public ui::Dialog {
  private:
   struct Problem {
     const char* key;
-    int control;
+    QLineEdit* control;
   };
   std::optional<Problem> check(bool others_too) const;
   const UnitTable others_;
+  QLineEdit* const name_;
+  QLineEdit* const scale_;
+  QLineEdit* const symbol_;
 };
 
 }  // namespace measure

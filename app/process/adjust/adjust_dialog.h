@@ -2,15 +2,18 @@
 // says what each of the four has.
 #pragma once
 #include <array>
+#include <vector>
 
-#include "app/process/commands/live_preview.h"
-#include "ui/form.h"
+#include "app/bitmap/engine.h"
+#include "app/process/adjust/preview_dialog.h"
+
+class QSlider;
 
 // Positions of the sliders from the top, then the colour model. The opening positions leave the picture as it is.
 using AdjustValues = std::array<int, 4>;
 
 struct AdjustSlider {
-  int id, label;  // label: the control that shows the value
+  const char* name;  // null: there is no such slider
   int low, high;
 };
 
@@ -23,21 +26,25 @@ struct Adjustment {
   int (*apply)(PackedDib&, const AdjustValues&);  // 0: it could not be done
 };
 
-class CAdjustDlg : public ui::Dialog {
+class CAdjustDlg : public PreviewDialog {
  public:
   CAdjustDlg(QWidget* parent, ImageEdit& edit, const Adjustment& kind);
-  QString undo_name() const;
-  void accept() override;  // with the picture exactly as the sliders stand
+  QString undo_name() const override;
 
  private:
   QWidget* make_models();
-  void choose_model(int model);
+  void choose_model(DibColorModel);
   QString value_text(int position) const;
   void show_value(size_t slider, int position);
 
   const Adjustment& kind_;
   AdjustValues values_;
-  LivePreview preview_;
+  struct Row {
+    QLabel* name;
+    QSlider* slider;
+    QLabel* value;
+  };
+  std::vector<Row> rows_;
 };
 
 // OnBrightnessContrast, OnAdjustColor, OnGamma, OnAdjustHms

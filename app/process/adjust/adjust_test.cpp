@@ -14,6 +14,7 @@
 #include "app/process/commands/testing.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;
@@ -38,23 +39,23 @@ struct Adjust : CommandTest {
   }
 };
 
-QString text(ui::Dialog& dialog, int id) {
-  return dialog.at<QLabel>(id)->text();
+QString text(ui::Dialog& dialog, const char* name) {
+  return ui::control<QLabel>(dialog, name)->text();
 }
-void set(ui::Dialog& dialog, int slider, int value) {
-  dialog.at<QSlider>(slider)->setValue(value);
+void set(ui::Dialog& dialog, const char* slider, int value) {
+  ui::control<QSlider>(dialog, slider)->setValue(value);
 }
 
 }  // namespace
 
 TEST_F(Adjust, cancel_leaves_no_trace) {
   run(view, Cmd::BrightnessContrast, [&](ui::Dialog& dialog) {
-    EXPECT_FALSE(dialog.at(1)->isEnabled());
-    set(dialog, 1389, 20);
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
+    set(dialog, "brightness", 20);
     EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 20); })));
-    set(dialog, 1389, 40);
+    set(dialog, "brightness", 40);
     EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 40); })));
-    set(dialog, 1223, -30);  // still under way
+    set(dialog, "contrast", -30);  // still under way
     dialog.reject();
   });
   EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
@@ -67,23 +68,23 @@ TEST_F(Adjust, cancel_leaves_no_trace) {
 TEST_F(Adjust, ok_records_the_values_as_they_stand) {
   const struct {
     Cmd command;
-    std::vector<std::pair<int, int>> sliders;
+    std::vector<std::pair<const char*, int>> sliders;
     std::function<void(PackedDib&)> expected;
     const char* name;
   } cases[] = {
       {Cmd::BrightnessContrast,
-       {{1389, 20}, {1389, 40}, {1223, -30}},
+       {{"brightness", 20}, {"brightness", 40}, {"contrast", -30}},
        [](PackedDib& image) { dib_brightness(image, 40), dib_contrast(image, -30); },
        "Brightness/Contrast"},
-      {Cmd::BrightnessContrast, {{1389, 20}, {1389, 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
+      {Cmd::BrightnessContrast, {{"brightness", 20}, {"brightness", 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
       {Cmd::AdjustColor,
-       {{1421, 10}, {1423, -20}, {1425, 30}},
+       {{"first", 10}, {"second", -20}, {"third", 30}},
        [](PackedDib& image) { dib_adjust_color(image, kDibRgb, 10, -20, 30); },
        "Color"},
-      {Cmd::Gamma, {{1217, 0}, {1217, 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
-      {Cmd::Gamma, {{1217, 15}, {1217, 10}}, [](PackedDib&) {}, "Gamma: 1"},
+      {Cmd::Gamma, {{"gamma", 0}, {"gamma", 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
+      {Cmd::Gamma, {{"gamma", 15}, {"gamma", 10}}, [](PackedDib&) {}, "Gamma: 1"},
       {Cmd::AdjustHms,
-       {{1313, -50}, {1320, 60}, {1339, 70}},
+       {{"highlight", -50}, {"midtone", 60}, {"shadow", 70}},
        [](PackedDib& image) { dib_adjust_hms(image, -50, 60, 70); },
        "Highlight/Midtone/Shadow"},
   };
@@ -91,7 +92,7 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
     SCOPED_TRACE(c.name);
     run(view, c.command, [&](ui::Dialog& dialog) {
       for (const auto& [slider, value] : c.sliders) set(dialog, slider, value);
-      dialog.at<QPushButton>(1)->click();
+      dialog.ok_button()->click();
     });
     EXPECT_EQ(bytes_of(view.image()), bytes_of(changed(c.expected)));
     EXPECT_THAT(names(view), ElementsAre("Open", c.name));
@@ -103,15 +104,15 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
 
 TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
   run(view, Cmd::Gamma, [&](ui::Dialog& dialog) {
-    EXPECT_EQ(text(dialog, 1408), "1.0");
-    auto* const slider = dialog.at<QSlider>(1217);
+    EXPECT_EQ(text(dialog, "gamma_value"), "1.0");
+    auto* const slider = ui::control<QSlider>(dialog, "gamma");
     slider->setSliderDown(true);
     slider->setSliderPosition(23);
-    EXPECT_EQ(text(dialog, 1408), "2.3");
-    EXPECT_FALSE(dialog.at(1)->isEnabled());
+    EXPECT_EQ(text(dialog, "gamma_value"), "2.3");
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
     slider->setSliderDown(false);
     EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_gamma(image, 2.3); })));
-    set(dialog, 1217, 10);
+    set(dialog, "gamma", 10);
     EXPECT_TRUE(shows(original));
     dialog.reject();
   });
@@ -119,15 +120,15 @@ TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
 
 TEST_F(Adjust, another_colour_model_begins_anew) {
   run(view, Cmd::AdjustColor, [&](ui::Dialog& dialog) {
-    set(dialog, 1421, 50);
+    set(dialog, "first", 50);
     const PackedDib red = changed([](PackedDib& image) { dib_adjust_color(image, kDibRgb, 50, 0, 0); });
     EXPECT_TRUE(shows(red));
-    dialog.at<QRadioButton>(1165)->click();
-    EXPECT_EQ(text(dialog, 1470) + text(dialog, 1473) + text(dialog, 1477), "HLS");
-    EXPECT_EQ(text(dialog, 1483), "0");
-    EXPECT_FALSE(dialog.at(1)->isEnabled());
+    ui::control<QRadioButton>(dialog, "hls")->click();
+    EXPECT_EQ(text(dialog, "first_letter") + text(dialog, "second_letter") + text(dialog, "third_letter"), "HLS");
+    EXPECT_EQ(text(dialog, "first_value"), "0");
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
     EXPECT_TRUE(shows(red));  // until a slider moves
-    set(dialog, 1423, 25);
+    set(dialog, "second", 25);
     dialog.accept();
   });
   EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_adjust_color(image, kDibHls, 0, 25, 0); })));
@@ -135,7 +136,7 @@ TEST_F(Adjust, another_colour_model_begins_anew) {
 
 TEST_F(Adjust, the_window_closes_under_a_dialog) {
   run(view, Cmd::BrightnessContrast, [&](ui::Dialog& dialog) {
-    set(dialog, 1389, 40);
+    set(dialog, "brightness", 40);
     delete view.frame()->parentWidget();
   });
 }
@@ -143,21 +144,21 @@ TEST_F(Adjust, the_window_closes_under_a_dialog) {
 TEST_F(Adjust, choices) {
   const struct {
     Cmd command;
-    int button;
+    const char* button;
     std::function<void(PackedDib&)> expected;
     const char* name;  // null: nothing to do
   } cases[] = {
-      {Cmd::ColorQuantize, 1221, [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
-      {Cmd::ColorQuantize, 1196, [](PackedDib&) {}, nullptr},
-      {Cmd::FilterColor, 1107, [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
-      {Cmd::ExtractColor, 1100, [](PackedDib& image) { dib_extract_channel(image, kDibGreen); },
+      {Cmd::ColorQuantize, "bits_4", [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
+      {Cmd::ColorQuantize, "bits_24", [](PackedDib&) {}, nullptr},
+      {Cmd::FilterColor, "blue", [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
+      {Cmd::ExtractColor, "green", [](PackedDib& image) { dib_extract_channel(image, kDibGreen); },
        "Extract Color: Green"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.button);
     const size_t before = view.history().entries().size();
     run(view, c.command, [&](ui::Dialog& dialog) {
-      dialog.at<QRadioButton>(c.button)->click();
+      ui::control<QRadioButton>(dialog, c.button)->click();
       dialog.accept();
     });
     const PackedDib expected = changed(c.expected);
@@ -199,9 +200,9 @@ TEST(ChangeByColour, gives_the_same_bytes) {
 TEST_F(Adjust, auto_correction_keeps_fractions) {
   ui::Answers answers;
   CAutoClippingDlg dialog(nullptr);
-  auto* const edit = dialog.at<QLineEdit>(1427);
+  auto* const edit = ui::control<QLineEdit>(dialog, "low_level");
   EXPECT_EQ(edit->text(), "0.005");
-  EXPECT_FALSE(dialog.at(1)->isEnabled());
+  EXPECT_FALSE(dialog.ok_button()->isEnabled());
   edit->setText("0.1");  // pasted: typing does not get so far
   dialog.accept();
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_outofrange")));

@@ -5,26 +5,26 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "app/bitmap/engine.h"
 #include "ui/form.h"
 #include "ui/modal.h"
 
 namespace {
 
-constexpr int kGroup = 1201;
-constexpr Choice kQuantise[] = {{1196, 24}, {1210, 8}, {1221, 4}, {1231, 1}};
-constexpr Choice kFilterBits[] = {{1539, 24}, {1540, 8}, {1542, 4, false}, {1544, 1, false}};
-constexpr Choice kChannels[] = {{1091, 1}, {1100, 2}, {1107, 3}};
+constexpr Choice kQuantise[] = {{"bits_24", 24}, {"bits_8", 8}, {"bits_4", 4}, {"bits_1", 1}};
+constexpr Choice kFilterBits[] = {{"bits_24", 24}, {"bits_8", 8}, {"bits_4", 4, false}, {"bits_1", 1, false}};
+constexpr Choice kChannels[] = {{"red", kDibRed}, {"green", kDibGreen}, {"blue", kDibBlue}};
 
 class Dialog : public ui::Dialog {
  public:
   Dialog(QWidget* parent, const ChoiceDlg& kind, int present) : Named(parent), value(present) {
     auto* const page = new QVBoxLayout(this);
-    auto* const box = add<QGroupBox>(kGroup);
+    auto* const box = add<QGroupBox>("choices");
     auto* const rows = new QVBoxLayout(box);
     page->addWidget(box);
     auto* const group = new QButtonGroup(this);
     for (const Choice& choice : kind.choices) {
-      auto* const button = add<QRadioButton>(choice.id);
+      auto* const button = add<QRadioButton>(choice.name);
       button->setEnabled(choice.enabled);
       button->setChecked(choice.value == present);
       group->addButton(button, choice.value);

@@ -6,7 +6,8 @@
 class QWidget;
 
 struct Choice {
-  int id, value;
+  const char* name;
+  int value;
   bool enabled = true;
 };
 struct ChoiceDlg {
@@ -16,7 +17,7 @@ struct ChoiceDlg {
 
 extern const ChoiceDlg CClrQuantDlg;   // a new depth: 24, 8, 4 or 1 bits
 extern const ChoiceDlg CColorBitsDlg;  // a depth for filters: 24 or 8 bits; shows the others too
-extern const ChoiceDlg CColorDlg;      // a channel: 1 red, 2 green, 3 blue
+extern const ChoiceDlg CColorDlg;      // a DibChannel: red, green or blue
 
 // The value chosen; nothing when cancelled. `present` is checked at first, if it is among them.
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg&, int present);

@@ -4,6 +4,11 @@
 #include "app/process/adjust/adjust_dialog.h"
 #include "app/process/adjust/auto_clipping_dialog.h"
 #include "app/process/adjust/choice_dialog.h"
+#include "app/process/adjust/curve_dialog.h"
+#include "app/process/adjust/geometry_commands.h"
+#include "app/process/adjust/level_dialogs.h"
+#include "app/process/adjust/pseudo_color_dialog.h"
+#include "app/process/adjust/surface_dialog.h"
 #include "app/process/commands/image_command.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -15,6 +20,15 @@ State editable(const Context& c) {
 }
 void adjust(const Context& c) {
   run_adjustment(*c.view, c.id);
+}
+
+template <class D>
+void with_preview(const Context& c) {
+  run_with_preview<D>(*c.view);
+}
+
+void OnSurfacePlot(const Context& c) {
+  ui::Modal<CSurfaceDlg>(c.view, c.view->image()).run();
 }
 
 void OnColorQuantize(const Context& c) {
@@ -51,6 +65,21 @@ constexpr Command kCommands[] = {
      .run = [](const Context& c) { change_channel(c, "ids_pd_filtercolor", dib_filter_color); }},
     {.id = Cmd::ExtractColor, .where = Image, .text = "ids_menu_extract_color", .state = editable,
      .run = [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
+    {.id = Cmd::Curve, .where = Image, .text = "ids_menu_tone_curve", .state = editable,
+     .run = with_preview<CCurve3Dlg>},  // OnCurveCommand, run_curve_command
+    {.id = Cmd::Range, .where = Image, .text = "ids_menu_range", .keys = "Shift+R", .state = editable,
+     .run = with_preview<CRangeDlg>},  // OnRangeCommand, run_range_command
+    {.id = Cmd::Binary, .where = Image, .text = "ids_menu_binary", .keys = "Shift+B", .state = editable,
+     .run = with_preview<CThresholdDlg>},  // OnBinaryCommand, run_binary_command
+    {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
+     .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
+     .run = with_preview<CPseudoColorDlg>},  // OnPseudoColor
+    {.id = Cmd::RotateArbitrary, .where = Image, .text = "ids_menu_rotate_arbitrary", .icon = "rotate", .state = editable,
+     .run = [](const Context& c) { run_rotate_command(*c.view); }},  // OnRotateArbitrary
+    {.id = Cmd::Scale, .where = Image, .text = "ids_menu_scale_image", .state = editable,
+     .run = [](const Context& c) { run_scale_command(*c.view); }},  // OnScaleCommand
+    {.id = Cmd::SurfacePlot, .where = Image | Ser, .text = "ids_menu_surface_plot",
+     .state = [](const Context& c) { return when(c.view && c.view->image()); }, .run = OnSurfacePlot},
     {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
 #include <QLineEdit>
+#include <QScreen>
 #include <QTest>
 #include <atomic>
+#include <thread>
 
 #include "app/base/app_state.h"
 #include "app/base/units.h"
@@ -10,7 +12,10 @@
 #include "app/process/commands/live_preview.h"
 #include "app/process/commands/module.h"
 #include "app/process/commands/testing.h"
+#include "app/process/cvtools/opencv_run.h"
+#include "lintavo/lintavo.h"
 #include "platform/event.h"
+#include "ui/ask.h"
 #include "ui/testing.h"
 
 using testing::ElementsAre;
@@ -45,11 +50,9 @@ TEST_F(ImageCommands, change_the_picture_and_can_be_undone) {
     Cmd command;
     const char *result, *name;
   } cases[] = {
-      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
-      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},
-      {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
-      {Cmd::FlipVertical, "456/123", "Flip Vertical"},
-      {Cmd::Invert, ";:9/876", "Invert"},  // 255 - 20 x digit
+      {Cmd::Rotate90, "41/52/63", "Rotate: 90°"},      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
+      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},    {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
+      {Cmd::FlipVertical, "456/123", "Flip Vertical"}, {Cmd::Invert, ";:9/876", "Invert"},  // 255 - 20 x digit
       {Cmd::GrayScale, "123/456", "Gray Scale"},
   };
   CScopeView& view = open(picture_of("123/456"));
@@ -161,18 +164,21 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
 TEST_F(ImageCommands, a_newer_preview_replaces_the_one_that_waits) {
   CScopeView& view = open(picture_of("11/11"));
   ImageEdit edit(view);
-  LivePreview preview(edit);
+  QWidget dialog;
+  LivePreview preview(edit, &dialog);
   std::atomic<int> under_way{0}, most{0}, runs{0};
-  platform::Event go(false);
+  platform::Event started(false), go(false);
   const auto request = [&](int amount) {
     preview.show([&, amount](PackedDib& image) {
       most = std::max<int>(most, ++under_way);
-      if (++runs == 1) go.wait();
+      if (++runs == 1) started.set(), go.wait();
       --under_way;
       return dib_brightness(image, amount);
     });
   };
-  for (const int amount : {150, 10, 20, 30, 255}) request(amount);
+  request(150);
+  started.wait();
+  for (const int amount : {10, 20, 30, 255}) request(amount);
   EXPECT_EQ(digits_of(view.image()), "11/11");  // nobody waits for the first
   go.set();
   ASSERT_TRUE(QTest::qWaitFor([&] { return runs == 2 && testing_dib::colour_of(view.image(), 0, 0).r == 255; }, 60000))
@@ -180,7 +186,51 @@ TEST_F(ImageCommands, a_newer_preview_replaces_the_one_that_waits) {
   EXPECT_EQ(most, 1);
   // OK presses while more is to come: exactly the last one counts, from the picture before.
   request(70), request(80), request(-255);
-  EXPECT_EQ(preview.finish(), 1);
-  EXPECT_EQ(digits_of(view.image()), "00/00");
-  request(10);
+  std::string accepted;
+  preview.when_shown([&] { accepted = digits_of(view.image()); });
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !accepted.empty(); }, 60000));
+  EXPECT_EQ(accepted, "00/00");
+}
+
+TEST_F(ImageCommands, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_failures_are_told) {
+  CScopeView& view = open(picture_of("11/11"));
+  const ui::Answers answers;
+  ImageEdit edit(view);
+  QWidget dialog;
+  std::atomic<int> begun{0}, ended{0};
+  const auto endless = [&](PackedDib&) {
+    ++begun;
+    const int status = run_opencv([] {
+      for (;; std::this_thread::yield()) stop_if_cancelled();
+    });
+    ++ended;
+    return status;
+  };
+  const auto wait_for = [](const auto& condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); };
+  {
+    LivePreview preview(edit, &dialog);
+    preview.show_tool(endless);
+    wait_for([&] { return begun == 1; });
+    preview.show_tool([](PackedDib&) { return -2; });
+    wait_for([&] { return !answers.asked.empty(); });
+    preview.when_shown([] { FAIL(); });  // OK tries again
+    wait_for([&] { return answers.asked.size() == 2; });
+    preview.show_tool([](PackedDib&) { return -1; });
+    wait_for([&] { return answers.asked.size() == 3; });
+    preview.show_tool(endless);
+    wait_for([&] { return begun == 2; });
+  }
+  wait_for([&] { return ended == 2; });
+  const QString memory = lintavo_string("ids_memory");
+  EXPECT_THAT(answers.asked, ElementsAre(memory, memory, lintavo_string("ids_action_failed")));
+}
+
+TEST_F(ImageCommands, a_dialog_stands_clear_of_the_picture_where_there_is_room) {
+  CScopeView& view = open(picture_of("11/11"));
+  view.frame()->window()->setGeometry(20, 40, 300, 200);
+  QDialog dialog;
+  dialog.setFixedSize(200, 100);
+  place_beside_picture(dialog, view);
+  EXPECT_FALSE(dialog.geometry().intersects(QRect(view.mapToGlobal(QPoint()), view.size())));
+  EXPECT_TRUE(view.screen()->availableGeometry().contains(dialog.geometry()));
 }

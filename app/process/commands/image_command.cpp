@@ -1,5 +1,7 @@
 #include "app/process/commands/image_command.h"
 
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/wait_cursor.h"
 
 State image_command_state(const Context& c, bool condition) {
@@ -11,6 +13,10 @@ int apply_change(ImageEdit& edit, const QString& undo_name, const std::function<
   const int result = edit.preview(change);
   if (result > 0) edit.accept(undo_name);
   return result;
+}
+
+void report_filter_status(QWidget* parent, int status) {
+  if (status < 0) ui::ask(parent, lintavo_string(status == -2 ? "ids_memory" : "ids_action_failed"));
 }
 
 int run_image_command(CScopeView& view, const QString& undo_name, const std::function<int(PackedDib&)>& change) {

@@ -13,5 +13,8 @@ State image_command_state(const Context&, bool condition = true);
 // nothing has happened.
 int apply_change(ImageEdit&, const QString& undo_name, const std::function<int(PackedDib&)>& change);
 
+// Tells the user of a tool that failed: -2 no memory, any other negative status a failure. Else nothing.
+void report_filter_status(QWidget* parent, int status);
+
 // A whole command without a dialog.
 int run_image_command(CScopeView&, const QString& undo_name, const std::function<int(PackedDib&)>& change);

@@ -1,12 +1,14 @@
 // Shows in the image window what a dialog's values do to the picture, while the dialog goes on taking input. The work
-// is done on a thread, one run at a time; while it lasts, a newer request takes the place of one that still waits.
+// is done on a thread, one run at a time. A newer request takes the place of one that still waits and stops the one
+// under way, as far as that works with OpenCV (run_opencv). A run that fails is told to the user.
 //
 //   ImageEdit edit(view);                                     // the command's: outlives the dialog
 //   preview_.show([=](PackedDib& image) { return dib_gamma(image, gamma); });
-//   if (preview_.finish() > 0) QDialog::accept();             // the window now shows exactly the last request
+//   preview_.when_shown([this] { QDialog::accept(); });       // the window then shows exactly the last request
 #pragma once
+#include <QTimer>
 #include <functional>
-#include <thread>
+#include <memory>
 
 #include "app/imagewin/image_edit.h"
 #include "ui/message_target.h"
@@ -15,31 +17,33 @@ class QDialog;
 
 class LivePreview : ui::MessageTarget {
  public:
-  // Runs on another thread: it must hold all that it needs as values. 0 or less: it could not be done.
+  // Runs on another thread and may outlast the dialog: it must hold all that it needs as values.
   using Change = std::function<int(PackedDib&)>;
 
-  explicit LivePreview(ImageEdit& edit) : edit_(edit) {}
-  ~LivePreview() override;  // waits for the run under way; the picture stays as it is
+  LivePreview(ImageEdit& edit, QWidget* dialog);  // the dialog gets the messages and, in long runs, the busy cursor
+  ~LivePreview() override;                        // stops the run under way without waiting; the picture stays as it is
 
-  void show(Change);  // always from the picture before the command; returns at once
-  int finish();       // waits until the window shows the last request: its result, 0 without any
+  // Both start from the picture before the command and return at once.
+  void show(Change);       // of the bitmap engine: 0 or less is a lack of memory
+  void show_tool(Change);  // with a status as report_filter_status takes it: 0 is done
+  // For OK and Apply: calls `then` as soon as the window shows the last request, at once without any. Not when that
+  // fails (one that had failed is tried again), nor after a newer request.
+  void when_shown(std::function<void()> then);
 
  private:
+  struct Run;
   void start();
-  void take();  // the run's result into the window, when it has ended
   void on_message(platform::Message&) override;
 
   ImageEdit& edit_;
-  Change waiting_;
-  struct Run {
-    Change change;
-    PackedDib image;
-    int result = 0;
-  } run_;  // the thread's while it runs
-  std::thread thread_;
-  uintptr_t number_ = 0;  // of the run; finish() may have taken one whose message still comes
-  int result_ = 0;
+  QWidget* dialog_;
+  Change last_;
+  std::shared_ptr<Run> run_;  // under way; when it is told to stop, `last_` waits
+  bool failed_ = false;
+  std::function<void()> then_;
+  QTimer busy_;
 };
 
-// Before a dialog with a preview shows: into the lower right corner of the view, where it covers the least of interest.
+// Before a dialog with a preview shows: beside or below the image window, or the picture in it, where the screen has
+// room; else where it covers the least of the picture, and of one that fills the view its lower right corner.
 void place_beside_picture(QDialog&, const CScopeView&);

@@ -11,6 +11,7 @@
 #include "app/process/commands/auto_clipping.h"
 #include "app/process/commands/image_command.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
@@ -24,9 +25,9 @@ void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
 }
 
 void turn(const Context& c, int degrees, int (*change)(PackedDib&)) {
-  run_image_command(*c.view,
-                    format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1")),
-                    change);
+  const QString name = format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
+  ImageEdit edit(*c.view);
+  if (edit && apply_change(edit, name, change) <= 0) ui::ask(c.view, lintavo_string("ids_memory"));
 }
 
 // OnAutoLevel, OnAutoContrast
@@ -93,6 +94,8 @@ constexpr Command kCommands[] = {
      .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},  // OnGrayScale
     {.id = Cmd::Invert, .where = Image, .text = "ids_menu_invert", .state = editable,
      .run = [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},  // OnInvert
+    {.id = Cmd::Rotate90, .where = Image, .text = "ids_menu_rotate_90", .state = editable,
+     .run = [](const Context& c) { turn(c, 90, dib_turn_90); }},  // OnRotate90
     {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable,
      .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},  // OnRotate180
     {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable,

@@ -30,7 +30,8 @@ inline std::string digits_of(const PackedDib& image) {
 }
 
 struct CommandTest : testing::Test {
-  explicit CommandTest(const Module& tested) : module(tested) {}
+  explicit CommandTest(const Module& tested, decltype(Module::parts) more_parts = nullptr)
+      : shell(more_parts), module(tested) {}
 
   CScopeView& open(PackedDib image) { return *shell.open_image({.image = std::move(image), .path = "picture"}); }
 

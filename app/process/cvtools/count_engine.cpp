@@ -17,7 +17,7 @@ struct CountBox {  // colour box; bounds are part of it
 }  // namespace
 
 struct ipex_count {
-  int mode = 0;
+  CountMode mode = CountMode::Watershed;
   CountOptions options;
   std::vector<CountResult> results;
   std::vector<std::vector<cv::Point>> cuts;  // those behind the first active_cuts can be had again
@@ -25,7 +25,7 @@ struct ipex_count {
   bool split_display = false;
   std::vector<CountBox> boxes;
   size_t box_mark = 0;
-  cv::Mat shown;  // the source, with the red cut lines when they are to be seen
+  cv::Mat shown;  // the source itself, or a copy with the red cut lines when they are to be seen
   cv::Mat source, source_hsv;
   cv::Mat mask;        // 255 where there are objects
   cv::Mat uncut_mask;  // the same before any cut line
@@ -33,8 +33,8 @@ struct ipex_count {
 
 namespace {
 
-cv::Scalar colour_of(const int32_t (&c)[3]) {
-  return cv::Scalar(c[0], c[1], c[2]);
+cv::Scalar colour_of(ColorRef c) {
+  return cv::Scalar(blue_of(c), green_of(c), red_of(c));
 }
 
 void set_mask(ipex_count& c, const cv::Mat& mask) {
@@ -60,16 +60,20 @@ void ipex_count_segment(ipex_count& c) {
   cv::Mat grey, objects;
   cv::cvtColor(c.source, grey, cv::COLOR_BGR2GRAY);
   cv::threshold(grey, objects, 0, 255,
-                (c.mode == kCountOtsuBright ? cv::THRESH_BINARY : cv::THRESH_BINARY_INV) | cv::THRESH_OTSU);
-  set_mask(c, c.mode == kCountWatershed ? watershed_mask(c.source, objects) : objects);
+                (c.mode == CountMode::OtsuBright ? cv::THRESH_BINARY : cv::THRESH_BINARY_INV) | cv::THRESH_OTSU);
+  set_mask(c, c.mode == CountMode::Watershed ? watershed_mask(c.source, objects) : objects);
 }
 
 void ipex_count_range_mask(ipex_count& c) {
   const CountOptions& o = c.options;
   const cv::Scalar low(o.lower[2], o.lower[1], o.lower[0]), width(o.width[2], o.width[1], o.width[0]);
-  cv::Mat hsv, mask;
-  if (c.mode == kCountHsv) cv::cvtColor(c.shown, hsv, cv::COLOR_BGR2HSV_FULL);
-  cv::inRange(c.mode == kCountHsv ? hsv : c.shown, low, low + width, mask);
+  cv::Mat image = c.shown, mask;
+  if (c.mode == CountMode::Hsv) {
+    const bool plain = c.shown.data == c.source.data;
+    image = plain ? c.source_hsv : cv::Mat();
+    if (!plain) cv::cvtColor(c.shown, image, cv::COLOR_BGR2HSV_FULL);
+  }
+  cv::inRange(image, low, low + width, mask);
   set_mask(c, mask);
 }
 
@@ -100,7 +104,7 @@ void draw_cut(ipex_count& c, const std::vector<cv::Point>& cut) {
 
 // Everything that the cuts in force change, anew.
 void redraw_cuts(ipex_count& c) {
-  c.source.copyTo(c.shown);
+  c.shown = c.split_display ? c.source.clone() : c.source;
   c.uncut_mask.copyTo(c.mask);
   for (size_t i = 0; i < c.active_cuts; ++i) draw_cut(c, c.cuts[i]);
 }
@@ -121,19 +125,23 @@ bool finite(const cv::RotatedRect& box) {
 PackedDib ipex_count_measure(ipex_count& c) {
   CV_Assert(!c.mask.empty());
   c.results.clear();
-  cv::Mat out = c.shown.clone();
+  PackedDib drawn = ipex_mat_to_dib(c.shown);
+  const DibEdit rows = drawn.edit();
+  if (!rows.rows) throw std::bad_alloc();
+  cv::Mat out(rows.height, rows.width, CV_8UC3, rows.rows, rows.stride);
   std::vector<std::vector<cv::Point>> contours, one(1);
+  std::vector<cv::Point> hull;
   cv::findContours(c.mask, contours, c.options.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const CountOptions& o = c.options;
   const cv::Scalar colour = colour_of(o.draw_color);
-  const int thickness = o.draw_style == 1 ? cv::FILLED : 1;
-  const bool draws = o.draw_style == 0 || o.draw_style == 1;
+  const int thickness = o.draw_style == CountDraw::Filled ? cv::FILLED : 1;
+  const bool draws = o.draw_style != CountDraw::None;
   for (const std::vector<cv::Point>& contour : contours) {
     CountResult r;
     r.area = cv::contourArea(contour);
     if (!(o.area_max > r.area && r.area > o.area_min)) continue;
     r.perimeter = cv::arcLength(contour, true);
-    if (o.shape_fit == 2) {
+    if (o.shape_fit == CountFit::Ellipse) {
       if (contour.size() < 6) continue;
       const cv::RotatedRect box = cv::fitEllipse(contour);
       if (!finite(box)) continue;
@@ -145,14 +153,15 @@ PackedDib ipex_count_measure(ipex_count& c) {
     } else {
       if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) continue;
       cv::Point2f centre;
-      cv::minEnclosingCircle(contour, centre, r.axis_a);
+      cv::convexHull(contour, hull);  // the same circle; of a long ragged contour itself it takes many seconds
+      cv::minEnclosingCircle(hull, centre, r.axis_a);
       r.center_x = centre.x;
       r.center_y = centre.y;
       r.axis_b = r.axis_a;
-      if (draws && o.shape_fit == 1)
+      if (draws && o.shape_fit == CountFit::Circle)
         cv::circle(out, cv::Point(static_cast<int>(centre.x), static_cast<int>(centre.y)), static_cast<int>(r.axis_a),
                    colour, thickness);
-      if (draws && o.shape_fit != 1) {
+      if (draws && o.shape_fit == CountFit::Contour) {
         one[0] = contour;  // drawing it out of the whole list would take time for all of them
         cv::drawContours(out, one, 0, colour, thickness);
       }
@@ -160,7 +169,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
     r.index = static_cast<int32_t>(c.results.size()) + 1;
     c.results.push_back(r);
   }
-  return ipex_mat_to_dib(out);
+  return drawn;
 }
 
 // The step's image, or null after any failure.
@@ -200,16 +209,16 @@ bool histogram(const cv::Mat& image, CountHistogram& levels, std::array<int, 3>&
 
 }  // namespace
 
-CountPtr ipex_count_create(const PackedDib& image, int mode) {
+CountPtr ipex_count_create(const PackedDib& image, CountMode mode) {
   CountPtr count;
-  if (image.bits() != 24 || image.raw() || mode < kCountWatershed || mode > kCountColorCube) return count;
+  if (image.bits() != 24 || image.raw()) return count;
   const int status = run_opencv([&] {
     count.reset(new ipex_count);
     count->mode = mode;
     count->source = ipex_mat_from_dib(image);
-    count->shown = count->source.clone();
-    if (mode == kCountHsv) cv::cvtColor(count->source, count->source_hsv, cv::COLOR_BGR2HSV_FULL);
-    if (mode <= kCountOtsuBright) ipex_count_segment(*count);
+    count->shown = count->source;
+    if (mode == CountMode::Hsv) cv::cvtColor(count->source, count->source_hsv, cv::COLOR_BGR2HSV_FULL);
+    if (mode <= CountMode::OtsuBright) ipex_count_segment(*count);
   });
   if (status != 0) count.reset();
   return count;
@@ -222,11 +231,11 @@ void ipex_count_free(ipex_count* count) {
 PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options) {
   return measured(count, [&](ipex_count& c) {
     c.options = options;
-    if (c.mode == kCountRgb || c.mode == kCountHsv) {
-      c.source.copyTo(c.shown);  // the range is that of the image, not of the lines on it
+    if (c.mode == CountMode::Rgb || c.mode == CountMode::Hsv) {
+      c.shown = c.source;  // the range is that of the image, not of the lines on it
       ipex_count_range_mask(c);
       redraw_cuts(c);
-    } else if (c.mode == kCountColorCube) {
+    } else if (c.mode == CountMode::ColorCube) {
       ipex_count_cube_mask(c);
       redraw_cuts(c);
     }
@@ -250,7 +259,7 @@ bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, Pa
       return;
     }
     count->options = options;
-    if (count->mode == kCountRgb || count->mode == kCountHsv) ipex_count_range_mask(*count);
+    if (count->mode == CountMode::Rgb || count->mode == CountMode::Hsv) ipex_count_range_mask(*count);
     written = write_preview(ipex_count_highlight(*count), target);
   });
   return written;
@@ -260,19 +269,19 @@ bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, P
   if (!count) return false;
   bool written = false;
   run_opencv([&] {
-    const int action = options.cube_action;
-    if (action == 3) {
+    const CubeAction action = options.cube_action;
+    if (action == CubeAction::Mark) {
       count->box_mark = count->boxes.size();
       return;
     }
-    if (action == 4) {
+    if (action == CubeAction::BackToMark) {
       if (count->boxes.size() > count->box_mark) count->boxes.resize(count->box_mark);
       return;
     }
-    const bool nothing = action == 0 || (action == -1 && count->boxes.empty());
+    const bool nothing = action == CubeAction::Remove && count->boxes.empty();
     if (!nothing) {
-      if (action == 1 || action == -1) {
-        CountBox box{action == 1, {}, {}};
+      if (action != CubeAction::Preview) {
+        CountBox box{action == CubeAction::Add, {}, {}};
         for (int i = 0; i < 3; ++i) {
           box.low[2 - i] = std::max(options.lower[i] - options.width[i], 0);
           box.high[2 - i] = std::min(options.lower[i] + options.width[i], 255);
@@ -298,7 +307,7 @@ bool ipex_count_histogram_hsv(const ipex_count* count, CountHistogram& levels, s
 std::array<int, 3> ipex_count_pixel_value(const ipex_count* count, int x, int y_from_top, int radius) {
   std::array<int, 3> result = {-1, -1, -1};
   if (!count || radius < 0) return result;
-  const cv::Mat& image = count->mode == kCountHsv ? count->source_hsv : count->source;
+  const cv::Mat& image = count->mode == CountMode::Hsv ? count->source_hsv : count->source;
   const int64_t y = int64_t{image.rows} - 1 - y_from_top;
   // Each bound for itself: a point outside reads the nearest border.
   const auto range = [&](int64_t at, int size) {
@@ -357,15 +366,5 @@ PackedDib ipex_count_set_split(ipex_count* count, bool show) {
     c.split_display = show;
     redraw_cuts(c);
     return true;
-  });
-}
-
-void dib_draw_cut_segment(PackedDib& image, Point32 from, Point32 to) {
-  if (image.bits() != 24 || image.raw()) return;
-  const DibEdit out = image.edit();
-  if (!out.rows) return;
-  run_opencv([&] {
-    cv::Mat m(out.height, out.width, CV_8UC3, out.rows, out.stride);
-    cv::line(m, cv::Point(from.x, from.y), cv::Point(to.x, to.y), cv::Scalar());
   });
 }

@@ -14,27 +14,38 @@
 #include "platform/packed_dib.h"
 #include "platform/types.h"
 
-enum CountMode : int32_t {
-  kCountWatershed,  // dark objects, touching ones kept apart
-  kCountOtsuDark,
-  kCountOtsuBright,
-  kCountRgb,  // a range in each channel
-  kCountHsv,
-  kCountColorCube,  // colour boxes that add and remove
+enum class CountMode {
+  Watershed,  // dark objects, touching ones kept apart
+  OtsuDark,
+  OtsuBright,
+  Rgb,  // a range in each channel
+  Hsv,
+  ColorCube,  // colour boxes that add and remove
+};
+
+// The values of these two are stored.
+enum class CountDraw { Outline, Filled, None };
+enum class CountFit { Contour, Circle, Ellipse };  // the circle is the smallest one around the contour
+
+enum class CubeAction {
+  Preview,  // of the present boxes
+  Add,      // the box around a colour
+  Remove,   // takes one out; nothing without an earlier box
+  Mark,     // the present boxes
+  BackToMark,
 };
 
 constexpr double kCountNoLimit = 3.4028234663852886e38;
 
-// Colours of objects and marks are blue, green, red, 0..255.
 struct CountOptions {
-  int32_t lower[3] = {};    // ranges: lowest R, G, B or V, S, H; colour cube: the picked R, G, B
-  int32_t width[3] = {};    // ranges: highest is lower + width; colour cube: tolerance to both sides
-  int32_t draw_style = 0;   // 0 outline, 1 filled, 2 not drawn
-  int32_t with_holes = 0;   // else outer contours only; holes become objects of their own
-  int32_t shape_fit = 0;    // 0 contour, 1 smallest enclosing circle, 2 ellipse
-  int32_t cube_action = 0;  // see ipex_count_colorcube_step
-  int32_t draw_color[3] = {};
-  int32_t mark_color[3] = {};  // of previews
+  int32_t lower[3] = {};  // ranges: lowest R, G, B or V, S, H; colour cube: the picked R, G, B
+  int32_t width[3] = {};  // ranges: highest is lower + width; colour cube: tolerance to both sides
+  CountDraw draw_style = CountDraw::Outline;
+  bool with_holes = false;  // else outer contours only; holes become objects of their own
+  CountFit shape_fit = CountFit::Contour;
+  CubeAction cube_action = CubeAction::Preview;
+  ColorRef draw_color = 0;
+  ColorRef mark_color = 0;  // of previews
   // Pixels; an object lies strictly between its limits. The perimeter's don't hold for ellipses.
   double area_max = kCountNoLimit, area_min = 0, perimeter_max = kCountNoLimit, perimeter_min = 0;
 };
@@ -53,7 +64,7 @@ struct CountFree {
 };
 using CountPtr = std::unique_ptr<ipex_count, CountFree>;
 
-CountPtr ipex_count_create(const PackedDib& image, int mode);  // image: 24 bits
+CountPtr ipex_count_create(const PackedDib& image, CountMode);  // image: 24 bits
 
 // Measures with these options and returns the image with the objects drawn.
 PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options);
@@ -62,9 +73,7 @@ std::vector<CountResult> ipex_count_results(const ipex_count* count);
 // Previews write into an image of the source's size, else they return false. The full range (0 to 255 everywhere) shows
 // the plain image.
 bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, PackedDib& target);
-// cube_action: 1 adds the box around a colour, -1 takes one out (nothing without an earlier box), 3 marks the present
-// boxes, 4 goes back to the mark, 0 shows the plain image; any other value shows the present boxes. 3 and 4 write no
-// preview; target may be null.
+// Mark and BackToMark write no preview; target may be null.
 bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, PackedDib* target);
 
 // Counts of red, green, blue or value, saturation, hue, and the fullest level of each; false leaves both as they were.
@@ -80,6 +89,3 @@ PackedDib ipex_count_add_cut(ipex_count* count, std::span<const Point32> points)
 PackedDib ipex_count_truncate_cuts(ipex_count* count, int n);
 PackedDib ipex_count_remove_cuts(ipex_count* count, std::span<const int> indices);  // in any order
 PackedDib ipex_count_set_split(ipex_count* count, bool show);                       // the lines in force, in red
-
-// A black line, one pixel wide, while the user draws a cut. 24 bits.
-void dib_draw_cut_segment(PackedDib& image, Point32 from, Point32 to);

@@ -36,9 +36,9 @@ cv::Vec3b pixel(const PackedDib& image, int x, int y) {
 }
 
 TEST(CountEngine, MeasuresObjects) {
-  const CountPtr count = ipex_count_create(squares(), kCountOtsuDark);
+  const CountPtr count = ipex_count_create(squares(), CountMode::OtsuDark);
   CountOptions options;
-  options.draw_color[2] = 255;
+  options.draw_color = make_color(255, 0, 0);
   const PackedDib drawn = ipex_count_apply_options(count.get(), options);
   std::vector<CountResult> found = ipex_count_results(count.get());
   ASSERT_EQ(found.size(), 2u);
@@ -60,8 +60,8 @@ TEST(CountEngine, MeasuresObjects) {
   } const cases[] = {
       {"limits are outside", [](CountOptions& o) { o.area_min = 81; }, {361}},
       {"perimeter", [](CountOptions& o) { o.perimeter_max = 76; }, {81}},
-      {"circles", [](CountOptions& o) { o.shape_fit = 1; }, {81, 361}},
-      {"ellipses need six points", [](CountOptions& o) { o.shape_fit = 2; }, {}},
+      {"circles", [](CountOptions& o) { o.shape_fit = CountFit::Circle; }, {81, 361}},
+      {"ellipses need six points", [](CountOptions& o) { o.shape_fit = CountFit::Ellipse; }, {}},
   };
   for (const auto& c : cases) {
     CountOptions o;
@@ -70,10 +70,10 @@ TEST(CountEngine, MeasuresObjects) {
     EXPECT_EQ(areas(count), c.areas) << c.name;
   }
 
-  const CountPtr bright = ipex_count_create(squares(), kCountOtsuBright);
+  const CountPtr bright = ipex_count_create(squares(), CountMode::OtsuBright);
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), {}));
   EXPECT_EQ(areas(bright).size(), 1u);
-  options.with_holes = 1;
+  options.with_holes = true;
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), options));
   EXPECT_EQ(areas(bright).size(), 3u);
 }
@@ -81,9 +81,9 @@ TEST(CountEngine, MeasuresObjects) {
 TEST(CountEngine, FitsEllipses) {
   cv::Mat m(80, 100, CV_8UC3, kWhite);
   cv::ellipse(m, {50, 40}, {30, 15}, 0, 0, 360, kBlack, cv::FILLED);
-  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), kCountOtsuDark);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::OtsuDark);
   CountOptions options;
-  options.shape_fit = 2;
+  options.shape_fit = CountFit::Ellipse;
   options.perimeter_max = 1;  // of no meaning here
   ASSERT_TRUE(ipex_count_apply_options(count.get(), options));
   const std::vector<CountResult> found = ipex_count_results(count.get());
@@ -96,7 +96,8 @@ TEST(CountEngine, FitsEllipses) {
 TEST(CountEngine, WatershedSplitsNarrowNecks) {
   const PackedDib image =
       picture(70, 40, kWhite, {{{8, 8, 20, 20}, kBlack}, {{36, 8, 20, 20}, kBlack}, {{28, 17, 8, 2}, kBlack}});
-  const CountPtr joined = ipex_count_create(image, kCountOtsuDark), split = ipex_count_create(image, kCountWatershed);
+  const CountPtr joined = ipex_count_create(image, CountMode::OtsuDark),
+                 split = ipex_count_create(image, CountMode::Watershed);
   ASSERT_TRUE(ipex_count_apply_options(joined.get(), {}));
   ASSERT_TRUE(ipex_count_apply_options(split.get(), {}));
   EXPECT_EQ(areas(joined).size(), 1u);
@@ -104,7 +105,7 @@ TEST(CountEngine, WatershedSplitsNarrowNecks) {
 }
 
 TEST(CountEngine, CutsCanBeTakenBack) {
-  const CountPtr count = ipex_count_create(squares(), kCountOtsuDark);
+  const CountPtr count = ipex_count_create(squares(), CountMode::OtsuDark);
   ipex_count* const c = count.get();
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_FALSE(ipex_count_truncate_cuts(c, 0));
@@ -138,18 +139,19 @@ TEST(CountEngine, CutsCanBeTakenBack) {
 
 TEST(CountEngine, RangesSelectByColour) {
   const PackedDib image = picture(60, 40, kWhite, {{{5, 5, 10, 10}, kRed}, {{30, 10, 20, 20}, kBlue}});
-  for (const int mode : {kCountRgb, kCountHsv}) {
+  for (const CountMode mode : {CountMode::Rgb, CountMode::Hsv}) {
     const CountPtr count = ipex_count_create(image, mode);
     CountHistogram levels{};
     std::array<int, 3> peaks{};
-    ASSERT_TRUE((mode == kCountRgb ? ipex_count_histogram_rgb : ipex_count_histogram_hsv)(count.get(), levels, peaks));
-    EXPECT_EQ(levels[0][255], mode == kCountRgb ? 2000 : 2400);  // red, or value
-    EXPECT_EQ(levels[1][0], mode == kCountRgb ? 500 : 1900);
-    EXPECT_THAT(peaks, mode == kCountRgb ? ElementsAre(255, 255, 255) : ElementsAre(255, 0, 0));
+    ASSERT_TRUE(
+        (mode == CountMode::Rgb ? ipex_count_histogram_rgb : ipex_count_histogram_hsv)(count.get(), levels, peaks));
+    EXPECT_EQ(levels[0][255], mode == CountMode::Rgb ? 2000 : 2400);  // red, or value
+    EXPECT_EQ(levels[1][0], mode == CountMode::Rgb ? 500 : 1900);
+    EXPECT_THAT(peaks, mode == CountMode::Rgb ? ElementsAre(255, 255, 255) : ElementsAre(255, 0, 0));
 
     CountOptions blue;
-    blue.mark_color[1] = 200;
-    if (mode == kCountRgb) {
+    blue.mark_color = make_color(0, 200, 0);
+    if (mode == CountMode::Rgb) {
       blue.lower[2] = 200;  // R 0, G 0, B 200..255
       blue.width[2] = 55;
     } else {
@@ -175,47 +177,47 @@ TEST(CountEngine, RangesSelectByColour) {
     ASSERT_TRUE(ipex_count_apply_options(count.get(), blue));  // the cut outlives a new mask
     EXPECT_EQ(areas(count).size(), 2u);
     EXPECT_THAT(ipex_count_pixel_value(count.get(), 40, 19, 1),
-                mode == kCountRgb ? ElementsAre(0, 0, 255) : ElementsAre(255, 255, 171));
+                mode == CountMode::Rgb ? ElementsAre(0, 0, 255) : ElementsAre(255, 255, 171));
     EXPECT_THAT(ipex_count_pixel_value(count.get(), -3, 99, 2),
-                mode == kCountRgb ? ElementsAre(255, 255, 255) : ElementsAre(255, 0, 0));
+                mode == CountMode::Rgb ? ElementsAre(255, 255, 255) : ElementsAre(255, 0, 0));
   }
 }
 
 TEST(CountEngine, ColourBoxesAddAndRemove) {
   const PackedDib image = picture(60, 40, kWhite, {{{5, 5, 10, 10}, kRed}, {{30, 10, 20, 20}, kBlue}});
-  const CountPtr count = ipex_count_create(image, kCountColorCube);
+  const CountPtr count = ipex_count_create(image, CountMode::ColorCube);
   ipex_count* const c = count.get();
-  const auto step = [&](int action, std::array<int, 3> rgb = {}, PackedDib* target = nullptr) {
+  const auto step = [&](CubeAction action, std::array<int, 3> rgb = {}, PackedDib* target = nullptr) {
     CountOptions o;
     o.cube_action = action;
     for (size_t i = 0; i < 3; ++i) {
       o.lower[i] = rgb[i];
       o.width[i] = 10;
     }
-    o.mark_color[1] = 255;
+    o.mark_color = make_color(0, 255, 0);
     return ipex_count_colorcube_step(c, o, target);
   };
   PackedDib target = image;
   EXPECT_FALSE(ipex_count_apply_options(c, {}));
-  EXPECT_TRUE(step(-1, {255, 0, 0}, &target));  // nothing to take away from
+  EXPECT_TRUE(step(CubeAction::Remove, {255, 0, 0}, &target));  // nothing to take away from
   EXPECT_EQ(pixel(target, 9, 9), cv::Vec3b(0, 0, 255));
-  EXPECT_TRUE(step(1, {250, 5, 0}, &target));
+  EXPECT_TRUE(step(CubeAction::Add, {250, 5, 0}, &target));
   EXPECT_EQ(pixel(target, 9, 9), cv::Vec3b(1, 255, 1));
-  step(3);
-  step(1, {0, 0, 255});
+  step(CubeAction::Mark);
+  step(CubeAction::Add, {0, 0, 255});
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_THAT(areas(count), ElementsAre(81, 361));
-  step(-1, {255, 0, 0});
+  step(CubeAction::Remove, {255, 0, 0});
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_THAT(areas(count), ElementsAre(361));
-  step(4);
+  step(CubeAction::BackToMark);
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_THAT(areas(count), ElementsAre(81));
 
   // A cut that is taken back after a later box leaves the later mask.
   const Point32 cut[] = {{9, 0}, {9, 20}};
   ASSERT_TRUE(ipex_count_add_cut(c, cut));
-  step(1, {0, 0, 255});
+  step(CubeAction::Add, {0, 0, 255});
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_EQ(areas(count).size(), 3u);
   ASSERT_TRUE(ipex_count_truncate_cuts(c, 0));
@@ -223,20 +225,15 @@ TEST(CountEngine, ColourBoxesAddAndRemove) {
 }
 
 TEST(CountEngine, RefusesWhatItCannotCount) {
-  EXPECT_FALSE(ipex_count_create({}, kCountOtsuDark));
-  EXPECT_FALSE(ipex_count_create(PackedDib::create(9, 9, 8), kCountOtsuDark));
-  EXPECT_FALSE(ipex_count_create(squares(), 6));
+  EXPECT_FALSE(ipex_count_create({}, CountMode::OtsuDark));
+  EXPECT_FALSE(ipex_count_create(PackedDib::create(9, 9, 8), CountMode::OtsuDark));
   EXPECT_FALSE(ipex_count_apply_options(nullptr, {}));
   EXPECT_TRUE(ipex_count_results(nullptr).empty());
   EXPECT_THAT(ipex_count_pixel_value(nullptr, 1, 1, 0), ElementsAre(-1, -1, -1));
-  for (int mode = kCountWatershed; mode <= kCountOtsuBright; ++mode) {
+  for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright}) {
     const CountPtr tiny = ipex_count_create(picture(1, 1, kWhite, {}), mode);
-    EXPECT_TRUE(ipex_count_apply_options(tiny.get(), {})) << mode;
+    EXPECT_TRUE(ipex_count_apply_options(tiny.get(), {})) << static_cast<int>(mode);
   }
-  PackedDib image = squares();
-  dib_draw_cut_segment(image, {-5, 2}, {100, 2});
-  EXPECT_EQ(pixel(image, 59, 2), cv::Vec3b(0, 0, 0));
-  EXPECT_EQ(pixel(image, 59, 3), cv::Vec3b(255, 255, 255));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/strips.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
@@ -16,6 +17,7 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   cv::Mat result(planes[0].size(), CV_32F);
   platform::for_rows(result.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
+      stop_if_cancelled();
       float* out = result.ptr<float>(y);
       std::fill_n(out, result.cols, 0.f);
       const int start = columns ? 0 : 1;
@@ -76,6 +78,7 @@ void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolut
       for (cv::Mat& m : along) {
         platform::for_rows(m.rows, [&](int first, int last) {
           for (int y = first; y < last; ++y) {
+            stop_if_cancelled();
             float* p = m.ptr<float>(y);
             for (int x = 0; x < m.cols; ++x) {
               const float share = round == 0 ? std::exp(log_share * p[x]) : p[x] * p[x];
@@ -95,6 +98,7 @@ void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolut
         std::vector<double> place;
         std::vector<float> out;
         for (int strip = first; strip < last; ++strip) {
+          stop_if_cancelled();
           weights.read(strip, weight);
           for (cv::Mat& plane : planes) {
             const Strips<float> strips(plane, d == 1);

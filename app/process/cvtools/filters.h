@@ -11,9 +11,9 @@ int ipex_bilateral(PackedDib& image, int d, int sigma);  // diameter in pixels; 
 int ipex_adaptive_wiener(PackedDib& image);
 int ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
 
-constexpr int kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2;
+enum SmoothKind { kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2 };
 // Colour. sigma_s in pixels, sigma_r in hundredths of the full range; 0 in either leaves the image as it is.
-int ipex_edge_preserving_smooth(PackedDib& image, int flags, int sigma_s, int sigma_r);
+int ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r);
 int ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 
 // Darkens bright surroundings and brightens dark ones. strength 1..100 is the size of the surroundings: 100 takes in

@@ -4,6 +4,7 @@
 #include "app/process/cvtools/edge_smooth.h"
 #include "app/process/cvtools/filters.h"
 #include "app/process/cvtools/image_filter.h"
+#include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/wide_blur.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
@@ -16,6 +17,7 @@ void local_color_correction_mat(const cv::Mat& from, cv::Mat& to, int strength) 
   wide_blur(surroundings, 2 * (strength * (std::min(from.rows, from.cols) - 1) / 200) + 1, 0);
   platform::for_rows(from.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
+      stop_if_cancelled();
       const uchar* in = from.ptr(y);
       const float* around = surroundings.ptr<float>(y);
       uchar* out = to.ptr(y);
@@ -45,24 +47,18 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
   });
 }
 
-std::vector<cv::Mat> planes_of(const cv::Mat& m) {
-  std::vector<cv::Mat> planes;
-  cv::split(m, planes);
-  return planes;
-}
-
 }  // namespace
 
-int ipex_edge_preserving_smooth(PackedDib& image, int flags, int sigma_s, int sigma_r) {
+int ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
     if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
-    cv::Mat colours;
-    from.convertTo(colours, CV_32F, 1 / 255.0);
-    std::vector<cv::Mat> planes = planes_of(colours);
-    smooth_between_edges(planes, flags == kSmoothNormalizedConvolution, static_cast<float>(sigma_s),
+    std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
+    cv::split(from, planes);
+    for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
+    smooth_between_edges(planes, kind == kSmoothNormalizedConvolution, static_cast<float>(sigma_s),
                          static_cast<float>(sigma_r) / 100);
-    cv::merge(planes, colours);
-    colours.convertTo(to, CV_8U, 255);
+    for (cv::Mat& plane : planes) plane.convertTo(plane, CV_8U, 255);
+    cv::merge(planes, to);
   });
 }
 

@@ -123,7 +123,9 @@ TEST(Filters, GiveTheirValues) {
        {{50, 50, 60, 50, 50, 50, 250, 50}},
        {{50, 50, 60, 50, 50, 0, 255, 0}}},
       {"no reach",
-       [](PackedDib& i) { return i.bits() == 8 ? 0 : ipex_edge_preserving_smooth(i, 2, 0, 40); },
+       [](PackedDib& i) {
+         return i.bits() == 8 ? 0 : ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 0, 40);
+       },
        {{10, 200, 30}},
        {{10, 200, 30}}},
       {"no range",

@@ -4,6 +4,9 @@
 
 #include <fstream>
 #include <opencv2/core.hpp>
+#include <thread>
+
+#include "platform/parallel.h"
 
 namespace {
 
@@ -43,6 +46,17 @@ TEST(OpencvRun, StopsInsideTheLibrary) {
             -1);
   EXPECT_LT(turns, kTurns / 2);
   EXPECT_EQ(reached, 9);
+}
+
+TEST(OpencvRun, EveryBandOfOwnLoopsSeesTheFlag) {
+  std::atomic<bool> cancel{false};
+  std::atomic<int> went_on{0};
+  const auto band = [&](int, int) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // the other threads get their turn
+    went_on += run_opencv([] {}) == 0;
+  };
+  run_opencv([&] { cancel = true, platform::for_rows(64, band); }, &cancel);
+  EXPECT_EQ(went_on, 0);
 }
 
 TEST(OpencvRun, TellsWhatWentWrong) {

@@ -6,6 +6,7 @@
 
 #include "app/process/cvtools/filters.h"
 #include "app/process/cvtools/image_filter.h"
+#include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/wide_blur.h"
 #include "platform/parallel.h"
 
@@ -16,8 +17,10 @@ using Levels = std::array<double, 256>;
 template <class F>
 void for_pixels(const cv::Mat& m, F&& f) {  // f(y, x)
   platform::for_rows(m.rows, [&](int first, int last) {
-    for (int y = first; y < last; ++y)
+    for (int y = first; y < last; ++y) {
+      stop_if_cancelled();
       for (int x = 0; x < m.cols; ++x) f(y, x);
+    }
   });
 }
 
@@ -54,6 +57,7 @@ std::array<double, 2> values_at(const cv::Mat& m, std::array<int64_t, 2> places)
   });
   std::array<double, 2> result;
   for (size_t i = 0; i < 2; ++i) {
+    stop_if_cancelled();
     size_t bin = 0;
     int64_t place = places[i];
     while (place >= counts[bin]) place -= counts[bin++];

@@ -24,6 +24,11 @@ using cv::detail::CameraParams;
 using cv::detail::ImageFeatures;
 using cv::detail::MatchesInfo;
 
+// Half of the steps would else go to a graphics device and back for each image. Each thread has a switch of its own.
+void without_opencl() {
+  cv::ocl::setUseOpenCL(false);
+}
+
 // An image as a matrix. Colour images aren't copied: the matrix lies over their pixels.
 cv::Mat matrix_of(const PackedDib& image) {
   const DibView in = image.view();
@@ -34,10 +39,13 @@ cv::Mat matrix_of(const PackedDib& image) {
   return m;
 }
 
+cv::Size scaled(cv::Size size, double scale) {
+  return {std::max(1, cvRound(size.width * scale)), std::max(1, cvRound(size.height * scale))};
+}
+
 cv::Mat resized(const cv::Mat& image, double scale) {
   cv::Mat result;
-  cv::resize(image, result, {std::max(1, cvRound(image.cols * scale)), std::max(1, cvRound(image.rows * scale))}, 0, 0,
-             cv::INTER_LINEAR);
+  cv::resize(image, result, scaled(image.size(), scale), 0, 0, cv::INTER_LINEAR);
   return result;
 }
 
@@ -147,11 +155,32 @@ cv::Ptr<cv::detail::Blender> make_blender(const cv::Rect& area, int strength) {
   return blender;
 }
 
-template <class T>
-void keep(std::vector<T>& all, const std::vector<int>& indices) {
-  std::vector<T> kept;
-  for (const int i : indices) kept.push_back(all[static_cast<size_t>(i)]);
-  all.swap(kept);
+// The most images that fit together, as seen at one scale.
+struct Overlaps {
+  double scale;
+  std::vector<int> images;
+  std::vector<ImageFeatures> features;
+  std::vector<MatchesInfo> pairs;
+};
+
+Overlaps find_overlaps(std::span<const PackedDib> images, double scale, bool faint, const StitchOptions& options,
+                       float confidence) {
+  Overlaps found{scale};
+  found.features.resize(images.size());
+  cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
+    without_opencl();
+    for (int i = range.start; i < range.end; ++i) {
+      const auto at = static_cast<size_t>(i);
+      const cv::Mat image = matrix_of(images[at]);
+      found.features[at] =
+          find_features(faint ? brought_out(image, scaled(image.size(), scale)) : resized(image, scale),
+                        45 * options.matchstrength + 500);
+      found.features[at].img_idx = i;
+    }
+  });
+  found.pairs = match_pairs(found.features, static_cast<float>(options.matchconf) / 100);
+  found.images = cv::detail::leaveBiggestComponent(found.features, found.pairs, confidence);
+  return found;
 }
 
 // Null when too few images fit together.
@@ -161,28 +190,22 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   const float confidence = static_cast<float>(percent(options.confthresh, 100)) / 100;
   // Where images overlap is found at 0.6 megapixels, where the seams run at 0.1; only the last step sees all pixels.
   const double area = double{1} * given[0].width() * given[0].height();
-  const double work_scale = std::min(1., std::sqrt(6e5 / area)), seam_scale = std::min(1., std::sqrt(1e5 / area));
+  const double fine_scale = std::min(1., std::sqrt(6e5 / area)), seam_scale = std::min(1., std::sqrt(1e5 / area));
 
-  std::vector<PackedDib> images(given.begin(), given.end());
-  std::vector<ImageFeatures> features(images.size());
-  std::vector<cv::Mat> small(images.size());
-  cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
-    for (int i = range.start; i < range.end; ++i) {
-      const auto at = static_cast<size_t>(i);
-      const cv::Mat image = matrix_of(images[at]);
-      features[at] = find_features(resized(image, work_scale), 45 * options.matchstrength + 500);
-      features[at].img_idx = i;
-      small[at] = resized(image, seam_scale);
-    }
-  });
   progress(3);
-  std::vector<MatchesInfo> pairs = match_pairs(features, static_cast<float>(options.matchconf) / 100);
+  Overlaps overlaps = find_overlaps(given, fine_scale, false, options, confidence);
+  // Of a soft, faint specimen that finds only the noise.
+  for (const double coarser : {2, 3}) {
+    if (overlaps.images.size() == given.size()) break;
+    Overlaps other = find_overlaps(given, fine_scale / coarser, true, options, confidence);
+    if (other.images.size() > overlaps.images.size()) overlaps = std::move(other);
+  }
   progress(10);
-  const std::vector<int> connected = cv::detail::leaveBiggestComponent(features, pairs, confidence);
+  const auto& [work_scale, connected, features, pairs] = overlaps;
   if (connected.size() < 2) return {};
   progress(12);
-  keep(images, connected);
-  keep(small, connected);
+  std::vector<PackedDib> images;
+  for (const int i : connected) images.push_back(given[static_cast<size_t>(i)]);
   const size_t count = images.size();
 
   auto [cameras, projection] = estimate_layout(features, pairs, options, confidence, progress);
@@ -195,8 +218,8 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   const auto small_surface = WarpSurface::create(projection, static_cast<float>(focal * seam_aspect));
   for (size_t i = 0; i < count; ++i) {
     cv::Mat image, mask;
-    const cv::Rect place =
-        small_surface->warp(small[i], intrinsics(cameras[i], seam_aspect), cameras[i].R, image, mask);
+    const cv::Rect place = small_surface->warp(resized(matrix_of(images[i]), seam_scale),
+                                               intrinsics(cameras[i], seam_aspect), cameras[i].R, image, mask);
     corners.push_back(place.tl());
     image.copyTo(warped[i]);
     image.convertTo(warped_floats[i], CV_32F);
@@ -212,7 +235,6 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   progress(40);
   seam_finder(options.seamfinder)->find(warped_floats, corners, masks);
   progress(50);
-  small.clear();
   warped.clear();
   warped_floats.clear();
 
@@ -253,10 +275,7 @@ PackedDib ipex_stitch(std::span<const PackedDib> images, const StitchOptions& op
   PackedDib panorama;
   progress(1);
   if (images.size() < 2) return panorama;
-  // Half of the steps would else go to a graphics device and back for each image.
-  const bool opencl = cv::ocl::useOpenCL();
-  cv::ocl::setUseOpenCL(false);
+  without_opencl();
   run_opencv([&] { panorama = stitch(images, options, progress); }, &cancel);
-  cv::ocl::setUseOpenCL(opencl);
   return cancel ? PackedDib() : panorama;
 }

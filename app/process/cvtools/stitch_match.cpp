@@ -39,6 +39,11 @@ MatchesInfo verify(const ImageFeatures& a, const ImageFeatures& b, std::vector<c
   constexpr double kDistance = 3, kMost = 3, kSame = 0.05;
   MatchesInfo info;
   info.matches = std::move(matches);
+  // Dust on the sensor stays where it is, and would lay any two images on one another.
+  std::erase_if(info.matches, [&](const cv::DMatch& m) {
+    return cv::norm(a.keypoints[static_cast<size_t>(m.queryIdx)].pt - b.keypoints[static_cast<size_t>(m.trainIdx)].pt) <
+           2 * kDistance;
+  });
   if (info.matches.size() < kLeastMatches) return info;
   const auto centred = [](const ImageFeatures& f, int i) {
     return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
@@ -86,12 +91,28 @@ class PairMatcher : public cv::detail::FeaturesMatcher {
 
 }  // namespace
 
+cv::Mat brought_out(const cv::Mat& image, cv::Size size) {
+  constexpr double kNoise = 1, kLight = 6;  // what lies between these sizes is detail
+  constexpr double kContrast = 30;
+  cv::Mat grey, detail, light, strength, result;
+  cv::cvtColor(image, grey, cv::COLOR_BGR2GRAY);
+  grey.convertTo(grey, CV_32F);
+  cv::resize(grey, grey, size, 0, 0, cv::INTER_AREA);
+  cv::GaussianBlur(grey, detail, {}, kNoise);
+  cv::GaussianBlur(grey, light, {}, kLight);
+  detail -= light;
+  cv::GaussianBlur(detail.mul(detail), strength, {}, 2 * kLight);
+  cv::sqrt(strength + 0.01, strength);
+  cv::Mat(detail / strength).convertTo(result, CV_8U, kContrast, 128);
+  return result;
+}
+
 ImageFeatures find_features(const cv::Mat& image, int count) {
   // Specimens are often faint, so the faintest corners are candidates, and each of 3 x 3 parts keeps its best. They may
   // lie so near the border that a part of their patch is mirrored: a narrow overlap has no others.
   constexpr int kParts = 3, kCandidates = 8, kFaintest = 3, kBorder = 16;
-  cv::Mat grey;
-  cv::cvtColor(image, grey, cv::COLOR_BGR2GRAY);
+  cv::Mat grey = image;
+  if (image.channels() == 3) cv::cvtColor(image, grey, cv::COLOR_BGR2GRAY);
   const cv::Ptr<cv::ORB> orb = cv::ORB::create(count * kCandidates, 1.3f, 5, kBorder);
   orb->setFastThreshold(kFaintest);
   std::vector<cv::KeyPoint> candidates, parts[kParts][kParts];

@@ -9,3 +9,7 @@ cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 // All pairs. match_confidence 0..1: how much nearer the best match of a feature must be than the second.
 std::vector<cv::detail::MatchesInfo> match_pairs(const std::vector<cv::detail::ImageFeatures>& features,
                                                  float match_confidence);
+
+// For find_features: a grey image of this size without the noise and the uneven light, whose detail is equally
+// strong everywhere.
+cv::Mat brought_out(const cv::Mat& image, cv::Size size);

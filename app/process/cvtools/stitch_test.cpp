@@ -129,6 +129,24 @@ TEST(Stitch, TilesOfASpecimenKeepTheirSizeAndPlace) {
   }
 }
 
+TEST(Stitch, JoinsAFaintSpecimenButNotByTheDustOnTheSensor) {
+  cv::Mat scene, dust(480, 640, CV_8UC3, cv::Scalar::all(0));
+  cv::GaussianBlur(specimen(1060, 480, 15), scene, {}, 5);
+  cv::RNG random(5);
+  for (int i = 0; i < 30; ++i)
+    cv::circle(dust, {random.uniform(0, 640), random.uniform(0, 480)}, random.uniform(2, 6), cv::Scalar::all(50),
+               cv::FILLED);
+  const auto tiles = [&](double contrast) {
+    const cv::Mat faint = scene * contrast + cv::Scalar::all(100);
+    return std::vector{photograph(faint.colRange(0, 640) - dust, random),
+                       photograph(faint.colRange(420, 1060) - dust, random)};
+  };
+  const PackedDib panorama = stitch_by_default(tiles(0.2));
+  EXPECT_NEAR(panorama.width(), 1060, 3);
+  EXPECT_NEAR(panorama.height(), 480, 3);
+  EXPECT_FALSE(stitch_by_default(tiles(0)));
+}
+
 TEST(Stitch, JoinsPhotographsOfATurningCamera) {
   const cv::Mat scene = specimen(1400, 1000, 12);
   cv::RNG random(2);

@@ -3,6 +3,7 @@
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
+#include "app/process/cvtools/opencv_run.h"
 #include "app/process/cvtools/strips.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
@@ -56,6 +57,7 @@ void blur_lines(cv::Mat& plane, bool columns, const cv::Mat& kernel) {
     auto* line = reinterpret_cast<Element*>(cv::alignPtr(memory.data(), sizeof(Element)));
     Element* out = line + length + 2 * half;
     for (int strip = first; strip < last; ++strip) {
+      stop_if_cancelled();
       strips.read(strip, line + half);
       for (int i = 1; i <= half; ++i) {
         memcpy(line[half - i], line[half + cv::borderInterpolate(-i, length, cv::BORDER_REFLECT_101)], sizeof(Element));

@@ -150,16 +150,17 @@ Area disc(EdfSize s) {
           radius};
 }
 
+int counterpart(int i, int shift, float scale, int side, const Range& range) {
+  return range.clamp(static_cast<float>(i - shift - side / 2) / scale + static_cast<float>(side / 2));
+}
+
 int64_t cost_of(const Level& image, const Level& reference, const Area& area, const EdfPair& at) {
   const auto [width, height] = image.size;
   if (std::abs(at.dx) > width / 8 || std::abs(at.dy) > height / 8 || 1 / at.scale > 1.05f || 1 / at.scale < 0.95f)
     return kNever;
-  const auto counterpart = [&](int i, int shift, int side, const Range& range) {
-    return range.clamp(static_cast<float>(i - shift - side / 2) / at.scale + static_cast<float>(side / 2));
-  };
   std::vector<int32_t> there;
   for (int x = area.left; x < area.right; x += image.step_x)
-    there.push_back(reference.places[static_cast<size_t>(counterpart(x, at.dx, width, area.across))]);
+    there.push_back(reference.places[static_cast<size_t>(counterpart(x, at.dx, at.scale, width, area.across))]);
   const auto columns = static_cast<int>(there.size());
   const int rows = (area.top - area.bottom + image.step_y - 1) / image.step_y;
   std::atomic<int64_t> cost{0};
@@ -176,10 +177,33 @@ int64_t cost_of(const Level& image, const Level& reference, const Area& area, co
       }
       if (from >= to) continue;
       sum += row_cost(image.row(y) + image.places[static_cast<size_t>(area.left)] + from,
-                      reference.row(counterpart(y, at.dy, height, area.up)), there.data() + from, to - from);
+                      reference.row(counterpart(y, at.dy, at.scale, height, area.up)), there.data() + from, to - from);
     }
     cost += sum;
   });
+  return cost;
+}
+
+// Like the cost, but of the differences in brightness over patches of samples, where the noise cancels.
+int64_t cost_without_noise(const Level& image, const Level& reference, const EdfPair& at) {
+  constexpr int kPatch = 4;
+  const auto [width, height] = image.size;
+  const Area area = whole(image.size);
+  const auto brightness = [](const Level& level, int x, int y) {
+    const uint32_t p = level.row(y)[level.places[static_cast<size_t>(x)]];
+    return static_cast<int>((p & 255) + (p >> 8 & 255) + (p >> 16 & 255));
+  };
+  int64_t cost = 0;
+  for (int y0 = area.up.low; y0 + kPatch * image.step_y <= area.up.high; y0 += kPatch * image.step_y)
+    for (int x0 = area.across.low; x0 + kPatch * image.step_x <= area.across.high; x0 += kPatch * image.step_x) {
+      int64_t sum = 0;
+      for (int i = 0; i < kPatch * kPatch; ++i) {
+        const int x = x0 + i % kPatch * image.step_x, y = y0 + i / kPatch * image.step_y;
+        sum += brightness(image, x, y) - brightness(reference, counterpart(x, at.dx, at.scale, width, area.across),
+                                                    counterpart(y, at.dy, at.scale, height, area.up));
+      }
+      cost += sum * sum;
+    }
   return cost;
 }
 
@@ -193,6 +217,7 @@ struct EdfAligner::State {
   std::unique_ptr<Pyramid> turned;
   std::vector<EdfPair> pairs;  // of the images from the second one on
   bool started = false;
+  bool moves = false;                              // else the stack is in register, whatever the pairs say
   std::vector<std::pair<EdfPair, int64_t>> tried;  // at the present level
 
   int64_t cost(const Pyramid& image, size_t level, const EdfPair& at) {
@@ -262,6 +287,14 @@ struct EdfAligner::State {
       at.dx *= finer.width / size.width;
       at.dy *= finer.height / size.height;
     }
+  }
+
+  // Far from the focus, a little shift or scale passes for a part of the blur, and would add up to a result of another
+  // size. It explains only a few percent of the difference between the images, a real one far more.
+  bool plainly_moved(const EdfPair& pair) const {
+    const Level &image = current.levels[0], &reference = previous.levels[0];
+    if (pair.dx == 0 && pair.dy == 0 && pair.scale == 1) return false;
+    return cost_without_noise(image, reference, pair) < cost_without_noise(image, reference, {}) / 10 * 9;
   }
 
   struct Candidate {
@@ -352,6 +385,7 @@ void EdfAligner::add(const EdfFrame& frame) {
   else
     order_columns(s.current, 0);
   if (s.started && !turned) s.pairs.push_back(s.estimate(s.current, 0));
+  if (s.started && !s.moves) s.moves = turned || s.plainly_moved(s.pairs.back());
   s.started = true;
   std::swap(s.current, s.previous);
 }
@@ -359,6 +393,7 @@ void EdfAligner::add(const EdfFrame& frame) {
 std::vector<EdfPlace> EdfAligner::places() const {
   const State& s = *state_;
   std::vector<EdfPlace> places(s.pairs.size() + 1);
+  if (!s.moves) return places;
   double dx = 0, dy = 0, scale = 1, angle = 0;
   for (size_t i = s.pairs.size(); i-- > 0;) {
     const EdfPair& pair = s.pairs[i];

@@ -85,6 +85,25 @@ TEST(EdfAligner, LeavesEqualImagesAlone) {
   EXPECT_TRUE(edf_equalize_brightness(image, sums, sums).shares_with(image));
 }
 
+// Lengths are measured in the result.
+TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
+  std::vector<PackedDib> images;
+  for (const double blur : {1, 10, 20, 30})
+    images.push_back(paint(672, 504, [&](int x, int y, int) {  // a bright cell, sagging as it blurs
+      return static_cast<int>((220 - blur) / (1 + std::exp((std::hypot(x - 336, y - 252) - 80 + blur / 10) / blur)));
+    }));
+  EXPECT_EQ(align(EdfGeometry(672, 504), images, 0), std::vector<EdfPlace>(4));
+}
+
+TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
+  const PackedDib image = paint(61, 40, [](int x, int y, int c) { return 37 * x + 91 * y + 53 * c + 7 * x * y; });
+  for (const auto& [scale, shift] : {std::pair(1., 3.), {0.953, 4.3}, {1.047, -5.7}}) {
+    const EdfPlace straight{scale, 0, shift, 0, scale, -shift}, turned{scale, 1e-300, shift, 0, scale, -shift};
+    const PackedDib a = edf_resample(image, straight), b = edf_resample(image, turned);
+    for (int i = 0; i < 61 * 40; ++i) ASSERT_EQ(pixel(a, i % 61, i / 61), pixel(b, i % 61, i / 61)) << scale;
+  }
+}
+
 TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {
   const EdfGeometry geometry(100, 100);
   const auto equalized = [&](const PackedDib& image, const PackedDib& last) {

@@ -126,7 +126,8 @@ class CEdfAlignPage : public ui::SheetPage {
       modes_->addButton(button, choices->count());
       choices->addWidget(button);
     }
-    modes_->button(read_setting("EdfAlign", "AutoAlign", 0, 0, choices->count() - 1))->setChecked(true);
+    constexpr int kUsual = static_cast<int>(EdfAlign::ShiftScale);  // it leaves a stack that is in register alone
+    modes_->button(read_setting("EdfAlign", "AutoAlign", kUsual, 0, choices->count() - 1))->setChecked(true);
     angle_ = add<QSlider>("angle", Qt::Horizontal);
     angle_->setRange(1, 2 * kOneDegree - 1);
     const int stored = read_setting("EdfAlign", "MaxAngleP", kOneDegree, INT_MIN, INT_MAX);

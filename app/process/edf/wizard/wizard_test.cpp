@@ -37,7 +37,7 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
   const auto through = [](QDialog& wizard) { press(wizard, {"next", "next", "finish"}); };
   EdfCommand command = ask(through);
   EXPECT_EQ(command.method, EdfMethod::Sharpest);
-  EXPECT_EQ(command.align, EdfAlign::None);
+  EXPECT_EQ(command.align, EdfAlign::ShiftScale);
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 93));
 
   // What was chosen on the way to another method counts for nothing.

@@ -1,0 +1,84 @@
+// The kinds of shapes, of their labels and of the columns that tell of them. All these values are stored.
+#pragma once
+#include <cstdint>
+
+namespace measure {
+
+// What GetKind gives. A record's type is the kind of its class's first sub-kind: lines and ellipses are stored as
+// rectangles, arcs as circles.
+enum ShapeKind : int {
+  kKindNone = -1,  // a stored sub-kind that nobody makes
+  kKindPoint = 0,
+  kKindAngle = 1,
+  kKindLine = 2,
+  kKindRectangle = 3,
+  kKindEllipse = 5,
+  kKindPolygon = 6,
+  kKindText = 7,
+  kKindParallel = 8,
+  kKindPerpendicular = 9,
+  kKindCircle = 10,
+  kKindArc = 11,
+  kKindAnnulus = 12,
+  kKindTwoCircles = 13,
+  kKindTwoParallels = 14,
+  kKindScalebar = 15,
+  kKindFreehand = 16,
+  kKindPolyline = 17,
+  kKindArrow = 18
+};
+
+// Sub-kinds of the classes that have some.
+enum AngleSubKind { AngleThreePoints, AngleFourPoints };
+enum RectSubKind {
+  RectRectangle = 0,
+  RectEllipse = 2,
+  RectLine = 3,
+  RectVerticalLine = 4,
+  RectHorizontalLine = 5,
+  RectArrow = 6,
+  RectLine3P = 7
+};
+enum Line2SubKind { Line2Parallel, Line2Perpendicular, Line2Foot, Line2TwoParallels };
+enum CircleSubKind {
+  CircleCenterRadius,      // centre, rim
+  CircleTwoPoints,         // ends of a diameter
+  CircleThreePoints,       // on the rim
+  CircleArc,               // one end, between, other end
+  CircleAnnulus,           // centre, first rim, second rim
+  TwoCirclesCenterRadius,  // centre and rim of each
+  TwoCirclesThreePoints    // three points on each rim
+};
+
+enum LabelKind : uint8_t {
+  kLabelNone,
+  kLabelCoordinates,
+  kLabelLength,
+  kLabelPerimeter,
+  kLabelDistance,
+  kLabelAxes,
+  kLabelRadius,
+  kLabelDiameter,
+  kLabelAngle,
+  kLabelArea,
+  kLabelWidthHeight,
+  kLabelName,  // alone
+};
+
+// Of the measurement list, of reports and of printed tables.
+enum ColumnType : int {
+  kColumnIndex,
+  kColumnName,
+  kColumnPosition,
+  kColumnDiameter,
+  kColumnArea,
+  kColumnLength,
+  kColumnAngle,
+  kColumnStart,
+  kColumnEnd,
+  kColumnDistance,
+  kColumnWidth,
+  kColumnHeight,
+};
+
+}  // namespace measure

@@ -1,0 +1,18 @@
+// The Curve command: tone curves for all colours and for each, with preview. Apply records the picture and goes on
+// from the one before the command; Cancel returns to the last Apply.
+#pragma once
+#include "app/process/adjust/preview_dialog.h"
+
+class CCurve3Ctrl;
+class QLayout;
+
+class CCurve3Dlg : public PreviewDialog {
+ public:
+  CCurve3Dlg(QWidget* parent, ImageEdit&);
+  QString undo_name() const override;
+
+ private:
+  QLayout* make_choices(bool colour);
+
+  CCurve3Ctrl* curves_;
+};

@@ -1,0 +1,293 @@
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QTest>
+#include <numeric>
+#include <random>
+
+#include "app/base/app_state.h"
+#include "app/process/adjust/curve_control.h"
+#include "app/process/adjust/curve_tracer.h"
+#include "app/process/adjust/gradient_strip.h"
+#include "app/process/adjust/level_graph.h"
+#include "app/process/adjust/module.h"
+#include "app/process/adjust/relief.h"
+#include "app/process/commands/testing.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/testing.h"
+
+using testing::ElementsAre;
+using testing_dib::bytes_of;
+using testing_dib::Colour;
+using testing_dib::random_image;
+
+namespace {
+
+struct GraphDialogs : CommandTest {
+  GraphDialogs() : CommandTest(adjust_module()) {}
+
+  template <class F>
+  static std::vector<uint8_t> bytes_after(PackedDib image, F change) {
+    change(image);
+    return bytes_of(image);
+  }
+  static bool shows(CScopeView& view, const std::vector<uint8_t>& bytes) {
+    return QTest::qWaitFor([&] { return bytes_of(view.image()) == bytes; }, 20000);
+  }
+  ui::Answers answers;
+};
+
+void click(ui::Dialog& dialog, const char* button) {
+  ui::control<QAbstractButton>(dialog, button)->click();
+}
+void type(ui::Dialog& dialog, const char* name, const char* text) {
+  QTest::keyClick(ui::control(dialog, name), Qt::Key_A, Qt::ControlModifier);
+  QTest::keyClicks(ui::control(dialog, name), text);
+}
+void drag(QWidget* widget, QPoint from, QPoint to) {
+  QTest::mousePress(widget, Qt::LeftButton, {}, from);
+  QMouseEvent move(QEvent::MouseMove, to, widget->mapToGlobal(to), Qt::NoButton, Qt::LeftButton, {});
+  QApplication::sendEvent(widget, &move);
+  QTest::mouseRelease(widget, Qt::LeftButton, {}, to);
+}
+CurveTable table(std::vector<Point32> points) {
+  return BuildTable(points);
+}
+const CurveTable kIdentity = [] {
+  CurveTable levels;
+  std::iota(levels.begin(), levels.end(), 0);
+  return levels;
+}();
+
+}  // namespace
+
+TEST(CurveTable, runs_smoothly_through_its_points) {
+  EXPECT_EQ(table({{0, 0}, {255, 255}}), kIdentity);
+  EXPECT_EQ(table({{0, 0}, {70, 70}, {200, 200}, {255, 255}}), kIdentity);
+  const struct {
+    std::vector<Point32> points, expected;
+    bool rises;
+  } cases[] = {
+      {{{0, 0}, {128, 180}, {255, 255}},
+       {{32, 55}, {64, 103}, {96, 145}, {128, 180}, {160, 209}, {192, 231}, {224, 246}},
+       true},
+      {{{40, 10}, {200, 240}}, {{0, 10}, {40, 10}, {120, 125}, {200, 240}, {255, 240}}, true},
+      {{{0, 0}, {20, 200}, {60, 40}, {255, 255}}, {{20, 200}, {40, 71}, {60, 40}}, false},
+  };
+  for (const auto& c : cases) {
+    const CurveTable found = table(c.points);
+    for (const Point32 p : c.expected) EXPECT_NEAR(found[static_cast<size_t>(p.x)], p.y, 1) << p.x;
+    EXPECT_EQ(std::ranges::is_sorted(found), c.rises);
+  }
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {  // wild ones overshoot and turn back
+    std::vector<Point32> points;
+    for (int x = -2; x < 258; x += 5 + static_cast<int>(random() % 90))
+      points.push_back({x, static_cast<int>(random() % 260) - 4});
+    EXPECT_THAT(table(points), testing::Each(testing::AllOf(testing::Ge(0), testing::Le(255))));
+  }
+}
+
+TEST(CurveControl, points_come_and_go_and_each_mode_keeps_its_curves) {
+  CCurve3Ctrl curves;
+  curves.set_channel(kChannelGreen);
+  const auto green = [&] { return curves.PrepareTables()[kChannelGreen]; };
+  drag(&curves, {102, 155}, {128, 75});
+  const CurveTable bent = table({{0, 0}, {128, 180}, {255, 255}});
+  EXPECT_EQ(curves.PrepareTables(), (DibCurves{kIdentity, kIdentity, bent, kIdentity}));
+  drag(&curves, {131, 200}, {50, 50});  // below the point: neither a new one nor that one
+  EXPECT_EQ(green(), bent);
+
+  curves.set_mode(CCurve3Ctrl::Mode::Freehand);
+  drag(&curves, {12, 200}, {20, 100});
+  CurveTable drawn = kIdentity;
+  for (size_t x = 10; x < 20; ++x) drawn[x] = 55 + 10 * (static_cast<int>(x) - 10);
+  EXPECT_EQ(green(), drawn);
+  drag(&curves, {1, 259}, {900, -50});
+  EXPECT_THAT(green(), testing::Each(testing::AllOf(testing::Ge(0), testing::Le(255))));
+  curves.reset();
+  EXPECT_EQ(green(), kIdentity);
+
+  curves.set_mode(CCurve3Ctrl::Mode::Points);
+  EXPECT_EQ(green(), bent);
+  drag(&curves, {130, 75}, {247, 75});  // up to its neighbour
+  EXPECT_EQ(green(), kIdentity);
+  drag(&curves, {102, 100}, {100, 100});
+  QTest::mouseClick(&curves, Qt::RightButton, {}, {102, 100});
+  QTest::mouseClick(&curves, Qt::RightButton, {}, {2, 255});  // the last two stay
+  drag(&curves, {2, 255}, {250, 100});
+  EXPECT_EQ(green(), kIdentity);
+}
+
+TEST_F(GraphDialogs, curve_previews_from_the_start_and_cancel_returns_to_the_last_apply) {
+  const PackedDib original = random_image(37, 23, 24);
+  CScopeView& view = open(original);
+  const auto through = [&](Point32 p) {
+    const DibCurves curves{table({{0, 0}, p, {255, 255}}), kIdentity, kIdentity, kIdentity};
+    return bytes_after(original, [&](PackedDib& image) { dib_apply_curves(image, curves); });
+  };
+  run(view, Cmd::Curve, [&](ui::Dialog& dialog) {
+    drag(ui::control(dialog, "curves"), {102, 155}, {128, 75});
+    click(dialog, "apply");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(view).size() == 2; }, 20000));
+    drag(ui::control(dialog, "curves"), {130, 75}, {128, 200});
+    EXPECT_TRUE(shows(view, through({128, 55})));
+    dialog.reject();
+  });
+  EXPECT_EQ(bytes_of(view.image()), through({128, 180}));
+  EXPECT_THAT(names(view), ElementsAre("Open", "Curve"));
+  EXPECT_TRUE(view.image_modified());
+}
+
+TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
+  const auto marker = [](ui::Dialog& dialog, int from, int to) {
+    auto* const graph = ui::control<LevelGraph>(dialog, "graph");
+    drag(graph, {qRound(graph->x_of(from)), 40}, {qRound(graph->x_of(to)), 40});
+  };
+  const auto range = [](int low, int high) {
+    return [=](PackedDib& image) mutable { dib_stretch_range(image, low, high); };
+  };
+  const struct {
+    Cmd command;
+    std::function<void(ui::Dialog&)> use;
+    std::function<void(PackedDib&)> expected;
+    const char* name;
+  } cases[] = {
+      {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "200"); }, range(100, 200),
+       "Range: 100 200"},
+      {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "20"); }, range(20, 100),
+       "Range: 20 100"},
+      {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "100"), click(d, "invert"); },
+       range(100, 101), "Range: 100 101"},
+      // Past the other marker, then the band against the end.
+      {Cmd::Range, [&](ui::Dialog& d) { marker(d, 255, 60), marker(d, 0, 160), marker(d, 100, 250); }, range(155, 255),
+       "Range: 155 255"},
+      {Cmd::Range, [](ui::Dialog& d) { click(d, "best_fit"); },
+       [](PackedDib& image) {
+         int low, high;
+         dib_auto_range(image, low, high);
+       },
+       "Range: "},
+      {Cmd::Binary, [](ui::Dialog&) {}, [](PackedDib& image) { dib_binarize(image, dib_median_threshold(image)); },
+       "Binary: "},
+      {Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", "30"), marker(d, 30, 77); },
+       [](PackedDib& image) { dib_binarize(image, 77); }, "Binary: 77"},
+      {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
+       [](PackedDib& image) { dib_rotate(image, -30, 0); }, "Rotate CCW: 30.00°"},
+      {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
+       [](PackedDib& image) { dib_resize(image, 20, 15, 2); }, "Image Scale: 20 × 15"},
+      {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
+       [](PackedDib& image) { dib_resize(image, 32, 50, 2); }, "Image Scale: 32 × 50"},
+  };
+  for (const int bits : {1, 4, 8, 24}) {
+    const PackedDib original = random_image(32, 24, bits);
+    CScopeView& view = open(original);
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.name << " at " << bits);
+      run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), QTest::qWait(1), dialog.reject(); });
+      EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+      EXPECT_EQ(view.history().current(), 0);
+      run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), click(dialog, "ok"); });
+      PackedDib expected = original;
+      c.expected(expected);
+      EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
+      EXPECT_EQ(testing_dib::colour_of(view.image(), 9, 9), testing_dib::colour_of(expected, 9, 9));
+      EXPECT_THAT(names(view), ElementsAre("Open", testing::StartsWith(c.name)));
+      undo(view);
+    }
+  }
+  EXPECT_THAT(answers.asked, ElementsAre());
+}
+
+TEST_F(GraphDialogs, the_window_closes_under_each_of_them) {
+  for (const Cmd command :
+       {Cmd::Curve, Cmd::Range, Cmd::Binary, Cmd::PseudoColor, Cmd::RotateArbitrary, Cmd::Scale, Cmd::SurfacePlot}) {
+    CScopeView& view = open(testing_dib::make_indexed(9, 9, 8, [](int x, int) { return x; }));
+    run(view, command, [&](ui::Dialog& dialog) {
+      if (command == Cmd::Range) type(dialog, "low", "100"), type(dialog, "high", "2");
+      delete view.frame()->parentWidget();
+    });
+  }
+}
+
+TEST_F(GraphDialogs, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
+  CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
+  write_setting("Brenlow/ImageScale", "Method", -3);
+  run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
+    EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
+    ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
+    for (const char* wrong : {"70000", "1", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
+    click(dialog, "reset");
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
+    type(dialog, "height", "10");
+    click(dialog, "ok");
+  });
+  EXPECT_EQ(answers.asked, QStringList(3, lintavo_string("ids_pd_invalidheight")));
+  EXPECT_EQ(view.picture_size(), QSize(13, 10));
+  EXPECT_DOUBLE_EQ(view.calibration(), 13e4);
+  EXPECT_EQ(settings_section("Brenlow/ImageScale").dword("Method"), 1u);
+  undo(view);
+  EXPECT_DOUBLE_EQ(view.calibration(), 1e6);
+
+  answers.asked.clear();  // nothing to do is no lack of memory
+  run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "100"), click(dialog, "ok"); });
+  run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) {
+    for (const char* angle : {"1e50", "720"}) type(dialog, "angle", angle), click(dialog, "ok");
+  });
+  EXPECT_EQ(view.history().current(), 0);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv")));
+}
+
+TEST_F(GraphDialogs, pseudo_colour_spreads_its_ramp_over_the_colours_in_use) {
+  const std::vector<ColorRef> ramp = CBrenlowGradient().BuildPalette(256);
+  EXPECT_EQ(ramp[51], make_color(222, 12, 255));
+  EXPECT_EQ(ramp[128], make_color(32, 220, 255));
+  EXPECT_EQ(ramp[192], make_color(103, 255, 48));
+  for (const auto& [bits, colours] : {std::pair(1, 2), {4, 16}, {8, 32}, {8, 256}}) {
+    PackedDib image = testing_dib::make_indexed(2, 1, bits, [last = colours - 1](int x, int) { return x * last; });
+    image.set_colours(colours);
+    CScopeView& view = open(image);
+    run(view, Cmd::PseudoColor, [](ui::Dialog& dialog) { dialog.accept(); });
+    EXPECT_EQ(testing_dib::colour_of(view.image(), 0, 0), (Colour{255, 0, 0}));
+    EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0), (Colour{255, 128, 64}));
+    EXPECT_EQ(state(view, Cmd::PseudoColor), State::Disabled);
+  }
+}
+
+TEST(Relief, has_the_heights_of_the_pixels_and_keeps_a_star) {
+  const auto grey = [](int x, int y) { return 100 * y + x; };
+  EXPECT_THAT(Relief(testing_dib::make_indexed(3, 3, 8, grey)).heights, ElementsAre(0, 1, 100, 101));
+  EXPECT_THAT(Relief(testing_dib::make_indexed(2, 2, 1, [](int x, int) { return x; })).heights,
+              ElementsAre(0, 1, 0, 1));
+  EXPECT_THAT(Relief(random_image(1, 9, 24)).heights, ElementsAre());
+  const Relief sky(testing_dib::make24(1500, 700, [](int x, int y) {
+    return x == 1499 && y == 333 ? Colour{107, 107, 107} : Colour{};
+  }));
+  EXPECT_LT(sky.heights.size(), 300000u);
+  EXPECT_EQ(std::ranges::count(sky.heights, 107), 1);
+}
+
+TEST(Relief, is_whole_and_what_stands_in_front_covers_the_rest_from_every_side) {
+  // A pillar on flat ground, which reaches up to the middle of the picture.
+  const Relief pillar(
+      testing_dib::make_indexed(40, 40, 1, [](int x, int y) { return std::abs(x - 20) < 5 && std::abs(y - 20) < 5; }));
+  const ColorRef colours[] = {make_color(255, 0, 0), make_color(0, 255, 0)};
+  for (const double turn : {-303.3, 0.0, 90.0, 140.0, 225.0}) {
+    SCOPED_TRACE(turn);
+    const QImage picture = draw_relief(pillar, {.y_rotation = turn}, colours, {201, 200});
+    EXPECT_EQ(picture.pixel(100, 100), qRgb(0, 255, 0));
+    EXPECT_EQ(picture.pixel(0, 0), 0u);
+    int holes = 0;
+    for (int y = 100; y < 140; ++y) {
+      for (int x = 80; x < 120; ++x) holes += qAlpha(picture.pixel(x, y)) < 255;
+    }
+    EXPECT_EQ(holes, 0);
+  }
+  EXPECT_EQ(draw_relief(pillar, {.x_rotation = 90}, colours, {200, 200}).pixel(60, 100), qRgb(255, 0, 0));
+  EXPECT_FALSE(draw_relief(pillar, {.x_rotation = 0, .scale = 10, .offset = 5}, colours, {3, 2}).isNull());
+  EXPECT_FALSE(draw_relief(Relief(random_image(1, 1, 24)), {}, colours, {3, 2}).isNull());
+}

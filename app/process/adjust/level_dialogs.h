@@ -1,0 +1,52 @@
+// Levels that are dragged on the histogram, typed or found automatically, with preview: the Range and Binary commands.
+#pragma once
+#include <vector>
+
+#include "app/process/adjust/preview_dialog.h"
+
+class LevelGraph;
+class QHBoxLayout;
+class QSpinBox;
+
+// A box for each level and a line of buttons above the graph, which holds the levels (RangeData, ThresholdData).
+class LevelDialog : public PreviewDialog {
+ public:
+  ~LevelDialog() override;
+  void accept() override;
+
+ protected:
+  LevelDialog(QWidget* parent, ImageEdit&, std::initializer_list<const char*> boxes);
+  void add_button(const char* name, const std::function<void()>& run);
+  const std::vector<int>& levels() const;
+  void set_levels(const std::vector<int>&);  // in the graph, the boxes and the picture
+  std::vector<int> typed_in_order() const;
+  virtual LivePreview::Change change() const = 0;  // of levels()
+
+ private:
+  void showEvent(QShowEvent*) override;
+  std::vector<int> typed() const;
+
+  LevelGraph* graph_;
+  std::vector<QSpinBox*> boxes_;
+  QHBoxLayout* line_;
+};
+
+// Stretches the levels between two markers over the full range.
+class CRangeDlg : public LevelDialog {
+ public:
+  CRangeDlg(QWidget* parent, ImageEdit&);
+  QString undo_name() const override;
+
+ private:
+  LivePreview::Change change() const override;
+};
+
+// Black and white at a threshold; opens on the automatic one.
+class CThresholdDlg : public LevelDialog {
+ public:
+  CThresholdDlg(QWidget* parent, ImageEdit&);
+  QString undo_name() const override;
+
+ private:
+  LivePreview::Change change() const override;
+};

@@ -1,0 +1,9 @@
+// The Pseudo Color command: a ramp of colours in place of a grey image's table, with preview.
+#pragma once
+#include "app/process/adjust/preview_dialog.h"
+
+class CPseudoColorDlg : public PreviewDialog {
+ public:
+  CPseudoColorDlg(QWidget* parent, ImageEdit&);
+  QString undo_name() const override;
+};

@@ -1,0 +1,83 @@
+// Lays up to eight grey images over each other, each in the colour of its dye. Modeless; deletes itself when closed.
+#pragma once
+#include <QPointer>
+#include <array>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "app/process/composite/composite.h"
+#include "app/process/composite/result_window.h"
+#include "ui/form.h"
+
+class CExtraColorButton;
+class QComboBox;
+class QListWidget;
+class QRadioButton;
+class QSlider;
+
+// 8-bit grey or 24 bits, in an image window or a frame series.
+bool is_composite_source(const CScopeView&);
+
+class CDialogColorComposite : public ui::Dialog {
+ public:
+  // ShowFor: offers the images of this view's size as they are now. Their windows can't be closed meanwhile.
+  CDialogColorComposite(QWidget* main_frame, const CScopeView&);
+  void done(int result) override;
+
+ protected:
+  bool eventFilter(QObject*, QEvent*) override;
+
+ private:
+  static constexpr int kMostChannels = 8;
+
+  struct CompositeSource {
+    QPointer<CScopeView> view;
+    QString name;
+    PackedDib image;
+    std::optional<CompositeChannel> channel;  // while it is in the composite
+    bool visible = true;
+  };
+  struct ToneSlider {
+    int CompositeTone::*field;
+    QSlider* slider;
+    QLabel* value;
+  };
+
+  QPushButton* add_button(const QString& name, std::function<void()> clicked);
+  QLayout* make_lists();
+  QWidget* make_shift_pad();
+  QWidget* make_tone_sliders();
+
+  void fill_lists(int source_row, int channel_row);
+  void update_controls();
+  CompositeSource* source_in_row(int channel_row);  // null: no such row
+  int selected_row() const;                         // -1: none
+  CompositeSource* selected_source();
+  CompositeAdjustment* adjusted();  // what the Adjust controls act on; null: nothing
+  std::vector<CompositeChannel> visible_channels() const;
+  PackedDib Render(const std::vector<CompositeChannel>&, const CompositeAdjustment& whole);  // tells of a failure
+  void changed();
+
+  std::optional<ColorRef> choose_colour(const CompositeSource&);
+  void on_add();
+  void on_delete();
+  void on_set_colour();
+  void on_background();
+  void on_best_fit();
+  void on_new();
+
+  const QSize size_;
+  std::vector<CompositeSource> sources_;  // the lists' entries carry places in here
+  CompositeAdjustment whole_;
+  CompositeResult result_;
+
+  QComboBox *source_, *background_;
+  QListWidget* channels_;
+  std::array<CExtraColorButton*, kMostChannels> swatches_;
+  QPushButton *add_, *delete_, *set_colour_, *new_;
+  QRadioButton *all_, *selected_;
+  QWidget *shift_pad_, *tone_sliders_;
+  QLabel *shift_x_, *shift_y_;
+  std::vector<ToneSlider> tones_;
+};

@@ -1,0 +1,39 @@
+// Edits the user's dye list. Every change of the list is written at once.
+#pragma once
+#include "app/process/composite/dye_file.h"
+#include "ui/ask.h"
+#include "ui/form.h"
+
+class CExtraColorButton;
+class CGradient;
+class QComboBox;
+class QSpinBox;
+
+class CDialogDyeList : public ui::Dialog {
+ public:
+  explicit CDialogDyeList(QWidget* parent);
+  void accept() override;
+
+ private:
+  void LoadDyes(DyeList);
+  void select(int place);  // the list as it is now, and this dye as it was saved
+  void show_edited();
+  void edit_colour(ColorRef);
+  bool modified() const;
+  void store();
+  bool settle(ui::Ask);  // asks about unsaved edits; false: cancelled
+  void on_choice(int place);
+  void on_new();
+  void on_delete();
+  void on_reload();
+
+  DyeList list_;
+  int place_ = -1;  // of the dye that is shown
+  DyeRecord edited_;
+  QComboBox* name_;
+  QSpinBox *excitation_, *emission_;
+  CGradient* hues_;
+  CExtraColorButton* colour_;
+  QLabel* colour_text_;
+  QPushButton *delete_, *save_, *reset_;
+};

@@ -1,0 +1,26 @@
+// Objects by colours that the user picks in the image, each with a tolerance around it.
+#pragma once
+#include "app/process/count/tool_dlg.h"
+
+class QAbstractButton;
+class QComboBox;
+class QSpinBox;
+
+class CCountColorCubeDlg final : public CountToolDlg {
+ public:
+  CCountColorCubeDlg(CScopeView&, const Count&, bool again);
+
+  void hover(std::optional<Point32>) override;  // ShowRgb
+  bool pick(Point32) override;                  // cube_pick holds while the dialog is open
+  void accept() override;
+  void reject() override;  // the colours picked here are forgotten
+
+ private:
+  void RefreshPreview() override;
+  void step(CubeAction, std::array<int, 3> rgb = {});
+  std::array<int, 3> colour_at(Point32) const;
+
+  QAbstractButton* adds_;
+  QComboBox* average_;  // its index is the radius, cube_average
+  std::array<QSpinBox*, 3> tolerances_;
+};

@@ -1,0 +1,48 @@
+// What the user has chosen for a count, whichever tool finds the objects.
+#pragma once
+#include <QString>
+
+#include "app/process/cvtools/count_engine.h"
+
+class CScopeView;
+
+// The values of both are stored.
+enum class CountLabelMode { Inverted, Coloured, None };
+enum class CountLabelType { Number, Area, Perimeter };
+
+constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;  // the automatic ones
+
+// Of the area or the perimeter: area_filter, area_min_text, perimeter_filter ...
+struct CountLimits {
+  bool filter = false;
+  double min = 0, max = kCountNoLimit;  // in pixels, in either order
+  QString min_text, max_text;           // as typed, in the unit of that time
+};
+
+struct CountDisplayOptions {
+  CountLabelMode label_mode = CountLabelMode::Inverted;
+  CountLabelType label_type = CountLabelType::Number;
+  ColorRef label_color = kCountObjectColour;
+  CountLimits area, perimeter;
+};
+
+struct CountSetup {
+  ColorRef outline_color = kCountObjectColour;
+  CountDraw draw_style = CountDraw::Filled;
+  bool with_holes = false;
+  CountFit shape_fit = CountFit::Contour;
+  CountDisplayOptions display;
+
+  CountOptions options() const;  // without ranges and mark colour
+};
+
+// Section "CountOptions". The limits themselves are not kept.
+CountSetup load_count_setup();
+void save_count_setup(const CountSetup&);
+ColorRef read_colour_setting(const char* section, const char* name, ColorRef otherwise);
+
+// Pixels per metre: the window's, else those of its image. 0: none.
+double count_calibration(const CScopeView&);
+// The length of a pixel in the current unit; 1 where lengths are in pixels.
+double count_scale(double calibration);
+bool counts_in_units(double calibration);

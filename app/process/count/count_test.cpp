@@ -1,0 +1,277 @@
+// Counting from the menu to the list, in real windows.
+#include <gmock/gmock.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QTest>
+#include <QToolButton>
+
+#include "app/base/app_state.h"
+#include "app/base/units.h"
+#include "app/process/commands/testing.h"
+#include "app/process/count/count_part.h"
+#include "app/process/count/module.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/render.h"
+#include "ui/row_list.h"
+#include "ui/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+using ui::control;
+
+// From the top left: a small dark red square, and a large dark blue one, on white.
+constexpr QRect kSmall(10, 10, 11, 11), kLarge(60, 20, 41, 41);
+PackedDib squares() {
+  return testing_dib::make24(120, 80, [](int x, int y) {
+    testing_dib::Colour c{255, 255, 255};
+    if (kSmall.contains(x, 79 - y)) c.r = 100, c.g = c.b = 0;
+    if (kLarge.contains(x, 79 - y)) c.b = 100, c.g = c.r = 0;
+    return c;
+  });
+}
+
+QImage pixels(const CScopeView& view) {
+  return ui::to_qimage(view.image()).copy();
+}
+
+struct Counting : CommandTest {
+  Counting() : CommandTest(count_module()) {
+    load_unit_file({});
+    g_current_unit = 0;
+    save_count_setup({});
+  }
+
+  CScopeView& source(double calibration = 0) {
+    return *shell.open_image({.image = squares(), .calibration = calibration, .zoom = {1, 1}, .path = "picture"});
+  }
+  // The window that has the result afterwards.
+  CScopeView& count(
+      CScopeView& view, const std::function<void(ui::Dialog&)>& choose = [](ui::Dialog&) {}) {
+    run(view, Cmd::CountOtsuDark, [&](ui::Dialog& dialog) {
+      choose(dialog);
+      EXPECT_TRUE(dialog.ok_button()->isEnabled());
+      dialog.accept();
+    });
+    return *shell.active_view();
+  }
+  template <class D>
+  static D* shown(CScopeView& view) {
+    for (QDialog* dialog : view.findChildren<QDialog*>()) {
+      if (auto* const found = dynamic_cast<D*>(dialog); found && found->isVisible()) return found;
+    }
+    return nullptr;
+  }
+  ui::RowList& list(CScopeView& view) {
+    if (!shown<CCountResultDlg>(view)) run(view, Cmd::CountResult);
+    return *control<ui::RowList>(*shown<CCountResultDlg>(view), "list");
+  }
+  std::vector<std::string> column(CScopeView& view, int index) {
+    std::vector<std::string> cells;
+    for (int row = 0; row < list(view).row_count(); ++row) cells.push_back(list(view).cell(row, index).toStdString());
+    return cells;
+  }
+  int objects(CScopeView& view) { return static_cast<CountResultTable*>(list(view).model())->objects(); }
+
+  static void mouse(CScopeView& view, QEvent::Type type, QPoint pixel, bool held = true) {
+    const QPointF at = view.GetImageRect().topLeft() + pixel;
+    QMouseEvent event(type, at, at, type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton,
+                      held ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(view.viewport(), &event);
+  }
+  static void drag(CScopeView& view, QPoint from, QPoint to) {
+    mouse(view, QEvent::MouseButtonPress, from);
+    mouse(view, QEvent::MouseMove, to);
+    mouse(view, QEvent::MouseButtonRelease, to, false);
+  }
+  static bool highlighted(CScopeView& view, const QRect& square) {
+    const QPoint at = view.GetImageRect().topLeft() + square.topLeft() + QPoint(1, 1);
+    return view.viewport()->grab().toImage().pixel(at) == qRgb(1, 255, 1);
+  }
+};
+
+TEST_F(Counting, OpensAWindowThatKeepsItsTool) {
+  CScopeView& from = source();
+  const QImage before = pixels(from);
+  CScopeView& result = count(from);
+  ASSERT_NE(&result, &from);
+  EXPECT_EQ(pixels(from), before);
+  EXPECT_TRUE(from.may_edit());
+  EXPECT_FALSE(result.may_edit());
+  EXPECT_THAT(names(result), ElementsAre("Object Count"));
+  EXPECT_EQ(pixels(result).pixel(kLarge.topLeft()), qRgb(255, 0, 0));
+  EXPECT_EQ(state(result, Cmd::CountOtsuDark), State::Enabled);
+  EXPECT_EQ(state(result, Cmd::CountOtsuBright), State::Disabled);
+  EXPECT_EQ(state(from, Cmd::CountResult), State::Disabled);
+  EXPECT_EQ(state(open(PackedDib::create(9, 9, 8)), Cmd::CountWatershed), State::Disabled);
+}
+
+TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
+  CScopeView& view = count(source());
+  EXPECT_EQ(objects(view), 2);
+  count(view, [](ui::Dialog& dialog) {
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
+    control<QCheckBox>(dialog, "area")->setChecked(true);
+    control<QLineEdit>(dialog, "area_min")->setText("100");
+  });
+  EXPECT_EQ(objects(view), 1);
+  run(view, Cmd::SplitObjects);
+  EXPECT_EQ(state(view, Cmd::SplitObjects), State::Checked);
+  const QImage whole = pixels(view);
+  drag(view, {80, 30}, {80, 30});  // a click
+  EXPECT_EQ(names(view).size(), 1u);
+  drag(view, {50, 30}, {110, 30});
+  const QImage cut = pixels(view);
+  EXPECT_EQ(cut.pixel(55, 30), qRgb(255, 0, 0));
+  drag(view, {80, 10}, {80, 70});
+  EXPECT_EQ(objects(view), 4);
+  undo(view);
+  EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(2, cut));
+  undo(view);
+  EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(1, whole));
+  view.undo_to(2);
+  view.undo_remove({2});
+  EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(2, cut));
+  view.undo_remove({1});
+  EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(1, whole));
+  view.set_mode(nullptr);  // the hand
+  EXPECT_EQ(state(view, Cmd::SplitObjects), State::Enabled);
+}
+
+TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
+  set_current_unit(3);  // millimetres, of ten pixels each
+  ui::Answers answers;
+  CScopeView& view = count(source(10000), [&](ui::Dialog& dialog) {
+    EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (mm²)");
+    control<QComboBox>(dialog, "label_type")->setCurrentIndex(static_cast<int>(CountLabelType::Area));
+    control<QCheckBox>(dialog, "area")->setChecked(true);
+    control<QLineEdit>(dialog, "area_min")->setText("2 mm");
+    dialog.accept();
+    EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv")));
+    control<QLineEdit>(dialog, "area_min")->setText(" 2 ");  // the larger one: they change places
+    control<QLineEdit>(dialog, "area_max")->setText("0.5");
+  });
+  EXPECT_THAT(column(view, 2), ElementsAre("1.00"));
+  EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 6.40)"));
+  const QImage labelled = pixels(view);
+  set_current_unit(0);
+  EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
+  EXPECT_NE(pixels(view), labelled);
+  set_current_unit(3);
+  EXPECT_EQ(pixels(view), labelled);
+  view.set_calibration(5000);
+  EXPECT_THAT(column(view, 2), ElementsAre("4.00"));
+}
+
+TEST_F(Counting, SelectedRowsAreLabelled) {
+  CScopeView& view = count(source(), [](ui::Dialog& dialog) {
+    control<QComboBox>(dialog, "label_mode")->setCurrentIndex(static_cast<int>(CountLabelMode::None));
+  });
+  count(view, [](ui::Dialog& dialog) { control<QComboBox>(dialog, "style")->setCurrentIndex(0); });
+  const QImage plain = pixels(view);
+  list(view).set_current_row(column(view, 2)[0] == "1600.00" ? 0 : 1);
+  EXPECT_NE(pixels(view).copy(kLarge), plain.copy(kLarge));
+  EXPECT_EQ(pixels(view).copy(kSmall), plain.copy(kSmall));
+  EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));  // still the newer outline
+  list(view).set_current_row(2);                               // the averages
+  EXPECT_EQ(pixels(view), plain);
+}
+
+TEST_F(Counting, ListSortsAndExportsAsShown) {
+  CScopeView& view = count(source());
+  const auto click = [&](int section) {
+    QHeaderView* const header = list(view).header();
+    QTest::mouseClick(header->viewport(), Qt::LeftButton, {}, {header->sectionViewportPosition(section) + 20, 5});
+  };
+  click(2);
+  EXPECT_THAT(column(view, 2), ElementsAre("100.00", "1600.00", "850.00"));
+  click(2);
+  EXPECT_THAT(column(view, 1), ElementsAre("(80.00, 39.00)", "(15.00, 64.00)", ""));
+  const Sheet sheet = static_cast<CountResultTable*>(list(view).model())->sheet();
+  EXPECT_THAT(sheet.titles, ElementsAre("No.", "Position", "Area", "Perimeter"));
+  ASSERT_EQ(sheet.rows.size(), 2u);
+  EXPECT_EQ(sheet.rows[0].mid(2), QStringList({"1600.00", "160.00"}));
+  count(view, [](ui::Dialog& dialog) {
+    control<QComboBox>(dialog, "fit")->setCurrentIndex(static_cast<int>(CountFit::Circle));
+  });
+  EXPECT_THAT(column(view, 0), ElementsAre("2", "1", "Average"));
+  EXPECT_EQ(column(view, 2).back(), "17.68");
+  EXPECT_EQ(column(view, 4).back(), "100.00");
+  run(view, Cmd::CountResult);
+  EXPECT_FALSE(shown<CCountResultDlg>(view));
+}
+
+TEST_F(Counting, RangesAreHighlightedOnTheScreenAlone) {
+  CScopeView& from = source();
+  from.ReplaceImage(squares(), "earlier");
+  const QImage before = pixels(from);
+  const auto type = [](QDialog& dialog, const char* bound, const char* text) {
+    auto* const edit = control<QSpinBox>(dialog, bound);
+    edit->setFocus();
+    edit->selectAll();
+    QTest::keyClicks(edit, text);
+    QTest::keyClick(edit, Qt::Key_Return);
+    return std::pair(control<QSpinBox>(dialog, "lower")->value(), control<QSpinBox>(dialog, "upper")->value());
+  };
+  run(from, Cmd::CountRgbHistogram);
+  auto* dialog = shown<CountToolDlg>(from);
+  ASSERT_TRUE(dialog);
+  EXPECT_EQ(type(*dialog, "upper", "50"), std::pair(0, 50));  // of blue
+  EXPECT_EQ(type(*dialog, "lower", "300"), std::pair(50, 255));
+  EXPECT_EQ(type(*dialog, "upper", "150"), std::pair(50, 150));
+  EXPECT_TRUE(highlighted(from, kLarge));
+  EXPECT_FALSE(highlighted(from, kSmall));
+  EXPECT_EQ(pixels(from), before);
+  undo(from);
+  EXPECT_EQ(from.history().current(), 1);
+  EXPECT_EQ(state(from, Cmd::CountOtsuDark), State::Disabled);
+  dialog->accept();
+  EXPECT_FALSE(highlighted(from, kLarge));
+  CScopeView& view = *shell.active_view();
+  EXPECT_THAT(column(view, 2), ElementsAre("1600.00"));
+
+  // Cancel leaves the engine as it was, too: splitting measures anew.
+  run(view, Cmd::CountRgbHistogram);
+  dialog = shown<CountToolDlg>(view);
+  EXPECT_FALSE(dialog->ok_button()->isEnabled());
+  EXPECT_EQ(type(*dialog, "lower", "0"), std::pair(0, 150));
+  dialog->reject();
+  run(view, Cmd::SplitObjects);
+  EXPECT_EQ(objects(view), 1);
+
+  run(from, Cmd::CountHsvHistogram);
+  mouse(from, QEvent::MouseMove, kLarge.center(), false);
+  EXPECT_EQ(control<QLabel>(*shown<CountToolDlg>(from), "readout")->text(), "HSV: 171, 255, 100");
+}  // the windows close under their dialogs
+
+TEST_F(Counting, ClicksAddAndRemoveColours) {
+  CScopeView& from = source();
+  const auto click = [](CScopeView& view, const QRect& square) { drag(view, square.center(), square.center()); };
+  run(from, Cmd::CountColorCube);
+  auto* const dialog = shown<CountToolDlg>(from);
+  EXPECT_FALSE(dialog->ok_button()->isEnabled());
+  click(from, kSmall);
+  click(from, kLarge);
+  control<QToolButton>(*dialog, "remove")->click();
+  click(from, kLarge);
+  EXPECT_TRUE(highlighted(from, kSmall));
+  EXPECT_FALSE(highlighted(from, kLarge));
+  dialog->ok_button()->click();
+  CScopeView& view = *shell.active_view();
+  EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
+  for (const bool keep : {false, true}) {
+    run(view, Cmd::CountColorCube);
+    EXPECT_TRUE(highlighted(view, kSmall));
+    EXPECT_FALSE(highlighted(view, kLarge));
+    click(view, kLarge);
+    keep ? shown<CountToolDlg>(view)->accept() : shown<CountToolDlg>(view)->reject();
+    EXPECT_EQ(objects(view), keep ? 2 : 1);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,41 @@
+// How objects are drawn, fitted, labelled and filtered.
+#pragma once
+#include <optional>
+
+#include "app/process/count/count_setup.h"
+#include "ui/form.h"
+
+class QCheckBox;
+class QComboBox;
+class QGridLayout;
+class QLineEdit;
+namespace ui {
+class CColorButton;
+}
+
+class CCountOptionsDlg final : public ui::Dialog {
+ public:
+  // Without values it starts from the settings; with them OK waits for a change.
+  CCountOptionsDlg(QWidget* parent, double calibration, const std::optional<CountSetup>& values);
+  const CountSetup& setup() const { return setup_; }
+  void accept() override;  // stores the choices
+
+ private:
+  struct LimitRow {
+    QCheckBox* filter;
+    QLineEdit *min, *max;
+  };
+  LimitRow add_limits(QGridLayout*, const QString& name, const CountLimits&);
+  bool read_limits(const LimitRow&, double unit_per_pixel, CountLimits&);  // false: no number, the user was told
+  void update_controls();
+
+  const double calibration_;
+  CountSetup setup_;
+  QComboBox *fit_, *style_, *label_mode_, *label_type_;
+  ui::CColorButton *outline_colour_, *label_colour_;
+  QCheckBox* holes_;
+  LimitRow area_, perimeter_;
+};
+
+// Nothing: cancelled, or the parent has gone meanwhile.
+std::optional<CountSetup> ask_count_setup(QWidget* parent, double calibration, const std::optional<CountSetup>& values);

@@ -1,0 +1,38 @@
+// The counted objects as rows, with one of averages below two or more. Texts are made when they are asked for.
+#pragma once
+#include <QAbstractTableModel>
+#include <span>
+#include <vector>
+
+#include "app/base/sheet_writer.h"
+#include "app/process/cvtools/count_engine.h"
+
+// CMFCListCtrlSegmResult
+class CountResultTable final : public QAbstractTableModel {
+ public:
+  using QAbstractTableModel::QAbstractTableModel;
+
+  void set_results(std::vector<CountResult>, CountFit);  // in the order found, or its reverse: the direction stays
+  void set_scale(double unit_per_pixel);                 // also after a change of the decimals
+  int object_at(int row) const;                          // its number; 0 for the averages
+  int objects() const { return static_cast<int>(shown_.size()); }
+  Sheet sheet() const;  // in the present order, without the averages
+
+  int rowCount(const QModelIndex& parent = {}) const override;
+  int columnCount(const QModelIndex& parent = {}) const override;
+  QVariant data(const QModelIndex&, int role) const override;
+  QVariant headerData(int section, Qt::Orientation, int role) const override;
+  void sort(int column, Qt::SortOrder) override;
+
+ private:
+  enum Column { Number, Centre, Radius, Axes, Area, Perimeter };
+  std::span<const Column> columns() const;
+  const CountResult& record(int row) const;
+  QString text(const CountResult&, Column) const;
+
+  std::vector<CountResult> shown_;  // ascending
+  CountResult mean_;
+  CountFit fit_ = CountFit::Contour;
+  bool ascending_ = true;
+  double scale_ = 1;
+};

@@ -1,0 +1,56 @@
+// What the two modeless counting dialogs share: the user chooses colours while the window highlights their pixels.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "app/imagewin/display_copy.h"
+#include "app/process/count/count_setup.h"
+#include "ui/form.h"
+
+class QBoxLayout;
+namespace ui {
+class CColorButton;
+}
+
+// A count and what it was last run with.
+struct Count {
+  CountMode mode = CountMode::Watershed;
+  CountPtr context;
+  CountSetup setup;
+  CountOptions options;
+};
+
+// The highlight is only shown in place of the view's image, never written into it: whoever saves, prints or reads the
+// image meanwhile gets the plain one.
+class CountToolDlg : public ui::Dialog {
+ public:
+  const CountSetup& setup() const { return setup_; }
+  virtual CountOptions options() const;
+  // The mouse is over this pixel, counted from the top, or beside the image (CountPixelUnderCursor).
+  virtual void hover(std::optional<Point32>) = 0;
+  virtual bool pick(Point32) { return false; }  // a click on the image; true: taken
+  void accept() override;                       // stores the mark colour
+  void done(int result) override;               // the view shows its image again
+
+ protected:
+  // The count outlives the dialog's time on the screen. `again`: it has a result window already.
+  CountToolDlg(CScopeView&, const Count&, bool again, const char* section);
+  void add_common_controls(QBoxLayout* column);
+  virtual void RefreshPreview() = 0;
+  void show_preview();  // after the engine has written into preview_
+  void show_values(const char* key, std::optional<std::array<int, 3>>);
+
+  CScopeView& view_;
+  ipex_count* const context_;
+  const char* const section_;  // of the settings
+  PackedDib preview_;
+
+ private:
+  void ask_options();
+
+  CountSetup setup_;
+  const ColorRef first_mark_;
+  DisplayCopy display_;
+  QLabel* readout_ = nullptr;
+  ui::CColorButton* mark_colour_ = nullptr;
+};

@@ -1,0 +1,114 @@
+#include "app/process/filters/filter_page.h"
+
+#include <QCheckBox>
+#include <QGroupBox>
+#include <QRadioButton>
+#include <QScopedValueRollback>
+#include <QSpinBox>
+#include <algorithm>
+
+#include "app/base/app_state.h"
+#include "lintavo/lintavo.h"
+#include "platform/settings.h"
+
+namespace {
+
+template <class Layout>
+Layout* add_part(QBoxLayout* to) {
+  auto* const part = new QWidget;
+  to->addWidget(part);
+  auto* const inside = new Layout(part);
+  inside->setContentsMargins(0, 0, 0, 0);
+  return inside;
+}
+
+}  // namespace
+
+FilterPage::FilterPage(const char* undo_key) : undo_key_(undo_key), columns_(new QHBoxLayout(this)) {
+  setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
+}
+
+QString FilterPage::undo_name() const {
+  return lintavo_string(undo_key_);
+}
+
+void FilterPage::activated() {
+  write_setting(kCurrentPage.section, kCurrentPage.name, sheet()->current());
+  for (auto& [setting, value] : values_) {
+    const auto& [section, name, low, high, first, unstored] = *setting;
+    set_value(*setting, read_setting(section, name, first, low, high));
+    if (unstored) value.now = read_setting(section, name, *unstored, low, high);
+  }
+  values_changed();
+}
+
+bool FilterPage::leave() {
+  {
+    const platform::SettingsBatch batch;
+    for (auto& [setting, value] : values_) write_setting(setting->section, setting->name, value.now = value.read());
+  }
+  values_changed();
+  return true;
+}
+
+void FilterPage::changed() {
+  if (!showing_) FilterPage::leave();
+}
+
+void FilterPage::set_value(const FilterSetting& setting, int number) {
+  const QScopedValueRollback quiet(showing_, true);
+  Value& value = values_.at(&setting);
+  value.show(value.now = number);
+}
+
+QVBoxLayout* FilterPage::add_group(const char* name) {
+  auto* const box = add<QGroupBox>(name);
+  if (columns_->count() == 0) box->setMinimumWidth(22 * fontMetrics().averageCharWidth());  // alike on all pages
+  columns_->addWidget(box);
+  return new QVBoxLayout(box);
+}
+
+void FilterPage::keep_room(QBoxLayout* group) {
+  group->addStretch();
+  QWidget* const box = group->parentWidget();
+  box->setMinimumWidth(std::max(box->sizeHint().width(), 26 * box->fontMetrics().averageCharWidth()));
+  box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
+}
+
+FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const FilterSetting& setting,
+                                            std::initializer_list<const char*> names) {
+  auto* const column = add_part<QVBoxLayout>(to);
+  auto* const buttons = new QButtonGroup(this);
+  for (int id = 0; const char* name : names) {
+    auto* const button = add<QRadioButton>(name);
+    buttons->addButton(button, id++);
+    column->addWidget(button);
+  }
+  values_[&setting] = {[buttons] { return buttons->checkedId(); },
+                       [buttons](int id) { buttons->button(id)->setChecked(true); }};
+  connect(buttons, &QButtonGroup::idToggled, this, [this](int, bool on) {
+    if (on) changed();
+  });
+  return {column->parentWidget(), buttons};
+}
+
+QWidget* FilterPage::add_number(QBoxLayout* to, const FilterSetting& setting, const char* name) {
+  auto* const row = add_part<QHBoxLayout>(to);
+  auto* const box = add<QSpinBox>(name);
+  box->setRange(setting.low, setting.high);
+  box->setAlignment(Qt::AlignRight);
+  box->setMinimumWidth(fontMetrics().horizontalAdvance("000000000"));
+  row->addWidget(label(box), 1);
+  row->addWidget(box);
+  values_[&setting] = {[box] { return box->value(); }, [box](int number) { box->setValue(number); }};
+  connect(box, &QSpinBox::valueChanged, this, &FilterPage::changed);
+  return row->parentWidget();
+}
+
+QWidget* FilterPage::add_check(QBoxLayout* to, const FilterSetting& setting, const char* name) {
+  auto* const box = add<QCheckBox>(name);
+  to->addWidget(box);
+  values_[&setting] = {[box] { return static_cast<int>(box->isChecked()); }, [box](int on) { box->setChecked(on); }};
+  connect(box, &QCheckBox::toggled, this, &FilterPage::changed);
+  return box;
+}

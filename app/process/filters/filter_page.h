@@ -1,0 +1,70 @@
+// What the pages of the filter sheet share: values that live in the settings, and the controls that show them.
+#pragma once
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <functional>
+#include <initializer_list>
+#include <map>
+#include <optional>
+
+#include "app/process/filters/filter_job.h"
+#include "ui/page_sheet.h"
+
+struct FilterSetting {
+  const char *section, *name;
+  int low, high;
+  int first = 0;                     // what a page shows while nothing is stored
+  std::optional<int> unstored = {};  // what its sample takes meanwhile, if that is something else
+};
+inline constexpr FilterSetting kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 3};
+inline constexpr FilterSetting kPasses{"Brenlow/Share_Data", "Passes", 1, 10, 1};
+inline constexpr FilterSetting kStrength{"Brenlow/Share_Data", "Strength", 1, 10, 1, 10};
+
+class FilterPage : public ui::SheetPage {
+ public:
+  virtual Filter filter() const = 0;           // with the page's values
+  virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
+  QString undo_name() const;
+
+  void activated() override;  // OnSetActive: loads
+  bool leave() override;      // OnKillActive: stores
+
+ protected:
+  explicit FilterPage(const char* undo_key);
+
+  // The page is a row of columns, each a titled group.
+  QVBoxLayout* add_group(const char* name);
+
+  // Controls for a setting. Each stands in a widget of its own, which the page may hide.
+  struct Choices {
+    QWidget* all;
+    QButtonGroup* buttons;  // their ids are the values
+  };
+  Choices add_choices(QBoxLayout* to, const FilterSetting&, std::initializer_list<const char*> names);
+  QWidget* add_number(QBoxLayout* to, const FilterSetting&, const char* name);
+  QWidget* add_check(QBoxLayout* to, const FilterSetting&, const char* name);
+
+  template <class T = int>
+  T value(const FilterSetting& setting) const {
+    return static_cast<T>(values_.at(&setting).now);
+  }
+  void set_value(const FilterSetting&, int);
+
+  // After the texts were set: keeps room for whatever the page may show, so that nothing jumps.
+  static void keep_room(QBoxLayout* group);
+
+  virtual void values_changed() = 0;  // after loading and after each change: show what belongs to the values
+
+ private:
+  struct Value {
+    std::function<int()> read;
+    std::function<void(int)> show;
+    int now = 0;
+  };
+  void changed();
+
+  const char* undo_key_;
+  QHBoxLayout* columns_;
+  std::map<const FilterSetting*, Value> values_;
+  bool showing_ = false;  // the controls change, but not by the user
+};

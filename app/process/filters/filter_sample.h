@@ -1,0 +1,22 @@
+// A small part of the picture, pixel for pixel, as a filter would leave it. Dragging shows other parts.
+#pragma once
+#include <QWidget>
+
+#include "app/process/filters/filter_job.h"
+
+class FilterSample : public QWidget {
+ public:
+  explicit FilterSample(QWidget* parent);
+  void set_image(const PackedDib&);
+  void set_filter(Filter);
+  void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside
+
+ private:
+  void paintEvent(QPaintEvent*) override;
+  void mousePressEvent(QMouseEvent*) override;
+  void mouseMoveEvent(QMouseEvent*) override;
+
+  PackedDib image_;
+  Filter filter_;
+  QPoint offset_, held_;  // held_: the picture's pixel under the mouse
+};

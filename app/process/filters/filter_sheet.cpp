@@ -1,0 +1,100 @@
+#include "app/process/filters/filter_sheet.h"
+
+#include <QPointer>
+#include <QPushButton>
+
+#include "app/base/app_state.h"
+#include "app/bitmap/engine.h"
+#include "app/process/adjust/choice_dialog.h"
+#include "app/process/commands/image_command.h"
+#include "app/process/commands/live_preview.h"
+#include "app/process/filters/kernel_page.h"
+#include "app/process/filters/sample_pages.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+
+namespace {
+
+// g_filter_sheet is a page's sheet(). Its parent is the main window: an image window that closes would take it away
+// under a run or the kernel editor.
+class CFilterSheet : public ui::PageSheet {
+ public:
+  explicit CFilterSheet(CScopeView& view)
+      : PageSheet(lintavo_string("ids_pd_filters"), Tabs, view.window()), view_(&view) {
+    if (!view.image_modified()) saved_ = view.image();
+    add("ids_filter_enhance", new CEnhancePage);
+    add("ids_filter_edge", new CEdgePage);
+    add("ids_filter_morp", new CMorPage);
+    add("ids_filter_kern", new CKerPage);
+    // Apply is always on, and is for the page in front alone.
+    QPushButton* const apply = add_apply();
+    apply->disconnect(this);
+    apply->setEnabled(true);
+    connect(apply, &QPushButton::clicked, this, &CFilterSheet::ApplyCurrentPage);
+    undo_ = add_button("undo", lintavo_string("ids_pd_undo"));
+    connect(undo_, &QPushButton::clicked, this, &CFilterSheet::undo);
+    connect(&view, &QObject::destroyed, this, &QDialog::reject);
+    follow_picture();
+    show_page(read_setting(kCurrentPage.section, kCurrentPage.name, 0, kCurrentPage.low, kCurrentPage.high));
+  }
+
+  void accept() override {
+    if (ApplyCurrentPage()) QDialog::accept();
+  }
+  void done(int result) override {
+    front().leave();
+    PageSheet::done(result);
+  }
+
+ private:
+  FilterPage& filter_page(int index) const { return *static_cast<FilterPage*>(page(index)); }
+  FilterPage& front() const { return filter_page(current()); }
+
+  // false: the user has cancelled, or was told why not.
+  bool ApplyCurrentPage() {
+    if (!view_) return false;
+    front().leave();
+    const int bits = view_->image().bits();
+    const Filtered result =
+        bits == 8 || bits == 24 ? run_filter(*view_, this, front().undo_name(), front().filter()) : offer_depth(bits);
+    if (result == Filtered::Recorded) ++apply_count_;
+    follow_picture();
+    return result != Filtered::Stopped;
+  }
+
+  Filtered offer_depth(int present) {
+    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No)
+      return Filtered::Unchanged;
+    const auto bits = ask_choice(this, CColorBitsDlg, present);
+    if (!bits || !view_) return Filtered::Unchanged;
+    return run_filter(*view_, this, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
+                      [bits](PackedDib& image) { return dib_set_bit_count(image, *bits); });
+  }
+
+  void undo() {
+    if (!view_) return;
+    view_->undo_drop_last();
+    if (--apply_count_ == 0 && view_->image().shares_with(saved_)) view_->set_saved(true, false);
+    follow_picture();
+  }
+
+  void follow_picture() {
+    undo_->setEnabled(apply_count_ > 0);
+    for (int i = 0; view_ && i < count(); ++i) filter_page(i).set_image(view_->image());
+  }
+
+  QPointer<CScopeView> view_;
+  PackedDib saved_;  // the picture at opening, unless that was modified
+  QPushButton* undo_;
+  int apply_count_ = 0;  // g_filter_apply_count: the runs that Undo can take back
+};
+
+}  // namespace
+
+void run_filter_sheet(CScopeView& view) {
+  if (!ImageEdit(view)) return;
+  ui::Modal<CFilterSheet> sheet(view);
+  place_beside_picture(*sheet.get(), view);
+  sheet.run();
+}

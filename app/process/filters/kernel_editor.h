@@ -1,0 +1,35 @@
+// Edit Kernel: makes a kernel of a grid of numbers, and on OK puts it into the list under its name.
+#pragma once
+#include <optional>
+
+#include "app/process/filters/kernel_grid.h"
+#include "app/process/filters/kernel_list.h"
+#include "ui/form.h"
+
+class QLineEdit;
+class QSpinBox;
+
+class CKerStructDlg : public ui::Dialog {
+ public:
+  // `opening` is no larger than the grid. The list outlives the dialog; the caller saves it.
+  CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening);
+  std::optional<int> stored_row() const { return stored_row_; }  // nothing: the list is as before
+  void accept() override;
+
+ private:
+  QSpinBox* add_spin(const char* name, int low, int high, int value);
+  QSize cells() const;
+  QPoint anchor() const;
+  void size_changed();
+  void OnFill();
+  DibKernel kernel() const;
+  bool StoreKernel();
+
+  KernelList& list_;
+  const int32_t bias_;  // Boost: has no control, and is carried through
+  QLineEdit* name_;
+  QSpinBox *width_, *height_, *x_offset_, *y_offset_;
+  KernelGrid* grid_;
+  bool modified_ = false;
+  std::optional<int> stored_row_;
+};

@@ -1,0 +1,148 @@
+#include "app/process/filters/kernel_page.h"
+
+#include <QListWidget>
+#include <QPushButton>
+#include <algorithm>
+#include <climits>
+#include <utility>
+
+#include "app/base/app_state.h"
+#include "app/bitmap/engine.h"
+#include "app/process/filters/kernel_editor.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+
+namespace {
+
+constexpr const char *kSection = "Brenlow/Kernel_Page", *kFirstOpen = "FirstOpen";
+constexpr FilterSetting kKind{kSection, "FilterType", 0, static_cast<int>(KernelKind::Morphological)};
+constexpr FilterSetting kOperation{kSection, "KerFilterType", kMorphErode, kMorphClose};
+constexpr int kNoRow = -1;
+
+}  // namespace
+
+CKerPage::CKerPage()
+    : FilterPage("ids_pd_kernel"),
+      kernels_{{{KernelList(KernelKind::Convolution), "ConvoluteStruct"},
+                {KernelList(KernelKind::Morphological), "MorphologicalStruct"}}} {
+  QVBoxLayout* const kinds = add_group("filters");
+  add_choices(kinds, kKind, {"convolution", "morphological"});
+  kinds->addStretch();
+  QVBoxLayout* const options = add_group("option");
+  operations_ = add_choices(options, kOperation, {"erode", "dilate", "open", "close"}).all;
+  add_number(options, kPasses, "passes");
+  strength_ = add_number(options, kStrength, "strength");
+
+  QVBoxLayout* const column = add_group("kernels_group");
+  names_ = add<QListWidget>("kernels");
+  names_->setFixedWidth(256);
+  column->addWidget(names_);
+  auto* const buttons = new QHBoxLayout;
+  column->addLayout(buttons);
+  const auto button = [&](const char* name, const std::function<void()>& run) {
+    auto* const made = add<QPushButton>(name);
+    made->setAutoDefault(false);
+    buttons->addWidget(made);
+    connect(made, &QPushButton::clicked, this, run);
+  };
+  button("new", [this] {
+    open_editor({.width = 3, .height = 3, .anchor_x = 1, .anchor_y = 1, .points = {}, .weights = {}, .name = {}});
+  });
+  button("edit", [this] { OnEdit(); });
+  button("delete", [this] { OnDelete(); });
+  connect(names_, &QListWidget::itemDoubleClicked, this, &CKerPage::OnEdit, Qt::QueuedConnection);
+  connect(names_, &QListWidget::itemSelectionChanged, this, [this] {
+    if (const auto chosen = names_->selectedItems(); !chosen.isEmpty()) {
+      shown().row = names_->row(chosen.first());
+    } else if (QListWidgetItem* const item = names_->item(shown().row)) {
+      item->setSelected(true);  // what Apply would run stays marked
+    }
+  });
+  localise("IDD_KERPAGE");
+  keep_room(options);
+}
+
+void CKerPage::init() {
+  const bool first = read_flag(kCurrentPage.section, kFirstOpen, true);
+  const auto kind = static_cast<KernelKind>(read_setting(kSection, kKind.name, 0, kKind.low, kKind.high));
+  for (Kernels& kernels : kernels_) {
+    if (first) {
+      kernels.list.start_anew();
+    } else {
+      kernels.list.load();
+    }
+    kernels.row = read_setting(kSection, kernels.setting, 0, kernels.list.kind() == kind ? 0 : kNoRow, INT_MAX);
+  }
+  write_setting(kCurrentPage.section, kFirstOpen, 0);
+}
+
+bool CKerPage::leave() {
+  for (const Kernels& kernels : kernels_) write_setting(kSection, kernels.setting, kernels.row);
+  return FilterPage::leave();
+}
+
+CKerPage::Kernels& CKerPage::shown() {
+  return kernels_[value<size_t>(kKind)];
+}
+const CKerPage::Kernels& CKerPage::shown() const {
+  return kernels_[value<size_t>(kKind)];
+}
+
+Filter CKerPage::filter() const {
+  const DibKernel* const chosen = shown().list.at(shown().row);
+  if (!chosen) return [](PackedDib&) { return 0; };
+  using std::placeholders::_1;
+  if (shown().list.kind() == KernelKind::Convolution)
+    return std::bind(dib_convolve, _1, *chosen, value(kPasses), value(kStrength));
+  static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
+  return std::bind(kRuns[value(kOperation)], _1, *chosen, value(kPasses));
+}
+
+void CKerPage::values_changed() {
+  const bool convolution = shown().list.kind() == KernelKind::Convolution;
+  operations_->setVisible(!convolution);
+  strength_->setVisible(convolution);
+  if (filled_ != &shown()) fill();
+}
+
+void CKerPage::fill() {
+  filled_ = &shown();
+  const QSignalBlocker quiet(names_);
+  names_->clear();
+  for (const DibKernel& kernel : filled_->list.kernels()) names_->addItem(QString::fromStdString(kernel.name));
+  names_->setCurrentItem(names_->item(filled_->row));
+}
+
+void CKerPage::open_editor(const DibKernel& kernel) {
+  Kernels& kernels = shown();
+  ui::Modal<CKerStructDlg> editor(this, kernels.list, kernel);
+  if (editor.run() != QDialog::Accepted) return;
+  kernels.row = editor->stored_row().value_or(kernels.row);
+  fill();
+  kernels.list.save();
+}
+
+void CKerPage::OnEdit() {
+  const DibKernel* const chosen = shown().list.at(shown().row);
+  if (!chosen) {
+    ui::ask(this, lintavo_string("ids_pd_muststructure"));
+  } else if (std::max(chosen->width, chosen->height) > KernelGrid::kLargest) {
+    ui::ask(this, lintavo_string("ids_pd_exceed"));
+  } else {
+    open_editor(*chosen);
+  }
+}
+
+void CKerPage::OnDelete() {
+  Kernels& kernels = shown();
+  if (kernels.list.kernels().empty()) {
+    ui::ask(this, lintavo_string("ids_pd_nostructure"));
+  } else if (!kernels.list.at(kernels.row) || kernels_[0].row == kNoRow || kernels_[1].row == kNoRow) {
+    ui::ask(this, lintavo_string("ids_pd_selectstructure"));
+  } else if (ui::ask(this, lintavo_string("ids_pd_deletesure"), ui::Ask::YesNo) == ui::Answer::Yes) {
+    kernels.list.remove(std::exchange(kernels.row, 0));
+    fill();
+    kernels.list.save();
+  }
+}

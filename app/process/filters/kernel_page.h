@@ -1,0 +1,35 @@
+// The page of the filter sheet with the user's own convolution kernels and structuring elements.
+#pragma once
+#include <array>
+
+#include "app/process/filters/filter_page.h"
+#include "app/process/filters/kernel_list.h"
+
+class QListWidget;
+
+class CKerPage : public FilterPage {
+ public:
+  CKerPage();
+  Filter filter() const override;
+  void init() override;
+  bool leave() override;
+
+ private:
+  struct Kernels {
+    KernelList list;
+    const char* setting;
+    int row = 0;  // selected; may lie outside the list
+  };
+  Kernels& shown();
+  const Kernels& shown() const;
+  void values_changed() override;
+  void fill();
+  void open_editor(const DibKernel&);
+  void OnEdit();
+  void OnDelete();
+
+  std::array<Kernels, 2> kernels_;  // by KernelKind
+  const Kernels* filled_ = nullptr;
+  QListWidget* names_;
+  QWidget *operations_, *strength_;
+};

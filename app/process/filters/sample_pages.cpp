@@ -1,0 +1,153 @@
+#include "app/process/filters/sample_pages.h"
+
+#include <QAbstractButton>
+#include <QGroupBox>
+
+#include "app/bitmap/engine.h"
+#include "app/process/filters/filter_sample.h"
+#include "lintavo/lintavo.h"
+
+namespace {
+
+constexpr const char *kEnhance = "Brenlow/Enhance_Page", *kEdge = "Brenlow/Edge_Page",
+                     *kMorphological = "Brenlow/Morphological_Page";
+constexpr FilterSetting kEnhanceType{kEnhance, "FilterType", kEnhanceLowPass, kEnhanceRank};
+constexpr FilterSetting kEnhanceSize{kEnhance, "StructType", kSizeSmall, kSizeLarge};
+constexpr FilterSetting kWindow{kEnhance, "WindowSize", 1, 256, 128, 56};
+constexpr FilterSetting kRank{kEnhance, "MedianRank", 1, 100, 50};
+constexpr FilterSetting kLocal{kEnhance, "LocalEqualizeOrNot", 0, 1};
+constexpr FilterSetting kMapping{kEnhance, "LocalEqualizeSelection", kEqualizeLinear, kEqualizeBestFit};
+constexpr FilterSetting kEdgeType{kEdge, "FilterType", kEdgeSobel, kEdgeVertical};
+constexpr FilterSetting kEdgeSize{kEdge, "StructType", kSizeSmall, kSizeLarge};
+constexpr FilterSetting kMorphType{kMorphological, "FilterType", kMorphErode, kMorphWatershed};
+constexpr FilterSetting kMorphShape{kMorphological, "StructTypeOne", kShapeSquare2, kShapeCircle11};
+constexpr FilterSetting kMorphSize{kMorphological, "StructTypeTwo", kSizeSmall, kSizeLarge};
+constexpr FilterSetting kThreshold{kMorphological, "Threshold", 1, 100, 50};
+
+}  // namespace
+
+SamplePage::SamplePage(const char* undo_key, const FilterSetting& type, std::initializer_list<const char*> filters)
+    : FilterPage(undo_key) {
+  QVBoxLayout* const column = add_group("filters");
+  filters_ = add_choices(column, type, filters).buttons;
+  column->addStretch();
+  options_ = add_group("option");
+}
+
+void SamplePage::finish(const char* texts) {
+  QVBoxLayout* const column = add_group("sample_group");
+  sample_ = add<FilterSample>("sample");
+  column->addWidget(sample_, 0, Qt::AlignTop | Qt::AlignHCenter);
+  localise(texts);
+  keep_room(options_);
+}
+
+void SamplePage::set_image(const PackedDib& image) {
+  sample_->set_image(image);
+}
+
+void SamplePage::activated() {
+  sample_->move_to({});
+  FilterPage::activated();
+}
+
+void SamplePage::values_changed() {
+  show_options();
+  sample_->set_filter(filter());
+}
+
+CEnhancePage::CEnhancePage()
+    : SamplePage(
+          "ids_pd_enhancement", kEnhanceType,
+          {"low_pass", "high_pass", "gauss", "high_gauss", "equalization", "sharpness", "flatten", "median", "rank"}) {
+  sizes_ = add_choices(options_, kEnhanceSize, {"small", "medium", "large"});
+  mappings_ = add_choices(options_, kMapping, {"linear", "exp", "log", "best_fit"});
+  passes_ = add_number(options_, kPasses, "passes");
+  strength_ = add_number(options_, kStrength, "strength");
+  rank_ = add_number(options_, kRank, "rank_percent");
+  local_ = add_check(options_, kLocal, "local");
+  window_ = add_number(options_, kWindow, "window");
+  static_cast<QAbstractButton*>(local_)->setText(lintavo_string("ids_pd_equalize"));
+  for (int id = kEqualizeLinear; const char* key : {"ids_linear", "ids_exp", "ids_log", "ids_pd_bestfit"})
+    mappings_.buttons->button(id++)->setText(lintavo_string(key));
+  finish("IDD_ENHANCE");
+}
+
+void CEnhancePage::show_options() {
+  const auto type = value<DibEnhanceFilter>(kEnhanceType);
+  const bool equalizes = type == kEnhanceEqualization;
+  for (int size = kSizeSmall; size <= kSizeLarge; ++size) {
+    const int side = 2 * size + (type == kEnhanceHighGauss ? 5 : 3);
+    sizes_.buttons->button(size)->setText(format_text(lintavo_string("ids_filter_size"), side, side));
+  }
+  sizes_.all->setVisible(!equalizes);
+  passes_->setVisible(!equalizes);
+  strength_->setVisible(!equalizes && type != kEnhanceMedian && type != kEnhanceRank);
+  rank_->setVisible(type == kEnhanceRank);
+  for (QWidget* const option : {mappings_.all, local_, window_}) option->setVisible(equalizes);
+  window_->setEnabled(value<bool>(kLocal));
+}
+
+Filter CEnhancePage::filter() const {
+  return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
+                   value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
+                   value<bool>(kLocal), value<DibEqualization>(kMapping));
+}
+
+CEdgePage::CEdgePage()
+    : SamplePage("ids_pd_edge", kEdgeType,
+                 {"sobel", "roberts", "sculpt", "laplace", "variance", "horizontal", "vertical"}) {
+  sizes_ = add_choices(options_, kEdgeSize, {"small", "medium", "large"}).all;
+  passes_ = add_number(options_, kPasses, "passes");
+  strength_ = add_number(options_, kStrength, "strength");
+  finish("IDD_EDGE");
+}
+
+void CEdgePage::show_options() {
+  const auto type = value<DibEdgeFilter>(kEdgeType);
+  const bool fixed = type == kEdgeSobel || type == kEdgeRoberts;
+  sizes_->setVisible(!fixed && type != kEdgeSculpt);
+  for (QWidget* const option : {passes_, strength_}) option->setVisible(!fixed && type != kEdgeVariance);
+}
+
+Filter CEdgePage::filter() const {
+  return std::bind(dib_edge_filter, std::placeholders::_1, value<DibFilterSize>(kEdgeSize), value(kPasses),
+                   value(kStrength), value<DibEdgeFilter>(kEdgeType));
+}
+
+CMorPage::CMorPage()
+    : SamplePage(
+          "ids_pd_morphologic", kMorphType,
+          {"erode", "dilate", "open", "close", "top_hat", "well", "gradient", "distance", "thinning", "watershed"}) {
+  shapes_ =
+      add_choices(options_, kMorphShape, {"square", "row", "column", "cross", "circle_5", "circle_7", "circle_11"}).all;
+  sizes_ = add_choices(options_, kMorphSize, {"small", "medium", "large"}).all;
+  passes_ = add_number(options_, kPasses, "passes");
+  strength_ = add_number(options_, kStrength, "strength");
+  threshold_ = add_number(options_, kThreshold, "threshold");
+  finish("IDD_MORPAGE");
+}
+
+void CMorPage::set_image(const PackedDib& image) {
+  colour_ = image.bits() == 24;
+  for (int type = kMorphGradient; type <= kMorphWatershed; ++type) filters_->button(type)->setEnabled(!colour_);
+  SamplePage::set_image(image);
+}
+
+void CMorPage::show_options() {
+  if (colour_ && value(kMorphType) >= kMorphGradient) set_value(kMorphType, kMorphErode);
+  const auto type = value<DibMorphologyFilter>(kMorphType);
+  shapes_->setVisible(type <= kMorphClose);
+  sizes_->setVisible(type >= kMorphTopHat && type <= kMorphGradient);
+  passes_->setVisible(type <= kMorphGradient);
+  strength_->setVisible(type == kMorphTopHat || type == kMorphWell);
+  threshold_->setVisible(type >= kMorphDistance);
+}
+
+Filter CMorPage::filter() const {
+  return [passes = value(kPasses), strength = value(kStrength), shape = value<DibShape>(kMorphShape),
+          size = value<DibFilterSize>(kMorphSize), type = value<DibMorphologyFilter>(kMorphType),
+          threshold = value(kThreshold)](PackedDib& image) {
+    return dib_morphology_filter(image, image.bits(), passes, strength, shape, size, type, threshold);
+  };
+}

@@ -1,0 +1,328 @@
+#include <gmock/gmock.h>
+
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMouseEvent>
+#include <QSpinBox>
+#include <filesystem>
+
+#include "app/base/user_file.h"
+#include "app/bitmap/engine.h"
+#include "app/process/filters/filter_job.h"
+#include "app/process/filters/testing.h"
+#include "ui/page_sheet.h"
+#include "ui/render.h"
+
+using testing_dib::random_image;
+using testing_dib::values_of;
+
+namespace {
+
+enum Page { kEnhance, kEdge, kMorphological, kKernel };
+
+struct Sheet : FiltersTest {
+  // `use` gets the next dialog that opens, and must end it.
+  static void with_dialog(const std::function<void()>& opener, const std::function<void(QDialog&)>& use) {
+    bool used = false;
+    const QObject here;
+    QTimer::singleShot(0, &here, [&] {
+      used = true;
+      use(*qobject_cast<QDialog*>(QApplication::activeModalWidget()));
+    });
+    opener();
+    EXPECT_TRUE(used);
+  }
+  void in_sheet(CScopeView& view, const std::function<void()>& use, const char* end = "cancel") {
+    with_dialog([&] { run(view, Cmd::Filter); },
+                [&](QDialog& dialog) {
+                  sheet = qobject_cast<ui::PageSheet*>(&dialog);
+                  use();
+                  click(dialog, end);
+                });
+  }
+  QWidget& page() const { return *sheet->page(sheet->current()); }
+  QSpinBox* spin(const char* name) const { return ui::control<QSpinBox>(page(), name); }
+  QListWidget* kernels() const { return ui::control<QListWidget>(page(), "kernels"); }
+  std::string chosen() const {
+    const auto items = kernels()->selectedItems();
+    return items.isEmpty() ? "" : items[0]->text().toStdString();
+  }
+  void in_editor(const char* button, const std::function<void(QDialog&)>& use) {
+    with_dialog([&] { click(page(), button); }, use);
+  }
+  static void type(QDialog& editor, const char* name, const char* text) {
+    auto* const edit = ui::control<QLineEdit>(editor, name);
+    edit->selectAll();
+    QKeyEvent key(QEvent::KeyPress, 0, {}, text);
+    QApplication::sendEvent(edit, &key);
+  }
+  static void store(const char* section, const char* name, int value) {
+    write_setting(std::string("Brenlow/") + section, name, value);
+  }
+
+  ui::PageSheet* sheet = nullptr;
+};
+
+TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
+  const struct {
+    Page page;
+    std::vector<const char*> clicked;
+    std::vector<std::pair<const char*, int>> numbers;
+    const char* undo_key;
+    Filter expected;
+  } cases[] = {
+      {kEnhance,
+       {"large", "high_gauss"},
+       {{"passes", 2}, {"strength", 7}},
+       "ids_pd_enhancement",
+       [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("higauss 9x9"), 2, 7); }},
+      {kEnhance,
+       {"rank", "medium"},
+       {{"rank_percent", 20}},
+       "ids_pd_enhancement",
+       [](PackedDib& i) { return dib_rank_filter(i, 5, 2, 20); }},
+      {kEnhance,
+       {"equalization", "log", "local"},
+       {{"window", 9}},
+       "ids_pd_enhancement",
+       [](PackedDib& i) { return dib_equalize_tiles(i, kEqualizeLog, 9); }},
+      // Passes and Strength are those of the first case: all pages share them.
+      {kEdge,
+       {"vertical", "medium"},
+       {},
+       "ids_pd_edge",
+       [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("vertedge 5x5"), 2, 7); }},
+      {kMorphological,
+       {"close", "circle_5"},
+       {},
+       "ids_pd_morphologic",
+       [](PackedDib& i) { return dib_close(i, *dib_builtin_kernel("Circle 5x5"), 2); }},
+      {kMorphological,
+       {"distance"},
+       {{"threshold", 20}},
+       "ids_pd_morphologic",
+       [](PackedDib& i) { return dib_distance_map(i, 20); }},
+      {kKernel,
+       {},
+       {},
+       "ids_pd_kernel",
+       [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("higauss 5x5"), 2, 7); }},
+      {kKernel,
+       {"morphological", "dilate"},
+       {{"passes", 1}},
+       "ids_pd_kernel",
+       [](PackedDib& i) { return dib_dilate(i, *dib_builtin_kernel("Circle 5x5"), 1); }},
+  };
+  const PackedDib original = random_image(31, 27, 8);
+  for (int before = kEnhance; const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    CScopeView& view = open(original);
+    const auto choose = [&] {
+      EXPECT_EQ(sheet->current(), std::exchange(before, c.page));
+      sheet->show_page(c.page);
+      for (const char* name : c.clicked) click(page(), name);
+      for (const auto& [name, number] : c.numbers) spin(name)->setValue(number);
+    };
+    in_sheet(view, choose);
+    EXPECT_EQ(values_of(view.image()), values_of(original));
+    in_sheet(
+        view, [] {}, "ok");  // with what Cancel has stored
+    EXPECT_EQ(values_of(view.image()), after(original, c.expected));
+    EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
+  }
+}
+
+TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
+  const PackedDib original = random_image(31, 27, 24);
+  CScopeView& view = open(original);
+  run(view, Cmd::Deinterlace);
+  view.set_saved(true, true);
+  const auto before = values_of(view.image());
+  in_sheet(view, [&] {
+    sheet->show_page(kEdge);
+    click(*sheet, "apply");
+    const auto once = values_of(view.image());
+    click(*sheet, "apply");
+    EXPECT_EQ(names(view).size(), 4u);
+    click(*sheet, "undo");
+    EXPECT_EQ(values_of(view.image()), once);
+    click(*sheet, "undo");
+    click(page(), "variance");  // does nothing, so there is nothing to undo
+    click(*sheet, "apply");
+    click(*sheet, "undo");
+    EXPECT_EQ(values_of(view.image()), before);
+    EXPECT_EQ(names(view).size(), 2u);
+    EXPECT_FALSE(view.image_modified());
+    click(page(), "sobel");
+    click(*sheet, "apply");
+  });
+  EXPECT_TRUE(view.image_modified());
+  EXPECT_NE(values_of(view.image()), before);
+  EXPECT_EQ(names(view).size(), 3u);
+}
+
+TEST_F(Sheet, ShowsTheOptionsOfTheFilter) {
+  const struct {
+    Page page;
+    const char *filter, *options;
+  } cases[] = {
+      {kEnhance, "gauss", "small passes strength "},
+      {kEnhance, "equalization", "linear local window "},
+      {kEnhance, "median", "small passes "},
+      {kEnhance, "rank", "small passes rank_percent "},
+      {kEdge, "roberts", ""},
+      {kEdge, "sculpt", "passes strength "},
+      {kEdge, "variance", "small "},
+      {kMorphological, "open", "square passes "},
+      {kMorphological, "well", "small passes strength "},
+      {kMorphological, "gradient", "small passes "},
+      {kMorphological, "thinning", "threshold "},
+      {kKernel, "morphological", "passes "},
+  };
+  in_sheet(open(random_image(9, 9, 8)), [&] {
+    for (const auto& c : cases) {
+      sheet->show_page(c.page);
+      click(page(), c.filter);
+      std::string shown;
+      for (const char* name :
+           {"small", "square", "linear", "local", "window", "passes", "strength", "rank_percent", "threshold"}) {
+        if (const auto* option = page().findChild<QWidget*>(name); option && option->isVisible())
+          shown += name + std::string(" ");
+      }
+      EXPECT_EQ(shown, c.options) << c.filter;
+    }
+    sheet->show_page(kMorphological);
+  });
+  in_sheet(open(random_image(9, 9, 24)), [&] {
+    EXPECT_FALSE(ui::control(page(), "thinning")->isEnabled());
+    EXPECT_TRUE(ui::control<QAbstractButton>(page(), "erode")->isChecked());
+  });
+}
+
+TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
+  CScopeView& view = open(random_image(300, 200, 24));
+  in_sheet(view, [&] {
+    QWidget* const sample = ui::control(page(), "sample");
+    const auto expect = [&](int x, int strength) {
+      PackedDib part = dib_copy_rect(view.image(), x, 0, sample->width(), 200);
+      dib_convolve(part, *dib_builtin_kernel("lopass 3x3"), 1, strength);
+      const PackedDib seen = ui::from_qimage(sample->grab({0, 0, sample->width(), 200}).toImage());
+      EXPECT_TRUE(values_of(seen) == values_of(part)) << x << ' ' << strength;
+    };
+    const auto mouse = [&](QEvent::Type type, QPointF at) {
+      QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, {});
+      QApplication::sendEvent(sample, &event);
+    };
+    expect(0, 10);  // until a strength is stored
+    spin("strength")->setValue(5);
+    mouse(QEvent::MouseButtonPress, {100, 100});
+    mouse(QEvent::MouseMove, {90, 50});
+    expect(10, 5);
+    mouse(QEvent::MouseMove, {-500, 50});
+    click(*sheet, "apply");
+    expect(300 - sample->width(), 5);
+  });
+}
+
+TEST_F(Sheet, LimitsWhatWasStored) {
+  store("Share_Data", "CurrentPage", -7);
+  store("Share_Data", "FirstOpen", 0);
+  store("Share_Data", "Passes", -1);
+  store("Enhance_Page", "FilterType", 77);
+  store("Enhance_Page", "WindowSize", 0);
+  store("Enhance_Page", "MedianRank", 1000);
+  store("Kernel_Page", "ConvoluteStruct", 99);
+  store("Kernel_Page", "MorphologicalStruct", -1);
+  CScopeView& view = open(random_image(9, 9, 24));
+  in_sheet(view, [&] {
+    EXPECT_THAT((std::array{spin("passes")->value(), spin("window")->value(), spin("rank_percent")->value()}),
+                testing::ElementsAre(1, 1, 100));
+    EXPECT_TRUE(ui::control<QAbstractButton>(page(), "rank")->isChecked());
+    sheet->show_page(kKernel);
+    for (const char* kind : {"convolution", "morphological"}) {
+      click(page(), kind);
+      EXPECT_EQ(chosen(), "");
+      click(*sheet, "apply");
+      click(page(), "edit");
+      click(page(), "delete");
+      expect_told({"ids_pd_muststructure", "ids_pd_selectstructure"});
+    }
+  });
+  EXPECT_EQ(names(view).size(), 1u);
+}
+
+TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
+  store("Share_Data", "CurrentPage", kKernel);
+  store("Share_Data", "Strength", 10);
+  const PackedDib original = random_image(12, 9, 8);
+  CScopeView& view = open(original);
+  const auto make = [&] {
+    EXPECT_EQ(kernels()->count(), 25);
+    EXPECT_TRUE(std::filesystem::exists(user_file_path("morkernel.dat")));
+    in_editor("new", [&](QDialog& editor) {
+      click(editor, "ok");
+      type(editor, "name", "Laplace");
+      type(editor, "cell_0_0", "5");
+      ui::control<QSpinBox>(editor, "width")->setValue(4);  // clears the grid
+      click(editor, "ok");
+      expect_told({"ids_pd_mustname", "ids_pd_inputvalue"});
+      with_dialog([&] { click(editor, "fill"); }, [](QDialog& fill) { click(fill, "ok"); });
+      type(editor, "cell_3_0", "-3");
+      type(editor, "cell_0_2", "0");
+      ui::control<QSpinBox>(editor, "y_offset")->setValue(8);  // stays inside
+      click(editor, "ok");
+    });
+    EXPECT_EQ(kernels()->currentRow(), 9);
+  };
+  in_sheet(view, make, "ok");
+  const DibKernel typed{4,
+                        3,
+                        1,
+                        2,
+                        0,
+                        {{-1, 2}, {0, 2}, {1, 2}, {2, 2}, {-1, 1}, {0, 1}, {1, 1}, {2, 1}, {0, 0}, {1, 0}, {2, 0}},
+                        {1, 1, 1, -3, 1, 1, 1, 1, 1, 1, 1},
+                        ""};
+  EXPECT_EQ(values_of(view.image()), after(original, [&](PackedDib& i) { return dib_convolve(i, typed, 1, 10); }));
+
+  in_sheet(view, [&] {
+    EXPECT_EQ(chosen(), "Laplace");
+    in_editor("edit", [&](QDialog& editor) {
+      EXPECT_EQ(ui::read_int(ui::control(editor, "cell_3_0")), -3);
+      click(editor, "ok");  // nothing has changed, so nothing is asked
+    });
+    in_editor("edit", [&](QDialog& editor) {
+      type(editor, "name", "WELL 3x3");
+      answers.boxes = {ui::Answer::No, ui::Answer::Yes};
+      click(editor, "ok");
+      click(editor, "ok");
+    });
+    EXPECT_EQ(chosen(), "WELL 3x3");
+    EXPECT_EQ(kernels()->count(), 26);
+    answers.boxes = {ui::Answer::No, ui::Answer::Yes};
+    click(page(), "delete");
+    click(page(), "delete");
+    expect_told({"ids_pd_overwrite", "ids_pd_overwrite", "ids_pd_deletesure", "ids_pd_deletesure"});
+    EXPECT_EQ(chosen(), "higauss 5x5");
+  });
+  in_sheet(view, [&] {
+    EXPECT_EQ(kernels()->count(), 25);
+    EXPECT_TRUE(kernels()->findItems("well 3x3", Qt::MatchFixedString).isEmpty());
+  });
+}
+
+TEST_F(Sheet, EndsWithItsWindowEvenUnderTheEditor) {
+  store("Share_Data", "CurrentPage", kKernel);
+  in_sheet(
+      open(random_image(9, 9, 8)),
+      [&] {
+        in_editor("edit", [&](QDialog& editor) {
+          delete shell.area.subWindowList().first();
+          click(editor, "ok");
+        });
+        EXPECT_FALSE(sheet->isVisible());
+      },
+      "ok");
+}
+
+}  // namespace

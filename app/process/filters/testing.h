@@ -1,0 +1,41 @@
+// For this folder's tests: the module's commands, with a data folder and settings that start empty.
+#pragma once
+#include <QAbstractButton>
+#include <QTemporaryDir>
+#include <cstdlib>
+
+#include "app/base/app_state.h"
+#include "app/process/commands/testing.h"
+#include "app/process/filters/module.h"
+#include "lintavo/lintavo.h"
+#include "platform/settings.h"
+#include "ui/ask.h"
+#include "ui/testing.h"
+
+struct FiltersTest : CommandTest {
+  FiltersTest() : CommandTest(filters_module()) {
+    setenv("OPENCV_OPENCL_RUNTIME", "disabled", 1);  // expected pictures are made on this thread, where it would be on
+    setenv("XDG_DATA_HOME", data.path().toUtf8(), 1);
+    for (const char* section : {"Share_Data", "Enhance_Page", "Edge_Page", "Morphological_Page", "Kernel_Page"}) {
+      for (const char* name :
+           {"CurrentPage", "Passes", "Strength", "FirstOpen", "FilterType", "StructType", "WindowSize", "MedianRank",
+            "LocalEqualizeOrNot", "LocalEqualizeSelection", "StructTypeOne", "StructTypeTwo", "Threshold",
+            "KerFilterType", "ConvoluteStruct", "MorphologicalStruct"})
+        g_processing_settings_key().sub(section).remove(name);
+    }
+  }
+  static void click(const QWidget& window, const char* name) { ui::control<QAbstractButton>(window, name)->click(); }
+  void expect_told(std::initializer_list<const char*> keys) {
+    QStringList texts;
+    for (const char* key : keys) texts << lintavo_string(key);
+    EXPECT_EQ(std::exchange(answers.asked, {}).join('|').toStdString(), texts.join('|').toStdString());
+  }
+  // The pixels of an image after a change.
+  static std::vector<uint8_t> after(PackedDib image, const std::function<int(PackedDib&)>& change) {
+    change(image);
+    return testing_dib::values_of(image);
+  }
+
+  QTemporaryDir data;
+  ui::Answers answers;
+};

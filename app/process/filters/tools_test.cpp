@@ -1,0 +1,165 @@
+#include <gmock/gmock.h>
+
+#include <QDeadlineTimer>
+#include <QSlider>
+#include <thread>
+
+#include "app/bitmap/engine.h"
+#include "app/process/cvtools/filters.h"
+#include "app/process/filters/filter_job.h"
+#include "app/process/filters/testing.h"
+#include "platform/cancel.h"
+
+using testing_dib::random_image;
+using testing_dib::values_of;
+
+namespace {
+
+using Tools = FiltersTest;
+
+// Little noise, so that denoising finds something to do.
+PackedDib noisy(int bits) {
+  const auto level = [](int x, int y) { return 90 + 40 * (x > 20) + (x * x * 7 + y * 13 + x * y) % 9; };
+  return bits == 8 ? testing_dib::make_indexed(41, 33, 8, level) : testing_dib::make24(41, 33, [&](int x, int y) {
+    return testing_dib::Colour{level(x, y), level(y, x), level(x, y + 1) / 2};
+  });
+}
+
+TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
+  const struct {
+    Cmd command;
+    const char* undo_key;
+    std::vector<std::pair<const char*, int>> slid;
+    Filter expected;
+    const char* clicked = nullptr;
+  } cases[] = {
+      {Cmd::NonLocalMeans,
+       "ids_den",
+       {},
+       [](PackedDib& i) { return ipex_nlm_denoise(i, 50 / 16.7f, 50 / 16.7f, 13, 7); }},
+      {Cmd::NonLocalMeans,
+       "ids_den",
+       {{"strength", 100}, {"template_window", 8}, {"search_window", 100}},
+       [](PackedDib& i) { return ipex_nlm_denoise(i, 100 / 16.7f, 100 / 16.7f, 3, 15); }},
+      {Cmd::NonLocalMeans, "ids_den", {{"strength", 1}}, [](PackedDib&) { return 0; }},
+      {Cmd::NonLocalMeans,
+       "ids_den",
+       {{"strength", 90}, {"search_window", 1}},
+       [](PackedDib& i) { return ipex_nlm_denoise(i, 50 / 16.7f, 50 / 16.7f, 13, 7); },
+       "defaults"},
+      {Cmd::BilateralFilter, "ids_den", {{"value_domain", 7}}, [](PackedDib& i) { return ipex_bilateral(i, 7, 20); }},
+      {Cmd::HistogramEqualization,
+       "ids_pd_histogram",
+       {{"strength", 150}},
+       [](PackedDib& i) { return ipex_clahe(i, 150); }},
+      {Cmd::UnsharpMask,
+       "ids_sharpen",
+       {{"radius", 2}, {"amount", 3}},
+       [](PackedDib& i) { return ipex_unsharp_mask(i, 2, 5, 3); }},
+      {Cmd::LocalColorCorrection,
+       "ids_llc",
+       {{"strength", 80}},
+       [](PackedDib& i) { return ipex_local_color_correction(i, 21); }},
+      {Cmd::EdgePreservingSmooth,
+       "ids_smooth",
+       {{"range_sigma", 10}},
+       [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 60, 10); }},
+      {Cmd::EdgePreservingSmooth,
+       "ids_smooth",
+       {},
+       [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 60, 40); },
+       "normalized_convolution"},
+      {Cmd::DetailEnhance,
+       "ids_detailenhance",
+       {{"spatial_sigma", 9}},
+       [](PackedDib& i) { return ipex_detail_enhance(i, 9, 40); }},
+  };
+  const PackedDib original = noisy(24);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    CScopeView& view = open(original);
+    const auto expected = after(original, c.expected);
+    for (const char* end : {"cancel", "ok"}) {
+      EXPECT_EQ(values_of(view.image()), values_of(original));
+      EXPECT_EQ(names(view).size(), 1u);
+      run(view, c.command, [&](ui::Dialog& dialog) {
+        for (const auto& [name, position] : c.slid) ui::control<QSlider>(dialog, name)->setValue(position);
+        if (c.clicked) click(dialog, c.clicked);
+        if (*end == 'c') {  // else OK has to wait for the preview
+          for (const QDeadlineTimer limit(20000); values_of(view.image()) != expected && !limit.hasExpired();) {
+            QApplication::sendPostedEvents();  // this is one of them: those behind it would wait for its end
+            QApplication::processEvents(QEventLoop::AllEvents, 10);
+          }
+          EXPECT_TRUE(values_of(view.image()) == expected);
+        }
+        click(dialog, end);
+      });
+    }
+    EXPECT_EQ(values_of(view.image()), expected);
+    EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
+  }
+  expect_told({});
+}
+
+TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
+  const struct {
+    Cmd command;
+    int bits;
+    const char* undo_key;
+    Filter expected;
+  } cases[] = {
+      {Cmd::WienerFilter, 8, "ids_den", ipex_adaptive_wiener},
+      {Cmd::LaplacianSharpen, 24, "ids_sharpen", ipex_laplacian_sharpen},
+      {Cmd::Amsr, 24, "ids_amsr", ipex_amsr},
+      {Cmd::Deinterlace, 8, "ids_deinterlace", ipex_deinterlace},
+      {Cmd::Decolorize, 24, "ids_decolor",
+       [](PackedDib& i) {
+         int status;
+         i = ipex_decolorize(i, status);
+         return status;
+       }},
+  };
+  for (const auto& c : cases) {
+    CScopeView& view = open(noisy(c.bits));
+    run(view, c.command);
+    EXPECT_EQ(values_of(view.image()), after(noisy(c.bits), c.expected)) << c.undo_key;
+    EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
+  }
+  CScopeView& line = open(random_image(9, 1, 24));
+  run(line, Cmd::Deinterlace);
+  expect_told({"ids_action_failed"});
+  EXPECT_EQ(names(line).size(), 1u);
+}
+
+TEST_F(Tools, TakeLevelsNotIndexes) {
+  PackedDib negative = noisy(8);
+  dib_invert(negative);
+  CScopeView &indexed = open(negative), &few = open(random_image(9, 9, 4));
+  for (const Command& command : module.commands) {
+    EXPECT_EQ(state(few, command.id), State::Disabled);
+    if (command.id == Cmd::Decolorize || command.id == Cmd::EdgePreservingSmooth || command.id == Cmd::DetailEnhance) {
+      EXPECT_EQ(state(indexed, command.id), State::Disabled);
+    } else if (command.id != Cmd::Filter) {
+      run(indexed, command.id);
+      expect_told({"ids_unsupport_format"});
+    }
+  }
+  EXPECT_EQ(values_of(indexed.image()), values_of(negative));
+}
+
+TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
+  const Filter endless = [](PackedDib& image) {
+    while (!platform::cancelled()) std::this_thread::yield();
+    return dib_invert(image);
+  };
+  CScopeView& view = open(noisy(8));
+  QTimer::singleShot(0, [] { click(*QApplication::activeModalWidget(), "cancel"); });
+  EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
+  EXPECT_EQ(values_of(view.image()), values_of(noisy(8)));
+  EXPECT_EQ(names(view).size(), 1u);
+  QTimer::singleShot(0, [&] { delete shell.area.subWindowList().first(); });
+  EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
+  expect_told({});
+}
+
+}  // namespace

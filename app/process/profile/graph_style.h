@@ -1,0 +1,23 @@
+// What the graphs of all image dialogs have in common: channels, their colours on any background, smooth curves.
+#pragma once
+#include <QColor>
+#include <QPolygonF>
+#include <array>
+#include <cstdint>
+
+class QPainter;
+
+// All colours together (luminosity, the composite curve), or one; in the order of lists and of DibCurves.
+enum Channel { kChannelAll, kChannelRed, kChannelGreen, kChannelBlue };
+constexpr Channel kChannels[] = {kChannelAll, kChannelRed, kChannelGreen, kChannelBlue};
+
+using LevelCounts = std::array<int64_t, 256>;
+using Histograms = std::array<LevelCounts, 4>;  // by Channel
+
+// Of axes, labels and the curve of all colours: black or white. Less opaque, of grids and frames.
+QColor ink_on(const QColor& background, float opacity = 1);
+QColor channel_colour(Channel, const QColor& background);
+
+void draw_curve(QPainter&, const QPolygonF& points, const QColor&, double width = 1);
+// One line of text beside a point: with Qt::AlignRight it ends there, with Qt::AlignTop it hangs from it.
+void draw_label(QPainter&, QPointF at, Qt::Alignment, const QString& text);

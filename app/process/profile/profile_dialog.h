@@ -1,0 +1,35 @@
+// The line profile: one modeless window that follows the active image window, its selected shape and its pixels.
+#pragma once
+#include <QPointer>
+#include <QTimer>
+
+#include "ui/form.h"
+
+class CGraphImpl;
+class CScopeView;
+class QToolBar;
+
+// It listens by itself, in place of RefreshIfOwner and RefreshProfileIfLine in the views.
+class CProfileDlg : public ui::Dialog {
+ public:
+  explicit CProfileDlg(QWidget* parent);
+  void show_for(CScopeView&);
+
+ protected:
+  bool eventFilter(QObject*, QEvent*) override;
+  void hideEvent(QHideEvent*) override;
+
+ private:
+  void add_tools(QToolBar&);  // CProfileDlgToolBar
+  void follow(CScopeView&);
+  void refresh_soon();  // once for many changes
+  void RefreshFromView();
+  void choose_background();
+  void save_image();
+  void export_text();
+  void tell_failure(const QString& path, const std::string& error);
+
+  CGraphImpl* graph_;
+  QPointer<CScopeView> view_;  // without one the graph keeps its curves
+  QTimer stale_;
+};
