@@ -247,7 +247,8 @@ TEST_P(Table, EveryRowActs) {
   pane->RebuildGroups();
   ASSERT_NO_FATAL_FAILURE(open(device.name, network));
   ASSERT_EQ(pane->device_type(), device.type);
-  if (auto* const sizes = at<QComboBox>("CCameraPreviewDlg", "live_size"); sizes->count() > 1) {
+  // A camera that was open before remembers its size.
+  if (auto* const sizes = at<QComboBox>("CCameraPreviewDlg", "live_size"); sizes->currentIndex() < sizes->count() - 1) {
     changes([&] { choose(sizes, sizes->count() - 1); });
   }
   set("auto_exposure", true);
