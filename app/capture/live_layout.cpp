@@ -73,6 +73,7 @@ void LiveRun::lay_out(bool fit) {
   const bool first = view_.picture_size().isEmpty();
   frames_come_ = false;  // those of the former size are gone
   const Zoom zoom = view_.zoom();
+  if (!size.isEmpty()) show_position();  // the fitted zoom leaves room for a file's seek bar
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
       // Until the first frame of this size, which may take minutes, marks would leave trails.

@@ -287,8 +287,8 @@ TEST_F(FileTest, a_series_shows_frame_by_frame) {
   g_astro_mode = true;
   SerWriter writer;
   std::string error;
-  ASSERT_TRUE(writer.open(path("moon.ser").toStdString(), 8, 6, 24, 0, {}, error)) << error;
-  for (const int value : {10, 20, 30}) ASSERT_TRUE(writer.write(plain(8, 6, static_cast<uint8_t>(value)).view()));
+  ASSERT_TRUE(writer.open(path("moon.ser").toStdString(), 8, 3000, 24, 0, {}, error)) << error;
+  for (const int value : {10, 20, 30}) ASSERT_TRUE(writer.write(plain(8, 3000, static_cast<uint8_t>(value)).view()));
   ASSERT_TRUE(writer.close(error));
   ASSERT_TRUE(open_image_file(path("moon.ser")));
   CScopeView& view = *shell.active_view();
@@ -299,6 +299,7 @@ TEST_F(FileTest, a_series_shows_frame_by_frame) {
            shell.status[StatusPane::SerFrame] == QString("%1 / 3").arg(position);
   };
   EXPECT_TRUE(shows(10, 1));
+  EXPECT_EQ(view.zoom(), view.frame()->calc_fit_zoom(view.picture_size()));  // with room for the bar
   series.step(1);
   EXPECT_TRUE(shows(20, 2));
   bar->setValue(3);
