@@ -181,6 +181,19 @@ TEST_F(Aids, FullScreenFitsAndEachWayBackRestoresTheView) {
   }
 }
 
+TEST_F(Aids, TheDoubleClickOutOfFullScreenLeavesTheMarkWhereItIs) {
+  run(Cmd::AimCircle);
+  const QRect before = mark();
+  run(Cmd::FullScreen);
+  const QPoint aside = view().GetImageRect().center() + QPoint(90, 70);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, aside);
+  QMouseEvent second(QEvent::MouseButtonDblClick, aside, aside, Qt::LeftButton, Qt::LeftButton, {});
+  QCoreApplication::sendEvent(view().viewport(), &second);
+  settle();
+  ASSERT_FALSE(g_full_screen);
+  EXPECT_EQ(mark(), before);
+}
+
 TEST_F(Aids, AMarkIsPlacedKeptAndFollowsThePicture) {
   run(Cmd::AimCrosshairs);
   EXPECT_EQ(mark().size(), QSize(kHeight + 6 + 1, kHeight));

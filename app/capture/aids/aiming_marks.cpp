@@ -4,6 +4,7 @@
 #include <QWidget>
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/capture/live_geometry.h"
@@ -61,8 +62,15 @@ void AimingMarks::place_at(QPoint view) {
   host_.repaint();
 }
 
+void AimingMarks::take_click_back() {
+  if (host_.mode() != this || !before_click_) return;
+  overlay_centre = *std::exchange(before_click_, std::nullopt);
+  host_.repaint();
+}
+
 bool AimingMarks::mouse(const ViewMouse& mouse) {
   if (host_.mode() != this) return false;
+  if (mouse.kind == ViewMouse::Press) before_click_ = overlay_centre;
   if (mouse.button == Qt::LeftButton) dragging_ = mouse.kind != ViewMouse::Release;
   if (!dragging_ && mouse.button != Qt::LeftButton) return false;
   host_.widget()->setCursor(dragging_ ? Qt::CrossCursor : Qt::ArrowCursor);
