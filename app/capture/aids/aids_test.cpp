@@ -281,6 +281,9 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
   click(*dock, "logarithmic");
   send(counts.data(), 0x8000 | 12);
   EXPECT_TRUE(painted(graph, Qt::red).isNull());
+  for (size_t i = 2 * 4096 + 1; i < counts.size(); i += 2) counts[i] = 10000;  // blue with gaps covers nothing
+  send(counts.data(), 12);
+  EXPECT_TRUE(peak_at(Qt::red, 1024, 1));
 
   for (const bool paused : {true, false}) {
     click(*dock, "pause");

@@ -17,7 +17,8 @@ constexpr struct {
   int bins, step, last;
 } kTicks[] = {{256, 50, 200}, {1024, 200, 800}, {4096, 500, 3500}, {16384, 2500, 15000}, {65536, 10000, 50000}};
 
-// Of the bins that share a column, the first, the least, the largest and the last draw what all of them would.
+// Of the bins that share a column the largest is drawn. A tone curve leaves most bins of a deep picture empty: a line
+// through all of them would fill the area below it and hide the other channels.
 QPolygon curve(std::span<const uint32_t> counts, const QRect& plot, bool linear) {
   const auto scaled = [&](uint32_t count) { return linear ? count : std::log10(std::max(1u, count)); };
   const double top = scaled(std::ranges::max(counts));
@@ -27,11 +28,9 @@ QPolygon curve(std::span<const uint32_t> counts, const QRect& plot, bool linear)
   for (size_t first = 0, end; first < bins; first = end) {
     const size_t column = (first * width + bins / 2) / bins;
     end = std::min(bins, ((column + 1) * bins - bins / 2 + width - 1) / width);
-    const auto [least, largest] = std::ranges::minmax(counts.subspan(first, end - first));
-    for (const uint32_t count : {counts[first], least, largest, counts[end - 1]}) {
-      points << QPoint(plot.left() + static_cast<int>(column),
-                       plot.bottom() - round_int(plot.height() * scaled(count) / top));
-    }
+    const uint32_t largest = std::ranges::max(counts.subspan(first, end - first));
+    points << QPoint(plot.left() + static_cast<int>(column),
+                     plot.bottom() - round_int(plot.height() * scaled(largest) / top));
   }
   return points;
 }
