@@ -150,6 +150,15 @@ void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
   });
 }
 
+// Single pixels have no area. In a noisy image they are most of the contours, and each takes time to trace and to keep.
+cv::Mat without_single_pixels(const cv::Mat& mask) {
+  const cv::Matx<uchar, 3, 3> neighbours(1, 1, 1, 1, 0, 1, 1, 1, 1);
+  cv::Mat result;
+  cv::dilate(mask, result, neighbours);
+  result &= mask;
+  return result;
+}
+
 bool finite(const cv::RotatedRect& box) {
   return std::isfinite(box.center.x + box.center.y + box.size.width + box.size.height + box.angle);
 }
@@ -163,8 +172,9 @@ PackedDib ipex_count_measure(ipex_count& c) {
   cv::Mat out(rows.height, rows.width, CV_8UC3, rows.rows, rows.stride);
   std::vector<std::vector<cv::Point>> contours, one(1);
   std::vector<cv::Point> hull;
-  cv::findContours(c.mask, contours, c.options.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const CountOptions& o = c.options;
+  cv::findContours(o.area_min < 0 ? c.mask : without_single_pixels(c.mask), contours,
+                   o.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const cv::Scalar colour = colour_of(o.draw_color);
   const int thickness = o.draw_style == CountDraw::Filled ? cv::FILLED : 1;
   const bool draws = o.draw_style != CountDraw::None;
