@@ -6,6 +6,8 @@
 
 #include "app/bitmap/bridge.h"
 #include "app/process/cvtools/opencv_run.h"
+#include "platform/parallel.h"
+#include "platform/row_function.h"
 
 namespace {
 
@@ -39,21 +41,17 @@ cv::Scalar colour_of(ColorRef c) {
 
 void set_mask(ipex_count& c, const cv::Mat& mask) {
   c.uncut_mask = mask;
-  c.mask = mask.clone();
+  mask.copyTo(c.mask);
 }
 
-cv::Mat watershed_mask(const cv::Mat& image, const cv::Mat& objects) {
-  // Certain object 255, certain ground 0 beyond the band around it, which is flooded from both sides.
-  cv::Mat cores, band, markers;
+// What cv::watershed leaves as objects when their eroded cores are one marker and the rest of the twice dilated objects
+// is the other. That band encloses every core, so only the band ever spreads and the flooding, which takes seconds, can
+// be left out: the cores stay as they are, but for the image's outermost pixels, which count as a divide.
+cv::Mat watershed_mask(const cv::Mat& objects) {
+  cv::Mat cores;
   cv::erode(objects, cores, cv::Mat());
-  cv::dilate(objects, band, cv::Mat(), cv::Point(-1, -1), 2);
-  cv::threshold(band, band, 1, 128, cv::THRESH_BINARY);
-  cv::add(band, cores, markers);
-  markers.convertTo(markers, CV_32S);
-  cv::watershed(image, markers);
-  markers.convertTo(markers, CV_8U);
-  cv::threshold(markers, markers, 128, 255, cv::THRESH_BINARY);
-  return markers;
+  cv::rectangle(cores, cv::Rect(cv::Point(), cores.size()), cv::Scalar(0));
+  return cores;
 }
 
 void ipex_count_segment(ipex_count& c) {
@@ -61,20 +59,47 @@ void ipex_count_segment(ipex_count& c) {
   cv::cvtColor(c.source, grey, cv::COLOR_BGR2GRAY);
   cv::threshold(grey, objects, 0, 255,
                 (c.mode == CountMode::OtsuBright ? cv::THRESH_BINARY : cv::THRESH_BINARY_INV) | cv::THRESH_OTSU);
-  set_mask(c, c.mode == CountMode::Watershed ? watershed_mask(c.source, objects) : objects);
+  set_mask(c, c.mode == CountMode::Watershed ? watershed_mask(objects) : objects);
+}
+
+// 255 for the pixels whose channels are all at most `span` above `low`.
+ROW_FUNCTION void range_row(const uint8_t* __restrict in, int count, cv::Vec3b low, cv::Vec3b span,
+                            uint8_t* __restrict out) {
+  for (int x = 0; x < count; ++x, in += 3) {
+    const auto within = [&](int i) { return static_cast<uint8_t>(in[i] - low.val[i]) <= span.val[i]; };
+    out[x] = within(0) & within(1) & within(2) ? 255 : 0;
+  }
+}
+
+// As cv::inRange, which is several times slower with three channels. A mask of the right size is used again.
+void in_range(const cv::Mat& image, const cv::Scalar& low, const cv::Scalar& high, cv::Mat& mask) {
+  mask.create(image.size(), CV_8U);
+  cv::Vec3b from, span;
+  for (int i = 0; i < 3; ++i) {
+    const double least = std::max(low[i], 0.0), most = std::min(high[i], 255.0);
+    if (least > most) {
+      mask.setTo(0);
+      return;
+    }
+    from[i] = static_cast<uchar>(least);
+    span[i] = static_cast<uchar>(most - least);
+  }
+  platform::for_rows(image.rows, [&](int first, int last) {
+    for (int y = first; y < last; ++y) range_row(image.ptr(y), image.cols, from, span, mask.ptr(y));
+  });
 }
 
 void ipex_count_range_mask(ipex_count& c) {
   const CountOptions& o = c.options;
   const cv::Scalar low(o.lower[2], o.lower[1], o.lower[0]), width(o.width[2], o.width[1], o.width[0]);
-  cv::Mat image = c.shown, mask;
+  cv::Mat image = c.shown;
   if (c.mode == CountMode::Hsv) {
     const bool plain = c.shown.data == c.source.data;
     image = plain ? c.source_hsv : cv::Mat();
     if (!plain) cv::cvtColor(c.shown, image, cv::COLOR_BGR2HSV_FULL);
   }
-  cv::inRange(image, low, low + width, mask);
-  set_mask(c, mask);
+  in_range(image, low, low + width, c.uncut_mask);
+  c.uncut_mask.copyTo(c.mask);
 }
 
 // Boxes count in their order: each adds to what those before it left, or takes away from it. Without any there is no
@@ -83,7 +108,7 @@ void ipex_count_cube_mask(ipex_count& c) {
   cv::Mat mask;
   for (const CountBox& box : c.boxes) {
     cv::Mat inside;
-    cv::inRange(c.source, box.low, box.high, inside);
+    in_range(c.source, box.low, box.high, inside);
     if (mask.empty()) {
       mask = inside;
     } else if (box.adds) {
@@ -109,12 +134,28 @@ void redraw_cuts(ipex_count& c) {
   for (size_t i = 0; i < c.active_cuts; ++i) draw_cut(c, c.cuts[i]);
 }
 
+ROW_FUNCTION void highlight_row(const uint8_t* __restrict in, const uint8_t* __restrict mask, int count,
+                                cv::Vec3b colour, uint8_t* __restrict out) {
+  for (int x = 0; x < count; ++x, in += 3, out += 3)
+    for (int i = 0; i < 3; ++i) out[i] = static_cast<uint8_t>((colour.val[i] & mask[x]) | (in[i] & ~mask[x]));
+}
+
 // What the mask holds, in the colour of marks.
-cv::Mat ipex_count_highlight(const ipex_count& c) {
-  cv::Mat result = c.shown.clone();
-  cv::Scalar colour = colour_of(c.options.mark_color);
-  for (int i = 0; i < 3; ++i) colour[i] = std::max(colour[i], 1.0);
-  result.setTo(colour, c.mask);
+void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
+  const cv::Scalar mark = colour_of(c.options.mark_color);
+  cv::Vec3b colour;
+  for (int i = 0; i < 3; ++i) colour[i] = static_cast<uchar>(std::max(mark[i], 1.0));
+  platform::for_rows(out.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) highlight_row(c.shown.ptr(y), c.mask.ptr(y), out.width, colour, out.row(y));
+  });
+}
+
+// Single pixels have no area. In a noisy image they are most of the contours, and each takes time to trace and to keep.
+cv::Mat without_single_pixels(const cv::Mat& mask) {
+  const cv::Matx<uchar, 3, 3> neighbours(1, 1, 1, 1, 0, 1, 1, 1, 1);
+  cv::Mat result;
+  cv::dilate(mask, result, neighbours);
+  result &= mask;
   return result;
 }
 
@@ -131,8 +172,9 @@ PackedDib ipex_count_measure(ipex_count& c) {
   cv::Mat out(rows.height, rows.width, CV_8UC3, rows.rows, rows.stride);
   std::vector<std::vector<cv::Point>> contours, one(1);
   std::vector<cv::Point> hull;
-  cv::findContours(c.mask, contours, c.options.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const CountOptions& o = c.options;
+  cv::findContours(o.area_min < 0 ? c.mask : without_single_pixels(c.mask), contours,
+                   o.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const cv::Scalar colour = colour_of(o.draw_color);
   const int thickness = o.draw_style == CountDraw::Filled ? cv::FILLED : 1;
   const bool draws = o.draw_style != CountDraw::None;
@@ -183,12 +225,16 @@ PackedDib measured(ipex_count* count, F&& change) {
   return status == 0 ? result : PackedDib();
 }
 
-bool write_preview(const cv::Mat& image, PackedDib& target) {
-  if (target.bits() != 24 || target.raw() || target.width() != image.cols || target.height() != image.rows)
+bool write_preview(const ipex_count& c, bool highlighted, PackedDib& target) {
+  if (target.bits() != 24 || target.raw() || target.width() != c.shown.cols || target.height() != c.shown.rows)
     return false;
   const DibEdit out = target.edit();
   if (!out.rows) return false;
-  ipex_mat_to_bits(image, out.rows);
+  if (highlighted && !c.mask.empty()) {
+    ipex_count_highlight(c, out);
+  } else {
+    ipex_mat_to_bits(c.shown, out.rows);
+  }
   return true;
 }
 
@@ -255,12 +301,12 @@ bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, Pa
       return std::all_of(values, values + 3, [&](int32_t v) { return v == value; });
     };
     if (all(options.lower, 0) && all(options.width, 255)) {
-      written = write_preview(count->shown, target);
+      written = write_preview(*count, false, target);
       return;
     }
     count->options = options;
     if (count->mode == CountMode::Rgb || count->mode == CountMode::Hsv) ipex_count_range_mask(*count);
-    written = write_preview(ipex_count_highlight(*count), target);
+    written = write_preview(*count, true, target);
   });
   return written;
 }
@@ -291,8 +337,7 @@ bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, P
       count->options = options;
       ipex_count_cube_mask(*count);
     }
-    const bool plain = nothing || count->mask.empty();
-    if (target) written = write_preview(plain ? count->shown : ipex_count_highlight(*count), *target);
+    if (target) written = write_preview(*count, !nothing, *target);
   });
   return written;
 }

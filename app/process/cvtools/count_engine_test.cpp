@@ -104,6 +104,25 @@ TEST(CountEngine, WatershedSplitsNarrowNecks) {
   EXPECT_THAT(areas(split), ElementsAre(289, 289));
 }
 
+TEST(CountEngine, WatershedFindsWhatFloodingFinds) {
+  cv::Mat coarse(12, 16, CV_8UC3), image, objects, cores, band, markers;
+  cv::RNG(3).fill(coarse, cv::RNG::UNIFORM, 0, 256);
+  cv::resize(coarse, image, {161, 120}, 0, 0, cv::INTER_CUBIC);
+  cv::cvtColor(image, objects, cv::COLOR_BGR2GRAY);
+  cv::threshold(objects, objects, 0, 255, cv::THRESH_BINARY_INV | cv::THRESH_OTSU);
+  cv::erode(objects, cores, cv::Mat());
+  cv::dilate(objects, band, cv::Mat(), cv::Point(-1, -1), 2);
+  cv::Mat((band & 128) | cores).convertTo(markers, CV_32S);
+  cv::watershed(image, markers);
+  cv::Mat expected = image.clone();
+  expected.setTo(cv::Scalar::all(1), markers == 255);
+
+  PackedDib preview = ipex_mat_to_dib(image);
+  const CountPtr count = ipex_count_create(preview, CountMode::Watershed);
+  ASSERT_TRUE(ipex_count_range_preview(count.get(), {}, preview));
+  EXPECT_EQ(cv::norm(ipex_mat_from_dib(preview), expected, cv::NORM_INF), 0);
+}
+
 TEST(CountEngine, CutsCanBeTakenBack) {
   const CountPtr count = ipex_count_create(squares(), CountMode::OtsuDark);
   ipex_count* const c = count.get();

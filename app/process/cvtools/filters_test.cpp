@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <opencv2/core/ocl.hpp>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/photo.hpp>
 
@@ -153,6 +154,16 @@ TEST(Filters, TreatGreyAndColourAlike) {
     ASSERT_EQ(run(triple), 0);
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(channel(triple, i) == channel(single, 0));
   }
+}
+
+TEST(Filters, NonLocalMeansShowsNoTiles) {
+  const cv::Mat from = scene(1101, 41);  // two tiles each way, the last of one row
+  cv::ocl::setUseOpenCL(false);
+  cv::Mat expected;
+  cv::fastNlMeansDenoisingColored(from, expected, 20, 9, 5, 15);
+  PackedDib image = ipex_mat_to_dib(from);
+  ASSERT_EQ(ipex_nlm_denoise(image, 20, 9, 5, 15), 0);
+  EXPECT_EQ(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 0);
 }
 
 TEST(Filters, AgreeWithTheLibrary) {
