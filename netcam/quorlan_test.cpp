@@ -197,6 +197,7 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   EXPECT_EQ(api.Quorlan_Open_ByIndex(2), nullptr);
   EXPECT_EQ(api.Quorlan_Open(u"qznobody"), nullptr);
 
+  first->prepare_video();
   const HQuorlan stream = api.Quorlan_Open(wide(first->http_url()).c_str());
   ASSERT_TRUE(stream);
   int value = 0;

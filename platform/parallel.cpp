@@ -32,6 +32,11 @@ void handed_over(void* p) {
   if (__tsan_release) __tsan_release(p);
 }
 
+// Nor does it see how the scheduler's threads meet when they end with the process, and takes their tidying up for a
+// race. A handle that is never given back keeps them asleep.
+[[maybe_unused]] const auto* const g_scheduler =
+    __tsan_acquire ? new tbb::task_scheduler_handle(tbb::attach{}) : nullptr;
+
 // The scheduler's threads start each other, and one that can't ends the process. So it is not used before as many
 // threads of their size have been seen to start; their stacks stay in the system's cache for it.
 bool room_for_threads() {

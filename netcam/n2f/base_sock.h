@@ -33,7 +33,9 @@ class CBaseSocket {
   bool finish_connect();                       // once it is writable; false: refused
   virtual Got Recv(RtpPacketBuf& buffer) = 0;  // one step
   virtual bool CheckAlive();                   // every 30 s; false: to be closed
-  bool Send(std::span<const uint8_t> bytes);   // false unless all went out
+  // What can't wait for the next check. Returns the milliseconds until there is more of it.
+  virtual std::optional<uint64_t> do_what_is_due() { return {}; }
+  bool Send(std::span<const uint8_t> bytes);  // false unless all went out
   void SendControl(ControlType type);
   bool CountAndQueue(RtpPacketBuf* received);  // false: refused, the caller keeps the buffer
   void LogChannel() const;

@@ -331,6 +331,13 @@ TEST_F(Session, RequestsFromOptionsToTeardown) {
   EXPECT_FALSE(listener_->closed());
 }
 
+TEST_F(Session, IsRenewedBetweenTheChecksIfItsTimeoutIsShort) {
+  const std::string brief = "RTSP/1.0 200 OK\r\nSession: 4711 ; Timeout=1\r\n\r\n";
+  start(Protocol::Udp);
+  for (const std::string& reply : {ok_, described_, brief, ok_}) answer(reply);
+  for (int i = 0; i < 2; ++i) ASSERT_THAT(answer(ok_), StartsWith("GET_PARAMETER"));
+}
+
 TEST_F(Session, EndsAtAStepThatFails) {
   const std::string no = "RTSP/1.0 404 Not Found\r\n\r\n";
   const std::vector<std::string> cases[] = {

@@ -23,6 +23,7 @@ constexpr int kReceivesInATurn = 96;
 constexpr int kLastTurns = 16;  // for the video that had come before its session ended
 constexpr uint16_t kLowestRtpPort = 1025, kHighestRtpPort = 65000;
 constexpr int kPortTries = 16;  // other programs have ports too
+constexpr uint64_t kForEver = UINT64_MAX;
 
 }  // namespace
 
@@ -54,14 +55,15 @@ void CNetThread::DistributeLoop() {
   std::array<uint32_t, kMostChannels> ids;
   for (;;) {
     size_t count = 0;
-    bool has_more = false;
+    uint64_t wait = kForEver;  // ms
     for (const auto& [id, channel] : channels_) {
       ids[count] = id;
       watched[count++] = {channel.socket->handle(), channel.socket->connecting() ? short{POLLOUT} : short{POLLIN}, 0};
-      has_more |= channel.has_more;
+      wait = std::min(wait, channel.socket->do_what_is_due().value_or(kForEver));
+      if (channel.has_more) wait = 0;
     }
     watched[count] = {posted_.descriptor(), POLLIN, 0};
-    if (poll(watched.data(), count + 1, has_more ? 0 : -1) < 0 && errno != EINTR) {
+    if (poll(watched.data(), count + 1, wait == kForEver ? -1 : static_cast<int>(wait)) < 0 && errno != EINTR) {
       N2F_ERROR("Distribute Thread[%u] select error!", index_);
       platform::pause_ms(10);  // memory is short
     }

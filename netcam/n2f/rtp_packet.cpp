@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "platform/bytes.h"
 
@@ -13,14 +14,16 @@ class Depacketiser {
  public:
   Depacketiser(RtpPacketBuf& packet, uint32_t codec) : packet_(packet), codec_(codec), head_(codec == kH265 ? 2 : 1) {}
 
-  // Empty: damaged, or of a kind that only interleaved packetisation has.
-  std::span<const uint8_t> DepacketiseNal(std::span<uint8_t> payload) {
+  // None: damaged, or of a kind that only interleaved packetisation has. Empty: it holds nothing for a decoder.
+  std::optional<std::span<const uint8_t>> DepacketiseNal(std::span<uint8_t> payload) {
+    if (payload.empty()) return payload;
     if (payload.size() < head_) return {};
     const int type = nal_type(codec_, payload[0]);
     const int aggregate_type = codec_ == kH265 ? 48 : 24, fragment_type = codec_ == kH265 ? 49 : 28;
     if (type < aggregate_type) return unit(payload);
     if (type == aggregate_type) return aggregate(payload.subspan(head_));
     if (type == fragment_type) return fragment(payload);
+    if (type > fragment_type + 1) return payload.first(0);  // undefined: to be ignored
     return {};
   }
 
@@ -46,7 +49,7 @@ class Depacketiser {
   }
 
   // STAP-A, AP. The units move to the front of the storage, whose headroom keeps them from reaching what is unread.
-  std::span<const uint8_t> aggregate(std::span<const uint8_t> units) {
+  std::optional<std::span<const uint8_t>> aggregate(std::span<const uint8_t> units) {
     platform::ByteReader in(units, true);
     size_t written = 0;
     while (in.left()) {
@@ -56,13 +59,14 @@ class Depacketiser {
       memmove(to, one.data(), one.size());
       written += unit({to, one.size()}).size();
     }
-    return {packet_.storage.data(), written};
+    return std::span(packet_.storage).first(written);
   }
 
   // FU-A, FU.
-  std::span<const uint8_t> fragment(std::span<uint8_t> payload) {
-    if (payload.size() <= head_ + 1) return {};
+  std::optional<std::span<const uint8_t>> fragment(std::span<uint8_t> payload) {
+    if (payload.size() <= head_) return {};
     const uint8_t own = payload[head_];
+    if (own & 0x80 && payload.size() == head_ + 1) return {};
     const auto first = static_cast<uint8_t>(codec_ == kH265 ? (payload[0] & 0x81) | (own & 63) << 1
                                                             : (payload[0] & 0xE0) | (own & 31));
     if (!(own & 0x80)) {
@@ -96,7 +100,7 @@ bool RtpPacketBuf::Parse(RtpFormat& format) {
   }
   if (!in.ok() || !(first & 0x80)) return false;
   const size_t padding = first & 0x20 ? bytes.back() : 0;
-  if (in.left() <= padding) return false;
+  if (in.left() < padding) return false;
   const std::span<uint8_t> payload = bytes.subspan(in.position(), in.left() - padding);
 
   key = picture = entry = false;
@@ -104,11 +108,10 @@ bool RtpPacketBuf::Parse(RtpFormat& format) {
   if (format.depacketise) {
     const uint32_t told = format.GetPayloadCodec(type);
     Depacketiser units(*this, told ? told : kH264);
-    result = units.DepacketiseNal(payload);
-    if (result.empty()) {
-      ++format.errors;
-      return false;
-    }
+    const auto read = units.DepacketiseNal(payload);
+    if (!read || read->empty()) ++format.errors;
+    if (!read) return false;
+    result = *read;  // even if empty: the ring would wait for its number
     // A plain channel is told no codec: a parameter set shows which payload type is the video.
     if (key && !format.size.width && told != kH265) {
       format.size = ReadSpsSize(units.sps.empty() ? format.sets.sps.bytes() : units.sps);

@@ -19,7 +19,7 @@ struct RtpFormat {
   bool depacketise = true;
   ParamSets sets;  // those that were told outside the stream
   PictureSize size;
-  uint32_t errors = 0;  // payloads that could not be depacketised
+  uint32_t errors = 0;  // payloads that gave nothing
 };
 
 struct RtpPacketBuf {

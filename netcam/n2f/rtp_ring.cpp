@@ -15,7 +15,8 @@ constexpr uint32_t kLongestFrame = 4096;  // packets
 void CRtpDataRing::Put(RtpPacketBuf* packet) {
   if (state_ == State::Collecting && ahead(*packet) == 0) {
     ++expected_;
-    return Append(packet);
+    Append(packet);
+    return Flush();  // those that overtook it
   }
   Flush();
   if (state_ != State::Unseen && ahead(*packet) >= 65536 - kLate) return pool_.PushFront(packet);

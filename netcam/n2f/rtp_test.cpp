@@ -146,6 +146,23 @@ TEST_F(Ring, BeginsWithAWholeKeyFrameWhateverStandsInFrontOfIt) {
   EXPECT_TRUE(frames[1].sets.empty());
 }
 
+TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
+  put(1, "7C 85 80");
+  put(2, "1E 01");  // of an undefined kind
+  Bytes padding = rtp(3, "00 00 03");
+  padding[0] |= 0x20;
+  RtpPacketBuf* const buffer = pool_.Pop();
+  ASSERT_TRUE(parse(*buffer, padding, format_));
+  ring_.Put(buffer);
+  put(4, "7C 45", true);
+  put(6, "7C 41 02", true);
+  put(5, "7C 81 01");  // completes its frame, without another packet
+  const auto frames = listener_->frames();
+  ASSERT_EQ(frames.size(), 2u);
+  EXPECT_EQ(frames[0].bytes, from_hex("00000001 65 80"));
+  EXPECT_EQ(frames[1].bytes, from_hex("00000001 61 01 02"));
+}
+
 TEST_F(Ring, GoesOnWithTheNextKeyFrameAfterAGap) {
   put_frames(0, 10);
   put_frames(11, 522);

@@ -5,6 +5,7 @@
 #include "netcam/n2f/hooks.h"
 #include "netcam/n2f/sdp.h"
 #include "platform/bytes.h"
+#include "platform/clock.h"
 #include "platform/text.h"
 
 namespace quorlan {
@@ -13,6 +14,18 @@ namespace {
 constexpr int kOk = 200, kUnauthorized = 401;
 constexpr uint32_t kChecksToPlay = 2;
 constexpr size_t kLongestSession = 511;
+constexpr int64_t kUsualTimeout = 60;  // s; two checks
+
+// Of what follows a session's id: ";timeout=20".
+int64_t session_timeout(std::string_view parameters) {
+  while (!parameters.empty()) {
+    std::string_view value = take_until(parameters, ";");
+    if (platform::same_text(platform::trim(take_until(value, "=")), "timeout")) {
+      return platform::parse_integer(platform::trim(value)).value_or(kUsualTimeout);
+    }
+  }
+  return kUsualTimeout;
+}
 
 }  // namespace
 
@@ -122,8 +135,22 @@ bool CRtspSock::ParseSetupAck(int status, std::string_view head) {
   std::string_view line = rtsp_header(head, "Session");
   const std::string_view id = take_until(line, " ;,\t");
   if (id.size() <= kLongestSession) session_ = id;
+  if (const int64_t timeout = session_timeout(line); timeout > 0 && timeout < kUsualTimeout) {
+    renew_every_ = static_cast<uint64_t>(timeout) * 1000 / 2;
+    renew_at_ = platform::tick_ms() + renew_every_;
+  }
   state_ = State::Play;
   return send_in_session("PLAY", "Range: npt=0.000-\r\n");
+}
+
+std::optional<uint64_t> CRtspSock::do_what_is_due() {
+  if (state_ != State::Playing || !renew_every_) return {};
+  const uint64_t now = platform::tick_ms();
+  if (now >= renew_at_) {
+    send_in_session("GET_PARAMETER");
+    renew_at_ = now + renew_every_;
+  }
+  return renew_at_ - now;
 }
 
 bool CRtspSock::CheckAlive() {

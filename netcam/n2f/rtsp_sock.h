@@ -1,6 +1,6 @@
 // An RTSP session: OPTIONS, DESCRIBE (again with a login, if the server asks), SETUP and PLAY, then GET_PARAMETER at
-// each check and TEARDOWN at its end. Any step that fails closes it. Its video comes on a UDP channel that it asks its
-// thread for, or between the replies.
+// each check (and between them, if the server names a short time-out) and TEARDOWN at its end. Any step that fails
+// closes it. Its video comes on a UDP channel that it asks its thread for, or between the replies.
 #pragma once
 #include <functional>
 #include <string>
@@ -21,6 +21,7 @@ class CRtspSock final : public CBaseSocket {
   ~CRtspSock() override;
   Got Recv(RtpPacketBuf& buffer) override;  // RecvTcpPacket and ParseReplies
   bool CheckAlive() override;               // KeepAlive
+  std::optional<uint64_t> do_what_is_due() override;
 
  private:
   enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };  // what was sent last
@@ -40,6 +41,7 @@ class CRtspSock final : public CBaseSocket {
   RtspLogin login_;
   State state_ = State::Connecting;
   uint32_t sequence_ = 0, checks_before_play_ = 0;
+  uint64_t renew_every_ = 0, renew_at_ = 0;  // ms; 0: the checks come often enough for the session's time-out
   std::string session_, session_control_;
   StreamBuffer stream_;
 };

@@ -65,8 +65,10 @@ TEST(Sdp, ControlAddresses) {
       {"rtsp://h/a/", "", video + "a=control:t", "rtsp://h/a/t", "rtsp://h/a/t"},
       {"rtsp://h/a", "", audio + video + "a=control:RTSP://g/t\n", "RTSP://g/t", "RTSP://g/t"},
       {"rtsp://h/a", "", video + audio, "rtsp://h/a", "rtsp://h/a"},
-      {"rtsp://h/a?b", "content-base: rtsp://h/c/\r\n", "a=control:*\n" + video + "a=control:t", "rtsp://h/a?b",
+      {"rtsp://h/a?b", "content-base: rtsp://h/c/\r\n", "a=control:*\n" + video + "a=control:t", "rtsp://h/c/",
        "rtsp://h/c/t"},
+      {"rtsp://h/a", "Content-Base: rtsp://h/a/\r\n", "a=control:*\n" + video + "a=control:t", "rtsp://h/a",
+       "rtsp://h/a/t"},
       {"rtsp://h/a", "", "a=control:/b\n" + video + "a=control:/b/t", "rtsp://h/b", "rtsp://h/b/t"},
   };
   for (const auto& c : cases) {

@@ -31,13 +31,14 @@ bool is_absolute(std::string_view url) {
   return take_prefix(url, "rtsp:");
 }
 
-// Relative values continue the base that the answer names (RFC 2326, C.1.1), or else the URL.
+// Relative values continue the base that the answer names (RFC 2326, C.1.1), or else the URL; "*" is that base.
 std::string ResolveControl(std::string_view value, std::string_view url, std::string_view head) {
-  if (value.empty() || value == "*") return std::string(url);
   if (is_absolute(value)) return std::string(value);
+  const std::string asked(url);
   for (const char* name : {"Content-Location", "Content-Base"}) {
     if (const std::string_view base = rtsp_header(head, name); is_absolute(base)) url = base;
   }
+  if (value.empty() || value == "*") return url == asked + '/' ? asked : std::string(url);
   if (value.starts_with('/')) return std::string(url.substr(0, url.find('/', sizeof "rtsp://" - 1))).append(value);
   return std::string(url).append(url.ends_with('/') ? "" : "/").append(value);
 }

@@ -145,10 +145,11 @@ TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
   netsim::Camera good(1), mute(2), falling_silent(3);
   auto killed = std::make_unique<netsim::Camera>(4);
   mute.silent_video = true;
+  good.prepare_video();
   Player on_one_thread(good.rtsp_url()), on_the_other(good.rtsp_url()), http(good.http_url());
   Player lost[] = {Player("rtsp://127.0.0.1:1/refused"), Player(killed->rtsp_url()), Player(mute.rtsp_url()),
                    Player(falling_silent.rtsp_url())};
-  ASSERT_TRUE(on_one_thread.plays() && on_the_other.plays() && lost[1].plays(1) && lost[3].plays(1));
+  ASSERT_TRUE(on_one_thread.plays() && on_the_other.plays() && lost[1].plays(1) && lost[3].plays(1) && http.plays(1));
   killed.reset();
   EXPECT_TRUE(becomes([&] { return lost[0].ends && lost[1].ends; }));
   falling_silent.silent_video = true;

@@ -121,6 +121,9 @@ std::string Camera::http_url() const {
 int Camera::video_clients() const {
   return video_->clients;
 }
+void Camera::prepare_video() {
+  for (const bool jpeg : {false, true}) video_->clip(jpeg);
+}
 void Camera::set_video_size(int width, int height) {
   video_->set_size(width, height);
 }

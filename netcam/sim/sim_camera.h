@@ -109,6 +109,8 @@ class Camera {
   CameraOptions::Network network();      // as it was last told; it keeps its address
   void set_still(StillAnswer);
   int video_clients() const;
+  // Encodes its clips now. Else the first client waits for that, on a busy machine longer than the library does.
+  void prepare_video();
   LivePicture* live_picture() const { return live_.get(); }  // null without a scene
 
   // What it does wrong, at any time.
