@@ -21,6 +21,7 @@
 #include <cstdlib>
 #include <memory>
 #include <set>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/base/config.h"
@@ -214,56 +215,91 @@ void start_application(Mode mode) {
 
 void close_windows(CMainFrame& frame, bool live_too) {
   ui::Answers answers;
-  for (QMdiSubWindow* window : frame.windows()) {
-    if (!live_too && window->widget() == frame.live_window()) continue;
-    answers.boxes = {window->widget() == frame.live_window() ? ui::Answer::Yes : ui::Answer::No};
-    window->close();
-  }
-  wait_for("the windows close", [&] { return frame.windows().size() == (!live_too && frame.live_window() ? 1u : 0u); });
-}
-
-void open_window(CMainFrame& frame, Where kind) {
-  if (kind == Image) {
-    for (int i = 0; i < 2; ++i) {  // some commands combine images
-      const QString path = QDir::home().filePath(QString("copy%1.png").arg(i));
-      QFile::remove(path);
-      QFile::copy(QDir::home().filePath("cells.png"), path);
-      frame.open_path(path);
+  wait_for("the windows close", [&] {  // a capture may open another meanwhile
+    for (QMdiSubWindow* window : frame.windows()) {
+      const bool live = window->widget() == frame.live_window();
+      if (live && !live_too) continue;
+      answers.boxes = {live ? ui::Answer::Yes : ui::Answer::No};
+      window->close();
+      return false;
     }
-    return wait_for("the images open", [&] { return frame.views().size() == 2; });
-  }
-  if (!frame.live_window()) open_source(dovrin_enum().at(0));
-  wait_for("the camera shows a picture",
-           [&] { return frame.live_window() && !frame.live_window()->view().picture_size().isEmpty(); });
-  frame.activate(frame.live_window());
+    return true;
+  });
 }
 
-void run_commands(CMainFrame& frame, User& user, Mode mode, Where kind) {
-  const std::set<Cmd> lasting = {Cmd::AutoCapture, Cmd::Record, Cmd::BatchRecord, Cmd::Pause};
+void run(CMainFrame& frame, User& user, Cmd id, bool confirms) {
+  user.confirmations = confirms && id != Cmd::Broadcast ? 8 : 0;  // a broadcast would leave this machine
+  frame.run_command(id);
+  settle();
+  user.confirmations = 0;
+  if (CScopeView* view = frame.active_view()) view->grab();
+}
+
+enum class Scene { Opened, WorkedOn, Selected, Counted, Camera };
+
+void set_up(CMainFrame& frame, User& user, Scene scene) {
+  if (scene == Scene::Camera) {
+    if (!frame.live_window()) open_source(dovrin_enum().at(0));
+    wait_for("the camera delivers a frame", [&] { return frame.router().state(Cmd::AutoCapture) != State::Disabled; });
+    return frame.activate(frame.live_window());
+  }
+  for (int i = 0; i < 2; ++i) {  // some commands combine images
+    const QString path = QDir::home().filePath(QString("copy%1.png").arg(i));
+    QFile::remove(path);
+    QFile::copy(QDir::home().filePath("cells.png"), path);
+    frame.open_path(path);
+  }
+  wait_for("the images open", [&] { return frame.views().size() == 2; });
+  if (scene == Scene::Opened) return;
+  if (scene == Scene::Counted) return run(frame, user, Cmd::CountOtsuBright, true);
+  if (scene == Scene::Selected) {
+    run(frame, user, Cmd::ImageSelect, true);
+    QWidget* const picture = frame.active_view()->viewport();
+    const QPoint middle = picture->rect().center(), half(15, 10);
+    QTest::mousePress(picture, Qt::LeftButton, {}, middle - half);
+    QTest::mouseMove(picture, middle + half);
+    return QTest::mouseRelease(picture, Qt::LeftButton, {}, middle + half);
+  }
+  for (const Cmd id : {Cmd::GrayScale, Cmd::Invert, Cmd::Undo}) run(frame, user, id, true);
+  if (g_astro_mode) return;
+  for (const Cmd id : {Cmd::NewLayer, Cmd::ScaleBar, Cmd::ObjectSelect, Cmd::SelectAll}) run(frame, user, id, true);
+}
+
+// Each one that the scene enables, cancelled and then confirmed.
+void run_commands(CMainFrame& frame, User& user, Mode mode, Scene scene, std::set<Cmd>& ran) {
+  const std::set<Cmd> lasting = {Cmd::CaptureImage, Cmd::AutoCapture, Cmd::Record, Cmd::BatchRecord, Cmd::Pause};
   bool used = true;
-  int ran = 0;
   for (const MenuRow& row : menu_layout()) {
     if (row.id == Cmd::None || row.id == Cmd::Exit || !(row.mode & mode)) continue;
     for (int index = 0; index < row.count; ++index) {
       const Cmd id = row.id + index;
-      if (std::exchange(used, false)) open_window(frame, kind);
+      if (scene != Scene::Opened && scene != Scene::Camera && ran.contains(id)) continue;
+      if (std::exchange(used, false)) set_up(frame, user, scene);
       if (frame.router().state(id) == State::Disabled) continue;
-      fprintf(stderr, "%s: %s\n", kind == Image ? "image" : "live", qPrintable(frame.router().text(id)));
-      for (const bool confirms : {false, true}) {
-        user.confirmations = confirms && id != Cmd::Broadcast ? 8 : 0;  // a broadcast would leave this machine
-        frame.run_command(id);
-        settle();
-        if (CScopeView* view = frame.active_view()) view->grab();
-      }
+      fprintf(stderr, "%s: %s\n", scene == Scene::Camera ? "live" : "image", qPrintable(frame.router().text(id)));
+      for (const bool confirms : {false, true}) run(frame, user, id, confirms);
       require(!g_full_screen, "full screen ends");
-      user.confirmations = 0;
+      if (id == Cmd::CaptureImage) wait_for("the capture opens", [&] { return frame.views().size() > 1; });
       close_windows(frame, lasting.contains(id));
       used = true;
-      ++ran;
+      ran.insert(id);
     }
   }
   close_windows(frame, true);
-  require(ran >= 30, "the commands are enabled");
+}
+
+// A command that no scene enables would go untried in silence.
+void require_all_ran(CMainFrame& frame, Mode mode, std::set<Cmd> ran) {
+  // These need a watermark, a video device, a guide port or a SER file; in astronomy mode only a recording pauses.
+  ran.insert({Cmd::WatermarkMoveTo, Cmd::WatermarkMoveToZero, Cmd::WatermarkRotateTo, Cmd::WatermarkRotateToZero,
+              Cmd::SourceProperties, Cmd::SourceFormat, Cmd::St4Test, Cmd::PreviousFrame, Cmd::NextFrame});
+  if (mode == A) ran.insert(Cmd::Pause);
+  QStringList left;
+  for (const MenuRow& row : menu_layout()) {
+    if (row.id != Cmd::None && row.id != Cmd::Exit && (row.mode & mode) && row.count == 1 && !ran.contains(row.id))
+      left << frame.router().text(row.id);
+  }
+  require(left.isEmpty(), qPrintable("never enabled: " + left.join(", ")));
 }
 
 void use_everything(Mode mode) {
@@ -271,6 +307,9 @@ void use_everything(Mode mode) {
   const QTemporaryDir home;
   for (const char* name : {"HOME", "TMPDIR", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"})
     qputenv(name, home.path().toUtf8());
+  qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString& text) {
+    if (!text.startsWith("This plugin does not support")) fprintf(stderr, "%s\n", qPrintable(text));
+  });
   QDir::setCurrent(home.path());
   QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
   QApplication::setQuitOnLastWindowClosed(false);
@@ -285,7 +324,10 @@ void use_everything(Mode mode) {
     }
     settle();
     require(user.painted == 0, "the start has no complaint");
-    for (const Where kind : {Image, Live}) run_commands(frame, user, mode, kind);
+    std::set<Cmd> ran;
+    for (const Scene scene : {Scene::Opened, Scene::WorkedOn, Scene::Selected, Scene::Counted, Scene::Camera})
+      run_commands(frame, user, mode, scene, ran);
+    require_all_ran(frame, mode, ran);
     require(user.painted >= 60, "the dialogs show");
     frame.run_command(Cmd::Exit);
     wait_for("the main frame closes", [&] { return !frame.isVisible(); });
