@@ -92,8 +92,8 @@ TEST_F(Cooled, ADarkFieldRemovesWarmPixelsAndLeavesTheScene) {
     wait_for_frames(3, before);
     ASSERT_TRUE(eventually([&] { return idle(); }));
     push(kDark, "enable");
-    fresh_picture();
-    EXPECT_EQ(bright_bytes(), 0) << trigger;
+    // The capture ends before its last frame is out of the pipeline: that one may still come first.
+    EXPECT_TRUE(eventually([&] { return fresh_picture(), bright_bytes() == 0; })) << trigger;
     cover.remove();
     EXPECT_TRUE(eventually([&] { return fresh_picture(), bright_bytes() > 100000; }));
     push(kDark, "enable");

@@ -206,6 +206,20 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
   EXPECT_FALSE(shown<CCountResultDlg>(view));
 }
 
+TEST_F(Counting, ABoundThatIsStillBeingTypedGoesWithItsDialog) {
+  CScopeView& from = source();
+  run(from, Cmd::CountRgbHistogram);
+  auto* const dialog = shown<CountToolDlg>(from);
+  ASSERT_TRUE(dialog);
+  auto* const edit = control<QSpinBox>(*dialog, "lower");
+  edit->setFocus();
+  edit->selectAll();
+  QTest::keyClicks(edit, "50");
+  dialog->reject();
+  edit->interpretText();  // as when it loses the keyboard
+  EXPECT_FALSE(highlighted(from, kLarge));
+}
+
 TEST_F(Counting, RangesAreHighlightedOnTheScreenAlone) {
   CScopeView& from = source();
   from.ReplaceImage(squares(), "earlier");

@@ -77,6 +77,8 @@ void CountToolDlg::accept() {
 }
 
 void CountToolDlg::done(int result) {
+  // A box with typed text reports it when it loses the keyboard, which would bring the preview back.
+  for (QWidget* const control : findChildren<QWidget*>()) control->disconnect(this);
   view_.set_picture(view_.picture_size(), nullptr);
   QDialog::done(result);
 }
