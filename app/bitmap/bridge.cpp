@@ -36,7 +36,7 @@ double grey_entropy(const DibView& in) {
 
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height) {
   if (!rows || width < 1 || height < 1) return {};
-  return over_rows(in.width, in.height, in.rows, in.stride).clone();
+  return over_rows(width, height, static_cast<const uint8_t*>(rows), dib_stride(width, 24)).clone();
 }
 
 cv::Mat ipex_mat_from_dib(const PackedDib& image) {

@@ -227,7 +227,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
       stack.progress(20, 100, 1, stack.count() + 1);
       return;
     }
-    waiting.push_back({image, {}, 0});
+    waiting.push_back({image, {}});
     if (waiting.size() < side_by_side && i + 1 < stack.count()) return;
     platform::for_rows(static_cast<int>(waiting.size()), [&](int first, int last) {
       for (auto k = static_cast<size_t>(first); k < static_cast<size_t>(last); ++k)

@@ -266,8 +266,7 @@ TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
       auto* const width = ui::control<QSpinBox>(editor, "width");
       width->stepBy(-10);
       EXPECT_EQ(width->value(), 1);
-      width->selectAll();
-      QTest::keyClicks(width, "0");
+      width->setValue(0);
       click(editor, "ok");
       width->setValue(4);  // clears the grid
       click(editor, "ok");
