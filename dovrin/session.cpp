@@ -107,9 +107,10 @@ void Session::notify(int event) {
   if (over && state_ == kStateStopped) source->stream_lost();
 }
 
-void Session::put_trigger(int mode) {
+void Session::put_trigger(TriggerMode mode) {
+  const bool on = mode != TriggerMode::Video;
   // A video frame that still waits must not pass for the first triggered one.
-  if (!trigger_.exchange(mode) && mode) platform::drop_messages(window, UM_NEW_FRAME);
+  if (!trigger_.exchange(on) && on) platform::drop_messages(window, UM_NEW_FRAME);
 }
 
 // ---- Frames
@@ -288,17 +289,18 @@ void Session::overlay_changed() {
 
 // ---- Dark field
 
-int Session::capture_dark(int frames) {
+bool Session::capture_dark(int frames) {
   IDfc* const engine = source->dark_field();
-  if (!engine) return E_NOTIMPL;
+  if (!engine) return false;
   // On the thread that renders, with the engine's lock held. With an image: that is the end.
-  return engine->Capture(
+  const int result = engine->Capture(
       frames,
       [](void* ctx, int done, int wanted, const uint8_t* image, int, int) {
         const auto& self = *static_cast<Session*>(ctx);
         self.post(UM_TRIGGER_PROGRESS, image ? 0 : static_cast<uintptr_t>(done), image ? 0 : wanted);
       },
       this);
+  return result == 1;
 }
 
 // ---- What the source tells

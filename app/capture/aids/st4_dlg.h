@@ -6,9 +6,9 @@
 #include "app/capture/live_host.h"
 #include "ui/form.h"
 
-namespace panel {
 class NumberBox;
-}
+
+namespace panel {}
 
 class CSt4Dlg final : public ui::Dialog, CameraListener {
  public:
