@@ -147,7 +147,8 @@ void Session::announce(FramePtr frame) {
   const uint64_t now = platform::tick_ms();
   std::unique_lock lock(lock_);
   times_.push_back(now);
-  if (times_.size() > kRateFrames) times_.pop_front();
+  // Of the last seconds: after a change to long exposures the former frames would count for minutes.
+  while (times_.size() > kRateFrames || (times_.size() > 2 && now - times_.front() > kRateTime)) times_.pop_front();
   const bool still_lost = still_wanted_ && ++frames_since_snap_ > kFramesBeforeStill;
   // In video mode the window finds the newest frame. With a trigger each has its own message: none may be missed.
   const bool merged = !trigger_;

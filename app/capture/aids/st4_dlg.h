@@ -8,8 +8,6 @@
 
 class NumberBox;
 
-namespace panel {}
-
 class CSt4Dlg final : public ui::Dialog, CameraListener {
  public:
   explicit CSt4Dlg(QWidget* view);
@@ -25,6 +23,6 @@ class CSt4Dlg final : public ui::Dialog, CameraListener {
   void Detach() override { reject(); }
 
   std::array<QPushButton*, 4> arrows_;
-  panel::NumberBox* duration_;
+  NumberBox* duration_;
   bool closed_ = false;
 };
