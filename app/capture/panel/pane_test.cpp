@@ -211,10 +211,10 @@ TEST_F(Pane, ItStaysWhereItIsWhenTheChosenControlIsDisabled) {
   attach(new_camera());
   pane->resize(300, 200);
   settle();
-  focus(at("CCameraPreviewDlg", "live_size"));
+  focus(at("CCameraPreviewDlg", "format"));
   QScrollBar* const bar = pane->verticalScrollBar();
   bar->setValue(bar->maximum());
-  SetCameraFlag(true, kFlagRecording);
+  SetCameraFlag(true, kFlagTimeLapse);
   EXPECT_EQ(bar->value(), bar->maximum());
   EXPECT_EQ(QApplication::focusWidget(), nullptr);
 }
