@@ -91,6 +91,7 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
 class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  public:
   CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
+  void WriteRoi(const RawRect&) override {}  // regions are cut out of the whole frame
   HRESULT put_RoiMode(int on, int x, int y) override;  // counts from the next start or change of size on
   HRESULT get_RoiMode(int* on, int* x, int* y) override;
 
