@@ -39,13 +39,6 @@ using ui::Answer;
 
 namespace {
 
-PackedDib plain(int width, int height, uint8_t value) {
-  PackedDib image = PackedDib::create(width, height, 24);
-  const DibEdit edit = image.edit();
-  memset(edit.rows, value, edit.stride * static_cast<size_t>(edit.height));
-  return image;
-}
-
 // Measurement layers of a given size; a red line over the picture; a preview in the image's own pixels until it ends.
 struct Layers : ViewPart {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
