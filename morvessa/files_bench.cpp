@@ -34,7 +34,10 @@ int main() {
   const auto image = file.image.block().subspan(40);
   const double pack_one = best_ms(1, [&] { stream = platform::pack_bzip2(image); });
   const double pack = best_ms(3, [&] { packed = morvessa::encode_container(file, {}, error); });
-  const double unpack_one = best_ms(1, [&] { (void)platform::unpack_bzip2(stream, image.size()); });
+  const double unpack_one = best_ms(1, [&] {
+    morvessa::Bytes back(image.size());
+    (void)platform::unpack_bzip2_into(stream, back);
+  });
   const double unpack = best_ms(3, [&] {
     ImageFile back;
     Morvessa_OpenMemory(packed, back, error);

@@ -19,24 +19,6 @@ cv::Mat over_rows(int width, int height, const uint8_t* rows, size_t stride) {
   return cv::Mat(height, width, CV_8UC3, const_cast<uint8_t*>(rows), stride);
 }
 
-// Entropy in bits of the grey levels.
-double grey_entropy(const void* rows, int width, int height) {
-  cv::Mat grey, counts;
-  cv::cvtColor(over_rows(width, height, static_cast<const uint8_t*>(rows), dib_stride(width, 24)), grey,
-               cv::COLOR_BGR2GRAY);
-  const int channels[] = {0}, bins[] = {256};
-  const float range[] = {0, 256};
-  const float* ranges[] = {range};
-  cv::calcHist(&grey, 1, channels, cv::Mat(), counts, 1, bins, ranges);
-  counts /= static_cast<double>(grey.total());
-  double entropy = 0;
-  for (int i = 0; i < 256; ++i) {
-    const float p = counts.at<float>(i);
-    if (p > 0) entropy -= std::log(p) * p / std::log(2.0);
-  }
-  return entropy;
-}
-
 }  // namespace
 
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height) {
@@ -118,7 +100,20 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus() {
 }
 
 double ipex_grey_entropy(const PackedDib& image) {
-  return grey_entropy(image.view().rows, image.width(), image.height());
+  const DibView in = image.view();
+  cv::Mat grey, counts;
+  cv::cvtColor(over_rows(in.width, in.height, in.rows, in.stride), grey, cv::COLOR_BGR2GRAY);
+  const int channels[] = {0}, bins[] = {256};
+  const float range[] = {0, 256};
+  const float* ranges[] = {range};
+  cv::calcHist(&grey, 1, channels, cv::Mat(), counts, 1, bins, ranges);
+  counts /= static_cast<double>(grey.total());
+  double entropy = 0;
+  for (int i = 0; i < 256; ++i) {
+    const float p = counts.at<float>(i);
+    if (p > 0) entropy -= std::log(p) * p / std::log(2.0);
+  }
+  return entropy;
 }
 
 int ipex_nearest_to_mean(std::span<const double> entropies) {
@@ -129,18 +124,4 @@ int ipex_nearest_to_mean(std::span<const double> entropies) {
     if (std::abs(entropies[i] - mean) < std::abs(entropies[static_cast<size_t>(best)] - mean))
       best = static_cast<int>(i);
   return best;
-}
-
-int ipex_best_focus(std::span<const void* const> images, int width, int height) {
-  std::vector<double> entropies;
-  for (const void* rows : images) entropies.push_back(grey_entropy(rows, width, height));
-  return ipex_nearest_to_mean(entropies);
-}
-
-int ipex_best_focus_safe(std::span<const void* const> images, int width, int height) {
-  try {
-    return ipex_best_focus(images, width, height);
-  } catch (const cv::Exception& e) {
-    return status_of(e);
-  }
 }

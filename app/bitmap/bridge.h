@@ -32,11 +32,7 @@ struct OpenclGpu {
 std::vector<OpenclGpu> ipex_list_opencl_gpus();
 
 // The image of a stack whose grey-level entropy lies closest to the mean of all, the first one on ties: the reference
-// to register the others to. Images are 24-bit rows of one size, padded to 4 bytes. The safe form gives -1 or -2 where
-// the other throws cv::Exception.
-int ipex_best_focus(std::span<const void* const> images, int width, int height);
-int ipex_best_focus_safe(std::span<const void* const> images, int width, int height);
-// The same in two steps, for a stack that doesn't fit into memory: the entropy of each image (24 bits), then the
-// choice.
+// to register the others to (ipex_best_focus, ipex_best_focus_safe). In two steps, since a stack may not fit into
+// memory: the entropy of each image (24 bits), in bits, then the choice.
 double ipex_grey_entropy(const PackedDib& image);  // throws cv::Exception when there is no memory
 int ipex_nearest_to_mean(std::span<const double> entropies);

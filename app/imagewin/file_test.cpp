@@ -373,7 +373,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
     layers(view).current_layer = current_layer;
     for (const Command& command : imagewin_module().commands) {
       if (command.id != Cmd::Copy && command.id != Cmd::Paste && command.id != Cmd::SelectAll) continue;
-      EXPECT_EQ(command.state({command.id, 0, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
+      EXPECT_EQ(command.state({command.id, 0, &view}), current_layer ? State::Pass : State::Enabled);
     }
   }
 }

@@ -132,7 +132,3 @@ int RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
   if (coverage) *coverage = std::move(covered);
   return 0;
 }
-
-int ipex_register_to_reference(PackedDib& image, const PackedDib& reference) {
-  return RegistrationMatcher(reference).align(image);
-}

@@ -18,6 +18,7 @@ class RegistrationMatcher {
   RegistrationMatcher(const RegistrationMatcher&) = delete;
   RegistrationMatcher& operator=(const RegistrationMatcher&) = delete;
 
+  // ipex_register_to_reference.
   // 0: the image now lies in the reference's frame, black where it has no data. -1: it can't be aligned, has another
   // size or depth, or the flag was set; -2: no memory; the image is as before.
   // coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data, else 0.
@@ -28,6 +29,3 @@ class RegistrationMatcher {
   struct State;
   std::unique_ptr<State> state_;
 };
-
-// The same for a single image.
-int ipex_register_to_reference(PackedDib& image, const PackedDib& reference);
