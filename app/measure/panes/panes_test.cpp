@@ -275,8 +275,8 @@ TEST_F(Panes, layers_are_shown_and_made_current_by_their_boxes) {
   pane.show();
   settle();
   const auto click = [&](int row, int column, int dx = 0) {
-    const QRect cell = list_of(pane).visualRect(list_of(pane).model()->index(row, column));
-    QTest::mouseClick(list_of(pane).viewport(), Qt::LeftButton, {}, cell.center() + QPoint(dx, 0));
+    const QRect cell = child<CLayerList>(pane).visualRect(child<CLayerList>(pane).model()->index(row, column));
+    QTest::mouseClick(child<CLayerList>(pane).viewport(), Qt::LeftButton, {}, cell.center() + QPoint(dx, 0));
     settle();
   };
   click(1, 0, 20);  // beside the box
