@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QAction>
+#include <QComboBox>
 #include <QDialog>
 #include <QImage>
 #include <QMdiArea>
@@ -24,6 +25,7 @@
 #include "app/modules.h"
 #include "app/status_bar.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
 
@@ -173,6 +175,17 @@ TEST(MainFrame, CascadeShowsEveryTitleAndMuchOfEachPicture) {
     EXPECT_GT(window->width(), area.width() / 2);
   }
   EXPECT_EQ(frame.active_view(), active);
+}
+
+TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  CScopeView* const view = frame.open_image(picture());
+  view->ZoomTo(47);
+  auto* const box = ui::control<QComboBox>(frame, "ids_zoom");
+  EXPECT_EQ(box->currentText(), "47%");
+  QTest::keyClick(box, Qt::Key_Down);
+  EXPECT_DOUBLE_EQ(view->zoom().ratio(), 0.67);
 }
 
 TEST(MainFrame, PathOfASecondStartWaitsForTheDialog) {
