@@ -21,6 +21,7 @@
 using testing::ElementsAre;
 
 TEST(CNumEdit, TakesOnlyNumbersOfItsRange) {
+  ui::Answers answers;
   ui::CNumEdit edit;
   edit.SetRange(0, 100);
   const struct {
@@ -35,9 +36,12 @@ TEST(CNumEdit, TakesOnlyNumbersOfItsRange) {
       *key == '\b' ? QTest::keyClick(&fresh, Qt::Key_Backspace) : QTest::keyClick(&fresh, *key);
     EXPECT_EQ(fresh.text(), row.after) << row.before << " + " << row.keys;
   }
+  EXPECT_TRUE(answers.asked.isEmpty());
 
+  edit.SetVerbose(1);
   edit.setText("50");
   QTest::keyClick(&edit, '5');
+  EXPECT_EQ(answers.asked, QStringList("Given value is out of range.\n"));
   EXPECT_EQ(edit.selectedText(), "50");
 }
 
@@ -53,26 +57,30 @@ TEST(CNumEdit, DecimalsGrow) {
   edit.setText("abc");
   EXPECT_EQ(edit.GetValue(), 0);
   EXPECT_EQ(ui::CNumEdit().GetValue(), -FLT_MAX);
-  for (const char* text : {"inf", "nan", "1,5", "1 2", "0x10", ""}) {
-    edit.setText(text);
-    EXPECT_EQ(edit.ValidateText(), ui::CNumEdit::NotANumber) << text;
-  }
-  edit.setText(" 5 ");
-  EXPECT_EQ(edit.ValidateText(), ui::CNumEdit::Valid);
+  for (const char* text : {"inf", "nan", "1,5", "1 2", "0x10", ""})
+    EXPECT_EQ(edit.Validate(text), ui::CNumEdit::NotANumber) << text;
+  EXPECT_EQ(edit.Validate(" 5 "), ui::CNumEdit::Valid);
 }
 
-TEST(CNumSpinCtrl, StepsItsEdit) {
+TEST(CNumSpinCtrl, StepsItsBuddy) {
   ui::CNumEdit edit;
-  ui::CNumSpinCtrl spin(&edit);
-  edit.SetRange(0, 100);
-  EXPECT_TRUE(edit.SetValue(100));
+  ui::CNumSpinCtrl spin;
+  spin.AttachEdit(&edit);
+  spin.SetRange(0, 100);
+  EXPECT_TRUE(spin.SetValue(100));
   spin.findChild<QToolButton*>("up")->click();
-  EXPECT_EQ(edit.GetValue(), 100);
+  EXPECT_EQ(spin.GetValue(), 100);
   spin.findChild<QToolButton*>("down")->click();
   EXPECT_EQ(edit.text(), "99");
-  edit.SetStep(0.1f);
+  spin.SetStep(0.1f);
   spin.findChild<QToolButton*>("down")->click();
   EXPECT_EQ(edit.text(), "98.9");
+
+  QLineEdit plain;
+  spin.AttachEdit(&plain);
+  spin.findChild<QToolButton*>("up")->click();
+  EXPECT_EQ(plain.text(), "");
+  EXPECT_EQ(spin.GetValue(), 0);
 }
 
 TEST(CColorButton, AutomaticPaletteAndOther) {

@@ -10,6 +10,7 @@
 
 #include "lintavo/lintavo.h"
 #include "platform/text.h"
+#include "ui/ask.h"
 
 namespace ui {
 
@@ -20,11 +21,15 @@ void CNumEdit::ChangeBy(int steps) {
   SetValue(static_cast<float>(std::clamp(wanted, double{minimum_}, double{maximum_})));
 }
 
-CNumEdit::Code CNumEdit::ValidateText() const {
-  if (text() == "+" || text() == "-") return LoneSign;
-  const auto number = platform::parse_number(text().toStdString());
-  if (!number) return NotANumber;
-  return static_cast<float>(*number) > maximum_ || static_cast<float>(*number) < minimum_ ? OutOfRange : Valid;
+int CNumEdit::Validate(const QString& text) {
+  if (text == "+" || text == "-") return LoneSign;
+  const auto number = platform::parse_number(text.toStdString());
+  const int code = !number                                                                            ? NotANumber
+                   : static_cast<float>(*number) > maximum_ || static_cast<float>(*number) < minimum_ ? OutOfRange
+                                                                                                      : Valid;
+  if (verbose_ && code != Valid)
+    ask(this, code == OutOfRange ? "Given value is out of range.\n" : "Characters must be a number.\n", Ask::Error);
+  return code;
 }
 
 bool CNumEdit::SetValue(float value) {
@@ -33,7 +38,7 @@ bool CNumEdit::SetValue(float value) {
   return true;
 }
 
-float CNumEdit::GetValue() const {
+float CNumEdit::GetValue() {
   if (ValidateText() != Valid) return minimum_;
   return static_cast<float>(platform::parse_number(text().toStdString()).value_or(minimum_));
 }
@@ -48,7 +53,11 @@ QString CNumEdit::GetFormat(float value) {
 }
 
 void CNumEdit::keyPressEvent(QKeyEvent* event) {
-  if (event->key() == Qt::Key_Up || event->key() == Qt::Key_Down) return ChangeBy(event->key() == Qt::Key_Up ? 1 : -1);
+  if (event->key() == Qt::Key_Up || event->key() == Qt::Key_Down) {
+    ChangeBy(event->key() == Qt::Key_Up ? 1 : -1);
+    emit value_typed();
+    return;
+  }
   const bool erases = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
   const bool types = !event->text().isEmpty() && event->text()[0].isPrint() &&
                      !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
@@ -56,9 +65,10 @@ void CNumEdit::keyPressEvent(QKeyEvent* event) {
   if (dropping_ || event->text() == " ") return;
   const float old = GetValue();
   QLineEdit::keyPressEvent(event);
-  const Code code = ValidateText();
+  const int code = ValidateText();
   if (code == Valid) {
     GetFormat(GetValue());
+    emit value_typed();
   } else if (code != LoneSign) {
     SetValue(old);
     selectAll();
@@ -68,7 +78,7 @@ void CNumEdit::keyPressEvent(QKeyEvent* event) {
   }
 }
 
-CNumSpinCtrl::CNumSpinCtrl(CNumEdit* edit) : QWidget(edit->parentWidget()), edit_(edit) {
+CNumSpinCtrl::CNumSpinCtrl(QWidget* parent) : QWidget(parent) {
   auto* const column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);
@@ -80,13 +90,53 @@ CNumSpinCtrl::CNumSpinCtrl(CNumEdit* edit) : QWidget(edit->parentWidget()), edit
     button->setFocusPolicy(Qt::NoFocus);
     button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     column->addWidget(button);
-    connect(button, &QToolButton::clicked, edit, [edit, step] { edit->ChangeBy(step); });
+    connect(button, &QToolButton::clicked, this, [this, step] { spin(step); });
   }
   setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
 }
 
+CNumEdit* CNumSpinCtrl::buddy() const {
+  return qobject_cast<CNumEdit*>(edit_);
+}
+
+void CNumSpinCtrl::SetStep(float step) {
+  if (CNumEdit* const edit = buddy()) edit->SetStep(step);
+}
+
+float CNumSpinCtrl::GetStep() const {
+  return buddy() ? buddy()->GetStep() : 0;
+}
+
+void CNumSpinCtrl::AttachEdit(QWidget* edit) {
+  edit_ = edit;
+  if (CNumEdit* const number = buddy()) number->SetValue(0);
+  updateGeometry();
+}
+
+void CNumSpinCtrl::GetRange(float& minimum, float& maximum) const {
+  if (CNumEdit* const edit = buddy()) edit->GetRange(minimum, maximum);
+}
+
+void CNumSpinCtrl::SetRange(float minimum, float maximum) {
+  if (CNumEdit* const edit = buddy()) edit->SetRange(minimum, maximum);
+}
+
+float CNumSpinCtrl::GetValue() const {
+  return buddy() ? buddy()->GetValue() : 0;
+}
+bool CNumSpinCtrl::SetValue(float value) {
+  return buddy() && buddy()->SetValue(value);
+}
+
+void CNumSpinCtrl::spin(int steps) {
+  if (CNumEdit* const edit = buddy()) {
+    edit->ChangeBy(steps);
+    emit stepped();
+  }
+}
+
 QSize CNumSpinCtrl::sizeHint() const {
-  return {18, edit_->sizeHint().height()};
+  return {18, edit_ ? edit_->sizeHint().height() : 24};
 }
 
 }  // namespace ui

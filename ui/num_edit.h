@@ -1,7 +1,7 @@
 // Floating-point numbers within a range, and the up-down control beside them. Whole numbers are a QSpinBox.
 #pragma once
 #include <QLineEdit>
-#include <cstdint>
+#include <QPointer>
 
 namespace ui {
 
@@ -12,35 +12,58 @@ class CNumEdit : public QLineEdit {
  public:
   explicit CNumEdit(QWidget* parent = nullptr);
 
-  enum Code { Valid, OutOfRange, NotANumber, LoneSign };
+  enum Code { Valid = 0, OutOfRange = 1, NotANumber = 2, LoneSign = 3 };
 
-  void ChangeBy(int steps);
-  void SetStep(float step) { step_ = step; }
-  void SetRange(float minimum, float maximum) { minimum_ = minimum, maximum_ = maximum; }
-  Code ValidateText() const;
-  bool SetValue(float value);  // false: outside the range, the text stays
-  float GetValue() const;      // the minimum for a text that is not valid
+  virtual void ChangeBy(int steps);
+  virtual float GetStep() const { return step_; }
+  virtual void SetStep(float step) { step_ = step; }
+  virtual void GetRange(float& minimum, float& maximum) const { minimum = minimum_, maximum = maximum_; }
+  virtual void SetRange(float minimum, float maximum) { minimum_ = minimum, maximum_ = maximum; }
+  virtual int GetVerbose() const { return verbose_; }
+  virtual void SetVerbose(int verbose) { verbose_ = verbose; }  // a message box for wrong input
+  virtual int Validate(const QString& text);
+  virtual int ValidateText() { return Validate(text()); }
+  virtual bool SetValue(float value);      // false: outside the range, the text stays
+  virtual float GetValue();                // the minimum for a text that is not valid
+  virtual QString GetFormat(float value);  // "%.2f"; a value with more decimals than before raises them for good
+
+ signals:
+  void value_typed();  // the user typed a valid number
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
-  QString GetFormat(float value);  // "%.2f"; a value with more decimals than before raises them for good
-
   uint8_t decimals_ = 0;
+  int verbose_ = 0;
   float step_ = 1, minimum_, maximum_;
   bool dropping_ = false;  // the rest of a fast burst of keys
 };
 
-// Steps the number of its edit, whose parent it shares.
+// Steps the number of its buddy. Without a buddy, or with one that is no CNumEdit, it does nothing.
 class CNumSpinCtrl : public QWidget {
   Q_OBJECT
  public:
-  explicit CNumSpinCtrl(CNumEdit* edit);
+  explicit CNumSpinCtrl(QWidget* parent = nullptr);
+
+  virtual void SetStep(float step);
+  virtual float GetStep() const;
+  virtual void AttachEdit(QWidget* edit);  // null removes it; a CNumEdit starts with 0
+  virtual QWidget* GetEdit() const { return edit_; }
+  virtual void GetRange(float& minimum, float& maximum) const;
+  virtual void SetRange(float minimum, float maximum);
+  virtual float GetValue() const;
+  virtual bool SetValue(float value);
+
+  void spin(int steps);  // what a click does
   QSize sizeHint() const override;
 
+ signals:
+  void stepped();  // the user changed the number
+
  private:
-  CNumEdit* const edit_;
+  CNumEdit* buddy() const;
+  QPointer<QWidget> edit_;
 };
 
 }  // namespace ui
