@@ -42,6 +42,10 @@
 
 namespace {
 
+const CommandRouter& router(const CMainFrame& frame) {
+  return *frame.findChild<CommandRouter*>();
+}
+
 TEST(Whole, EveryEntryHasABody) {
   for (const Mode mode : {M, A}) {
     SCOPED_TRACE(mode == M ? "microscope" : "astronomy");
@@ -61,11 +65,11 @@ TEST(Whole, EveryEntryHasABody) {
     }
     for (const MenuRow& row : menu_layout()) {
       if (row.id == Cmd::None || !(row.mode & mode)) continue;
-      for (int i = 0; i < row.count; ++i) EXPECT_TRUE(frame.router().known(row.id + i)) << row.id + i - Cmd::None;
+      for (int i = 0; i < row.count; ++i) EXPECT_TRUE(router(frame).known(row.id + i)) << row.id + i - Cmd::None;
     }
     for (const ToolRow& row : tool_layout()) {
       if (!(row.mode & mode)) continue;
-      EXPECT_TRUE(frame.router().known(row.id) || boxes.contains(row.id)) << row.id - Cmd::None;
+      EXPECT_TRUE(router(frame).known(row.id) || boxes.contains(row.id)) << row.id - Cmd::None;
     }
     for (int place = 0; place <= *places.rbegin(); ++place) EXPECT_EQ(places.count(place), 1u) << "page " << place;
     for (const Dock id : {Dock::Camera, Dock::Folders, Dock::Undo}) EXPECT_TRUE(frame.dock(id));
@@ -256,7 +260,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
     require(device != devices.end(), "the device is listed");
     open_source(*device);
   }
-  wait_for("the camera delivers a frame", [&] { return frame.router().state(Cmd::AutoCapture) != State::Disabled; });
+  wait_for("the camera delivers a frame", [&] { return router(frame).state(Cmd::AutoCapture) != State::Disabled; });
   frame.activate(frame.live_window());
   const DovrinHandle source = camera_context().handle;
   if (scene == Scene::Watermark) {
@@ -307,8 +311,8 @@ void run_commands(CMainFrame& frame, User& user, Mode mode, Scene scene, std::se
       const Cmd id = row.id + index;
       if (scene != Scene::Opened && scene != Scene::Camera && ran.contains(id)) continue;
       if (std::exchange(used, false)) set_up(frame, user, scene);
-      if (frame.router().state(id) == State::Disabled) continue;
-      fprintf(stderr, "%s: %s\n", scene >= Scene::Camera ? "live" : "image", qPrintable(frame.router().text(id)));
+      if (router(frame).state(id) == State::Disabled) continue;
+      fprintf(stderr, "%s: %s\n", scene >= Scene::Camera ? "live" : "image", qPrintable(router(frame).text(id)));
       for (const bool confirms : {false, true}) run(frame, user, id, confirms);
       require(!g_full_screen, "full screen ends");
       if (id == Cmd::CaptureImage) wait_for("the capture opens", [&] { return frame.views().size() > 1; });
@@ -325,7 +329,7 @@ void require_all_ran(CMainFrame& frame, Mode mode, const std::set<Cmd>& ran) {
   QStringList left;
   for (const MenuRow& row : menu_layout()) {
     if (row.id != Cmd::None && row.id != Cmd::Exit && (row.mode & mode) && row.count == 1 && !ran.contains(row.id))
-      left << frame.router().text(row.id);
+      left << router(frame).text(row.id);
   }
   require(left.isEmpty(), qPrintable("never enabled: " + left.join(", ")));
 }
