@@ -267,7 +267,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
     dovrin_set_water(source, 50, grey_picture());
     dovrin_water_move(source, 5, 5);
     dovrin_water_rotate(source, 30'000);
-  } else if (scene == Scene::Recording) {
+  } else if (scene == Scene::Recording && !dovrin_fcapturing(source)) {
     run(frame, user, Cmd::Record, true);
     wait_for("the recording runs", [&] { return dovrin_fcapturing(source); });
   }
