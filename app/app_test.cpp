@@ -1,15 +1,22 @@
 #include <gmock/gmock.h>
 
 #include <QAction>
+#include <QComboBox>
+#include <QDialog>
+#include <QImage>
+#include <QLabel>
+#include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QSignalSpy>
+#include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/imagewin/scope_frame.h"
@@ -18,13 +25,13 @@
 #include "app/main_frame.h"
 #include "app/menu_layout.h"
 #include "app/modules.h"
-#include "app/status_bar.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
 
 QAction* action(CMainFrame& frame, Cmd id) {
-  for (QAction* const found : frame.router().findChildren<QAction*>()) {
+  for (QAction* const found : frame.findChild<CommandRouter*>()->findChildren<QAction*>()) {
     if (found->data().value<Cmd>() == id) return found;
   }
   return nullptr;
@@ -79,14 +86,16 @@ TEST(MainFrame, StatusShowsTheActiveImage) {
   NewImage first = picture(40, 30);
   first.path = "/somewhere/a.png";
   CScopeView* const view = frame.open_image(first);
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "40 × 30");
+  const QList<QLabel*> panes = frame.statusBar()->findChildren<QLabel*>();
+  const QLabel &source = *panes.front(), &size = *panes.back();
+  EXPECT_EQ(source.text(), "/somewhere/a.png");
+  EXPECT_EQ(size.text(), "40 × 30");
   frame.open_image(picture(50, 30));
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "50 × 30");
+  EXPECT_EQ(size.text(), "50 × 30");
   frame.activate(view->frame());
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
+  EXPECT_EQ(source.text(), "/somewhere/a.png");
   frame.run_command(Cmd::CloseAll);
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "");
+  EXPECT_EQ(source.text(), "");
 }
 
 TEST(MainFrame, ModesHaveTheirOwnEntries) {
@@ -152,6 +161,49 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_TRUE(frame.close());
   EXPECT_EQ(closed.count(), 1);
   EXPECT_EQ(answers.asked.size(), 4);
+}
+
+TEST(MainFrame, CascadeShowsEveryTitleAndMuchOfEachPicture) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  for (int i = 0; i < 3; ++i) frame.open_image(picture());
+  frame.windows()[0]->showMaximized();
+  const CScopeView* const active = frame.active_view();
+  frame.run_command(Cmd::Cascade);
+  const QRect area = frame.area()->viewport()->rect();
+  int above = -1;
+  for (const QMdiSubWindow* window : frame.area()->subWindowList(QMdiArea::StackingOrder)) {
+    EXPECT_GT(window->y(), std::exchange(above, window->y()));
+    EXPECT_TRUE(area.contains(window->geometry()));
+    EXPECT_GT(window->width(), area.width() / 2);
+  }
+  EXPECT_EQ(frame.active_view(), active);
+}
+
+TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  CScopeView* const view = frame.open_image(picture());
+  view->ZoomTo(47);
+  auto* const box = ui::control<QComboBox>(frame, "ids_zoom");
+  EXPECT_EQ(box->currentText(), "47%");
+  QTest::keyClick(box, Qt::Key_Down);
+  EXPECT_DOUBLE_EQ(view->zoom().ratio(), 0.67);
+}
+
+TEST(MainFrame, PathOfASecondStartWaitsForTheDialog) {
+  const QTemporaryDir folder;
+  QImage image(8, 8, QImage::Format_RGB32);
+  image.fill(Qt::gray);
+  ASSERT_TRUE(image.save(folder.filePath("a.png")));
+  CMainFrame frame(all_modules());
+  frame.show();
+  QDialog dialog(&frame);
+  dialog.open();
+  frame.started_again(folder.filePath("a.png"));
+  EXPECT_TRUE(frame.views().empty());
+  dialog.reject();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));
 }
 
 // Several files opened at once in a file manager: one program, with all of them.

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -107,6 +108,19 @@ TEST(Settings, KeepTypesAndIgnoreCase) {
   EXPECT_FALSE(key.binary("Blob"));
 }
 
+// In a process of its own: the store opens once.
+TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto holds = [] {
+    constexpr const char* kFile = "/dev/null/settings.db";
+    setenv("PLATFORM_SETTINGS", kFile, 1);
+    SettingsKey key("Software/Test");
+    return !key.put_dword("Number", 7) && key.dword("Number") == 7u && settings_file() == kFile &&
+           !settings_error().empty();
+  };
+  EXPECT_EXIT(_Exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST(Bytes, StopAtTheEndAndKeepTheOrder) {
   ByteWriter out(true);
   out.u16(0x1234);
@@ -183,21 +197,20 @@ TEST(Bzip2, ExactLengthsOnly) {
   std::vector<uint8_t> data(100000);
   std::iota(data.begin(), data.end(), uint8_t{0});
   const auto packed = pack_bzip2(data);
-  EXPECT_EQ(unpack_bzip2(packed, data.size()), data);
-  EXPECT_FALSE(unpack_bzip2(packed, data.size() - 1));
-  EXPECT_EQ(unpack_bzip2(pack_bzip2({}), 0), std::vector<uint8_t>());
+  EXPECT_TRUE(unpack_bzip2_into(pack_bzip2({}), {}));
   std::vector<uint8_t> out(data.size());
   EXPECT_TRUE(unpack_bzip2_into(packed, out));
   EXPECT_EQ(out, data);
   EXPECT_FALSE(unpack_bzip2_into(packed, std::span(out).first(99999)));
   out.push_back(0);
   EXPECT_FALSE(unpack_bzip2_into(packed, out));
+  out.pop_back();
   for (size_t cut = 0; cut < packed.size(); ++cut) {
-    EXPECT_FALSE(unpack_bzip2(std::span(packed).first(cut), data.size()));
+    EXPECT_FALSE(unpack_bzip2_into(std::span(packed).first(cut), out));
   }
   auto longer = packed;
   longer.push_back(0);
-  EXPECT_FALSE(unpack_bzip2(longer, data.size()));
+  EXPECT_FALSE(unpack_bzip2_into(longer, out));
 }
 
 TEST(Events, OneWaiterTakesAnAutomaticOne) {
