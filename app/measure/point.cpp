@@ -39,7 +39,8 @@ class Point final : public Shape {
   std::optional<LabelText> GetLabel() const override {
     const PointD p = exact(points[0]);
     QString text = point_text(value(p));
-    return LabelText{.text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .code = 6};
+    return LabelText{
+        .text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .place = TextPlace::Above};
   }
   bool Apply(const AppearanceRow& row) override {
     if (row.id != kItemSize) return Shape::Apply(row);

@@ -9,8 +9,12 @@
 
 namespace measure {
 
+enum class LineStyle { Solid, Dash, Dot, DashDot, DashDotDot };  // stored
+constexpr int kLastLineStyle = static_cast<int>(LineStyle::DashDotDot);
+Qt::PenStyle to_qt(LineStyle);
+
 struct LogPen {
-  int style = 0;  // 0 solid, 1 dash, 2 dot, 3 dash-dot, 4 dash-dot-dot
+  LineStyle style = LineStyle::Solid;
   int width = 0;  // image pixels; 0: one view pixel at every zoom
   ColorRef color = 0;
   bool operator==(const LogPen&) const = default;

@@ -105,13 +105,13 @@ class CExportPage final : public ui::SheetPage {
   void init() override {
     const ExportOptions now = export_options();
     font_size_->setValue(now.fontsize);
-    weight_->setCurrentIndex(now.fontweight);
+    weight_->setCurrentIndex(static_cast<int>(now.fontweight));
     calibration_->setChecked(now.SaveCalibration);
     ask_->setChecked(now.ShowDlg);
   }
   bool apply() override {
     save_export_options({.fontsize = font_size_->value(),
-                         .fontweight = weight_->currentIndex(),
+                         .fontweight = LabelWeight{weight_->currentIndex()},
                          .SaveCalibration = calibration_->isChecked(),
                          .ShowDlg = ask_->isChecked()});
     return true;
