@@ -166,7 +166,8 @@ void LayersPart::right_click(const ViewMouse& mouse) {
     return;
   }
   Shape* const only = set_.single_selected();
-  if (!is_selecting() && only) {
+  if (only &&
+      (g_current_tool == Cmd::Polygon || g_current_tool == Cmd::CurveMode1 || g_current_tool == Cmd::CurveMode2)) {
     if (const int handle = only->HitTestHandle(exact(mouse.image), set_.host.map().scale());
         handle && only->GetKind() == kKindPolygon) {
       only->RemoveVertex(handle);
