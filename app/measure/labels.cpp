@@ -290,9 +290,20 @@ void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool
 
 // ---- Property rows
 
-void PropertyRows::add_number(PropertyItem id, int value, int lo, int hi) {
+// Rows are filled where they stand: g++ 12 warns falsely when their variant is moved.
+AppearanceRow& PropertyRows::add(PropertyItem id) {
   AppearanceRow& row = appearance.emplace_back();
   row.id = id;
+  return row;
+}
+
+void PropertyRows::add_label_kind(LabelKind label, ShapeKind shape) {
+  add_number(kItemLabelKind, label, 0, 0);
+  appearance.back().shapeKind = shape;
+}
+
+void PropertyRows::add_number(PropertyItem id, int value, int lo, int hi) {
+  AppearanceRow& row = add(id);
   row.value = value;
   row.lo = lo;
   row.hi = hi;
@@ -304,8 +315,8 @@ void PropertyRows::add_colour(PropertyItem id, ColorRef value, ColorRef automati
 }
 
 void Shape::AddNameRows(PropertyRows& rows) const {
-  rows.appearance.push_back({.id = kItemName, .value = name});
-  rows.appearance.push_back({.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()});
+  rows.add(kItemName).value = name;
+  rows.add_label_kind(label, GetKind());
 }
 
 void Shape::AddPointRows(PropertyRows& rows) const {

@@ -18,11 +18,9 @@ class Point final : public Shape {
     return Shape::IsInsideRect(image.adjusted(len_, len_, -len_, -len_));
   }
   void GetPropertyRows(PropertyRows& rows) const override {
-    rows.appearance = {{.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()},
-                       {.id = kItemSize, .value = len_, .lo = 2, .hi = 16},
-                       {.id = kItemLineColour,
-                        .value = static_cast<int>(logpen.color),
-                        .automatic = style_of(Style::POINT).logpen().color}};
+    rows.add_label_kind(label, GetKind());
+    rows.add_number(kItemSize, len_, 2, 16);
+    rows.add_colour(kItemLineColour, logpen.color, style_of(Style::POINT).logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), exact(points[0]));
   }

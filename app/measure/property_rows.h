@@ -69,6 +69,8 @@ struct PropertyRows {
   std::vector<CoordinateRow> coordinates;
   std::vector<CalcRow> calculation;  // not editable
 
+  AppearanceRow& add(PropertyItem);
+  void add_label_kind(LabelKind, ShapeKind);
   void add_number(PropertyItem, int value, int lo, int hi);  // flags and choices too
   void add_colour(PropertyItem, ColorRef value, ColorRef automatic);
 };

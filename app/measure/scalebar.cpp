@@ -83,7 +83,7 @@ class Scalebar final : public Shape {
     rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
     rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
     rows.add_colour(kItemBackground, bkcolor_, style.colour(Field::bkcolor));
-    rows.appearance.push_back({.id = kItemLength, .value = GetText()});
+    rows.add(kItemLength).value = GetText();
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = points}};
   }
 

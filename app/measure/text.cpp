@@ -54,10 +54,10 @@ class Text final : public Shape {
     rows.add_number(kItemFrame, bPen, 0, 1);
     AddPenRows(rows, style.logpen().color);
     AddBrushRows(rows, style.colour(Field::logbrush_color));
-    rows.appearance.push_back({.id = kItemFont, .value = logfont_});
+    rows.add(kItemFont).value = logfont_;
     rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
     rows.add_number(kItemTextAlign, static_cast<int>(format_), 0, static_cast<int>(TextAlign::Right));
-    rows.appearance.push_back({.id = kItemText, .value = text_.simplified().left(45)});
+    rows.add(kItemText).value = text_.simplified().left(45);
     AddExtentRows(rows);
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = {points[0]}},
                         {.label = lintavo_string("ids_layer_sheet8"), .points = {points[1]}}};

@@ -7,12 +7,14 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTimer>
 
 #include "app/base/units.h"
 #include "app/imagewin/fake_shell.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"
+#include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "app/measure/text_dlg.h"
 #include "lintavo/lintavo.h"
@@ -105,6 +107,19 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   window.click({50, 50}, Qt::RightButton);
   EXPECT_EQ(kept->points.size(), 4u);
   EXPECT_EQ(g_current_tool, Cmd::ObjectSelect);
+}
+
+TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
+  for (const auto& [typed, taken] : {std::pair("9", false), {"10", true}, {"10000", true}, {"10001", false}}) {
+    ui::Answers answers;
+    CScalebarpxdlg dialog(nullptr);
+    auto* const box = ui::control<QSpinBox>(dialog, "pixels");
+    box->findChild<QLineEdit*>()->setText(typed);
+    box->interpretText();
+    dialog.accept();
+    EXPECT_EQ(dialog.result() == QDialog::Accepted, taken) << typed;
+    EXPECT_EQ(answers.asked.size(), taken ? 0 : 1) << typed;
+  }
 }
 
 TEST_F(Tools, a_double_click_is_one_click) {

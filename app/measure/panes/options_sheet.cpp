@@ -32,6 +32,7 @@ class CGeneralPage final : public ui::SheetPage {
                                  "ids_layer_decimal4", "ids_layer_decimal5", "ids_layer_decimal6"})
       decimals_->addItem(lintavo_string(decimals));
     font_size_->setRange(5, 72);
+    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
   }
   void init() override {
     const LayerSettings& now = g_layer_settings;
@@ -99,6 +100,7 @@ class CExportPage final : public ui::SheetPage {
     rows->addRow(ask_);
     localise("IDD_EXPORTOPTIONS");
     font_size_->setRange(8, 72);
+    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
     for (const char* weight : {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"})
       weight_->addItem(lintavo_string(weight));
   }
