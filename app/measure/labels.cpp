@@ -290,7 +290,6 @@ void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool
 
 // ---- Property rows
 
-// Rows are filled where they stand: g++ 12 warns falsely when their variant is moved.
 AppearanceRow& PropertyRows::add(PropertyItem id) {
   AppearanceRow& row = appearance.emplace_back();
   row.id = id;

@@ -20,6 +20,10 @@ struct LogPen {
   bool operator==(const LogPen&) const = default;
 };
 
+// With the address sanitizer g++ 12 warns of this record's members whenever a variant that holds something else is
+// moved.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 // Stored as 92 bytes; what the suite doesn't use is kept all the same.
 struct LogFont {
   int height = -16;  // points; negative by habit
@@ -30,6 +34,7 @@ struct LogFont {
   QString face;  // 31 characters at most
   bool operator==(const LogFont&) const = default;
 };
+#pragma GCC diagnostic pop
 QFont to_qfont(const LogFont&, double zoom = 1);
 LogFont from_qfont(const QFont&);
 
