@@ -31,7 +31,6 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void UpdateLayout();        // after a new size
   void DropPreviewImage();    // NotifyImageChanged, and the whole view is painted again
   const CaptureInfo& info() const;
-  void set_info(CaptureInfo);
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified
@@ -41,7 +40,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
-  // A dialog of another window uses this image: bit 0 locks the window against closing.
+  // A dialog of another window uses this image: the window can't be closed.
   bool locked() const;
   void set_locked(bool);
 
@@ -78,9 +77,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first
 
-  // Parts. Those added or removed inside a handler join or leave when it has returned; paint order is that of adding.
+  // Parts. Those added inside a handler join when it has returned; paint order is that of adding.
   void add_parts(std::vector<std::unique_ptr<ViewPart>>);
-  void remove_part(ViewPart*);
   template <class Part>
   Part* part() const {
     for (const auto& p : parts()) {

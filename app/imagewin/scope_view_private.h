@@ -1,6 +1,5 @@
 // The state of a CScopeView, for the files that make it up.
 #pragma once
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -32,14 +31,13 @@ struct CScopeView::Private {
   UrHistory history;
 
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
-  std::vector<ViewPart*> leaving;
   ViewPart *mode = nullptr, *grabbed = nullptr;
   int depth = 0;                  // handlers of parts under way
   std::optional<QPoint> hand;     // where the hand holds the picture
   std::optional<QPointF> cursor;  // in the client area
   int wheel = 0;                  // of a notch, so far
 
-  // Parts may come and go inside a handler, so the list changes only when all have returned.
+  // Parts may come inside a handler, so the list changes only when all have returned.
   struct Handling {
     explicit Handling(Private& p) : d(p) { ++d.depth; }
     ~Handling() {
@@ -48,22 +46,11 @@ struct CScopeView::Private {
     Private& d;
   };
   void settle_parts() {
-    while (!leaving.empty() || !joining.empty()) {
-      for (auto& part : std::exchange(joining, {})) parts.push_back(std::move(part));
-      for (ViewPart* gone : std::exchange(leaving, {})) {
-        const auto it = std::find_if(parts.begin(), parts.end(), [&](const auto& p) { return p.get() == gone; });
-        if (it == parts.end()) continue;
-        const auto dying = std::move(*it);  // its destructor may still ask the view for parts
-        parts.erase(it);
-      }
-    }
+    for (auto& part : std::exchange(joining, {})) parts.push_back(std::move(part));
   }
-  bool present(const ViewPart* part) const { return std::find(leaving.begin(), leaving.end(), part) == leaving.end(); }
   template <class F>
   void each(F f) {
     const Handling handling(*this);
-    for (const auto& part : parts) {
-      if (present(part.get())) f(*part);
-    }
+    for (const auto& part : parts) f(*part);
   }
 };

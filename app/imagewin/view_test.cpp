@@ -194,21 +194,41 @@ void settle() {
 
 }  // namespace
 
-TEST(View, parts_come_and_go_inside_a_handler) {
+TEST(View, a_part_that_comes_inside_a_handler_joins_after_it) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
-  bool gone = false, second_gone = false;
+  const size_t before = view.parts().size();
+  static bool gone;  // outlives the view
   add_puppet(
       view,
       [&] {
         add_puppet(
-            view, [&] {}, &second_gone);
-        view.remove_part(view.parts().back().get());
+            view, [] {}, &gone);
+        EXPECT_EQ(view.parts().size(), before + 1);
       },
       &gone);
   drag(view, {5, 5}, {6, 6});
-  EXPECT_TRUE(gone);
-  EXPECT_FALSE(second_gone);
+  EXPECT_EQ(view.parts().size(), before + 2);
+}
+
+TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
+  FakeShell shell;
+  const QRect room = shell.area.viewport()->rect();
+  const struct {
+    QSize size;
+    bool wide, tall;
+  } cases[] = {
+      {{300, 3000}, false, true}, {{3000, 200}, true, false}, {{3000, 3000}, true, true}, {{300, 200}, false, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    CScopeView& view =
+        *shell.open_image({.image = PackedDib::create(c.size.width(), c.size.height(), 1), .zoom = {1, 1}});
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(room.contains(view.frame()->parentWidget()->geometry()));
+    EXPECT_EQ(view.horizontalScrollBar()->maximum() > 0, c.wide);
+    EXPECT_EQ(view.verticalScrollBar()->maximum() > 0, c.tall);
+    EXPECT_LE((view.GetImageRect().center() - view.viewport()->rect().center()).manhattanLength(), 2);
+  }
 }
 
 TEST(View, window_closes_inside_a_handler) {
