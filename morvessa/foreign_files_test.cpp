@@ -198,15 +198,17 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     int colours, bits;
     bool alpha, tiled;
     uint16_t planes, orientation;
-    int result;  // bits
-  } cases[] = {{1, 16, false, false, 1, 1, 8}, {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
-               {3, 8, true, false, 1, 1, 24},  {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
-               {1, 8, false, false, 1, 4, 8},  {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8}};
+    int result;        // bits
+    int channels = 0;  // further ones, as microscopes have them
+  } cases[] = {{1, 16, false, false, 1, 1, 8},  {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
+               {3, 8, true, false, 1, 1, 24},   {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
+               {1, 8, false, false, 1, 4, 8},   {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8},
+               {1, 8, false, false, 2, 1, 8, 4}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     TIFF* tiff = TIFFOpen(path.c_str(), "w");
-    const int samples = c.colours + c.alpha;
-    const uint16_t unassociated = EXTRASAMPLE_UNASSALPHA;
+    const int samples = c.colours + c.alpha + c.channels;
+    const uint16_t unassociated = EXTRASAMPLE_UNASSALPHA, unspecified[4] = {};
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, kHeight);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, c.bits);
@@ -215,6 +217,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     TIFFSetField(tiff, TIFFTAG_ORIENTATION, c.orientation);
     TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
     if (c.alpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &unassociated);
+    if (c.channels) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, c.channels, unspecified);
     Bytes row = row_of(c.planes == 2 ? 1 : c.colours, c.alpha, c.bits, false);
     if (c.tiled) {
       TIFFSetField(tiff, TIFFTAG_TILEWIDTH, 16);
@@ -225,7 +228,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
         std::copy(row.begin(), row.end(), tile.begin() + static_cast<ptrdiff_t>(y * row_size));
       TIFFWriteEncodedTile(tiff, 0, tile.data(), static_cast<tmsize_t>(tile.size()));
     } else {
-      for (uint16_t plane = 0; plane < (c.planes == 2 ? 3 : 1); ++plane) {
+      for (uint16_t plane = 0; plane < (c.planes == 2 ? samples : 1); ++plane) {
         for (uint32_t y = 0; y < kHeight; ++y) TIFFWriteScanline(tiff, row.data(), y, plane);
       }
     }

@@ -40,6 +40,7 @@ struct SaveOptions {
   bool fits_stretch = true;  // raw samples of 9 to 15 bits fill 16
 };
 
+// With its CaptureInfo and the SaveOptions, all that makes an ImageFileInfo.
 struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;

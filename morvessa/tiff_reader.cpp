@@ -28,8 +28,8 @@ SampleType sample_type(const Layout& l) {
           l.bits};
 }
 
-// Grey, colour table and RGB of up to 8 bits come as they are, deeper grey and RGB are brought to 8 bits here; all else
-// goes through the library's conversion.
+// Grey, colour table and RGB of up to 8 bits come as they are, deeper grey and RGB, and those in planes, are brought to
+// 8 bits here; all else goes through the library's conversion.
 bool is_plain(const Layout& l) {
   const bool table = l.photometric == PHOTOMETRIC_PALETTE && l.samples == 1;
   const bool whole = l.bits == 8 || ((l.bits == 1 || l.bits == 4) && l.samples == 1);
@@ -38,7 +38,7 @@ bool is_plain(const Layout& l) {
 }
 bool is_deep(const Layout& l) {
   return (is_grey(l) || is_rgb(l)) && l.samples >= 1 && l.format <= SAMPLEFORMAT_VOID && sample_type(l).readable() &&
-         (l.bits > 8 || l.format == SAMPLEFORMAT_INT);
+         (l.bits > 8 || l.format == SAMPLEFORMAT_INT || (l.bits == 8 && l.planes == PLANARCONFIG_SEPARATE));
 }
 bool is_on_its_side(const Layout& l) {
   return l.orientation >= ORIENTATION_LEFTTOP;
@@ -168,7 +168,10 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
 
 bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
   char reason[1024] = "";
-  if (!TIFFRGBAImageOK(tiff, reason)) return refuse_logged(error, kUnknownKind, reason);
+  TIFFRGBAImage trial;
+  if (!TIFFRGBAImageOK(tiff, reason) || !TIFFRGBAImageBegin(&trial, tiff, 1, reason))
+    return refuse_logged(error, kUnknownKind, reason);
+  TIFFRGBAImageEnd(&trial);
   const uint64_t size = uint64_t{4} * static_cast<uint64_t>(l.width) * static_cast<uint64_t>(l.height);
   const platform::BigBlock raster = size < platform::memory_available() ? platform::big_block(size) : nullptr;
   image = PackedDib::create(l.width, l.height, 24);
@@ -252,7 +255,8 @@ bool holds_more(TIFF* tiff, const Layout& l) {
                          TIFFGetField(tiff, TIFFTAG_IMAGEDESCRIPTION, &data);
   const bool colour = is_rgb(l) || l.photometric == PHOTOMETRIC_YCBCR;
   return !TIFFLastDirectory(tiff) || TIFFGetField(tiff, TIFFTAG_SUBIFD, &count, &data) || l.bits > 8 ||
-         l.samples > (colour ? 3 : 1) || (described && own_data(tiff, kInfoTag).empty());
+         l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1) ||
+         (described && own_data(tiff, kInfoTag).empty());
 }
 
 }  // namespace
@@ -273,7 +277,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return fail();
   if (want.shape) return true;
 
-  file.holds_more = raw || is_deep(layout) || holds_more(tiff.handle, layout);
+  file.holds_more = raw || holds_more(tiff.handle, layout);
   unpack_info(own_data(tiff.handle, kInfoTag), file);
   const auto layers = own_data(tiff.handle, kLayersTag);
   file.layers.assign(layers.begin(), layers.end());

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDialog>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -184,14 +185,6 @@ void add_puppet(CScopeView& view, std::function<void()> press, bool* gone = null
   view.add_parts(std::move(parts));
 }
 
-void settle() {
-  for (int i = 0; i < 20; ++i) {
-    QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    QThread::msleep(5);
-  }
-}
-
 }  // namespace
 
 TEST(View, a_part_that_comes_inside_a_handler_joins_after_it) {
@@ -251,7 +244,10 @@ TEST(View, window_closes_inside_a_handler) {
     drag(*view, {5, 5}, {5, 5});
     EXPECT_EQ(ended, with_dialog);
     EXPECT_TRUE(shell.views().empty());
-    settle();
+    for (const QDeadlineTimer patience(10000); !gone && !patience.hasExpired(); QThread::msleep(1)) {
+      QCoreApplication::processEvents();
+      QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
     EXPECT_TRUE(gone);
   }
 }
