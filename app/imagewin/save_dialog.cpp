@@ -35,7 +35,7 @@ QString type_filter(const QString& extension) {
                                             : lintavo_string("ids_format_fit");
   const QString patterns = extension == "jpg"   ? "*.jpg;*.jpeg"
                            : extension == "tif" ? "*.tif;*.tiff"
-                           : extension == "fit" ? "*.fit;*.fits;*.fts"
+                           : extension == "fit" ? "*.fit;*.fits"
                                                 : "*." + extension;
   return name + '|' + patterns + '|';
 }
