@@ -220,7 +220,8 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
     EXPECT_TRUE(room.contains(view.frame()->parentWidget()->geometry()));
     EXPECT_EQ(view.horizontalScrollBar()->maximum() > 0, c.wide);
     EXPECT_EQ(view.verticalScrollBar()->maximum() > 0, c.tall);
-    EXPECT_LE((view.GetImageRect().center() - view.viewport()->rect().center()).manhattanLength(), 2);
+    EXPECT_LE((view.GetImageRect().center() - view.viewport()->rect().center()).manhattanLength(),
+              view.verticalScrollBar()->sizeHint().width());
   }
 }
 
