@@ -11,7 +11,7 @@ GridMode g_grid_mode = GridMode::None;
 ColorRef g_grid_colour = 0x808080, g_reticule_colour = 255;
 GridStyle g_grid_style = GridStyle::Solid;
 bool g_opencl_enabled = false;
-Demosaic g_demosaic = Demosaic::Bilinear;
+int g_demosaic = 0;
 uint32_t g_pipeline_flags = 0xFF;
 bool g_full_screen = false;
 

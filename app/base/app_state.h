@@ -14,7 +14,6 @@
 enum class EndPointStyle { Normal, H };
 enum class GridMode { None, Automatic, Manual };
 enum class GridStyle { Solid, Dashed, Dotted, DashDot };
-enum class Demosaic { Bilinear, Vng, Ppg, Ahd };  // as Zentrix numbers them
 
 extern QString g_company_name, g_app_name;  // settings root, data folder, folder under Documents
 extern bool g_astro_mode;                   // fixed after the configuration was read; else microscope mode
@@ -25,7 +24,7 @@ extern GridMode g_grid_mode;
 extern ColorRef g_grid_colour, g_reticule_colour;
 extern GridStyle g_grid_style;
 extern bool g_opencl_enabled;
-extern Demosaic g_demosaic;        // given to a native camera after each start; not kept between runs
+extern int g_demosaic;             // 0..3, given to a native camera after each start; not kept between runs
 extern uint32_t g_pipeline_flags;  // all of a camera's processing steps on
 extern bool g_full_screen;         // commands that open a window refuse meanwhile
 

@@ -130,7 +130,7 @@ void LiveRun::attach() {
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
     if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
-    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(g_demosaic));
+    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, g_demosaic);
     if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
       flags->put_ProcessFlag(static_cast<uint8_t>(g_pipeline_flags));
     }
