@@ -64,6 +64,8 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   setDockOptions(AnimatedDocks | AllowTabbedDocks | AllowNestedDocks);
   setTabPosition(Qt::LeftDockWidgetArea, QTabWidget::West);  // five titles have no room above a pane
   setTabPosition(Qt::RightDockWidgetArea, QTabWidget::East);
+  setCorner(Qt::BottomLeftCorner, Qt::LeftDockWidgetArea);  // the panes at the sides need the height
+  setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
 
   router_ = new CommandRouter(this, modules, [this] { return active(); });
   router_->add(frame_commands());

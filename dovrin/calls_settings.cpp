@@ -71,9 +71,9 @@ bool dovrin_has_dfc(DovrinHandle h) {
 void dovrin_dfc_enable(DovrinHandle h, bool on) {
   if (IDfc* const d = dark_field(h)) d->Enable(on);
 }
-int dovrin_dfc_capture(DovrinHandle h, int frames) {
+bool dovrin_dfc_capture(DovrinHandle h, int frames) {
   Session* const s = session(h);
-  return s ? s->capture_dark(frames) : 0;
+  return s && s->capture_dark(frames);
 }
 HRESULT dovrin_dfc_import(DovrinHandle h, const QString& path) {
   IDfc* const d = dark_field(h);

@@ -73,7 +73,7 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     std::string why;
     EXPECT_TRUE(file.open(folder.filePath("a.ser").toStdString(), why)) << why;
     EXPECT_EQ(file.frames(), 4);
-    EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
+    EXPECT_TRUE(dovrin_dfc_capture(h, 2));
     EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
     dovrin_dfc_reset(h, size.width(), size.height());
     EXPECT_TRUE(dovrin_has_dfc(h));

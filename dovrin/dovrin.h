@@ -7,7 +7,7 @@
 // All functions run on the main thread, but for those that say otherwise. Handles are never used again: 0 and a stopped
 // one give 0, false, an empty value or a null image everywhere. Threads of the library only post the messages below and
 // never wait for the main thread; after dovrin_stop no message and no callback of that source comes any more. What
-// changes the form of a running stream (dovrin_set_esize, dovrin_put_trigger, options of the camera itself) can take a
+// changes the form of a running stream (dovrin_set_esize, options of the camera itself) can take a
 // second: show a wait cursor.
 #pragma once
 #include <QRect>
@@ -159,8 +159,8 @@ bool dovrin_fbroadcasting(DovrinHandle);
 
 void dovrin_reset(DovrinHandle);                         // before a change of geometry: drops the frames of the old one
 void dovrin_notify(DovrinHandle, int event, int value);  // a UM_CAMERA_EVENT that the window hands back
-// Tells of the trigger mode (0 video, 1 software, 2 external) and what the trigger group is at.
-void dovrin_put_trigger(DovrinHandle, int mode, int state);
+enum class TriggerMode { Video, Software, External };    // as the camera library counts them
+void dovrin_put_trigger(DovrinHandle, TriggerMode);      // that the camera has been put into
 
 // ---- Sizes: unrotated, unbinned, without region of interest. Empty: none, or not known yet.
 
@@ -341,7 +341,8 @@ void dovrin_put_negative(DovrinHandle, bool on);
 bool dovrin_is_dfc(DovrinHandle);   // is on
 bool dovrin_has_dfc(DovrinHandle);  // there is a correction image
 void dovrin_dfc_enable(DovrinHandle, bool on);
-int dovrin_dfc_capture(DovrinHandle, int frames);              // 1 runs, 0 a running one has ended, negative: refused
+// True: it runs. A call while one runs ends that one, and starts none.
+bool dovrin_dfc_capture(DovrinHandle, int frames);
 HRESULT dovrin_dfc_import(DovrinHandle, const QString& path);  // 24-bit BMP
 HRESULT dovrin_dfc_export(DovrinHandle, const QString& path);
 void dovrin_dfc_reset(DovrinHandle, int width, int height);  // after every change of the picture's size

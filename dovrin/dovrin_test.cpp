@@ -47,7 +47,7 @@ TEST(Dovrin, GrabsTheFrameThatIsAnnounced) {
   live.camera.send(3);
   settle();
   EXPECT_THAT(seen, ElementsAre(3));  // video: what nobody has handled merges
-  dovrin_put_trigger(live.h, 1, 0);
+  dovrin_put_trigger(live.h, TriggerMode::Software);
   live.camera.send(3);
   settle();
   EXPECT_THAT(seen, ElementsAre(3, 4, 5, 6));
@@ -112,7 +112,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
     dovrin_set_state(h, kStateRunning);
     dovrin_reset(h);
     dovrin_notify(h, 129, 0);
-    dovrin_put_trigger(h, 1, 0);
+    dovrin_put_trigger(h, TriggerMode::Software);
     dovrin_put_capture(h, kFormatRaw);
     dovrin_stop_capture(h);
     dovrin_set_pos(h, 5);

@@ -128,7 +128,7 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   EXPECT_EQ(dovrin_stillimage_size(h), QSize(640, 480));
   dovrin_put_negative(h, true);
   EXPECT_TRUE(dovrin_get_negative(h));
-  EXPECT_EQ(dovrin_dfc_capture(h, 2), 1);
+  EXPECT_TRUE(dovrin_dfc_capture(h, 2));
   EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
   dovrin_stop(h);
 }

@@ -107,9 +107,10 @@ void Session::notify(int event) {
   if (over && state_ == kStateStopped) source->stream_lost();
 }
 
-void Session::put_trigger(int mode) {
+void Session::put_trigger(TriggerMode mode) {
+  const bool on = mode != TriggerMode::Video;
   // A video frame that still waits must not pass for the first triggered one.
-  if (!trigger_.exchange(mode) && mode) platform::drop_messages(window, UM_NEW_FRAME);
+  if (!trigger_.exchange(on) && on) platform::drop_messages(window, UM_NEW_FRAME);
 }
 
 // ---- Frames
@@ -146,7 +147,8 @@ void Session::announce(FramePtr frame) {
   const uint64_t now = platform::tick_ms();
   std::unique_lock lock(lock_);
   times_.push_back(now);
-  if (times_.size() > kRateFrames) times_.pop_front();
+  // Of the last seconds: after a change to long exposures the former frames would count for minutes.
+  while (times_.size() > kRateFrames || (times_.size() > 2 && now - times_.front() > kRateTime)) times_.pop_front();
   const bool still_lost = still_wanted_ && ++frames_since_snap_ > kFramesBeforeStill;
   // In video mode the window finds the newest frame. With a trigger each has its own message: none may be missed.
   const bool merged = !trigger_;
@@ -288,17 +290,18 @@ void Session::overlay_changed() {
 
 // ---- Dark field
 
-int Session::capture_dark(int frames) {
+bool Session::capture_dark(int frames) {
   IDfc* const engine = source->dark_field();
-  if (!engine) return E_NOTIMPL;
+  if (!engine) return false;
   // On the thread that renders, with the engine's lock held. With an image: that is the end.
-  return engine->Capture(
+  const int result = engine->Capture(
       frames,
       [](void* ctx, int done, int wanted, const uint8_t* image, int, int) {
         const auto& self = *static_cast<Session*>(ctx);
         self.post(UM_TRIGGER_PROGRESS, image ? 0 : static_cast<uintptr_t>(done), image ? 0 : wanted);
       },
       this);
+  return result == 1;
 }
 
 // ---- What the source tells

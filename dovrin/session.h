@@ -29,7 +29,7 @@ class Session : public Sink {
   DovrinState state() const { return state_; }
   void reset();
   void notify(int event);
-  void put_trigger(int mode);
+  void put_trigger(TriggerMode mode);
   bool snap();
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
@@ -38,7 +38,7 @@ class Session : public Sink {
   bool broadcast(const QString& url, QString& error);
   void stop_recorder(Recorder& which);
   void overlay_changed();  // call it after each change
-  int capture_dark(int frames);
+  bool capture_dark(int frames);
   double rate() const;  // frames per second; 0: not known
   uint32_t frames() const { return count_; }
 
@@ -77,7 +77,7 @@ class Session : public Sink {
   const uint64_t memory_;  // for frames that wait for the disk or the window
   const std::shared_ptr<FramePool> pool_;
   std::atomic<DovrinState> state_ = kStateStopped;
-  std::atomic<int> trigger_ = 0;
+  std::atomic<bool> trigger_ = false;  // not in video mode
   std::atomic<uint32_t> count_ = 0;
   bool started_ = false;
   uint64_t paused_since_ = 0;            // main thread

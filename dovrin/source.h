@@ -22,6 +22,8 @@ class Sink {
   virtual void ended(DovrinState state) = 0;  // by itself: kStateStopped or kStateEnd
 };
 
+enum ItemFamily { kFbs, kNxp };  // video devices with numbered settings of their own
+
 // Main thread. What a kind of source can't do stays as it is here.
 class Source {
  public:
@@ -54,14 +56,13 @@ class Source {
   virtual void put_chrome(bool) {}
   virtual bool negative() { return false; }
   virtual void put_negative(bool) {}
-  virtual HRESULT item(int /*family*/, int /*item*/, int& /*value*/) { return E_NOTIMPL; }
-  virtual HRESULT put_item(int /*family*/, int /*item*/, int /*value*/) { return E_NOTIMPL; }
+  virtual HRESULT item(ItemFamily, int /*item*/, int& /*value*/) { return E_NOTIMPL; }
+  virtual HRESULT put_item(ItemFamily, int /*item*/, int /*value*/) { return E_NOTIMPL; }
   virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
 
   using Facts = std::vector<std::pair<QString, QString>>;
   virtual Facts facts() { return {}; }  // for the property page: what, value
 };
-enum ItemFamily { kFbs, kNxp };
 
 // Null: can't be opened. The sink outlives the source.
 std::unique_ptr<Source> open_native(const DovrinDeviceInfo&, Sink&);

@@ -118,14 +118,14 @@ class VideoSource : public Source {
     change([&](Look& l) { l.negative = on; });
   }
 
-  HRESULT item(int family, int number, int& value) override {
-    const auto found = device_->item(static_cast<ItemFamily>(family), number);
+  HRESULT item(ItemFamily family, int number, int& value) override {
+    const auto found = device_->item(family, number);
     if (!found) return E_NOTIMPL;
     value = found->value;
     return S_OK;
   }
-  HRESULT put_item(int family, int number, int value) override {
-    const auto found = device_->item(static_cast<ItemFamily>(family), number);
+  HRESULT put_item(ItemFamily family, int number, int value) override {
+    const auto found = device_->item(family, number);
     if (!found) return E_NOTIMPL;
     if (value < found->min || value > found->max) return E_INVALIDARG;
     device_->put_item(number, value);

@@ -62,7 +62,7 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_EQ(controls.get(kControlExposure)->value, -3);
   EXPECT_FALSE(controls.set(kControlGain, 1, kControlAuto));
 
-  EXPECT_EQ(dovrin_dfc_capture(h, 3), 1);
+  EXPECT_TRUE(dovrin_dfc_capture(h, 3));
   ASSERT_TRUE(eventually([&] {
     return std::ranges::any_of(window.messages, [](auto& m) { return m.number == UM_TRIGGER_PROGRESS && m.l == 0; });
   }));

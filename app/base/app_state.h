@@ -3,6 +3,7 @@
 #include <QString>
 #include <QStringList>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,16 @@
 enum class EndPointStyle { Normal, H };
 enum class GridMode { None, Automatic, Manual };
 enum class GridStyle { Solid, Dashed, Dotted, DashDot };
+enum class NameFormat { ShortTime, Time, ShortDashedTime, DashedTime, Number };  // short: two digits of the year
+enum class RecordContainer { Ser, Avi };
+enum class SequenceMode { Show, Save };  // what becomes of the frames of a trigger sequence
+
+// Below the base folder of captures. Date: one folder for each day; Days: year/month/day. Stored is its place among
+// those that the mode offers, subfolder_schemes().
+enum class SubFolder { None, Target, Date, Days, TargetDate, TargetDays, DateTarget, DaysTarget };
+std::span<const SubFolder> subfolder_schemes();
+
+enum class DemosaicMethod { Bilinear, Vng, Ppg, Ahd };  // as the camera library counts them
 
 extern QString g_company_name, g_app_name;  // settings root, data folder, folder under Documents
 extern bool g_astro_mode;                   // fixed after the configuration was read; else microscope mode
@@ -24,7 +35,7 @@ extern GridMode g_grid_mode;
 extern ColorRef g_grid_colour, g_reticule_colour;
 extern GridStyle g_grid_style;
 extern bool g_opencl_enabled;
-extern int g_demosaic;             // 0..3, given to a native camera after each start; not kept between runs
+extern DemosaicMethod g_demosaic;  // given to a native camera after each start; not kept between runs
 extern uint32_t g_pipeline_flags;  // all of a camera's processing steps on
 extern bool g_full_screen;         // commands that open a window refuse meanwhile
 
@@ -38,22 +49,24 @@ struct DirectShowDeviceRow {
 // Where captured images and recordings go and what they are called.
 struct CaptureSettings {
   QString prefix, extension;  // of image names; extension without the dot
-  int nameFormat = 4;         // 0..3: the capture time, 4: running number
+  NameFormat nameFormat = NameFormat::Number;
   unsigned imageCounter = 0;
-  int autoSubdir = 0;
+  SubFolder autoSubdir = SubFolder::None;
   QString recordFolder, recordTitle;
-  int recordExt = 0;  // 0 SER, 1 AVI
-  int recordFormat = 4;
+  RecordContainer recordExt = RecordContainer::Ser;
+  NameFormat recordFormat = NameFormat::Number;
   bool limitTimeOn = false, limitFrameOn = false;
   int limitTime = 60, limitFrame = 1000;  // seconds, frames
-  int recordSubdir = 6;
+  SubFolder recordSubdir = SubFolder::DateTarget;
   unsigned recordCounter = 0;
   QString astroFolder;
   bool astroCaptureAll = false, astroLimitOn = true;
   int astroTimes = 100, astroInterval = 6;  // images, seconds
-  int astroSubdir = 6;
+  SubFolder astroSubdir = SubFolder::DateTarget;
   bool quickRename = false, recordRename = false;
-  int seqMode = 0;  // trigger sequences: 0 show, 1 save
+  SequenceMode seqMode = SequenceMode::Show;
+
+  SubFolder image_subdir() const { return g_astro_mode ? astroSubdir : autoSubdir; }
 };
 
 struct CScopeApp {
@@ -78,6 +91,7 @@ bool read_flag(std::string_view section, std::string_view name, bool otherwise);
 QString read_text(std::string_view section, std::string_view name, const QString& otherwise = {});
 void write_setting(std::string_view section, std::string_view name, int value);
 void write_text(std::string_view section, std::string_view name, const QString& value);
+void write_subfolder(std::string_view section, SubFolder);
 
 platform::SettingsKey g_processing_settings_key();  // "Brenlow": image processing dialogs
 platform::SettingsKey g_layer_settings_key();       // "Tarnwick": measurement

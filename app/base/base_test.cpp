@@ -160,8 +160,8 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
   c.prefix = "a/../b";
-  c.autoSubdir = 2;
-  c.nameFormat = 3;
+  c.autoSubdir = SubFolder::Days;
+  c.nameFormat = NameFormat::DashedTime;
   const QString named = base + "/2024/03/05/a_.._b-2024-03-05-06-07-08";
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + ".png");
   touch(named + ".png");
@@ -184,19 +184,21 @@ TEST_F(Names, SubFoldersOfTheAstronomyMode) {
                                                                   {"", ""}};
   for (int scheme = 0; scheme < 9; ++scheme) {
     app().target = "M31";
-    EXPECT_EQ(AppendCaptureSubfolder("b", scheme, time), "b" + with_and_without[static_cast<size_t>(scheme)].first);
+    EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder{scheme}, time),
+              "b" + with_and_without[static_cast<size_t>(scheme)].first);
     app().target = "NA";
-    EXPECT_EQ(AppendCaptureSubfolder("b", scheme, time), "b" + with_and_without[static_cast<size_t>(scheme)].second);
+    EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder{scheme}, time),
+              "b" + with_and_without[static_cast<size_t>(scheme)].second);
   }
   app().target = "C/../x";
-  EXPECT_EQ(AppendCaptureSubfolder("b", 1, time), "b/C_.._x");
+  EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder::Target, time), "b/C_.._x");
 }
 
 TEST_F(Names, RecordingsSkipWhatExists) {
   g_astro_mode = true;
   CaptureSettings& c = app().capture;
   c.recordFolder = folder.path();
-  c.recordSubdir = 0;
+  c.recordSubdir = SubFolder::None;
   c.limitFrame = 5;
   c.limitFrameOn = true;
   touch(folder.filePath("0001.ser"));
@@ -211,15 +213,15 @@ TEST_F(Names, RecordingsSkipWhatExists) {
 
 TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {
   CaptureSettings& c = app().capture;
-  set_capture_naming(kFormatTiff, 1, "tif", "p");
+  set_capture_naming(kFormatTiff, NameFormat::Time, "tif", "p");
   EXPECT_EQ(c.extension, "tif");
-  set_capture_naming(kFormatDng, 1, "dng", "q");
+  set_capture_naming(kFormatDng, NameFormat::Time, "dng", "q");
   EXPECT_EQ(c.extension, "tif");
   EXPECT_EQ(c.prefix, "q");
-  set_capture_naming(kFormatNone, 1, "fit", "q");
+  set_capture_naming(kFormatNone, NameFormat::Time, "fit", "q");
   EXPECT_EQ(c.extension, "tif");
   g_astro_mode = true;
-  set_capture_naming(kFormatNone, 1, "fit", "q");
+  set_capture_naming(kFormatNone, NameFormat::Time, "fit", "q");
   EXPECT_EQ(c.extension, "fit");
 }
 

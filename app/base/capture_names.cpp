@@ -40,6 +40,28 @@ QString number_text(unsigned n) {
   return QString("%1").arg(n, 4, 10, QChar('0'));
 }
 
+QStringList parts_of(SubFolder scheme, const QString& target, const QString& date, const QString& days) {
+  switch (scheme) {
+    case SubFolder::None:
+      break;
+    case SubFolder::Target:
+      return {target};
+    case SubFolder::Date:
+      return {date};
+    case SubFolder::Days:
+      return {days};
+    case SubFolder::TargetDate:
+      return {target, date};
+    case SubFolder::TargetDays:
+      return {target, days};
+    case SubFolder::DateTarget:
+      return {date, target};
+    case SubFolder::DaysTarget:
+      return {days, target};
+  }
+  return {};
+}
+
 }  // namespace
 
 QString get_capture_folder(std::string_view section) {
@@ -53,34 +75,19 @@ QString get_capture_folder(std::string_view section) {
   return folder;
 }
 
-QString append_date_folder(const QString& base, int scheme, const QDateTime& now) {
-  if (scheme == 0) return base;
-  return join(base, now.toString(scheme == 1 ? "yyyyMMdd" : "yyyy/MM/dd"));
-}
-
-QString AppendCaptureSubfolder(const QString& base, int scheme, const QDateTime& now) {
-  if (scheme < 1 || scheme > 7) return base;
+QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDateTime& now) {
   const QString target = app().target == "NA" ? QString() : safe(app().target);
-  if (scheme == 1) return join(base, target);
-  const QString date = now.toString(scheme % 2 == 0 ? "yyyyMMdd" : "yyyy/MM/dd");
-  if (scheme < 4) return join(base, date);
-  return scheme < 6 ? join(join(base, target), date) : join(join(base, date), target);
+  QString path = base;
+  for (const QString& part : parts_of(scheme, target, now.toString("yyyyMMdd"), now.toString("yyyy/MM/dd")))
+    path = join(path, part);
+  return path;
 }
 
-QStringList subfolder_scheme_texts() {
-  const QString none = lintavo_string("ids_none"), target = lintavo_string("ids_target"),
-                date = lintavo_string("ids_date"), year = lintavo_string("ids_year"),
-                month = lintavo_string("ids_month"), day = lintavo_string("ids_day");
-  const QString whole = date + "(YYYYMMDD)", path = QString("%1(YYYY)\\%2(MM)\\%3(DD)").arg(year, month, day);
-  if (!g_astro_mode) return {none, whole, path};
-  return {none,
-          target,
-          whole,
-          path,
-          target + '\\' + whole,
-          target + '\\' + path,
-          whole + '\\' + target,
-          path + '\\' + target};
+QString subfolder_scheme_text(SubFolder scheme) {
+  if (scheme == SubFolder::None) return lintavo_string("ids_none");
+  const QString days = QString("%1(YYYY)\\%2(MM)\\%3(DD)")
+                           .arg(lintavo_string("ids_year"), lintavo_string("ids_month"), lintavo_string("ids_day"));
+  return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('\\');
 }
 
 QStringList name_format_texts() {
@@ -88,10 +95,10 @@ QStringList name_format_texts() {
           lintavo_string("ids_nameformat_nnnn")};
 }
 
-QString capture_time_text(int format, const QDateTime& time) {
+QString capture_time_text(NameFormat format, const QDateTime& time) {
   static constexpr const char* kPatterns[] = {"yyMMddHHmmss", "yyyyMMddHHmmss", "yy-MM-dd-HH-mm-ss",
                                               "yyyy-MM-dd-HH-mm-ss"};
-  return time.toString(kPatterns[std::clamp(format, 0, 3)]);
+  return format == NameFormat::Number ? QString() : time.toString(kPatterns[static_cast<size_t>(format)]);
 }
 
 QString get_record_folder() {
@@ -102,7 +109,7 @@ QString get_record_folder() {
   return folder;
 }
 
-void set_autoastro_folder(const QString& folder, int scheme) {
+void set_autoastro_folder(const QString& folder, SubFolder scheme) {
   if (!folder.isEmpty()) app().capture.astroFolder = folder;
   app().capture.astroSubdir = scheme;
 }
@@ -129,7 +136,7 @@ FormatId image_format_from_ext(const QString& extension) {
   return Morvessa_ExtFmt(extension.toStdString());
 }
 
-void set_capture_naming(FormatId format_id, int name_format, const QString& extension, const QString& prefix) {
+void set_capture_naming(FormatId format_id, NameFormat name_format, const QString& extension, const QString& prefix) {
   CaptureSettings& c = app().capture;
   c.prefix = prefix;
   c.nameFormat = name_format;
@@ -165,20 +172,18 @@ std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTim
                                            unsigned number) {
   CaptureSettings& c = app().capture;
   if (folder.isEmpty()) return {};
-  const QString place = g_astro_mode ? AppendCaptureSubfolder(folder, c.astroSubdir, time)
-                                     : append_date_folder(folder, c.autoSubdir, time);
+  const QString place = AppendCaptureSubfolder(folder, c.image_subdir(), time);
   if (!make_folder(place)) return {};
-  const QString stem =
-      c.nameFormat > 3 ? number_text(number ? number : ++c.imageCounter) : capture_time_text(c.nameFormat, time);
+  const QString stem = c.nameFormat == NameFormat::Number ? number_text(number ? number : ++c.imageCounter)
+                                                          : capture_time_text(c.nameFormat, time);
   const QString extension = raw ? (g_astro_mode ? "fit" : "dng") : GetSaveExtension(0, image);
   return unique_path(place, c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem, extension, 2);
 }
 
-QString sample_capture_path(const QString& folder, int scheme, int name_format, const QString& prefix,
+QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,
                             const QString& extension, const QDateTime& now) {
-  const QString place = g_astro_mode ? AppendCaptureSubfolder(folder.trimmed(), scheme, now)
-                                     : append_date_folder(folder.trimmed(), scheme, now);
-  const QString stem = name_format > 3 ? QString("0001") : capture_time_text(name_format, now);
+  const QString place = AppendCaptureSubfolder(folder.trimmed(), scheme, now);
+  const QString stem = name_format == NameFormat::Number ? QString("0001") : capture_time_text(name_format, now);
   const QString before = prefix.trimmed().isEmpty() ? QString() : safe(prefix.trimmed()) + '-';
   return join(place, before + stem + '.' + extension);
 }
@@ -186,10 +191,10 @@ QString sample_capture_path(const QString& folder, int scheme, int name_format, 
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   CaptureSettings& c = app().capture;
   const QString folder = get_record_folder();
-  const QString extension = c.recordExt == 0 ? "ser" : "avi";
+  const QString extension = c.recordExt == RecordContainer::Ser ? "ser" : "avi";
   const QString title = c.recordTitle.isEmpty() ? QString() : safe(c.recordTitle) + '-';
   QString stem;
-  if (c.recordFormat > 3) {
+  if (c.recordFormat == NameFormat::Number) {
     do stem = title + number_text(++c.recordCounter);
     while (QFileInfo::exists(join(folder, stem + '.' + extension)));
   } else {

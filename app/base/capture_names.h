@@ -15,21 +15,21 @@ class QWidget;
 // under Documents. Made when missing.
 QString get_capture_folder(std::string_view section);
 QString get_record_folder();  // in which the next recording goes, sub-folders included
-void set_autoastro_folder(const QString& folder, int scheme);
+void set_autoastro_folder(const QString& folder, SubFolder);
 
-// Sub-folder schemes: of images in microscope mode, 0 none, 1 date, 2 year/month/day; in astronomy mode, 0..7.
-QString append_date_folder(const QString& base, int scheme, const QDateTime& now = QDateTime::currentDateTime());
-QString AppendCaptureSubfolder(const QString& base, int scheme, const QDateTime& now = QDateTime::currentDateTime());
-QStringList subfolder_scheme_texts();  // for the lists of dialogs, by mode
-QStringList name_format_texts();
-QString capture_time_text(int format, const QDateTime&);  // formats 0..3
+// Also append_date_folder: the schemes of microscope mode are among these.
+QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime());
+// For the lists of dialogs.
+QString subfolder_scheme_text(SubFolder);
+QStringList name_format_texts();                          // by NameFormat
+QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
 // File types of naming dialogs: "png (...)"; a raw capture has one only.
 QStringList list_writable_formats();
 QStringList list_raw_formats();
 QString cut_at_first_blank(const QString&);
 FormatId image_format_from_ext(const QString& extension);
-void set_capture_naming(FormatId, int name_format, const QString& extension, const QString& prefix);
+void set_capture_naming(FormatId, NameFormat, const QString& extension, const QString& prefix);
 
 // Options of an image file as the user's settings have them.
 SaveOptions save_options();
@@ -42,7 +42,7 @@ QString GetSaveExtension(size_t layer_bytes, QSize image);
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
                                            unsigned number);
 // The same in a dialog, before anything exists.
-QString sample_capture_path(const QString& folder, int scheme, int name_format, const QString& prefix,
+QString sample_capture_path(const QString& folder, SubFolder, NameFormat, const QString& prefix,
                             const QString& extension, const QDateTime& now = QDateTime::currentDateTime());
 
 struct RecordPath {

@@ -148,8 +148,8 @@ QRectF CameraRects::to_picture(const QRectF& r) const {
 
 std::optional<QRectF> CameraRects::GetCameraRect(CameraRect which) const {
   const CameraContext& c = camera_context();
-  const bool has =
-      c.camera.zentrix ? which != Roi || g_live_geometry.roi_supported : c.feature != 0 && which == WhiteBalance;
+  const bool has = c.camera.zentrix ? which != Roi || g_live_geometry.roi_supported
+                                    : c.feature != kFamilyNone && which == WhiteBalance;
   if (!has || !shown_[static_cast<size_t>(which)] || host_.picture_size().isEmpty()) return {};
   return to_picture(rect_of(which));
 }

@@ -155,7 +155,8 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
     dialog.accept();
   }
   EXPECT_EQ(app().capture.prefix, "cells");
-  EXPECT_EQ(app().capture.autoSubdir, 1);
+  EXPECT_EQ(app().capture.autoSubdir, SubFolder::Date);
+  EXPECT_EQ(read_setting("Auto", "Subdir", 0, 0, 9), 1);  // its place in the list
   const CAutoDlg again(nullptr, false);
   EXPECT_EQ(again.choices().interval, 20);
   EXPECT_FALSE(again.choices().limited);

@@ -1,9 +1,9 @@
-// A whole number with an up-down control that keeps what was typed. A QSpinBox would silently go back to its former
-// value: a recording would then run to a limit that the user believes to have changed.
+// A whole number in a dialog, which is checked when the dialog is confirmed. A QSpinBox would silently go back to its
+// former value: a recording would then run to a limit that the user believes to have changed.
 #pragma once
-#include <QAbstractSpinBox>
+#include "app/capture/number_box.h"
 
-class CountEdit : public QAbstractSpinBox {
+class CountEdit final : public NumberBox {
  public:
   CountEdit(int value, int first, int last, QWidget* parent = nullptr);
 
@@ -12,12 +12,6 @@ class CountEdit : public QAbstractSpinBox {
   // passes.
   bool check(const char* own_message = nullptr);  // key
 
-  void stepBy(int steps) override;
-  QSize sizeHint() const override;
-
- protected:
-  StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
-
  private:
-  const int initial_, first_, last_;
+  const int initial_;
 };

@@ -10,7 +10,6 @@
 #include "app/capture/live_run.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
-#include "app/capture/sequence_options_dlg.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_dialog.h"
 #include "app/imagewin/scope_view.h"
@@ -182,9 +181,10 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   const QString extension = g_astro_mode ? "fit" : "dng";
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
-  CSaveDlg dialog(
-      parent, get_capture_folder("Auto") + '/' + capture_time_text(1, QDateTime::currentDateTime()) + '.' + extension,
-      save_options(), {extension});
+  CSaveDlg dialog(parent,
+                  get_capture_folder("Auto") + '/' + capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) +
+                      '.' + extension,
+                  save_options(), {extension});
   if (!dialog.exec()) return;
   ImageFile file;
   file.image = frame;
@@ -270,7 +270,7 @@ void LiveRun::sequence_frame() {
   const TriggerStatus trigger = camera_pane().trigger();
   if (trigger.frames == 0) sequence_failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat();
-  if (app().capture.seqMode == kSequenceShow && format == kFormatRgb) return CaptureImage();
+  if (app().capture.seqMode == SequenceMode::Show && format == kFormatRgb) return CaptureImage();
   CaptureInfo info;
   const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
   if ((frame && save_capture_file(capture_folder(), frame, info)) || sequence_failed_) return;

@@ -23,17 +23,17 @@ enum CameraFlag : uint32_t {  // of the camera-state mask
   kNoticeTrigger = 128,     // the trigger group changed its settings
   kNoticeSourceLost = 512,  // no frame will come any more; the source stays open until its window closes
 };
-enum DeviceFamily : uint32_t { kFamilyFbs = 1, kFamilyNxp = 2 };  // of a video device with settings of its own
+enum DeviceFamily { kFamilyNone, kFamilyFbs, kFamilyNxp };  // of a video device with settings of its own
 
 struct CameraContext {
   SourceKind kind = kSourceNone;
   DovrinHandle handle = 0;
   DovrinInterface camera;  // at most one: a camera of Zentrix, of Quorlan, or the controls of a video device
-  uint32_t feature = 0;    // DeviceFamily, 0 for all others
-  bool colour = true;      // false: a monochrome camera of Zentrix
-  ZentrixModel model{};    // of a camera of Zentrix, else all zero
-  QuorlanInst network{};   // of a camera of Quorlan, else all zero
-  uint32_t mask = 0;       // of CameraFlag
+  DeviceFamily feature = kFamilyNone;
+  bool colour = true;     // false: a monochrome camera of Zentrix
+  ZentrixModel model{};   // of a camera of Zentrix, else all zero
+  QuorlanInst network{};  // of a camera of Quorlan, else all zero
+  uint32_t mask = 0;      // of CameraFlag
 };
 const CameraContext& camera_context();  // the one of the live window; kind 0: none
 
@@ -63,8 +63,6 @@ class CameraListener {
 
 // ---- The pane as the live window sees it
 
-// Both with the values that the libraries take.
-enum class TriggerMode { Video, Software, External };
 enum class TriggerState { Idle, Single, Loop, Recording, Sequence };  // an external trigger that is armed: Single
 struct TriggerStatus {
   TriggerMode mode = TriggerMode::Video;

@@ -100,7 +100,11 @@ void LiveRun::UpdateLiveCalibration() {
   const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && chosen;
   g.calibration = known ? g_magnifications[static_cast<size_t>(g_magnification)].pixelsPerMetre : 0;
   view_.set_calibration(known ? capture_calibration(false) : 0);
-  frame().SetRulerCalibration(g.calibration_x(), g.calibration_y());
+  if (camera_.zentrix) {  // it knows which of its sizes are cut out of the sensor, and so have the scale of the largest
+    frame().SetRulerCalibration(view_.calibration(), view_.calibration());
+  } else {
+    frame().SetRulerCalibration(g.calibration_x(), g.calibration_y());
+  }
   view_.part<LiveOverlay>()->UpdateLiveScale();
   update_status();
 }

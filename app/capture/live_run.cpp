@@ -118,7 +118,7 @@ void LiveRun::attach() {
   camera_ = dovrin_get_interface(handle_);
   CameraContext context{.kind = source_.kind, .handle = handle_, .camera = camera_};
   if (const DirectShowDeviceRow* row = device_row(source_)) {
-    context.feature = row->fbs ? uint32_t{kFamilyFbs} : row->nxp ? uint32_t{kFamilyNxp} : 0;
+    context.feature = row->fbs ? kFamilyFbs : row->nxp ? kFamilyNxp : kFamilyNone;
   }
   if (HZentrix camera = camera_.zentrix) {
     int x, y, width, height;
@@ -130,7 +130,7 @@ void LiveRun::attach() {
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
     if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
-    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, g_demosaic);
+    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(g_demosaic));
     if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
       flags->put_ProcessFlag(static_cast<uint8_t>(g_pipeline_flags));
     }

@@ -99,6 +99,9 @@ void LiveRun::UpdateFrameRateStatus() {
   QString text;
   if (t.state == TriggerState::Sequence) {
     text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
+  } else if (t.mode == TriggerMode::Software && t.state == TriggerState::Idle &&
+             (dovrin_fcapturing(handle_) || batch_.active || auto_.running)) {
+    text = lintavo_string("ids_trigger_awaited");  // of all ways to record, only the pane's button triggers by itself
   } else {
     const DovrinProperty p = dovrin_get_property(handle_);
     if (!p.rate.isEmpty() && !p.frames.isEmpty()) {
@@ -164,8 +167,7 @@ void LiveRun::seek(int percent) {
 void LiveRun::click_source() {
   QString folder;
   if (auto_.running) {
-    folder = g_astro_mode ? AppendCaptureSubfolder(auto_.folder, app().capture.astroSubdir)
-                          : append_date_folder(auto_.folder, app().capture.autoSubdir);
+    folder = AppendCaptureSubfolder(auto_.folder, app().capture.image_subdir());
   } else if (batch_.active) {
     folder = get_record_folder();
   } else if (dovrin_fcapturing(handle_)) {

@@ -55,6 +55,10 @@ struct Camera : FakeCamera {
   HRESULT put_AEAuxRect(const PictureRect* r) override { return exposure = *r, S_OK; }
   HRESULT get_AEAuxRect(PictureRect* r) override { return *r = exposure, S_OK; }
   HRESULT get_Field() override { return 1; }
+  HRESULT get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) override {
+    return FakeCamera::get_ResolutionRatio(cuts_out ? 0 : index, numerator, denominator);
+  }
+  bool cuts_out = false;  // its smaller sizes, in place of binning
   QRect roi;
   int roi_step = 1;  // of its width; 0: it refuses
   PictureRect white{100, 100, 200, 200}, exposure{300, 200, 400, 300};
@@ -109,9 +113,10 @@ struct LiveWindow : testing::Test {
     g_astro_mode = true;  // automatic names and no dialogs
     app().capture = {.extension = "png",
                      .recordFolder = place.path(),
-                     .recordSubdir = 0,
+                     .recordSubdir = SubFolder::None,
                      .astroFolder = place.path(),
-                     .astroSubdir = 0};
+                     .astroSubdir = SubFolder::None};
+    write_text("Auto", "Path", place.path());
     dovrin_install(FakeCamera::api());
   }
   ~LiveWindow() override {
@@ -310,6 +315,40 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   live.ToggleBatchRecord();
   EXPECT_FALSE(live.batch());
   EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
+  LiveRun& live = open();
+  frame();
+  const auto waits = [&](TriggerState state) {
+    pane.trigger_ = {TriggerMode::Software, state};
+    live.update_status();
+    return shell.status[StatusPane::Rate] == lintavo_string("ids_trigger_awaited");
+  };
+  EXPECT_FALSE(waits(TriggerState::Idle));
+  live.ToggleBatchRecord();
+  EXPECT_TRUE(waits(TriggerState::Idle));
+  EXPECT_FALSE(waits(TriggerState::Loop));
+}
+
+TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
+  g_astro_mode = false;
+  g_magnifications = {{"10X", 500000, "mm"}};
+  g_magnification = 0;
+  load_unit_file({});
+  g_current_unit = 4;  // micrometres
+  camera.cuts_out = true;
+  LiveRun& live = open();
+  const auto ruler = [&] {
+    const TickScale scale = view().part<GridPart>()->ticks(Qt::Horizontal, {1, 1});
+    return std::pair(scale.label(10).toStdString(), scale.position(10));
+  };
+  const auto largest = ruler();
+  live.set_resolution(1, false);
+  ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
+  EXPECT_EQ(view().calibration(), 500000);
+  EXPECT_EQ(ruler(), largest);
+  g_current_unit = 0;
 }
 
 TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
@@ -584,11 +623,11 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
   frame();
   EXPECT_EQ(images().size(), 1);
-  app().capture.seqMode = 1;
+  app().capture.seqMode = SequenceMode::Save;
   frame();
   EXPECT_EQ(pane.arrivals, 2);
   EXPECT_EQ(images().size(), 1);
-  app().capture.seqMode = 0;
+  app().capture.seqMode = SequenceMode::Show;
 }
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.

@@ -30,8 +30,12 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
   folder_->setMinimumWidth(320);
   auto* const browse = add<QToolButton>("browse");
   browse->setToolTip(lintavo_string("ids_browse_folder"));
-  subdir_ = list("subdir", subfolder_scheme_texts(), now.subdir);
-  name_format_ = list("name_format", name_format_texts(), now.name_format);
+  subdir_ = add<QComboBox>("subdir");
+  for (const SubFolder scheme : subfolder_schemes()) {
+    subdir_->addItem(subfolder_scheme_text(scheme));
+    if (scheme == now.subdir) subdir_->setCurrentIndex(subdir_->count() - 1);
+  }
+  name_format_ = list("name_format", name_format_texts(), static_cast<int>(now.name_format));
   prefix_ = add<QLineEdit>("prefix", now.prefix);
   type_ = list("type", types, 0);
   for (int i = 0; i < types.size(); ++i) {
@@ -65,7 +69,7 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   const CaptureSettings& c = app().capture;
   return new NamingBlock({.folder = capture_folder(),
-                          .subdir = g_astro_mode ? c.astroSubdir : c.autoSubdir,
+                          .subdir = c.image_subdir(),
                           .name_format = c.nameFormat,
                           .prefix = c.prefix,
                           .extension = c.extension},
@@ -74,8 +78,8 @@ NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
 
 NamingChoices NamingBlock::choices() const {
   return {.folder = QDir::cleanPath(folder_->text().trimmed()),
-          .subdir = subdir_->currentIndex(),
-          .name_format = name_format_->currentIndex(),
+          .subdir = subfolder_schemes()[static_cast<size_t>(subdir_->currentIndex())],
+          .name_format = NameFormat{name_format_->currentIndex()},
           .prefix = prefix_->text().trimmed(),
           .extension = cut_at_first_blank(type_->currentText()).toLower()};
 }
@@ -106,7 +110,7 @@ void NamingBlock::set_capture_folder() const {
   const NamingChoices now = choices();
   const char* const section = g_astro_mode ? "Autoastro" : "Auto";
   write_text(section, "Path", now.folder);
-  write_setting(section, "Subdir", now.subdir);
+  write_subfolder(section, now.subdir);
   set_shared_naming();
   if (g_astro_mode) {
     set_autoastro_folder(now.folder, now.subdir);

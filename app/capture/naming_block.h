@@ -1,5 +1,6 @@
 // The choices that all dialogs of captured files share: where they go, what they are called, and a sample of both.
 #pragma once
+#include "app/base/app_state.h"
 #include "ui/form.h"
 
 class QComboBox;
@@ -10,8 +11,8 @@ QString capture_folder();
 
 struct NamingChoices {
   QString folder;  // base folder
-  int subdir = 0;  // scheme of subfolder_scheme_texts()
-  int name_format = 4;
+  SubFolder subdir = SubFolder::None;
+  NameFormat name_format = NameFormat::Number;
   QString prefix, extension;
 };
 

@@ -10,7 +10,7 @@ CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog
   auto* const show = add<QRadioButton>("show");
   auto* const save = add<QRadioButton>("save");
   naming_ = NamingBlock::of_captures(raw, this);
-  const bool saves = raw || app().capture.seqMode == kSequenceSave;
+  const bool saves = raw || app().capture.seqMode == SequenceMode::Save;
   (saves ? save : show)->setChecked(true);
   show->setEnabled(!raw);
   save->setEnabled(!raw);
@@ -25,7 +25,7 @@ CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog
 
   // The choice holds at once, for this run; OK keeps it.
   connect(save, &QRadioButton::toggled, this, [this](bool on) {
-    app().capture.seqMode = on ? kSequenceSave : kSequenceShow;
+    app().capture.seqMode = on ? SequenceMode::Save : SequenceMode::Show;
     naming_->setEnabled(on);
   });
 }
@@ -33,7 +33,7 @@ CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog
 void CSequenceOptionsDlg::accept() {
   if (!naming_->check()) return;
   const platform::SettingsBatch batch;
-  write_setting("SequenceOptions", "seqmode", app().capture.seqMode);
+  write_setting("SequenceOptions", "seqmode", static_cast<int>(app().capture.seqMode));
   if (naming_->isEnabled()) naming_->set_capture_folder();
   QDialog::accept();
 }

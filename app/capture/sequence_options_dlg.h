@@ -7,8 +7,6 @@
 
 class NamingBlock;
 
-enum SequenceMode { kSequenceShow = 0, kSequenceSave = 1 };  // CaptureSettings::seqMode
-
 class CSequenceOptionsDlg : public ui::Dialog {
  public:
   CSequenceOptionsDlg(QWidget* parent, bool raw);  // raw: the pane's capture format; such frames are always saved

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
-#include "app/capture/panel/number_box.h"
+#include "app/capture/number_box.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/icons.h"
@@ -27,7 +27,7 @@ CSt4Dlg::CSt4Dlg(QWidget* view) : Named(view) {
   setAttribute(Qt::WA_DeleteOnClose);
   auto* const grid = new QGridLayout(this);
   grid->setSizeConstraint(QLayout::SetFixedSize);
-  duration_ = add<panel::NumberBox>("duration", kShortest, kLongest);
+  duration_ = add<NumberBox>("duration", kShortest, kLongest);
   duration_->set_number(read_setting("Settings", "St4DlgDuration", kUsual, kShortest, kLongest));
   grid->addWidget(arrows_[0] = add_button("up", Direction::Up), 0, 1);
   grid->addWidget(add_button("stop", Direction::Stop), 0, 2);

@@ -6,9 +6,7 @@
 #include "app/capture/live_host.h"
 #include "ui/form.h"
 
-namespace panel {
 class NumberBox;
-}
 
 class CSt4Dlg final : public ui::Dialog, CameraListener {
  public:
@@ -25,6 +23,6 @@ class CSt4Dlg final : public ui::Dialog, CameraListener {
   void Detach() override { reject(); }
 
   std::array<QPushButton*, 4> arrows_;
-  panel::NumberBox* duration_;
+  NumberBox* duration_;
   bool closed_ = false;
 };

@@ -154,6 +154,17 @@ TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
   }
 }
 
+TEST(LiveStack, TheMeanKeepsItsSkyWhereTheFieldHasDriftedFrom) {
+  Stacker stacker({Mode::Average, Type::DeepSky}, Field{.sky = 40}.frame());
+  for (const double drift : {2.5, 5.25, 7.5}) {
+    const Field drifted{.sky = 40, .motion = {1, 0, drift, 0, 1, -drift}};
+    ASSERT_EQ(stacker.stack(drifted.frame(), true, 1), Stacked);
+  }
+  double darkest = 0;
+  cv::minMaxLoc(shown(stacker).reshape(1), &darkest);
+  EXPECT_EQ(darkest, 40);
+}
+
 TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
   const auto frame = [](uint32_t number) { return sky_frame(sim::Subject::Stars, {640, 480}, number, 8); };
   Stacker stacker({Mode::Average, Type::DeepSky}, frame(0));

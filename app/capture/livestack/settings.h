@@ -23,7 +23,8 @@ struct StarOptions {
   int best_count = 30;       // with best_stars; negative: all
 };
 
-struct Settings {  // for a whole run
+// For a whole run. The camera pane chooses mode and type, and passes the rest as it stands here.
+struct Settings {
   Mode mode = Mode::Additive;
   Type type = Type::Planet;
   bool quality_gate = false;      // Planet: drops frames that are more blurred than the first

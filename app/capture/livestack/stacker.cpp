@@ -82,8 +82,11 @@ LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
   reference_known_ = true;
   cv::Matx33d homography;
   if (const auto status = matcher_.match(grey_of(frame), homography); status != Stacked) return status;
-  cv::Mat registered;
-  cv::warpPerspective(frame, registered, homography, frame.size());
+  // Where the frame doesn't reach, it adds nothing to a sum and leaves a mean as it is.
+  const bool mean = settings_.mode == Mode::Average;
+  cv::Mat registered = mean ? reference_.clone() : cv::Mat();
+  cv::warpPerspective(frame, registered, homography, frame.size(), cv::INTER_LINEAR,
+                      mean ? cv::BORDER_TRANSPARENT : cv::BORDER_CONSTANT);
   frame = registered;
   return Stacked;
 }

@@ -45,6 +45,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   ui::Answers answers;
   FakeShell shell;
   const QTemporaryDir folder;
+  write_text("Auto", "Path", folder.path());
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = shell.open_image(picture(own));
   changed->set_modified(nullptr);

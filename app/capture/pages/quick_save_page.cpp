@@ -37,7 +37,7 @@ bool CQuickSavePage::apply() {
   c.autoSubdir = chosen.subdir;
   c.quickRename = rename_->isChecked();
   write_text("QuickSave", "Path", chosen.folder);
-  write_setting("Auto", "Subdir", chosen.subdir);
+  write_subfolder("Auto", chosen.subdir);
   write_setting("QuickSave", "ShowRenameDlg", c.quickRename);
   naming_->set_shared_naming();
   return true;

@@ -8,7 +8,7 @@
 #include "app/capture/naming_block.h"
 
 namespace {
-const QStringList kContainers{"SER", "AVI"};  // by CaptureSettings::recordExt
+const QStringList kContainers{"SER", "AVI"};  // by RecordContainer
 }
 
 CRecordPage::CRecordPage() {
@@ -17,7 +17,7 @@ CRecordPage::CRecordPage() {
                              .subdir = c.recordSubdir,
                              .name_format = c.recordFormat,
                              .prefix = c.recordTitle,
-                             .extension = kContainers.value(c.recordExt)},
+                             .extension = kContainers.value(static_cast<int>(c.recordExt))},
                             kContainers, this);
   rename_ = add<QCheckBox>("rename");
   limit_time_ = add<QCheckBox>("limit_time");
@@ -55,7 +55,7 @@ bool CRecordPage::apply() {
   c.recordSubdir = chosen.subdir;
   c.recordFormat = chosen.name_format;
   c.recordTitle = chosen.prefix;
-  c.recordExt = static_cast<int>(kContainers.indexOf(chosen.extension.toUpper()));
+  c.recordExt = static_cast<RecordContainer>(kContainers.indexOf(chosen.extension.toUpper()));
   c.recordRename = rename_->isChecked();
   c.limitTimeOn = limit_time_->isChecked();
   c.limitTime = seconds_->value();
@@ -65,9 +65,9 @@ bool CRecordPage::apply() {
   const platform::SettingsBatch batch;
   write_text("Record", "Path", c.recordFolder);
   write_text("Record", "Title", c.recordTitle);
-  write_setting("Record", "Subdir", c.recordSubdir);
-  write_setting("Record", "Format", c.recordFormat);
-  write_setting("Record", "Ext", c.recordExt);
+  write_subfolder("Record", c.recordSubdir);
+  write_setting("Record", "Format", static_cast<int>(c.recordFormat));
+  write_setting("Record", "Ext", static_cast<int>(c.recordExt));
   write_setting("Record", "ShowRenameDlg", c.recordRename);
   write_setting("Record", "bLimitTime", c.limitTimeOn);
   write_setting("Record", "bLimitFrame", c.limitFrameOn);

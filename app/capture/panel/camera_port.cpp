@@ -33,8 +33,8 @@ std::unique_ptr<CameraPort> make_port(const CameraContext& context) {
   if (context.camera.zentrix) return make_native_port(context);
   if (context.camera.quorlan && context.kind == kSourceNetwork) return make_network_port(context);
   if (!context.camera.controls) return nullptr;
-  if (context.feature & kFamilyFbs) return make_fbs_port(context);
-  return context.feature & kFamilyNxp ? make_nxp_port(context) : make_video_port(context);
+  if (context.feature == kFamilyFbs) return make_fbs_port(context);
+  return context.feature == kFamilyNxp ? make_nxp_port(context) : make_video_port(context);
 }
 
 }  // namespace panel

@@ -4,8 +4,8 @@
 #include <QGridLayout>
 
 #include "app/base/app_state.h"
+#include "app/capture/number_box.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/number_box.h"
 #include "app/capture/panel/trigger_group.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -86,7 +86,7 @@ void CCameraDfcDlg::OnCapture() {
   const auto shot = software_trigger() ? pane->trigger_group()->shot() : std::nullopt;
   if (software_trigger() && !shot) return;
   write_setting("CameraDfc", "Num", static_cast<int>(frames));
-  if (dovrin_dfc_capture(camera_context().handle, static_cast<int>(frames)) != 1) return;
+  if (!dovrin_dfc_capture(camera_context().handle, static_cast<int>(frames))) return;
   SetCameraFlag(true, kFlagDarkField);
   status_->setText(format_text("%u / %u", 0, static_cast<int>(frames)));
   if (shot) software_trigger()->start_dark_field(*shot);

@@ -3,10 +3,10 @@
 #include "app/capture/panel/camera_group.h"
 
 class QCheckBox;
+class NumberBox;
 
 namespace panel {
 
-class NumberBox;
 class TriggerMachine;
 
 class CCameraDfcDlg final : public CCameraBaseDlg {

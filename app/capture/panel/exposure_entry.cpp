@@ -3,8 +3,8 @@
 #include <QHBoxLayout>
 #include <QVBoxLayout>
 
+#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_scale.h"
-#include "app/capture/panel/number_box.h"
 #include "app/capture/panel/time_boxes.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"

@@ -6,9 +6,10 @@
 
 #include "ui/form.h"
 
+class NumberBox;
+
 namespace panel {
 
-class NumberBox;
 class TimeBoxes;
 
 class ExposureEntry : public ui::Dialog {

@@ -264,8 +264,8 @@ std::optional<DeviceType> device_type_of(const CameraContext& c) {
       return gains ? QuorlanGain : Quorlan;
     }
     case kSourceVideo: {
-      if (c.feature & kFamilyFbs) return Fbs;
-      if (c.feature & kFamilyNxp) return Nxp;
+      if (c.feature == kFamilyFbs) return Fbs;
+      if (c.feature == kFamilyNxp) return Nxp;
       const auto range = c.camera.controls ? c.camera.controls->range(kControlWhiteBalance) : std::nullopt;
       return range && range->caps & (kControlAuto | kControlManual) ? Uvc : UvcWithoutWb;
     }

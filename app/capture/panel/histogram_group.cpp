@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
-#include "app/capture/panel/number_box.h"
+#include "app/capture/number_box.h"
 #include "lintavo/lintavo.h"
 
 namespace panel {

@@ -9,7 +9,7 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/livestack/engine.h"
-#include "app/capture/panel/number_box.h"
+#include "app/capture/number_box.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 

@@ -16,9 +16,9 @@ namespace livestack {
 class ipex_livestack;
 }
 
-namespace panel {
-
 class NumberBox;
+
+namespace panel {
 
 class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
  public:

@@ -207,6 +207,18 @@ TEST_F(Pane, TheWheelChangesOnlyWhatWasChosenBefore) {
   EXPECT_GT(gain->value(), 100);
 }
 
+TEST_F(Pane, ItStaysWhereItIsWhenTheChosenControlIsDisabled) {
+  attach(new_camera());
+  pane->resize(300, 200);
+  settle();
+  focus(at("CCameraPreviewDlg", "format"));
+  QScrollBar* const bar = pane->verticalScrollBar();
+  bar->setValue(bar->maximum());
+  SetCameraFlag(true, kFlagTimeLapse);
+  EXPECT_EQ(bar->value(), bar->maximum());
+  EXPECT_EQ(QApplication::focusWidget(), nullptr);
+}
+
 TEST_F(Pane, GroupsStayAsTheUserLeftThem) {
   click("CCameraHSBNtvDlg");
   pane.reset();

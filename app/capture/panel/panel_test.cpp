@@ -6,10 +6,10 @@
 #include <QSlider>
 
 #include "app/base/app_state.h"
+#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_entry.h"
 #include "app/capture/panel/exposure_scale.h"
 #include "app/capture/panel/group_table.h"
-#include "app/capture/panel/number_box.h"
 #include "app/capture/panel/testing.h"
 #include "ui/ask.h"
 

@@ -244,7 +244,7 @@ struct VideoPortTest : testing::Test, DeviceControls {
     values[id] = {value, flags};
     return true;
   }
-  CCameraBaseDlg& show(const char* name, uint32_t family = 0, DovrinHandle handle = 0) {
+  CCameraBaseDlg& show(const char* name, DeviceFamily family = kFamilyNone, DovrinHandle handle = 0) {
     group = group_named(name);
     port = make_port({.kind = kSourceVideo, .handle = handle, .camera = {.controls = this}, .feature = family});
     port->changed = [this](P p) { group->changed(p); };

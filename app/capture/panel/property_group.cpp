@@ -30,16 +30,23 @@ bool is_slider(const Row& row) {
 // Shows the exposure time as plain text, and as a button while the mouse is over it.
 class CExposureButton final : public QPushButton {
  public:
-  explicit CExposureButton(QWidget* parent) : QPushButton(parent) { setAttribute(Qt::WA_Hover); }
+  CExposureButton(const QLabel* caption, QWidget* parent) : QPushButton(parent), caption_(caption) {
+    setAttribute(Qt::WA_Hover);
+  }
   QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2}; }
 
  protected:
   void paintEvent(QPaintEvent* event) override {
     if (isEnabled() && (underMouse() || hasFocus())) return QPushButton::paintEvent(event);
     QPainter painter(this);
-    painter.setPen(palette().color(QPalette::Active, QPalette::WindowText));  // automatic exposure is watched here
+    // Grey only with its caption: automatic exposure is watched here.
+    painter.setPen(
+        palette().color(caption_->isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::WindowText));
     painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter, text());
   }
+
+ private:
+  const QLabel* const caption_;
 };
 
 // Rows that stand side by side.
@@ -142,8 +149,9 @@ void PropertyGroup::make_slider(Line& line, QBoxLayout& column) {
     all->addLayout(both);
   };
   if (is_time(row)) {
-    line.button = add<CExposureButton>(name + "_value");
-    left_and_right(label(slider), line.button);
+    line.caption = label(slider);
+    line.button = add<CExposureButton>(name + "_value", line.caption);
+    left_and_right(line.caption, line.button);
     connect(line.button, &QPushButton::clicked, this, [this, &row] { ask_time(row); });
   } else if (row.texts == Texts::Value || row.texts == Texts::ValueAndRange) {
     line.value = add<QLabel>(name + "_value");
@@ -263,6 +271,10 @@ void PropertyGroup::enable() {
     }
     if (line.slider) line.slider->setEnabled(on);
     if (line.button) line.button->setEnabled(on);
+    if (line.caption) {  // a time that is not in force, as that of video mode under a trigger
+      line.caption->setEnabled(!port() || port()->allows(row.prop, row.part, row.value));
+      line.button->update();
+    }
   }
 }
 

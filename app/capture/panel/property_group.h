@@ -73,7 +73,7 @@ class PropertyGroup final : public CCameraBaseDlg {
     const Row& row;
     QSlider* slider = nullptr;
     QAbstractButton* button = nullptr;  // of a slider: the one that shows its time
-    QLabel *value = nullptr, *low = nullptr, *high = nullptr;
+    QLabel *caption = nullptr, *value = nullptr, *low = nullptr, *high = nullptr;
   };
   void make_slider(Line&, QBoxLayout&);
   void make_button(Line&, QBoxLayout&);

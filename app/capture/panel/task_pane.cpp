@@ -142,6 +142,12 @@ bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
   return true;
 }
 
+// A control that is disabled doesn't hand the focus on: the pane would jump to the next one, and the wheel change it.
+bool TaskPane::focusNextPrevChild(bool next) {
+  const QWidget* const from = focusWidget();
+  return (!from || from->isEnabled()) && QScrollArea::focusNextPrevChild(next);
+}
+
 QSize TaskPane::minimumSizeHint() const {
   return {widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width(), 120};
 }

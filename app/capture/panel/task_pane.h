@@ -36,6 +36,7 @@ class TaskPane : public QScrollArea {
 
  protected:
   bool eventFilter(QObject*, QEvent*) override;
+  bool focusNextPrevChild(bool next) override;
 
  private:
   QVBoxLayout* column_;

@@ -2,8 +2,8 @@
 
 #include <QGridLayout>
 
+#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_scale.h"
-#include "app/capture/panel/number_box.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -31,7 +31,12 @@ TimeBoxes::TimeBoxes(bool with_hours, QWidget* parent) : Named(parent) {
   for (size_t i = with_hours ? 0 : 1; i < boxes_.size(); ++i) {
     NumberBox* const box = boxes_[i] = add<NumberBox>(kUnits[i].name, 0, kUnits[i].most);
     const int column = static_cast<int>(i) - (with_hours ? 0 : 1);
-    grid->addWidget(label(box), 0, column, Qt::AlignHCenter);
+    QLabel* const unit = label(box);
+    if (kUnits[i].length == 1) {
+      unit->setText(lintavo_string("ids_us"));
+      unit->setBuddy(box);
+    }
+    grid->addWidget(unit, 0, column, Qt::AlignHCenter);
     grid->addWidget(box, 1, column);
     connect(box, &NumberBox::edited, this, &TimeBoxes::edited);
   }

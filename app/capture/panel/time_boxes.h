@@ -6,9 +6,9 @@
 
 #include "ui/form.h"
 
-namespace panel {
-
 class NumberBox;
+
+namespace panel {
 
 constexpr uint32_t kMinute = 60000000, kHour = 60u * kMinute;
 

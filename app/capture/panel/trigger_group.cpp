@@ -7,8 +7,8 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/capture/number_box.h"
 #include "app/capture/panel/group_table.h"
-#include "app/capture/panel/number_box.h"
 #include "app/capture/panel/time_boxes.h"
 #include "app/capture/sequence_options_dlg.h"
 #include "lintavo/lintavo.h"

@@ -68,7 +68,7 @@ void TriggerMachine::set_mode(TriggerMode mode) {
 
 void TriggerMachine::enter(TriggerState state) {
   status_.state = state;
-  dovrin_put_trigger(handle_, static_cast<int>(status_.mode), static_cast<int>(state));
+  dovrin_put_trigger(handle_, status_.mode);
   changed();
   live_host().UpdateFrameRateStatus();
 }

@@ -1,7 +1,7 @@
 // The trigger: its machine with a clock of the test's, and its group.
 #include <QSlider>
 
-#include "app/capture/panel/number_box.h"
+#include "app/capture/number_box.h"
 #include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/trigger_machine.h"
 

@@ -1,4 +1,4 @@
-#include "app/capture/panel/number_box.h"
+#include "app/capture/number_box.h"
 
 #include <QLineEdit>
 #include <QStyleOptionSpinBox>
@@ -7,8 +7,6 @@
 #include <utility>
 
 #include "ui/form.h"
-
-namespace panel {
 
 NumberBox::NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* parent)
     : QAbstractSpinBox(parent), minimum_(minimum), maximum_(maximum), decimals_(decimals) {
@@ -55,5 +53,3 @@ QSize NumberBox::sizeHint() const {
   const QSize content(fontMetrics().horizontalAdvance(widest) + 6, lineEdit()->sizeHint().height());
   return style()->sizeFromContents(QStyle::CT_SpinBox, &option, content, this);
 }
-
-}  // namespace panel

@@ -5,10 +5,8 @@
 #include <cstdint>
 #include <optional>
 
-namespace panel {
-
 // Numbers count in units of the last decimal: with three decimals "1.5" is 1500.
-class NumberBox final : public QAbstractSpinBox {
+class NumberBox : public QAbstractSpinBox {
   Q_OBJECT
  public:
   NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* parent);  // the range of its steps
@@ -25,17 +23,16 @@ class NumberBox final : public QAbstractSpinBox {
 
  signals:
   void edited();   // by the user, in any way
-  void entered();  // by a step, by Return, or by leaving it after typing
+  void entered();  // by a step, by Return, or by leaving it after typing (CFocusEdit)
 
  protected:
   StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
 
+  const int64_t minimum_, maximum_;
+
  private:
   QString text_of(int64_t) const;
 
-  const int64_t minimum_, maximum_;
   const int decimals_;
   bool typed_ = false;  // and not yet entered
 };
-
-}  // namespace panel
