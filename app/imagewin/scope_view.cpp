@@ -38,7 +38,6 @@ Where CScopeView::kind() const {
 // ---- The image
 
 void CScopeView::SetImage(NewImage n) {
-  d->from_capture = n.from_capture;
   d->info = std::move(n.info);
   d->calibration = n.calibration > 0 ? n.calibration : n.resolution_valid ? n.image.resolution().x : 0;
   if (n.calibration > 0) {
@@ -55,7 +54,7 @@ void CScopeView::SetImage(NewImage n) {
   if (n.container_variant) d->container_variant = *n.container_variant;
   d->history.clear();
 
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true, .calibration = true}); });
+  d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
   Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
     d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
@@ -97,7 +96,7 @@ PackedDib& CScopeView::edit_image() {
 
 void CScopeView::NotifyImageChanged() {
   d->display.drop();
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true}); });
+  d->each([](ViewPart& part) { part.image_changed({}); });
   renew_cursor();
   emit picture_changed();
 }
@@ -106,7 +105,7 @@ void CScopeView::UpdateLayout() {
   d->display.drop();
   set_selection(d->selection);  // what still lies in the picture
   update_scroll_bars();
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true}); });
+  d->each([](ViewPart& part) { part.image_changed({.size = true}); });
   update_status();
   renew_cursor();
   viewport()->update();
@@ -186,9 +185,6 @@ ContainerVariant CScopeView::container_variant() const {
 }
 void CScopeView::set_container_variant(ContainerVariant variant) {
   d->container_variant = variant;
-}
-bool CScopeView::from_capture() const {
-  return d->from_capture;
 }
 int CScopeView::number() const {
   return d->number;

@@ -48,13 +48,6 @@ std::vector<uint8_t> CScopeView::save_layers() const {
   return {};
 }
 
-ViewPart* CScopeView::find_part(const char* name) const {
-  for (const auto& part : d->parts) {
-    if (qstrcmp(part->name(), name) == 0) return part.get();
-  }
-  return nullptr;
-}
-
 void CScopeView::set_mode(ViewPart* part) {
   ViewPart* const former = d->mode;
   const Private::Handling handling(*d);

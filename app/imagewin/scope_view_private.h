@@ -14,7 +14,7 @@ struct CScopeView::Private {
   PackedDib image;
   DisplayCopy display;
   CaptureInfo info;
-  bool from_capture = false, image_modified = false, layers_modified = false, locked = false;
+  bool image_modified = false, layers_modified = false, locked = false;
   double calibration = 0;
   double scale = 1;  // by which the image was resized since opening
   Point32 crop_origin;

@@ -187,21 +187,17 @@ void add_puppet(CScopeView& view, std::function<void()> press, bool* gone = null
 
 }  // namespace
 
-TEST(View, a_part_that_comes_inside_a_handler_joins_after_it) {
+TEST(View, parts_join_after_the_handler) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
-  const size_t before = view.parts().size();
-  static bool gone;  // outlives the view
-  add_puppet(
-      view,
-      [&] {
-        add_puppet(
-            view, [] {}, &gone);
-        EXPECT_EQ(view.parts().size(), before + 1);
-      },
-      &gone);
+  size_t before = 0;
+  add_puppet(view, [&] {
+    before = view.parts().size();
+    add_puppet(view, [] {});
+    EXPECT_EQ(view.parts().size(), before);
+  });
   drag(view, {5, 5}, {6, 6});
-  EXPECT_EQ(view.parts().size(), before + 2);
+  EXPECT_EQ(view.parts().size(), before + 1);
 }
 
 TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {

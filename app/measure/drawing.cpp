@@ -11,7 +11,7 @@
 namespace measure {
 namespace {
 
-constexpr double kHeadLength = 16, kHeadHalf = 8;
+constexpr double kHeadLength = 16;
 constexpr size_t kPieceEdges = 16;
 // A shape that shows more line than this, in view pixels, was not drawn by hand: it is painted plainly.
 constexpr double kCrowded = 200'000;

@@ -33,6 +33,15 @@ class Tools : public testing::Test {
   }
 };
 
+// Whether the shortcuts of another window are kept from it.
+bool holds_all_input() {
+  QWidget other;
+  QKeyEvent event(QEvent::ShortcutOverride, Qt::Key_F5, Qt::NoModifier);
+  event.ignore();
+  QCoreApplication::sendEvent(&other, &event);
+  return event.isAccepted();
+}
+
 bool press_key(LayersPart& part, int key) {
   QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
   return part.key(event);
@@ -59,12 +68,12 @@ TEST_F(Tools, each_takes_its_clicks) {
     window.part.SelectTool(tool.command);
     for (int i = 0; i < clicks; ++i) {
       EXPECT_EQ(window.part.drawing(), i > 0) << tool.text.key;
-      EXPECT_EQ(tool_capture_window() != nullptr, i > 0);
+      EXPECT_EQ(holds_all_input(), i > 0);
       window.mouse(ViewMouse::Move, {10.0 + 9 * i, 10.0 + i * i}, Qt::NoButton);
       window.click({10.0 + 9 * i, 10.0 + i * i});
     }
     EXPECT_FALSE(window.part.drawing()) << tool.text.key;
-    EXPECT_EQ(tool_capture_window(), nullptr);
+    EXPECT_FALSE(holds_all_input());
     ASSERT_TRUE(window.set.single_selected());
     EXPECT_TRUE(window.set.single_selected()->IsComplete());
   }

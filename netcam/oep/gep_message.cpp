@@ -9,6 +9,7 @@
 namespace quorlan {
 namespace {
 
+using Compress = gep_header::Compress;
 constexpr uint16_t kMagic = 0x4745, kOtherMagic = 0x5652;  // cameras answer with either
 constexpr uint16_t kVersion = 3;                           // of what the library sends
 constexpr uint16_t kElementResult = 16, kElementCapture = 64, kElementImage = 65;
@@ -45,7 +46,7 @@ std::optional<gep_header> unpack_gep_header(std::span<const uint8_t> message) {
   gep_header h;
   h.magic = in.u16();
   h.version = in.u16();
-  h.compress = in.u16();
+  h.compress = Compress{in.u16()};
   h.id = in.u16();
   const uint16_t short_length = in.u16();
   in.skip(2);
@@ -85,13 +86,13 @@ std::optional<CaptureResponse> unpack_capture_response(std::span<const uint8_t> 
   if (!header || message.size() - kHeader < header->length) return {};
   CaptureResponse response;
   std::span<const uint8_t> body = message.subspan(kHeader, header->length);
-  if (header->compress == 1) {
+  if (header->compress == Compress::Bzip2) {
     auto unpacked = decompress(body);
     if (!unpacked) return {};
     response.unpacked = std::move(*unpacked);
     body = response.unpacked;
-  } else if (header->compress != 0 && header->compress != 2) {
-    USYS_LOG("decompress_block unknow compress_flag: %d", header->compress);
+  } else if (header->compress != Compress::Plain && header->compress != Compress::AlsoPlain) {
+    USYS_LOG("decompress_block unknow compress_flag: %d", static_cast<int>(header->compress));
     return {};
   }
   platform::ByteReader in(body, true);

@@ -10,7 +10,9 @@ namespace quorlan {
 constexpr uint16_t kCaptureRequest = 16, kCaptureResponse = 17;
 
 struct gep_header {
-  uint16_t magic = 0, version = 0, compress = 0, id = 0;
+  enum class Compress : uint16_t { Plain = 0, Bzip2 = 1, AlsoPlain = 2 };
+  uint16_t magic = 0, version = 0, id = 0;
+  Compress compress = Compress::Plain;
   uint32_t length = 0;  // of what follows the header
   uint32_t sequence = 0, session = 0;
 };

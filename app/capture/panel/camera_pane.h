@@ -19,7 +19,6 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  DeviceType device_type() const { return type_; }
   void RebuildGroups();  // also after the user chose which ones show
   void ReadBack();       // settings were loaded into the camera: live window and groups follow
   void UpdateTemperatureUnit();
