@@ -5,7 +5,6 @@
 
 #include "platform/bytes.h"
 #include "platform/bzip2.h"
-#include "platform/cancel.h"
 #include "platform/parallel.h"
 
 namespace morvessa {
@@ -28,7 +27,7 @@ std::span<Byte> piece_of(std::span<Byte> data, int i) {
 Bytes pack_pieces(std::span<const uint8_t> data) {
   std::vector<Bytes> pieces(piece_count(data.size()));
   platform::for_rows(static_cast<int>(pieces.size()), [&](int first, int last) {
-    for (int i = first; i < last && !platform::cancelled(); ++i) {
+    for (int i = first; i < last; ++i) {
       pieces[static_cast<size_t>(i)] = platform::pack_bzip2(piece_of(data, i));
       pieces[static_cast<size_t>(i)].shrink_to_fit();
     }
@@ -55,8 +54,7 @@ bool unpack_pieces(std::span<const uint8_t> packed, std::span<uint8_t> out) {
   std::atomic<bool> sound = true;
   platform::for_rows(static_cast<int>(count), [&](int first, int last) {
     for (int i = first; i < last && sound; ++i) {
-      if (platform::cancelled() || !platform::unpack_bzip2_into(pieces[static_cast<size_t>(i)], piece_of(out, i)))
-        sound = false;
+      if (!platform::unpack_bzip2_into(pieces[static_cast<size_t>(i)], piece_of(out, i))) sound = false;
     }
   });
   return sound;

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 #include <new>
 
@@ -11,7 +10,6 @@
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
 #include "morvessa/ser.h"
-#include "platform/cancel.h"
 #include "platform/file.h"
 #include "platform/log.h"
 #include "platform/memory.h"
@@ -226,7 +224,6 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   if (writer->encode == encode_fits && !file.layers.empty()) return refuse(error, kNoLayers);
   return with_memory(error, [&] {
     const Bytes bytes = writer->encode(file, options, error);
-    if (platform::cancelled()) return refuse_errno(error, ECANCELED);
     return !bytes.empty() && platform::write_file(path, bytes, &error);
   });
 }

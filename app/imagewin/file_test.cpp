@@ -241,19 +241,6 @@ TEST_F(FileTest, a_full_disk_leaves_the_old_file) {
   EXPECT_EQ(read(path("a.bmp")).image.view().rows[0], 50);
 }
 
-TEST_F(FileTest, large_files_go_the_same_ways_on_a_thread) {
-  CScopeView& view = *shell.open_image({.image = plain(2400, 2200, 50)});
-  EXPECT_FALSE(SaveWithOptions(view, path("missing/a.bmp")));
-  EXPECT_TRUE(view.image_modified());
-  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
-  ASSERT_TRUE(QFile::rename(path("a.bmp"), path("b.bmp")));
-  ASSERT_TRUE(open_image_file(path("b.bmp")));
-  EXPECT_EQ(shell.active_view()->picture_size(), QSize(2400, 2200));
-  ASSERT_TRUE(QFile::rename(path("b.bmp"), path("cut.bmp")) && QFile::resize(path("cut.bmp"), 9 << 20));
-  EXPECT_FALSE(open_image_file(path("cut.bmp")));
-  EXPECT_EQ(answers.asked.size(), 2);
-}
-
 TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   PackedDib foreign = plain(8, 6, 50);
   foreign.set_resolution({2800, 2800});

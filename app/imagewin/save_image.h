@@ -8,7 +8,7 @@
 
 class CScopeView;
 
-// Result bits of SaveImageAs; 0: failed, or cancelled while it was written.
+// Result bits of SaveImageAs; 0: failed.
 constexpr int kLayersKept = 1;  // nothing of the layers is lost: written, or there are none
 constexpr int kImageWritten = 2;
 constexpr int kWantContainer = 4;  // the user prefers a format that keeps the layers: nothing was written
