@@ -43,9 +43,11 @@ class cmd_session : public usys_transceiver_udp {
   void handle_input(std::span<const uint8_t> datagram, uint32_t source) override;
 
  private:
-  void send(ControlMessage::Command command, uint8_t id, std::optional<int32_t> value = {});
+  void send_para(ControlMessage::Command command, uint8_t id, std::optional<int32_t> value = {});
   void forget();  // every parameter that the camera has is unknown again
   void request_missing();
+  void check_complete();
+  void store_value(uint8_t id, int32_t value);
   void poll();
 
   const usys_smartptr<CMgr> table_;
