@@ -130,7 +130,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   view.set_modified(&layers(view));
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
-  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".jpg")) << "a few layers fit into one";
+  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
   answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(view));

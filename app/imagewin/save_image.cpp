@@ -145,6 +145,8 @@ bool save_view_as(CScopeView& view) {
   const QSize size = view.picture_size();
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
   QString extension = GetSaveExtension(layers, size);
+  // A JPEG would hold them, but changes the pixels that were measured.
+  if (layers && Morvessa_ExtFmt(extension.toStdString()) == kFormatJpeg) extension = "zqf";
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();
