@@ -154,6 +154,7 @@ class LibusbDevice final : public UsbDevice {
 
 class LibusbBackend final : public UsbBackend {
  public:
+  bool has_bus() const override { return true; }
   std::vector<UsbEntry> list() override {
     std::vector<UsbEntry> all;
     for_each([&](libusb_device*, const UsbEntry& entry) {

@@ -10,13 +10,26 @@
 
 namespace {
 
-int status_of(const cv::Exception& e) {
-  return e.code == cv::Error::StsNoMem ? -2 : -1;
-}
-
 // A 24-bit image as a matrix over its own rows.
 cv::Mat over_rows(int width, int height, const uint8_t* rows, size_t stride) {
   return cv::Mat(height, width, CV_8UC3, const_cast<uint8_t*>(rows), stride);
+}
+
+// Entropy in bits of the grey levels.
+double grey_entropy(const DibView& in) {
+  cv::Mat grey, counts;
+  cv::cvtColor(over_rows(in.width, in.height, in.rows, in.stride), grey, cv::COLOR_BGR2GRAY);
+  const int channels[] = {0}, bins[] = {256};
+  const float range[] = {0, 256};
+  const float* ranges[] = {range};
+  cv::calcHist(&grey, 1, channels, cv::Mat(), counts, 1, bins, ranges);
+  counts /= static_cast<double>(grey.total());
+  double entropy = 0;
+  for (int i = 0; i < 256; ++i) {
+    const float p = counts.at<float>(i);
+    if (p > 0) entropy -= std::log(p) * p / std::log(2.0);
+  }
+  return entropy;
 }
 
 }  // namespace
@@ -62,11 +75,11 @@ PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_sou
   return image;
 }
 
-int ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
-  if (source.bits() != 24 || destination.bits() != 24) return -1;
+ToolStatus ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
+  if (source.bits() != 24 || destination.bits() != 24) return kToolFailed;
   const PackedDib held = source;  // keeps the pixels where they are if both are one image
   const DibEdit out = destination.edit();
-  if (!out.rows) return -2;
+  if (!out.rows) return kToolNoMemory;
   const DibView in = held.view();
   const bool shrinks = int64_t{in.width} * in.height >= int64_t{out.width} * out.height;
   try {
@@ -74,9 +87,9 @@ int ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
     cv::resize(over_rows(in.width, in.height, in.rows, in.stride), to, to.size(), 0, 0,
                shrinks ? cv::INTER_AREA : cv::INTER_CUBIC);
   } catch (const cv::Exception& e) {
-    return status_of(e);
+    return e.code == cv::Error::StsNoMem ? kToolNoMemory : kToolFailed;
   }
-  return 0;
+  return kToolDone;
 }
 
 std::vector<OpenclGpu> ipex_list_opencl_gpus() {
@@ -100,20 +113,7 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus() {
 }
 
 double ipex_grey_entropy(const PackedDib& image) {
-  const DibView in = image.view();
-  cv::Mat grey, counts;
-  cv::cvtColor(over_rows(in.width, in.height, in.rows, in.stride), grey, cv::COLOR_BGR2GRAY);
-  const int channels[] = {0}, bins[] = {256};
-  const float range[] = {0, 256};
-  const float* ranges[] = {range};
-  cv::calcHist(&grey, 1, channels, cv::Mat(), counts, 1, bins, ranges);
-  counts /= static_cast<double>(grey.total());
-  double entropy = 0;
-  for (int i = 0; i < 256; ++i) {
-    const float p = counts.at<float>(i);
-    if (p > 0) entropy -= std::log(p) * p / std::log(2.0);
-  }
-  return entropy;
+  return grey_entropy(image.view());
 }
 
 int ipex_nearest_to_mean(std::span<const double> entropies) {

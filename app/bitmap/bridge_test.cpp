@@ -68,15 +68,13 @@ TEST(Bridge, BestFocusIsTheMeanEntropy) {
   // 4 x 4 pixels of 1, 2 and 4 equally frequent grey levels: 0, 1 and 2 bits.
   std::vector<double> entropies;
   for (const int levels : {1, 2, 4}) {
-    PackedDib image = PackedDib::create(4, 4, 24);
-    uint8_t* const rows = image.edit().rows;
-    for (int i = 0; i < 48; ++i) rows[i] = static_cast<uint8_t>(i / 3 % levels * 60);
-    entropies.push_back(ipex_grey_entropy(image));
+    std::vector<uint8_t> rows(48);
+    for (size_t i = 0; i < 48; ++i) rows[i] = static_cast<uint8_t>(i / 3 % static_cast<size_t>(levels) * 60);
+    entropies.push_back(ipex_grey_entropy(ipex_mat_to_dib(ipex_mat_from_bits(rows.data(), 4, 4))));
     EXPECT_NEAR(entropies.back(), levels / 2, 1e-6);
   }
   EXPECT_EQ(ipex_nearest_to_mean(entropies), 1);
-  EXPECT_EQ(ipex_nearest_to_mean(std::vector(2, entropies[2])), 0);
-  EXPECT_THROW(ipex_grey_entropy({}), cv::Exception);
+  EXPECT_EQ(ipex_nearest_to_mean(std::vector{2.0, 2.0}), 0);
 }
 
 }  // namespace

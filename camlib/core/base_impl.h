@@ -379,7 +379,6 @@ class BaseImpl final : public IZentrix,
   // ---- Properties
   const ResolutionEntry& size() const { return helper_->info().size[preview_]; }
   int find_size(int width, int height, uint32_t count) const;  // -1: none
-  int sensor_depth() const;
   HRESULT put_trigger_mode(int value);
   HRESULT put_rotation(int angle);
   HRESULT put_demosaic(uint32_t option, int value);
@@ -391,7 +390,7 @@ class BaseImpl final : public IZentrix,
   HRESULT get_rect(IspArea area, PictureRect* rect) const;
   HRESULT put_hsb(int IspSettings::*what, int value, int low, int high);
   HRESULT get_hsb(int IspSettings::*what, int* value) const;
-  HRESULT put_mirror(uint32_t bit, bool on);
+  HRESULT put_mirror(IspMirror bit, bool on);
   HRESULT read_version(uint8_t request, char version[16]);
   template <class T, class F>
   HRESULT read(T* out, F value, HRESULT without = E_UNEXPECTED) const {  // from the pipeline's settings

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "camlib/core/base_impl.h"
+#include "camlib/core/give.h"
 
 namespace {
 
@@ -48,9 +49,9 @@ HRESULT BaseImpl::get_EffectiveExpoTime(uint32_t* microseconds) {
 }
 HRESULT BaseImpl::get_ExpTimeRange(uint32_t* min, uint32_t* max, uint32_t* def) {
   const IspRange<uint32_t>& range = helper_->info().exposure;
-  if (min) *min = range.minimum;
-  if (max) *max = range.maximum;
-  if (def) *def = range.standard;
+  give(min, range.minimum);
+  give(max, range.maximum);
+  give(def, range.standard);
   return S_OK;
 }
 HRESULT BaseImpl::get_ExpoAGain(uint16_t* percent) {
@@ -64,9 +65,9 @@ HRESULT BaseImpl::put_ExpoAGain(uint16_t percent) {
 }
 HRESULT BaseImpl::get_ExpoAGainRange(uint16_t* min, uint16_t* max, uint16_t* def) {
   const IspRange<uint16_t>& range = helper_->info().gain;
-  if (min) *min = range.minimum;
-  if (max) *max = range.maximum;
-  if (def) *def = range.standard;
+  give(min, range.minimum);
+  give(max, range.maximum);
+  give(def, range.standard);
   return S_OK;
 }
 
@@ -185,22 +186,22 @@ HRESULT BaseImpl::get_Negative(int* on) {
   return read(on, [](const IspSettings& s) { return s.options & kIspNegative; });
 }
 
-HRESULT BaseImpl::put_mirror(uint32_t bit, bool on) {
+HRESULT BaseImpl::put_mirror(IspMirror bit, bool on) {
   const auto p = helper_->pipeline();
   const uint32_t now = isp_settings(p.get()).mirror, wanted = on ? now | bit : now & ~bit;
-  return done(isp_put_mirror(p.get(), wanted & 1, wanted & 2), E_UNEXPECTED);
+  return done(isp_put_mirror(p.get(), wanted & kIspMirrorX, wanted & kIspMirrorY), E_UNEXPECTED);
 }
 HRESULT BaseImpl::put_HFlip(int on) {
-  return put_mirror(1, on != 0);
+  return put_mirror(kIspMirrorX, on != 0);
 }
 HRESULT BaseImpl::get_HFlip(int* on) {
-  return read(on, [](const IspSettings& s) { return s.mirror & 1; });
+  return read(on, [](const IspSettings& s) { return (s.mirror & kIspMirrorX) != 0; });
 }
 HRESULT BaseImpl::put_VFlip(int on) {
-  return put_mirror(2, on != 0);
+  return put_mirror(kIspMirrorY, on != 0);
 }
 HRESULT BaseImpl::get_VFlip(int* on) {
-  return read(on, [](const IspSettings& s) { return s.mirror >> 1 & 1; });
+  return read(on, [](const IspSettings& s) { return (s.mirror & kIspMirrorY) != 0; });
 }
 
 HRESULT BaseImpl::put_LevelRange(const uint16_t low[4], const uint16_t high[4]) {

@@ -169,7 +169,7 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
 
 // Of the sensor's depth, those that images don't show at present.
 int BaseImpl::hidden_bits() const {
-  return helper_->IsHighBitDepth() ? 0 : sensor_depth() - 8;
+  return helper_->IsHighBitDepth() ? 0 : helper_->sensor_depth() - 8;
 }
 
 HRESULT BaseImpl::put_trigger_mode(int value) {

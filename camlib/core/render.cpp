@@ -35,7 +35,7 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) const {
   f.binning = reduce ? slot.binning : 1;
   if (f.binning > 1)
     bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
-              slot.high_depth ? sensor_depth() : 8);
+              slot.high_depth ? helper_->sensor_depth() : 8);
   f.width = binned(here.width(), f.binning);
   f.height = binned(here.height(), f.binning);
   f.samples = {slot.data, static_cast<size_t>(f.width) * static_cast<size_t>(f.height * sample)};
@@ -49,7 +49,7 @@ Picture BaseImpl::shape(int width, int height, bool high_depth) const {
   Picture p;
   p.raw = raw_;
   p.format = helper_->format();
-  p.depth = static_cast<uint8_t>(high_depth ? sensor_depth() : 8);
+  p.depth = static_cast<uint8_t>(high_depth ? helper_->sensor_depth() : 8);
   p.width = width;
   p.height = height;
   if (!p.raw && helper_->IsRotated90()) std::swap(p.width, p.height);

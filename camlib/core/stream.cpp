@@ -27,7 +27,7 @@ HRESULT BaseImpl::Start(const ZentrixStart& how) {
 }
 
 HRESULT BaseImpl::begin_stream(const ZentrixStart& how) {
-  if (!helper_->has(ZENTRIX_FLAG_NO_LOAD_WATCHER)) load_watcher_.emplace();
+  if (usb_backend().has_bus() && !helper_->has(ZENTRIX_FLAG_NO_LOAD_WATCHER)) load_watcher_.emplace();
   frame_rate_.reset();
 
   pushes_ = how.data || how.frame;

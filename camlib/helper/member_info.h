@@ -1,5 +1,6 @@
 // Everything about a camera model that is a number: one constexpr record for each member of a family. The shared code
-// reads it; what a sensor needs beyond it is the business of its class.
+// reads it; what a sensor needs beyond it is the business of its class. One getter serves where the
+// values alone differ: get_ExpTimeRange, get_ExpoAGainRange, get_PixelSize, GetDefaultColorMatrix, GetMaxFrameRateAt.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -271,12 +271,12 @@ void PLHlperBase::StopCooling() {
 
 // ---- Sensor levels
 
-uint32_t PLHlperBase::extra_bits() const {
-  return has(ZENTRIX_FLAG_BITDEPTH10)   ? 2
-         : has(ZENTRIX_FLAG_BITDEPTH12) ? 4
-         : has(ZENTRIX_FLAG_BITDEPTH14) ? 6
-         : has(ZENTRIX_FLAG_BITDEPTH16) ? 8
-                                        : 0;
+int PLHlperBase::sensor_depth() const {
+  return has(ZENTRIX_FLAG_BITDEPTH10)   ? 10
+         : has(ZENTRIX_FLAG_BITDEPTH12) ? 12
+         : has(ZENTRIX_FLAG_BITDEPTH14) ? 14
+         : has(ZENTRIX_FLAG_BITDEPTH16) ? 16
+                                        : 8;
 }
 
 HRESULT PLHlperBase::put_BlackLevel(uint32_t level) {

@@ -123,7 +123,6 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   // ---- Frames
   int GrabOne(CameraBuffer& slot, platform::Event& stop);  // GrabResult
   StillResult GrabStill(const StillRequest&);
-  int GetPixelBits(bool high_depth) const { return high_depth ? 16 : 8; }
   bool IsTriggerMode() const { return usb_.trigger_mode() != ZENTRIX_TRIGGER_VIDEO; }
   uint32_t ResolutionIndex() const { return index_; }
 
@@ -134,8 +133,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain);
   HRESULT GetEffectiveExpoTime(uint32_t* time) const;     // in whole periods of the mains
   HRESULT put_Hz(uint32_t mains);                         // ZentrixMains
-  HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video
-  uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }
+  HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video (WriteModeTime)
+  uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }  // ReadModeTime
   void ApplyModeExpoTime();  // the trigger mode changed
   void ApplyExposureTime();
   void ApplyGain();
@@ -161,7 +160,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_BlackLevel(uint32_t level);  // in steps of the sensor's depth
   uint32_t black_level() const { return black_level_; }
   HRESULT put_ConversionGain(bool high);
-  bool IsHighBitDepth() const;  // frames have 16-bit samples
+  bool IsHighBitDepth() const;  // frames have 16-bit samples (GetPixelBits)
+  int sensor_depth() const;     // bits, as the model's flags tell
   void put_HighBitDepth(bool on);
 
   // ---- Look, as far as it must outlive a pipeline
@@ -172,7 +172,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void put_ColorMatrix(const ColorMatrix& matrix);
   void put_ColorMatrixEnable(bool on);
   bool color_matrix_enabled() const { return matrix_on_; }
-  void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers
+  void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers (UpdateLinearTable)
   void put_Curve(const uint8_t* table8, const uint16_t* table16);   // the same
   void put_Demosaic(IspDemosaic callback, void* ctx);
   void put_Histogram(IspHistogram mode);
@@ -189,7 +189,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_AERect(const PictureRect* rect);
   HRESULT put_AWBRect(const PictureRect* rect);
   HRESULT put_ABBRect(const PictureRect* rect);
-  void SendRectsToIsp();  // after a change of the region of interest too
+  void SendRectsToIsp();  // after a change of the region of interest too (SendAERectToIsp, SendAWBRectToIsp)
 
   // ---- Parameter groups (PgtError or 0)
   int AddRecord(std::u16string_view name);
@@ -258,7 +258,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void ReplacePipeline(bool high_depth, bool from_store);
   void SwitchBitDepth(bool high_depth);
   void SaveSettings() const;
-  void ReadDataBlockOnce();
+  void ReadDataBlockOnce();  // read_device_info_once
   void ParseSerialBlock(std::span<const uint8_t> block);
   bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);
   std::span<const IspDefect> pixel_list(uint32_t row) const;
@@ -268,7 +268,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void ClampRecord(PgtRecord& record) const;
   void notify_exposure();
   void resend_exposure();
-  uint32_t extra_bits() const;  // of the sensor's depth beyond 8
+  int extra_bits() const { return sensor_depth() - 8; }
   uint32_t max_black_level() const { return 31u << extra_bits(); }
   HRESULT put_rect(const PictureRect* rect, std::initializer_list<IspArea> areas);
   void send_rect_to_isp(IspArea area);

@@ -95,6 +95,19 @@ class IspRendering {
   IspPipeline& p_;
 };
 
+// Under its lock. False: no pipeline.
+template <class F>
+bool change(IspPipeline* p, F&& f) {
+  if (!p) return false;
+  std::lock_guard guard(p->lock);
+  f(p->state);
+  return true;
+}
+
+// What follows from the settings block: measuring areas, gains, exposure (isp_apply_settings8, isp_apply_settings16).
+void apply_settings(const IspParams&, IspState&, bool from_group);
+void take_group(const IspParams&, IspState&, const IspSettings& group);  // limited, and applied
+void set_levels(IspSettings&, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);
 bool default_levels(const IspSettings&);
 // The histogram of a frame that began in this state: to the client and into the levels, as it asked.
 void isp_take_histogram(IspPipeline&, const IspState& asked, const IspBins&);

@@ -500,8 +500,8 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const uint32_t options = s.settings.options;
   const bool half = options & kIspRotate180 && !(options & kIspRotate90);
   IspTurn turn;
-  turn.flip_x = ((s.settings.mirror & 1) != 0) != half;
-  turn.flip_y = ((s.settings.mirror & 2) != 0) != half;
+  turn.flip_x = ((s.settings.mirror & kIspMirrorX) != 0) != half;
+  turn.flip_y = ((s.settings.mirror & kIspMirrorY) != 0) != half;
   turn.quarter = options & kIspRotate90 ? 90 : options & kIspRotate270 && !half ? 270 : 0;
   turn.negative = options & kIspNegative;
   turn.max = bytes_out(format_) ? 255 : p_.max;
@@ -604,7 +604,7 @@ bool isp_process_still(IspPipeline* p, const IspRaw& raw, std::span<uint8_t> pic
   if (!p) return false;
   const IspState s = p->snapshot();
   IspFrame f{still.raw_width, still.raw_height, still.width, still.height,
-             still.raw_width, still.raw_height, 1,           still.phase == 4 ? s.phase : still.phase & 3};
+             still.raw_width, still.raw_height, 1,           still.phase & 3};
   f.method = s.methods[1];
   f.still = true;
   return render(*p, raw, picture, f);

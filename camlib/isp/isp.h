@@ -103,7 +103,6 @@ IspPipelinePtr isp_create(const IspParams&, IspClient* client);
 int isp_start_workers(IspPipeline*);
 
 bool isp_wide(const IspPipeline*);
-int isp_depth(const IspPipeline*);  // of the samples: 8, or the sensor's
 
 enum class IspMethod { Bilinear, Vng, Ppg, Ahd };  // of demosaicing; the values of options 18 to 20
 
@@ -149,7 +148,7 @@ bool isp_renders_here(const IspPipeline*);
 struct IspStill {
   int width, height;          // of the picture
   int raw_width, raw_height;  // of the raw frame
-  int phase = 4;              // 4: the pipeline's
+  int phase = 0;              // of its mosaic
 };
 // isp_process_still8, isp_process_still16
 bool isp_process_still(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const IspStill&);
@@ -211,11 +210,12 @@ void isp_save_settings(IspPipeline*);  // now; else when the pipeline ends
 bool isp_put_hsb(IspPipeline*, int hue, int saturation, int brightness);  // monochrome: changes nothing, true
 bool isp_put_contrast_gamma(IspPipeline*, int contrast, int gamma);
 bool isp_put_monochrome(IspPipeline*, bool on);
+enum IspMirror : uint32_t { kIspMirrorX = 1, kIspMirrorY = 2 };  // IspSettings::mirror
 bool isp_put_mirror(IspPipeline*, bool horizontal, bool vertical);
 bool isp_put_rotate(IspPipeline*, int degrees);  // 90, 180, 270, any other: none. False also when it was so already
 int isp_rotate(const IspPipeline*);
 bool isp_put_option(IspPipeline*, IspOption, bool on);
-bool isp_put_mains(IspPipeline*, uint32_t frequency);     // 0..2
+bool isp_put_mains(IspPipeline*, uint32_t frequency);     // ZentrixMains
 bool isp_put_process_flags(IspPipeline*, uint8_t flags);  // keeps its own bit 0x40
 // Blue, green, red, grey; a pair with low >= high becomes 0, 255.
 bool isp_put_level_range(IspPipeline*, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);

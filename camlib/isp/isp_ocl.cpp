@@ -169,8 +169,8 @@ bool isp_run_ocl(IspPipeline* p) {
                     .negative = (s.settings.options & kIspNegative) != 0,
                     .count = s.counts_frame() || s.raw_histogram,
                     .levels = !default_levels(s.settings),
-                    .flip_x = (s.settings.mirror & 1) != 0,
-                    .flip_y = (s.settings.mirror & 2) != 0};
+                    .flip_x = (s.settings.mirror & kIspMirrorX) != 0,
+                    .flip_y = (s.settings.mirror & kIspMirrorY) != 0};
   const PictureRect& area = s.areas[static_cast<size_t>(IspArea::WhiteBalance)];
   if (white && !area.empty() && contains(frame.rect, area)) {
     run.sum_white = true;

@@ -21,6 +21,7 @@ struct DirectCmosSensor {
   bool timing_with_window = false;
 };
 
+// With the sensors below it and their records also CSensor, CUsb2CmosGroup, DirectCmosGroup and ImplDirectCmosGroup.
 class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
  public:
   CDirectCmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor)

@@ -121,6 +121,21 @@ TEST(EveryModel, SendsTheRegionThatItPromises) {
   }
 }
 
+// Some of them have the sensor of a model that does read regions.
+TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
+  for (const ModelTableEntry& row : model_table()) {
+    if (row.model.flags & (ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_USB3_OVER_USB2)) continue;
+    SCOPED_TRACE(platform::to_utf8(row.model.name));
+    TestCamera camera(row.model.name);
+    ASSERT_TRUE(camera.start(row.model.preview - 1));
+    camera.helper->put_AutoExpoEnable(false);
+    camera.sim->take_trace();
+    camera.helper->usb().put_roi({100, 60, 220, 180});
+    ASSERT_EQ(camera.grab(), kGrabFrame);
+    EXPECT_THAT(camera.sim->take_trace(), testing::IsEmpty());
+  }
+}
+
 // For the thread sanitizer; and each frame must still fit its registers.
 TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
   for (const ModelTableEntry& row : model_table()) {

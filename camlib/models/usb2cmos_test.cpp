@@ -258,6 +258,9 @@ TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
   camera.sim->take_trace();
   EXPECT_EQ(helper.usb().SoftTrigger(1), S_FALSE);
   EXPECT_TRUE(camera.sim->take_trace().empty());
+  helper.usb().ApplyTriggerMode();
+  EXPECT_THAT(SimCamera::writes(camera.sim->take_trace(), kRequestWrite), testing::Contains(testing::Pair(43, 271)))
+      << "the gain, after the sensor's reset";
 }
 
 }  // namespace

@@ -88,6 +88,7 @@ class SimPorts final : public UsbBackend {
     names_.clear();
   }
 
+  bool has_bus() const override { return false; }
   std::vector<UsbEntry> list() override {
     follow_environment();
     std::lock_guard guard(lock_);

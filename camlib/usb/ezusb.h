@@ -35,8 +35,6 @@ struct GrabRequest {
   uint32_t packet = 0;      // bytes of one read, at most the transfer length
   uint32_t bytes = 0;       // of the frame, with what comes behind the samples
   int64_t timeout_ms = -1;  // for one read; -1: none
-  uint32_t packets = 0;     // reads of a frame; 0: as many as bytes take, an empty one at the end if they fit exactly
-  void* context = nullptr;  // for OnGrabPacket
 };
 // A frame being put together.
 struct GrabPacket {
@@ -94,7 +92,7 @@ class CEzusb {
   RawRect sensor_window() const;  // what the camera sends for it; all 0: the full frame
   bool roi_pending() const;
   void mark_roi_pending();  // writes window and line timing anew before the next frame
-  void ApplyRoi();          // now
+  void ApplyRoi();          // now (UpdateRoi)
 
   // ---- Trigger
   ZentrixTrigger trigger_mode() const { return trigger_mode_; }
@@ -113,7 +111,7 @@ class CEzusb {
   virtual bool IsAltSensor() const { return alt_sensor_; }
   virtual int GetFieldCount() const { return 1; }  // also how often a frame may start over within one Grab
   virtual void RestartStream() {}                  // the grab thread starts
-  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region
+  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region (GetRoi)
   virtual void WriteRoi(const RawRect&) {}                           // all 0: the full frame
   virtual void OnTriggerModeSet() {}                                 // put_roi changed the region
   // Takes a packet into the frame; false: it has the wrong length, the frame starts over.
@@ -146,7 +144,7 @@ class CEzusb {
   HRESULT ST4Pulse(uint32_t direction, uint32_t milliseconds);  // 0..3, 4 stops; E_FAIL for others
 
   // ---- The image processor inside some cameras
-  bool IsNewBoard() const { return board_version_ > 2; }
+  bool IsNewBoard() const { return board_version_ > 2; }  // IsIspAvailable
   void IspEn();
   void IspEnMatrix(bool on);
   void IspEnGamma();

@@ -30,8 +30,8 @@ int CEzusb::Grab(const GrabRequest& request) {
     if (const int result = drain(request); result != kGrabNone) return result;
   }
 
-  GrabPacket packet{request, 0, request.packets ? request.packets : request.bytes / request.packet + 1, {}};
-  std::array<uint8_t, 4> order;  // transfers on their way, oldest first
+  GrabPacket packet{request, 0, request.bytes / request.packet + 1, {}};  // the last one may be empty
+  std::array<uint8_t, 4> order;                                           // transfers on their way, oldest first
   size_t flying = 0;
   uint32_t issued = 0;
   for (int restarts = 0;;) {

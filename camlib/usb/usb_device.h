@@ -61,6 +61,7 @@ class UsbBackend {
   virtual std::vector<UsbEntry> list() = 0;  // every USB device; the callers know their cameras
   // stream: for frames too; without, only for requests, beside somebody else who streams. Null: error says why.
   virtual std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) = 0;
+  virtual bool has_bus() const = 0;  // its devices lose frames when their transfers are answered late
 };
 UsbBackend& usb_backend();
 

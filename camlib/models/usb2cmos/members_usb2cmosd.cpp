@@ -17,6 +17,8 @@ class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
   static constexpr Program kProgram{.clock = kClock, .first = k9M8};
   explicit CUsb2CmosD9M8(const CameraOpen& how) : CUsb2Sensor8M0(kInfo, how, kSensor, kProgram) {}
 
+  void WriteRoi(const RawRect&) override {}
+
  private:
   static constexpr int kLines[3][6] = {{9600, 8600, 8200, 8000, 7800, 7600},
                                        {5000, 4800, 4600, 4400, 4200, 4000},

@@ -30,7 +30,10 @@ class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
     if (count) LoadRegisterTable({{7, 0}, {kPause, 1}, {7, 2}, {11, 1}});
     return S_OK;
   }
-  void ApplyTriggerMode() override { InitSensor(); }
+  void ApplyTriggerMode() override {
+    InitSensor();
+    ApplyGain();  // the sensor was reset
+  }
   void OnTriggerModeSet() override {
     if (IsTriggerMode()) bFX3DMAClear();
   }

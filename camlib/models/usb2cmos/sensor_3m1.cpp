@@ -3,25 +3,11 @@
 
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/sensors.h"
+#include "camlib/models/usb2cmos/shared_registers.h"
 
 namespace {
 
-enum Register : uint16_t {
-  kFirstRow = 1,
-  kFirstColumn = 2,
-  kRows = 3,  // less one
-  kColumns = 4,
-  kHorizontalBlank = 5,
-  kVerticalBlank = 6,
-  kExposure = 9,
-  kClock = 10,
-  kRestart = 11,
-  kReset = 13,
-  kReadMode = 30,
-  kRowReduction = 34,
-  kColumnReduction = 35,
-  kGain = 43,
-};
+enum Register : uint16_t { kClock = 10, kReadMode = 30 };
 
 struct Readout {
   int first_row, first_column, step;

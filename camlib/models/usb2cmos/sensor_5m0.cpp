@@ -1,27 +1,11 @@
 // The sensor of 2592 x 1944 pixels.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/sensors.h"
+#include "camlib/models/usb2cmos/shared_registers.h"
 
 namespace {
 
-enum Register : uint16_t {
-  kFirstRow = 1,
-  kFirstColumn = 2,
-  kRows = 3,  // less one
-  kColumns = 4,
-  kHorizontalBlank = 5,
-  kVerticalBlank = 6,
-  kExposureHigh = 8,
-  kExposure = 9,
-  kRestart = 11,
-  kReset = 13,
-  kPll = 16,
-  kPllMultiplier = 17,
-  kPllDivider = 18,
-  kRowReduction = 34,
-  kColumnReduction = 35,
-  kGain = 43,
-};
+enum Register : uint16_t { kExposureHigh = 8, kPll = 16, kPllMultiplier = 17, kPllDivider = 18 };
 constexpr int kBypassed = 0x51, kInUse = 0x53;  // kPll
 constexpr int kRegionBlank = 468;
 

@@ -91,6 +91,7 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
 class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  public:
   CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
+  void WriteRoi(const RawRect&) override {}            // regions are cut out of the whole frame
   HRESULT put_RoiMode(int on, int x, int y) override;  // counts from the next start or change of size on
   HRESULT get_RoiMode(int* on, int* x, int* y) override;
 
@@ -137,7 +138,7 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
   const Program& program_;
 };
 
-// 3264 x 2448, 3488 x 2616 and 3584 x 2748
+// 3264 x 2448, 3488 x 2616 and 3584 x 2748. CUsb2CmosA and CUsb2CmosB differ in their Clock.
 class CUsb2Sensor8M0 : public CLargeCmosGroup {
  public:
   struct Clock {  // of a family

@@ -1,0 +1,47 @@
+// The named groups of settings.
+#include "camlib/core/base_impl.h"
+
+HRESULT BaseImpl::get_Count() {
+  return static_cast<HRESULT>(helper_->Count());
+}
+HRESULT BaseImpl::get_ProductName(char16_t name[32]) {
+  if (!name) return E_POINTER;
+  name[helper_->ProductName().copy(name, 31)] = 0;
+  return S_OK;
+}
+HRESULT BaseImpl::get_Record(uint32_t index, PgtRecord* record) {
+  if (!record) return E_POINTER;
+  *record = helper_->GetRecord(index);
+  return S_OK;
+}
+HRESULT BaseImpl::AddRecord(const char16_t* name) {
+  return helper_->AddRecord(name ? name : u"");
+}
+HRESULT BaseImpl::OverwriteRecord(uint32_t index) {
+  return helper_->OverwriteRecord(index);
+}
+HRESULT BaseImpl::ReplaceAll(const PgtRecord* records, uint32_t count) {
+  if (!records && count) return E_POINTER;
+  return helper_->ReplaceAll({records, count});
+}
+
+// Depth and a quarter turn change what the threads work with.
+HRESULT BaseImpl::ApplyRecord(uint32_t index) {
+  if (index >= helper_->Count()) return kPgtGeneric;
+  constexpr uint32_t quarter = kIspRotate90 | kIspRotate270;
+  const uint32_t wanted = helper_->GetRecord(index).image.options;
+  const uint32_t present = isp_settings(helper_->pipeline().get()).options;
+  const bool turns = !(wanted & quarter) != !(present & quarter);
+  const bool deepens = helper_->has(ZENTRIX_FLAG_HIGHDEPTH) && ((wanted ^ present) & kIspHighDepth);
+  int result = 0;
+  const auto apply = [&] {
+    result = helper_->ApplyGroupRecord(index);
+    helper_->WriteSpeedAndSkip();
+  };
+  if (!turns && !deepens) return apply(), result;
+  const HRESULT restarted = restart([&] {
+    apply();
+    helper_->put_HighBitDepth(helper_->IsHighBitDepth());
+  });
+  return failed(restarted) ? restarted : result;
+}

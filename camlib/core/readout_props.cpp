@@ -1,0 +1,257 @@
+// How frames are read: sizes and region, speed and depth, errors on the way.
+#include "camlib/core/base_impl.h"
+#include "camlib/core/give.h"
+#include "platform/clock.h"
+
+namespace {
+constexpr int kSmallestRoi = 16;
+}
+
+// ---- Sizes. One table serves live pictures and stills.
+
+int BaseImpl::find_size(int width, int height, uint32_t count) const {
+  if (width == 0 && height == 0) return -1;
+  for (uint32_t i = 0; i < count; i++) {
+    const ResolutionEntry& s = helper_->info().size[i];
+    if ((width == 0 || s.width == width) && (height == 0 || s.height == height)) return static_cast<int>(i);
+  }
+  return -1;
+}
+
+HRESULT BaseImpl::put_Size(int width, int height) {
+  const int index = find_size(width, height, helper_->model().preview);
+  return index < 0 ? E_INVALIDARG : put_eSize(static_cast<uint32_t>(index));
+}
+HRESULT BaseImpl::get_Size(int* width, int* height) {
+  return get_Resolution(preview_, width, height);
+}
+
+HRESULT BaseImpl::put_eSize(uint32_t index) {
+  if (index >= helper_->model().preview) return E_INVALIDARG;
+  if (started_) return E_UNEXPECTED;
+  if (in_callback()) return RPC_E_WRONG_THREAD;
+  std::lock_guard life(life_);
+  if (started_) return E_UNEXPECTED;
+  if (preview_ == index) return S_OK;
+  helper_->usb().clear_roi();
+  preview_ = index;
+  helper_->SetResolution(index);
+  reset_dark_field();
+  return S_OK;
+}
+HRESULT BaseImpl::get_eSize(uint32_t* index) {
+  if (!index) return E_POINTER;
+  *index = preview_;
+  return S_OK;
+}
+HRESULT BaseImpl::get_ResolutionNumber() {
+  return static_cast<HRESULT>(helper_->model().preview);
+}
+HRESULT BaseImpl::get_Resolution(uint32_t index, int* width, int* height) {
+  if (index >= helper_->model().preview) return E_INVALIDARG;
+  give(width, helper_->info().size[index].width);
+  give(height, helper_->info().size[index].height);
+  return S_OK;
+}
+HRESULT BaseImpl::get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) {
+  if (index >= helper_->model().preview) return E_INVALIDARG;
+  give(numerator, helper_->info().size[index].numerator);
+  give(denominator, helper_->info().size[index].denominator);
+  return S_OK;
+}
+
+HRESULT BaseImpl::put_StillSize(int width, int height) {
+  const int index = find_size(width, height, helper_->model().still);
+  return index < 0 ? E_INVALIDARG : put_StillIndex(static_cast<uint32_t>(index));
+}
+HRESULT BaseImpl::get_StillSize(int* width, int* height) {
+  return get_StillResolution(still_, width, height);
+}
+HRESULT BaseImpl::put_StillIndex(uint32_t index) {
+  if (index >= helper_->model().still) return E_INVALIDARG;
+  still_ = index;
+  return S_OK;
+}
+HRESULT BaseImpl::get_StillIndex(uint32_t* index) {
+  if (!helper_->model().still) return E_INVALIDARG;
+  if (!index) return E_POINTER;
+  *index = still_;
+  return S_OK;
+}
+HRESULT BaseImpl::get_StillResolutionNumber() {
+  return static_cast<HRESULT>(helper_->model().still);
+}
+HRESULT BaseImpl::get_StillResolution(uint32_t index, int* width, int* height) {
+  return index >= helper_->model().still ? E_INVALIDARG : get_Resolution(index, width, height);
+}
+
+HRESULT BaseImpl::get_PixelSize(uint32_t index, float* x, float* y) {
+  return helper_->get_PixelSize(index, x, y);
+}
+HRESULT BaseImpl::get_Field() {
+  return helper_->usb().GetFieldCount();
+}
+
+// ---- Region of interest
+
+HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
+  const int full_width = size().width, full_height = size().height;
+  if ((x | y | width | height) & 1) return E_INVALIDARG;
+  const bool none = x == 0 && y == 0 && width == 0 && height == 0;
+  if (!none && (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full_width - x ||
+                height > full_height - y))
+    return E_INVALIDARG;
+  // Rows that are drawn apart must still be enough after binning.
+  if (!none && height * size().sent_height() < kSmallestRoi * full_height) return E_INVALIDARG;
+  RawRect roi;
+  if (!none && (width != full_width || height != full_height)) roi = to_raw({x, y, x + width, y + height}, full_height);
+
+  CEzusb& usb = helper_->usb();
+  const bool kept = !helper_->key().empty();  // such a camera changes it while it streams
+  if (!kept && in_callback()) return RPC_E_WRONG_THREAD;
+  if (usb.requested_roi() == roi) return S_OK;
+  if (!kept) return restart([&] { usb.put_roi(roi); }, Restart::NewRegion);
+  usb.put_roi(roi);
+  reset_dark_field();
+  if (helper_->IsTriggerMode() && !on_grab_thread()) interrupt_grab();
+  helper_->SendRectsToIsp();
+  return S_OK;
+}
+
+HRESULT BaseImpl::get_Roi(int* x, int* y, int* width, int* height) {
+  const RawRect roi = helper_->usb().requested_roi();
+  const int full_height = size().height;
+  const PictureRect r = roi == RawRect{} ? PictureRect{0, 0, size().width, full_height} : to_picture(roi, full_height);
+  give(x, r.left);
+  give(y, r.top);
+  give(width, r.width());
+  give(height, r.height());
+  return S_OK;
+}
+HRESULT BaseImpl::put_RoiMode(int on, int x, int y) {
+  return helper_->put_RoiMode(on, x, y);
+}
+HRESULT BaseImpl::get_RoiMode(int* on, int* x, int* y) {
+  return helper_->get_RoiMode(on, x, y);
+}
+
+// ---- Speed and sampling
+
+HRESULT BaseImpl::put_Speed(uint16_t level) {
+  if (!helper_->info().max_speed) return E_UNEXPECTED;
+  helper_->SetSpeed(level, false);
+  helper_->WriteSpeedAndSkip();
+  return S_OK;
+}
+HRESULT BaseImpl::get_Speed(uint16_t* level) {
+  if (!helper_->info().max_speed) return E_UNEXPECTED;
+  if (!level) return E_POINTER;
+  *level = helper_->speed();
+  return S_OK;
+}
+HRESULT BaseImpl::get_MaxSpeed() {
+  return helper_->info().max_speed;
+}
+HRESULT BaseImpl::put_HZ(int mains) {
+  if (!helper_->has(ZENTRIX_FLAG_MAINS)) return E_NOTIMPL;
+  return helper_->put_Hz(static_cast<uint32_t>(mains));
+}
+HRESULT BaseImpl::get_HZ(int* mains) {
+  if (!helper_->has(ZENTRIX_FLAG_MAINS)) return E_NOTIMPL;
+  return read(mains, [](const IspSettings& s) { return s.mains; });
+}
+HRESULT BaseImpl::put_Mode(int skip) {
+  if (!helper_->has(ZENTRIX_FLAG_BINSKIP)) return E_NOTIMPL;
+  helper_->SetSkipMode(skip != 0);
+  helper_->WriteSpeedAndSkip();
+  return S_OK;
+}
+HRESULT BaseImpl::get_Mode(int* skip) {
+  if (!helper_->has(ZENTRIX_FLAG_BINSKIP)) return E_NOTIMPL;
+  if (!skip) return E_POINTER;
+  *skip = helper_->skip();
+  return S_OK;
+}
+
+HRESULT BaseImpl::get_MonoMode() {
+  return helper_->has(ZENTRIX_FLAG_MONO) ? S_OK : S_FALSE;
+}
+HRESULT BaseImpl::get_MaxBitDepth() {
+  return helper_->sensor_depth();
+}
+HRESULT BaseImpl::get_BitDepth(int* high) {
+  if (!high) return E_POINTER;
+  *high = helper_->IsHighBitDepth();
+  return S_OK;
+}
+HRESULT BaseImpl::put_BitDepth(int high) {
+  return put_Option(ZENTRIX_OPTION_BITDEPTH, high != 0);
+}
+HRESULT BaseImpl::get_RawFormat(uint32_t* fourcc, uint32_t* bits) {
+  give(fourcc, raw_fourcc(preview_));
+  const bool ccd = helper_->has(ZENTRIX_FLAG_PROGRESSIVE | ZENTRIX_FLAG_FIELDS);  // the others name the sensor's depth
+  give(bits, ccd && !helper_->IsHighBitDepth() ? 8u : helper_->info().raw_bits);
+  return S_OK;
+}
+HRESULT BaseImpl::GetMaxFrameRate() {
+  return GetMaxFrameRateAt(preview_);
+}
+HRESULT BaseImpl::GetMaxFrameRateAt(uint32_t index) {
+  return static_cast<HRESULT>(helper_->GetMaxFrameRateAt(index));
+}
+
+HRESULT BaseImpl::get_FrameRate(uint32_t* frames, uint32_t* milliseconds, uint32_t* total) {
+  if (!frames && !milliseconds && !total) return E_POINTER;
+  const CFrameRate::Rate rate = frame_rate_.rate(platform::tick_ms());
+  give(frames, rate.frames);
+  give(milliseconds, rate.milliseconds);
+  give(total, rate.total);
+  return S_OK;
+}
+HRESULT BaseImpl::put_FrameRateLimitOff(int off) {
+  frame_rate_.put_limit_off(off != 0);
+  return S_OK;
+}
+
+HRESULT BaseImpl::put_RealTime(int on) {
+  real_time_ = on != 0;
+  return S_OK;
+}
+HRESULT BaseImpl::get_RealTime(int* on) {
+  if (!on) return E_POINTER;
+  *on = real_time_;
+  return S_OK;
+}
+
+// ---- For the capture library
+
+HRESULT BaseImpl::get_GrabErrorKind() {
+  std::lock_guard guard(lock_);
+  return error_kind_;
+}
+HRESULT BaseImpl::put_ModeExpoTime(int trigger, uint32_t microseconds) {
+  return helper_->put_ModeExpoTime(trigger != 0, microseconds);
+}
+HRESULT BaseImpl::get_ModeExpoTime(int trigger, uint32_t* microseconds) {
+  if (!microseconds) return E_POINTER;
+  if (!helper_->has(ZENTRIX_FLAG_TRIGGER)) return E_NOTIMPL;
+  *microseconds = helper_->get_ModeExpoTime(trigger != 0);
+  return S_OK;
+}
+HRESULT BaseImpl::EnableNotify(int code) {
+  if (code != kGrabRecoverable) return E_INVALIDARG;
+  helper_->usb().put_notify_io_error(true);
+  return S_OK;
+}
+HRESULT BaseImpl::DisableNotify(int code) {
+  if (code != kGrabRecoverable) return E_INVALIDARG;
+  helper_->usb().put_notify_io_error(false);
+  return S_OK;
+}
+HRESULT BaseImpl::Recover(int code) {
+  helper_->usb().RecoverFromError(code);
+  std::lock_guard guard(lock_);
+  recovered_ = true;
+  changed_.notify_all();
+  return S_OK;
+}

@@ -1,0 +1,149 @@
+// When a simulated camera sends its frames, and in which pieces.
+#include <algorithm>
+#include <utility>
+
+#include "camlib/sim/sim_camera.h"
+
+namespace {
+constexpr std::chrono::seconds kPulseAfter{1};
+constexpr double kShortestFrame = 5000;  // microseconds
+}  // namespace
+
+SimFrame SimCamera::frame() const {
+  std::lock_guard guard(lock_);
+  return asked_frame();
+}
+
+SimFrame SimCamera::asked_frame() const {
+  SimFrame f = board_->frame(registers_);
+  f.white = white_;
+  f.subject = setting_.subject;
+  f.noise = setting_.noise_level();
+  if (f.subject == sim::Subject::Slide && f.binned()) f.noise /= 2;
+  f.dark_signal = dark_signal_;
+  return f;
+}
+
+uint64_t SimCamera::exposure_us() const {
+  return static_cast<uint64_t>(frame().exposure_us + 0.5);
+}
+
+std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
+  std::lock_guard guard(lock_);
+  SimFrame f = asked_frame();
+  f.covered = setting_.covered();
+  SimScene scene;
+  scene.set(f, defects_of(f.row));
+  std::vector<uint8_t> out(f.bytes() - f.header);
+  scene.fill(number, f.header, out);
+  return out;
+}
+
+uint32_t SimCamera::frames_sent() const {
+  std::lock_guard guard(lock_);
+  return number_;
+}
+
+std::span<const std::array<int, 2>> SimCamera::defects_of(int row) const {
+  if (static_cast<size_t>(row) >= defects_.size()) return {};
+  return defects_[row];
+}
+
+UsbError SimCamera::submit(int slot, std::span<uint8_t> buffer, platform::Event& ready) {
+  std::lock_guard guard(lock_);
+  if (!plugged_) return kUsbGone;
+  reads_.push_back({slot, buffer, &ready});
+  pump();
+  return kUsbOk;
+}
+
+UsbError SimCamera::result(int slot, uint32_t* bytes) const {
+  std::lock_guard guard(lock_);
+  *bytes = results_[slot].bytes;
+  return results_[slot].error;
+}
+
+void SimCamera::finish(const Read& read, UsbError error, uint32_t bytes) {
+  results_[read.slot] = {error, bytes};
+  read.ready->set();
+}
+
+void SimCamera::finish_all(UsbError error) {
+  for (const Read& read : reads_) finish(read, error, 0);
+  reads_.clear();
+  in_frame_ = false;
+}
+
+void SimCamera::abort() {
+  std::lock_guard guard(lock_);
+  finish_all(kUsbAborted);
+}
+
+// When it is exposed, as the registers stand now. Nothing: none is on its way.
+std::optional<SimCamera::Clock::time_point> SimCamera::next_frame(const SimFrame& f) const {
+  if (control_ != 3 || silent_ || f.width <= 0 || f.height <= 0) return {};
+  const auto due =
+      exposed_since_ +
+      std::chrono::microseconds(static_cast<int64_t>(std::max({f.exposure_us, f.readout_us(), kShortestFrame})));
+  if (triggers_ > 0 || !board_->waits_for_trigger(registers_)) return due;
+  if (keeps_time_ && board_->waits_for_pulse(registers_)) return due + kPulseAfter;
+  return {};
+}
+
+// A frame begins only when somebody waits for it; in between nothing is kept.
+bool SimCamera::begin_frame() {
+  SimFrame f = asked_frame();
+  const auto due = next_frame(f);
+  if (!due) return false;
+  if (keeps_time_) {
+    const auto now = Clock::now();
+    if (now < *due) return false;
+    exposed_since_ = now - *due < *due - exposed_since_ ? *due : now;  // a little late: the rate stays
+  }
+  if (triggers_ > 0) triggers_--;
+  f.covered = setting_.covered();
+  scene_.set(f, defects_of(f.row));
+  number_++;
+  at_ = 0;
+  cut_this_ = cut_ > 0 && cut_-- > 0;
+  return in_frame_ = true;
+}
+
+void SimCamera::pump() {
+  while (!reads_.empty()) {
+    if (!in_frame_ && !begin_frame()) break;
+    const Read read = reads_.front();
+    reads_.erase(reads_.begin());
+    if (failing_reads_ > 0) {
+      failing_reads_--;
+      in_frame_ = false;
+      finish(read, kUsbFailed, 0);
+      continue;
+    }
+    if (late_) {
+      late_ = false;
+      at_ = read.buffer.size();
+    }
+    size_t n = std::min(read.buffer.size(), scene_.frame().bytes() - at_);
+    if (cut_this_ && at_ > 0) n /= 2;
+    in_frame_ = n == read.buffer.size();  // a short read ends the frame
+    scene_.send(number_ + (!in_frame_ && std::exchange(torn_, false)), at_, read.buffer.first(n));
+    at_ += n;
+    finish(read, kUsbOk, static_cast<uint32_t>(n));
+  }
+  if (!reads_.empty()) wake_.notify_all();
+}
+
+// Frames of cameras that keep their time.
+void SimCamera::pace() {
+  std::unique_lock lock(lock_);
+  while (!ending_) {
+    const auto due = reads_.empty() ? std::nullopt : next_frame(asked_frame());
+    if (!due)
+      wake_.wait(lock);
+    else if (Clock::now() < *due)
+      wake_.wait_until(lock, *due);
+    else
+      pump();
+  }
+}
