@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include <QAction>
+#include <QApplication>
+#include <QCloseEvent>
 #include <QComboBox>
 #include <QDialog>
 #include <QImage>
@@ -14,6 +16,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
+#include <QWindow>
 #include <set>
 #include <thread>
 #include <utility>
@@ -161,6 +164,24 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_TRUE(frame.close());
   EXPECT_EQ(closed.count(), 1);
   EXPECT_EQ(answers.asked.size(), 4);
+}
+
+TEST(MainFrame, StaysWhenItsTitleButtonIsPressedUnderTheQuestion) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  frame.open_image(picture())->set_modified(nullptr);
+  QTimer user;
+  QObject::connect(&user, &QTimer::timeout, [&] {
+    QWidget* const question = QApplication::activeModalWidget();
+    if (!question) return;
+    QCloseEvent pressed;
+    QApplication::sendEvent(frame.windowHandle(), &pressed);
+    question->close();  // Cancel
+  });
+  user.start(5);
+  frame.run_command(Cmd::Exit);
+  EXPECT_TRUE(frame.isVisible());
+  EXPECT_EQ(frame.views().size(), 1u);
 }
 
 TEST(MainFrame, CascadeShowsEveryTitleAndMuchOfEachPicture) {

@@ -40,6 +40,20 @@ constexpr int kStateVersion = 1;
 constexpr QSize kFirstSize(1280, 860);
 constexpr QSize kDecoration(16, 48);  // room for the desktop's title bar and borders, unknown before the window shows
 
+// While QWidget::close() runs, Qt grants a second request to close unasked, modal dialog or not: the title bar's button
+// would take the window away under the question about a changed image, and Cancel leave a program that nobody sees.
+class RefuseClose : public QObject {
+ public:
+  explicit RefuseClose(QWindow* window) {
+    if (window) window->installEventFilter(this);
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::Close) return false;
+    event->ignore();
+    return true;
+  }
+};
+
 const char* bar_title(ToolBar bar) {
   return bar == ToolBar::Standard       ? "ids_bar_standard"
          : bar == ToolBar::Measurements ? "ids_bar_measurements"
@@ -435,6 +449,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
   if (QApplication::activeModalWidget()) return event->ignore();
   if (g_full_screen) set_full_screen(false);
   save_places();
+  RefuseClose meanwhile(windowHandle());
   if (!close_all_windows()) {
     event->ignore();
     return;

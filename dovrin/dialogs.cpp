@@ -55,6 +55,8 @@ QString ask_address(QWidget* parent, const QStringList& schemes) {
   return dialog.run() == QDialog::Accepted ? dialog->address() : QString();
 }
 
+constexpr int kTitleRoom = 280;  // a dialog as narrow as one number cuts its title short
+
 class WaterMoveDlg : public ui::Dialog {
  public:
   WaterMoveDlg(QWidget* parent, Point32 at) : ui::Dialog(parent) {
@@ -67,6 +69,7 @@ class WaterMoveDlg : public ui::Dialog {
       rows->addRow(label(box), box);
     }
     rows->addRow(add_buttons());
+    setMinimumWidth(kTitleRoom);
     localise("IDD_DOVRIN_WATERMOVE");
   }
   Point32 place() const { return {x_->value(), y_->value()}; }
@@ -85,6 +88,7 @@ class WaterRotateDlg : public ui::Dialog {
     angle_->setValue(thousandths / 1000.0);
     rows->addRow(label(angle_), angle_);
     rows->addRow(add_buttons());
+    setMinimumWidth(kTitleRoom);
     localise("IDD_DOVRIN_WATERROTATE");
   }
   int rotation() const { return qRound(angle_->value() * 1000); }

@@ -199,10 +199,14 @@ void PageSheet::bring(int index) {
 
 void PageSheet::set_buttons(int buttons) {
   if (look_ != Wizard) return;
+  const QWidget* const focus = focusWidget();
   back_->setEnabled((buttons & Back) && !path_.empty());
   next_->setEnabled(buttons & Next);
   finish_->setEnabled(buttons & Finish);
-  (next_->isEnabled() ? next_ : finish_)->setDefault(true);
+  QPushButton* const onward = next_->isEnabled() ? next_ : finish_;
+  // A button that turns grey would hand the focus, and so the Enter key, to Cancel.
+  if (focus && !focus->isEnabled() && onward->isEnabled()) onward->setFocus();
+  onward->setDefault(true);
 }
 
 QPushButton* PageSheet::add_apply() {

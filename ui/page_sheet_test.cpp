@@ -130,9 +130,11 @@ TEST(PageSheet, WizardFollowsItsPages) {
     EXPECT_EQ(enabled(), "000");
     sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // nothing lies behind the first page
     EXPECT_EQ(enabled(), "010");
+    sheet.findChild<QPushButton*>("next")->setFocus();
     press(sheet, "next");
     EXPECT_EQ(sheet.current(), 2);
     EXPECT_EQ(enabled(), "101");
+    EXPECT_EQ(sheet.focusWidget(), sheet.findChild<QPushButton*>("finish"));  // Enter must not cancel
     press(sheet, "back");
     EXPECT_EQ(sheet.current(), 0);
     press(sheet, "next");
