@@ -120,7 +120,7 @@ int dib_erode(PackedDib& image, const DibKernel& element, int passes);   // dib_
 int dib_dilate(PackedDib& image, const DibKernel& element, int passes);  // dib_dilate8, dib_dilate24
 int dib_open(PackedDib& image, const DibKernel& element, int passes);    // dib_open8, dib_open24
 int dib_close(PackedDib& image, const DibKernel& element, int passes);   // dib_close8, dib_close24
-int dib_morph_gradient(PackedDib& image, const DibKernel& element);      // 8 bits only, as all below
+int dib_morph_gradient8(PackedDib& image, const DibKernel& element);     // 8 bits only, as all below
 
 enum DibMorphologyFilter {
   kMorphErode,
