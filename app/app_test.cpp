@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 
 #include <QAction>
+#include <QComboBox>
+#include <QDialog>
+#include <QImage>
+#include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QSignalSpy>
@@ -10,6 +14,7 @@
 #include <QToolBar>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/imagewin/scope_frame.h"
@@ -20,6 +25,7 @@
 #include "app/modules.h"
 #include "app/status_bar.h"
 #include "ui/ask.h"
+#include "ui/testing.h"
 
 namespace {
 
@@ -152,6 +158,49 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_TRUE(frame.close());
   EXPECT_EQ(closed.count(), 1);
   EXPECT_EQ(answers.asked.size(), 4);
+}
+
+TEST(MainFrame, CascadeShowsEveryTitleAndMuchOfEachPicture) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  for (int i = 0; i < 3; ++i) frame.open_image(picture());
+  frame.windows()[0]->showMaximized();
+  const CScopeView* const active = frame.active_view();
+  frame.run_command(Cmd::Cascade);
+  const QRect area = frame.area()->viewport()->rect();
+  int above = -1;
+  for (const QMdiSubWindow* window : frame.area()->subWindowList(QMdiArea::StackingOrder)) {
+    EXPECT_GT(window->y(), std::exchange(above, window->y()));
+    EXPECT_TRUE(area.contains(window->geometry()));
+    EXPECT_GT(window->width(), area.width() / 2);
+  }
+  EXPECT_EQ(frame.active_view(), active);
+}
+
+TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  CScopeView* const view = frame.open_image(picture());
+  view->ZoomTo(47);
+  auto* const box = ui::control<QComboBox>(frame, "ids_zoom");
+  EXPECT_EQ(box->currentText(), "47%");
+  QTest::keyClick(box, Qt::Key_Down);
+  EXPECT_DOUBLE_EQ(view->zoom().ratio(), 0.67);
+}
+
+TEST(MainFrame, PathOfASecondStartWaitsForTheDialog) {
+  const QTemporaryDir folder;
+  QImage image(8, 8, QImage::Format_RGB32);
+  image.fill(Qt::gray);
+  ASSERT_TRUE(image.save(folder.filePath("a.png")));
+  CMainFrame frame(all_modules());
+  frame.show();
+  QDialog dialog(&frame);
+  dialog.open();
+  frame.started_again(folder.filePath("a.png"));
+  EXPECT_TRUE(frame.views().empty());
+  dialog.reject();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));
 }
 
 // Several files opened at once in a file manager: one program, with all of them.

@@ -1,10 +1,12 @@
 // The main frame's own commands: child windows, panes and bars, preferences, about, exit.
 #include <QApplication>
-#include <QInputDialog>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QPointer>
+#include <QStyle>
 #include <QToolBar>
+#include <algorithm>
+#include <vector>
 
 #include "app/base/app_state.h"
 #include "app/imagewin/scope_frame.h"
@@ -79,6 +81,20 @@ QString window_text(const Context& c) {
   return place < 10 ? QString("&%1 %2").arg(place).arg(title) : title;
 }
 
+// Each a title bar below the one behind it. Qt's own cascade would shrink them all to the size of a stamp.
+void cascade() {
+  const QSize area = frame().area()->viewport()->size(), size = area * 0.75;
+  const int step = frame().style()->pixelMetric(QStyle::PM_TitleBarHeight);
+  const int places = std::min(area.width() - size.width(), area.height() - size.height()) / step + 1;
+  int i = 0;
+  for (QMdiSubWindow* window : frame().area()->subWindowList(QMdiArea::StackingOrder)) {
+    if (window->isMinimized()) continue;
+    window->showNormal();
+    const int offset = i++ % places * step;
+    window->setGeometry({QPoint(offset, offset), size});
+  }
+}
+
 // Rows or columns of equal height or width, over the whole area.
 void tile(bool horizontally) {
   std::vector<QMdiSubWindow*> windows;
@@ -119,7 +135,7 @@ constexpr Command kCommands[] = {
      .run = // of the camera pane's menu
      [](const Context&) { run_preferences(&frame(), frame().modules(), "ids_preferences_sidebar"); }},
     {.id = Cmd::Cascade, .text = "ids_menu_cascade", .state = any_window,
-     .run = [](const Context&) { frame().area()->cascadeSubWindows(); }},
+     .run = [](const Context&) { cascade(); }},
     {.id = Cmd::TileHorizontally, .text = "ids_menu_tile_horizontally", .state = any_window,
      .run = [](const Context&) { tile(true); }},
     {.id = Cmd::TileVertically, .text = "ids_menu_tile_vertically", .state = any_window,

@@ -329,6 +329,26 @@ void CMainFrame::open_path(const QString& path) {
   open_image_file(absolute);
 }
 
+void CMainFrame::started_again(const QString& path) {
+  if (!g_full_screen) {
+    if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+    raise();
+    activateWindow();
+  }
+  if (path.isEmpty()) return;
+  waiting_paths_ << path;
+  open_waiting_paths();
+}
+
+void CMainFrame::open_waiting_paths() {
+  while (!closing_ && !waiting_paths_.isEmpty()) {
+    // The new window would cover the picture that the dialog is about, and nobody could move it away.
+    if (QApplication::activeModalWidget()) return QTimer::singleShot(100, this, &CMainFrame::open_waiting_paths);
+    set_full_screen(false);
+    open_path(waiting_paths_.takeFirst());
+  }
+}
+
 // Commands, status, broadcasts
 
 void CMainFrame::set_status(StatusPane pane, const QString& text, int percent) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <QMainWindow>
 #include <QPointer>
+#include <QStringList>
 #include <functional>
 #include <map>
 #include <memory>
@@ -29,6 +30,8 @@ class CMainFrame : public QMainWindow, public Shell {
   void restore_places();
   void when_sized(std::function<void()>);  // after that: once the desktop has shown the frame at its size
   void save_places();
+  // A second start: comes to the front and opens its path, if it has one, as soon as no dialog is in the way.
+  void started_again(const QString& path);
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
   ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
@@ -77,6 +80,7 @@ class CMainFrame : public QMainWindow, public Shell {
   void make_docks();
   void make_tool_bars();
   void destroy_windows();
+  void open_waiting_paths();
 
   std::span<const Module* const> modules_;
   QMdiArea* area_;
@@ -90,6 +94,7 @@ class CMainFrame : public QMainWindow, public Shell {
     QByteArray geometry;
     std::vector<ui::DockPane*> floating;
   } before_full_screen_;
+  QStringList waiting_paths_;  // of later starts
   bool closing_ = false;
 };
 

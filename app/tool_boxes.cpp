@@ -2,6 +2,9 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSignalBlocker>
+#include <algorithm>
+#include <cmath>
+#include <functional>
 
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
@@ -55,6 +58,7 @@ class ZoomBox : public QComboBox {
     for (const int percent : CScopeView::zoom_steps()) addItem(QString("%1%").arg(percent), percent);
     insertSeparator(count());
     for (const auto& [key, step] : kFits) addItem(lintavo_string(key), step);
+    setMaxVisibleItems(count());  // the fits stand last
     connect(this, &QComboBox::activated, this, [this](int index) { go(itemData(index).toInt()); });
     connect(lineEdit(), &QLineEdit::returnPressed, this, [this] {
       bool ok;
@@ -86,8 +90,13 @@ class ZoomBox : public QComboBox {
     const CScopeView* const view = shell().active_view();
     const bool shown = view && !view->picture_size().isEmpty();
     setEnabled(shown);
-    setEditText(shown ? QString("%1%").arg(view->zoom().ratio() * 100, 0, 'f', view->zoom().ratio() < 0.1 ? 1 : 0)
-                      : QString());
+    if (!shown) return setEditText({});
+    // The list, the wheel and the arrow keys begin at the nearest step.
+    const double percent = view->zoom().ratio() * 100;
+    const auto steps = CScopeView::zoom_steps();
+    const auto nearest = std::ranges::min_element(steps, {}, [percent](int step) { return std::abs(step - percent); });
+    setCurrentIndex(static_cast<int>(nearest - steps.begin()));
+    setEditText(QString("%1%").arg(percent, 0, 'f', percent < 10 ? 1 : 0));
   }
   QMetaObject::Connection moved_;
 };

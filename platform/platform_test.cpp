@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -105,6 +106,19 @@ TEST(Settings, KeepTypesAndIgnoreCase) {
   EXPECT_FALSE(SettingsKey("Software/Tes").exists());
   key.remove("Blob");
   EXPECT_FALSE(key.binary("Blob"));
+}
+
+// In a process of its own: the store opens once.
+TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto holds = [] {
+    constexpr const char* kFile = "/dev/null/settings.db";
+    setenv("PLATFORM_SETTINGS", kFile, 1);
+    SettingsKey key("Software/Test");
+    return !key.put_dword("Number", 7) && key.dword("Number") == 7u && settings_file() == kFile &&
+           !settings_error().empty();
+  };
+  EXPECT_EXIT(_Exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(Bytes, StopAtTheEndAndKeepTheOrder) {

@@ -128,8 +128,8 @@ class Store {
   }
 
   bool open_file() {
-    if (sqlite3_open_v2(file_.c_str(), &db_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX,
-                        nullptr) != SQLITE_OK) {
+    if (sqlite3_open_v2(forgets_ ? ":memory:" : file_.c_str(), &db_,
+                        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr) != SQLITE_OK) {
       return false;
     }
     sqlite3_busy_timeout(db_, 5000);
@@ -170,12 +170,11 @@ class Store {
         if (!open_file()) sqlite3_close(db_), db_ = nullptr;
       }
       if (!db_) {
-        file_ = ":memory:";
         forgets_ = true;
         if (!open_file()) return;
       }
     }
-    if (!in_memory && file_ != ":memory:") chmod(file_.c_str(), 0600);
+    if (!in_memory && !forgets_) chmod(file_.c_str(), 0600);
     prepare("SELECT value FROM settings WHERE path=? AND name=?", select_);
     // Written only when something changes; the value's type counts too.
     prepare(

@@ -50,7 +50,7 @@ class SettingsBatch {
 // Writes that were not stored so far. Whoever calls code that writes many values compares it before and after.
 uint64_t settings_failures();
 
-std::string settings_file();   // the file in use, or ":memory:"
+std::string settings_file();   // also one that can't be used; ":memory:" where none is wanted
 std::string settings_error();  // why the file could not be used; empty: all is well. A damaged file was set aside.
 
 }  // namespace platform

@@ -111,7 +111,6 @@ void DockPane::set_auto_hide(bool on) {
     if (bar) bar->setVisible(!bar->actions().isEmpty());
     reveal();
   }
-  emit auto_hide_changed(on);
 }
 
 void DockPane::add_pane_entries(QMenu& menu) {

@@ -28,7 +28,6 @@ class DockPane : public QDockWidget {
 
  signals:
   void seen_changed(bool seen);
-  void auto_hide_changed(bool on);
 
  protected:
   void contextMenuEvent(QContextMenuEvent* event) override;

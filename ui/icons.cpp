@@ -160,6 +160,7 @@ class LineEngine : public QIconEngine {
     renderer.render(painter, rect);
   }
   QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override {
+    if (size.isEmpty()) return {};  // a list asks for that before its rows have a size
     QPixmap result(size);
     result.fill(Qt::transparent);
     QPainter painter(&result);

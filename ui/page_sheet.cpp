@@ -148,6 +148,10 @@ int PageSheet::add(const QString& title, SheetPage* page) {
 
 int PageSheet::run(int first) {
   if (pages_.empty()) return Rejected;
+  if (look_ != Wizard) {  // the Tab key goes by the order of joining the window: the pages first
+    buttons_->setParent(nullptr);
+    layout()->addWidget(buttons_);
+  }
   bring(std::clamp(first, 0, count() - 1));
   return exec();
 }

@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTest>
 #include <QTimer>
 #include <functional>
 
@@ -44,6 +46,21 @@ void press(PageSheet& sheet, const char* button) {
 }
 
 }  // namespace
+
+TEST(PageSheet, TabKeyGoesFromTheListToThePage) {
+  std::string story;
+  PageSheet sheet("title", PageSheet::List);
+  auto* const page = new Page(story, 'a');
+  auto* const edit = new QLineEdit(page);
+  sheet.add("page", page);
+  run(sheet, [&] {
+    auto* const list = sheet.findChild<QListWidget*>();
+    list->setFocus();
+    QTest::keyClick(list, Qt::Key_Tab);
+    EXPECT_EQ(sheet.focusWidget(), edit);
+    EXPECT_TRUE(sheet.findChild<QPushButton*>("ok")->isVisible());
+  });
+}
 
 TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
   for (const auto look : {PageSheet::Tabs, PageSheet::List}) {

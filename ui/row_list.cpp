@@ -71,9 +71,6 @@ int RowList::add_row(const QStringList& cells) {
   return items_->rowCount() - 1;
 }
 
-void RowList::set_cell(int row, int column, const QString& text) {
-  items_->setData(items_->index(row, column), text, Qt::DisplayRole);
-}
 QString RowList::cell(int row, int column) const {
   return model()->index(row, column).data().toString();
 }

@@ -20,7 +20,6 @@ class RowList : public QTreeView {
 
   void set_columns(const QStringList& titles, const QList<int>& widths = {});  // drops all rows
   int add_row(const QStringList& cells);
-  void set_cell(int row, int column, const QString& text);
   QString cell(int row, int column) const;
   void clear_rows();
   QStandardItemModel* items() { return items_; }  // null without set_columns

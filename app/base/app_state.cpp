@@ -1,5 +1,6 @@
 #include "app/base/app_state.h"
 
+#include <QLocale>
 #include <algorithm>
 
 QString g_company_name = "Halvoria", g_app_name = "Ortelan";
@@ -93,7 +94,8 @@ void write_subfolder(std::string_view section, SubFolder scheme) {
 
 void load_app_state() {
   g_temperature_celsius = read_flag("Settings", "Centigrade", true);
-  g_end_point_style = EndPointStyle{read_setting("Settings", "EndPoint", 0, 0, 1)};
+  const bool h_ends = QLocale::system().territory() == QLocale::China;  // as they are drawn there
+  g_end_point_style = EndPointStyle{read_setting_u("Settings", "EndPoint", h_ends, 0, 1)};
   g_grid_mode = GridMode{read_setting("Ruler", "Grid", 0, 0, 2)};
   g_grid_colour = settings_section("Ruler").dword("clrGrid").value_or(0x808080) & 0xFFFFFF;
   const GridStyle style{read_setting("Ruler", "GridStyle", 0, 0, INT32_MAX)};

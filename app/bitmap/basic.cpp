@@ -9,10 +9,10 @@ int luminance(const uint8_t* bgr) {
   return (30 * bgr[2] + 59 * bgr[1] + 11 * bgr[0]) / 100;
 }
 
-bool is_component(int channel) {
+bool is_component(DibChannel channel) {
   return channel >= kDibRed && channel <= kDibBlue;
 }
-int offset_of(int channel) {
+int offset_of(DibChannel channel) {
   return kDibBlue - channel;
 }  // in blue, green, red
 
@@ -70,7 +70,7 @@ int dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
   return 1;
 }
 
-int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, int channel) {
+int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibChannel channel) {
   counts.fill(0);
   const int depth = depth_of(image);
   if (depth == 0) return 0;
@@ -164,12 +164,12 @@ int dib_to_gray(PackedDib& image) {
   return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
 }
 
-int dib_filter_color(PackedDib& image, int channel) {
+int dib_filter_color(PackedDib& image, DibChannel channel) {
   if (!is_component(channel)) return 0;
   return change_colours(image, [at = offset_of(channel)](uint8_t* bgr) { bgr[at] = 0; });
 }
 
-int dib_extract_channel(PackedDib& image, int channel) {
+int dib_extract_channel(PackedDib& image, DibChannel channel) {
   if (!is_component(channel)) return 0;
   const int at = offset_of(channel);
   if (depth_of(image) == 24 && !reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; })) return 0;

@@ -102,7 +102,7 @@ TEST(Basic, HistogramsCountEveryPixelAndChangeNone) {
     PackedDib image = random_image(1301, 97, depth);
     if (depth < 24) set_entry(image, 1, {200, 100, 50});
     const std::vector<uint8_t> before = bytes_of(image);
-    for (const int channel : {1, 2, 3, 4}) {
+    for (const DibChannel channel : {kDibRed, kDibGreen, kDibBlue, kDibLuminance}) {
       std::array<int32_t, 256> counts, expected{};
       for (int y = 0; y < 97; ++y)
         for (int x = 0; x < 1301; ++x) {

@@ -73,13 +73,13 @@ int main() {
           [&] { cv::erode(matrix, out, ellipse); });
 
   PackedDib turned = image;
-  dib_rotate(turned, 30, 0);
+  dib_rotate(turned, 30, kDibBilinear);
   const cv::Size canvas(turned.width(), turned.height());
   cv::Mat turn = cv::getRotationMatrix2D({kWidth / 2.0f, kHeight / 2.0f}, 30, 1);
   turn.at<double>(0, 2) += (canvas.width - kWidth) / 2.0;
   turn.at<double>(1, 2) += (canvas.height - kHeight) / 2.0;
   cv::Mat turned_matrix(canvas, CV_8UC3);
-  compare("rotate/opencv", 12, on_copy([](PackedDib& i) { dib_rotate(i, 30, 0); }), [&] {
+  compare("rotate/opencv", 12, on_copy([](PackedDib& i) { dib_rotate(i, 30, kDibBilinear); }), [&] {
     cv::warpAffine(matrix, turned_matrix, turn, canvas, cv::INTER_LINEAR, cv::BORDER_CONSTANT, cv::Scalar::all(255));
   });
 

@@ -10,20 +10,15 @@
 
 namespace {
 
-int status_of(const cv::Exception& e) {
-  return e.code == cv::Error::StsNoMem ? -2 : -1;
-}
-
 // A 24-bit image as a matrix over its own rows.
 cv::Mat over_rows(int width, int height, const uint8_t* rows, size_t stride) {
   return cv::Mat(height, width, CV_8UC3, const_cast<uint8_t*>(rows), stride);
 }
 
 // Entropy in bits of the grey levels.
-double grey_entropy(const void* rows, int width, int height) {
+double grey_entropy(const DibView& in) {
   cv::Mat grey, counts;
-  cv::cvtColor(over_rows(width, height, static_cast<const uint8_t*>(rows), dib_stride(width, 24)), grey,
-               cv::COLOR_BGR2GRAY);
+  cv::cvtColor(over_rows(in.width, in.height, in.rows, in.stride), grey, cv::COLOR_BGR2GRAY);
   const int channels[] = {0}, bins[] = {256};
   const float range[] = {0, 256};
   const float* ranges[] = {range};
@@ -80,11 +75,11 @@ PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_sou
   return image;
 }
 
-int ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
-  if (source.bits() != 24 || destination.bits() != 24) return -1;
+ToolStatus ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
+  if (source.bits() != 24 || destination.bits() != 24) return kToolFailed;
   const PackedDib held = source;  // keeps the pixels where they are if both are one image
   const DibEdit out = destination.edit();
-  if (!out.rows) return -2;
+  if (!out.rows) return kToolNoMemory;
   const DibView in = held.view();
   const bool shrinks = int64_t{in.width} * in.height >= int64_t{out.width} * out.height;
   try {
@@ -92,9 +87,9 @@ int ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
     cv::resize(over_rows(in.width, in.height, in.rows, in.stride), to, to.size(), 0, 0,
                shrinks ? cv::INTER_AREA : cv::INTER_CUBIC);
   } catch (const cv::Exception& e) {
-    return status_of(e);
+    return e.code == cv::Error::StsNoMem ? kToolNoMemory : kToolFailed;
   }
-  return 0;
+  return kToolDone;
 }
 
 std::vector<OpenclGpu> ipex_list_opencl_gpus() {
@@ -118,7 +113,7 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus() {
 }
 
 double ipex_grey_entropy(const PackedDib& image) {
-  return grey_entropy(image.view().rows, image.width(), image.height());
+  return grey_entropy(image.view());
 }
 
 int ipex_nearest_to_mean(std::span<const double> entropies) {
@@ -129,18 +124,4 @@ int ipex_nearest_to_mean(std::span<const double> entropies) {
     if (std::abs(entropies[i] - mean) < std::abs(entropies[static_cast<size_t>(best)] - mean))
       best = static_cast<int>(i);
   return best;
-}
-
-int ipex_best_focus(std::span<const void* const> images, int width, int height) {
-  std::vector<double> entropies;
-  for (const void* rows : images) entropies.push_back(grey_entropy(rows, width, height));
-  return ipex_nearest_to_mean(entropies);
-}
-
-int ipex_best_focus_safe(std::span<const void* const> images, int width, int height) {
-  try {
-    return ipex_best_focus(images, width, height);
-  } catch (const cv::Exception& e) {
-    return status_of(e);
-  }
 }

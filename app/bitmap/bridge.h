@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "app/bitmap/tool_status.h"
 #include "platform/packed_dib.h"
 
 namespace cv {
@@ -20,10 +21,9 @@ void ipex_mat_to_bits(const cv::Mat& matrix, void* rows);  // into rows of the s
 // Null when the matrix is empty or not CV_8UC3, or without memory. The resolution is that of another image, or none.
 PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_source = {});
 
-// Status of the tools: 0 done, -1 failed, -2 no memory.
 // Resamples a 24-bit image to the size of another that the caller made: by area when it shrinks, else bicubic. Only the
 // pixels of the destination change, and they are of no use after a failure.
-int ipex_resize_dib(const PackedDib& source, PackedDib& destination);
+ToolStatus ipex_resize_dib(const PackedDib& source, PackedDib& destination);
 
 struct OpenclGpu {
   std::string name;
@@ -31,12 +31,8 @@ struct OpenclGpu {
 };
 std::vector<OpenclGpu> ipex_list_opencl_gpus();
 
-// The image of a stack whose grey-level entropy lies closest to the mean of all, the first one on ties: the reference
-// to register the others to. Images are 24-bit rows of one size, padded to 4 bytes. The safe form gives -1 or -2 where
-// the other throws cv::Exception.
-int ipex_best_focus(std::span<const void* const> images, int width, int height);
-int ipex_best_focus_safe(std::span<const void* const> images, int width, int height);
-// The same in two steps, for a stack that doesn't fit into memory: the entropy of each image (24 bits), then the
-// choice.
+// ipex_best_focus and ipex_best_focus_safe in two steps, so that a stack need not fit into memory: the grey-level
+// entropy of each image (24 bits), then the image whose entropy lies closest to the mean of all, the first one on ties.
+// That is the reference to register the others to.
 double ipex_grey_entropy(const PackedDib& image);  // throws cv::Exception when there is no memory
 int ipex_nearest_to_mean(std::span<const double> entropies);

@@ -66,18 +66,15 @@ TEST(Bridge, ResizesByAreaOrCubic) {
 
 TEST(Bridge, BestFocusIsTheMeanEntropy) {
   // 4 x 4 pixels of 1, 2 and 4 equally frequent grey levels: 0, 1 and 2 bits.
-  std::vector<std::vector<uint8_t>> images;
+  std::vector<double> entropies;
   for (const int levels : {1, 2, 4}) {
     std::vector<uint8_t> rows(48);
     for (size_t i = 0; i < 48; ++i) rows[i] = static_cast<uint8_t>(i / 3 % static_cast<size_t>(levels) * 60);
-    images.push_back(std::move(rows));
+    entropies.push_back(ipex_grey_entropy(ipex_mat_to_dib(ipex_mat_from_bits(rows.data(), 4, 4))));
+    EXPECT_NEAR(entropies.back(), levels / 2, 1e-6);
   }
-  const void* stack[] = {images[0].data(), images[1].data(), images[2].data()};
-  EXPECT_EQ(ipex_best_focus_safe(stack, 4, 4), 1);
-  const void* same[] = {images[2].data(), images[2].data()};
-  EXPECT_EQ(ipex_best_focus_safe(same, 4, 4), 0);
-  const void* broken[] = {nullptr, nullptr};
-  EXPECT_LT(ipex_best_focus_safe(broken, 4, 4), 0);
+  EXPECT_EQ(ipex_nearest_to_mean(entropies), 1);
+  EXPECT_EQ(ipex_nearest_to_mean(std::vector{2.0, 2.0}), 0);
 }
 
 }  // namespace

@@ -21,16 +21,16 @@ bool is_grey8_dib(const PackedDib& image);     // 8 bits, and entry i of its tab
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. 0 when the image is in colour or the table
 // short.
 int dib_set_palette(PackedDib& image, std::span<const uint8_t> table);
-int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, int channel);
+int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibChannel channel);
 // y counts from the top. Null when the rectangle does not lie inside the image.
 PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int height);
 int dib_flip_horizontal(PackedDib& image);
 int dib_flip_vertical(PackedDib& image);
 int dib_invert(PackedDib& image);
-int dib_to_gray(PackedDib& image);                    // 24 bits become 8
-int dib_filter_color(PackedDib& image, int channel);  // clears one of red, green, blue
-int dib_extract_channel(PackedDib& image,
-                        int channel);  // keeps one of them; 24 bits become 8 with a table in its colour
+int dib_to_gray(PackedDib& image);                           // 24 bits become 8
+int dib_filter_color(PackedDib& image, DibChannel channel);  // clears one of red, green, blue
+// Keeps one of them; 24 bits become 8 with a table in its colour.
+int dib_extract_channel(PackedDib& image, DibChannel channel);
 
 // --- Tone and colour
 
@@ -41,7 +41,7 @@ int dib_gamma(PackedDib& image, double gamma);     // 0..3, 1 changes nothing
 enum DibColorModel { kDibRgb, kDibCmyk, kDibHsi, kDibHls };
 // Amounts: RGB and CMYK three changes of -100..100; HSI hue in degrees, saturation and intensity in hundredths; HLS hue
 // in degrees, lightness and saturation in hundredths. All 0: 1, with the image as it was.
-int dib_adjust_color(PackedDib& image, int model, double first, double second, double third);
+int dib_adjust_color(PackedDib& image, DibColorModel model, double first, double second, double third);
 int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow);  // -100..100 each
 
 // The darkest low_fraction of the samples becomes 0 and what lies above high_bound of them 255; 0.005 and 0.995 as a
@@ -61,14 +61,16 @@ int dib_median_threshold(const PackedDib& image);              // the level that
 
 // --- Geometry
 
-// Degrees clockwise; method 0 bilinear, else bicubic. The canvas grows, its corners are white. 0 for whole turns.
-int dib_rotate(PackedDib& image, float angle, int method);
+enum DibInterpolation { kDibBilinear, kDibBicubic };  // stored
+
+// Degrees clockwise. The canvas grows, its corners are white. 0 for whole turns.
+int dib_rotate(PackedDib& image, float angle, DibInterpolation method);
 int dib_turn_90(PackedDib& image);  // clockwise
 int dib_turn_180(PackedDib& image);
 int dib_turn_270(PackedDib& image);
-// Method 1 bilinear, 2 bicubic; 24-bit images are averaged when they shrink and bicubic when they grow. The resolution
-// follows the scale. 0 when the size stays.
-int dib_resize(PackedDib& image, unsigned width, unsigned height, int method);
+// Whatever the method, 24-bit images are averaged when they shrink and bicubic when they grow. The resolution follows
+// the scale. 0 when the size stays.
+int dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method);
 // All four lines belong to the rest; counted from the left and from the top. 0 unless they lie inside the image.
 int dib_crop(PackedDib& image, int left, int top, int right, int bottom);
 
@@ -143,8 +145,7 @@ enum DibShape : int {
   kShapeCircle7,
   kShapeCircle11
 };
-// bits: the image's own.
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                           DibMorphologyFilter filter, int threshold);
 
 // Thresholds are percentages of the range of levels.

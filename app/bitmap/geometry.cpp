@@ -108,12 +108,12 @@ struct Run {
 // Fills `out`, which has the depth of the source. map.place(y) gives the places of a row, map.run(y) its columns.
 // Images with a table are sampled in their colours and take the nearest entries.
 template <class Map>
-int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, bool cubic, int fill) {
+int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
   PackedDib colours = source;
   if (out.bits != 24 && !dib_set_bit_count(colours, 24)) return 0;
   const DibView in = colours.view();
   const auto sample = [&](int y, Run run, uint8_t* row) {
-    if (cubic)
+    if (method == kDibBicubic)
       sample_bicubic(in, map.place(y), run.first, run.last, row);
     else
       sample_bilinear(in, map.place(y), run.first, run.last, row);
@@ -266,7 +266,7 @@ int dib_turn_180(PackedDib& image) {
   return dib_flip_horizontal(image) ? dib_flip_vertical(image) : 0;
 }
 
-int dib_rotate(PackedDib& image, float angle, int method) {
+int dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   if (depth_of(image) == 0 || !std::isfinite(angle)) return 0;
   const float x = std::fmod(angle, 360.0f);
   const auto is = [x](float turn) { return std::abs(x - turn) < 0.01f; };
@@ -286,13 +286,12 @@ int dib_rotate(PackedDib& image, float angle, int method) {
   if (!result) return 0;
   const DibEdit out = result.edit();
   const int fill = in.bits == 24 ? 255 : in.colours - 1;
-  if (!sample_image(image, out, Rotation{c, s, in.width, in.height, out.width, out.height}, method != 0, fill))
-    return 0;
+  if (!sample_image(image, out, Rotation{c, s, in.width, in.height, out.width, out.height}, method, fill)) return 0;
   image = std::move(result);
   return 1;
 }
 
-int dib_resize(PackedDib& image, unsigned width, unsigned height, int method) {
+int dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
   constexpr unsigned kMost = std::numeric_limits<int>::max();
   if (depth_of(image) == 0 || width < 1 || height < 1 || width > kMost || height > kMost) return 0;
   const DibView in = image.view();
@@ -302,14 +301,11 @@ int dib_resize(PackedDib& image, unsigned width, unsigned height, int method) {
   if (!result) return 0;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  if (in.bits != 24 || ipex_resize_dib(image, result) != 0) {
+  if (in.bits != 24 || ipex_resize_dib(image, result) != kToolDone) {
     const DibEdit out = result.edit();
     const Scale scale{static_cast<float>(in.width) / static_cast<float>(w),
                       static_cast<float>(in.height) / static_cast<float>(h), w};
-    if (method != 1 && method != 2)
-      memset(out.rows, 0, out.stride * static_cast<size_t>(h));
-    else if (!sample_image(image, out, scale, method == 2, 0))
-      return 0;
+    if (!sample_image(image, out, scale, method, 0)) return 0;
   }
   image = std::move(result);
   return 1;

@@ -18,9 +18,9 @@ TEST(Geometry, QuarterTurnsMoveEveryPixel) {
       PackedDib image = random_image(w, h, depth);
       image.set_resolution({10, 20});
       PackedDib right = image, half = image, left = image;
-      ASSERT_EQ(dib_rotate(right, 450.005f, 0), 1);
-      ASSERT_EQ(dib_rotate(half, -180, 0), 1);
-      ASSERT_EQ(dib_rotate(left, -90, 1), 1);
+      ASSERT_EQ(dib_rotate(right, 450.005f, kDibBilinear), 1);
+      ASSERT_EQ(dib_rotate(half, -180, kDibBilinear), 1);
+      ASSERT_EQ(dib_rotate(left, -90, kDibBicubic), 1);
       EXPECT_EQ(right.resolution(), (Point32{20, 10}));
       for (int y = 0; y < h; ++y) {
         for (int x = 0; x < w; ++x) {
@@ -61,7 +61,7 @@ double reference(const PackedDib& image, double x, double y, bool cubic, int cha
 TEST(Geometry, RotatesAroundTheCentre) {
   const PackedDib image = random_image(101, 50, 24);
   for (const float angle : {30.0f, -30.0f, 135.0f, 200.0f, 359.0f}) {
-    for (const int method : {0, 1}) {
+    for (const DibInterpolation method : {kDibBilinear, kDibBicubic}) {
       SCOPED_TRACE(std::to_string(angle) + (method ? " cubic" : " linear"));
       PackedDib turned = image;
       ASSERT_EQ(dib_rotate(turned, angle, method), 1);
@@ -80,8 +80,8 @@ TEST(Geometry, RotatesAroundTheCentre) {
             ASSERT_EQ(colour, (Colour{255, 255, 255})) << column << ' ' << row;
           } else if (edge > 0.001 && std::abs(xs - std::round(xs)) > 0.001 && std::abs(ys - std::round(ys)) > 0.001) {
             ++inside;
-            ASSERT_NEAR(colour.g, reference(image, xs, ys, method != 0, 1), 1.01) << column << ' ' << row;
-            ASSERT_NEAR(colour.r, reference(image, xs, ys, method != 0, 2), 1.01) << column << ' ' << row;
+            ASSERT_NEAR(colour.g, reference(image, xs, ys, method == kDibBicubic, 1), 1.01) << column << ' ' << row;
+            ASSERT_NEAR(colour.r, reference(image, xs, ys, method == kDibBicubic, 2), 1.01) << column << ' ' << row;
           }
         }
       }
@@ -90,10 +90,10 @@ TEST(Geometry, RotatesAroundTheCentre) {
   }
   PackedDib same = image;
   for (const float angle : {0.0f, 720.005f, -360.0f, std::numeric_limits<float>::infinity(), std::nanf("")})
-    EXPECT_EQ(dib_rotate(same, angle, 0), 0) << angle;
+    EXPECT_EQ(dib_rotate(same, angle, kDibBilinear), 0) << angle;
   EXPECT_TRUE(same.shares_with(image));
   PackedDib wide = make24(100, 50, [](int, int) { return Colour{9, 9, 9}; });
-  dib_rotate(wide, 45, 0);
+  dib_rotate(wide, 45, kDibBilinear);
   EXPECT_EQ(wide.width(), 106);
   EXPECT_EQ(wide.height(), 106);
   EXPECT_EQ(colour_of(wide, 53, 53), (Colour{9, 9, 9}));  // even areas stay even
@@ -102,26 +102,24 @@ TEST(Geometry, RotatesAroundTheCentre) {
 TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (const int depth : {1, 4, 8}) {
     PackedDib image = make_indexed(40, 30, depth, [](int x, int y) { return (x / 7 + y / 7) % 2; });
-    PackedDib turned = image, larger = image, none = image;
-    ASSERT_EQ(dib_rotate(turned, 20, 0), 1);
+    PackedDib turned = image, larger = image;
+    ASSERT_EQ(dib_rotate(turned, 20, kDibBilinear), 1);
     EXPECT_EQ(index_of(turned, 0, 0), (1 << depth) - 1);
     EXPECT_EQ(colour_of(turned, turned.width() / 2, turned.height() / 2), colour_of(image, 20, 15));
-    ASSERT_EQ(dib_resize(larger, 80, 60, 1), 1);
+    ASSERT_EQ(dib_resize(larger, 80, 60, kDibBilinear), 1);
     for (int x = 0; x < 40; ++x) EXPECT_EQ(index_of(larger, 2 * x, 20), index_of(image, x, 10));
-    ASSERT_EQ(dib_resize(none, 33, 30, 3), 1);
-    EXPECT_EQ(values_of(none), std::vector<uint8_t>(33 * 30));
   }
   // A shorter table of a foreign image: corners get one of its colours.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);
-  dib_rotate(few, 20, 1);
+  dib_rotate(few, 20, kDibBicubic);
   EXPECT_EQ(index_of(few, 0, 0), 15);
   for (const auto& [w, h] : {std::pair{1, 1}, {1, 5}, {5, 1}}) {
-    for (const int method : {0, 1}) {
+    for (const DibInterpolation method : {kDibBilinear, kDibBicubic}) {
       PackedDib thin = random_image(w, h, 24), thin8 = random_image(w, h, 8);
       EXPECT_EQ(dib_rotate(thin, 33, method), 1);
-      EXPECT_EQ(dib_resize(thin8, 7, 7, method + 1), 1);
+      EXPECT_EQ(dib_resize(thin8, 7, 7, method), 1);
     }
   }
 }
@@ -133,12 +131,12 @@ TEST(Geometry, ResizesAndCrops) {
   });
   image.set_resolution({3780, 3780});
   PackedDib half = image, same = image, huge = image;
-  ASSERT_EQ(dib_resize(half, 100, 50, 1), 1);
+  ASSERT_EQ(dib_resize(half, 100, 50, kDibBilinear), 1);
   EXPECT_EQ(colour_of(half, 99, 49), (Colour{25, 25, 25}));
   EXPECT_EQ(half.resolution(), (Point32{1890, 1890}));
-  EXPECT_EQ(dib_resize(same, 200, 100, 1), 0);
-  EXPECT_EQ(dib_resize(huge, 65534, 65534, 1), 0);
-  EXPECT_EQ(dib_resize(huge, 0, 10, 1), 0);
+  EXPECT_EQ(dib_resize(same, 200, 100, kDibBilinear), 0);
+  EXPECT_EQ(dib_resize(huge, 65534, 65534, kDibBilinear), 0);
+  EXPECT_EQ(dib_resize(huge, 0, 10, kDibBilinear), 0);
 
   PackedDib part = random_image(40, 50, 24);
   const PackedDib whole = part;

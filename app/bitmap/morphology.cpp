@@ -177,14 +177,14 @@ int dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   return 1;
 }
 
-int dib_morphology_filter(PackedDib& image, int bits, int passes, int strength, DibShape shape, DibFilterSize size,
+int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                           DibMorphologyFilter filter, int threshold) {
   static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
                                               "Circle 5x5", "Circle 7x7", "Circle 11x11"};
   static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};
   static constexpr const char* kWells[] = {"well 3x3", "well 5x5", "well 7x7"};
   static constexpr const char* kSquares[] = {"Square 3x3", "Square 5x5", "Square 7x7"};
-  if (depth_of(image) < 8 || bits != image.bits()) return 0;
+  if (depth_of(image) < 8) return 0;
   const auto named = [](const char* name) -> const DibKernel& { return *dib_builtin_kernel(name); };
   if (filter <= kMorphClose) {
     static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};

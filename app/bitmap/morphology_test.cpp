@@ -54,7 +54,7 @@ TEST(Morphology, AsDefinedForAllElements) {
 
 TEST(Morphology, ShapesOfSmallElements) {
   PackedDib red = make24(7, 7, [](int x, int y) { return Colour{x == 3 && y == 3 ? 255 : 0, 0, 0}; });
-  ASSERT_EQ(dib_morphology_filter(red, 24, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), 1);
+  ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), 1);
   for (int y = 0; y < 7; ++y)  // itself, above, to the left, and above that
     for (int x = 0; x < 7; ++x) EXPECT_EQ(colour_of(red, x, y).r, (x == 3 || x == 2) && (y == 3 || y == 4) ? 255 : 0);
 
@@ -64,21 +64,20 @@ TEST(Morphology, ShapesOfSmallElements) {
     for (int x = 0; x < 7; ++x) EXPECT_EQ(index_of(ring, x, y), std::abs(x - 3) < 2 && std::abs(y - 3) < 2 ? 200 : 0);
 
   PackedDib step = make_indexed(9, 5, 8, [](int x, int) { return x < 4 ? 30 : 100; });
-  ASSERT_EQ(dib_morphology_filter(step, 8, 1, 10, kShapeSquare2, kSizeSmall, kMorphGradient, 50), 1);
+  ASSERT_EQ(dib_morphology_filter(step, 1, 10, kShapeSquare2, kSizeSmall, kMorphGradient, 50), 1);
   for (int x = 0; x < 9; ++x) EXPECT_EQ(index_of(step, x, 2), x == 3 || x == 4 ? 70 : 0);
 }
 
 TEST(Morphology, RefusesWhatItCannotDo) {
   PackedDib image = random_image(9, 9, 8), colour = random_image(9, 9, 24);
   const std::vector<uint8_t> before = values_of(image);
-  EXPECT_EQ(dib_morphology_filter(image, 24, 1, 10, kShapeSquare2, kSizeSmall, kMorphErode, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(image, 8, 1, 10, DibShape{7}, kSizeSmall, kMorphErode, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(image, 8, 1, 10, kShapeSquare2, DibFilterSize{3}, kMorphTopHat, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(image, 8, 1, 10, kShapeSquare2, kSizeSmall, kMorphWatershed, 50), 0);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, DibShape{7}, kSizeSmall, kMorphErode, 50), 0);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, DibFilterSize{3}, kMorphTopHat, 50), 0);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, kSizeSmall, kMorphWatershed, 50), 0);
   EXPECT_EQ(values_of(image), before);
   for (const DibMorphologyFilter filter : {kMorphGradient, kMorphDistance, kMorphThinning})
-    EXPECT_EQ(dib_morphology_filter(colour, 24, 1, 10, kShapeSquare2, kSizeSmall, filter, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(colour, 24, 1, 10, kShapeSquare2, kSizeLarge, kMorphWell, 50), 1);
+    EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeSmall, filter, 50), 0);
+  EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeLarge, kMorphWell, 50), 1);
 }
 
 // An 8-bit image whose table had 16 entries.

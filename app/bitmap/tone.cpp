@@ -124,7 +124,7 @@ int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
   });
 }
 
-int dib_adjust_color(PackedDib& image, int model, double first, double second, double third) {
+int dib_adjust_color(PackedDib& image, DibColorModel model, double first, double second, double third) {
   if (depth_of(image) == 0 || !std::isfinite(first) || !std::isfinite(second) || !std::isfinite(third)) return 0;
   if (first == 0 && second == 0 && third == 0) return 1;
   switch (model) {
@@ -136,9 +136,8 @@ int dib_adjust_color(PackedDib& image, int model, double first, double second, d
       return adjust_hsi(image, std::fmod(first, 360), second / 100, third / 100);
     case kDibHls:
       return adjust_hls(image, std::fmod(first, 360), second / 100, third / 100);
-    default:
-      return 0;
   }
+  return 0;
 }
 
 int dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {

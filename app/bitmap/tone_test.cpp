@@ -47,7 +47,7 @@ TEST(Tone, TablesOfAllGreys) {
 
 TEST(Tone, ColourModels) {
   const struct {
-    int model;
+    DibColorModel model;
     std::array<double, 3> amounts;
     Colour before, after;
   } cases[] = {
@@ -72,12 +72,11 @@ TEST(Tone, ColourModels) {
   PackedDib tinted = one_pixel({128, 128, 128});
   dib_adjust_color(tinted, kDibHls, 61, 0, 50);
   EXPECT_EQ(colour_of(tinted, 0, 0), (Colour{192, 192, 65}));
-  EXPECT_EQ(dib_adjust_color(tinted, 4, 1, 0, 0), 0);
   EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), 0);
 
   // Answers that are kept for colours seen before: as for each pixel alone.
   const PackedDib image = random_image(301, 29, 24);
-  for (const int model : {kDibHsi, kDibHls}) {
+  for (const DibColorModel model : {kDibHsi, kDibHls}) {
     PackedDib whole = image;
     dib_adjust_color(whole, model, 20, 30, -10);
     for (int x = 0; x < 301; x += 50) {

@@ -23,9 +23,10 @@ constexpr Adjustment kAdjustments[] = {
     // CAdjustColorDlg
     {Cmd::AdjustColor, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
      {{{"first", -100, 100}, {"second", -100, 100}, {"third", -100, 100}}},
-     [](PackedDib& image, const AdjustValues& v) { 
-       const auto change = [&v](PackedDib& colours) { return dib_adjust_color(colours, v[3], v[0], v[1], v[2]); };
-       return v[3] == kDibHsi || v[3] == kDibHls ? change_by_colour(image, change) : change(image);
+     [](PackedDib& image, const AdjustValues& v) {
+       const auto model = static_cast<DibColorModel>(v[3]);
+       const auto change = [&](PackedDib& colours) { return dib_adjust_color(colours, model, v[0], v[1], v[2]); };
+       return model == kDibHsi || model == kDibHls ? change_by_colour(image, change) : change(image);
      }},
     // CAdjustGammaDlg
     {Cmd::Gamma, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{"gamma", 0, 30}}},

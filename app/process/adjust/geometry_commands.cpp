@@ -17,23 +17,20 @@
 
 namespace {
 
-// The values are stored.
-enum Interpolation { kBilinear, kBicubic };
-
 // A form that ends with the choice of the interpolation, which OK stores. OK is off until something was entered.
 class GeometryDialog : public ui::Dialog {
  public:
-  Interpolation interpolation() const { return static_cast<Interpolation>(method_->currentIndex()); }
+  DibInterpolation interpolation() const { return static_cast<DibInterpolation>(method_->currentIndex()); }
 
  protected:
   GeometryDialog(QWidget* parent, const char* section, const char* setting)
       : Named(parent), rows_(new QFormLayout(this)), section_(section), setting_(setting) {
     rows_->setSizeConstraint(QLayout::SetFixedSize);
   }
-  QDialogButtonBox* finish_form(Interpolation usual) {
+  QDialogButtonBox* finish_form(DibInterpolation usual) {
     method_ = add<QComboBox>("method");
     method_->addItems({lintavo_string("ids_scale_bilinear"), lintavo_string("ids_scale_bicubic")});
-    method_->setCurrentIndex(read_setting(section_, setting_, usual, kBilinear, kBicubic));
+    method_->setCurrentIndex(read_setting(section_, setting_, usual, kDibBilinear, kDibBicubic));
     rows_->addRow(label(method_), method_);
     QDialogButtonBox* const buttons = add_buttons();
     rows_->addRow(buttons);
@@ -73,7 +70,7 @@ class CRotateDlg : public GeometryDialog {
     clockwise_->setChecked(true);
     rows_->addRow(label(angle_), angle_);
     rows_->addRow(QString(), directions);
-    finish_form(kBilinear);
+    finish_form(kDibBilinear);
     localise("IDD_ROTATE");
     angle_->selectAll();
     connect(angle_, &QLineEdit::textChanged, this, &CRotateDlg::enable_ok);
@@ -106,7 +103,7 @@ class CScaleDlg : public GeometryDialog {
     constrain_->setChecked(true);
     rows_->addRow(QString(), constrain_);
     auto* const reset = add<QPushButton>("reset");
-    finish_form(kBicubic)->addButton(reset, QDialogButtonBox::ResetRole);
+    finish_form(kDibBicubic)->addButton(reset, QDialogButtonBox::ResetRole);
     localise("IDD_SCALE");
     show_present();
     width_->selectAll();
@@ -174,7 +171,7 @@ void run_scale_command(CScopeView& view) {
                                    lintavo_string("ids_mul"), size.height());
   const auto resize = [&](PackedDib& image) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
-                      dialog->interpolation() + 1);
+                      dialog->interpolation());
   };
   if (apply_change(edit, name, resize) > 0) {
     view.scale_calibration(static_cast<double>(size.width()) / present.width());

@@ -177,11 +177,11 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
       {Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", "30"), marker(d, 30, 77); },
        [](PackedDib& image) { dib_binarize(image, 77); }, "Binary: 77"},
       {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
-       [](PackedDib& image) { dib_rotate(image, -30, 0); }, "Rotate CCW: 30.00°"},
+       [](PackedDib& image) { dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
       {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
-       [](PackedDib& image) { dib_resize(image, 20, 15, 2); }, "Image Scale: 20 × 15"},
+       [](PackedDib& image) { dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
       {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
-       [](PackedDib& image) { dib_resize(image, 32, 50, 2); }, "Image Scale: 32 × 50"},
+       [](PackedDib& image) { dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);

@@ -43,13 +43,13 @@ void OnColorQuantize(const Context& c) {
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
 // OnFilterColor, OnExtractColor
-void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, int)) {
+void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
   const auto channel = ask_choice(c.view, CColorDlg, kDibRed);
   if (!channel) return;
   apply_change(edit, format_text("%s: %s", lintavo_string(undo_key), lintavo_string(kChannelNames[*channel])),
-               [&](PackedDib& image) { return change(image, *channel); });
+               [&](PackedDib& image) { return change(image, static_cast<DibChannel>(*channel)); });
 }
 
 // clang-format off

@@ -1,4 +1,5 @@
-// Dialogs whose values are shown in the image window while they are chosen.
+// Dialogs whose values are shown in the image window while they are chosen. It stands for CDllXxDlg too, the empty base
+// of the curve, range and threshold dialogs.
 #pragma once
 #include "app/process/commands/live_preview.h"
 #include "ui/form.h"

@@ -200,7 +200,7 @@ TEST_F(ImageCommands, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_tr
   std::atomic<int> begun{0}, ended{0};
   const auto endless = [&](PackedDib&) {
     ++begun;
-    const int status = run_opencv([] {
+    const ToolStatus status = run_opencv([] {
       for (;; std::this_thread::yield()) stop_if_cancelled();
     });
     ++ended;
@@ -211,11 +211,11 @@ TEST_F(ImageCommands, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_tr
     LivePreview preview(edit, &dialog);
     preview.show_tool(endless);
     wait_for([&] { return begun == 1; });
-    preview.show_tool([](PackedDib&) { return -2; });
+    preview.show_tool([](PackedDib&) { return kToolNoMemory; });
     wait_for([&] { return !answers.asked.empty(); });
     preview.when_shown([] { FAIL(); });  // OK tries again
     wait_for([&] { return answers.asked.size() == 2; });
-    preview.show_tool([](PackedDib&) { return -1; });
+    preview.show_tool([](PackedDib&) { return kToolFailed; });
     wait_for([&] { return answers.asked.size() == 3; });
     preview.show_tool(endless);
     wait_for([&] { return begun == 2; });

@@ -15,8 +15,9 @@ int apply_change(ImageEdit& edit, const QString& undo_name, const std::function<
   return result;
 }
 
-void report_filter_status(QWidget* parent, int status) {
-  if (status < 0) ui::ask(parent, lintavo_string(status == -2 ? "ids_memory" : "ids_action_failed"));
+void report_filter_status(QWidget* parent, ToolStatus status) {
+  if (status != kToolDone)
+    ui::ask(parent, lintavo_string(status == kToolNoMemory ? "ids_memory" : "ids_action_failed"));
 }
 
 int run_image_command(CScopeView& view, const QString& undo_name, const std::function<int(PackedDib&)>& change) {

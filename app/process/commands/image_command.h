@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "app/base/shell.h"
+#include "app/bitmap/tool_status.h"
 #include "app/imagewin/image_edit.h"
 
 // Of a command for every image that may be edited. With a condition: only when that holds too.
@@ -13,8 +14,8 @@ State image_command_state(const Context&, bool condition = true);
 // nothing has happened.
 int apply_change(ImageEdit&, const QString& undo_name, const std::function<int(PackedDib&)>& change);
 
-// Tells the user of a tool that failed: -2 no memory, any other negative status a failure. Else nothing.
-void report_filter_status(QWidget* parent, int status);
+// Tells the user of a tool that failed.
+void report_filter_status(QWidget* parent, ToolStatus status);
 
 // A whole command without a dialog.
 int run_image_command(CScopeView&, const QString& undo_name, const std::function<int(PackedDib&)>& change);

@@ -38,7 +38,7 @@ void run_in_turn(const std::function<void()>& work) {
 struct LivePreview::Run {
   std::atomic<bool> stop{false};
   PackedDib image;  // these two are the thread's until its message comes
-  int status = 0;
+  ToolStatus status = kToolDone;
 };
 
 LivePreview::LivePreview(ImageEdit& edit, QWidget* dialog) : edit_(edit), dialog_(dialog) {
@@ -52,10 +52,10 @@ LivePreview::~LivePreview() {
 }
 
 void LivePreview::show(Change change) {
-  show_tool([change = std::move(change)](PackedDib& image) { return change(image) > 0 ? 0 : -2; });
+  show_tool([change = std::move(change)](PackedDib& image) { return change(image) > 0 ? kToolDone : kToolNoMemory; });
 }
 
-void LivePreview::show_tool(Change tool) {
+void LivePreview::show_tool(Tool tool) {
   last_ = std::move(tool);
   then_ = nullptr;
   if (run_) {
@@ -77,15 +77,15 @@ void LivePreview::start() {
   busy_.start();
   run_in_turn([run = run_, tool = last_, window = window_id(), opencl = g_opencl_enabled] {
     cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
-    const int thrown = run_opencv([&] { run->status = tool(run->image); }, &run->stop);
-    if (thrown < 0) run->status = thrown;
+    const ToolStatus thrown = run_opencv([&] { run->status = tool(run->image); }, &run->stop);
+    if (thrown != kToolDone) run->status = thrown;
     platform::post_message(window, kRunEnded);
   });
 }
 
 void LivePreview::on_message(platform::Message&) {
   const std::shared_ptr<Run> done = std::exchange(run_, nullptr);
-  failed_ = done->status < 0;
+  failed_ = done->status != kToolDone;
   // An outdated result is still nearer to what is wanted than the picture shown: a drag is followed.
   if (!failed_ || !done->stop) {
     edit_.preview([&](PackedDib& image) {

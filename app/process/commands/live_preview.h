@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 
+#include "app/bitmap/tool_status.h"
 #include "app/imagewin/image_edit.h"
 #include "ui/message_target.h"
 
@@ -17,15 +18,16 @@ class QDialog;
 
 class LivePreview : ui::MessageTarget {
  public:
-  // Runs on another thread and may outlast the dialog: it must hold all that it needs as values.
+  // They run on another thread and may outlast the dialog: they must hold all that they need as values.
   using Change = std::function<int(PackedDib&)>;
+  using Tool = std::function<ToolStatus(PackedDib&)>;
 
   LivePreview(ImageEdit& edit, QWidget* dialog);  // the dialog gets the messages and, in long runs, the busy cursor
   ~LivePreview() override;                        // stops the run under way without waiting; the picture stays as it is
 
   // Both start from the picture before the command and return at once.
-  void show(Change);       // of the bitmap engine: 0 or less is a lack of memory
-  void show_tool(Change);  // with a status as report_filter_status takes it: 0 is done
+  void show(Change);  // of the bitmap engine: 0 or less is a lack of memory
+  void show_tool(Tool);
   // For OK and Apply: calls `then` as soon as the window shows the last request, at once without any. Not when that
   // fails (one that had failed is tried again), nor after a newer request.
   void when_shown(std::function<void()> then);
@@ -37,7 +39,7 @@ class LivePreview : ui::MessageTarget {
 
   ImageEdit& edit_;
   QWidget* dialog_;
-  Change last_;
+  Tool last_;
   std::shared_ptr<Run> run_;  // under way; when it is told to stop, `last_` waits
   bool failed_ = false;
   std::function<void()> then_;

@@ -153,8 +153,8 @@ void decolorize_mat(const cv::Mat& from, cv::Mat& to) {
 
 }  // namespace
 
-PackedDib ipex_decolorize(const PackedDib& image, int& status) {
-  status = -1;
+PackedDib ipex_decolorize(const PackedDib& image, ToolStatus& status) {
+  status = kToolFailed;
   const DibView in = image.view();
   if (in.bits != 24 || image.raw()) return {};
   PackedDib grey = PackedDib::create(in.width, in.height, 8);
@@ -165,5 +165,5 @@ PackedDib ipex_decolorize(const PackedDib& image, int& status) {
     cv::Mat to(in.height, in.width, CV_8U, out.rows, out.stride);
     decolorize_mat(cv::Mat(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride), to);
   });
-  return status == 0 ? grey : PackedDib();
+  return status == kToolDone ? grey : PackedDib();
 }

@@ -49,7 +49,7 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
 
 }  // namespace
 
-int ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
+ToolStatus ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
     if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
     std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
@@ -62,7 +62,7 @@ int ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, 
   });
 }
 
-int ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
+ToolStatus ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
     if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
     cv::Mat colours;
@@ -81,24 +81,24 @@ int ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
   });
 }
 
-int ipex_local_color_correction(PackedDib& image, int strength) {
+ToolStatus ipex_local_color_correction(PackedDib& image, int strength) {
   return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2},
                       [&](const cv::Mat& from, cv::Mat& to) { local_color_correction_mat(from, to, strength); });
 }
 
 // clahe_mat and laplacian_sharpen_mat are a call each, and stand within their tools.
-int ipex_clahe(PackedDib& image, int strength) {
+ToolStatus ipex_clahe(PackedDib& image, int strength) {
   return filter_plane(image, {cv::COLOR_BGR2Lab, cv::COLOR_Lab2BGR, 0}, [&](const cv::Mat& from, cv::Mat& to) {
     cv::createCLAHE(strength / 20.0, cv::Size(8, 8))->apply(from, to);
   });
 }
 
-int ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
+ToolStatus ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
   return filter_image(image, false,
                       [&](const cv::Mat& from, cv::Mat& to) { unsharp_mask_mat(from, to, radius, threshold, amount); });
 }
 
-int ipex_laplacian_sharpen(PackedDib& image) {
+ToolStatus ipex_laplacian_sharpen(PackedDib& image) {
   return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {
     const cv::Matx<schar, 3, 3> kernel(0, -1, 0, -1, 5, -1, 0, -1, 0);
     cv::filter2D(from, to, -1, kernel);

@@ -169,7 +169,7 @@ TEST(Filters, NonLocalMeansShowsNoTiles) {
 TEST(Filters, AgreeWithTheLibrary) {
   const cv::Mat from = scene(400, 330);
   cv::Mat expected;
-  const auto compare = [&](const char* name, int (*run)(PackedDib&)) {
+  const auto compare = [&](const char* name, ToolStatus (*run)(PackedDib&)) {
     PackedDib image = ipex_mat_to_dib(from);
     ASSERT_EQ(run(image), 0);
     EXPECT_LE(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 2) << name;
@@ -199,9 +199,9 @@ TEST(Filters, DecolorizeKeepsContrast) {
   cv::decolor(colours, expected, boost);
   PackedDib image = ipex_mat_to_dib(colours);
   image.set_resolution({7, 8});
-  int status = 5;
+  ToolStatus status = kToolNoMemory;
   const PackedDib grey = ipex_decolorize(image, status);
-  ASSERT_EQ(status, 0);
+  ASSERT_EQ(status, kToolDone);
   EXPECT_EQ(grey.resolution(), (Point32{7, 8}));
   EXPECT_EQ(grey.view().table[4 * 200], 200);
   cv::extractChannel(ipex_mat_from_dib(grey), boost, 0);
@@ -220,7 +220,7 @@ TEST(Filters, DecolorizeKeepsContrast) {
   EXPECT_EQ(channel(ipex_decolorize(picture({{77}}, 24), status), 0), (Rows{{77}}));
 
   EXPECT_FALSE(ipex_decolorize(grey, status));
-  EXPECT_EQ(status, -1);
+  EXPECT_EQ(status, kToolFailed);
 }
 
 }  // namespace

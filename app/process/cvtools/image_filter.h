@@ -3,17 +3,18 @@
 #include <functional>
 #include <opencv2/core.hpp>
 
+#include "app/bitmap/tool_status.h"
 #include "platform/packed_dib.h"
 
 // Gives the filter a matrix over the image's pixels and one of the same size and type over new pixels, which take their
 // place when all went well; the filter may also put a matrix of its own there. Status as in filters.h.
-int filter_image(PackedDib& image, bool colour_only,
-                 const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
+ToolStatus filter_image(PackedDib& image, bool colour_only,
+                        const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
 
 // The same for filters of one plane: of a colour image they get the given channel of another colour space.
 struct PlaneOf {
   int there, back;  // cv::ColorConversionCodes
   int channel;
 };
-int filter_plane(PackedDib& image, const PlaneOf& colour,
-                 const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
+ToolStatus filter_plane(PackedDib& image, const PlaneOf& colour,
+                        const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);

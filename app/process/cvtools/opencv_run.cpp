@@ -121,18 +121,18 @@ void stop_if_cancelled() {
   if (platform::cancelled()) throw cv::Exception(cv::Error::StsError, "cancelled", "", "", 0);
 }
 
-int run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel) {
+ToolStatus run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel) {
   const platform::CancelScope scope(cancel ? cancel : platform::cancel_flag());
   const Run run;
   try {
     stop_if_cancelled();
     f();
   } catch (const cv::Exception& e) {
-    return e.code == cv::Error::StsNoMem ? -2 : -1;
+    return e.code == cv::Error::StsNoMem ? kToolNoMemory : kToolFailed;
   } catch (const std::bad_alloc&) {
-    return -2;
+    return kToolNoMemory;
   } catch (const std::exception&) {
-    return -1;
+    return kToolFailed;
   }
-  return 0;
+  return kToolDone;
 }

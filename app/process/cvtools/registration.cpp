@@ -92,21 +92,21 @@ struct RegistrationMatcher::State {
 RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel)
     : state_(std::make_unique<State>()) {
   if (reference.bits() != 24 || reference.raw()) return;
-  const int status = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
-  if (status != 0) return;
+  const ToolStatus status = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
+  if (status != kToolDone) return;
   state_->width = reference.width();
   state_->height = reference.height();
 }
 
 RegistrationMatcher::~RegistrationMatcher() = default;
 
-int RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
-                               const std::atomic<bool>* cancel) const {
+ToolStatus RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
+                                      const std::atomic<bool>* cancel) const {
   const DibView in = image.view();
-  if (in.bits != 24 || image.raw() || in.width != state_->width || in.height != state_->height) return -1;
+  if (in.bits != 24 || image.raw() || in.width != state_->width || in.height != state_->height) return kToolFailed;
   PackedDib aligned;
   std::vector<uint8_t> covered;
-  const int status = run_opencv(
+  const ToolStatus status = run_opencv(
       [&] {  // register_mat_to_reference
         const cv::Mat from(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
@@ -127,12 +127,8 @@ int RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
         cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
       },
       cancel);
-  if (status != 0) return status;
+  if (status != kToolDone) return status;
   image = std::move(aligned);
   if (coverage) *coverage = std::move(covered);
-  return 0;
-}
-
-int ipex_register_to_reference(PackedDib& image, const PackedDib& reference) {
-  return RegistrationMatcher(reference).align(image);
+  return kToolDone;
 }

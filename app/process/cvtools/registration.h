@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "app/bitmap/tool_status.h"
 #include "platform/packed_dib.h"
 
 // The reference is described once, and then every image of a series is laid over it. One object may align several
@@ -18,16 +19,13 @@ class RegistrationMatcher {
   RegistrationMatcher(const RegistrationMatcher&) = delete;
   RegistrationMatcher& operator=(const RegistrationMatcher&) = delete;
 
-  // 0: the image now lies in the reference's frame, black where it has no data. -1: it can't be aligned, has another
-  // size or depth, or the flag was set; -2: no memory; the image is as before.
+  // ipex_register_to_reference. When done, the image lies in the reference's frame, black where it has no data; else it
+  // is as before. kToolFailed: it can't be aligned, has another size or depth, or the flag was set.
   // coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data, else 0.
-  int align(PackedDib& image, std::vector<uint8_t>* coverage = nullptr,
-            const std::atomic<bool>* cancel = nullptr) const;
+  ToolStatus align(PackedDib& image, std::vector<uint8_t>* coverage = nullptr,
+                   const std::atomic<bool>* cancel = nullptr) const;
 
  private:
   struct State;
   std::unique_ptr<State> state_;
 };
-
-// The same for a single image.
-int ipex_register_to_reference(PackedDib& image, const PackedDib& reference);

@@ -37,7 +37,7 @@ TEST(Registration, LaysImagesOverTheReference) {
     EXPECT_NEAR(cv::countNonZero(mask), whole, 2 * (320 + 240)) << moved;
     platform::Workers(1).run([&] {
       PackedDib again = before;
-      ASSERT_EQ(ipex_register_to_reference(again, reference), 0);
+      ASSERT_EQ(RegistrationMatcher(reference).align(again), 0);
       EXPECT_EQ(cv::norm(ipex_mat_from_dib(again), ipex_mat_from_dib(image), cv::NORM_INF), 0);
     });
   }

@@ -208,7 +208,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
   struct Item {
     PackedDib image;
     std::vector<uint8_t> coverage;
-    int status = 0;
+    ToolStatus status = kToolDone;
   };
   // Laying an image over another takes much memory, and long on a few processors only.
   const uint64_t each = 200 * static_cast<uint64_t>(stack.width()) * static_cast<uint64_t>(stack.height());
@@ -227,7 +227,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
       stack.progress(20, 100, 1, stack.count() + 1);
       return;
     }
-    waiting.push_back({image, {}, 0});
+    waiting.push_back({image, {}});
     if (waiting.size() < side_by_side && i + 1 < stack.count()) return;
     platform::for_rows(static_cast<int>(waiting.size()), [&](int first, int last) {
       for (auto k = static_cast<size_t>(first); k < static_cast<size_t>(last); ++k)
@@ -235,8 +235,8 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
     });
     for (const Item& item : waiting) {
       stack.check();
-      if (item.status == -2) throw std::bad_alloc();
-      if (item.status < 0) continue;
+      if (item.status == kToolNoMemory) throw std::bad_alloc();
+      if (item.status != kToolDone) continue;
       mean.add(item.image, item.coverage, reference);
       ++registered;
     }

@@ -4,11 +4,12 @@
 #include <functional>
 #include <vector>
 
+#include "app/bitmap/tool_status.h"
 #include "app/process/edf/stack.h"
 
-// Lays an image over the reference. 0: done, and coverage has a byte for each pixel, 0 where there is no data (empty:
-// data everywhere). -1: not possible; -2: no memory. Called on several threads at once.
-using EdfRegister = std::function<int(PackedDib& image, std::vector<uint8_t>& coverage)>;
+// Lays an image over the reference. When done, coverage has a byte for each pixel, 0 where there is no data (empty:
+// data everywhere). Called on several threads at once.
+using EdfRegister = std::function<ToolStatus(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
 // describe: makes that of a reference. Throws EdfStop.
 PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib& reference)>& describe);

@@ -14,8 +14,8 @@ struct FilterJob : ui::Job {
   FilterJob(const Filter& work, PackedDib picture) : filter(work), image(std::move(picture)) { percent = -1; }
   void run() override {
     cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
-    const int thrown = run_opencv([this] { result = filter(image); }, &cancel);
-    if (thrown < 0) result = thrown;
+    const ToolStatus thrown = run_opencv([this] { result = filter(image); }, &cancel);
+    if (thrown != kToolDone) result = thrown;
   }
 
   const Filter& filter;
@@ -34,7 +34,7 @@ Filtered run_filter(CScopeView& view, QWidget* parent, const QString& undo_name,
   if (!ui::run_job(parent, undo_name, job) || !open) return Filtered::Stopped;
   if (job.result == 0) return Filtered::Unchanged;
   if (job.result < 0) {
-    report_filter_status(parent, job.result);
+    report_filter_status(parent, static_cast<ToolStatus>(job.result));
     return Filtered::Stopped;
   }
   apply_change(edit, undo_name, [&job](PackedDib& image) {

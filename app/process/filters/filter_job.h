@@ -5,8 +5,8 @@
 
 #include "app/imagewin/scope_view.h"
 
-// Works on another thread, so it holds all that it needs as values. Above 0: done; 0: nothing to do; below: a failure,
-// as report_filter_status takes it.
+// Works on another thread, so it holds all that it needs as values. Above 0: done; 0: nothing to do; below: the
+// ToolStatus of a failure.
 using Filter = std::function<int(PackedDib&)>;
 
 enum class Filtered { Recorded, Unchanged, Stopped };  // Stopped: cancelled, or failed and told

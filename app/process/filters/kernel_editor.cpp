@@ -4,6 +4,7 @@
 #include <QHBoxLayout>
 #include <QLineEdit>
 #include <QSpinBox>
+#include <algorithm>
 
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -28,7 +29,24 @@ class CFillDialog : public ui::Dialog {
   QSpinBox* value_;
 };
 
+// Its arrows stop at 1, but a typed 0 stays to be refused: a plain box would put the old side back, unseen, on OK.
+class SideBox : public QSpinBox {
+ public:
+  using QSpinBox::QSpinBox;
+  void stepBy(int steps) override { QSpinBox::stepBy(std::max(steps, 1 - value())); }
+};
+
 }  // namespace
+
+template <class Box>
+QSpinBox* CKerStructDlg::add_spin(const char* name, int high, int value) {
+  QSpinBox* const box = add<Box>(name);
+  box->setRange(0, high);
+  box->setValue(value);
+  box->setMinimumWidth(fontMetrics().horizontalAdvance("0000000"));
+  connect(box, &QSpinBox::valueChanged, this, [this] { modified_ = true; });
+  return box;
+}
 
 CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening)
     : Named(parent), list_(list), bias_(opening.bias) {
@@ -36,13 +54,13 @@ CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel&
   name_ = add<QLineEdit>("name");
   name_->setMaxLength(48);
   name_->setText(QString::fromStdString(opening.name));
-  width_ = add_spin("width", 1, KernelGrid::kLargest, opening.width);
-  height_ = add_spin("height", 1, KernelGrid::kLargest, opening.height);
+  width_ = add_spin<SideBox>("width", KernelGrid::kLargest, opening.width);
+  height_ = add_spin<SideBox>("height", KernelGrid::kLargest, opening.height);
   auto* const fill = add<QPushButton>("fill");
   fill->setAutoDefault(false);
   grid_ = add<KernelGrid>("grid", modify);
-  x_offset_ = add_spin("x_offset", 0, opening.width - 1, opening.anchor_x);
-  y_offset_ = add_spin("y_offset", 0, opening.height - 1, opening.anchor_y);
+  x_offset_ = add_spin<QSpinBox>("x_offset", opening.width - 1, opening.anchor_x);
+  y_offset_ = add_spin<QSpinBox>("y_offset", opening.height - 1, opening.anchor_y);
 
   auto* const sizes = new QHBoxLayout;
   for (QWidget* const control : std::initializer_list<QWidget*>{width_, label(height_), height_})
@@ -79,15 +97,6 @@ CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel&
     connect(offset, &QSpinBox::valueChanged, this, [this] { grid_->set_anchor(anchor()); });
 }
 
-QSpinBox* CKerStructDlg::add_spin(const char* name, int low, int high, int value) {
-  auto* const box = add<QSpinBox>(name);
-  box->setRange(low, high);
-  box->setValue(value);
-  box->setMinimumWidth(fontMetrics().horizontalAdvance("0000000"));
-  connect(box, &QSpinBox::valueChanged, this, [this] { modified_ = true; });
-  return box;
-}
-
 QSize CKerStructDlg::cells() const {
   return {width_->value(), height_->value()};
 }
@@ -97,6 +106,7 @@ QPoint CKerStructDlg::anchor() const {
 }
 
 void CKerStructDlg::size_changed() {
+  if (cells().isEmpty()) return;
   grid_->BuildGrid(cells(), 0);
   for (const auto& [offset, side] : {std::pair(x_offset_, width_->value()), std::pair(y_offset_, height_->value())}) {
     offset->setMaximum(side - 1);
@@ -127,11 +137,14 @@ DibKernel CKerStructDlg::kernel() const {
 
 bool CKerStructDlg::StoreKernel() {
   DibKernel made = kernel();
-  if (made.name.empty() || made.points.empty()) {
-    ui::ask(this, lintavo_string(made.name.empty() ? "ids_pd_mustname" : "ids_pd_inputvalue"));
-    if (made.name.empty()) name_->setFocus();
+  const auto refuse = [this](const char* key, QWidget* to_mend) {
+    ui::ask(this, lintavo_string(key));
+    if (to_mend) to_mend->setFocus();
     return false;
-  }
+  };
+  if (made.name.empty()) return refuse("ids_pd_mustname", name_);
+  if (cells().isEmpty()) return refuse("ids_pd_kernelsize", made.width == 0 ? width_ : height_);
+  if (made.points.empty()) return refuse("ids_pd_inputvalue", nullptr);
   if (const int same = list_.find(name_->text()); same >= 0) {
     if (!modified_) return true;
     if (ui::ask(this, lintavo_string("ids_pd_overwrite"), ui::Ask::YesNo) != ui::Answer::Yes) return false;

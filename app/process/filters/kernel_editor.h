@@ -17,7 +17,8 @@ class CKerStructDlg : public ui::Dialog {
   void accept() override;
 
  private:
-  QSpinBox* add_spin(const char* name, int low, int high, int value);
+  template <class Box>
+  QSpinBox* add_spin(const char* name, int high, int value);
   QSize cells() const;
   QPoint anchor() const;
   void size_changed();

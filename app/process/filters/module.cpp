@@ -32,16 +32,16 @@ void with_dialog(const Context& c) {
   if (IsFilterableImage(c)) run_tool_dialog(*c.view, c.id);
 }
 
-void direct(const Context& c, const char* undo_key, int (*tool)(PackedDib&)) {
+void direct(const Context& c, const char* undo_key, ToolStatus (*tool)(PackedDib&)) {
   if (!IsFilterableImage(c)) return;
   run_filter(*c.view, c.view, lintavo_string(undo_key), [tool](PackedDib& image) {
-    const int status = tool(image);
-    return status < 0 ? status : 1;
+    const ToolStatus status = tool(image);
+    return status == kToolDone ? 1 : status;
   });
 }
 
-int decolorize(PackedDib& image) {
-  int status = 0;
+ToolStatus decolorize(PackedDib& image) {
+  ToolStatus status = kToolDone;
   if (PackedDib grey = ipex_decolorize(image, status)) image = std::move(grey);
   return status;
 }

@@ -148,6 +148,6 @@ Filter CMorPage::filter() const {
   return [passes = value(kPasses), strength = value(kStrength), shape = value<DibShape>(kMorphShape),
           size = value<DibFilterSize>(kMorphSize), type = value<DibMorphologyFilter>(kMorphType),
           threshold = value(kThreshold)](PackedDib& image) {
-    return dib_morphology_filter(image, image.bits(), passes, strength, shape, size, type, threshold);
+    return dib_morphology_filter(image, passes, strength, shape, size, type, threshold);
   };
 }

@@ -263,9 +263,14 @@ TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
       click(editor, "ok");
       type(editor, "name", "Laplace");
       type(editor, "cell_0_0", "5");
-      ui::control<QSpinBox>(editor, "width")->setValue(4);  // clears the grid
+      auto* const width = ui::control<QSpinBox>(editor, "width");
+      width->stepBy(-10);
+      EXPECT_EQ(width->value(), 1);
+      width->setValue(0);
       click(editor, "ok");
-      expect_told({"ids_pd_mustname", "ids_pd_inputvalue"});
+      width->setValue(4);  // clears the grid
+      click(editor, "ok");
+      expect_told({"ids_pd_mustname", "ids_pd_kernelsize", "ids_pd_inputvalue"});
       with_dialog([&] { click(editor, "fill"); }, [](QDialog& fill) { click(fill, "ok"); });
       type(editor, "cell_3_0", "-3");
       type(editor, "cell_0_2", "0");

@@ -28,11 +28,11 @@ struct Tool {
   Cmd command;
   const char *texts, *undo_key;
   std::array<Slider, 3> sliders;
-  int (*run)(PackedDib&, const ToolValues&);
+  ToolStatus (*run)(PackedDib&, const ToolValues&);
 };
 
-int non_local_means(PackedDib& image, const ToolValues& v) {
-  if (v.at[0] == 1) return 0;  // switched off
+ToolStatus non_local_means(PackedDib& image, const ToolValues& v) {
+  if (v.at[0] == 1) return kToolDone;  // switched off
   const float h = static_cast<float>(v.at[0]) / 16.7f;
   return ipex_nlm_denoise(image, h, h, v.at[1] / 4 | 1, v.at[2] / 7 | 1);
 }

@@ -114,7 +114,7 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
       {Cmd::Deinterlace, 8, "ids_deinterlace", ipex_deinterlace},
       {Cmd::Decolorize, 24, "ids_decolor",
        [](PackedDib& i) {
-         int status;
+         ToolStatus status;
          i = ipex_decolorize(i, status);
          return status;
        }},

@@ -71,7 +71,7 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   struct Item {
     PackedDib frame;
     std::vector<uint8_t> coverage = {};
-    int status = 0;
+    ToolStatus status = kToolDone;
   };
   for (;;) {
     std::vector<Item> items;
@@ -82,8 +82,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
         items[i].status = matcher.align(items[i].frame, &items[i].coverage, &job.cancel);
     });
     for (const Item& item : items) {
-      if (item.status == -2) throw std::bad_alloc();
-      if (item.status == 0) mean.Accumulate(item.frame, item.coverage);
+      if (item.status == kToolNoMemory) throw std::bad_alloc();
+      if (item.status == kToolDone) mean.Accumulate(item.frame, item.coverage);
     }
     job.percent = video.percent();
   }

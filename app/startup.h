@@ -1,0 +1,14 @@
+// Start and end of the application around its main frame: CScopeApp::InitInstance and CScopeApp::ExitInstance.
+// Each is called once in a process, in this order.
+#pragma once
+#include <QString>
+#include <string>
+
+class CMainFrame;
+
+// Before the main frame exists: configuration, language, settings, the user's files, all modules. What can't be read is
+// told to the user, and its defaults hold. `astronomy` wins over the configuration's mode.
+void start_application(const std::string& config_file, bool astronomy);
+// Shows the frame; once it has its size, the modules hear of it and `path` opens, unless it is empty.
+void show_application(CMainFrame&, const QString& path);
+void stop_application();  // after the main frame is gone: panes hand over their column widths while they go
