@@ -246,7 +246,7 @@ CScopeFrame* CMainFrame::new_frame(Where kind) {
   return frame;
 }
 
-CScopeView* CMainFrame::open_image(NewImage image) {
+CScopeView* CMainFrame::open_image(NewImage image) {  // open_image_with_info
   CScopeFrame* frame = new_frame(Image);
   if (!frame) return nullptr;
   frame->view().SetImage(std::move(image));
@@ -371,7 +371,7 @@ void CMainFrame::broadcast(uint32_t number, uintptr_t w, intptr_t l) {
 void CMainFrame::run_command(Cmd id) {
   router_->run(id);
 }
-void CMainFrame::refresh_commands() {
+void CMainFrame::refresh_commands() {  // UM_UPDATE_COMMAND_UI
   if (!closing_) router_->refresh();
 }
 void CMainFrame::refresh_boxes() {
