@@ -4,10 +4,12 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QImage>
+#include <QLabel>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QSignalSpy>
+#include <QStatusBar>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -23,14 +25,13 @@
 #include "app/main_frame.h"
 #include "app/menu_layout.h"
 #include "app/modules.h"
-#include "app/status_bar.h"
 #include "ui/ask.h"
 #include "ui/testing.h"
 
 namespace {
 
 QAction* action(CMainFrame& frame, Cmd id) {
-  for (QAction* const found : frame.router().findChildren<QAction*>()) {
+  for (QAction* const found : frame.findChild<CommandRouter*>()->findChildren<QAction*>()) {
     if (found->data().value<Cmd>() == id) return found;
   }
   return nullptr;
@@ -85,14 +86,16 @@ TEST(MainFrame, StatusShowsTheActiveImage) {
   NewImage first = picture(40, 30);
   first.path = "/somewhere/a.png";
   CScopeView* const view = frame.open_image(first);
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "40 × 30");
+  const QList<QLabel*> panes = frame.statusBar()->findChildren<QLabel*>();
+  const QLabel &source = *panes.front(), &size = *panes.back();
+  EXPECT_EQ(source.text(), "/somewhere/a.png");
+  EXPECT_EQ(size.text(), "40 × 30");
   frame.open_image(picture(50, 30));
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Size), "50 × 30");
+  EXPECT_EQ(size.text(), "50 × 30");
   frame.activate(view->frame());
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "/somewhere/a.png");
+  EXPECT_EQ(source.text(), "/somewhere/a.png");
   frame.run_command(Cmd::CloseAll);
-  EXPECT_EQ(frame.status().pane_text(StatusPane::Source), "");
+  EXPECT_EQ(source.text(), "");
 }
 
 TEST(MainFrame, ModesHaveTheirOwnEntries) {

@@ -39,7 +39,7 @@ bool CommandRouter::known(Cmd id) const {
 CommandRouter::Match CommandRouter::match(Cmd id) const {
   const Active active = active_();
   Match found;
-  found.context = {id, 0, active.frame, active.view};
+  found.context = {id, 0, active.view};
   for (const auto& rows : rows_) {
     for (const Command& row : rows) {
       if (!row.serves(id)) continue;
@@ -192,7 +192,7 @@ void CommandRouter::refresh_now() {
     const QString keys = shortcut_of(*first(id)).toString(QKeySequence::NativeText);
     action->setText(label);
     action->setToolTip(keys.isEmpty() ? label : QString("%1 (%2)").arg(label, keys));
-    const State state = match(id).state;
+    const State state = this->state(id);
     action->setEnabled(state != State::Disabled);
     action->setCheckable(state == State::Checked);
     action->setChecked(state == State::Checked);

@@ -17,7 +17,6 @@ class CommandRouter : public QObject {
  public:
   struct Active {
     Where where = NoWindow;
-    CScopeFrame* frame = nullptr;
     CScopeView* view = nullptr;
   };
   // `active` tells the window that commands go to; live: the current live window, for rows of Where Live that run from

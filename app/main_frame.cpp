@@ -275,7 +275,7 @@ CommandRouter::Active CMainFrame::active() const {
   for (const Child& child : children_) {
     if (child.window != active_) continue;
     auto* frame = qobject_cast<CScopeFrame*>(active_->widget());
-    return {child.kind, frame, frame ? &frame->view() : nullptr};
+    return {child.kind, frame ? &frame->view() : nullptr};
   }
   return {};
 }

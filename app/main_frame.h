@@ -35,8 +35,6 @@ class CMainFrame : public QMainWindow, public Shell {
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
   ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
-  CommandRouter& router() { return *router_; }
-  const StatusBar& status() const { return *status_; }
 
   // Shell
   CScopeView* open_image(NewImage) override;

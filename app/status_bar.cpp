@@ -74,11 +74,6 @@ void StatusBar::set_pane(StatusPane which, const QString& text, int percent) {
   }
 }
 
-QString StatusBar::pane_text(StatusPane which) const {
-  const auto pane = panes_.find(which);
-  return pane == panes_.end() ? QString() : pane->second.label->text();
-}
-
 bool StatusBar::eventFilter(QObject* object, QEvent* event) {
   if (event->type() == QEvent::MouseButtonRelease && clicked) {
     for (const auto& [which, pane] : panes_) {

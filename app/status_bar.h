@@ -14,7 +14,6 @@ class StatusBar : public QStatusBar {
   explicit StatusBar(QWidget* parent);
   void set_layout(Where kind);  // empties what does not belong to this kind of window
   void set_pane(StatusPane pane, const QString& text, int percent);  // percent -1: no bar
-  QString pane_text(StatusPane pane) const;
   std::function<void(StatusPane pane)> clicked;
 
  protected:

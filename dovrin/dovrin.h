@@ -98,7 +98,7 @@ DovrinHandle dovrin_device(platform::WindowId window, const DovrinDeviceInfo&);
 DovrinHandle dovrin_file(platform::WindowId window, const QString& path);
 // Once for each handle. Negative: failed, stop it. The flags are those of the device table in the configuration.
 struct DovrinStartFlags {
-  bool trigger = false;     // the device sends frames only when it is asked
+  bool trigger = false;     // taken as the table has it; no kind of source needs it
   bool stillmatch = false;  // stills have the live size
   bool retry = false;       // a first start may fail: try once more
 };

@@ -1,25 +1,14 @@
 // Times of whole files: the layered container against one bzip2 stream of the same image, a JPEG's thumbnail against
 // its whole picture, and PNG against the container.
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <random>
 
 #include "morvessa/codecs.h"
 #include "platform/bzip2.h"
+#include "platform/testing/timing.h"
 
 namespace {
-
-template <class F>
-double seconds(int runs, F f) {
-  double best = 1e9;
-  for (int i = 0; i < runs; ++i) {
-    const auto start = std::chrono::steady_clock::now();
-    f();
-    best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-  }
-  return best;
-}
 
 // 60 MB that pack like a photograph: soft shapes under the noise of a sensor.
 PackedDib photograph() {
@@ -43,10 +32,13 @@ int main() {
   std::string error;
   morvessa::Bytes stream, packed;
   const auto image = file.image.block().subspan(40);
-  const double pack_one = seconds(1, [&] { stream = platform::pack_bzip2(image); });
-  const double pack = seconds(3, [&] { packed = morvessa::encode_container(file, {}, error); });
-  const double unpack_one = seconds(1, [&] { (void)platform::unpack_bzip2(stream, image.size()); });
-  const double unpack = seconds(3, [&] {
+  const double pack_one = best_ms(1, [&] { stream = platform::pack_bzip2(image); });
+  const double pack = best_ms(3, [&] { packed = morvessa::encode_container(file, {}, error); });
+  const double unpack_one = best_ms(1, [&] {
+    morvessa::Bytes back(image.size());
+    (void)platform::unpack_bzip2_into(stream, back);
+  });
+  const double unpack = best_ms(3, [&] {
     ImageFile back;
     Morvessa_OpenMemory(packed, back, error);
   });
@@ -57,16 +49,16 @@ int main() {
   SaveOptions usual;
   usual.quality = 90;
   Morvessa_Save(path, file, usual, error);
-  const double thumbnail = seconds(3, [&] { (void)Morvessa_Thumbnail(path, 256); });
-  const double whole = seconds(3, [&] {
+  const double thumbnail = best_ms(3, [&] { (void)Morvessa_Thumbnail(path, 256); });
+  const double whole = best_ms(3, [&] {
     ImageFile back;
     Morvessa_Open(path, back, error);
   });
   std::filesystem::remove(path);
   std::printf("ratio: jpeg thumbnail/whole = %.3f\n", thumbnail / whole);
-  const double png = seconds(1, [&] { (void)morvessa::encode_png(file, {}, error); });
-  const double tiff = seconds(1, [&] { (void)morvessa::encode_tiff(file, {}, error); });
+  const double png = best_ms(1, [&] { (void)morvessa::encode_png(file, {}, error); });
+  const double tiff = best_ms(1, [&] { (void)morvessa::encode_tiff(file, {}, error); });
   std::printf("ratio: png write/zqf write = %.3f\n", png / pack);
   std::printf("ratio: tiff write/zqf write = %.3f\n", tiff / pack);
-  std::printf("zqf %.2f s, %.2f s; jpeg %.2f s; png %.2f s; tiff %.2f s\n", pack, unpack, whole, png, tiff);
+  std::printf("zqf %.0f ms, %.0f ms; jpeg %.0f ms; png %.0f ms; tiff %.0f ms\n", pack, unpack, whole, png, tiff);
 }

@@ -137,8 +137,7 @@ class SerWriter {
   // is full or the like, nothing more is written, close() tells why.
   bool write(const DibView& frame, std::chrono::system_clock::time_point taken = std::chrono::system_clock::now());
   bool close(std::string& error);  // the file is complete when this returns true; a second call says the same
-  int frames() const;
-  uint64_t bytes() const;  // written so far
+  uint64_t bytes() const;          // written so far
 
  private:
   struct State;

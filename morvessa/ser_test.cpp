@@ -32,7 +32,6 @@ void record(const std::string& path, int frames, uint32_t fourcc = kMono) {
   ASSERT_TRUE(writer.open(path, 64, 48, 12, fourcc, full_info(), error)) << error;
   for (int i = 0; i < frames; ++i) ASSERT_TRUE(writer.write(frame_of(i).view(), kStart + std::chrono::seconds(i)));
   ASSERT_TRUE(writer.close(error)) << error;
-  EXPECT_EQ(writer.frames(), frames);
 }
 
 int top_left(const PackedDib& image) {

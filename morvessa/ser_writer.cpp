@@ -160,9 +160,6 @@ bool SerWriter::close(std::string& error) {
   return error.empty();
 }
 
-int SerWriter::frames() const {
-  return state_ ? static_cast<int>(state_->times.size()) : 0;
-}
 uint64_t SerWriter::bytes() const {
   return state_ ? state_->size : 0;
 }

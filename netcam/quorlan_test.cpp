@@ -132,16 +132,19 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     // The recording keeps every packet, however slow the caller is.
     const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
     ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
+    ASSERT_TRUE(becomes([&] { return std::filesystem::exists(path); }));
+    const size_t at_start = caller.count();
     caller.pause = 100;
-    platform::pause_ms(2000);
-    api.Quorlan_Record(stream, nullptr);
+    EXPECT_TRUE(becomes([&] { return caller.count() >= at_start + 10; }));
     caller.pause = 0;
+    EXPECT_TRUE(becomes([&] { return caller.count() >= at_start + 25; }));
+    api.Quorlan_Record(stream, nullptr);
     ASSERT_TRUE(becomes([&] {  // it is finished when the next one may begin
       return api.Quorlan_Record(stream, wide(path + ".next").c_str()) == S_OK;
     }));
     const auto recorded = quorlan::testing::read_recording(path);
     std::filesystem::remove(path);
-    ASSERT_GE(recorded.times.size(), 25u);  // 25 a second, from the first key frame on
+    ASSERT_GE(recorded.times.size(), 25u);
     EXPECT_EQ(recorded.numbers.size(), recorded.times.size());
     EXPECT_TRUE(recorded.starts_with_key);
     EXPECT_EQ(recorded.times[0], 0);

@@ -5,15 +5,11 @@
 #include <algorithm>
 
 namespace platform {
-namespace {
 
-// Unpacks one stream. grow is asked for more room and may refuse.
-template <class Grow>
-bool unpack(std::span<const uint8_t> packed, uint8_t* out, size_t room, size_t& made, Grow grow) {
+bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) {
   bz_stream s{};
   if (BZ2_bzDecompressInit(&s, 0, 0) != BZ_OK) return false;
-  made = 0;
-  size_t taken = 0;
+  size_t made = 0, taken = 0;
   int code = BZ_OK;
   while (code == BZ_OK) {
     if (s.avail_in == 0) {
@@ -22,7 +18,7 @@ bool unpack(std::span<const uint8_t> packed, uint8_t* out, size_t room, size_t& 
       s.avail_in = static_cast<unsigned>(n);
       taken += n;
     }
-    if (made == room && !grow(out, room)) {
+    if (made == out.size()) {
       // Full. The end of the stream may still be to come, without another byte of data.
       char more;
       s.next_out = &more;
@@ -32,8 +28,8 @@ bool unpack(std::span<const uint8_t> packed, uint8_t* out, size_t room, size_t& 
       if (s.avail_out == 0 || code != BZ_STREAM_END) code = BZ_DATA_ERROR;
       break;
     }
-    const unsigned chunk = static_cast<unsigned>(std::min<size_t>(room - made, 1u << 30));
-    s.next_out = reinterpret_cast<char*>(out + made);
+    const unsigned chunk = static_cast<unsigned>(std::min<size_t>(out.size() - made, 1u << 30));
+    s.next_out = reinterpret_cast<char*>(out.data() + made);
     s.avail_out = chunk;
     const unsigned before = s.avail_in;
     code = BZ2_bzDecompress(&s);
@@ -43,29 +39,7 @@ bool unpack(std::span<const uint8_t> packed, uint8_t* out, size_t room, size_t& 
   }
   const bool whole = code == BZ_STREAM_END && s.avail_in == 0 && taken == packed.size();
   BZ2_bzDecompressEnd(&s);
-  return whole;
-}
-
-}  // namespace
-
-std::optional<std::vector<uint8_t>> unpack_bzip2(std::span<const uint8_t> packed, size_t limit) {
-  std::vector<uint8_t> data(std::min<size_t>(limit, std::max<size_t>(packed.size() * 4, 4096)));
-  size_t made = 0;
-  const bool ok = unpack(packed, data.data(), data.size(), made, [&](uint8_t*& out, size_t& room) {
-    if (room >= limit) return false;
-    data.resize(room > limit / 2 ? limit : room * 2);
-    out = data.data();
-    room = data.size();
-    return true;
-  });
-  if (!ok) return {};
-  data.resize(made);
-  return data;
-}
-
-bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) {
-  size_t made = 0;
-  return unpack(packed, out.data(), out.size(), made, [](uint8_t*&, size_t&) { return false; }) && made == out.size();
+  return whole && made == out.size();
 }
 
 std::vector<uint8_t> pack_bzip2(std::span<const uint8_t> data, int level) {

@@ -197,21 +197,20 @@ TEST(Bzip2, ExactLengthsOnly) {
   std::vector<uint8_t> data(100000);
   std::iota(data.begin(), data.end(), uint8_t{0});
   const auto packed = pack_bzip2(data);
-  EXPECT_EQ(unpack_bzip2(packed, data.size()), data);
-  EXPECT_FALSE(unpack_bzip2(packed, data.size() - 1));
-  EXPECT_EQ(unpack_bzip2(pack_bzip2({}), 0), std::vector<uint8_t>());
+  EXPECT_TRUE(unpack_bzip2_into(pack_bzip2({}), {}));
   std::vector<uint8_t> out(data.size());
   EXPECT_TRUE(unpack_bzip2_into(packed, out));
   EXPECT_EQ(out, data);
   EXPECT_FALSE(unpack_bzip2_into(packed, std::span(out).first(99999)));
   out.push_back(0);
   EXPECT_FALSE(unpack_bzip2_into(packed, out));
+  out.pop_back();
   for (size_t cut = 0; cut < packed.size(); ++cut) {
-    EXPECT_FALSE(unpack_bzip2(std::span(packed).first(cut), data.size()));
+    EXPECT_FALSE(unpack_bzip2_into(std::span(packed).first(cut), out));
   }
   auto longer = packed;
   longer.push_back(0);
-  EXPECT_FALSE(unpack_bzip2(longer, data.size()));
+  EXPECT_FALSE(unpack_bzip2_into(longer, out));
 }
 
 TEST(Events, OneWaiterTakesAnAutomaticOne) {

@@ -16,7 +16,6 @@ class CColorButton : public QPushButton {
   ColorRef color() const { return color_; }  // kAutomaticColor: the automatic entry is chosen
   ColorRef chosen() const { return color_ == kAutomaticColor ? automatic_ : color_; }  // always a colour
   void set_color(ColorRef color);  // the automatic colour itself stores kAutomaticColor
-  ColorRef automatic() const { return automatic_; }
   // Called for "Other..." in place of the colour dialog: for a button that would not outlive the dialog.
   std::function<void()> on_other;
 

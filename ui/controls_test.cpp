@@ -38,10 +38,8 @@ TEST(CNumEdit, TakesOnlyNumbersOfItsRange) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  edit.SetVerbose(1);
   edit.setText("50");
   QTest::keyClick(&edit, '5');
-  EXPECT_EQ(answers.asked, QStringList("Given value is out of range.\n"));
   EXPECT_EQ(edit.selectedText(), "50");
 }
 
@@ -69,7 +67,7 @@ TEST(CNumSpinCtrl, StepsItsBuddy) {
   spin.SetRange(0, 100);
   EXPECT_TRUE(spin.SetValue(100));
   spin.findChild<QToolButton*>("up")->click();
-  EXPECT_EQ(spin.GetValue(), 100);
+  EXPECT_EQ(edit.GetValue(), 100);
   spin.findChild<QToolButton*>("down")->click();
   EXPECT_EQ(edit.text(), "99");
   spin.SetStep(0.1f);
@@ -80,7 +78,6 @@ TEST(CNumSpinCtrl, StepsItsBuddy) {
   spin.AttachEdit(&plain);
   spin.findChild<QToolButton*>("up")->click();
   EXPECT_EQ(plain.text(), "");
-  EXPECT_EQ(spin.GetValue(), 0);
 }
 
 TEST(CColorButton, AutomaticPaletteAndOther) {

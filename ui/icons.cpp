@@ -68,7 +68,6 @@ constexpr Drawing kDrawings[] = {
      "<path d='M4 4h13v13'/><circle cx='10.500' cy='14' r='6.500'/><circle class='fill' cx='10.500' cy='14' "
      "r='2.800'/>"},
     {"pause", "<path d='M5 5v14l8-7zM16 5.500v13M19.500 5.500v13'/>"},
-    {"play", "<path d='M7 4.500v15l12-7.500z'/>"},
     {"stop", "<path d='M6 6h12v12H6z'/>"},
     {"broadcast",
      "<circle class='fill' cx='12' cy='12' r='1.800'/><path d='M8 16a5.600 5.600 0 0 1 0-8M16 8a5.600 5.600 0 0 1 0 "
@@ -115,7 +114,6 @@ constexpr Drawing kDrawings[] = {
     {"logarithmic", "<path d='M4 4v16h16M8 17c0-8 4-11 12-11'/>"},
     {"histogram", "<path d='M4 4v16h16'/><path d='M8 17v-4M11.500 17V8M15 17v-6M18.500 17v-2.500'/>"},
     {"list", "<path d='M8.500 6H20M8.500 12H20M8.500 18H20M4 6h1M4 12h1M4 18h1'/>"},
-    {"history", "<path d='M4.500 4.500V9H9'/><path d='M5 9a8 8 0 1 1-1 5M12 8v4.500l3 1.500'/>"},
     {"settings",
      "<path d='M4 7h9M17 7h3M4 17h3M11 17h9'/><circle cx='15' cy='7' r='2'/><circle cx='9' cy='17' r='2'/>"},
     {"add", "<path d='M12 5v14M5 12h14'/>"},
@@ -126,13 +124,11 @@ constexpr Drawing kDrawings[] = {
     {"left", "<path d='M19 12H5M11 6l-6 6 6 6'/>"},
     {"right", "<path d='M5 12h14M13 6l6 6-6 6'/>"},
     {"down", "<path d='M12 5v14M6 13l6 6 6-6'/>"},
-    {"refresh", "<path d='M19.500 5v5h-5'/><path d='M19 10a7.800 7.800 0 1 0 .5 5'/>"},
     {"rotate", "<path d='M15 3l3 3-3 3'/><path d='M18 6h-6a7 7 0 1 0 7 7'/>"},
     {"flip-horizontal", "<path d='M12 3v18M9 7L3.500 17H9zM15 7l5.500 10H15z'/>"},
     {"flip-vertical", "<path d='M3 12h18M7 9L17 3.500V9zM7 15l10 5.500V15z'/>"},
     {"crop", "<path d='M7 2.500V17h14.500M2.500 7H17v14.500'/>"},
     {"excel", "<path d='M4 4h16v16H4zM4 9h16M4 14.500h16M9.500 4v16'/>"},
-    {"lock", "<path d='M5 11h14v9H5zM8 11V8a4 4 0 0 1 8 0v3'/>"},
     {"eye",
      "<path d='M2.500 12C5 7.500 8.300 5.500 12 5.500s7 2 9.500 6.500c-2.500 4.500-5.800 6.500-9.500 6.500S5 16.500 "
      "2.500 12z'/><circle cx='12' cy='12' r='3'/>"},

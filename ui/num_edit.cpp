@@ -10,7 +10,6 @@
 
 #include "lintavo/lintavo.h"
 #include "platform/text.h"
-#include "ui/ask.h"
 
 namespace ui {
 
@@ -21,15 +20,12 @@ void CNumEdit::ChangeBy(int steps) {
   SetValue(static_cast<float>(std::clamp(wanted, double{minimum_}, double{maximum_})));
 }
 
-int CNumEdit::Validate(const QString& text) {
+CNumEdit::Code CNumEdit::Validate(const QString& text) {
   if (text == "+" || text == "-") return LoneSign;
   const auto number = platform::parse_number(text.toStdString());
-  const int code = !number                                                                            ? NotANumber
-                   : static_cast<float>(*number) > maximum_ || static_cast<float>(*number) < minimum_ ? OutOfRange
-                                                                                                      : Valid;
-  if (verbose_ && code != Valid)
-    ask(this, code == OutOfRange ? "Given value is out of range.\n" : "Characters must be a number.\n", Ask::Error);
-  return code;
+  if (!number) return NotANumber;
+  const auto value = static_cast<float>(*number);
+  return value > maximum_ || value < minimum_ ? OutOfRange : Valid;
 }
 
 bool CNumEdit::SetValue(float value) {
@@ -65,7 +61,7 @@ void CNumEdit::keyPressEvent(QKeyEvent* event) {
   if (dropping_ || event->text() == " ") return;
   const float old = GetValue();
   QLineEdit::keyPressEvent(event);
-  const int code = ValidateText();
+  const Code code = ValidateText();
   if (code == Valid) {
     GetFormat(GetValue());
     emit value_typed();
@@ -103,27 +99,16 @@ void CNumSpinCtrl::SetStep(float step) {
   if (CNumEdit* const edit = buddy()) edit->SetStep(step);
 }
 
-float CNumSpinCtrl::GetStep() const {
-  return buddy() ? buddy()->GetStep() : 0;
-}
-
 void CNumSpinCtrl::AttachEdit(QWidget* edit) {
   edit_ = edit;
   if (CNumEdit* const number = buddy()) number->SetValue(0);
   updateGeometry();
 }
 
-void CNumSpinCtrl::GetRange(float& minimum, float& maximum) const {
-  if (CNumEdit* const edit = buddy()) edit->GetRange(minimum, maximum);
-}
-
 void CNumSpinCtrl::SetRange(float minimum, float maximum) {
   if (CNumEdit* const edit = buddy()) edit->SetRange(minimum, maximum);
 }
 
-float CNumSpinCtrl::GetValue() const {
-  return buddy() ? buddy()->GetValue() : 0;
-}
 bool CNumSpinCtrl::SetValue(float value) {
   return buddy() && buddy()->SetValue(value);
 }

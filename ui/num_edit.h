@@ -12,20 +12,16 @@ class CNumEdit : public QLineEdit {
  public:
   explicit CNumEdit(QWidget* parent = nullptr);
 
-  enum Code { Valid = 0, OutOfRange = 1, NotANumber = 2, LoneSign = 3 };
+  enum Code { Valid, OutOfRange, NotANumber, LoneSign };
 
-  virtual void ChangeBy(int steps);
-  virtual float GetStep() const { return step_; }
-  virtual void SetStep(float step) { step_ = step; }
-  virtual void GetRange(float& minimum, float& maximum) const { minimum = minimum_, maximum = maximum_; }
-  virtual void SetRange(float minimum, float maximum) { minimum_ = minimum, maximum_ = maximum; }
-  virtual int GetVerbose() const { return verbose_; }
-  virtual void SetVerbose(int verbose) { verbose_ = verbose; }  // a message box for wrong input
-  virtual int Validate(const QString& text);
-  virtual int ValidateText() { return Validate(text()); }
-  virtual bool SetValue(float value);      // false: outside the range, the text stays
-  virtual float GetValue();                // the minimum for a text that is not valid
-  virtual QString GetFormat(float value);  // "%.2f"; a value with more decimals than before raises them for good
+  void ChangeBy(int steps);
+  void SetStep(float step) { step_ = step; }
+  void SetRange(float minimum, float maximum) { minimum_ = minimum, maximum_ = maximum; }
+  Code Validate(const QString& text);
+  Code ValidateText() { return Validate(text()); }
+  bool SetValue(float value);      // false: outside the range, the text stays
+  float GetValue();                // the minimum for a text that is not valid
+  QString GetFormat(float value);  // "%.2f"; a value with more decimals than before raises them for good
 
  signals:
   void value_typed();  // the user typed a valid number
@@ -35,7 +31,6 @@ class CNumEdit : public QLineEdit {
 
  private:
   uint8_t decimals_ = 0;
-  int verbose_ = 0;
   float step_ = 1, minimum_, maximum_;
   bool dropping_ = false;  // the rest of a fast burst of keys
 };
@@ -46,14 +41,10 @@ class CNumSpinCtrl : public QWidget {
  public:
   explicit CNumSpinCtrl(QWidget* parent = nullptr);
 
-  virtual void SetStep(float step);
-  virtual float GetStep() const;
-  virtual void AttachEdit(QWidget* edit);  // null removes it; a CNumEdit starts with 0
-  virtual QWidget* GetEdit() const { return edit_; }
-  virtual void GetRange(float& minimum, float& maximum) const;
-  virtual void SetRange(float minimum, float maximum);
-  virtual float GetValue() const;
-  virtual bool SetValue(float value);
+  void SetStep(float step);
+  void AttachEdit(QWidget* edit);  // null removes it; a CNumEdit starts with 0
+  void SetRange(float minimum, float maximum);
+  bool SetValue(float value);
 
   void spin(int steps);  // what a click does
   QSize sizeHint() const override;

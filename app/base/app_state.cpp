@@ -53,9 +53,6 @@ platform::SettingsKey settings_root() {
 platform::SettingsKey settings_section(std::string_view section) {
   return settings_root().sub(section);
 }
-platform::SettingsKey g_processing_settings_key() {
-  return settings_root().sub("Brenlow");
-}
 platform::SettingsKey g_layer_settings_key() {
   return settings_root().sub("Tarnwick");
 }

@@ -84,6 +84,7 @@ CScopeApp& app();
 // Keys under Software/<company>/<application>. A stored number outside its range gives the nearer bound; `u`: compared
 // as unsigned, so that a negative one gives the upper bound.
 platform::SettingsKey settings_root();
+// The image processing dialogs have their sections below "Brenlow" (g_processing_settings_key).
 platform::SettingsKey settings_section(std::string_view section);  // "Settings", "Ruler" ...
 int read_setting(std::string_view section, std::string_view name, int otherwise, int low, int high);
 int read_setting_u(std::string_view section, std::string_view name, int otherwise, int low, int high);
@@ -93,8 +94,7 @@ void write_setting(std::string_view section, std::string_view name, int value);
 void write_text(std::string_view section, std::string_view name, const QString& value);
 void write_subfolder(std::string_view section, SubFolder);
 
-platform::SettingsKey g_processing_settings_key();  // "Brenlow": image processing dialogs
-platform::SettingsKey g_layer_settings_key();       // "Tarnwick": measurement
+platform::SettingsKey g_layer_settings_key();  // "Tarnwick": measurement
 
 void load_app_state();  // from the settings, after the configuration has given names and mode
 void save_app_state();  // what is kept at exit: prefix, extension, name format

@@ -22,7 +22,6 @@ struct NewImage {
   double calibration = 0;         // pixels per metre; 0: none
   bool resolution_valid = false;  // then the image's own resolution calibrates the window, where calibration is 0
   Zoom zoom;                      // 0, 0: fit into the main window
-  bool from_capture = false;      // a snap: not saved yet, so closing asks
   QString undo_name;              // of the first entry; empty: "ids_open"
   QString path;                   // a file that stands behind the image; empty: the window gets a number
   std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings

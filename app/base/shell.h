@@ -34,9 +34,8 @@ constexpr State checked(bool on) {
 
 struct Context {
   Cmd id = Cmd::None;
-  int index = 0;                 // within a range of commands
-  CScopeFrame* frame = nullptr;  // of the active image window; null in the browser, the gallery and without a window
-  CScopeView* view = nullptr;
+  int index = 0;               // within a range of commands
+  CScopeView* view = nullptr;  // of the active image window; null in the browser, the gallery and without a window
 };
 
 // A key of a texts.en. Any other literal does not compile, and neither does a record that leaves it out.

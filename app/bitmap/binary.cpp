@@ -131,16 +131,6 @@ GreyLevels::GreyLevels(const PackedDib& image) {
   for (int i = 0; i < 256; ++i) indexes[static_cast<size_t>(i)] = nearest.index(i, i, i);
 }
 
-int dib_threshold_percent(PackedDib& image, int threshold) {
-  if (depth_of(image) != 8) return 0;
-  const GreyLevels grey(image);
-  const int limit = grey.part(threshold);
-  ByteTable table;
-  for (size_t i = 0; i < 256; ++i)
-    table[i] = grey.indexes[static_cast<size_t>(grey.levels[i] > limit ? grey.highest : grey.lowest)];
-  return map_bytes(image, table);
-}
-
 int dib_distance_map(PackedDib& image, int threshold) {
   if (depth_of(image) != 8) return 0;
   const GreyLevels grey(image);

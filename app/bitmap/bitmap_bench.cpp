@@ -1,6 +1,5 @@
 // 20 megapixels at 24 bits on all processors, against OpenCV's counterparts and a plain copy on one processor.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -9,16 +8,11 @@
 
 #include "app/bitmap/bridge.h"
 #include "app/bitmap/engine.h"
+#include "platform/testing/timing.h"
 
 namespace {
 
 constexpr int kWidth = 5472, kHeight = 3648;
-
-double time_of(const std::function<void()>& run) {
-  const auto start = std::chrono::steady_clock::now();
-  run();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
 
 // Both take turns, so that a busy moment of the machine meets them alike; the best of each counts.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& other) {
@@ -26,8 +20,8 @@ void compare(const char* name, int rounds, const std::function<void()>& own, con
   own();
   other();
   for (int i = 0; i < rounds; ++i) {
-    best = std::min(best, time_of(own));
-    best_other = std::min(best_other, time_of(other));
+    best = std::min(best, time_ms(own));
+    best_other = std::min(best_other, time_ms(other));
   }
   printf("%.1f ms against %.1f ms\nratio: dib %s = %.3f\n", best, best_other, name, best / best_other);
 }

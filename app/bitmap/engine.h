@@ -150,7 +150,6 @@ enum DibShape : int {
 int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                           DibMorphologyFilter filter, int threshold);
 
-// Thresholds are percentages of the range of levels.
-int dib_threshold_percent(PackedDib& image, int threshold);
+// Thresholds are percentages of the range of levels; what lies above is bright (dib_threshold_percent).
 int dib_distance_map(PackedDib& image, int threshold);  // ten times the distance of bright pixels to the next dark one
 int dib_thin(PackedDib& image, int threshold);          // bright regions become lines of one pixel

@@ -39,12 +39,10 @@ PackedDib convolved(const PackedDib& image, const DibKernel& kernel, int strengt
 }
 
 TEST(Convolve, AllKernelsAsDefined) {
-  std::vector<DibKernel> kernels;
-  for (int i = 0; const DibKernel* kernel = dib_builtin_kernel(i); ++i) kernels.push_back(*kernel);
-  EXPECT_EQ(kernels.size(), 45u);
-  EXPECT_EQ(kernels[27].name, "sculpt ");
-  EXPECT_EQ(dib_builtin_kernel(-1), nullptr);
-  for (const char* name : {"gauss 3x3", "gauss 5x5", "gauss 7x7"}) kernels.push_back(*dib_builtin_kernel(name));
+  std::vector<DibKernel> kernels = dib_builtin_kernels();
+  EXPECT_EQ(kernels.size(), 48u);
+  EXPECT_EQ(dib_builtin_kernel("sculpt "), &dib_builtin_kernels()[27]);
+  EXPECT_EQ(dib_builtin_kernel("sculpt?"), nullptr);
   // Weights that need more than 16 or 32 bits.
   kernels.push_back({3, 1, 1, 0, 0, {{-1, 0}, {0, 0}, {1, 0}}, {20000, 20001, -39000}, ""});
   kernels.push_back({3, 1, 2, 0, 7, {{-2, 0}, {-1, 0}, {0, 0}}, {2000000000, 2000000000, -1900000000}, ""});

@@ -91,7 +91,6 @@ constexpr KernelRow kKernels[] = {  // in the order of their numbers
     {"gauss 3x3", 1, 1, 0, "1 2 1/2 4 2/1 2 1"},
 };
 // clang-format on
-constexpr int kNumbered = 45;  // the rest is known by name alone
 
 DibKernel parse(const KernelRow& row) {
   DibKernel kernel;
@@ -123,7 +122,9 @@ DibKernel parse(const KernelRow& row) {
   return kernel;
 }
 
-const std::vector<DibKernel>& kernels() {
+}  // namespace
+
+const std::vector<DibKernel>& dib_builtin_kernels() {
   static const std::vector<DibKernel> all = [] {
     std::vector<DibKernel> parsed;
     for (const KernelRow& row : kKernels) parsed.push_back(parse(row));
@@ -132,14 +133,8 @@ const std::vector<DibKernel>& kernels() {
   return all;
 }
 
-}  // namespace
-
-const DibKernel* dib_builtin_kernel(int number) {
-  return number >= 0 && number < kNumbered ? &kernels()[static_cast<size_t>(number)] : nullptr;
-}
-
 const DibKernel* dib_builtin_kernel(std::string_view name) {
-  for (const DibKernel& kernel : kernels())
+  for (const DibKernel& kernel : dib_builtin_kernels())
     if (kernel.name == name) return &kernel;
   return nullptr;
 }

@@ -17,9 +17,9 @@ struct DibKernel {
   std::string name;
 };
 
-// Numbers 0..44, null for any other. They live as long as the program.
-const DibKernel* dib_builtin_kernel(int number);
-const DibKernel* dib_builtin_kernel(std::string_view name);  // these and "gauss 3x3" to "gauss 7x7"
+// They live as long as the program.
+const std::vector<DibKernel>& dib_builtin_kernels();
+const DibKernel* dib_builtin_kernel(std::string_view name);  // null: none of that name
 
 // Sides of 1..255, the anchor and all points inside, none of them twice, and a weight for each. Kernels from files are
 // looked at once, when they are read; dib_convolve refuses others.

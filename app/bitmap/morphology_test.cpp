@@ -90,13 +90,13 @@ PackedDib few_greys(int width, int height, const std::function<int(int, int)>& i
 
 TEST(Binary, ThresholdOfTheRange) {
   PackedDib image = make_indexed(256, 1, 8, [](int x, int) { return x; });
-  ASSERT_EQ(dib_threshold_percent(image, 50), 1);
-  for (int x = 0; x < 256; ++x) EXPECT_EQ(index_of(image, x, 0), x < 128 ? 0 : 255);
+  ASSERT_EQ(dib_distance_map(image, 50), 1);
+  for (int x = 0; x < 256; ++x) EXPECT_EQ(index_of(image, x, 0) != 0, x >= 128);
   PackedDib few = few_greys(16, 1, [](int x, int) { return x; });
-  ASSERT_EQ(dib_threshold_percent(few, 50), 1);
-  for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(few, x, 0), x < 8 ? 0 : 15);
+  ASSERT_EQ(dib_distance_map(few, 50), 1);
+  for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(few, x, 0) != 0, x >= 8);
   PackedDib colour = random_image(4, 4, 24);
-  EXPECT_EQ(dib_threshold_percent(colour, 50), 0);
+  EXPECT_EQ(dib_distance_map(colour, 50), 0);
 }
 
 TEST(Binary, Distances) {

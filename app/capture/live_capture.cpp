@@ -150,17 +150,17 @@ void LiveRun::OnNetSnapshot(const std::any& payload) {
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
   if (!image) return;
   image.set_resolution({});
-  shell().open_image({.image = std::move(image), .calibration = capture_calibration(false), .from_capture = true});
+  shell().open_image({.image = std::move(image), .calibration = capture_calibration(false)});
 }
 
 // Into a new image window. A live frame takes measurements and zoom along; a still has another size.
 void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& area, bool still) {
-  NewImage snap{.info = info, .calibration = capture_calibration(still), .from_capture = true};
+  NewImage snap{.info = info, .calibration = capture_calibration(still)};
   if (read_flag("Settings", "CaptureWithGrid", false)) {
     const QRectF place = still ? live_in_still() : QRectF();
     std::optional<GridPart::Enlarged> enlarged;
     if (!place.isEmpty()) {
-      enlarged = {.zoom = {round_int(place.width()), g_live_geometry.live_image_width()},
+      enlarged = {.zoom = {round_int(place.width()), g_live_geometry.live_image().width()},
                   .size = dovrin_still_size(handle_),
                   .picture = place.topLeft().toPoint()};
     }

@@ -24,10 +24,8 @@ struct LiveGeometry {
   bool quarter_turn() const { return rotation == 90 || rotation == 270; }
   QSize frame() const { return roi.isNull() ? video : roi.size(); }
   QSize turned(QSize size) const { return quarter_turn() ? size.transposed() : size; }
-  // The picture as the window shows it: turned, binned, with even sides.
+  // The picture as the window shows it: turned, binned, with even sides (live_image_width, live_image_height).
   QSize live_image() const;
-  int live_image_width() const { return live_image().width(); }
-  int live_image_height() const { return live_image().height(); }
 
   // Between the picture (turned and mirrored, but not binned) and the frame; both begin at the region's corner.
   QRectF MapSensorRect(const QRectF&, Flips, bool to_sensor) const;

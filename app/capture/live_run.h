@@ -58,7 +58,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void update_status();  // all panes of the status bar, when the window is the active one
 
   // ---- ViewPart
-  const char* name() const override { return "live"; }
   void activated() override { update_status(); }
   void notify(uint32_t number, uintptr_t w, intptr_t l) override;
   bool can_calibrate() override;

@@ -529,7 +529,8 @@ TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   view().set_selection({});
   g_grid_mode = GridMode::Manual;
   g_grid_colour = 0xFFFFFF;
-  view().part<GridPart>()->set_lines({{0, 200}});
+  GridPart& grid = *view().part<GridPart>();
+  grid.drag_line(grid.add_line(Qt::Horizontal), view().map().to_view(QPointF(0, 200.5)));
   write_setting("Settings", "CaptureWithGrid", 1);
   const CScopeView& whole = snap(true);
   EXPECT_EQ(longest_run(whole, qRgb(255, 255, 255)), kWidth * 2);

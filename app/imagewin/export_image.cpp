@@ -33,14 +33,14 @@ std::optional<ExportOptions> g_this_time;
 ExportOptions export_options() {
   if (g_this_time) return *g_this_time;
   return {.fontsize = read_setting(section(), "fontsize", 20, 8, 72),
-          .fontweight = read_setting(section(), "fontweight", 1, 0, 2),
+          .fontweight = LabelWeight{read_setting(section(), "fontweight", 1, 0, 2)},
           .SaveCalibration = read_flag(section(), "SaveCalibration", false),
           .ShowDlg = read_flag(section(), "ShowDlg", true)};
 }
 
 void save_export_options(const ExportOptions& options) {
   write_setting(section(), "fontsize", options.fontsize);
-  write_setting(section(), "fontweight", options.fontweight);
+  write_setting(section(), "fontweight", static_cast<int>(options.fontweight));
   write_setting(section(), "SaveCalibration", options.SaveCalibration);
   write_setting(section(), "ShowDlg", options.ShowDlg);
 }
@@ -56,7 +56,7 @@ CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide
   weight_ = add<QComboBox>("font_weight");
   weight_->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
                      lintavo_string("ids_fontweight_heavy")});
-  weight_->setCurrentIndex(export_options().fontweight);
+  weight_->setCurrentIndex(static_cast<int>(export_options().fontweight));
   rows->addRow(lintavo_string("ids_export_fontweight"), weight_);
   calibration_ = add<QCheckBox>("calibration", lintavo_string("ids_export_calibration"));
   calibration_->setEnabled(calibrated_);
@@ -76,7 +76,7 @@ bool CExportOptionsDlg::with_calibration() const {
 void CExportOptionsDlg::accept() {
   ExportOptions options = export_options();
   options.fontsize = size_->value();
-  options.fontweight = weight_->currentIndex();
+  options.fontweight = LabelWeight{weight_->currentIndex()};
   if (calibrated_) options.SaveCalibration = with_calibration();
   if (keep_->isChecked()) {
     save_export_options(options);

@@ -9,10 +9,12 @@ class QCheckBox;
 class QComboBox;
 class QSpinBox;
 
+enum class LabelWeight { Normal, Bold, Heavy };  // stored
+
 // How exports look, as the user wants it by default.
 struct ExportOptions {
-  int fontsize = 20;   // of labels, in points; 8..72
-  int fontweight = 1;  // 0 normal, 1 bold, 2 heavy
+  int fontsize = 20;  // of labels, in points; 8..72
+  LabelWeight fontweight = LabelWeight::Bold;
   bool SaveCalibration = false;
   bool ShowDlg = true;  // ask before each export
 };

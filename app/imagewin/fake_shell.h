@@ -3,6 +3,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QPointer>
+#include <cstring>
 #include <functional>
 #include <map>
 #include <vector>
@@ -10,6 +11,14 @@
 #include "app/imagewin/module.h"
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
+
+// An image of one grey, for their windows.
+inline PackedDib plain(int width, int height, uint8_t level) {
+  PackedDib image = PackedDib::create(width, height, 24);
+  const DibEdit edit = image.edit();
+  memset(edit.rows, level, edit.stride * static_cast<size_t>(edit.height));
+  return image;
+}
 
 class FakeShell : public Shell {
  public:

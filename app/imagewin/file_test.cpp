@@ -39,13 +39,6 @@ using ui::Answer;
 
 namespace {
 
-PackedDib plain(int width, int height, uint8_t value) {
-  PackedDib image = PackedDib::create(width, height, 24);
-  const DibEdit edit = image.edit();
-  memset(edit.rows, value, edit.stride * static_cast<size_t>(edit.height));
-  return image;
-}
-
 // Measurement layers of a given size; a red line over the picture; a preview in the image's own pixels until it ends.
 struct Layers : ViewPart {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
@@ -380,7 +373,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
     layers(view).current_layer = current_layer;
     for (const Command& command : imagewin_module().commands) {
       if (command.id != Cmd::Copy && command.id != Cmd::Paste && command.id != Cmd::SelectAll) continue;
-      EXPECT_EQ(command.state({command.id, 0, view.frame(), &view}), current_layer ? State::Pass : State::Enabled);
+      EXPECT_EQ(command.state({command.id, 0, &view}), current_layer ? State::Pass : State::Enabled);
     }
   }
 }

@@ -119,13 +119,6 @@ void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place, const std::optio
   if (drawn) frame = std::move(drawn);
 }
 
-void GridPart::set_lines(std::vector<GridLine> lines) {
-  if (lines == lines_) return;
-  lines_ = std::move(lines);
-  store();
-  host_.repaint();
-}
-
 std::optional<size_t> GridPart::line_at(Qt::Orientation ruler, int view_position) const {
   if (!manual_grid()) return {};
   const ViewMap map = host_.map();

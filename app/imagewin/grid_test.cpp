@@ -94,7 +94,7 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
     send(QEvent::MouseMove, to);
     send(QEvent::MouseButtonRelease, to);
   };
-  grid.set_lines({{0, 50}});
+  grid.drag_line(grid.add_line(Qt::Horizontal), view.map().to_view(QPointF(0, 50.5)));
   drag({-10, 20}, {120, 20});  // out of the ruler: a vertical line
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{0, 50}, GridLine{1, 120}));
   drag({-10, 51}, {-10, 80});  // by its mark

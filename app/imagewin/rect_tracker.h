@@ -23,7 +23,6 @@ class RectTracker {
   QRectF drag(QPointF image) const;
   void end() { hit_ = kNone; }
   bool active() const { return hit_ != kNone; }
-  int grabbed() const { return hit_; }
 
  private:
   int hit_ = kNone;

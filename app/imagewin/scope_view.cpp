@@ -44,7 +44,6 @@ Where CScopeView::kind() const {
 // ---- The image
 
 void CScopeView::SetImage(NewImage n) {
-  d->from_capture = n.from_capture;
   d->info = std::move(n.info);
   d->calibration = n.calibration > 0 ? n.calibration : n.resolution_valid ? n.image.resolution().x : 0;
   if (n.calibration > 0) {
@@ -61,7 +60,7 @@ void CScopeView::SetImage(NewImage n) {
   if (n.container_variant) d->container_variant = *n.container_variant;
   d->history.clear();
 
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true, .calibration = true}); });
+  d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
   Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
     d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
@@ -103,7 +102,7 @@ PackedDib& CScopeView::edit_image() {
 
 void CScopeView::NotifyImageChanged() {
   d->display.drop();
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true}); });
+  d->each([](ViewPart& part) { part.image_changed({}); });
   renew_cursor();
   emit picture_changed();
 }
@@ -112,7 +111,7 @@ void CScopeView::UpdateLayout() {
   d->display.drop();
   set_selection(d->selection);  // what still lies in the picture
   update_scroll_bars();
-  d->each([](ViewPart& part) { part.image_changed({.pixels = true, .size = true}); });
+  d->each([](ViewPart& part) { part.image_changed({.size = true}); });
   update_status();
   renew_cursor();
   viewport()->update();
@@ -127,9 +126,6 @@ void CScopeView::DropPreviewImage() {
 
 const CaptureInfo& CScopeView::info() const {
   return d->info;
-}
-void CScopeView::set_info(CaptureInfo info) {
-  d->info = std::move(info);
 }
 bool CScopeView::image_modified() const {
   return d->image_modified;
@@ -196,9 +192,6 @@ ContainerVariant CScopeView::container_variant() const {
 void CScopeView::set_container_variant(ContainerVariant variant) {
   d->container_variant = variant;
 }
-bool CScopeView::from_capture() const {
-  return d->from_capture;
-}
 int CScopeView::number() const {
   return d->number;
 }
@@ -220,15 +213,6 @@ void CScopeView::add_parts(std::vector<std::unique_ptr<ViewPart>> parts) {
     if (part) d->joining.push_back(std::move(part));
   }
   if (d->depth == 0) d->settle_parts();
-}
-
-void CScopeView::remove_part(ViewPart* part) {
-  if (!part) return;
-  if (d->mode == part) set_mode(nullptr);
-  if (d->grabbed == part) d->grabbed = nullptr;
-  d->leaving.push_back(part);
-  if (d->depth == 0) d->settle_parts();
-  viewport()->update();
 }
 
 const std::vector<std::unique_ptr<ViewPart>>& CScopeView::parts() const {
@@ -268,13 +252,6 @@ std::vector<uint8_t> CScopeView::save_layers() const {
     if (auto block = part->save(); !block.empty()) return block;
   }
   return {};
-}
-
-ViewPart* CScopeView::find_part(const char* name) const {
-  for (const auto& part : d->parts) {
-    if (qstrcmp(part->name(), name) == 0) return part.get();
-  }
-  return nullptr;
 }
 
 // ---- ViewHost

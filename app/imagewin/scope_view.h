@@ -26,12 +26,15 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // The image.
   void SetImage(NewImage);                                 // takes the image of a new window
   void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: renews the current undo entry
-  PackedDib& edit_image();    // to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
-  void NotifyImageChanged();  // content, not size
-  void UpdateLayout();        // after a new size
-  void DropPreviewImage();    // NotifyImageChanged, and the whole view is painted again
+  PackedDib& edit_image();         // to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
+  void NotifyImageChanged();       // content, not size
+  void UpdateLayout();             // after a new size
+  void DropPreviewImage();         // NotifyImageChanged, and the whole view is painted again
+  const PackedDib& image() const;  // null while idle and in live windows
+  // Live: painted in place of an image. The function is called with the map of each painting. An empty size ends it.
+  void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
+  PackedDib export_image();  // 24 bits, 1:1, all parts painted over it; null: no memory
   const CaptureInfo& info() const;
-  void set_info(CaptureInfo);
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified
@@ -52,7 +55,6 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool file_holds_more() const;                // than the window: saving over it would destroy that
   ContainerVariant container_variant() const;  // as the file was opened or from the settings
   void set_container_variant(ContainerVariant);
-  bool from_capture() const;
   void UpdateTitle();
   QString title() const;  // file name or number, without "*"
   int number() const;     // of a window that began without a file, else 0
@@ -73,14 +75,15 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // Undo.
   UrHistory& history();
-  bool may_undo() const;    // no part holds the history
+  bool may_undo() const;  // no part holds the history
+  // An entry without image, for a part with its own undo; or, with a null owner, one that holds the present image.
+  void push_undo(const QString& name, ViewPart* owner = nullptr);
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first
 
-  // Parts. Those added or removed inside a handler join or leave when it has returned; paint order is that of adding.
+  // Parts. Those added inside a handler join when it has returned; paint order is that of adding.
   void add_parts(std::vector<std::unique_ptr<ViewPart>>);
-  void remove_part(ViewPart*);
   template <class Part>
   Part* part() const {
     for (const auto& p : parts()) {
@@ -97,7 +100,6 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool handling() const;  // a handler of a part is under way, perhaps with a dialog: the view must not be destroyed
 
   // ViewHost
-  const PackedDib& image() const override;
   QSize picture_size() const override;
   double calibration() const override;
   void set_calibration(double pixels_per_metre) override;
@@ -106,13 +108,9 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void set_selection(std::optional<QRectF>) override;
   QWidget* widget() override;
   void repaint(QRectF image_area = {}) override;
-  void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>) override;
   void set_mode(ViewPart*) override;
   ViewPart* mode() const override;
   void set_modified(ViewPart*) override;
-  void push_undo(const QString& name, ViewPart* owner = nullptr) override;
-  PackedDib export_image() override;
-  ViewPart* find_part(const char* name) const override;
 
  signals:
   void moved();                               // zoom, scroll position or client size: rulers and zoom box follow

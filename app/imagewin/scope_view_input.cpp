@@ -27,7 +27,6 @@ bool CScopeView::offer(const ViewMouse& mouse) {
     return true;
   }
   const auto take = [&](ViewPart& part) {
-    if (!d->present(&part)) return false;
     const bool down = mouse.kind == ViewMouse::Press || mouse.kind == ViewMouse::DoubleClick;
     // Set before the call: the part may end the drag in it, or open a dialog that swallows the release.
     if (down) d->grabbed = &part;
@@ -136,7 +135,7 @@ void CScopeView::keyPressEvent(QKeyEvent* event) {
     if (first && first->key(*event)) return event->accept();
     for (size_t i = d->parts.size(); i-- > 0;) {
       ViewPart* const part = d->parts[i].get();
-      if (part != first && d->present(part) && part->key(*event)) return event->accept();
+      if (part != first && part->key(*event)) return event->accept();
     }
   }
   const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) { bar->triggerAction(action); };

@@ -15,7 +15,7 @@ struct CScopeView::Private {
   PackedDib image;
   DisplayCopy display;
   CaptureInfo info;
-  bool from_capture = false, image_modified = false, layers_modified = false, locked = false;
+  bool image_modified = false, layers_modified = false, locked = false;
   double calibration = 0;
   double scale = 1;  // by which the image was resized since opening
   Point32 crop_origin;
@@ -32,14 +32,13 @@ struct CScopeView::Private {
   UrHistory history;
 
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
-  std::vector<ViewPart*> leaving;
   ViewPart *mode = nullptr, *grabbed = nullptr;
   int depth = 0;                  // handlers of parts under way
   std::optional<QPoint> hand;     // where the hand holds the picture
   std::optional<QPointF> cursor;  // in the client area
   int wheel = 0;                  // of a notch, so far
 
-  // Parts may come and go inside a handler, so the list changes only when all have returned.
+  // Parts may come inside a handler, so the list changes only when all have returned.
   struct Handling {
     explicit Handling(Private& p) : d(p) { ++d.depth; }
     ~Handling() {
@@ -48,22 +47,11 @@ struct CScopeView::Private {
     Private& d;
   };
   void settle_parts() {
-    while (!leaving.empty() || !joining.empty()) {
-      for (auto& part : std::exchange(joining, {})) parts.push_back(std::move(part));
-      for (ViewPart* gone : std::exchange(leaving, {})) {
-        const auto it = std::find_if(parts.begin(), parts.end(), [&](const auto& p) { return p.get() == gone; });
-        if (it == parts.end()) continue;
-        const auto dying = std::move(*it);  // its destructor may still ask the view for parts
-        parts.erase(it);
-      }
-    }
+    for (auto& part : std::exchange(joining, {})) parts.push_back(std::move(part));
   }
-  bool present(const ViewPart* part) const { return std::find(leaving.begin(), leaving.end(), part) == leaving.end(); }
   template <class F>
   void each(F f) {
     const Handling handling(*this);
-    for (const auto& part : parts) {
-      if (present(part.get())) f(*part);
-    }
+    for (const auto& part : parts) f(*part);
   }
 };

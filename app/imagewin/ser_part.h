@@ -12,7 +12,6 @@ class SerPart : public ViewPart {
  public:
   explicit SerPart(CScopeView& view) : view_(view) {}
 
-  const char* name() const override { return "ser"; }
   void activated() override;
 
   bool open(const QString& path, SerReader);  // takes the file of a new window; false: no frame can be read

@@ -14,12 +14,6 @@ using testing::ElementsAre;
 
 namespace {
 
-PackedDib plain(int width, int height, uint8_t value) {
-  PackedDib image = PackedDib::create(width, height, 24);
-  const DibEdit edit = image.edit();
-  memset(edit.rows, value, edit.stride * static_cast<size_t>(edit.height));
-  return image;
-}
 int first_byte(const CScopeView& view) {
   return view.image().view().rows[0];
 }

@@ -194,21 +194,17 @@ void settle() {
 
 }  // namespace
 
-TEST(View, parts_come_and_go_inside_a_handler) {
+TEST(View, parts_join_after_the_handler) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
-  bool gone = false, second_gone = false;
-  add_puppet(
-      view,
-      [&] {
-        add_puppet(
-            view, [&] {}, &second_gone);
-        view.remove_part(view.parts().back().get());
-      },
-      &gone);
+  size_t before = 0;
+  add_puppet(view, [&] {
+    before = view.parts().size();
+    add_puppet(view, [] {});
+    EXPECT_EQ(view.parts().size(), before);
+  });
   drag(view, {5, 5}, {6, 6});
-  EXPECT_TRUE(gone);
-  EXPECT_FALSE(second_gone);
+  EXPECT_EQ(view.parts().size(), before + 1);
 }
 
 TEST(View, window_closes_inside_a_handler) {

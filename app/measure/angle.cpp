@@ -39,7 +39,7 @@ class Angle final : public Shape {
     if (const auto p = crossing()) {
       AddPointRow(rows, name, *p, false);
     } else {
-      rows.calculation.push_back({name, "NA"});
+      rows.calculation.push_back({name, lintavo_string("ids_layer_na")});
     }
   }
 
@@ -58,7 +58,7 @@ class Angle final : public Shape {
     const auto p = crossing();
     if (!p) return;
     d.part(Drawing::kDecoration);
-    d.pen({.style = 2, .width = logpen.width, .color = logpen.color});
+    d.pen({.style = LineStyle::Dot, .width = logpen.width, .color = logpen.color});
     for (const Line& l : {first(), second()}) {
       if (!reaches(l, *p)) d.line(nearer_end(l, *p), *p);
     }
@@ -70,11 +70,15 @@ class Angle final : public Shape {
     if (needed_ == 3) {  // on the other side of the arms
       const PointD v = exact(points[1]), a = exact(points[0]) - v, b = exact(points[2]) - v;
       const bool arms_below = a.y * length(b) + b.y * length(a) > 0;
-      return LabelText{.text = text, .anchor = v, .code = arms_below ? 6 : 3};
+      return LabelText{.text = text, .anchor = v, .place = arms_below ? TextPlace::Above : TextPlace::Below};
     }
     const auto p = crossing();
     const auto far = line_intersection(first(), second());
-    return LabelText{.text = text, .anchor = p ? *p : far ? nearer_end(first(), *far) : first().a, .code = 6};
+    return LabelText{.text = text,
+                     .anchor = p     ? *p
+                               : far ? nearer_end(first(), *far)
+                                     : first().a,
+                     .place = TextPlace::Above};
   }
   size_t PointsNeeded() const override { return needed_; }
   bool MovesFreely() const override { return true; }

@@ -205,20 +205,21 @@ class Circle final : public Shape {
     const Measures m = GetMeasures();
     const auto first = ring(0), second = ring(1);
     if (subKind_ == CircleArc)
-      return LabelText{
-          .text = m.sheet5[0] ? length_text(*m.sheet5[0]) : QString(), .anchor = exact(points[0]), .code = 6};
+      return LabelText{.text = m.sheet5[0] ? length_text(*m.sheet5[0]) : QString(),
+                       .anchor = exact(points[0]),
+                       .place = TextPlace::Above};
     if (is_pair()) {
       if (!first || !second) return std::nullopt;
       return LabelText{.text = length_text(*m.sheet9),
                        .anchor = middle(first->centre, second->centre),
-                       .code = code_beside(second->centre - first->centre)};
+                       .place = place_beside(second->centre - first->centre)};
     }
     if (subKind_ == CircleAnnulus) {  // its sizes have labels of their own; the name stands above the larger circle
       const double top = std::max(first->radius, second->radius);
-      return LabelText{.anchor = first->centre - PointD{0, top}, .code = 6};
+      return LabelText{.anchor = first->centre - PointD{0, top}, .place = TextPlace::Above};
     }
     const PointD anchor = first ? first->centre : (exact(points[0]) + exact(points[1]) + exact(points[2])) * (1.0 / 3);
-    return LabelText{.text = first ? size_text(first->radius) : QString(), .anchor = anchor, .code = 6};
+    return LabelText{.text = first ? size_text(first->radius) : QString(), .anchor = anchor, .place = TextPlace::Above};
   }
 
   void AddLabels(Drawing& d, std::vector<LabelText>& texts) const override {
@@ -228,7 +229,10 @@ class Circle final : public Shape {
       if (!r) continue;
       const PointD rim = exact(points[static_cast<size_t>(i) + 1]);
       d.line(label == kLabelRadius ? r->centre : r->centre * 2 - rim, rim);
-      texts.push_back({.index = i + 1, .text = size_text(r->radius), .anchor = r->centre, .code = i == 0 ? 6 : 3});
+      texts.push_back({.index = i + 1,
+                       .text = size_text(r->radius),
+                       .anchor = r->centre,
+                       .place = i == 0 ? TextPlace::Above : TextPlace::Below});
     }
   }
 

@@ -11,7 +11,7 @@
 namespace measure {
 namespace {
 
-constexpr double kHeadLength = 16, kHeadHalf = 8;
+constexpr double kHeadLength = 16;
 constexpr size_t kPieceEdges = 16;
 // A shape that shows more line than this, in view pixels, was not drawn by hand: it is painted plainly.
 constexpr double kCrowded = 200'000;
@@ -25,15 +25,13 @@ QPointF qpoint(PointD p) {
 }
 
 // Widths of one pixel get square ends, so that corners are closed and lines reach their end points.
-QPen make_pen(ColorRef color, int style, int width) {
-  static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine,
-                                             Qt::DashDotDotLine};
-  const Qt::PenStyle line = kStyles[std::clamp(style, 0, 4)];
+QPen make_pen(ColorRef color, LineStyle style, int width) {
+  const Qt::PenStyle line = to_qt(style);
   QPen pen(to_qcolor(color), width, line, width > 1 || line != Qt::SolidLine ? Qt::FlatCap : Qt::SquareCap,
            width > 1 ? Qt::RoundJoin : Qt::MiterJoin);
   if (width == 1 && line != Qt::SolidLine) {
     static const QList<qreal> kPatterns[] = {{6, 3}, {2, 2}, {6, 3, 2, 3}, {6, 3, 2, 3, 2, 3}};
-    pen.setDashPattern(kPatterns[style - 1]);
+    pen.setDashPattern(kPatterns[line - Qt::DashLine]);
   }
   return pen;
 }
@@ -140,8 +138,8 @@ void Drawing::pen(const LogPen& pen) {
   pen_ = make_pen(pen.color, pen.style, std::max(1, mul_div(pen.width, zoom_.num, zoom_.den)));
 }
 
-void Drawing::hairline(ColorRef color, int style) {
-  pen_ = make_pen(color, style, 1);
+void Drawing::hairline(ColorRef color) {
+  pen_ = make_pen(color, LineStyle::Solid, 1);
 }
 
 void Drawing::fill(bool on, ColorRef color) {
@@ -228,7 +226,7 @@ void Drawing::crosses(std::span<const PointD> at) {
   add(std::move(path), false);
 }
 
-void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
+void Drawing::line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b) {
   const QPointF tips[] = {qpoint(to_view(a)), qpoint(to_view(b))};
   const QPointF along = tips[0] - tips[1];
   const double length = std::hypot(along.x(), along.y());
@@ -236,7 +234,7 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
   const QPointF head = along * (kHeadLength / length), side(head.y() / 2, -head.x() / 2);
   const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
   // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
-  const auto reaches_tip = [](int style) { return style == kEndOpen || style == kEndBarOpen; };
+  const auto reaches_tip = [](LineEnd style) { return style == kEndOpen || style == kEndBarOpen; };
   QPainterPath path(reaches_tip(end_a) ? tips[0] : bases[0]);
   path.lineTo(reaches_tip(end_b) ? tips[1] : bases[1]);
   add(std::move(path), false);
@@ -249,12 +247,12 @@ void Drawing::line_with_ends(PointD a, PointD b, int end_a, int end_b) {
     pen_ = Qt::NoPen;
     add(std::move(path), false);
   }
-  pen_ = make_pen(0, 0, pen.width());  // heads are solid, however the line is dashed
+  pen_ = make_pen(0, LineStyle::Solid, pen.width());  // heads are solid, however the line is dashed
   pen_.setColor(pen.color());
   fill_ = pen.color();
-  const int styles[] = {end_a, end_b};
+  const LineEnd styles[] = {end_a, end_b};
   for (int i = 0; i < 2; ++i) {
-    const int style = styles[i];
+    const LineEnd style = styles[i];
     const QPointF tip = tips[i], base = bases[i];
     if (style == kEndOpen || style == kEndBarOpen) {
       path = QPainterPath(base + side);
@@ -332,14 +330,14 @@ std::optional<int> Drawing::hit(PointD view) const {
   return std::nullopt;
 }
 
-int code_beside(PointD d) {
-  if (d.y == 0) return 6;
-  if (d.x == 0) return 7;
-  return (d.x > 0) == (d.y > 0) ? 4 : 1;
+TextPlace place_beside(PointD d) {
+  if (d.y == 0) return TextPlace::Above;
+  if (d.x == 0) return TextPlace::Right;
+  return (d.x > 0) == (d.y > 0) ? TextPlace::AboveRight : TextPlace::BelowRight;
 }
 
-QRectF place_text(QPointF anchor, int code, QSizeF size) {
-  const int column = (code - 1) % 3, row = (code - 1) / 3;
+QRectF place_text(QPointF anchor, TextPlace place, QSizeF size) {
+  const int column = static_cast<int>(place) % 3, row = static_cast<int>(place) / 3;
   const double x = column == 0 ? 0 : column == 1 ? size.width() : std::floor(size.width() / 2);
   const double y = row == 0 ? 0 : row == 1 ? size.height() : std::floor(size.height() / 2);
   return {anchor - QPointF(x, y), size};

@@ -19,7 +19,7 @@ namespace measure {
 constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
 constexpr double kHitTolerance = 3.2;  // view pixels on each side of a line
 
-enum LineEnd { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBarSolid };  // stored
+enum LineEnd : int { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBarSolid };  // stored
 
 class Drawing {
  public:
@@ -28,8 +28,8 @@ class Drawing {
 
   explicit Drawing(Zoom zoom) : zoom_(zoom) {}
 
-  void pen(const LogPen& pen);                   // its width grows with the zoom
-  void hairline(ColorRef color, int style = 0);  // one view pixel
+  void pen(const LogPen& pen);    // its width grows with the zoom
+  void hairline(ColorRef color);  // one view pixel
   void no_pen() { pen_ = Qt::NoPen; }
   void fill(bool on, ColorRef color = 0);
   void part(int part) { part_ = part; }
@@ -43,8 +43,8 @@ class Drawing {
   // From `from`, in radians, clockwise on the screen.
   void arc(PointD centre, double radius, double from, double sweep);
   void crosses(std::span<const PointD> at);  // an X of one handle's size at each
-  // With a LineEnd at each; those keep their size at every zoom.
-  void line_with_ends(PointD a, PointD b, int end_a, int end_b);
+  // The ends keep their size at every zoom.
+  void line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b);
   // In a box, cut to it; flags of Qt::AlignmentFlag.
   void text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags);
 
@@ -82,10 +82,10 @@ class Drawing {
   std::vector<Text> texts_;
 };
 
-// A text rectangle of this size around an anchor. Codes: 1, 2, 3 below it (to the right, to the left, centred), 4, 5, 6
-// above it, 7, 8, 9 beside it or over it.
-QRectF place_text(QPointF anchor, int code, QSizeF size);
-// The code for a text at a point of a line with this direction, so that the line doesn't run through it.
-int code_beside(PointD direction);
+// Where a text stands, seen from its anchor.
+enum class TextPlace { BelowRight, BelowLeft, Below, AboveRight, AboveLeft, Above, Right, Left, Centred };
+QRectF place_text(QPointF anchor, TextPlace, QSizeF size);
+// For a text at a point of a line with this direction, so that the line doesn't run through it.
+TextPlace place_beside(PointD direction);
 
 }  // namespace measure

@@ -16,7 +16,6 @@ class FakeHost final : public ViewHost {
     area.resize(size * zoom.ratio());
   }
 
-  const PackedDib& image() const override { return picture; }
   QSize picture_size() const override { return size_; }
   double calibration() const override { return calibration_; }
   void set_calibration(double value) override {
@@ -28,15 +27,10 @@ class FakeHost final : public ViewHost {
   void set_selection(std::optional<QRectF>) override {}
   QWidget* widget() override { return &area; }
   void repaint(QRectF image_area) override { repaints.push_back(image_area); }
-  void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>) override {}
   void set_mode(ViewPart* to) override { mode_ = to; }
   ViewPart* mode() const override { return mode_; }
   void set_modified(ViewPart*) override { ++modified; }
-  void push_undo(const QString&, ViewPart*) override {}
-  PackedDib export_image() override { return {}; }
-  ViewPart* find_part(const char*) const override { return part; }
 
-  PackedDib picture;
   ViewMap view;
   QWidget area;
   LayersPart* part = nullptr;
@@ -53,7 +47,7 @@ class FakeHost final : public ViewHost {
 struct FakeWindow {
   explicit FakeWindow(QSize size = {100, 100}, Zoom zoom = {1, 1}) : host(size, zoom), part(host), set(part.set()) {
     host.part = &part;
-    part.image_changed({.pixels = true, .size = true, .calibration = true});
+    part.image_changed({.size = true, .calibration = true});
   }
 
   bool mouse(ViewMouse::Kind kind, QPointF image, Qt::MouseButton button = Qt::LeftButton,

@@ -64,22 +64,27 @@ struct Table {
   size_t size = 0;
   Style style = Style::POINT;
 
-  constexpr void add(Field field, int builtin, int lo, int hi, StyleField::Rule rule, int item) {
+  constexpr void add(Field field, int builtin, int lo, int hi, StyleField::Rule rule, PropertyItem item) {
     rows[size++] = {style, field, builtin, lo, hi, rule, item};
   }
-  constexpr void flag(Field field, int builtin, int item) { add(field, builtin, 0, 1, StyleField::Keep, item); }
-  constexpr void colour(Field field, int builtin, int item) { add(field, builtin, 0, 0, StyleField::Keep, item); }
+  constexpr void flag(Field field, int builtin, PropertyItem item) {
+    add(field, builtin, 0, 1, StyleField::Keep, item);
+  }
+  constexpr void colour(Field field, int builtin, PropertyItem item) {
+    add(field, builtin, 0, 0, StyleField::Keep, item);
+  }
   constexpr void label(LabelKind kind) { add(Field::label, kind, 0, kLabelName, StyleField::Label, kItemLabelKind); }
   constexpr void pen(int builtin_colour) {
     add(Field::logpen_width, 0, 0, 8, StyleField::UseDefault, kItemLineWidth);
     colour(Field::logpen_color, builtin_colour, kItemLineColour);
-    add(Field::logpen_style, 0, 0, 4, StyleField::UseDefault, kItemLineStyle);
+    add(Field::logpen_style, 0, 0, kLastLineStyle, StyleField::UseDefault, kItemLineStyle);
   }
   constexpr void second_pen(int builtin_colour) {
     flag(Field::blogpenx, 1, kItemSecondPen);
     add(Field::logpenx_width, 0, 0, 8, StyleField::UseDefault, kItemSecondWidth);
     colour(Field::logpenx_color, builtin_colour, kItemSecondColour);
-    add(Field::logpenx_style, 2, 0, 4, StyleField::UseDefault, kItemSecondStyle);
+    add(Field::logpenx_style, static_cast<int>(LineStyle::Dot), 0, kLastLineStyle, StyleField::UseDefault,
+        kItemSecondStyle);
   }
   constexpr void brush() {
     flag(Field::bBrush, 0, kItemFill);
@@ -102,10 +107,10 @@ constexpr Table make_table() {
   t.add(Field::len, 8, 2, 16, StyleField::Clamp, kItemSize);
   t.colour(Field::logpen_color, 0xFF3E00, kItemLineColour);
   pen_group(Style::LINE, kLabelLength, 0x0000FF);
-  t.add(Field::arrow1, 0, 0, 5, StyleField::Clamp, kItemArrow1);
-  t.add(Field::arrow2, 0, 0, 5, StyleField::Keep, kItemArrow2);
+  t.add(Field::arrow1, kEndNone, kEndNone, kEndBarSolid, StyleField::Clamp, kItemArrow1);
+  t.add(Field::arrow2, kEndNone, kEndNone, kEndBarSolid, StyleField::Keep, kItemArrow2);
   pen_group(Style::LINE3P, kLabelLength, 0x0000FF);
-  t.add(Field::arrow, 0, 0, 2, StyleField::Clamp, kItemArrows);
+  t.add(Field::arrow, kEndNone, kEndNone, kEndSolid, StyleField::Clamp, kItemArrows);
   pen_group(Style::PARALLEL, kLabelDistance, 0xC000FF);
   t.second_pen(0xC000FF);
   pen_group(Style::PARALLEL4, kLabelDistance, 0x800080);
@@ -130,7 +135,7 @@ constexpr Table make_table() {
   t.colour(Field::color, 0x0000FF, kItemTextColour);
   t.flag(Field::bkmode, 1, kItemTransparent);
   t.colour(Field::bkcolor, 0xFFFFFF, kItemBackground);
-  t.add(Field::logpen_style, 0, 0, 0, StyleField::UseDefault, -1);
+  t.add(Field::logpen_style, 0, 0, 0, StyleField::UseDefault, kItemNone);
 
   t.style = Style::TEXT;
   t.flag(Field::bPen, 0, kItemFrame);
@@ -141,7 +146,7 @@ constexpr Table make_table() {
   t.add(Field::font_italic, 0, 0, 255, StyleField::Keep, kItemFont);
   t.add(Field::font_face, 0, 0, 0, StyleField::Keep, kItemFont);
   t.colour(Field::color, 0x0000FF, kItemTextColour);
-  t.add(Field::format, 1, 0, 2, StyleField::UseDefault, kItemTextAlign);
+  t.add(Field::format, static_cast<int>(TextAlign::Centre), 0, 2, StyleField::UseDefault, kItemTextAlign);
 
   t.style = Style::ARROW;
   t.add(Field::logpen_width, 0, 0, 8, StyleField::UseDefault, kItemLineWidth);

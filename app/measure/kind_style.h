@@ -6,6 +6,7 @@
 #include <span>
 
 #include "app/measure/kinds.h"
+#include "app/measure/property_rows.h"
 #include "app/measure/records.h"
 
 namespace measure {
@@ -61,11 +62,11 @@ enum class Field {
   font_italic,
   font_face,  // the face is a text: KindStyle::face
   color,
-  format,  // of a text; format: 0 left, 1 centre, 2 right
+  format,  // of a text; format: TextAlign
   fontsize,
   bkcolor,
   bkmode,
-  fnWeight  // of a scale bar; bkmode not 0: transparent; fnWeight: 0 normal, 1 bold, 2 heavy
+  fnWeight  // of a scale bar; bkmode not 0: transparent; fnWeight: LabelWeight
 };
 constexpr int kFields = static_cast<int>(Field::fnWeight) + 1;
 const char* field_name(Field);  // behind the prefix: "logpen.lopnStyle"
@@ -78,10 +79,10 @@ struct KindStyle {
   int& operator[](Field f) { return values[static_cast<size_t>(f)]; }
   ColorRef colour(Field f) const { return static_cast<ColorRef>((*this)[f]); }
   LogPen logpen() const {
-    return {(*this)[Field::logpen_style], (*this)[Field::logpen_width], colour(Field::logpen_color)};
+    return {LineStyle{(*this)[Field::logpen_style]}, (*this)[Field::logpen_width], colour(Field::logpen_color)};
   }
   LogPen logpenx() const {
-    return {(*this)[Field::logpenx_style], (*this)[Field::logpenx_width], colour(Field::logpenx_color)};
+    return {LineStyle{(*this)[Field::logpenx_style]}, (*this)[Field::logpenx_width], colour(Field::logpenx_color)};
   }
   LogFont logfont() const;
   bool operator==(const KindStyle&) const = default;
@@ -96,7 +97,7 @@ struct StyleField {
   // What a stored value outside lo..hi becomes: the nearer bound (also with negative values as large ones), the
   // built-in value; or it stays. Labels: the first one that the kind allows.
   enum Rule { Clamp, ClampUnsigned, UseDefault, Keep, Label, FontHeight, FontWeight } rule;
-  int item;  // property on the options page (app/measure/property_rows.h), -1: none
+  PropertyItem item;  // on the options page
 };
 extern const std::array<StyleField, 109> g_style_fields;  // grouped by style, in the order of the options page
 

@@ -65,6 +65,8 @@ enum LabelKind : uint8_t {
   kLabelName,  // alone
 };
 
+enum class TextAlign { Left, Centre, Right };
+
 // Of the measurement list, of reports and of printed tables.
 enum ColumnType : int {
   kColumnIndex,

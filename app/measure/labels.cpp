@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 #include "app/base/units.h"
@@ -67,42 +68,39 @@ QString label_kind_text(LabelKind label_kind) {
 
 namespace {
 
-struct NameClass {
-  int id;  // GetNameClass
-  const char* prefix;
-};
-NameClass name_class(ShapeKind kind) {
+// GetNameClass: kinds with the same prefix are numbered together. Empty: no automatic name.
+QLatin1String name_prefix(ShapeKind kind) {
   switch (kind) {
     case kKindPoint:
-      return {1, "Pt"};
+      return QLatin1String("Pt");
     case kKindAngle:
-      return {2, "A"};
+      return QLatin1String("A");
     case kKindLine:
-      return {3, "L"};
+      return QLatin1String("L");
     case kKindRectangle:
-      return {4, "R"};
+      return QLatin1String("R");
     case kKindEllipse:
-      return {5, "E"};
+      return QLatin1String("E");
     case kKindPolygon:
-      return {6, "Py"};
+      return QLatin1String("Py");
     case kKindParallel:
     case kKindTwoParallels:
-      return {7, "P"};
+      return QLatin1String("P");
     case kKindPerpendicular:
-      return {8, "V"};
+      return QLatin1String("V");
     case kKindCircle:
-      return {9, "C"};
+      return QLatin1String("C");
     case kKindArc:
-      return {10, "Ar"};
+      return QLatin1String("Ar");
     case kKindAnnulus:
-      return {11, "An"};
+      return QLatin1String("An");
     case kKindTwoCircles:
-      return {12, "Tc"};
+      return QLatin1String("Tc");
     case kKindFreehand:
     case kKindPolyline:
-      return {13, "Cv"};
+      return QLatin1String("Cv");
     default:
-      return {0, nullptr};
+      return {};
   }
 }
 
@@ -110,8 +108,8 @@ NameClass name_class(ShapeKind kind) {
 
 int CLayer::number_of(const Shape& shape) const {
   if (!numbered_) {
-    std::array<int, 14> counts{};
-    for (const auto& s : shapes) s->number_ = ++counts[static_cast<size_t>(name_class(s->GetKind()).id)];
+    std::map<QLatin1String, int> counts;
+    for (const auto& s : shapes) s->number_ = ++counts[name_prefix(s->GetKind())];
     numbered_ = true;
   }
   return shape.number_;
@@ -119,8 +117,8 @@ int CLayer::number_of(const Shape& shape) const {
 
 QString Shape::GetName() const {
   if (!name.isEmpty()) return name;
-  const char* const prefix = name_class(GetKind()).prefix;
-  if (!g_layer_settings.Auto_Name || !prefix || !layer) return {};
+  const QLatin1String prefix = name_prefix(GetKind());
+  if (!g_layer_settings.Auto_Name || prefix.isEmpty() || !layer) return {};
   return prefix + QString::number(layer->number_of(*this));
 }
 
@@ -250,7 +248,7 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
     const Point32 offset = labelOffset[static_cast<size_t>(t.index)];
     const PointD at = look.drawing.to_view({t.anchor.x + offset.x, t.anchor.y + offset.y});
     const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * kLabelMargin, std::ceil(metrics.height()));
-    QRectF rect = place_text({at.x, at.y}, t.code, size);
+    QRectF rect = place_text({at.x, at.y}, t.place, size);
     const QPointF shift = into_image(rect, {at.x, at.y}, look.drawing);
     rect.translate(shift);
     look.labels.push_back(
@@ -292,9 +290,32 @@ void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool
 
 // ---- Property rows
 
+AppearanceRow& PropertyRows::add(PropertyItem id) {
+  AppearanceRow& row = appearance.emplace_back();
+  row.id = id;
+  return row;
+}
+
+void PropertyRows::add_label_kind(LabelKind label, ShapeKind shape) {
+  add_number(kItemLabelKind, label, 0, 0);
+  appearance.back().shapeKind = shape;
+}
+
+void PropertyRows::add_number(PropertyItem id, int value, int lo, int hi) {
+  AppearanceRow& row = add(id);
+  row.value = value;
+  row.lo = lo;
+  row.hi = hi;
+}
+
+void PropertyRows::add_colour(PropertyItem id, ColorRef value, ColorRef automatic) {
+  add_number(id, static_cast<int>(value), 0, 0);
+  appearance.back().automatic = automatic;
+}
+
 void Shape::AddNameRows(PropertyRows& rows) const {
-  rows.appearance.push_back({.id = kItemName, .value = name});
-  rows.appearance.push_back({.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()});
+  rows.add(kItemName).value = name;
+  rows.add_label_kind(label, GetKind());
 }
 
 void Shape::AddPointRows(PropertyRows& rows) const {
@@ -305,18 +326,18 @@ void Shape::AddPointRows(PropertyRows& rows) const {
 }
 
 void Shape::AddValueRow(PropertyRows& rows, const QString& name, const QString& text) {
-  rows.calculation.push_back({name, text.isEmpty() ? QStringLiteral("NA") : text});
+  rows.calculation.push_back({name, text.isEmpty() ? lintavo_string("ids_layer_na") : text});
 }
 
 void Shape::AddPenRows(PropertyRows& rows, ColorRef automatic) const {
-  rows.appearance.push_back({.id = kItemLineWidth, .value = logpen.width, .lo = 0, .hi = 8});
-  rows.appearance.push_back({.id = kItemLineColour, .value = static_cast<int>(logpen.color), .automatic = automatic});
-  rows.appearance.push_back({.id = kItemLineStyle, .value = logpen.style, .lo = 0, .hi = 4});
+  rows.add_number(kItemLineWidth, logpen.width, 0, 8);
+  rows.add_colour(kItemLineColour, logpen.color, automatic);
+  rows.add_number(kItemLineStyle, static_cast<int>(logpen.style), 0, kLastLineStyle);
 }
 
 void Shape::AddBrushRows(PropertyRows& rows, ColorRef automatic) const {
-  rows.appearance.push_back({.id = kItemFill, .value = int{bBrush}, .lo = 0, .hi = 1});
-  rows.appearance.push_back({.id = kItemFillColour, .value = static_cast<int>(logbrush), .automatic = automatic});
+  rows.add_number(kItemFill, bBrush, 0, 1);
+  rows.add_colour(kItemFillColour, logbrush, automatic);
 }
 
 void Shape::AddPointRow(PropertyRows& rows, const QString& name, PointD p, bool whole) const {
@@ -350,7 +371,7 @@ void add_angle_rows(PropertyRows& rows, const Measures::Pair& radians, const QSt
 }
 
 void add_slope_row(PropertyRows& rows, PointD d) {
-  const QString text = d.y == 0 ? number_text(0) : d.x == 0 ? QStringLiteral("NA") : number_text(-d.y / d.x);
+  const QString text = d.y == 0 ? number_text(0) : d.x == 0 ? lintavo_string("ids_layer_na") : number_text(-d.y / d.x);
   rows.calculation.push_back({lintavo_string("ids_layer_slope"), text});
 }
 

@@ -172,11 +172,11 @@ CLayer* CLayerSet::AddLayer(const QString& name) {
   return layer;
 }
 
-int CLayerSet::FindLayer(const QString& name) const {
+std::optional<int> CLayerSet::FindLayer(const QString& name) const {
   for (size_t i = 0; i < layers_.size(); ++i) {
     if (layers_[i]->name == name) return static_cast<int>(i);
   }
-  return name == lintavo_string("ids_layer_background") ? -1 : -2;
+  return name == lintavo_string("ids_layer_background") ? std::optional(-1) : std::nullopt;
 }
 
 bool CLayerSet::RemoveLayer(int index, QWidget* parent) {

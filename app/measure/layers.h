@@ -3,6 +3,7 @@
 #pragma once
 #include <QString>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -48,9 +49,9 @@ class CLayerSet {
   const std::vector<std::unique_ptr<CLayer>>& layers() const { return layers_; }
   CLayer* current() const;
   int currentIndex() const { return currentIndex_; }
-  CLayer* AddLayer(const QString& name = {});    // becomes the current one
-  int FindLayer(const QString& name) const;      // -1: the background's name; -2: none
-  bool RemoveLayer(int index, QWidget* parent);  // asks, or says why not
+  CLayer* AddLayer(const QString& name = {});               // becomes the current one
+  std::optional<int> FindLayer(const QString& name) const;  // the background has one too
+  bool RemoveLayer(int index, QWidget* parent);             // asks, or says why not
   void RenameLayer(int index, const QString& name);
   void SetCurrentLayer(int index);                // it is made visible; the selection ends
   void EnsureLayer();                             // a current one to draw on: the lowest, or a new one

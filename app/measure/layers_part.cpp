@@ -21,36 +21,6 @@ Cmd g_current_tool = Cmd::None;
 
 namespace {
 
-// Type and sub-kind as stored records have them.
-constexpr Tool kTools[] = {
-    {Cmd::ObjectSelect, "ids_menu_object_select", "pointer", kKindNone},
-    {Cmd::Point, "ids_menu_point", "point", kKindPoint},
-    {Cmd::Angle3Points, "ids_menu_angle_3_points", "angle", kKindAngle, AngleThreePoints},
-    {Cmd::Angle4Points, "ids_menu_angle_4_points", "angle", kKindAngle, AngleFourPoints},
-    {Cmd::Line, "ids_menu_line", "line", kKindRectangle, RectLine},
-    {Cmd::Rectangle, "ids_menu_rectangle", "rectangle", kKindRectangle, RectRectangle},
-    {Cmd::Ellipse, "ids_menu_ellipse", "ellipse", kKindRectangle, RectEllipse},
-    {Cmd::Polygon, "ids_menu_polygon", "polygon", kKindPolygon},
-    {Cmd::Text, "ids_menu_text", "text", kKindText},
-    {Cmd::Parallel, "ids_menu_parallel", nullptr, kKindParallel, Line2Parallel},
-    {Cmd::Vertical4Points, "ids_menu_vertical_4_points", nullptr, kKindParallel, Line2Perpendicular},
-    {Cmd::Arc, "ids_menu_arc", "arc", kKindCircle, CircleArc},
-    {Cmd::CircleCenterRadius, "ids_menu_circle_center_radius", "circle", kKindCircle, CircleCenterRadius},
-    {Cmd::Circle2Points, "ids_menu_circle_2_points", "circle", kKindCircle, CircleTwoPoints},
-    {Cmd::Circle3Points, "ids_menu_circle_3_points", "circle", kKindCircle, CircleThreePoints},
-    {Cmd::Annulus, "ids_menu_annulus", nullptr, kKindCircle, CircleAnnulus},
-    {Cmd::Vertical3Points, "ids_menu_vertical_3_points", nullptr, kKindParallel, Line2Foot},
-    {Cmd::VerticalLine, "ids_menu_vertical_line", "line", kKindRectangle, RectVerticalLine},
-    {Cmd::HorizontalLine, "ids_menu_horizontal_line", "line", kKindRectangle, RectHorizontalLine},
-    {Cmd::TwoCircles3Points, "ids_menu_two_circles_3_points", nullptr, kKindCircle, TwoCirclesThreePoints},
-    {Cmd::TwoCirclesCenterRadius, "ids_menu_two_circles_center_radius", nullptr, kKindCircle, TwoCirclesCenterRadius},
-    {Cmd::TwoParallels, "ids_menu_two_parallels", nullptr, kKindParallel, Line2TwoParallels},
-    {Cmd::CurveMode1, "ids_menu_curve_mode_1", nullptr, kKindFreehand},
-    {Cmd::CurveMode2, "ids_menu_curve_mode_2", nullptr, kKindPolyline},
-    {Cmd::Arrow, "ids_menu_arrow", "arrow", kKindRectangle, RectArrow},
-    {Cmd::Line3Points, "ids_menu_line_3_points", "line", kKindRectangle, RectLine3P},
-};
-
 Point32 whole(QPointF image) {
   return {static_cast<int>(std::lround(image.x())), static_cast<int>(std::lround(image.y()))};
 }
@@ -91,10 +61,6 @@ QWidget* window_of(ViewHost& host) {
 }
 
 }  // namespace
-
-std::span<const Tool> tools() {
-  return kTools;
-}
 
 LayersPart::LayersPart(ViewHost& host) : set_(host, this) {}
 
@@ -167,8 +133,7 @@ void LayersPart::click(const ViewMouse& mouse) {
 }
 
 void LayersPart::begin(Point32 at) {
-  const auto tool =
-      std::find_if(std::begin(kTools), std::end(kTools), [](const Tool& t) { return t.command == g_current_tool; });
+  const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);
   end_progress();
   set_.EnsureLayer();
   auto made = make_shape(tool->type, tool->sub_kind);
@@ -201,7 +166,8 @@ void LayersPart::right_click(const ViewMouse& mouse) {
     return;
   }
   Shape* const only = set_.single_selected();
-  if (!is_selecting() && only) {
+  if (only &&
+      (g_current_tool == Cmd::Polygon || g_current_tool == Cmd::CurveMode1 || g_current_tool == Cmd::CurveMode2)) {
     if (const int handle = only->HitTestHandle(exact(mouse.image), set_.host.map().scale());
         handle && only->GetKind() == kKindPolygon) {
       only->RemoveVertex(handle);

@@ -88,7 +88,7 @@ TEST_F(Layers, layers_come_and_go) {
   EXPECT_TRUE(set.current()->visible);
   EXPECT_EQ(set.FindLayer("c"), 1);
   EXPECT_EQ(set.FindLayer(lintavo_string("ids_layer_background")), -1);
-  EXPECT_EQ(set.FindLayer("x"), -2);
+  EXPECT_EQ(set.FindLayer("x"), std::nullopt);
   EXPECT_EQ(set.AddLayer(QString(80, 'n'))->name.size(), 63);
 }
 

@@ -80,10 +80,10 @@ class Line2 final : public Shape {
     return false;
   }
 
-  bool SetCoordinate(int row, CoordinateRow to, char axis) override {
+  bool SetCoordinate(int row, CoordinateRow to, Axis axis) override {
     if (!IsComplete() || row < 0 || static_cast<size_t>(row) >= points.size() || to.points.size() != 1) return false;
     const size_t i = static_cast<size_t>(row);
-    const bool along_x = axis == 'X';
+    const bool along_x = axis == Axis::X;
     const int wanted = along_x ? to.points[0].x : to.points[0].y;
     int Point32::*const typed = along_x ? &Point32::x : &Point32::y;
     if (points[i].*typed == wanted) return true;
@@ -107,11 +107,10 @@ class Line2 final : public Shape {
     const KindStyle& style = style_of(style_for(subKind_));
     AddNameRows(rows);
     AddPenRows(rows, style.logpenx().color);
-    rows.appearance.push_back({.id = kItemSecondPen, .value = int{blogpenx_}, .lo = 0, .hi = 1});
-    rows.appearance.push_back({.id = kItemSecondWidth, .value = logpenx_.width, .lo = 0, .hi = 8});
-    rows.appearance.push_back(
-        {.id = kItemSecondColour, .value = static_cast<int>(logpenx_.color), .automatic = style.logpenx().color});
-    rows.appearance.push_back({.id = kItemSecondStyle, .value = logpenx_.style, .lo = 0, .hi = 4});
+    rows.add_number(kItemSecondPen, blogpenx_, 0, 1);
+    rows.add_number(kItemSecondWidth, logpenx_.width, 0, 8);
+    rows.add_colour(kItemSecondColour, logpenx_.color, style.logpenx().color);
+    rows.add_number(kItemSecondStyle, static_cast<int>(logpenx_.style), 0, kLastLineStyle);
     if (points.size() < 2) return;
 
     const Measures m = GetMeasures();
@@ -205,11 +204,13 @@ class Line2 final : public Shape {
     const double f = pixels_per_unit();
     const auto size = [&](size_t i) { return length_text(length(segment(i).direction()) / f); };
     if (subKind_ == Line2Perpendicular && points.size() >= 2) {
-      texts.push_back({.text = size(0), .anchor = segment(0).a, .code = 6});
-      if (points.size() == 4) texts.push_back({.index = 1, .text = size(2), .anchor = segment(2).a, .code = 6});
+      texts.push_back({.text = size(0), .anchor = segment(0).a, .place = TextPlace::Above});
+      if (points.size() == 4)
+        texts.push_back({.index = 1, .text = size(2), .anchor = segment(2).a, .place = TextPlace::Above});
     } else if (subKind_ == Line2Foot && IsComplete()) {
-      texts.push_back(
-          {.text = size(2), .anchor = middle(segment(2).a, segment(2).b), .code = code_beside(segment(2).direction())});
+      texts.push_back({.text = size(2),
+                       .anchor = middle(segment(2).a, segment(2).b),
+                       .place = place_beside(segment(2).direction())});
     }
     const auto distance = marked_distance();
     if (!distance || label != kLabelDistance) return;
@@ -225,7 +226,7 @@ class Line2 final : public Shape {
     QString text = length_text(*distance / f);
     if (const QString name = g_layer_settings.Label_Name ? GetName() : QString(); !name.isEmpty())
       text = name + ' ' + text;
-    texts.push_back({.text = text, .anchor = middle(marker.a, marker.b), .code = code_beside(marker.direction())});
+    texts.push_back({.text = text, .anchor = middle(marker.a, marker.b), .place = place_beside(marker.direction())});
   }
 
   bool Apply(const AppearanceRow& row) override {
@@ -240,7 +241,7 @@ class Line2 final : public Shape {
         logpenx_.color = row.colour();
         return true;
       case kItemSecondStyle:
-        logpenx_.style = row.number();
+        logpenx_.style = LineStyle{row.number()};
         return true;
       default:
         return Shape::Apply(row);

@@ -18,11 +18,9 @@ class Point final : public Shape {
     return Shape::IsInsideRect(image.adjusted(len_, len_, -len_, -len_));
   }
   void GetPropertyRows(PropertyRows& rows) const override {
-    rows.appearance = {{.id = kItemLabelKind, .value = int{label}, .shapeKind = GetKind()},
-                       {.id = kItemSize, .value = len_, .lo = 2, .hi = 16},
-                       {.id = kItemLineColour,
-                        .value = static_cast<int>(logpen.color),
-                        .automatic = style_of(Style::POINT).logpen().color}};
+    rows.add_label_kind(label, GetKind());
+    rows.add_number(kItemSize, len_, 2, 16);
+    rows.add_colour(kItemLineColour, logpen.color, style_of(Style::POINT).logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), exact(points[0]));
   }
@@ -39,7 +37,8 @@ class Point final : public Shape {
   std::optional<LabelText> GetLabel() const override {
     const PointD p = exact(points[0]);
     QString text = point_text(value(p));
-    return LabelText{.text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .code = 6};
+    return LabelText{
+        .text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .place = TextPlace::Above};
   }
   bool Apply(const AppearanceRow& row) override {
     if (row.id != kItemSize) return Shape::Apply(row);

@@ -62,7 +62,7 @@ class Poly final : public Shape {
     return true;
   }
 
-  bool SetCoordinate(int, CoordinateRow row, char) override {
+  bool SetCoordinate(int, CoordinateRow row, Axis) override {
     if (type != kKindPolygon || row.points.size() != points.size() || row.points == points) return false;
     points = std::move(row.points);
     Changed();
@@ -102,7 +102,7 @@ class Poly final : public Shape {
     } else if (m.sheet4[0]) {
       size = area_text(*m.sheet4[0]);
     }
-    return LabelText{.text = size, .anchor = exact(points[0]), .code = 2};
+    return LabelText{.text = size, .anchor = exact(points[0]), .place = TextPlace::BelowLeft};
   }
   size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }

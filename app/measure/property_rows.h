@@ -11,17 +11,18 @@ namespace measure {
 
 // Numbers that shapes, properties pane and options page share.
 enum PropertyItem {
+  kItemNone = -1,
   kItemSize = 0,  // of a point
   kItemLineWidth = 1,
   kItemLineColour = 2,
   kItemLineStyle = 3,
   kItemFill = 4,
   kItemFillColour = 5,
-  kItemArrow1 = 6,  // line ends 0..5
+  kItemArrow1 = 6,  // LineEnd
   kItemArrow2 = 7,
   kItemFont = 8,
   kItemTextColour = 9,
-  kItemTextAlign = 10,  // 0 left, 1 centre, 2 right
+  kItemTextAlign = 10,  // TextAlign
   kItemFrame = 11,
   kItemSecondPen = 12,
   kItemSecondWidth = 13,
@@ -33,14 +34,14 @@ enum PropertyItem {
   kItemLength = 19,  // edited by Shape::EditProperties
   kItemBackground = 20,
   kItemTransparent = 21,
-  kItemFontWeight = 22,  // 0 normal, 1 bold, 2 heavy
+  kItemFontWeight = 22,  // LabelWeight
   kItemName = 23,
-  kItemArrow = 24,   // of an arrow: 0 open, 1 solid
-  kItemArrows = 25,  // of a dimension line: 0 none, 1 open, 2 solid
+  kItemArrow = 24,   // of an arrow: LineEnd, counted from kEndOpen
+  kItemArrows = 25,  // of a dimension line: LineEnd up to kEndSolid
 };
 
 struct AppearanceRow {
-  int id = 0;                                 // of PropertyItem
+  PropertyItem id = kItemNone;
   std::variant<int, QString, LogFont> value;  // numbers, flags, choices and colours (ColorRef) are int
   int lo = 0, hi = 0;                         // of numbers and choices
   ColorRef automatic = 0;                     // of colours
@@ -49,6 +50,8 @@ struct AppearanceRow {
   int number() const { return std::get<int>(value); }
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }
 };
+
+enum class Axis { X, Y };
 
 // Editable points, in image pixels.
 struct CoordinateRow {
@@ -65,6 +68,11 @@ struct PropertyRows {
   std::vector<AppearanceRow> appearance;
   std::vector<CoordinateRow> coordinates;
   std::vector<CalcRow> calculation;  // not editable
+
+  AppearanceRow& add(PropertyItem);
+  void add_label_kind(LabelKind, ShapeKind);
+  void add_number(PropertyItem, int value, int lo, int hi);  // flags and choices too
+  void add_colour(PropertyItem, ColorRef value, ColorRef automatic);
 };
 
 }  // namespace measure

@@ -37,6 +37,12 @@ int near(int v) {
 
 }  // namespace
 
+Qt::PenStyle to_qt(LineStyle style) {
+  static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine,
+                                             Qt::DashDotDotLine};
+  return kStyles[std::clamp(static_cast<int>(style), 0, kLastLineStyle)];
+}
+
 QFont to_qfont(const LogFont& f, double zoom) {
   QFont font(f.face);
   font.setPixelSize(std::clamp(round_int(std::abs(f.height) * zoom * 96 / 72), 1, 20000));
@@ -72,11 +78,12 @@ LogPen read_pen(platform::ByteReader& in) {
   const uint32_t style = in.u32();
   const int width = in.i32();
   in.skip(4);  // a height that was never used
-  return {style <= 4 ? static_cast<int>(style) : 0, std::clamp(width, 0, 1000), in.u32()};
+  return {style <= kLastLineStyle ? static_cast<LineStyle>(style) : LineStyle::Solid, std::clamp(width, 0, 1000),
+          in.u32()};
 }
 
 void write_pen(platform::ByteWriter& out, const LogPen& pen) {
-  out.i32(pen.style);
+  out.i32(static_cast<int>(pen.style));
   out.i32(pen.width);
   out.i32(0);
   out.u32(pen.color);

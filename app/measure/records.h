@@ -9,13 +9,21 @@
 
 namespace measure {
 
+enum class LineStyle { Solid, Dash, Dot, DashDot, DashDotDot };  // stored
+constexpr int kLastLineStyle = static_cast<int>(LineStyle::DashDotDot);
+Qt::PenStyle to_qt(LineStyle);
+
 struct LogPen {
-  int style = 0;  // 0 solid, 1 dash, 2 dot, 3 dash-dot, 4 dash-dot-dot
+  LineStyle style = LineStyle::Solid;
   int width = 0;  // image pixels; 0: one view pixel at every zoom
   ColorRef color = 0;
   bool operator==(const LogPen&) const = default;
 };
 
+// With the address sanitizer g++ 12 warns of this record's members whenever a variant that holds something else is
+// moved.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 // Stored as 92 bytes; what the suite doesn't use is kept all the same.
 struct LogFont {
   int height = -16;  // points; negative by habit
@@ -26,6 +34,7 @@ struct LogFont {
   QString face;  // 31 characters at most
   bool operator==(const LogFont&) const = default;
 };
+#pragma GCC diagnostic pop
 QFont to_qfont(const LogFont&, double zoom = 1);
 LogFont from_qfont(const QFont&);
 

@@ -13,6 +13,14 @@ namespace {
 
 constexpr double kOvershoot = 7;  // of extension lines beyond the dimension line
 
+// An arrow always has a head, so records, settings and properties count its heads from the open one.
+LineEnd head_of(int number) {
+  return LineEnd{kEndOpen + number};
+}
+int head_number(LineEnd head) {
+  return head - kEndOpen;
+}
+
 Style style_for(int sub_kind) {
   switch (sub_kind) {
     case RectRectangle:
@@ -33,12 +41,12 @@ class Rect final : public Shape {
   explicit Rect(int sub_kind) : Shape(kKindRectangle, style_for(sub_kind)), subKind_(sub_kind) {
     const KindStyle& style = style_of(style_for(sub_kind));
     if (is_line()) {
-      arrow1_ = style[Field::arrow1];
-      arrow2_ = style[Field::arrow2];
+      arrow1_ = LineEnd{style[Field::arrow1]};
+      arrow2_ = LineEnd{style[Field::arrow2]};
     } else if (sub_kind == RectArrow) {
-      arrow2_ = style[Field::arrow];
+      arrow2_ = head_of(style[Field::arrow]);
     } else if (sub_kind == RectLine3P) {
-      arrow1_ = arrow2_ = style[Field::arrow];
+      arrow1_ = arrow2_ = LineEnd{style[Field::arrow]};
     }
   }
 
@@ -113,7 +121,7 @@ class Rect final : public Shape {
     points[2] = p;
     Changed();
   }
-  bool SetCoordinate(int row, CoordinateRow to, char axis) override {
+  bool SetCoordinate(int row, CoordinateRow to, Axis axis) override {
     // Only along the line: the other coordinate belongs to both ends.
     if (row >= 0 && static_cast<size_t>(row) < points.size() && to.points.size() == 1) {
       const Point32 now = points[static_cast<size_t>(row)];
@@ -129,17 +137,14 @@ class Rect final : public Shape {
     const KindStyle& style = style_of(style_for(subKind_));
     AddPenRows(rows, style.logpen().color);
     if (subKind_ == RectArrow) rows.appearance.pop_back();  // and its line is always solid
-    const auto ends = [&](int id, int value, int most) {
-      rows.appearance.push_back({.id = id, .value = value, .lo = 0, .hi = most});
-    };
     if (HasBox()) AddBrushRows(rows, style.colour(Field::logbrush_color));
     if (is_line()) {
-      ends(kItemArrow1, arrow1_, 5);
-      ends(kItemArrow2, arrow2_, 5);
+      rows.add_number(kItemArrow1, arrow1_, kEndNone, kEndBarSolid);
+      rows.add_number(kItemArrow2, arrow2_, kEndNone, kEndBarSolid);
     } else if (subKind_ == RectArrow) {
-      ends(kItemArrow, arrow2_, 1);
+      rows.add_number(kItemArrow, head_number(arrow2_), 0, head_number(kEndSolid));
     } else if (subKind_ == RectLine3P) {
-      ends(kItemArrows, arrow1_, 2);
+      rows.add_number(kItemArrows, arrow1_, kEndNone, kEndSolid);
     }
 
     const Measures m = GetMeasures();
@@ -201,9 +206,8 @@ class Rect final : public Shape {
       case RectLine:
       case RectVerticalLine:
       case RectHorizontalLine:
-        return d.line_with_ends(a(), b(), arrow1_, arrow2_);
       case RectArrow:
-        return d.line_with_ends(a(), b(), 0, arrow2_ + 1);
+        return d.line_with_ends(a(), b(), arrow1_, arrow2_);
       case RectLine3P:
         return draw_dimension(d);
       default:
@@ -219,14 +223,14 @@ class Rect final : public Shape {
     if (HasBox() && label != (subKind_ == RectRectangle ? kLabelWidthHeight : kLabelAxes))
       size = label == kLabelPerimeter ? length_text(*m.sheet5[0]) : area_text(*m.sheet4[0]);
     const auto beside = [](const QString& text, Line l) {
-      return LabelText{.text = text, .anchor = middle(l.a, l.b), .code = code_beside(l.direction())};
+      return LabelText{.text = text, .anchor = middle(l.a, l.b), .place = place_beside(l.direction())};
     };
     switch (subKind_) {
       case RectRectangle:
-        return LabelText{.text = size, .anchor = low, .code = 2};
+        return LabelText{.text = size, .anchor = low, .place = TextPlace::BelowLeft};
       case RectEllipse:  // above it where the axes have texts
-        return label == kLabelAxes ? LabelText{.anchor = {mid.x, low.y}, .code = 6}
-                                   : LabelText{.text = size, .anchor = {low.x, mid.y}, .code = 5};
+        return label == kLabelAxes ? LabelText{.anchor = {mid.x, low.y}, .place = TextPlace::Above}
+                                   : LabelText{.text = size, .anchor = {low.x, mid.y}, .place = TextPlace::AboveLeft};
       case RectLine:
       case RectVerticalLine:
       case RectHorizontalLine:
@@ -245,28 +249,30 @@ class Rect final : public Shape {
     const double f = pixels_per_unit();
     const QString width = length_text(std::abs(b().x - a().x) / f), height = length_text(std::abs(b().y - a().y) / f);
     if (subKind_ == RectRectangle && label == kLabelWidthHeight) {
-      texts.push_back({.index = 1, .text = width, .anchor = {mid.x, a().y}, .code = 6});
-      texts.push_back({.index = 2, .text = height, .anchor = {b().x, mid.y}, .code = 9});
+      texts.push_back({.index = 1, .text = width, .anchor = {mid.x, a().y}, .place = TextPlace::Above});
+      texts.push_back({.index = 2, .text = height, .anchor = {b().x, mid.y}, .place = TextPlace::Centred});
     } else if (subKind_ == RectEllipse && label == kLabelAxes) {
       d.line({a().x, mid.y}, {b().x, mid.y});
       d.line({mid.x, a().y}, {mid.x, b().y});
       const double top = std::min(a().y, b().y), left = std::min(a().x, b().x);
-      texts.push_back({.index = 1, .text = height, .anchor = {mid.x, (top + mid.y) / 2}, .code = 7});
-      texts.push_back({.index = 2, .text = width, .anchor = {(left + mid.x) / 2, mid.y}, .code = 3});
+      texts.push_back({.index = 1, .text = height, .anchor = {mid.x, (top + mid.y) / 2}, .place = TextPlace::Right});
+      texts.push_back({.index = 2, .text = width, .anchor = {(left + mid.x) / 2, mid.y}, .place = TextPlace::Below});
     }
   }
 
   bool Apply(const AppearanceRow& row) override {
     switch (row.id) {
       case kItemArrow1:
-        arrow1_ = row.number();
+        arrow1_ = LineEnd{row.number()};
         return true;
       case kItemArrow2:
+        arrow2_ = LineEnd{row.number()};
+        return true;
       case kItemArrow:
-        arrow2_ = row.number();
+        arrow2_ = head_of(row.number());
         return true;
       case kItemArrows:
-        arrow1_ = arrow2_ = row.number();
+        arrow1_ = arrow2_ = LineEnd{row.number()};
         return true;
       default:
         return Shape::Apply(row);
@@ -277,7 +283,7 @@ class Rect final : public Shape {
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(arrow1_);
-    out.i32(arrow2_);
+    out.i32(subKind_ == RectArrow ? head_number(arrow2_) : arrow2_);
     write_point(out, labelOffset[1]);
     write_point(out, labelOffset[2]);
     if (subKind_ != RectLine3P) return;
@@ -287,15 +293,15 @@ class Rect final : public Shape {
     points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
     subKind_ = in.i32();
     if (version < 4) in.skip(8);
-    const int first = in.i32(), second = in.i32();
-    arrow1_ = arrow2_ = 0;
+    const LineEnd first{in.i32()}, second{in.i32()};
+    arrow1_ = arrow2_ = kEndNone;
     if (is_line()) {
-      arrow1_ = std::clamp(first, 0, 5);
-      arrow2_ = std::clamp(second, 0, 5);
+      arrow1_ = std::clamp(first, kEndNone, kEndBarSolid);
+      arrow2_ = std::clamp(second, kEndNone, kEndBarSolid);
     } else if (subKind_ == RectArrow) {
-      arrow2_ = std::clamp(second, 0, 2);
+      arrow2_ = head_of(std::clamp<int>(second, 0, head_number(kEndBar)));
     } else if (subKind_ == RectLine3P) {
-      arrow1_ = arrow2_ = std::clamp(first, 0, 2);
+      arrow1_ = arrow2_ = std::clamp(first, kEndNone, kEndSolid);
     }
     if (version >= 4) {
       labelOffset[1] = read_point(in);
@@ -347,7 +353,7 @@ class Rect final : public Shape {
   }
 
   int subKind_;
-  int arrow1_ = 0, arrow2_ = 0;  // at the first and the second point
+  LineEnd arrow1_ = kEndNone, arrow2_ = kEndNone;  // at the first and the second point
 };
 
 }  // namespace

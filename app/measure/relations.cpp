@@ -48,7 +48,7 @@ bool D(PropertyRows& rows, const Side& a, const Side& b) {
 }
 
 bool add_ratio(PropertyRows& rows, double first, double second) {
-  add(rows, "ids_layer_ratio", 0, second == 0 ? QStringLiteral("NA") : number_text(first / second));
+  add(rows, "ids_layer_ratio", 0, second == 0 ? lintavo_string("ids_layer_na") : number_text(first / second));
   return true;
 }
 
@@ -134,7 +134,7 @@ bool LL(PropertyRows& rows, const Side& a, const Side& b) {
   const Line l = *a.line(0), m = *b.line(0);
   const auto p = line_intersection(l, m);
   const bool meets = p && reaches(l, *p) && reaches(m, *p);
-  add(rows, "ids_layer_intersection", 0, meets ? point_text(*p) : QStringLiteral("NA"));
+  add(rows, "ids_layer_intersection", 0, meets ? point_text(*p) : lintavo_string("ids_layer_na"));
   return true;
 }
 

@@ -16,8 +16,8 @@ namespace {
 
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
 
-int weight_flag(int code) {
-  return code == 1 ? kBold : code == 2 ? kHeavy : kNormal;
+int weight_flag(LabelWeight weight) {
+  return weight == LabelWeight::Bold ? kBold : weight == LabelWeight::Heavy ? kHeavy : kNormal;
 }
 
 class Scalebar final : public Shape {
@@ -29,7 +29,7 @@ class Scalebar final : public Shape {
     fontsize_ = style[Field::fontsize];
     color_ = style.colour(Field::color);
     bkcolor_ = style.colour(Field::bkcolor);
-    flags_ = (style[Field::bkmode] ? kTransparent : 0) | weight_flag(style[Field::fnWeight]);
+    flags_ = (style[Field::bkmode] ? kTransparent : 0) | weight_flag(LabelWeight{style[Field::fnWeight]});
   }
   void set_length(double metres, int pixels) {
     metres_ = pixels > 0 ? 0 : metres;
@@ -76,20 +76,14 @@ class Scalebar final : public Shape {
 
   void GetPropertyRows(PropertyRows& rows) const override {
     const KindStyle& style = style_of(Style::SCALEBAR);
-    const auto number = [&](int id, int value, int lo, int hi) {
-      rows.appearance.push_back({.id = id, .value = value, .lo = lo, .hi = hi});
-    };
-    const auto colour = [&](int id, ColorRef value, Field field) {
-      rows.appearance.push_back({.id = id, .value = static_cast<int>(value), .automatic = style.colour(field)});
-    };
-    number(kItemLineWidth, logpen.width, 2, 16);
-    colour(kItemLineColour, logpen.color, Field::logpen_color);
-    number(kItemFontSize, fontsize_, 5, 72);
-    number(kItemFontWeight, weight_code(), 0, 2);
-    colour(kItemTextColour, color_, Field::color);
-    number(kItemTransparent, flags_ & kTransparent, 0, 1);
-    colour(kItemBackground, bkcolor_, Field::bkcolor);
-    rows.appearance.push_back({.id = kItemLength, .value = GetText()});
+    rows.add_number(kItemLineWidth, logpen.width, 2, 16);
+    rows.add_colour(kItemLineColour, logpen.color, style.colour(Field::logpen_color));
+    rows.add_number(kItemFontSize, fontsize_, 5, 72);
+    rows.add_number(kItemFontWeight, static_cast<int>(weight()), 0, static_cast<int>(LabelWeight::Heavy));
+    rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
+    rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
+    rows.add_colour(kItemBackground, bkcolor_, style.colour(Field::bkcolor));
+    rows.add(kItemLength).value = GetText();
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = points}};
   }
 
@@ -105,14 +99,14 @@ class Scalebar final : public Shape {
 
     QRectF words;  // view pixels
     const QString text = GetText();
-    QFont font = label_font(1, weight_code());
+    QFont font = label_font(1, weight());
     const int size = mul_div(fontsize_, 96 * d.zoom().num, 72 * d.zoom().den);
     if (!text.isEmpty() && size > 0) {
       font.setPixelSize(std::min(size, 20000));
       const QFontMetricsF metrics(font);
       const PointD top = d.to_view({at.x, corner.y});
-      words =
-          place_text({top.x, top.y}, 6, {std::ceil(metrics.horizontalAdvance(text)) + 2, std::ceil(metrics.height())});
+      words = place_text({top.x, top.y}, TextPlace::Above,
+                         {std::ceil(metrics.horizontalAdvance(text)) + 2, std::ceil(metrics.height())});
     }
     const auto to_image = [&](QPointF p) { return PointD{p.x() / d.scale(), p.y() / d.scale()}; };
     if (!(flags_ & kTransparent)) {
@@ -151,7 +145,7 @@ class Scalebar final : public Shape {
         flags_ = row.number() ? flags_ | kTransparent : flags_ & ~kTransparent;
         return true;
       case kItemFontWeight:
-        flags_ = (flags_ & ~(kNormal | kBold | kHeavy)) | weight_flag(row.number());
+        flags_ = (flags_ & ~(kNormal | kBold | kHeavy)) | weight_flag(LabelWeight{row.number()});
         return true;
       default:
         return Shape::Apply(row);
@@ -191,7 +185,9 @@ class Scalebar final : public Shape {
     if (!text.isEmpty()) append_unit_symbol(text, true);
     return text;
   }
-  int weight_code() const { return flags_ & kBold ? 1 : flags_ & kHeavy ? 2 : 0; }
+  LabelWeight weight() const {
+    return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
+  }
 
   int fontsize_;  // points
   ColorRef color_, bkcolor_;

@@ -14,6 +14,7 @@ namespace measure {
 namespace {
 
 constexpr double kLeast = 2.220446049250313e-16;  // metres
+constexpr int kFewestPixels = 10, kMostPixels = 10000;
 
 }  // namespace
 
@@ -71,7 +72,7 @@ void CScalebarlenDlg::accept() {
 CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<QSpinBox>("pixels")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
-  pixels_->setRange(10, 10000);
+  pixels_->setRange(0, 999999);  // with the true range the box would drop a wrong number in silence
   pixels_->setValue(pixels);
   pixels_->selectAll();
   line->addWidget(label(pixels_));
@@ -79,6 +80,13 @@ CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pix
   rows->addLayout(line);
   rows->addWidget(add_buttons());
   localise("IDD_SCALEBARPX");
+}
+
+void CScalebarpxdlg::accept() {
+  if (pixels() >= kFewestPixels && pixels() <= kMostPixels) return QDialog::accept();
+  pixels_->setFocus();
+  pixels_->selectAll();
+  ui::ask(this, format_text(lintavo_string("ids_int_minmax"), kFewestPixels, kMostPixels));
 }
 
 int CScalebarpxdlg::pixels() const {

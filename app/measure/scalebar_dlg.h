@@ -28,6 +28,7 @@ class CScalebarpxdlg : public ui::Dialog {
  public:
   explicit CScalebarpxdlg(QWidget* parent, int pixels = 100);
   int pixels() const;
+  void accept() override;
 
  private:
   QSpinBox* const pixels_;

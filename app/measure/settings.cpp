@@ -176,10 +176,12 @@ void redraw_all_layer_views() {
   for (CLayerSet* set : layer_sets()) set->Invalidate();
 }
 
-QFont label_font(int points, int weight_code) {
+QFont label_font(int points, LabelWeight weight) {
   QFont font = QApplication::font();
   font.setPixelSize(std::max(1, mul_div(points, 96, 72)));
-  font.setWeight(weight_code == 1 ? QFont::Bold : weight_code == 2 ? QFont::Black : QFont::Normal);
+  font.setWeight(weight == LabelWeight::Bold    ? QFont::Bold
+                 : weight == LabelWeight::Heavy ? QFont::Black
+                                                : QFont::Normal);
   return font;
 }
 

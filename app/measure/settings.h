@@ -4,6 +4,7 @@
 #include <QFont>
 #include <array>
 
+#include "app/imagewin/export_image.h"
 #include "app/measure/kind_style.h"
 
 namespace measure {
@@ -43,6 +44,6 @@ void save_layer_settings();
 // Labels are laid out again and all views painted.
 void redraw_all_layer_views();
 
-QFont label_font(int points, int weight_code = 0);  // 0 normal, 1 bold, 2 heavy
+QFont label_font(int points, LabelWeight = LabelWeight::Normal);
 
 }  // namespace measure

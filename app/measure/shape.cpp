@@ -241,7 +241,7 @@ bool Shape::Apply(const AppearanceRow& row) {
       logpen.color = row.colour();
       return true;
     case kItemLineStyle:
-      logpen.style = row.number();
+      logpen.style = LineStyle{row.number()};
       return true;
     case kItemFill:
       bBrush = row.number() != 0;
@@ -254,7 +254,7 @@ bool Shape::Apply(const AppearanceRow& row) {
   }
 }
 
-bool Shape::SetCoordinate(int row, CoordinateRow value, char /*axis*/) {
+bool Shape::SetCoordinate(int row, CoordinateRow value, Axis) {
   if (row < 0 || static_cast<size_t>(row) >= points.size() || value.points.size() != 1) return false;
   Point32& p = points[static_cast<size_t>(row)];
   if (p == value.points[0]) return false;

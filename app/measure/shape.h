@@ -52,7 +52,7 @@ struct LabelText {
   int index = 0;  // which displacement and which rectangle belong to it
   QString text;
   PointD anchor;  // image pixels, before the displacement
-  int code = 9;   // of place_text
+  TextPlace place = TextPlace::Centred;
 };
 
 class Shape {
@@ -108,7 +108,7 @@ class Shape {
   // Properties pane. By value: an edit tells the pane at once, which then fills its rows anew.
   virtual void GetPropertyRows(PropertyRows&) const = 0;
   bool SetProperty(AppearanceRow);
-  virtual bool SetCoordinate(int row, CoordinateRow, char axis);  // axis 'X' or 'Y': what the user typed
+  virtual bool SetCoordinate(int row, CoordinateRow, Axis typed);
   // Its dialog, where it has one. False: cancelled, or the shape is gone.
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 

@@ -237,7 +237,7 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
     Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
     Point32 typed = shape->points[static_cast<size_t>(row.row)];
     (row.axis == 'X' ? typed.x : typed.y) = row.value;
-    shape->SetCoordinate(row.row, {.points = {typed}}, row.axis);
+    shape->SetCoordinate(row.row, {.points = {typed}}, row.axis == 'X' ? Axis::X : Axis::Y);
     EXPECT_EQ(shape->points, row.points) << row.type << ' ' << row.sub_kind << row.axis;
   }
 }

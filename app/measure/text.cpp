@@ -20,6 +20,10 @@ qsizetype stored_length(const QString& text) {
   return text.size() + text.count('\n');
 }
 
+TextAlign text_align(int stored) {
+  return std::clamp(TextAlign{stored}, TextAlign::Left, TextAlign::Right);
+}
+
 class Text final : public Shape {
  public:
   Text() : Shape(kKindText, Style::TEXT) {
@@ -28,7 +32,7 @@ class Text final : public Shape {
     bPen = style[Field::bPen] != 0;
     logfont_ = style.logfont();
     color_ = style.colour(Field::color);
-    format_ = style[Field::format];
+    format_ = text_align(style[Field::format]);
   }
 
   bool IsComplete() const override { return !text_.isEmpty(); }
@@ -47,14 +51,13 @@ class Text final : public Shape {
 
   void GetPropertyRows(PropertyRows& rows) const override {
     const KindStyle& style = style_of(Style::TEXT);
-    rows.appearance.push_back({.id = kItemFrame, .value = int{bPen}, .lo = 0, .hi = 1});
+    rows.add_number(kItemFrame, bPen, 0, 1);
     AddPenRows(rows, style.logpen().color);
     AddBrushRows(rows, style.colour(Field::logbrush_color));
-    rows.appearance.push_back({.id = kItemFont, .value = logfont_});
-    rows.appearance.push_back(
-        {.id = kItemTextColour, .value = static_cast<int>(color_), .automatic = style.colour(Field::color)});
-    rows.appearance.push_back({.id = kItemTextAlign, .value = format_, .lo = 0, .hi = 2});
-    rows.appearance.push_back({.id = kItemText, .value = text_.simplified().left(45)});
+    rows.add(kItemFont).value = logfont_;
+    rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
+    rows.add_number(kItemTextAlign, static_cast<int>(format_), 0, static_cast<int>(TextAlign::Right));
+    rows.add(kItemText).value = text_.simplified().left(45);
     AddExtentRows(rows);
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = {points[0]}},
                         {.label = lintavo_string("ids_layer_sheet8"), .points = {points[1]}}};
@@ -76,7 +79,8 @@ class Text final : public Shape {
     const QRectF box = QRectF(QPointF(p.x, p.y), QPointF(q.x, q.y)).normalized().adjusted(inset, inset, -inset, -inset);
     static constexpr Qt::AlignmentFlag kAlign[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
     if (text_.isEmpty() || box.width() <= 0 || box.height() <= 0) return;
-    d.text(QString(text_).remove('\r'), to_qfont(logfont_, d.scale()), color_, box, kAlign[format_] | Qt::AlignTop);
+    d.text(QString(text_).remove('\r'), to_qfont(logfont_, d.scale()), color_, box,
+           kAlign[static_cast<int>(format_)] | Qt::AlignTop);
   }
 
   bool Apply(const AppearanceRow& row) override {
@@ -88,7 +92,7 @@ class Text final : public Shape {
         color_ = row.colour();
         return true;
       case kItemTextAlign:
-        format_ = std::clamp(row.number(), 0, 2);
+        format_ = text_align(row.number());
         return true;
       case kItemFrame:
         bPen = row.number() != 0;
@@ -102,7 +106,7 @@ class Text final : public Shape {
   void WriteTail(platform::ByteWriter& out) const override {
     write_font(out, logfont_);
     out.u32(color_);
-    out.i32(format_);
+    out.i32(static_cast<int>(format_));
     const std::u16string text = text_.left(kTextLimit).toStdU16String();
     out.u32(static_cast<uint32_t>(text.size()) + 1);
     out.text16(text, text.size() + 1);
@@ -112,7 +116,7 @@ class Text final : public Shape {
     points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
     logfont_ = read_font(in, wide);
     color_ = in.u32();
-    format_ = std::clamp(in.i32(), 0, 2);
+    format_ = text_align(in.i32());
     const uint32_t count = in.u32();
     if (count < 1 || count > kTextLimit + 1) return false;
     if (wide) {
@@ -128,7 +132,7 @@ class Text final : public Shape {
   QString text_;
   LogFont logfont_;
   ColorRef color_;
-  int format_;  // 0 left, 1 centre, 2 right
+  TextAlign format_;
 };
 
 }  // namespace

@@ -36,7 +36,6 @@ class ToolFilter final : public QObject {
     window_ = window;
     if (window) qApp->installEventFilter(this);
   }
-  QWidget* window() const { return window_; }
 
   bool eventFilter(QObject* to, QEvent* event) override {
     if (!window_ || !to->isWidgetType() || !is_input(event->type())) return false;
@@ -79,10 +78,6 @@ void tool_forget_shape(uint64_t shape) {
   if (shape == 0 || shape != g_shape) return;
   g_shape = 0;
   filter().capture(nullptr);
-}
-
-QWidget* tool_capture_window() {
-  return filter().window();
 }
 
 }  // namespace measure

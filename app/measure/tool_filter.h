@@ -8,6 +8,5 @@ namespace measure {
 
 void begin_tool_capture(QWidget* window, uint64_t shape);  // g_tool_capture_window
 void tool_forget_shape(uint64_t shape);  // it is complete or gone: when it was that one, input goes everywhere again
-QWidget* tool_capture_window();          // null: none
 
 }  // namespace measure

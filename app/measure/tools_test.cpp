@@ -3,18 +3,20 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTimer>
 
 #include "app/base/units.h"
 #include "app/imagewin/fake_shell.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"
+#include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "app/measure/text_dlg.h"
-#include "app/measure/tool_filter.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing.h"
@@ -23,6 +25,13 @@ using namespace measure;
 using testing::ElementsAre;
 
 namespace {
+
+bool others_get_input() {
+  QLineEdit other;
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, "a");
+  QCoreApplication::sendEvent(&other, &key);
+  return !other.text().isEmpty();
+}
 
 class Tools : public testing::Test {
  protected:
@@ -59,12 +68,12 @@ TEST_F(Tools, each_takes_its_clicks) {
     window.part.SelectTool(tool.command);
     for (int i = 0; i < clicks; ++i) {
       EXPECT_EQ(window.part.drawing(), i > 0) << tool.text.key;
-      EXPECT_EQ(tool_capture_window() != nullptr, i > 0);
+      EXPECT_EQ(others_get_input(), i == 0);
       window.mouse(ViewMouse::Move, {10.0 + 9 * i, 10.0 + i * i}, Qt::NoButton);
       window.click({10.0 + 9 * i, 10.0 + i * i});
     }
     EXPECT_FALSE(window.part.drawing()) << tool.text.key;
-    EXPECT_EQ(tool_capture_window(), nullptr);
+    EXPECT_TRUE(others_get_input());
     ASSERT_TRUE(window.set.single_selected());
     EXPECT_TRUE(window.set.single_selected()->IsComplete());
   }
@@ -92,6 +101,25 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   window.click({50, 50}, Qt::RightButton);
   window.click({50, 10}, Qt::RightButton);
   EXPECT_THAT(square->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{10, 50}));
+  // With another tool the right button only ends that tool.
+  Shape* const kept = draw(window, {{10, 10}, {50, 10}, {50, 50}, {10, 50}});
+  window.part.SelectTool(Cmd::Line);
+  window.click({50, 50}, Qt::RightButton);
+  EXPECT_EQ(kept->points.size(), 4u);
+  EXPECT_EQ(g_current_tool, Cmd::ObjectSelect);
+}
+
+TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
+  for (const auto& [typed, taken] : {std::pair("9", false), {"10", true}, {"10000", true}, {"10001", false}}) {
+    ui::Answers answers;
+    CScalebarpxdlg dialog(nullptr);
+    auto* const box = ui::control<QSpinBox>(dialog, "pixels");
+    box->findChild<QLineEdit*>()->setText(typed);
+    box->interpretText();
+    dialog.accept();
+    EXPECT_EQ(dialog.result() == QDialog::Accepted, taken) << typed;
+    EXPECT_EQ(answers.asked.size(), taken ? 0 : 1) << typed;
+  }
 }
 
 TEST_F(Tools, a_double_click_is_one_click) {

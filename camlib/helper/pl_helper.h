@@ -258,7 +258,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void ReplacePipeline(bool high_depth, bool from_store);
   void SwitchBitDepth(bool high_depth);
   void SaveSettings() const;
-  void ReadDataBlockOnce();  // read_device_info_once
+  void ReadDataBlockOnce();  // read_device_info_once, read_device_info_once_ccd
   void ParseSerialBlock(std::span<const uint8_t> block);
   bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);
   std::span<const IspDefect> pixel_list(uint32_t row) const;

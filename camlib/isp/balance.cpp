@@ -152,9 +152,10 @@ void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int6
   balance_white(p, pixels > 0 ? std::optional(Means{mean(0), mean(1), mean(2)}) : std::nullopt);
 }
 
-// isp_abb_measure8, ...16, isp_abb_measure_mono8, ...16, isp_abb_levels8, ...16, isp_abb_notify8, ...16
+// isp_abb_measure8, isp_abb_measure16, isp_abb_measure_mono8, isp_abb_measure_mono16
 void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
   if (const auto means = measure(p, raw, g, IspArea::BlackBalance, SumsOf::BlackBalance, p.params.camera_black)) {
+    // isp_abb_levels8, isp_abb_levels16
     const auto level = [&](double mean) { return static_cast<uint16_t>(std::clamp(mean, 0.0, 1.0 * p.max)); };
     const std::array levels{level(means->red), level(means->green), level(means->blue)};
     {
@@ -163,5 +164,5 @@ void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
     }
     if (p.params.camera_black) p.client.send_black_levels(levels);
   }
-  p.client.on_black_balance(p.snapshot().black);
+  p.client.on_black_balance(p.snapshot().black);  // isp_abb_notify8, isp_abb_notify16
 }

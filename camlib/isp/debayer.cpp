@@ -10,7 +10,7 @@ namespace {
 struct YuvTables {
   std::array<int32_t, 256> luma{}, red{}, green_u{}, green_v{}, blue{};
 };
-constexpr YuvTables kYuv = [] {
+constexpr YuvTables kYuv = [] {  // init_yuv_tables
   YuvTables t;
   for (int i = 0; i < 256; ++i) {
     const size_t k = static_cast<size_t>(i);
@@ -27,7 +27,7 @@ constexpr YuvTables kYuv = [] {
 struct LumaTables {
   std::array<double, 256> red{}, green{}, blue{};
 };
-constexpr LumaTables kLuma = [] {
+constexpr LumaTables kLuma = [] {  // init_luma_tables
   LumaTables t;
   for (int i = 0; i < 256; ++i) {
     t.red[static_cast<size_t>(i)] = i * 0.299;

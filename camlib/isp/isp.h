@@ -186,7 +186,8 @@ bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // m
 bool isp_start_white_balance(IspPipeline*);  // on_temp_tint or on_wb_gains, by the pipeline's mode
 bool isp_start_black_balance(IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
-bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);         // -127..127; isp_put_wb_gain8, ...16
+// -127..127; isp_put_wb_gain8, isp_put_wb_gain16
+bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                          // -127..127
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);    // the model's own; 256: none
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels);  // at the depth of the samples
@@ -207,7 +208,9 @@ IspSettings isp_settings(const IspPipeline*);
 bool isp_apply_param_group(IspPipeline*, const IspSettings&);
 void isp_save_settings(IspPipeline*);  // now; else when the pipeline ends
 
-bool isp_put_hsb(IspPipeline*, int hue, int saturation, int brightness);  // monochrome: changes nothing, true
+// Monochrome: changes nothing, true. isp_put_hsb8, isp_put_hsb16
+bool isp_put_hsb(IspPipeline*, int hue, int saturation, int brightness);
+// isp_put_contrast_gamma8, isp_put_contrast_gamma16
 bool isp_put_contrast_gamma(IspPipeline*, int contrast, int gamma);
 bool isp_put_monochrome(IspPipeline*, bool on);
 enum IspMirror : uint32_t { kIspMirrorX = 1, kIspMirrorY = 2 };  // IspSettings::mirror
@@ -217,7 +220,7 @@ int isp_rotate(const IspPipeline*);
 bool isp_put_option(IspPipeline*, IspOption, bool on);
 bool isp_put_mains(IspPipeline*, uint32_t frequency);     // ZentrixMains
 bool isp_put_process_flags(IspPipeline*, uint8_t flags);  // keeps its own bit 0x40
-// Blue, green, red, grey; a pair with low >= high becomes 0, 255.
+// Blue, green, red, grey; a pair with low >= high becomes 0, 255. isp_put_level_range8, isp_put_level_range16
 bool isp_put_level_range(IspPipeline*, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);
 bool isp_put_vignet_enable(IspPipeline*, bool on);
 bool isp_put_vignet(IspPipeline*, double amount, double mid_point);

@@ -24,9 +24,10 @@ IspTable black_table(int depth, int level);
 
 // ---- Tone
 
-IspTable tone_table(int depth, int contrast, int brightness, int gamma);  // isp_build_tone_table8, ...16
-IspTable level_table(int depth, int low, int high);                       // low < high
-const IspTable& default_curve(int depth);                                 // 8, 10, 12, 14, else 16
+// isp_build_tone_table8, isp_build_tone_table16
+IspTable tone_table(int depth, int contrast, int brightness, int gamma);
+IspTable level_table(int depth, int low, int high);  // low < high
+const IspTable& default_curve(int depth);            // 8, 10, 12, 14, else 16
 // A caller's table of 2^depth entries, which are limited to the depth.
 template <class T>
 void read_table(const T* table, int depth, IspTable& to) {

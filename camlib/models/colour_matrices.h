@@ -119,11 +119,11 @@ inline constexpr ColorMatrix kMatrixUsb3CmosA4M9 = {
     1.234212, -0.28853, 0.054318,
     -0.260892, 1.149447, 0.111445,
     -0.020743, 0.414195, 1.434938};
-inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP
+inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP; GetDefaultColorMatrix2
     2.08355, -1.15422, 0.0706676,
     -0.373879, 1.91444, -0.540561,
     -0.0656124, -0.981795, 2.04741};
-inline constexpr ColorMatrix kMatrix13M5 = {
+inline constexpr ColorMatrix kMatrix13M5 = {  // GetDefaultColorMatrix3
     2.068172, -0.947522, -0.121386,
     -0.326285, 1.577588, -0.213528,
     0.022662, -0.813646, 1.760265};

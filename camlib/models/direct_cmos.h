@@ -79,7 +79,7 @@ class CLargeCmosGroup : public CDirectCmosGroup {
  public:
   using CDirectCmosGroup::CDirectCmosGroup;
   using Pll = std::array<uint16_t, 6>;  // registers 0x0300, 0x0302, 0x0308, 0x030A, 0x0304, 0x0306
-  void StopSensor() override;
+  void StopSensor() override;           // StopSensor3
 
  protected:
   enum Register : uint16_t {

@@ -7,8 +7,9 @@
 
 namespace quorlan {
 namespace {
-constexpr uint32_t kMagic = 0x515A4E43;  // "QZNC"
-constexpr uint8_t kSet = 0, kGet = 1, kNotify = 2;
+using Command = ControlMessage::Command;
+using Direction = ControlMessage::Direction;
+constexpr uint32_t kMagic = 0x515A4E43;                 // "QZNC"
 constexpr uint64_t kSilent = 3000, kUnanswered = 6000;  // ms
 }  // namespace
 
@@ -16,8 +17,8 @@ std::vector<uint8_t> pack_control(const ControlMessage& message) {
   platform::ByteWriter out(true);
   out.u32(kMagic);
   out.u32(message.sequence);
-  out.u8(message.direction);
-  out.u8(message.command);
+  out.u8(static_cast<uint8_t>(message.direction));
+  out.u8(static_cast<uint8_t>(message.command));
   out.u8(message.id);
   out.u8(message.value ? 4 : 0);
   if (message.value) out.i32(*message.value);
@@ -29,8 +30,8 @@ std::optional<ControlMessage> unpack_control(std::span<const uint8_t> datagram) 
   const uint32_t magic = in.u32();
   ControlMessage message;
   message.sequence = in.u32();
-  message.direction = in.u8();
-  message.command = in.u8();
+  message.direction = Direction{in.u8()};
+  message.command = Command{in.u8()};
   message.id = in.u8();
   const uint8_t length = in.u8();
   if (!in.ok() || magic != kMagic || in.left() != length) return {};
@@ -64,7 +65,7 @@ bool cmd_session::open() {
   }
   reactor_->cancel_timer(timer_);  // that of the socket before
   timer_ = reactor_->schedule_timer(1000, true, [self = usys_smartptr(this)] { self->poll(); });
-  send(kGet, kAllParas);
+  send_para(Command::Get, kAllParas);
   request_missing();
   return true;
 }
@@ -78,7 +79,7 @@ void cmd_session::end() {
 
 void cmd_session::put(int id, int32_t value) {
   if (id >= 1 && id <= QUORLAN_PARA_LAST && present_[static_cast<size_t>(id)]) {
-    send(kSet, static_cast<uint8_t>(id), value);
+    send_para(Command::Set, static_cast<uint8_t>(id), value);
   }
 }
 
@@ -86,8 +87,8 @@ void cmd_session::heard() {
   last_heard_ = platform::tick_ms();
 }
 
-void cmd_session::send(uint8_t command, uint8_t id, std::optional<int32_t> value) {
-  send_datablock(pack_control({++sequence_, 0, command, id, value}));
+void cmd_session::send_para(Command command, uint8_t id, std::optional<int32_t> value) {
+  send_datablock(pack_control({++sequence_, Direction::Unasked, command, id, value}));
 }
 
 void cmd_session::forget() {
@@ -99,7 +100,7 @@ void cmd_session::request_missing() {
   if (complete()) return;
   last_request_ = platform::tick_ms();
   for (int id = 1; id <= QUORLAN_PARA_LAST; ++id) {
-    if (!known_[static_cast<size_t>(id)]) send(kGet, static_cast<uint8_t>(id));
+    if (!known_[static_cast<size_t>(id)]) send_para(Command::Get, static_cast<uint8_t>(id));
   }
 }
 
@@ -109,21 +110,28 @@ void cmd_session::handle_input(std::span<const uint8_t> datagram, uint32_t) {
   if (!message) return;
   if (table_->state(serial_)) {
     forget();
-    if (complete()) table_->ready(serial_);
+    check_complete();
     request_missing();
   }
-  const bool reply = message->direction == 1 && message->command == kGet;
-  const bool notification = message->direction == 0 && message->command == kNotify;
-  if (!message->value || !(reply || notification)) return;
-  const uint8_t id = message->id;
+  const bool reply = message->direction == Direction::Reply && message->command == Command::Get;
+  const bool notification = message->direction == Direction::Unasked && message->command == Command::Notify;
+  if (message->value && (reply || notification)) store_value(message->id, *message->value);
+}
+
+void cmd_session::check_complete() {
+  if (complete()) table_->ready(serial_);
+}
+
+void cmd_session::store_value(uint8_t id, int32_t value) {
   // A stream may have known the camera before it was listed anew, with other values than the defaults of this session.
-  const bool changed = values_[id].exchange(*message->value) != *message->value || !reported_[id];
+  const bool changed = values_[id].exchange(value) != value || !reported_[id];
   reported_.set(id);
   if (!known_[id]) {
     known_.set(id);
-    if (--missing_ == 0) table_->ready(serial_);
+    --missing_;
+    check_complete();
   }
-  if (changed && id >= 1 && id <= QUORLAN_PARA_LAST) table_->tell(serial_, id, *message->value);
+  if (changed && id >= 1 && id <= QUORLAN_PARA_LAST) table_->tell(serial_, id, value);
 }
 
 void cmd_session::poll() {
@@ -133,7 +141,7 @@ void cmd_session::poll() {
     table_->unreachable(serial_);
   }
   if (!is_open()) return;
-  send(kGet, kAllParas);
+  send_para(Command::Get, kAllParas);
   request_missing();
 }
 

@@ -14,9 +14,11 @@ constexpr uint16_t kControlPort = 12000;
 constexpr uint8_t kAllParas = 255;
 
 struct ControlMessage {
+  enum class Direction : uint8_t { Unasked = 0, Reply = 1 };  // unasked: our requests, the camera's notifications
+  enum class Command : uint8_t { Set = 0, Get = 1, Notify = 2 };
   uint32_t sequence = 0;
-  uint8_t direction = 0;  // 0 request of the library or notification of the camera, 1 reply of the camera
-  uint8_t command = 0;    // 0 set, 1 get, 2 notification
+  Direction direction = Direction::Unasked;
+  Command command = Command::Set;
   uint8_t id = 0;
   std::optional<int32_t> value;
 };
@@ -41,9 +43,11 @@ class cmd_session : public usys_transceiver_udp {
   void handle_input(std::span<const uint8_t> datagram, uint32_t source) override;
 
  private:
-  void send(uint8_t command, uint8_t id, std::optional<int32_t> value = {});
+  void send_para(ControlMessage::Command command, uint8_t id, std::optional<int32_t> value = {});
   void forget();  // every parameter that the camera has is unknown again
   void request_missing();
+  void check_complete();
+  void store_value(uint8_t id, int32_t value);
   void poll();
 
   const usys_smartptr<CMgr> table_;

@@ -112,10 +112,12 @@ bool discovery_session::open(uint32_t local_address, uint32_t destination) {
   setsockopt(socket_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
   send_address_ = destination;
   send_port_ = kDiscoveryPort;
-  timer_ = reactor_->schedule_timer(1000, true, [self = usys_smartptr(this)] {
-    self->send_datablock(pack_find_request(++self->sequence_, self->id_));
-  });
+  timer_ = reactor_->schedule_timer(1000, true, [self = usys_smartptr(this)] { self->send_find(); });
   return true;
+}
+
+void discovery_session::send_find() {
+  send_datablock(pack_find_request(++sequence_, id_));
 }
 
 void discovery_session::send_net(const std::string& serial, const QuorlanNetwork& settings) {

@@ -12,10 +12,12 @@ TEST(Protocols, BytesSent) {
   id.fill(0xAB);
   EXPECT_EQ(platform::hex(pack_find_request(1, id)).substr(0, 20), "515a010100000001abab");
   EXPECT_EQ(pack_find_request(1, id).size(), 24u);
-  EXPECT_EQ(platform::hex(pack_control({1, 0, 1, kAllParas, {}})),
+  EXPECT_EQ(platform::hex(pack_control({.sequence = 1, .command = ControlMessage::Command::Get, .id = kAllParas})),
             "515a4e430000000"
             "10001ff00");
-  EXPECT_EQ(platform::hex(pack_control({2, 0, 0, QUORLAN_PARA_EXPOTIME, 10000})), "515a4e43000000020000010400002710");
+  EXPECT_EQ(platform::hex(pack_control(
+                {.sequence = 2, .command = ControlMessage::Command::Set, .id = QUORLAN_PARA_EXPOTIME, .value = 10000})),
+            "515a4e43000000020000010400002710");
 
   QuorlanNetwork settings{0, u"10.0.0.7", u"255.0.0.0", u"10.0.0.1"};
   const auto text = [&] {

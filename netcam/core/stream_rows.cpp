@@ -1,6 +1,7 @@
 #include "netcam/core/stream_rows.h"
 
 #include <tmmintrin.h>
+#include <array>
 
 #include <cstring>
 
@@ -12,7 +13,10 @@ constexpr std::array<uint16_t, 256> weights(double share) {
   for (int i = 0; i < 256; ++i) table[i] = static_cast<uint16_t>(i * share);
   return table;
 }
-constexpr GreyWeights kWeights{weights(76.544), weights(150.272), weights(29.184)};
+// The share of each colour in the grey value, times 256, for every value of the colour.
+constexpr struct {
+  std::array<uint16_t, 256> red, green, blue;
+} kWeights{weights(76.544), weights(150.272), weights(29.184)};
 
 template <bool grey, bool mirror, bool negative>
 void plain_row(uint8_t* to, const uint8_t* from, int width) {
@@ -134,8 +138,6 @@ constexpr int place(const RowSettings& s) {
 }
 
 }  // namespace
-
-constexpr GreyWeights kGreyWeights = kWeights;
 
 RowFunction plain_row_function(const RowSettings& settings) {
   constexpr RowFunction all[8] = {plain_row<false, false, false>, plain_row<true, false, false>,

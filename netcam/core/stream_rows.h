@@ -1,15 +1,8 @@
 // Rows of 24-bit pixels, one at a time: grey, mirrored and negative in one pass.
 #pragma once
-#include <array>
 #include <cstdint>
 
 namespace quorlan {
-
-// The share of each colour in the grey value, times 256, for every value of the colour.
-struct GreyWeights {
-  std::array<uint16_t, 256> red, green, blue;
-};
-extern const GreyWeights kGreyWeights;
 
 struct RowSettings {
   bool grey = false, mirror = false, negative = false;

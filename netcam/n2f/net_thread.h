@@ -49,7 +49,7 @@ class CNetThread {
   const uint32_t index_;
   CIpPortMgr& ports_;
   std::atomic<uint32_t> open_{0}, waiting_{0};
-  std::mutex lock_;
+  std::mutex lock_;                 // usys_mutex
   std::vector<CMsgBody> messages_;  // under the lock
   platform::Event posted_{false};
 

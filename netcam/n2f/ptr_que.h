@@ -1,4 +1,5 @@
-// A thread's packet buffers: made once and used again, the last one given back first (there is no PushBack).
+// A thread's packet buffers: made once and used again, the last one given back first (there is no PushBack). Only
+// that thread uses them, so there is no lock (usys_mutex_null).
 #pragma once
 #include <cstddef>
 #include <memory>

@@ -13,7 +13,8 @@ constexpr uint16_t kStillPort = 555;
 constexpr uint32_t kPatience = 30000;  // ms from the request to the answer
 }  // namespace
 
-// The connection with its session (cap_sesson_context) and the one request that it ever makes.
+// The connection (a gep_transceiver_tcp) with its session (cap_sesson_context, the one gep_session_context of
+// gep_session_tpl) and the one request that it ever makes.
 class cap_transceiver : public usys_transceiver_tcp {
  public:
   cap_transceiver(usys_smartptr<usys_reactor> reactor, usys_smartptr<still_captures> owner,
@@ -39,7 +40,7 @@ class cap_transceiver : public usys_transceiver_tcp {
 
   int64_t frame_length(std::span<const uint8_t> received) override { return gep_frame_length(received); }
 
-  bool handle_input(std::span<const uint8_t> frame) override {
+  bool handle_input(std::span<const uint8_t> frame) override {  // proc_data_block
     const auto header = unpack_gep_header(frame);
     if (!header) return false;
     if (header->id != kCaptureResponse || header->sequence != kSequence) return true;  // not our answer
@@ -69,7 +70,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   }
 
  private:
-  static constexpr uint32_t kSequence = 1;
+  static constexpr uint32_t kSequence = 1;  // with timer_ all of the gep_response_context
 
   void finish(int result, std::span<const uint8_t> data = {}, const BitmapInfoHeader* info = nullptr) {
     if (const auto done = std::exchange(done_, nullptr))
@@ -88,11 +89,11 @@ still_captures::~still_captures() = default;
 void still_captures::capture(usys_smartptr<usys_reactor> reactor, const std::string& address,
                              QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
   const auto connection = make_counted<cap_transceiver>(reactor, this, done, ctx);
-  reactor->post_task([connection, address] { connection->start(address); });
+  reactor->post_task([connection, address] { connection->start(address); });  // capture_task
 }
 
 void still_captures::stop(const usys_smartptr<usys_reactor>& reactor) {
-  reactor->post_task([self = usys_smartptr(this)] {
+  reactor->post_task([self = usys_smartptr(this)] {  // stopcapture_task
     for (const auto& connection : std::vector(self->open_)) connection->close();
   });
 }

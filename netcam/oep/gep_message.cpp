@@ -9,9 +9,10 @@
 namespace quorlan {
 namespace {
 
+using Compress = gep_header::Compress;
 constexpr uint16_t kMagic = 0x4745, kOtherMagic = 0x5652;  // cameras answer with either
 constexpr uint16_t kVersion = 3;                           // of what the library sends
-constexpr uint16_t kElementResult = 16, kElementCapture = 64, kElementImage = 65;
+constexpr uint16_t IE_RESULT = 16, IE_Capture = 64, kElementImage = 65;
 constexpr size_t kHeader = 76, kNames = 48;
 constexpr uint32_t kUnpackedLimit = 0x2000000;  // header included
 
@@ -35,7 +36,7 @@ bool read_result(platform::ByteReader& in, uint16_t version, int32_t& result) {
   const uint32_t length = element_length(in, version);
   result = in.i32();
   // The length counts the value alone or the whole element.
-  return in.ok() && tag == kElementResult && (length == 4 || length == (version == 3 ? 10 : 8));
+  return in.ok() && tag == IE_RESULT && (length == 4 || length == (version == 3 ? 10 : 8));
 }
 
 }  // namespace
@@ -45,7 +46,7 @@ std::optional<gep_header> unpack_gep_header(std::span<const uint8_t> message) {
   gep_header h;
   h.magic = in.u16();
   h.version = in.u16();
-  h.compress = in.u16();
+  h.compress = Compress{in.u16()};
   h.id = in.u16();
   const uint16_t short_length = in.u16();
   in.skip(2);
@@ -71,10 +72,10 @@ std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session) {
     out.u16(value);
   out.u32(sequence);
   out.u32(session);
-  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // domain and id of both sides: unnamed
+  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // domain and id of both sides (pack_builtin_string): unnamed
   out.u32(7);
   out.u32(0);
-  out.u16(kElementCapture);
+  out.u16(IE_Capture);
   out.u32(1);
   out.u8(1);
   return out.take();
@@ -85,13 +86,13 @@ std::optional<CaptureResponse> unpack_capture_response(std::span<const uint8_t> 
   if (!header || message.size() - kHeader < header->length) return {};
   CaptureResponse response;
   std::span<const uint8_t> body = message.subspan(kHeader, header->length);
-  if (header->compress == 1) {
+  if (header->compress == Compress::Bzip2) {
     auto unpacked = decompress(body);
     if (!unpacked) return {};
     response.unpacked = std::move(*unpacked);
     body = response.unpacked;
-  } else if (header->compress != 0 && header->compress != 2) {
-    USYS_LOG("decompress_block unknow compress_flag: %d", header->compress);
+  } else if (header->compress != Compress::Plain && header->compress != Compress::AlsoPlain) {
+    USYS_LOG("decompress_block unknow compress_flag: %d", static_cast<int>(header->compress));
     return {};
   }
   platform::ByteReader in(body, true);

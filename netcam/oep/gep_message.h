@@ -9,8 +9,10 @@ namespace quorlan {
 
 constexpr uint16_t kCaptureRequest = 16, kCaptureResponse = 17;
 
-struct gep_header {
-  uint16_t magic = 0, version = 0, compress = 0, id = 0;
+struct gep_header {  // also the gep_packet_context of its message
+  enum class Compress : uint16_t { Plain = 0, Bzip2 = 1, AlsoPlain = 2 };
+  uint16_t magic = 0, version = 0, id = 0;
+  Compress compress = Compress::Plain;
   uint32_t length = 0;  // of what follows the header
   uint32_t sequence = 0, session = 0;
 };
@@ -20,7 +22,7 @@ std::optional<gep_header> unpack_gep_header(std::span<const uint8_t> message);
 // For the stream's framing: header and body, 0: can't be told yet, -1: not this protocol.
 int64_t gep_frame_length(std::span<const uint8_t> received);
 
-std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session);
+std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session);  // MSG_Capture_REQ
 
 // MSG_Capture_RES. Without an image data is empty and width 0.
 struct CaptureResponse {

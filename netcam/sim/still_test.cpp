@@ -6,6 +6,7 @@
 #include "netcam/oep/gep_capture.h"
 #include "netcam/oep/gep_message.h"
 #include "netcam/sim/sim_camera.h"
+#include "netcam/usys/testing.h"
 #include "netcam/usys/usys_reactor.h"
 #include "platform/event.h"
 #include "platform/md5.h"
@@ -30,17 +31,6 @@ struct Still {
     self.has_header = header;
     if (header) self.header = *header;
     self.done.set();
-  }
-};
-
-struct Running {
-  usys_smartptr<usys_reactor> reactor = make_counted<usys_reactor>();
-  std::thread thread{[this] { reactor->run(); }};
-  ~Running() { stop(); }
-  void stop() {
-    if (!thread.joinable()) return;
-    reactor->terminate();
-    thread.join();
   }
 };
 

@@ -7,6 +7,7 @@
 #include <future>
 #include <string>
 
+#include "netcam/usys/testing.h"
 #include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "netcam/usys/usys_transceiver.h"
@@ -46,26 +47,6 @@ TEST(Timers, FireInOrderAndKeepTheirPeriod) {
     EXPECT_EQ(one.wait(static_cast<uint64_t>(1000 + c.late)), c.next) << c.late;
   }
 }
-
-// A reactor on its own thread, as the library runs it.
-struct Running {
-  usys_smartptr<usys_reactor> reactor = make_counted<usys_reactor>();
-  std::thread thread{[this] { reactor->run(); }};
-  ~Running() { stop(); }
-  void stop() {
-    if (!thread.joinable()) return;
-    reactor->terminate();
-    thread.join();
-  }
-  void call(std::function<void()> task) {  // and waits for it
-    std::promise<void> done;
-    reactor->post_task([&] {
-      task();
-      done.set_value();
-    });
-    done.get_future().wait();
-  }
-};
 
 TEST(Reactor, RunsTasksInOrderAndDropsWhatComesTooLate) {
   Running running;

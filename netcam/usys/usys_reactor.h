@@ -15,7 +15,8 @@
 
 namespace quorlan {
 
-// A socket that the reactor watches (usys_handler). A failed connect shows as writable, like a good one.
+// A socket that the reactor watches (usys_handler). A failed connect shows as writable, like a good one:
+// want_write and handle_write also do for want_except and handle_except.
 class usys_socket_handler : public virtual usys_smartptr_mtbase {
  public:
   int descriptor() const { return socket_; }  // -1: not open
@@ -32,7 +33,7 @@ class usys_socket_handler : public virtual usys_smartptr_mtbase {
 // One scheduled call (timer_doozee); callers keep it to cancel it.
 struct usys_timer : usys_smartptr_mtbase {
   uint32_t interval = 0;          // 0: once
-  std::function<void()> handler;  // empty: cancelled
+  std::function<void()> handler;  // the usys_timer_doozer; empty: cancelled
 };
 using usys_timer_ref = usys_smartptr<usys_timer>;
 
@@ -64,7 +65,7 @@ class usys_reactor : public usys_smartptr_mtbase {
   bool remove_handler(const usys_socket_handler*);            // false: not registered
   usys_timer_ref schedule_timer(uint32_t delay, bool periodic, std::function<void()> handler);
   bool cancel_timer(usys_timer_ref&);  // and forgets it; a handler that runs at this moment runs to its end
-  // In order of posting. run_inline: at once when called on the reactor's own thread.
+  // In order of posting (usys_task). run_inline: at once when called on the reactor's own thread.
   void post_task(std::function<void()> task, bool run_inline = false);
   void notify() { wake_.set(); }  // look again who wants to write
 
@@ -75,7 +76,7 @@ class usys_reactor : public usys_smartptr_mtbase {
 
   std::atomic<bool> stop_ = false;
   std::atomic<std::thread::id> thread_{};
-  platform::Event wake_{false};
+  platform::Event wake_{false};  // reactor_trigger
   reactor_timer_queue timers_;
   std::mutex task_lock_, handler_lock_;
   bool ended_ = false;  // under task_lock_

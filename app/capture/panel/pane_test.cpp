@@ -142,7 +142,8 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(read_setting("CameraPane", "DeviceType", 0, 0, 99), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());
-  EXPECT_EQ(pane->device_type(), DeviceType::NativeMono);  // groups stay
+  EXPECT_NE(section("CCameraExposureNtvDlg"), nullptr);  // groups stay
+  EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
 }
 
 TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {

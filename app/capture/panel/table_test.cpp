@@ -246,7 +246,7 @@ TEST_P(Table, EveryRowActs) {
   g_astro_mode = device.astronomy;
   pane->RebuildGroups();
   ASSERT_NO_FATAL_FAILURE(open(device.name, network));
-  ASSERT_EQ(pane->device_type(), device.type);
+  ASSERT_EQ(read_setting("CameraPane", "DeviceType", 0, 0, 99), static_cast<int>(device.type));
   // A camera that was open before remembers its size.
   if (auto* const sizes = at<QComboBox>("CCameraPreviewDlg", "live_size"); sizes->currentIndex() < sizes->count() - 1) {
     changes([&] { choose(sizes, sizes->count() - 1); });

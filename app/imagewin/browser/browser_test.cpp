@@ -39,13 +39,6 @@ bool until(F done) {
   return done();
 }
 
-PackedDib plain(int width, int height, uint8_t level) {
-  PackedDib image = PackedDib::create(width, height, 24);
-  const DibEdit edit = image.edit();
-  for (int y = 0; y < height; ++y) std::fill_n(edit.row(y), edit.stride, level);
-  return image;
-}
-
 struct Folder {
   QTemporaryDir made;
   fs::path path = made.path().toStdString();

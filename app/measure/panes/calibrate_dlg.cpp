@@ -87,7 +87,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
   auto* const styles = new QActionGroup(menu);
   for (const EndPointStyle style : {EndPointStyle::Normal, EndPointStyle::H}) {
     QAction* const action =
-        menu->addAction(lintavo_string(style == EndPointStyle::H ? "ids_endpoint_h" : "ids_endpoint_normal"));
+        menu->addAction(lintavo_string(style == EndPointStyle::H ? "IDR_ENDPOINT.h_style" : "IDR_ENDPOINT.normal"));
     action->setCheckable(true);
     action->setChecked(style == g_end_point_style);
     styles->addAction(action);

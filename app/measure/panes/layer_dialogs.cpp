@@ -25,7 +25,7 @@ bool still_there(const CLayerSet* set) {
 
 // Two layers of one name are allowed, but hardly ever meant.
 bool name_accepted(const CLayerSet& set, const QString& name, QWidget* parent) {
-  return name.isEmpty() || set.FindLayer(name) == -2 ||
+  return name.isEmpty() || !set.FindLayer(name) ||
          ui::ask(parent, lintavo_string("ids_layer_samename"), ui::Ask::NoYes) == ui::Answer::Yes;
 }
 

@@ -108,7 +108,7 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
                   {"remove", "ids_remove"},
                   {"rename", "ids_rename"},
                   {"eye", "ids_layer_toolbar_show"},
-                  {"current", "ids_layer_toolbar_current"}};
+                  {"current", "ids_current"}};
   for (const Entry entry : {New, Remove, Rename, Show, Current}) {
     buttons_[entry] = bar->addAction(ui::icon(kButtons[entry].icon), lintavo_string(kButtons[entry].text));
     connect(buttons_[entry], &QAction::triggered, this,
@@ -174,12 +174,13 @@ void CLayerPane::open_menu(const QPoint& at) {
     QAction* const action = menu.addAction(lintavo_string(text));
     action->setEnabled(possible(entry, row));
     connect(action, &QAction::triggered, this, [this, entry, row] { run(entry, row); });
+    return action;
   };
-  add(New, "ids_layer_menu_new");
-  add(Remove, "ids_layer_menu_remove");
-  add(Current, "ids_layer_menu_current");
-  add(Show, "ids_layer_menu_show");
-  add(Rename, "ids_layer_menu_rename");
+  add(New, "IDD_LAYER.new")->setShortcut(Qt::CTRL | Qt::Key_N);
+  add(Remove, "IDD_LAYER.remove");
+  add(Current, "IDD_LAYER.current");
+  add(Show, "IDD_LAYER.show");
+  add(Rename, "IDD_LAYER.rename");
   menu.exec(list_->viewport()->mapToGlobal(at));
 }
 

@@ -22,7 +22,6 @@ class CLayerList final : public ui::RowList {
 class CLayerPane final : public MeasurePane {
  public:
   CLayerPane();
-  CLayerList& list() const { return *list_; }
 
  protected:
   void refresh(uint32_t codes) override;

@@ -140,10 +140,6 @@ void CMeasureList::ShowMoved() {
   }
 }
 
-int CMeasureList::hot_row() const {
-  return model_->hot;
-}
-
 void CMeasureList::SyncSelection() {
   const CLayerSet* const set = active_layer_set();
   const int row =

@@ -19,7 +19,6 @@ class CMeasureList final : public ui::RowList {
   void ShowMoved();            // the selected shapes have other values; only they can be dragged
   void SyncSelection();        // the shape that was chosen last comes into view and is marked
   void DeleteFirstSelected();  // asks
-  int hot_row() const;         // the marked one, -1: none
 
  private:
   class Model;
@@ -31,7 +30,6 @@ class CMeasureList final : public ui::RowList {
 class CMeasurementPane final : public MeasurePane {
  public:
   CMeasurementPane();
-  CMeasureList& list() const { return *list_; }
 
  protected:
   void refresh(uint32_t codes) override;

@@ -3,8 +3,8 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "app/measure/panes/appearance_items.h"
 #include "app/measure/panes/options_sheet.h"
-#include "app/measure/panes/property_grid.h"
 #include "app/measure/shape.h"
 #include "lintavo/lintavo.h"
 
@@ -44,7 +44,7 @@ class CPropPage final : public ui::SheetPage {
   static std::vector<const StyleField*> fields(int group) {
     std::vector<const StyleField*> found;
     for (const StyleField& field : g_style_fields) {
-      if (static_cast<int>(field.style) == group && field.item >= 0 &&
+      if (static_cast<int>(field.style) == group && field.item != kItemNone &&
           (found.empty() || found.back()->item != field.item))
         found.push_back(&field);
     }

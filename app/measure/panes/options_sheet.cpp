@@ -32,6 +32,7 @@ class CGeneralPage final : public ui::SheetPage {
                                  "ids_layer_decimal4", "ids_layer_decimal5", "ids_layer_decimal6"})
       decimals_->addItem(lintavo_string(decimals));
     font_size_->setRange(5, 72);
+    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
   }
   void init() override {
     const LayerSettings& now = g_layer_settings;
@@ -99,19 +100,20 @@ class CExportPage final : public ui::SheetPage {
     rows->addRow(ask_);
     localise("IDD_EXPORTOPTIONS");
     font_size_->setRange(8, 72);
+    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
     for (const char* weight : {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"})
       weight_->addItem(lintavo_string(weight));
   }
   void init() override {
     const ExportOptions now = export_options();
     font_size_->setValue(now.fontsize);
-    weight_->setCurrentIndex(now.fontweight);
+    weight_->setCurrentIndex(static_cast<int>(now.fontweight));
     calibration_->setChecked(now.SaveCalibration);
     ask_->setChecked(now.ShowDlg);
   }
   bool apply() override {
     save_export_options({.fontsize = font_size_->value(),
-                         .fontweight = weight_->currentIndex(),
+                         .fontweight = LabelWeight{weight_->currentIndex()},
                          .SaveCalibration = calibration_->isChecked(),
                          .ShowDlg = ask_->isChecked()});
     return true;

@@ -32,6 +32,21 @@ void settle() {
   QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
+ui::RowList& list_of(const MeasurePane& pane) {
+  return *pane.findChild<ui::RowList*>();
+}
+
+PropertyGrid& grid_of(const MeasurePane& pane) {
+  return *pane.findChild<PropertyGrid*>();
+}
+
+int marked_row(const ui::RowList& list) {
+  for (int row = 0; row < list.row_count(); ++row) {
+    if (list.model()->index(row, 0).data(Qt::BackgroundRole).isValid()) return row;
+  }
+  return -1;
+}
+
 // Into the editor that a click on the value opens.
 void type(PropertyGrid& grid, int group, int item, const char* text) {
   grid.open(group, item);
@@ -167,7 +182,7 @@ TEST_F(Panes, lists_follow_the_active_window) {
   measurements.show();
   const auto rows = [&] {
     settle();
-    return std::pair(layers.list().row_count(), measurements.list().row_count());
+    return std::pair(list_of(layers).row_count(), list_of(measurements).row_count());
   };
   using P = std::pair<int, int>;
   EXPECT_EQ(rows(), P(1, 0));
@@ -179,7 +194,7 @@ TEST_F(Panes, lists_follow_the_active_window) {
   EXPECT_EQ(rows(), P(2, 3));
   window.set.RenameLayer(0, "B");
   EXPECT_EQ(rows(), P(2, 3));
-  EXPECT_EQ(layers.list().cell(1, 2), "B");
+  EXPECT_EQ(list_of(layers).cell(1, 2), "B");
   window.set.Select(first);
   window.set.Select(second, true);
   window.set.DeleteSelected(false, false, nullptr);
@@ -200,17 +215,17 @@ TEST_F(Panes, rows_and_shapes_are_chosen_together) {
   CMeasurementPane pane;
   pane.show();
   settle();
-  EXPECT_EQ(pane.list().hot_row(), 1);
-  pane.list().set_current_row(0);
+  EXPECT_EQ(marked_row(list_of(pane)), 1);
+  list_of(pane).set_current_row(0);
   EXPECT_EQ(window.set.single_selected(), first);
   settle();
-  EXPECT_EQ(pane.list().hot_row(), 0);
+  EXPECT_EQ(marked_row(list_of(pane)), 0);
   g_layer_settings.AutoHilight = false;
-  pane.list().set_current_row(1);
+  list_of(pane).set_current_row(1);
   EXPECT_EQ(window.set.single_selected(), first);
   window.set.Select(second);
   settle();
-  EXPECT_EQ(pane.list().hot_row(), -1);
+  EXPECT_EQ(marked_row(list_of(pane)), -1);
 
   // The question about a row outlives all layers.
   QTimer::singleShot(0, [&] {
@@ -219,9 +234,9 @@ TEST_F(Panes, rows_and_shapes_are_chosen_together) {
     ASSERT_TRUE(box);
     box->button(QMessageBox::Yes)->click();
   });
-  pane.list().DeleteFirstSelected();
+  emit list_of(pane).delete_pressed();
   settle();
-  EXPECT_EQ(pane.list().row_count(), 0);
+  EXPECT_EQ(list_of(pane).row_count(), 0);
 }
 
 TEST_F(Panes, columns_keep_their_widths) {
@@ -231,20 +246,20 @@ TEST_F(Panes, columns_keep_their_widths) {
   CMeasurementPane pane;
   pane.show();
   settle();
-  pane.list().setColumnWidth(4, 200);
+  list_of(pane).setColumnWidth(4, 200);
   auto columns = default_columns();
   std::rotate(columns.begin() + 2, columns.begin() + 5, columns.begin() + 6);  // the length comes third
   columns[5].visible = false;                                                  // without the area
   set_measure_columns(columns);
   const auto row = [&] {
     QStringList cells;
-    for (int i = 0; i < pane.list().header()->count(); ++i) cells << pane.list().cell(0, i);
+    for (int i = 0; i < list_of(pane).header()->count(); ++i) cells << list_of(pane).cell(0, i);
     return cells.join('|');
   };
   EXPECT_EQ(row(), "1||140.00|(15.00, 20.00)|||(30.00, 40.00)|(0.00, 0.00)||30.00|40.00");
   set_measure_columns(default_columns());
   EXPECT_EQ(row(), "1||(15.00, 20.00)||1200.00|140.00||(30.00, 40.00)|(0.00, 0.00)||30.00|40.00");
-  EXPECT_EQ(pane.list().columnWidth(4), 200);
+  EXPECT_EQ(list_of(pane).columnWidth(4), 200);
 }
 
 TEST_F(Panes, layers_are_shown_and_made_current_by_their_boxes) {
@@ -257,8 +272,8 @@ TEST_F(Panes, layers_are_shown_and_made_current_by_their_boxes) {
   pane.show();
   settle();
   const auto click = [&](int row, int column, int dx = 0) {
-    const QRect cell = pane.list().visualRect(pane.list().model()->index(row, column));
-    QTest::mouseClick(pane.list().viewport(), Qt::LeftButton, {}, cell.center() + QPoint(dx, 0));
+    const QRect cell = list_of(pane).visualRect(list_of(pane).model()->index(row, column));
+    QTest::mouseClick(list_of(pane).viewport(), Qt::LeftButton, {}, cell.center() + QPoint(dx, 0));
     settle();
   };
   click(1, 0, 20);  // beside the box
@@ -306,7 +321,7 @@ TEST_F(Panes, properties_are_edited_by_value) {
   layer_set_active_view(&window.host);
   CPropertyPane pane;
   pane.show();
-  PropertyGrid& grid = pane.grid();
+  PropertyGrid& grid = grid_of(pane);
 
   Shape* const point = window.draw(0, 0, {{10, 20}});
   settle();
@@ -340,7 +355,7 @@ TEST_F(Panes, the_relation_of_two_shapes_stays_while_the_pane_is_away) {
   window.set.Select(second, true);
   const auto distance = [&] {
     settle();
-    const auto& items = pane.grid().items(1);
+    const auto& items = grid_of(pane).items(1);
     return items.empty() ? QString() : std::get<QString>(items[0].value);
   };
   EXPECT_EQ(distance(), "5.00");

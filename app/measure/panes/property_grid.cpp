@@ -2,9 +2,6 @@
 
 #include <QApplication>
 #include <QComboBox>
-#include <QFontDatabase>
-#include <QFontDialog>
-#include <QFontInfo>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMouseEvent>
@@ -16,13 +13,11 @@
 #include <QTimer>
 #include <algorithm>
 #include <limits>
-#include <tuple>
 
-#include "app/measure/shape.h"
+#include "app/measure/panes/font_choice.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/color_button.h"
-#include "ui/modal.h"
 #include "ui/row_list.h"
 #include "ui/theme.h"
 
@@ -59,11 +54,32 @@ QString text_of(const GridItem& item) {
   return {};
 }
 
+void draw_pen_style_sample(QPainter& painter, const QRect& place, const QColor& line, LineStyle style) {
+  painter.setPen(QPen(line, 1, to_qt(style), Qt::FlatCap));
+  const int y = place.center().y();
+  painter.drawLine(place.left(), y, place.right() - 4, y);
+}
+
+void draw_arrow_sample(QPainter& painter, const QRect& place, const QColor& line, LineEnd head) {
+  const QPoint tip(place.right() - 4, place.center().y());
+  const QPoint barbs[] = {tip + QPoint(-16, -4), tip, tip + QPoint(-16, 4)};
+  painter.setPen(QPen(line, 1));
+  painter.drawLine(QPoint(place.left(), tip.y()), tip);
+  painter.setRenderHint(QPainter::Antialiasing);
+  if (head == kEndOpen || head == kEndBarOpen) painter.drawPolyline(barbs, 3);
+  if (head == kEndSolid || head == kEndBarSolid) {
+    painter.setBrush(line);
+    painter.drawPolygon(barbs, 3);
+  }
+  painter.setRenderHint(QPainter::Antialiasing, false);
+  if (head >= kEndBar) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
+}
+
 void draw_sample(QPainter& painter, const QRect& place, const QColor& line, const GridItem& item, int value) {
   if (item.kind == GridItem::PenStyle) {
-    draw_pen_style_sample(painter, place, line, value);
+    draw_pen_style_sample(painter, place, line, LineStyle{value});
   } else {
-    draw_arrow_sample(painter, place, line, value + item.first_head);
+    draw_arrow_sample(painter, place, line, LineEnd{value + item.first_head});
   }
 }
 
@@ -79,30 +95,6 @@ QIcon sample_icon(const QWidget& widget, const GridItem& item, int value) {
     icon.addPixmap(sample, mode);
   }
   return icon;
-}
-
-// The dialog finds a style by its name alone, and each family has names of its own: "Book", "Regular", "Roman".
-QFont dialog_font(const LogFont& stored) {
-  QFont font = to_qfont(stored);
-  font.setPointSize(std::max(1, std::abs(stored.height)));
-  const QString family = QFontInfo(font).family();
-  const QStringList styles = QFontDatabase::styles(family);
-  const auto nearest = std::ranges::min_element(styles, {}, [&](const QString& style) {
-    return std::tuple(QFontDatabase::italic(family, style) != font.italic(),
-                      std::abs(QFontDatabase::weight(family, style) - font.weight()), style.size());
-  });
-  font.setFamily(family);
-  if (nearest != styles.end()) font.setStyleName(*nearest);
-  return font;
-}
-
-// The dialog shows the nearest font that this machine has. What the user left as shown stays as it was stored.
-LogFont with_changes(LogFont font, const LogFont& shown, const LogFont& chosen) {
-  const auto take = [&](auto... members) {
-    ((font.*members = chosen.*members != shown.*members ? chosen.*members : font.*members), ...);
-  };
-  take(&LogFont::face, &LogFont::height, &LogFont::weight, &LogFont::italic, &LogFont::underline, &LogFont::strikeOut);
-  return font;
 }
 
 }  // namespace
@@ -340,11 +332,8 @@ void PropertyGrid::choose_font(int group, int item) {
   const LogFont before = std::get<LogFont>(items(group)[static_cast<size_t>(item)].value);
   const unsigned built = built_;
   const QPointer<PropertyGrid> self(this);
-  ui::Modal<QFontDialog> dialog(dialog_font(before), this);
-  const LogFont shown = from_qfont(dialog->currentFont());
-  if (dialog.run() != QDialog::Accepted || !self || built != built_) return;
-  const LogFont chosen = with_changes(before, shown, from_qfont(dialog->selectedFont()));
-  if (chosen != before) emit edited(group, item, chosen);
+  const auto chosen = ask_font(this, before);
+  if (chosen && *chosen != before && self && built == built_) emit edited(group, item, *chosen);
 }
 
 void PropertyGrid::keyPressEvent(QKeyEvent* event) {
@@ -392,109 +381,6 @@ void PropertyGrid::mouseReleaseEvent(QMouseEvent* event) {
 void PropertyGrid::resizeEvent(QResizeEvent* event) {
   QTreeWidget::resizeEvent(event);
   set_split(split_);
-}
-
-// ---- Samples
-
-void draw_pen_style_sample(QPainter& painter, const QRect& place, const QColor& line, int style) {
-  static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine,
-                                             Qt::DashDotDotLine};
-  if (style < 0 || style >= static_cast<int>(std::size(kStyles))) return;
-  painter.setPen(QPen(line, 1, kStyles[style], Qt::FlatCap));
-  const int y = place.center().y();
-  painter.drawLine(place.left(), y, place.right() - 4, y);
-}
-
-void draw_arrow_sample(QPainter& painter, const QRect& place, const QColor& line, int head) {
-  const QPoint tip(place.right() - 4, place.center().y());
-  const QPoint barbs[] = {tip + QPoint(-16, -4), tip, tip + QPoint(-16, 4)};
-  painter.setPen(QPen(line, 1));
-  painter.drawLine(QPoint(place.left(), tip.y()), tip);
-  painter.setRenderHint(QPainter::Antialiasing);
-  if (head == kEndOpen || head == kEndBarOpen) painter.drawPolyline(barbs, 3);
-  if (head == kEndSolid || head == kEndBarSolid) {
-    painter.setBrush(line);
-    painter.drawPolygon(barbs, 3);
-  }
-  painter.setRenderHint(QPainter::Antialiasing, false);
-  if (head >= kEndBar) painter.drawLine(tip - QPoint(0, 4), tip + QPoint(0, 4));
-}
-
-// ---- Properties of shapes
-
-namespace {
-
-struct ItemRow {
-  const char* caption;
-  GridItem::Kind kind;
-};
-constexpr ItemRow kItems[] = {
-    {"ids_layer_size", GridItem::Number},       {"ids_layer_linewidth", GridItem::Number},
-    {"ids_layer_linecolor", GridItem::Colour},  {"ids_layer_linestyle", GridItem::PenStyle},
-    {"ids_layer_fill", GridItem::Flag},         {"ids_layer_fillcolor", GridItem::Colour},
-    {"ids_layer_arrow", GridItem::ArrowHead},   {"ids_layer_arrow", GridItem::ArrowHead},
-    {"ids_layer_font", GridItem::Font},         {"ids_layer_textcolor", GridItem::Colour},
-    {"ids_layer_textalign", GridItem::List},    {"ids_layer_frame", GridItem::Flag},
-    {"ids_layer_mline", GridItem::Flag},        {"ids_layer_mlinewidth", GridItem::Number},
-    {"ids_layer_mlinecolor", GridItem::Colour}, {"ids_layer_mlinestyle", GridItem::PenStyle},
-    {"ids_layer_edittext", GridItem::Button},   {"ids_layer_labeltype", GridItem::List},
-    {"ids_layer_fontsize", GridItem::Number},   {"ids_layer_sheet5", GridItem::Button},
-    {"ids_layer_bkclr", GridItem::Colour},      {"ids_layer_trans", GridItem::Flag},
-    {"ids_fontweight", GridItem::List},         {"ids_name", GridItem::Button},
-    {"ids_layer_arrow", GridItem::ArrowHead},   {"ids_layer_arrow", GridItem::ArrowHead},
-};
-
-QStringList options_of(const AppearanceRow& row) {
-  QStringList options;
-  const auto add = [&](std::initializer_list<const char*> keys) {
-    for (const char* key : keys) options << lintavo_string(key);
-  };
-  if (row.id == kItemTextAlign) add({"ids_layer_textleft", "ids_toolbar_center", "ids_layer_textright"});
-  if (row.id == kItemFontWeight) add({"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"});
-  if (row.id == kItemLabelKind) {
-    for (const LabelKind kind : allowed_label_kinds(row.shapeKind)) options << label_kind_text(kind);
-    options << label_kind_text(kLabelNone);
-  }
-  return options;
-}
-
-// Label kinds are chosen by their place: those that the shape allows, then none.
-int place_of_label(const AppearanceRow& row) {
-  const auto allowed = allowed_label_kinds(row.shapeKind);
-  if (row.number() == kLabelNone) return static_cast<int>(allowed.size());
-  const auto found = std::ranges::find(allowed, row.number());
-  return found == allowed.end() ? 0 : static_cast<int>(found - allowed.begin());
-}
-
-}  // namespace
-
-QString property_caption(int id) {
-  const QString caption = lintavo_string(kItems[id].caption);
-  return id == kItemArrow1 ? caption + '1' : id == kItemArrow2 ? caption + '2' : caption;
-}
-
-GridItem appearance_item(const AppearanceRow& row) {
-  GridItem item{.kind = kItems[row.id].kind,
-                .caption = property_caption(row.id),
-                .value = row.value,
-                .lo = row.lo,
-                .hi = row.hi,
-                .options = options_of(row),
-                .automatic = row.automatic,
-                .first_head = row.id == kItemArrow ? kEndOpen : kEndNone};
-  if (row.id == kItemLabelKind) item.value = place_of_label(row);
-  if (item.kind == GridItem::PenStyle) item.lo = 0, item.hi = 4;
-  return item;
-}
-
-AppearanceRow edited_row(AppearanceRow row, const GridValue& value) {
-  row.value = value;
-  if (row.id == kItemLabelKind) {
-    const auto allowed = allowed_label_kinds(row.shapeKind);
-    const auto place = static_cast<size_t>(std::get<int>(value));
-    row.value = place < allowed.size() ? int{allowed[place]} : int{kLabelNone};
-  }
-  return row;
 }
 
 }  // namespace measure

@@ -1,11 +1,11 @@
-// Names and values in groups, edited in place. Knows nothing of shapes: appearance_item() below makes its items from
-// their properties, for the properties pane and the options page alike.
+// Names and values in groups, edited in place. Knows nothing of shapes. It is the CPropertyList of the
+// properties pane and the grid of the options page.
 #pragma once
 #include <QTreeWidget>
 #include <variant>
 #include <vector>
 
-#include "app/measure/property_rows.h"
+#include "app/measure/drawing.h"
 
 namespace measure {
 
@@ -17,8 +17,8 @@ struct GridItem {
     Number,     // lo..hi
     Flag,       // 0 or 1
     List,       // index into options
-    PenStyle,   // 0..4, shown as a sample
-    ArrowHead,  // likewise; lo..hi
+    PenStyle,   // a LineStyle, shown as a sample (CComboBoxLineStyle)
+    ArrowHead,  // likewise, lo..hi (CComboBoxLineArrow)
     Colour,     // a ColorRef
     Font,
     Button,  // a text that a dialog edits: pressed
@@ -29,7 +29,7 @@ struct GridItem {
   int lo = 0, hi = 0;
   QStringList options = {};
   ColorRef automatic = 0;
-  int first_head = 0;  // the head that value 0 stands for: draw_arrow_sample
+  LineEnd first_head = kEndNone;  // the one that value 0 stands for
 
   int number() const { return std::get<int>(value); }
 };
@@ -76,14 +76,5 @@ class PropertyGrid : public QTreeWidget {
   int split_ = 50;
   bool splitting_ = false;
 };
-
-// Samples as the lists show them. head: a LineEnd.
-void draw_pen_style_sample(QPainter&, const QRect&, const QColor& line, int style);
-void draw_arrow_sample(QPainter&, const QRect&, const QColor& line, int head);
-
-QString property_caption(int id);  // of PropertyItem
-GridItem appearance_item(const AppearanceRow&);
-// The row with what the user chose.
-AppearanceRow edited_row(AppearanceRow, const GridValue&);
 
 }  // namespace measure

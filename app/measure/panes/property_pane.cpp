@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/measure/panes/appearance_items.h"
 #include "app/measure/panes/layer_dialogs.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -87,11 +88,12 @@ void CPropertyPane::edit_coordinate(Shape& shape, int item, int value) {
     vertex_ = value - 1;
     return show_coordinates();
   }
-  const int row = list ? 0 : item / 2, axis = list ? item - 1 : item % 2;
+  const int row = list ? 0 : item / 2;
+  const Axis axis{list ? item - 1 : item % 2};
   CoordinateRow changed = rows_.coordinates[static_cast<size_t>(row)];
   Point32& p = changed.points[static_cast<size_t>(vertex_)];
-  (axis == 0 ? p.x : p.y) = value;
-  shape.SetCoordinate(row, std::move(changed), axis == 0 ? 'X' : 'Y');
+  (axis == Axis::X ? p.x : p.y) = value;
+  shape.SetCoordinate(row, std::move(changed), axis);
 }
 
 void CPropertyPane::pressed(int item) {

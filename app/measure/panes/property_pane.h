@@ -9,7 +9,6 @@ class CPropertyPane final : public MeasurePane {
  public:
   CPropertyPane();
   ~CPropertyPane() override;
-  PropertyGrid& grid() const { return *grid_; }
 
  protected:
   void refresh(uint32_t codes) override;

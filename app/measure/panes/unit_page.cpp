@@ -78,7 +78,7 @@ void CUnitPage::fill() {
                     {},
                     unit_symbol(unit),
                     lintavo_string(unit.system ? "ids_layer_sysunit" : "ids_layer_userunit"),
-                    unit.factor > 0 ? QString::number(unit.factor, 'g', 6) : lintavo_string("ids_na")});
+                    unit.factor > 0 ? QString::number(unit.factor, 'g', 6) : lintavo_string("ids_layer_na")});
     for (int column = 1; column < 5; ++column) list_->items()->item(i, column)->setTextAlignment(Qt::AlignCenter);
     QStandardItem* const current = list_->items()->item(i, kCurrent);
     current->setCheckable(true);
@@ -130,7 +130,7 @@ CAddunitDlg::CAddunitDlg(QWidget* parent, const UnitTable& others)
       symbol_(add<QLineEdit>("symbol")) {
   auto* const rows = new QFormLayout(this);
   for (QLineEdit* edit : {name_, scale_, symbol_}) rows->addRow(label(edit), edit);
-  auto* const hint = add<QLabel>("hint");
+  auto* const hint = add<QLabel>("hint", lintavo_string("ids_layer_addunit"));
   hint->setWordWrap(true);
   rows->addRow(hint);
   rows->addRow(add_buttons());

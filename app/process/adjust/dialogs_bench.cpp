@@ -1,25 +1,13 @@
 // What the image dialogs draw while the mouse drags: one frame of the surface plot of 20 megapixels against one of 0.3.
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <vector>
 
 #include "app/process/adjust/relief.h"
+#include "platform/testing/timing.h"
 
 namespace {
-
-template <class F>
-double median_ms(F f) {
-  std::vector<double> times(15);
-  for (double& time : times) {
-    const auto start = std::chrono::steady_clock::now();
-    f();
-    time = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-  }
-  std::ranges::sort(times);
-  return times[times.size() / 2];
-}
 
 // The same hills at any size, with a camera's noise.
 PackedDib hills(int width, int height) {
@@ -40,8 +28,8 @@ double surface_frame_ms(int width, int height) {
   const PackedDib image = hills(width, height);
   const Relief relief(image);
   const std::vector<ColorRef> colours(256, make_color(255, 128, 64));
-  const double opening = median_ms([&] { const Relief again(image); });
-  const double frame = median_ms([&] { draw_relief(relief, {}, colours, {600, 500}); });
+  const double opening = median_ms(15, [&] { const Relief again(image); });
+  const double frame = median_ms(15, [&] { draw_relief(relief, {}, colours, {600, 500}); });
   std::printf("surface %d x %d: heights %.1f ms, frame %.1f ms\n", width, height, opening, frame);
   return frame;
 }

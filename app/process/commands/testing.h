@@ -43,10 +43,10 @@ struct CommandTest : testing::Test {
   }
   State state(CScopeView& view, Cmd id) const {
     const Command* const found = row(view, id);
-    return !found ? State::Disabled : found->state ? found->state({id, 0, view.frame(), &view}) : State::Enabled;
+    return !found ? State::Disabled : found->state ? found->state({id, 0, &view}) : State::Enabled;
   }
   void run(CScopeView& view, Cmd id) const {
-    if (state(view, id) != State::Disabled) row(view, id)->run({id, 0, view.frame(), &view});
+    if (state(view, id) != State::Disabled) row(view, id)->run({id, 0, &view});
   }
   // The command opens a dialog: `use` gets it and must end it.
   void run(CScopeView& view, Cmd id, const std::function<void(ui::Dialog&)>& use) const {

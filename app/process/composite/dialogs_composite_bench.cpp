@@ -1,7 +1,6 @@
 // A composite of eight channels of 20 megapixels as the dialog makes it, against eight plain copies of the result on
 // one core.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <random>
@@ -9,21 +8,11 @@
 
 #include "app/process/composite/composite.h"
 #include "platform/parallel.h"
+#include "platform/testing/timing.h"
 
 namespace {
 
-constexpr int kWidth = 5472, kHeight = 3648;
-
-template <class F>
-double best_ms(F f) {
-  std::chrono::duration<double, std::milli> best = std::chrono::hours(1);
-  for (int run = 0; run < 7; ++run) {
-    const auto start = std::chrono::steady_clock::now();
-    f();
-    best = std::min<decltype(best)>(best, std::chrono::steady_clock::now() - start);
-  }
-  return best.count();
-}
+constexpr int kWidth = 5472, kHeight = 3648, kRuns = 7;
 
 }  // namespace
 
@@ -40,13 +29,13 @@ int main() {
   CompositeAdjustment whole;
   PackedDib result;
   const auto render = [&] { result = composite_render(kWidth, kHeight, channels, whole); };
-  const double eight = best_ms(render);
+  const double eight = best_ms(kRuns, render);
   double one_core = 0;
-  platform::Workers(1).run([&] { one_core = best_ms(render); });
+  platform::Workers(1).run([&] { one_core = best_ms(kRuns, render); });
 
   PackedDib copy = PackedDib::create(kWidth, kHeight, 24);
   const DibEdit to = copy.edit();
-  const double copies = best_ms([&] {
+  const double copies = best_ms(kRuns, [&] {
     for (int i = 0; i < 8; ++i) {
       memcpy(to.rows, result.view().rows, to.stride * kHeight);
     }
@@ -57,5 +46,5 @@ int main() {
   for (CompositeChannel& channel : channels) channel.adjustment.tone = {60, 70, 40};
   channels[0].background = true;
   whole.tone = {55, 55, 55};
-  std::printf("with all tones and a background %.1f ms\n", best_ms(render));
+  std::printf("with all tones and a background %.1f ms\n", best_ms(kRuns, render));
 }

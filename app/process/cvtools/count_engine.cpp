@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "app/bitmap/bridge.h"
+#include "app/process/cvtools/count_contours.h"
 #include "app/process/cvtools/opencv_run.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
@@ -150,15 +151,6 @@ void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
   });
 }
 
-// Single pixels have no area. In a noisy image they are most of the contours, and each takes time to trace and to keep.
-cv::Mat without_single_pixels(const cv::Mat& mask) {
-  const cv::Matx<uchar, 3, 3> neighbours(1, 1, 1, 1, 0, 1, 1, 1, 1);
-  cv::Mat result;
-  cv::dilate(mask, result, neighbours);
-  result &= mask;
-  return result;
-}
-
 bool finite(const cv::RotatedRect& box) {
   return std::isfinite(box.center.x + box.center.y + box.size.width + box.size.height + box.angle);
 }
@@ -170,30 +162,28 @@ PackedDib ipex_count_measure(ipex_count& c) {
   const DibEdit rows = drawn.edit();
   if (!rows.rows) throw std::bad_alloc();
   cv::Mat out(rows.height, rows.width, CV_8UC3, rows.rows, rows.stride);
-  std::vector<std::vector<cv::Point>> contours, one(1);
-  std::vector<cv::Point> hull;
+  std::vector<Contour> one(1);
+  Contour hull;
   const CountOptions& o = c.options;
-  cv::findContours(o.area_min < 0 ? c.mask : without_single_pixels(c.mask), contours,
-                   o.with_holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   const cv::Scalar colour = colour_of(o.draw_color);
   const int thickness = o.draw_style == CountDraw::Filled ? cv::FILLED : 1;
   const bool draws = o.draw_style != CountDraw::None;
-  for (const std::vector<cv::Point>& contour : contours) {
+  for_each_contour(c.mask, o.with_holes, [&](const Contour& contour) {
     CountResult r;
     r.area = cv::contourArea(contour);
-    if (!(o.area_max > r.area && r.area > o.area_min)) continue;
+    if (!(o.area_max > r.area && r.area > o.area_min)) return;
     r.perimeter = cv::arcLength(contour, true);
     if (o.shape_fit == CountFit::Ellipse) {
-      if (contour.size() < 6) continue;
+      if (contour.size() < 6) return;
       const cv::RotatedRect box = cv::fitEllipse(contour);
-      if (!finite(box)) continue;
+      if (!finite(box)) return;
       r.center_x = box.center.x;
       r.center_y = box.center.y;
       r.axis_a = box.size.width / 2;
       r.axis_b = box.size.height / 2;
       if (draws) cv::ellipse(out, box, colour, thickness);
     } else {
-      if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) continue;
+      if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) return;
       cv::Point2f centre;
       cv::convexHull(contour, hull);  // the same circle; of a long ragged contour itself it takes many seconds
       cv::minEnclosingCircle(hull, centre, r.axis_a);
@@ -204,13 +194,14 @@ PackedDib ipex_count_measure(ipex_count& c) {
         cv::circle(out, cv::Point(static_cast<int>(centre.x), static_cast<int>(centre.y)), static_cast<int>(r.axis_a),
                    colour, thickness);
       if (draws && o.shape_fit == CountFit::Contour) {
-        one[0] = contour;  // drawing it out of the whole list would take time for all of them
+        one[0] = contour;
         cv::drawContours(out, one, 0, colour, thickness);
       }
     }
-    r.index = static_cast<int32_t>(c.results.size()) + 1;
     c.results.push_back(r);
-  }
+  });
+  std::ranges::reverse(c.results);  // numbers run from the last stored row, the picture's top
+  for (size_t i = 0; i < c.results.size(); ++i) c.results[i].index = static_cast<int32_t>(i) + 1;
   return drawn;
 }
 

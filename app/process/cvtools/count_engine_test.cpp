@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
 #include <opencv2/imgproc.hpp>
 
 #include "app/bitmap/bridge.h"
+#include "app/process/cvtools/count_contours.h"
 
 namespace {
 
@@ -44,7 +46,7 @@ TEST(CountEngine, MeasuresObjects) {
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].index, 1);
   EXPECT_EQ(found[1].index, 2);
-  if (found[0].area > found[1].area) std::swap(found[0], found[1]);
+  std::swap(found[0], found[1]);  // the first one is the uppermost in the picture
   EXPECT_EQ(std::tuple(found[0].area, found[0].perimeter, found[0].center_x, found[0].center_y),
             std::tuple(81., 36., 9.5f, 9.5f));
   EXPECT_EQ(std::tuple(found[1].area, found[1].perimeter, found[1].center_x, found[1].center_y),
@@ -76,6 +78,23 @@ TEST(CountEngine, MeasuresObjects) {
   options.with_holes = true;
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), options));
   EXPECT_EQ(areas(bright).size(), 3u);
+}
+
+TEST(CountEngine, FollowsBordersAsOpenCvDoes) {
+  cv::RNG random(1);
+  for (int i = 0; i < 2000; ++i) {
+    cv::Mat noise(random.uniform(1, 30), random.uniform(1, 30), CV_8U);
+    random.fill(noise, cv::RNG::UNIFORM, 0, 256);
+    if (i % 2) cv::blur(noise, noise, {2, 2});  // larger objects, with holes and islands in those
+    const cv::Mat mask = noise > random.uniform(0, 256);
+    for (const bool holes : {false, true}) {
+      std::vector<Contour> wanted, found;
+      cv::findContours(mask, wanted, holes ? cv::RETR_LIST : cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+      for_each_contour(mask, holes, [&](const Contour& contour) { found.push_back(contour); });
+      std::ranges::reverse(found);
+      ASSERT_EQ(found, wanted) << i << ' ' << holes;
+    }
+  }
 }
 
 TEST(CountEngine, FitsEllipses) {

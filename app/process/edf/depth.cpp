@@ -112,7 +112,8 @@ void fill_level(std::vector<Level>& levels, size_t j, const std::function<void()
   renew(levels[j], relax_row);
 }
 
-// Detail of the images, and whose it is, passes from a coarser level to the finer one where it is stronger there.
+// `edf_propagate_level`: detail of the images, and whose it is, passes from a coarser level to the finer one where it
+// is stronger there.
 void propagate_row(const int16_t* detail, const uint16_t* pair, int threshold, int count, int16_t* finer_detail,
                    uint16_t* finer_pair) {
   for (int x = 0; x < count; ++x) {
@@ -275,7 +276,7 @@ void EdfDepth::smooth() {
   };
   each_row([&, width = width](int y) { std::copy_n(depths(y), width, row(y)); });
   filter_->apply(plane);
-  each_row([&, width = width](int y) {
+  each_row([&, width = width](int y) {  // `edf_write_depth_words`
     for (int x = 0; x < width; ++x) depths(y)[x] = static_cast<int>(std::clamp(row(y)[x], 0.f, images_ * 255.f));
   });
   for (auto& colour : colours_) colour = filter_->plane();
@@ -314,7 +315,7 @@ PackedDib EdfDepth::result() {
     for (int c = first; c < last; ++c) filter_->apply(colours_[c]);
   });
   check_();
-  const auto byte = [&](int c, int x, int y) {
+  const auto byte = [&](int c, int x, int y) {  // `edf_write_spectrum_rgb`
     const float v = colours_[c][static_cast<size_t>(y) * filter_->stride() + static_cast<size_t>(x)];
     return static_cast<int>(std::clamp(v + 0.5f, 0.f, 255.f));
   };
@@ -332,7 +333,7 @@ PackedDib EdfDepth::result() {
   PackedDib image = PackedDib::create(geometry_.image.width, geometry_.image.height, 24);
   if (!image) throw std::bad_alloc();
   const DibEdit out = image.edit();
-  for (int y = 0; y < out.height; ++y)
+  for (int y = 0; y < out.height; ++y)  // `edf_store_composite`
     for (int x = 0; x < out.width; ++x)
       for (int c = 0; c < 3; ++c)
         out.row(y)[3 * x + c] = static_cast<uint8_t>(

@@ -117,7 +117,7 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
                                          kEdfLowpass, kEdfHighpass, kEdfContrast, kEdfMaxAngle})
     options.*value = std::clamp(options.*value, low, high);
 
-  EdfStack stack(source, percent, cancel);
+  EdfStack stack(source, percent, cancel);  // `edf_engine_init`; `edf_engine_release` at the end
   check_memory(stack, bytes_per_pixel(command.method));
   PackedDib image;
   if (command.method == EdfMethod::Frequency) {
@@ -138,6 +138,7 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel) {
   EdfResult result;
+  // `edf_start_helpers`: each `edf_helper_thread` is one of these, and for_rows its `edf_helper_loop`.
   platform::Workers workers(command.threads > 0 ? command.threads : platform::processor_count(), true);
   workers.run([&] {
     try {

@@ -1,7 +1,6 @@
 // Speed of the engines that make one image from many. Focus stacking: 20 megapixels on all processors, against a plain
 // copy of the image on one.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -11,16 +10,11 @@
 #include "app/process/cvtools/hamming_match.h"
 #include "app/process/cvtools/wide_blur.h"
 #include "app/process/edf/edf.h"
+#include "platform/testing/timing.h"
 
 namespace {
 
 constexpr int kWidth = 5440, kHeight = 3648;
-
-double time_of(const std::function<void()>& run) {
-  const auto start = std::chrono::steady_clock::now();
-  run();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
 
 // A picture with areas, edges and noise, sharp in one of two halves.
 PackedDib picture(int sharp) {
@@ -38,7 +32,7 @@ PackedDib picture(int sharp) {
 }
 
 double fuse(const std::vector<PackedDib>& images, const EdfCommand& command) {
-  return time_of([&] {
+  return time_ms([&] {
     EdfImages source(images);
     std::atomic<int> percent{0};
     const EdfResult result = edf_run(command, source, percent, std::atomic<bool>(false));
@@ -48,12 +42,7 @@ double fuse(const std::vector<PackedDib>& images, const EdfCommand& command) {
 
 // The best of a few runs, since either may meet a busy moment of the machine.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& library) {
-  const auto best = [&](int times, const std::function<void()>& run) {
-    double least = 1e9;
-    for (int i = 0; i < times; ++i) least = std::min(least, time_of(run));
-    return least;
-  };
-  const double a = best(rounds + 2, own), b = best(rounds, library);
+  const double a = best_ms(rounds + 2, own), b = best_ms(rounds, library);
   printf("%.1f ms against %.1f ms\nratio: %s = %.3f\n", a, b, name, a / b);
 }
 
@@ -90,7 +79,7 @@ int main() {
   for (int i = 0; i < 8; ++i) {  // in turns, so that a busy moment of the machine meets all of them
     single = std::min(single, fuse({one}, {}));
     stack = std::min(stack, fuse({one, other, one, other, one, other, one, other, one, other}, {}));
-    plain = std::min(plain, time_of([&] { memcpy(copy.data(), one.block().data(), copy.size()); }));
+    plain = std::min(plain, time_ms([&] { memcpy(copy.data(), one.block().data(), copy.size()); }));
   }
   printf("one image %.1f ms, a stack of ten %.1f ms, plain copy %.1f ms\n", single, stack, plain);
   printf("ratio: edf image/copy = %.3f\n", single / plain);

@@ -179,6 +179,7 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
     });
     for (int c = 0; c < 3; ++c) from[c] = std::move(to[c]);
   }
+  // Level 0 goes straight into the image (`edf_append_composite`).
   PackedDib image = PackedDib::create(geometry_.image.width, geometry_.image.height, 24);
   if (!image) throw std::bad_alloc();
   const DibEdit out = image.edit();

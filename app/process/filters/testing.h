@@ -21,7 +21,7 @@ struct FiltersTest : CommandTest {
            {"CurrentPage", "Passes", "Strength", "FirstOpen", "FilterType", "StructType", "WindowSize", "MedianRank",
             "LocalEqualizeOrNot", "LocalEqualizeSelection", "StructTypeOne", "StructTypeTwo", "Threshold",
             "KerFilterType", "ConvoluteStruct", "MorphologicalStruct"})
-        g_processing_settings_key().sub(section).remove(name);
+        settings_section("Brenlow").sub(section).remove(name);
     }
   }
   static void click(const QWidget& window, const char* name) { ui::control<QAbstractButton>(window, name)->click(); }

@@ -73,7 +73,7 @@ constexpr MemberInfo kRev2{
     .transfer = 0x55000,
     .max_frame = 1394512,
     .exposure = {126, 240000000, 12000},
-    .gain = {100, 500, 100},
+    .gain = {100, 500, 100},  // get_ExpoAGainRange2
     .wb = {317, 256, 384},
     .matrix = &kMatrixCcd1M39,
     .tone = &kToneCcd,

@@ -31,7 +31,7 @@ JobResult told(const EdfResult& result, const QStringList& names) {
 }
 
 // CEDFProgessDlg and its StartJob. The engine writes the job's percent itself: there is no edf_progress_callback and no
-// UM_EDF_PROGRESS.
+// UM_EDF_PROGRESS. What OnProgress makes of the last code is `told`.
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration,
                        [&](ui::Job& job) { return told(edf_run(command, source, job.percent, job.cancel), names); });

@@ -1,0 +1,12 @@
+// The properties of shapes as items of the grid, for the properties pane and the options page alike.
+#pragma once
+#include "app/measure/panes/property_grid.h"
+#include "app/measure/property_rows.h"
+
+namespace measure {
+
+GridItem appearance_item(const AppearanceRow&);
+// The row with what the user chose.
+AppearanceRow edited_row(AppearanceRow, const GridValue&);
+
+}  // namespace measure
