@@ -198,15 +198,17 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     int colours, bits;
     bool alpha, tiled;
     uint16_t planes, orientation;
-    int result;  // bits
-  } cases[] = {{1, 16, false, false, 1, 1, 8}, {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
-               {3, 8, true, false, 1, 1, 24},  {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
-               {1, 8, false, false, 1, 4, 24}, {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8}};
+    int result;        // bits
+    int channels = 0;  // further ones, as microscopes have them
+  } cases[] = {{1, 16, false, false, 1, 1, 8},  {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
+               {3, 8, true, false, 1, 1, 24},   {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
+               {1, 8, false, false, 1, 4, 8},   {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8},
+               {1, 8, false, false, 2, 1, 8, 4}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     TIFF* tiff = TIFFOpen(path.c_str(), "w");
-    const int samples = c.colours + c.alpha;
-    const uint16_t unassociated = EXTRASAMPLE_UNASSALPHA;
+    const int samples = c.colours + c.alpha + c.channels;
+    const uint16_t unassociated = EXTRASAMPLE_UNASSALPHA, unspecified[4] = {};
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, kHeight);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, c.bits);
@@ -215,6 +217,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     TIFFSetField(tiff, TIFFTAG_ORIENTATION, c.orientation);
     TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
     if (c.alpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &unassociated);
+    if (c.channels) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, c.channels, unspecified);
     Bytes row = row_of(c.planes == 2 ? 1 : c.colours, c.alpha, c.bits, false);
     if (c.tiled) {
       TIFFSetField(tiff, TIFFTAG_TILEWIDTH, 16);
@@ -225,7 +228,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
         std::copy(row.begin(), row.end(), tile.begin() + static_cast<ptrdiff_t>(y * row_size));
       TIFFWriteEncodedTile(tiff, 0, tile.data(), static_cast<tmsize_t>(tile.size()));
     } else {
-      for (uint16_t plane = 0; plane < (c.planes == 2 ? 3 : 1); ++plane) {
+      for (uint16_t plane = 0; plane < (c.planes == 2 ? samples : 1); ++plane) {
         for (uint32_t y = 0; y < kHeight; ++y) TIFFWriteScanline(tiff, row.data(), y, plane);
       }
     }
@@ -234,6 +237,50 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     std::string error;
     ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
     expect_grey(file.image, c.result, c.alpha);
+  }
+}
+
+TEST(ForeignFiles, TiffOfEveryDepthStandsAsItsOrientationSays) {
+  const TestFolder folder;
+  const std::string path = folder / "a.tif";
+  // The file has three by two pixels, of which the first two are white. Pictures: top row first.
+  const std::string pictures[] = {"##./...",  ".##/...",  ".../.##",  ".../##.",
+                                  "#./#./..", ".#/.#/..", "../.#/.#", "../#./#."};
+  const struct {
+    int bits, samples, photometric;
+    Bytes first_row;
+  } kinds[] = {{1, 1, PHOTOMETRIC_MINISBLACK, {0xC0}},
+               {2, 1, PHOTOMETRIC_MINISBLACK, {0xF0}},  // through the library's conversion
+               {4, 1, PHOTOMETRIC_MINISBLACK, {0xFF, 0}},
+               {8, 1, PHOTOMETRIC_MINISBLACK, {255, 255, 0}},
+               {16, 1, PHOTOMETRIC_MINISBLACK, {255, 255, 255, 255, 0, 0}},
+               {8, 3, PHOTOMETRIC_RGB, {255, 255, 255, 255, 255, 255, 0, 0, 0}}};
+  for (const auto& kind : kinds) {
+    for (int orientation = 1; orientation <= 8; ++orientation) {
+      SCOPED_TRACE(testing::Message() << &kind - kinds << ", orientation " << orientation);
+      TIFF* tiff = TIFFOpen(path.c_str(), "w");
+      TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 3);
+      TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 2);
+      TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, kind.bits);
+      TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, kind.samples);
+      TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, kind.photometric);
+      TIFFSetField(tiff, TIFFTAG_ORIENTATION, orientation);
+      Bytes rows[] = {kind.first_row, Bytes(kind.first_row.size())};
+      for (uint32_t y = 0; y < 2; ++y) TIFFWriteScanline(tiff, rows[y].data(), y, 0);
+      TIFFClose(tiff);
+      ImageFile file;
+      ImageShape shape;
+      std::string error, picture;
+      ASSERT_TRUE(Morvessa_Open(path, file, error) && Morvessa_Shape(path, shape)) << error;
+      const DibView view = file.image.view();
+      EXPECT_EQ(shape, (ImageShape{view.width, view.height, view.bits}));
+      for (int y = view.height; y-- > 0; picture += y ? "/" : "") {
+        for (int x = 0; x < view.width; ++x)
+          picture += (view.bits == 24 ? view.row(y)[3 * x] : dib_index(view.row(y), x, view.bits)) ? '#' : '.';
+      }
+      EXPECT_EQ(picture, pictures[orientation - 1]);
+    }
   }
 }
 

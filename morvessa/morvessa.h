@@ -40,6 +40,7 @@ struct SaveOptions {
   bool fits_stretch = true;  // raw samples of 9 to 15 bits fill 16
 };
 
+// With its CaptureInfo and the SaveOptions, all that makes an ImageFileInfo.
 struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;
@@ -80,14 +81,8 @@ bool Morvessa_Shape(const std::string& path, ImageShape& shape);
 // The longer side gets at most `side` pixels, smaller images stay as they are; 24 bits. Null when unreadable.
 PackedDib Morvessa_Thumbnail(const std::string& path, int side);
 // The whole file or none: a failed save leaves the old one as it was. Layers that the format can't keep are an error.
-// Raw frames go to ".dng", ".fit" and ".fits" only.
+// Raw frames go to ".dng" and to FITS only; FITS takes pictures too (fits_write_raw, fits_write_image).
 bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error);
-
-// FITS, whatever the path's extension; 0 on success. The second takes raw frames.
-int fits_write_image(const std::string& path, const PackedDib& image, const CaptureInfo& info,
-                     const SaveOptions& options);
-int fits_write_raw(const std::string& path, const PackedDib& frame, const CaptureInfo& info,
-                   const SaveOptions& options);
 
 // Turns raw samples into colours for files that hold a mosaic. Rows stand bottom-up: `raw` without padding, one byte a
 // sample up to depth 8, else two; `bgr` 24-bit rows padded to 4 bytes. Called on any thread, several at once. Without

@@ -76,7 +76,9 @@ void SerReader::State::find_byte_order() {
     little += static_cast<unsigned>(std::abs(a - (before[0] | before[1] << 8)));
     big += static_cast<unsigned>(std::abs(b - (before[0] << 8 | before[1])));
   }
-  big_endian = big < little;
+  // Eight bits in the upper byte differ less the other way round too, but would be black there.
+  const bool upper_byte_only = most[1] < 256 && most[0] >> depth == 0;
+  big_endian = big < little && !upper_byte_only;
   if (most[big_endian] >> depth) depth = 16;
 }
 

@@ -121,6 +121,13 @@ TEST(Ser, FindsTheByteOrderItselfAndNeverTrustsTheFlag) {
       for (int x = 0; x < 200; ++x) ASSERT_EQ(image.view().row(19)[x], x + 1) << swapped << flag;
     }
   }
+  Bytes eight_bits = little;
+  for (size_t i = 178; i < 178 + 200 * 20 * 2; i += 2) eight_bits[i] = 0;
+  platform::write_file(folder / "c.ser", eight_bits);
+  ImageFile file;
+  std::string error;
+  ASSERT_TRUE(Morvessa_Open(folder / "c.ser", file, error)) << error;
+  EXPECT_EQ(file.image.view().row(19)[99], 100);
 }
 
 TEST(Ser, PicturesComeBackAsTheyWere) {

@@ -108,18 +108,12 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
 
 struct Workers::State {
   State(int threads, bool low)
-      : count(std::max(1, threads)),
-        arena(count, 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {}
-  int count;
+      : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {}
   tbb::task_arena arena;
 };
 
 Workers::Workers(int threads, bool low_priority) : state_(std::make_unique<State>(threads, low_priority)) {}
 Workers::~Workers() = default;
-int Workers::threads() const {
-  return state_->count;
-}
-
 void Workers::execute(void (*call)(void*), void* f) {
   state_->arena.execute([&] { call(f); });
 }

@@ -41,7 +41,6 @@ class Workers {
   ~Workers();
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
-  int threads() const;
   template <class F>
   void run(F&& f) {
     using Body = std::remove_reference_t<F>;

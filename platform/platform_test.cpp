@@ -91,7 +91,7 @@ TEST(Messages, ManyThreadsWhileTheWindowGoes) {
 
 TEST(Settings, KeepTypesAndIgnoreCase) {
   SettingsKey key("Software\\Test\\App");
-  EXPECT_FALSE(key.exists());
+  EXPECT_FALSE(key.dword("Number"));
   key.put_dword("Number", 0xFFFFFFFF);
   key.put_text("Text", "with \"quotes\"; -- and ö");
   key.put_binary("Blob", std::vector<uint8_t>{0, 1, 2});
@@ -102,8 +102,6 @@ TEST(Settings, KeepTypesAndIgnoreCase) {
   EXPECT_FALSE(key.dword("Text"));
   key.put_text("Number", "12");  // the type changes with the value
   EXPECT_FALSE(key.dword("Number"));
-  EXPECT_TRUE(SettingsKey("Software/Test").exists());
-  EXPECT_FALSE(SettingsKey("Software/Tes").exists());
   key.remove("Blob");
   EXPECT_FALSE(key.binary("Blob"));
 }

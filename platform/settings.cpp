@@ -46,15 +46,6 @@ class Store {
     return run(delete_);
   }
 
-  bool exists(const std::string& path) {
-    std::lock_guard lock(mutex_);
-    if (!exists_) return false;
-    bind(exists_, 1, path);
-    const bool found = sqlite3_step(exists_) == SQLITE_ROW;
-    sqlite3_reset(exists_);
-    return found;
-  }
-
   void begin() {
     mutex_.lock();
     if (depth_++ == 0) execute("BEGIN IMMEDIATE");
@@ -182,8 +173,6 @@ class Store {
         " WHERE value IS NOT ?3 OR typeof(value)<>typeof(?3)",
         insert_);
     prepare("DELETE FROM settings WHERE path=? AND name=?", delete_);
-    prepare("SELECT 1 FROM settings WHERE path=?1 OR substr(path,1,length(?1)+1)=?1||'/' COLLATE NOCASE LIMIT 1",
-            exists_);
   }
 
   void prepare(const char* sql, sqlite3_stmt*& s) {
@@ -194,7 +183,7 @@ class Store {
   std::recursive_mutex mutex_;
   std::string file_, error_;
   sqlite3* db_ = nullptr;
-  sqlite3_stmt *select_ = nullptr, *insert_ = nullptr, *delete_ = nullptr, *exists_ = nullptr;
+  sqlite3_stmt *select_ = nullptr, *insert_ = nullptr, *delete_ = nullptr;
   int depth_ = 0;
   uint64_t failures_ = 0;
   bool forgets_ = false;  // in memory, although a file was wanted
@@ -269,10 +258,6 @@ bool SettingsKey::put_binary(std::string_view name, std::span<const uint8_t> val
 bool SettingsKey::remove(std::string_view name) {
   return store().remove(path_, name);
 }
-bool SettingsKey::exists() const {
-  return store().exists(path_);
-}
-
 SettingsBatch::SettingsBatch() {
   store().begin();
   failures_before_ = store().failures();

@@ -150,7 +150,8 @@ void CColorButton::paintEvent(QPaintEvent*) {
   painter.setBrush(isEnabled() ? QBrush(color) : QBrush(Qt::NoBrush));
   painter.drawRect(field.adjusted(0, 0, -1, -1));
   if (color_ == kAutomaticColor && isEnabled()) {
-    painter.setPen(qGray(color.rgb()) > 128 ? Qt::black : Qt::white);
+    const double brightness = 0.3 * color.red() + 0.59 * color.green() + 0.11 * color.blue();  // qGray has green dark
+    painter.setPen(brightness > 140 ? Qt::black : Qt::white);
     painter.drawText(field, Qt::AlignCenter, lintavo_string("ids_default"));
   }
   option.rect = QRect(arrow.center() - QPoint(4, 4), QSize(9, 9));

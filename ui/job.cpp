@@ -57,7 +57,8 @@ struct Worker {
 
 class ProgressDialog : public Dialog {
  public:
-  ProgressDialog(QWidget* parent, const QString& title, Job& job, Worker& worker) : Dialog(parent), job_(job) {
+  ProgressDialog(QWidget* parent, const QString& title, Job& job, Worker& worker, bool can_cancel)
+      : Dialog(parent), job_(job) {
     setWindowTitle(title);
     setMinimumWidth(360);
     auto* const column = new QVBoxLayout(this);
@@ -66,7 +67,7 @@ class ProgressDialog : public Dialog {
     column->addWidget(text);
     auto* const bar = add<QProgressBar>("progress");
     column->addWidget(bar);
-    column->addWidget(add_buttons(QDialogButtonBox::Cancel));
+    if (can_cancel) column->addWidget(add_buttons(QDialogButtonBox::Cancel));
     auto* const timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this, bar, &worker] {
       const int percent = job_.percent;
@@ -79,16 +80,15 @@ class ProgressDialog : public Dialog {
   // Cancel, Escape and the window's own button: ask the job to end; the dialog stays until it has.
   void reject() override {
     job_.cancel = true;
-    findChild<QPushButton*>("cancel")->setEnabled(false);
+    if (auto* const cancel = findChild<QPushButton*>("cancel")) cancel->setEnabled(false);
   }
 
  private:
   Job& job_;
 };
 
-}  // namespace
-
-bool run_job(QWidget* parent, const QString& title, Job& job) {
+// false: it failed, and the user has been told.
+bool run(QWidget* parent, const QString& title, Job& job, bool can_cancel) {
   std::unique_ptr<Worker> worker;
   try {
     worker = std::make_unique<Worker>(job);
@@ -104,7 +104,7 @@ bool run_job(QWidget* parent, const QString& title, Job& job) {
     return worker->wait(150);
   }();
   if (!quick) {
-    Modal<ProgressDialog> dialog(parent, title, job, *worker);
+    Modal<ProgressDialog> dialog(parent, title, job, *worker, can_cancel);
     // Anything else than the job's own end: it was closed with its window, or the program ends.
     if (dialog.run() != QDialog::Accepted) job.cancel = true;
   }
@@ -113,7 +113,23 @@ bool run_job(QWidget* parent, const QString& title, Job& job) {
     ask(parent, worker->error, Ask::Warning);
     return false;
   }
-  return !job.cancel;
+  return true;
+}
+
+}  // namespace
+
+bool run_job(QWidget* parent, const QString& title, Job& job) {
+  return run(parent, title, job, true) && !job.cancel;
+}
+
+bool run_to_end(QWidget* parent, const QString& title, const std::function<void()>& work) {
+  struct Plain : Job {
+    std::function<void()> work;
+    void run() override { work(); }
+  } job;
+  job.work = work;
+  job.percent = -1;
+  return run(parent, title, job, false);
 }
 
 }  // namespace ui

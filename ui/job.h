@@ -2,6 +2,7 @@
 #pragma once
 #include <QString>
 #include <atomic>
+#include <functional>
 
 class QWidget;
 
@@ -17,5 +18,8 @@ struct Job {
 // Runs the job under a modal progress dialog with Cancel and returns when the thread has ended. Short jobs show
 // nothing. false: cancelled, or failed for lack of memory, which the user has been told ("ids_memory").
 bool run_job(QWidget* parent, const QString& title, Job& job);
+
+// The same without Cancel, for work that can't be called off, such as writing a file. false: it failed as above.
+bool run_to_end(QWidget* parent, const QString& title, const std::function<void()>& work);
 
 }  // namespace ui

@@ -167,6 +167,23 @@ TEST(RunJob, EndsFailsAndIsCancelled) {
   EXPECT_EQ(work.percent, 77);  // the thread had ended
 }
 
+// A file that was written counts as written, whatever the user did to the dialog.
+TEST(Job, WorkThatCannotBeCalledOff) {
+  std::atomic<bool> pressed = false;
+  QTimer press;
+  QObject::connect(&press, &QTimer::timeout, [&] {
+    QWidget* const dialog = QApplication::activeModalWidget();
+    if (!dialog || pressed) return;
+    EXPECT_FALSE(dialog->findChild<QPushButton*>());
+    EXPECT_FALSE(dialog->close());
+    pressed = true;
+  });
+  press.start(5);
+  EXPECT_TRUE(ui::run_to_end(nullptr, "long", [&] {
+    while (!pressed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }));
+}
+
 TEST(Modal, ParentEndsFirst) {
   auto* const window = new QWidget;
   ui::Modal<ui::Dialog> dialog(window);

@@ -12,6 +12,7 @@
 #include "app/capture/net_snapshot.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_dialog.h"
+#include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
 #include "platform/math.h"
@@ -190,7 +191,7 @@ void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   file.image = frame;
   file.info = info;  // file_info_from_capture_info
   std::string error;
-  if (Morvessa_Save(dialog.path().toStdString(), file, dialog.options(), error)) return;
+  if (write_image_file(parent, dialog.path(), file, dialog.options(), error)) return;
   ui::ask(parent, lintavo_string("ids_savefilefail3") + '\n' + QString::fromStdString(error), ui::Ask::Error);
 }
 

@@ -17,7 +17,6 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
-#include "ui/wait_cursor.h"
 
 namespace {
 
@@ -119,9 +118,7 @@ void export_to_file(CScopeView& view) {
   if (view.has_file()) name = free_path(QFileInfo(view.path()).path() + '/' + name);  // never the original's
   CSaveDlg dialog(&view, name, save_options(), types);
   if (!dialog.exec()) return;
-  std::optional<ui::WaitCursor> wait(std::in_place);
   std::string error;
-  if (Morvessa_Save(dialog.path().toStdString(), file, dialog.options(), error)) return;
-  wait.reset();
+  if (write_image_file(&view, dialog.path(), file, dialog.options(), error)) return;
   ui::ask(&view, format_text(lintavo_string("ids_savefilefail1"), dialog.path(), error), ui::Ask::Error);
 }

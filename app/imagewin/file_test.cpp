@@ -130,7 +130,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   view.set_modified(&layers(view));
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
-  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".jpg")) << "a few layers fit into one";
+  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
   answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(view));
@@ -274,6 +274,19 @@ TEST_F(FileTest, what_is_no_image_is_told) {
     EXPECT_TRUE(answers.asked.takeFirst().startsWith(format_text("%s: %s", lintavo_string("ids_err_openfile"), name)));
   }
   EXPECT_TRUE(shell.views().empty());
+}
+
+TEST_F(FileTest, large_files_are_written_and_read_on_a_thread) {
+  CScopeView& view = *shell.open_image({.image = plain(2600, 2100, 50)});
+  EXPECT_EQ(SaveImageAs(view, path("missing/a.bmp"), {}), 0);
+  EXPECT_EQ(answers.asked.size(), 1);
+  ASSERT_EQ(SaveImageAs(view, path("a.bmp"), {}), kImageWritten | kLayersKept);
+  ASSERT_TRUE(open_image_file(path("a.bmp")));
+  EXPECT_EQ(shell.views().back()->picture_size(), view.picture_size());
+
+  ASSERT_TRUE(QFile::copy(path("a.bmp"), path("cut.bmp")) && QFile::resize(path("cut.bmp"), 3 << 20));
+  EXPECT_FALSE(open_image_file(path("cut.bmp")));
+  EXPECT_EQ(answers.asked.size(), 2);
 }
 
 TEST_F(FileTest, a_series_shows_frame_by_frame) {

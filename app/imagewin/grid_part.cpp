@@ -25,7 +25,7 @@ std::vector<GridLine> read_lines() {
   if (!stored || stored->size() % 8 != 0) return lines;
   platform::ByteReader reader(*stored);
   while (reader.left() > 0) {
-    const uint32_t orientation = reader.u32();
+    const Qt::Orientation orientation = reader.u32() ? Qt::Vertical : Qt::Horizontal;
     lines.push_back({orientation, reader.i32()});
   }
   return lines;
@@ -82,7 +82,7 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
   };
   if (g_grid_mode == GridMode::Manual) {
     for (const GridLine& l : lines_) {
-      const bool vertical = l.orientation != 0;
+      const bool vertical = l.orientation == Qt::Vertical;
       if (l.position < 0 || l.position >= (vertical ? size.width() : size.height())) continue;
       const Point32 at = map.point_to_view({l.position, l.position});
       line(vertical, vertical ? at.x : at.y);
@@ -123,7 +123,7 @@ std::optional<size_t> GridPart::line_at(Qt::Orientation ruler, int view_position
   if (!manual_grid()) return {};
   const ViewMap map = host_.map();
   for (size_t i = lines_.size(); i-- > 0;) {
-    if ((lines_[i].orientation != 0) != (ruler == Qt::Horizontal)) continue;  // the upper ruler marks vertical lines
+    if (lines_[i].orientation == ruler) continue;  // the upper ruler marks vertical lines
     const Point32 at = map.point_to_view({lines_[i].position, lines_[i].position});
     if (std::abs((ruler == Qt::Horizontal ? at.x : at.y) - view_position) <= 3) return i;
   }
@@ -132,14 +132,14 @@ std::optional<size_t> GridPart::line_at(Qt::Orientation ruler, int view_position
 
 size_t GridPart::add_line(Qt::Orientation ruler) {
   // The upper ruler gives horizontal lines, as it lies along them; their marks then stand on the other ruler.
-  lines_.push_back({ruler == Qt::Horizontal ? 0u : 1u, -1});
+  lines_.push_back({ruler, -1});
   return lines_.size() - 1;
 }
 
 void GridPart::drag_line(size_t line, QPointF view) {
   if (line >= lines_.size()) return;
   const Point32 at = host_.map().pixel_at(view);
-  lines_[line].position = lines_[line].orientation != 0 ? at.x : at.y;
+  lines_[line].position = lines_[line].orientation == Qt::Vertical ? at.x : at.y;
   host_.repaint();
 }
 
@@ -147,7 +147,7 @@ void GridPart::drop_line(size_t line) {
   if (line >= lines_.size()) return;
   const QSize size = host_.picture_size();
   const GridLine& l = lines_[line];
-  if (l.position < 0 || l.position >= (l.orientation != 0 ? size.width() : size.height())) {
+  if (l.position < 0 || l.position >= (l.orientation == Qt::Vertical ? size.width() : size.height())) {
     lines_.erase(lines_.begin() + static_cast<std::ptrdiff_t>(line));
   }
   store();
@@ -158,7 +158,7 @@ void GridPart::store() const {
   if (kind_ != Live) return;
   platform::ByteWriter bytes;
   for (const GridLine& l : lines_) {
-    bytes.u32(l.orientation);
+    bytes.u32(l.orientation == Qt::Vertical);
     bytes.i32(l.position);
   }
   settings_section("Ruler").put_binary("GridLine", bytes.data());

@@ -96,13 +96,13 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
   };
   grid.drag_line(grid.add_line(Qt::Horizontal), view.map().to_view(QPointF(0, 50.5)));
   drag({-10, 20}, {120, 20});  // out of the ruler: a vertical line
-  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{0, 50}, GridLine{1, 120}));
+  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 50}, GridLine{Qt::Vertical, 120}));
   drag({-10, 51}, {-10, 80});  // by its mark
-  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{0, 80}, GridLine{1, 120}));
+  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 80}, GridLine{Qt::Vertical, 120}));
   // The next live window has them again.
   EXPECT_EQ(shell.new_frame(Live)->view().part<GridPart>()->lines(), grid.lines());
   drag({-10, 80}, {-10, -1});
-  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{1, 120}));
+  EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Vertical, 120}));
   settings_section("Ruler").put_binary("GridLine", std::vector<uint8_t>(12));
   EXPECT_THAT(shell.new_frame(Live)->view().part<GridPart>()->lines(), ElementsAre());
   g_grid_mode = GridMode::None;

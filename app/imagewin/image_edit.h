@@ -1,4 +1,5 @@
 // The one protocol of all commands that change an open image: guard, snapshot, preview, undo entry, repaint.
+// Its steps are undo_attach_snapshot, g_undo_restore_hook and g_undo_push_hook, as plain calls.
 //
 //   ImageEdit edit(view);
 //   if (!edit) return;

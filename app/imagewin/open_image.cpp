@@ -8,9 +8,12 @@
 #include "app/imagewin/ser_part.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/job.h"
 #include "ui/wait_cursor.h"
 
 namespace {
+
+constexpr qint64 kLargeFile = 2 << 20;  // bytes; from here on reading may take long enough to show it
 
 bool tell(const QString& path, const std::string& why) {
   const QString text = format_text("%s: %s", lintavo_string("ids_err_openfile"), path);
@@ -48,10 +51,16 @@ bool open_image_file(const QString& path) {
 
   ImageFile file;
   std::string error;
-  {
+  bool opened = false;
+  const auto read = [&] { opened = Morvessa_Open(path.toStdString(), file, error); };
+  if (const QFileInfo info(path); info.size() < kLargeFile) {
     const ui::WaitCursor wait;
-    if (!Morvessa_Open(path.toStdString(), file, error)) return tell(path, error);
+    read();
+  } else if (!ui::run_to_end(shell().window(), format_text(lintavo_string("ids_opening_file"), info.fileName()),
+                             read)) {
+    return false;
   }
+  if (!opened) return tell(path, error);
   CScopeView* const view = shell().open_image({.image = std::move(file.image),
                                                .info = std::move(file.info),
                                                .layers = std::move(file.layers),

@@ -9,11 +9,15 @@
 
 namespace {
 
+bool is_fits(const QString& extension) {
+  return extension == "fit" || extension == "fits" || extension == "fts";
+}
+
 // "jpg" and its other names are one type.
 bool same_type(const QString& a, const QString& b) {
   const FormatId id = Morvessa_ExtFmt(a.toStdString());
   return a.compare(b, Qt::CaseInsensitive) == 0 || (id != kFormatNone && id == Morvessa_ExtFmt(b.toStdString())) ||
-         (a.startsWith("fit") && b.startsWith("fit"));
+         (is_fits(a) && is_fits(b));
 }
 
 int type_index(const QStringList& extensions, const QString& path) {

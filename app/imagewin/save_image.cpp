@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QFileInfo>
-#include <optional>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -12,7 +11,7 @@
 #include "lintavo/lintavo.h"
 #include "platform/paths.h"
 #include "ui/ask.h"
-#include "ui/wait_cursor.h"
+#include "ui/job.h"
 
 namespace {
 
@@ -82,6 +81,18 @@ SaveOptions view_save_options(const CScopeView& view) {
   return options;
 }
 
+bool write_image_file(QWidget* parent, const QString& path, const ImageFile& file, const SaveOptions& options,
+                      std::string& error) {
+  bool written = false;
+  const auto write = [&] { written = Morvessa_Save(path.toStdString(), file, options, error); };
+  if (qint64{file.image.width()} * file.image.height() < kWaitPixels) {
+    write();
+  } else {
+    ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()), write);
+  }
+  return written;
+}
+
 int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& options) {
   // No preview, handle or half-drawn shape may get into the file.
   if (!view.finish_parts()) return 0;
@@ -110,11 +121,8 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
     result = kImageWritten;
   }
 
-  std::optional<ui::WaitCursor> wait;
-  if (qint64{file.image.width()} * file.image.height() >= kWaitPixels) wait.emplace();
   std::string error;
-  if (Morvessa_Save(path.toStdString(), file, options, error)) return result;
-  wait.reset();
+  if (write_image_file(&view, path, file, options, error)) return result;
   ui::ask(&view,
           error.empty() ? lintavo_string("ids_savefilefail2")
                         : format_text(lintavo_string("ids_savefilefail1"), path, error),
@@ -137,6 +145,8 @@ bool save_view_as(CScopeView& view) {
   const QSize size = view.picture_size();
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
   QString extension = GetSaveExtension(layers, size);
+  // A JPEG would hold them, but changes the pixels that were measured.
+  if (layers && Morvessa_ExtFmt(extension.toStdString()) == kFormatJpeg) extension = "zqf";
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();

@@ -7,6 +7,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QScreen>
+#include <QScrollBar>
 #include <QSlider>
 #include <QStyle>
 #include <QThread>
@@ -75,12 +76,19 @@ void CScopeFrame::fit_window() {
   QSize wanted = view_->GetImageRect().size() + bars + borders;
   if (sub->mdiArea()) {
     const QRect room = sub->mdiArea()->viewport()->rect();
+    // A scroll bar for one direction must not take so much that the other needs one too.
+    if (wanted.height() > room.height()) {
+      wanted.rwidth() += view_->verticalScrollBar()->sizeHint().width();
+    } else if (wanted.width() > room.width()) {
+      wanted.rheight() += view_->horizontalScrollBar()->sizeHint().height();
+    }
     wanted = wanted.boundedTo(room.size()).expandedTo(sub->minimumSizeHint());
     // It stays where it is as far as it can be seen there.
     sub->move(std::clamp(sub->x(), 0, std::max(0, room.width() - wanted.width())),
               std::clamp(sub->y(), 0, std::max(0, room.height() - wanted.height())));
   }
   sub->resize(wanted);
+  view_->SetZoom(view_->zoom(), true);
 }
 
 void CScopeFrame::let_view_out() {

@@ -13,6 +13,7 @@ class QSlider;
 class CScopeFrame : public QWidget {
   Q_OBJECT
  public:
+  // The kinds Live, Playback and Ser (CVideoFrame, CPlaybackFrame, CSerFrame) differ from Image in their parts only.
   // Has no parts yet: the main frame gives the view those of all modules (CScopeView::add_parts).
   explicit CScopeFrame(Where kind, QWidget* parent = nullptr);
   ~CScopeFrame() override;
@@ -23,7 +24,8 @@ class CScopeFrame : public QWidget {
   // Size. calc_fit_zoom fits a picture into the area of the main frame that windows share, less rulers and borders;
   // never above 100 % unless it may enlarge.
   Zoom calc_fit_zoom(QSize picture, bool enlarge = false) const;
-  void fit_window();  // makes the window as large as the picture at its zoom needs, as far as there is room
+  // Makes the window as large as the picture at its zoom needs, as far as there is room, and shows its middle.
+  void fit_window();
 
   // The view as a window of its own, not yet shown, or back in its place. The frame owns it all the same.
   void let_view_out();

@@ -81,7 +81,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
 
   if (manual_grid()) {
     for (const GridLine& line : grid->lines()) {
-      if ((line.orientation != 0) != upper()) continue;
+      if (line.orientation == orientation_) continue;
       const Point32 in_view = view_.map().point_to_view({line.position, line.position});
       const int at = upper() ? in_view.x + place.x() : in_view.y + place.y();
       const QPoint tip = upper() ? QPoint(at, last) : QPoint(last, at);

@@ -1,6 +1,5 @@
 // The state of a CScopeView, for the files that make it up.
 #pragma once
-#include <algorithm>
 #include <optional>
 #include <utility>
 

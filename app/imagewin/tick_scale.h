@@ -1,4 +1,5 @@
-// The ticks along one axis of a picture. Rulers, the grid and captured frames all draw these same ones.
+// The ticks along one axis of a picture. Rulers, the grid and captured frames all draw these same ones
+// (live_ruler_tick_step_x and live_ruler_tick_step_y too).
 #pragma once
 #include <QString>
 #include <cstdint>

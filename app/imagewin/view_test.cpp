@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDialog>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -184,14 +185,6 @@ void add_puppet(CScopeView& view, std::function<void()> press, bool* gone = null
   view.add_parts(std::move(parts));
 }
 
-void settle() {
-  for (int i = 0; i < 20; ++i) {
-    QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    QThread::msleep(5);
-  }
-}
-
 }  // namespace
 
 TEST(View, parts_join_after_the_handler) {
@@ -205,6 +198,27 @@ TEST(View, parts_join_after_the_handler) {
   });
   drag(view, {5, 5}, {6, 6});
   EXPECT_EQ(view.parts().size(), before + 1);
+}
+
+TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
+  FakeShell shell;
+  const QRect room = shell.area.viewport()->rect();
+  const struct {
+    QSize size;
+    bool wide, tall;
+  } cases[] = {
+      {{300, 3000}, false, true}, {{3000, 200}, true, false}, {{3000, 3000}, true, true}, {{300, 200}, false, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    CScopeView& view =
+        *shell.open_image({.image = PackedDib::create(c.size.width(), c.size.height(), 1), .zoom = {1, 1}});
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(room.contains(view.frame()->parentWidget()->geometry()));
+    EXPECT_EQ(view.horizontalScrollBar()->maximum() > 0, c.wide);
+    EXPECT_EQ(view.verticalScrollBar()->maximum() > 0, c.tall);
+    EXPECT_LE((view.GetImageRect().center() - view.viewport()->rect().center()).manhattanLength(),
+              view.verticalScrollBar()->sizeHint().width());
+  }
 }
 
 TEST(View, window_closes_inside_a_handler) {
@@ -227,7 +241,10 @@ TEST(View, window_closes_inside_a_handler) {
     drag(*view, {5, 5}, {5, 5});
     EXPECT_EQ(ended, with_dialog);
     EXPECT_TRUE(shell.views().empty());
-    settle();
+    for (const QDeadlineTimer patience(10000); !gone && !patience.hasExpired(); QThread::msleep(1)) {
+      QCoreApplication::processEvents();
+      QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
     EXPECT_TRUE(gone);
   }
 }

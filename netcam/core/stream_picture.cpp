@@ -39,15 +39,19 @@ bool PictureConverter::scale(const AVFrame& frame, uint8_t* to, ptrdiff_t pitch,
   if (!scaler_ || !kind) return false;
   uint8_t* const targets[4] = {to};
   const int pitches[4] = {static_cast<int>(pitch)};
+  // A colour mosaic goes through two scalers in a row: they crash on a band of it, and on a single row.
+  const bool mosaic = kind->flags & AV_PIX_FMT_FLAG_BAYER;
+  if (mosaic && frame.height < 2) return false;
+  const int band = mosaic ? frame.height : kBandRows;
   int ready = 0;
-  for (int y = 0; y < frame.height; y += kBandRows) {
+  for (int y = 0; y < frame.height; y += band) {
     const uint8_t* planes[4];
     for (int p = 0; p < 4; ++p) {
       const bool palette = p == 1 && kind->flags & AV_PIX_FMT_FLAG_PAL;
       const int row = p == 1 || p == 2 ? y >> kind->log2_chroma_h : y;
       planes[p] = frame.data[p] && !palette ? frame.data[p] + ptrdiff_t{row} * frame.linesize[p] : frame.data[p];
     }
-    const int rows = std::min(kBandRows, frame.height - y);
+    const int rows = std::min(band, frame.height - y);
     const int more = sws_scale(scaler_.get(), planes, frame.linesize, y, rows, targets, pitches);
     if (more < 0) return false;
     rows_ready(ready, ready + more);

@@ -1,6 +1,10 @@
 #include "netcam/core/stream_picture.h"
 
 #include <gtest/gtest.h>
+extern "C" {
+#include <libavutil/pixdesc.h>
+#include <libswscale/swscale.h>
+}
 
 #include <cstring>
 #include <tuple>
@@ -75,6 +79,25 @@ TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
         EXPECT_EQ(memcmp(&plain[y * pitch], &turned[(height - 1 - y) * pitch], bytes), 0) << width << " row " << y;
         EXPECT_EQ(memcmp(&plain[y * pitch], &negative[y * pitch], bytes), 0) << width << " row " << y;
       }
+    }
+  }
+}
+
+// A file may hold any format, a colour mosaic too, which the scaler takes neither in bands nor at every size.
+TEST(PictureConverter, TakesEveryFormatOfTheScaler) {
+  for (auto* kind = av_pix_fmt_desc_next(nullptr); kind; kind = av_pix_fmt_desc_next(kind)) {
+    const AVPixelFormat format = av_pix_fmt_desc_get_id(kind);
+    if (!sws_isSupportedInput(format)) continue;
+    for (const auto& [width, height] : {std::pair{64, 70}, {35, 33}, {40, 1}, {1, 40}}) {
+      FramePtr frame(av_frame_alloc());
+      frame->format = format;
+      frame->width = width;
+      frame->height = height;
+      ASSERT_EQ(av_frame_get_buffer(frame.get(), 0), 0);
+      memset(frame->buf[0]->data, 0x3c, frame->buf[0]->size);
+      std::vector<uint8_t> out(dib_size(width, height));
+      const bool converted = PictureConverter().convert(*frame, {}, nullptr, out.data());
+      EXPECT_TRUE(converted || width == 1 || height == 1) << kind->name << " " << width;
     }
   }
 }

@@ -2,10 +2,10 @@
 
 #include <QButtonGroup>
 #include <QCheckBox>
-#include <QGridLayout>
 #include <QHBoxLayout>
 #include <QPainter>
 #include <QToolButton>
+#include <QVBoxLayout>
 
 #include "app/process/adjust/curve_control.h"
 #include "lintavo/lintavo.h"
@@ -24,22 +24,17 @@ QIcon swatch(const QColor& colour) {
 
 CCurve3Dlg::CCurve3Dlg(QWidget* parent, ImageEdit& edit)
     : PreviewDialog(parent, edit), curves_(add<CCurve3Ctrl>("curves")) {
-  auto* const page = new QGridLayout(this);
+  auto* const page = new QVBoxLayout(this);
   page->setSizeConstraint(QLayout::SetFixedSize);
-  page->addWidget(curves_, 0, 0);
-  page->addLayout(make_choices(dib_is_color(edit.before())), 1, 0);
+  page->addWidget(curves_, 0, Qt::AlignHCenter);
+  page->addLayout(make_choices(dib_is_color(edit.before())));
   auto* const reset = add<QPushButton>("reset");
   auto* const apply = add<QPushButton>("apply");
   QDialogButtonBox* const buttons = add_buttons();
-  buttons->setOrientation(Qt::Vertical);
-  auto* const column = new QVBoxLayout;
-  for (QPushButton* const button : {reset, apply}) {
-    button->setAutoDefault(false);
-    column->addWidget(button);
-  }
-  column->addSpacing(12);
-  column->addWidget(buttons);
-  page->addLayout(column, 0, 1);
+  buttons->addButton(reset, QDialogButtonBox::ResetRole);
+  buttons->addButton(apply, QDialogButtonBox::ApplyRole);
+  for (QPushButton* const button : {reset, apply}) button->setAutoDefault(false);
+  page->addWidget(buttons);
   localise("IDD_CURVE");
   for (QToolButton* const button : findChildren<QToolButton*>()) button->setToolTip(button->text());
   ok_button()->setDefault(true);

@@ -1,6 +1,5 @@
 #include "app/process/commands/module.h"
 
-#include <algorithm>
 #include <cfloat>
 #include <cmath>
 
@@ -45,19 +44,16 @@ State croppable(const Context& c) {
 
 void OnCrop(const Context& c) {
   CScopeView& view = *c.view;
-  const QRectF selected = view.selection().value_or(QRectF());
-  const QSize size = view.picture_size();
-  const int left = std::clamp(round_int(selected.left()), 0, size.width()),
-            top = std::clamp(round_int(selected.top()), 0, size.height()),
-            right = std::clamp(round_int(selected.right()), 0, size.width()) - 1,
-            bottom = std::clamp(round_int(selected.bottom()), 0, size.height()) - 1;
-  if (right <= left || bottom <= top) return;
+  const QRect kept = selected_pixels(view.selection().value_or(QRectF()), view.picture_size());
+  if (kept.width() < 2 || kept.height() < 2) return;
   ImageEdit edit(view);
   if (!edit) return;
   view.set_selection({});
-  const auto change = [=](PackedDib& image) { return dib_crop(image, left, top, right, bottom); };
+  const auto change = [=](PackedDib& image) {
+    return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
+  };
   if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
-  view.move_crop_origin({left, top});
+  view.move_crop_origin({kept.left(), kept.top()});
   for (const auto& part : view.parts()) {
     if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved
   }

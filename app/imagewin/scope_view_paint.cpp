@@ -1,0 +1,69 @@
+// CScopeView: painting, for the screen, paper and export.
+#include <QPaintEvent>
+#include <QPainter>
+
+#include "app/imagewin/dib_image.h"
+#include "app/imagewin/save_image.h"
+#include "app/imagewin/scope_view_private.h"
+#include "ui/render.h"
+#include "ui/theme.h"
+
+void CScopeView::repaint(QRectF image_area) {
+  if (image_area.isNull()) {
+    viewport()->update();
+  } else {
+    // One more pixel on each side: pens and smooth edges reach out.
+    viewport()->update(map().to_view(image_area.normalized()).toAlignedRect().adjusted(-2, -2, 2, 2));
+  }
+}
+
+PackedDib CScopeView::export_image() {
+  PackedDib image;
+  CaptureInfo info;
+  Point32 place;
+  if (!take_picture(*this, image, info, &place)) return {};
+  return draw_picture(
+      image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); }, place);
+}
+
+void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
+  d->each([&](ViewPart& part) {
+    painter.save();
+    part.paint(painter, map);
+    painter.restore();
+  });
+}
+
+void CScopeView::paint_picture(QPainter& painter, const ViewMap& map, const QImage& stand_in) {
+  const QRectF place = map.to_view(QRectF(QPointF(), QSizeF(picture_size())));
+  painter.save();
+  painter.setClipRect(place, Qt::IntersectClip);
+  if (d->live) {
+    d->live(painter, map);
+  } else {
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(place, stand_in.isNull() ? ui::to_qimage(d->image) : stand_in);
+  }
+  paint_parts(painter, map);
+  painter.restore();
+}
+
+void CScopeView::paintEvent(QPaintEvent* event) {
+  QPainter painter(viewport());
+  painter.setClipRect(event->rect());  // tells the parts what needs painting
+  const QRect picture = GetImageRect();
+  const QSize size = picture_size();
+  const QColor around = isWindow() ? Qt::black : ui::theme_back_color();  // a full screen must not dazzle
+  for (const QRect& outside : event->region() - picture) painter.fillRect(outside, around);
+  if (size.isEmpty()) return;
+  const ViewMap map = this->map();
+  if (d->live) {
+    painter.save();
+    painter.setClipRect(picture);
+    d->live(painter, map);
+    painter.restore();
+  } else {
+    d->display.paint(painter, d->image, d->zoom, picture, event->rect(), viewport()->rect());
+  }
+  paint_parts(painter, map);
+}

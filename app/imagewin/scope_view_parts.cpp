@@ -1,0 +1,65 @@
+// CScopeView: its parts.
+#include "app/base/messages.h"
+#include "app/imagewin/scope_view_private.h"
+
+void CScopeView::add_parts(std::vector<std::unique_ptr<ViewPart>> parts) {
+  for (auto& part : parts) {
+    if (part) d->joining.push_back(std::move(part));
+  }
+  if (d->depth == 0) d->settle_parts();
+}
+
+const std::vector<std::unique_ptr<ViewPart>>& CScopeView::parts() const {
+  return d->parts;
+}
+bool CScopeView::handling() const {
+  return d->depth > 0;
+}
+
+bool CScopeView::finish_parts() {
+  bool all = true;
+  d->each([&](ViewPart& part) { all &= part.finish(); });
+  d->grabbed = nullptr;
+  return all;
+}
+
+void CScopeView::cancel_parts() {
+  d->each([](ViewPart& part) { part.cancel(); });
+  d->grabbed = nullptr;
+  end_hand();
+}
+
+void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
+  d->each([&](ViewPart& part) { part.notify(number, w, l); });
+  if (number == UM_LAYER_NOTIFY) {  // units or calibration: rulers and labels show them
+    viewport()->update();
+    emit moved();
+  }
+}
+
+void CScopeView::tell_parts(const ImageChange& change) {
+  d->each([&](ViewPart& part) { part.image_changed(change); });
+}
+
+std::vector<uint8_t> CScopeView::save_layers() const {
+  for (const auto& part : d->parts) {
+    if (auto block = part->save(); !block.empty()) return block;
+  }
+  return {};
+}
+
+void CScopeView::set_mode(ViewPart* part) {
+  ViewPart* const former = d->mode;
+  const Private::Handling handling(*d);
+  if (former && former != part) former->finish();
+  d->mode = part;
+  d->grabbed = nullptr;
+  end_hand();
+  if (former && former != part) former->mode_ended();
+  update_cursor();
+  if (has_shell()) shell().refresh_commands();
+}
+
+ViewPart* CScopeView::mode() const {
+  return d->mode;
+}
