@@ -242,7 +242,7 @@ CScopeFrame* CMainFrame::new_frame(Where kind) {
   }
   connect(&view, &CScopeView::title_changed, this, &CMainFrame::refresh_commands);
   connect(&view, &CScopeView::history_changed, this, &CMainFrame::refresh_commands);
-  place(frame, kind);
+  place(frame, kind);  // and activates it: UM_ACTIVATE_IMAGE, UM_ACTIVATE_VIDEO
   return frame;
 }
 
