@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QApplication>
+#include <QBuffer>
 #include <QClipboard>
 #include <QComboBox>
 #include <QFile>
@@ -332,6 +333,16 @@ TEST_F(FileTest, previews_stay_out_of_files_and_prints) {
   QPdfWriter pdf(path("a.pdf"));
   EXPECT_TRUE(print_pages(view, pdf, {}));
   EXPECT_EQ(view.image().view().rows[0], 50);
+}
+
+TEST_F(FileTest, a_very_wide_picture_gets_into_a_pdf) {
+  CScopeView& view = *shell.open_image({.image = plain(70000, 8, 50)});
+  QBuffer file;
+  file.open(QIODevice::WriteOnly);
+  QPdfWriter pdf(&file);
+  EXPECT_TRUE(print_pages(view, pdf, {}));
+  const QByteArray jpeg = file.data().mid(file.data().indexOf("\xFF\xD8\xFF"));
+  EXPECT_EQ(QImage::fromData(jpeg, "JPEG").height(), 8);
 }
 
 TEST_F(FileTest, long_tables_take_several_pages) {

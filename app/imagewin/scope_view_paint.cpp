@@ -8,6 +8,18 @@
 #include "ui/render.h"
 #include "ui/theme.h"
 
+namespace {
+
+// A PDF holds its pictures as JPEG, and silently leaves out one that is too long for that, such as a panorama.
+QImage printable(const PackedDib& image) {
+  constexpr int kLongest = 65500;
+  const QImage whole = ui::to_qimage(image);
+  if (whole.width() <= kLongest && whole.height() <= kLongest) return whole;
+  return whole.scaled(whole.size().boundedTo({kLongest, kLongest}), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
+}  // namespace
+
 void CScopeView::repaint(QRectF image_area) {
   if (image_area.isNull()) {
     viewport()->update();
@@ -42,7 +54,7 @@ void CScopeView::paint_picture(QPainter& painter, const ViewMap& map, const QIma
     d->live(painter, map);
   } else {
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(place, stand_in.isNull() ? ui::to_qimage(d->image) : stand_in);
+    painter.drawImage(place, stand_in.isNull() ? printable(d->image) : stand_in);
   }
   paint_parts(painter, map);
   painter.restore();

@@ -1,5 +1,5 @@
 // USB2 cameras without an FPGA: what their sensors are told.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "camlib/sim/testing.h"
 
