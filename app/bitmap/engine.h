@@ -111,8 +111,10 @@ enum DibEqualization : int { kEqualizeLinear, kEqualizeExp, kEqualizeLog, kEqual
 int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
                        DibEnhanceFilter filter, bool tiled, DibEqualization mapping);
 
-int dib_equalize(PackedDib& image, DibEqualization mapping);  // dib_equalize_linear, _exp, _log, _bestfit
-int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side);  // dib_equalize_tiles_linear ...
+// By mapping: dib_equalize_linear, dib_equalize_exp, dib_equalize_log, dib_equalize_bestfit.
+int dib_equalize(PackedDib& image, DibEqualization mapping);
+// Likewise dib_equalize_tiles_linear, dib_equalize_tiles_exp, dib_equalize_tiles_log, dib_equalize_tiles_bestfit.
+int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side);
 // The value at `rank` percent of the sorted window of side x side pixels (3, 5 or 7): 0 minimum, 50 median.
 int dib_rank_filter(PackedDib& image, int side, int passes, int rank);
 
@@ -122,7 +124,7 @@ int dib_erode(PackedDib& image, const DibKernel& element, int passes);   // dib_
 int dib_dilate(PackedDib& image, const DibKernel& element, int passes);  // dib_dilate8, dib_dilate24
 int dib_open(PackedDib& image, const DibKernel& element, int passes);    // dib_open8, dib_open24
 int dib_close(PackedDib& image, const DibKernel& element, int passes);   // dib_close8, dib_close24
-int dib_morph_gradient(PackedDib& image, const DibKernel& element);      // 8 bits only, as all below
+int dib_morph_gradient8(PackedDib& image, const DibKernel& element);     // 8 bits only, as all below
 
 enum DibMorphologyFilter {
   kMorphErode,

@@ -106,7 +106,8 @@ struct Run {
 };
 
 // Fills `out`, which has the depth of the source. map.place(y) gives the places of a row, map.run(y) its columns.
-// Images with a table are sampled in their colours and take the nearest entries.
+// Images with a table are sampled in their colours and take the nearest entries. With the map of a scale it is
+// resize_sample_pixel for each pixel, with that of a rotation rotate_sample_pixel.
 template <class Map>
 int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
   PackedDib colours = source;

@@ -160,7 +160,7 @@ int dib_close(PackedDib& image, const DibKernel& element, int passes) {
 }
 
 // The brightest less the darkest neighbour (dib_weighted_dilate8, dib_weighted_erode8, dib_subtract_floor).
-int dib_morph_gradient(PackedDib& image, const DibKernel& element) {
+int dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   if (depth_of(image) != 8) return 0;
   const GreyLevels grey(image);
   PackedDib brightest = image;
@@ -197,7 +197,7 @@ int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape s
     case kMorphWell:
       return dib_convolve(image, named(kWells[size]), passes, strength);
     case kMorphGradient:
-      return dib_morph_gradient(image, named(kSquares[size]));
+      return dib_morph_gradient8(image, named(kSquares[size]));
     case kMorphDistance:
       return dib_distance_map(image, threshold);
     case kMorphThinning:

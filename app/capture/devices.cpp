@@ -83,6 +83,7 @@ void choose_device(size_t index) {
   open_source(device);
 }
 
+// UM_OPEN_DEVICE, UM_OPEN_STREAM
 void open_source(const DovrinDeviceInfo& source) {
   if (g_full_screen) return;
   CScopeFrame* frame = shell().live_window();
@@ -94,13 +95,13 @@ void open_source(const DovrinDeviceInfo& source) {
   if (!frame) frame = shell().new_frame(source.kind == kSourceFile ? Playback : Live);
   if (!frame) return;
   shell().activate(frame);
-  if (LiveRun* const taker = live_run(&frame->view())) taker->OnSwitchDevice(source);
+  if (LiveRun* const taker = live_run(&frame->view())) taker->OnSwitchDevice(source);  // UM_SWITCH_DEVICE
 }
 
 bool open_video(const QString& path) {
   const QFileInfo file(path);
   if (!file.isFile() || !one_of(kVideos, file.suffix())) return false;
-  open_source({path, path, kSourceFile});
+  open_source({path, path, kSourceFile});  // UM_OPEN_VIDEO
   return true;
 }
 
@@ -112,7 +113,7 @@ void open_url() {
   open_source({url.toString(QUrl::FullyEncoded), url.toString(QUrl::RemoveUserInfo), kSourceUrl});
 }
 
-void open_broadcast() {
+void open_broadcast() {  // UM_OPEN_BROADCAST
   const QString address = dovrin_openbroadcat(shell().window());
   if (!address.isEmpty()) open_source({address, QUrl(address).toString(QUrl::RemoveUserInfo), kSourceBroadcast});
 }

@@ -96,7 +96,7 @@ void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
 
 // ---- The live window as the pane sees it. What changes the form of the stream takes up to a second or two and shows
 // the wait cursor itself; kNoticeVideoSize and new values of camera_context() come in the same call or soon after.
-// Capture and record are commands: shell().run_command(Cmd::CaptureImage), (Cmd::Record).
+// Capture and record are commands (UM_CAMERA_COMMAND): shell().run_command(Cmd::CaptureImage), (Cmd::Record).
 
 enum class CameraRect { Exposure, WhiteBalance, Roi, BlackBalance };  // over the live picture
 constexpr size_t kCameraRects = 4;

@@ -67,7 +67,8 @@ void LiveRun::OnVideoSizeChanged() {
   lay_out(true);
 }
 
-// After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
+// relayout_live_view, after every change of the picture's size: the view takes live_view_width and live_view_height
+// from it. fit: another size of the source, so that drawings and zoom start over.
 void LiveRun::lay_out(bool fit) {
   const QSize size = g_live_geometry.live_image();
   const bool first = view_.picture_size().isEmpty();

@@ -31,7 +31,7 @@ class ImageEdit {
 
  private:
   void show(const PackedDib&);
-  QPointer<CScopeView> view_;
-  PackedDib snapshot_, kept_;
+  QPointer<CScopeView> view_;  // g_preview_view
+  PackedDib snapshot_, kept_;  // the first is g_preview_copy
   bool ok_ = false, previewed_ = false;
 };

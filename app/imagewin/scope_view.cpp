@@ -70,6 +70,7 @@ void CScopeView::SetImage(NewImage n) {
   update_status();
   emit history_changed();
   if (loaded != Loaded::Yes)
+    // show_layer_data_error, show_layer_file_error
     ui::ask(this, lintavo_string(loaded == Loaded::Damaged ? "ids_layer_errordata" : "ids_layer_errorfile"));
 }
 

@@ -9,7 +9,7 @@
 
 struct CScopeView::Private {
   CScopeFrame* frame = nullptr;
-  Where kind = Image;
+  Where kind = Image;  // window_kind
 
   PackedDib image;
   DisplayCopy display;
@@ -28,14 +28,14 @@ struct CScopeView::Private {
 
   Zoom zoom{1, 1};
   std::optional<QRectF> selection;
-  UrHistory history;
+  UrHistory history;  // it goes with its view: no g_undo_histories, no undo_remove_view
 
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
-  ViewPart *mode = nullptr, *grabbed = nullptr;
-  int depth = 0;                  // handlers of parts under way
-  std::optional<QPoint> hand;     // where the hand holds the picture
-  std::optional<QPointF> cursor;  // in the client area
-  int wheel = 0;                  // of a notch, so far
+  ViewPart *mode = nullptr, *grabbed = nullptr;  // the first is the mouse_mode
+  int depth = 0;                                 // handlers of parts under way
+  std::optional<QPoint> hand;                    // where the hand holds the picture
+  std::optional<QPointF> cursor;                 // in the client area
+  int wheel = 0;                                 // of a notch, so far
 
   // Parts may come inside a handler, so the list changes only when all have returned.
   struct Handling {

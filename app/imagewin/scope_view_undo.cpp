@@ -12,6 +12,7 @@ bool CScopeView::may_undo() const {
   return std::ranges::none_of(d->parts, [](const auto& part) { return part->holds_history(); });
 }
 
+// undo_push; without an owner, undo_push_hook_target.
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
   UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
@@ -23,16 +24,17 @@ void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
   d->history.set_current(index);
-  apply_current();
+  undo_apply_current();
 }
 
+// g_undo_drop_hook
 void CScopeView::undo_drop_last() {
   const int last = static_cast<int>(d->history.entries().size()) - 1;
   if (last < 1) return;
   const bool applied = d->history.current() == last;
   d->history.remove(last);
   if (applied) {
-    apply_current();
+    undo_apply_current();
   } else {
     emit history_changed();
   }
@@ -57,14 +59,14 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   const Private::Handling handling(*d);
   for (const auto& [owner, entries] : owners) owner->undo_removed(entries);
   if (current_goes) {
-    apply_current();
+    undo_apply_current();
   } else {
     emit history_changed();
   }
 }
 
 // The picture, its origin and its scale become those of the current entry.
-void CScopeView::apply_current() {
+void CScopeView::undo_apply_current() {
   const UrEntry* const found = d->history.at(d->history.current());
   if (!found) return;
   const UrEntry entry = *found;  // parts may add entries of their own

@@ -14,9 +14,9 @@ class TickScale {
   // the scale counts pixels.
   TickScale(double calibration, double factor, Zoom);
 
-  bool calibrated() const { return unit_px_ > 0; }
-  int position(int64_t tick) const;        // in view pixels from the picture's edge
-  int64_t first_from(int position) const;  // the first tick there or behind it, never below 0
+  bool calibrated() const { return unit_px_ > 0; }  // the opposite of live_ruler_is_uncalibrated
+  int position(int64_t tick) const;                 // in view pixels from the picture's edge
+  int64_t first_from(int position) const;           // the first tick there or behind it, never below 0
   double value(int64_t tick) const;
   QString label(int64_t tick) const;  // without trailing zeros
 

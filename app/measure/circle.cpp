@@ -112,13 +112,13 @@ class Circle final : public Shape {
     if (subKind_ != CircleArc) AddBrushRows(rows, style.colour(Field::logbrush_color));
 
     const Measures m = GetMeasures();
-    const auto add = [&](const char* key, const QString& text) { AddValueRow(rows, lintavo_string(key), text); };
+    const auto add = [&](const char* key, const QString& text) { AddTextRow(rows, lintavo_string(key), text); };
     const auto point = [](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
     if (is_pair()) {
       const auto both = [&](const char* key, auto text) {
         for (int i = 0; i < 2; ++i) {
           const auto r = ring(i);
-          AddValueRow(rows, lintavo_string(key) + '.' + QString::number(i + 1), r ? text(*r) : QString());
+          AddTextRow(rows, lintavo_string(key) + '.' + QString::number(i + 1), r ? text(*r) : QString());
         }
       };
       const double f = pixels_per_unit();
@@ -170,7 +170,7 @@ class Circle final : public Shape {
     d.pen(logpen);
     const auto first = ring(0), second = ring(1);
     if (const auto a = arc()) return d.arc(a->ring.centre, a->ring.radius, a->from, a->sweep);
-    if (subKind_ == CircleArc) return chain(d, 0, 3);
+    if (subKind_ == CircleArc) return draw_point_chain(d, 0, 3);
     if (subKind_ == CircleAnnulus) {
       if (first && second) {
         d.fill(bBrush, logbrush);
@@ -187,7 +187,7 @@ class Circle final : public Shape {
       if (rings[i]) {
         d.ellipse(rings[i]->centre, rings[i]->radius, rings[i]->radius);
       } else if (subKind_ != TwoCirclesCenterRadius) {
-        chain(d, static_cast<size_t>(i) * 3, 3);
+        draw_point_chain(d, static_cast<size_t>(i) * 3, 3);
       }
     }
     d.part(Drawing::kWhole);
@@ -290,7 +290,8 @@ class Circle final : public Shape {
     if (points.size() <= std::max(centre, rim)) return std::nullopt;
     return Ring{exact(points[centre]), distance(exact(points[centre]), exact(points[rim]))};
   }
-  // The first or the second circle, as far as its points are placed (GetCircle, GetFirstCircle, GetSecondCircle).
+  // The first or the second circle, as far as its points are placed (GetCircle, GetFirstCircle, GetSecondCircle,
+  // GetTwoCircles).
   std::optional<Ring> ring(int which) const {
     switch (subKind_) {
       case CircleCenterRadius:
@@ -351,7 +352,7 @@ class Circle final : public Shape {
   }
 
   // The placed points of a circle that isn't one yet.
-  void chain(Drawing& d, size_t first, size_t count) const {
+  void draw_point_chain(Drawing& d, size_t first, size_t count) const {
     std::vector<PointD> placed;
     for (size_t i = first; i < std::min(first + count, points.size()); ++i) placed.push_back(exact(points[i]));
     d.polygon(placed, false);

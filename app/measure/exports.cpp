@@ -45,7 +45,7 @@ QString sheet_title(ColumnType type, bool calibrated) {
   return title + ')';
 }
 
-// Without the first column: the sheet's own row numbers take its place.
+// export_shapes_to_excel. Without the first column: the sheet's own row numbers take its place.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   std::vector<ColumnType> types = visible_columns();
   std::erase(types, kColumnIndex);

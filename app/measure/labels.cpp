@@ -56,7 +56,7 @@ std::span<const LabelKind> allowed_label_kinds(ShapeKind shape_kind) {
   }
 }
 
-QString label_kind_text(LabelKind label_kind) {
+QString label_kind_text(LabelKind label_kind) {  // g_label_kind_texts
   static constexpr const char* kTexts[] = {"ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
                                            "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
                                            "ids_radius",          "ids_layer_sheet3",      "ids_layer_angle",
@@ -187,23 +187,23 @@ QString cell_text(const Shape& shape, ColumnType column_type) {
   switch (column_type) {
     case kColumnPosition:  // FormatCenter
       return point(m.position);
-    case kColumnDiameter:  // FormatSheet3 ...
+    case kColumnDiameter:  // FormatSheet3
       return pair_text(m.sheet3);
-    case kColumnArea:
+    case kColumnArea:  // FormatSheet4
       return pair_text(m.sheet4);
-    case kColumnLength:
+    case kColumnLength:  // FormatSheet5
       return pair_text(m.sheet5);
-    case kColumnAngle:  // FormatAngleColumn
+    case kColumnAngle:  // FormatAngleColumn: FormatAngle in the current unit
       return pair_text(m.angle, angle_factor(g_angle_unit));
-    case kColumnStart:
+    case kColumnStart:  // FormatSheet7
       return point(m.sheet7);
-    case kColumnEnd:
+    case kColumnEnd:  // FormatSheet8
       return point(m.sheet8);
     case kColumnDistance:
       return number(m.sheet9);
-    case kColumnWidth:
+    case kColumnWidth:  // FormatWidth
       return number(m.width);
-    case kColumnHeight:
+    case kColumnHeight:  // FormatHeight
       return number(m.height);
     default:
       return {};
@@ -325,7 +325,7 @@ void Shape::AddPointRows(PropertyRows& rows) const {
   }
 }
 
-void Shape::AddValueRow(PropertyRows& rows, const QString& name, const QString& text) {
+void Shape::AddTextRow(PropertyRows& rows, const QString& name, const QString& text) {
   rows.calculation.push_back({name, text.isEmpty() ? lintavo_string("ids_layer_na") : text});
 }
 

@@ -32,7 +32,7 @@ QRectF to_image(const QRectF& view, double scale) {
   return {view.topLeft() / scale, view.size() / scale};
 }
 
-void draw_handles(QPainter& painter, const Shape& shape, const Drawing& drawing) {
+void DrawTracker(QPainter& painter, const Shape& shape, const Drawing& drawing) {
   painter.setRenderHint(QPainter::Antialiasing, false);
   painter.setPen(Qt::black);
   painter.setBrush(Qt::white);
@@ -135,7 +135,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   QFont font = label_font(g_layer_settings.Label_FontSize);
   if (map.use == ViewMap::Use::Export) {
     const ExportOptions options = export_options();
-    font = label_font(options.fontsize, options.fontweight);
+    font = label_font(options.fontsize, options.fontweight);  // labelFont
   }
   painter.save();
   painter.translate(map.origin);
@@ -151,7 +151,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
       if (!exposed.isNull() && !exposed.intersects(shape->layout.area)) continue;
       const bool selected = IsSelected(shape.get());
       Shape::Paint(painter, shape->layout, font, selected);
-      if (selected) draw_handles(painter, *shape, shape->layout.drawing);
+      if (selected) DrawTracker(painter, *shape, shape->layout.drawing);
     }
   }
   painter.restore();

@@ -65,7 +65,7 @@ QWidget* window_of(ViewHost& host) {
 LayersPart::LayersPart(ViewHost& host) : set_(host, this) {}
 
 LayersPart::~LayersPart() {
-  tool_forget_shape(in_progress_);
+  tool_forget_shape(inProgress_);
 }
 
 // ---- Tools
@@ -85,11 +85,11 @@ bool LayersPart::drawing() const {
 
 // Null also when it was deleted by other means, a cut or the end of its layer.
 Shape* LayersPart::in_progress() const {
-  return in_progress_ ? find_shape(in_progress_) : nullptr;
+  return inProgress_ ? find_shape(inProgress_) : nullptr;
 }
 
 void LayersPart::end_progress() {
-  tool_forget_shape(std::exchange(in_progress_, 0));
+  tool_forget_shape(std::exchange(inProgress_, 0));
 }
 
 void LayersPart::drop_unfinished() {
@@ -126,14 +126,14 @@ void LayersPart::click(const ViewMouse& mouse) {
     return;
   }
   Shape* const shape = in_progress();
-  if (shape && mouse.view == last_click_) return;  // the same point again
-  last_click_ = mouse.view;
+  if (shape && mouse.view == lastClick_) return;  // the same point again
+  lastClick_ = mouse.view;
   if (!shape) return begin(at);
   if (!shape->AddCreatePoint(at)) complete();
 }
 
 void LayersPart::begin(Point32 at) {
-  const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);
+  const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);  // current_tool
   end_progress();
   set_.EnsureLayer();
   auto made = make_shape(tool->type, tool->sub_kind);
@@ -142,13 +142,13 @@ void LayersPart::begin(Point32 at) {
   if (!shape) return;
   set_.Select(shape);
   if (shape->GetKind() == kKindPoint) return;
-  in_progress_ = shape->serial;
+  inProgress_ = shape->serial;
   begin_tool_capture(window_of(set_.host), shape->serial);
 }
 
 void LayersPart::complete() {
   Shape* const shape = in_progress();
-  const uint64_t serial = in_progress_;
+  const uint64_t serial = inProgress_;
   end_progress();
   if (!shape || shape->type != kKindText) return;
   const bool written = shape->EditProperties(set_.host.widget());
@@ -183,64 +183,64 @@ void LayersPart::right_click(const ViewMouse& mouse) {
 void LayersPart::press(const ViewMouse& mouse) {
   const PointD at = exact(mouse.image);
   const bool ctrl = mouse.modifiers & Qt::ControlModifier, shift = mouse.modifiers & Qt::ShiftModifier;
-  last_ = whole(mouse.image);
+  lastImagePoint_ = whole(mouse.image);
   drag_ctrl_ = ctrl;
   if (Shape* const only = set_.single_selected()) {
     drag_index_ = only->HitTestHandle(at, set_.host.map().scale());
     if (drag_index_) {
-      drag_ = Drag::Handle;
+      dragMode_ = Drag::Handle;
       only->BeginHandleDrag(drag_index_, ctrl);
       return;
     }
   }
   if (Shape* const shape = set_.HitTest(at)) {
     drag_index_ = ctrl ? shape->HitTestExtraHandle(at) : -1;
-    drag_ = drag_index_ >= 0 ? Drag::Part : Drag::Shapes;
-    if (drag_ == Drag::Part && set_.selection().size() > 1) set_.Select(nullptr);
-    set_.Select(shape, shift && drag_ == Drag::Shapes);
+    dragMode_ = drag_index_ >= 0 ? Drag::Part : Drag::Shapes;
+    if (dragMode_ == Drag::Part && set_.selection().size() > 1) set_.Select(nullptr);
+    set_.Select(shape, shift && dragMode_ == Drag::Shapes);
     return;
   }
   if (Shape* const shape = set_.HitTestLabel(at, drag_index_)) {
-    drag_ = Drag::Label;
+    dragMode_ = Drag::Label;
     set_.Select(shape);
     return;
   }
   if (!shift) set_.Select(nullptr);
-  drag_ = Drag::Band;
-  band_from_ = band_to_ = mouse.view;
+  dragMode_ = Drag::Band;
+  bandStart_ = bandCurrent_ = mouse.view;
 }
 
 void LayersPart::drag_to(const ViewMouse& mouse) {
-  if (drag_ == Drag::Band) return move_band(mouse.view);
-  const Point32 to = whole(mouse.image), by{to.x - last_.x, to.y - last_.y};
+  if (dragMode_ == Drag::Band) return move_band(mouse.view);
+  const Point32 to = whole(mouse.image), by{to.x - lastImagePoint_.x, to.y - lastImagePoint_.y};
   if (by == Point32{}) return;
-  last_ = to;
-  if (drag_ == Drag::Shapes) {
+  lastImagePoint_ = to;
+  if (dragMode_ == Drag::Shapes) {
     set_.MoveSelection(by);
     return;
   }
   Shape* const shape = set_.single_selected();
   if (!shape) return;
-  if (drag_ == Drag::Handle) shape->MoveHandleTo(drag_index_, to, drag_ctrl_);
-  if (drag_ == Drag::Part) shape->MoveExtraHandle(by, drag_index_);
-  if (drag_ == Drag::Label) shape->MoveLabelBy(by, drag_index_);
+  if (dragMode_ == Drag::Handle) shape->MoveHandleTo(drag_index_, to, drag_ctrl_);
+  if (dragMode_ == Drag::Part) shape->MoveExtraHandle(by, drag_index_);
+  if (dragMode_ == Drag::Label) shape->MoveLabelBy(by, drag_index_);
 }
 
 void LayersPart::move_band(QPointF to) {
   // Only its frame is painted again.
   const auto update = [this] {
-    const QRect outer = QRectF(band_from_, band_to_).normalized().toRect().adjusted(-2, -2, 3, 3);
+    const QRect outer = QRectF(bandStart_, bandCurrent_).normalized().toRect().adjusted(-2, -2, 3, 3);
     set_.host.widget()->update(QRegion(outer) - outer.adjusted(5, 5, -5, -5));
   };
   update();
-  band_to_ = to;
+  bandCurrent_ = to;
   update();
 }
 
 void LayersPart::end_drag() {
-  if (std::exchange(drag_, Drag::None) != Drag::Band) return;
-  move_band(band_to_);
-  const QRectF band = QRectF(band_from_, band_to_).normalized();
+  if (std::exchange(dragMode_, Drag::None) != Drag::Band) return;
+  move_band(bandCurrent_);
+  const QRectF band = QRectF(bandStart_, bandCurrent_).normalized();
   if (!band.isEmpty()) set_.SelectInRect(set_.host.map().to_image(band));
 }
 
@@ -281,7 +281,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
       }
       return true;
     case ViewMouse::Move: {
-      if (drag_ != Drag::None) {
+      if (dragMode_ != Drag::None) {
         drag_to(mouse);
         return true;
       }
@@ -334,8 +334,8 @@ bool LayersPart::key(QKeyEvent& event) {
 
 void LayersPart::paint(QPainter& painter, const ViewMap& map) {
   set_.Draw(painter, map);
-  if (drag_ != Drag::Band || map.use != ViewMap::Use::Screen) return;
-  const QRect band = QRectF(band_from_, band_to_).normalized().toRect();
+  if (dragMode_ != Drag::Band || map.use != ViewMap::Use::Screen) return;
+  const QRect band = QRectF(bandStart_, bandCurrent_).normalized().toRect();
   painter.setBrush(Qt::NoBrush);
   painter.setPen(Qt::white);
   painter.drawRect(band);

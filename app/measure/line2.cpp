@@ -117,7 +117,7 @@ class Line2 final : public Shape {
     const bool four = points.size() >= 4;
     if (four && subKind_ == Line2Perpendicular)
       AddPointRow(rows, lintavo_string("ids_layer_foot"), perpendicular_foot(), false);
-    if (subKind_ != Line2TwoParallels) AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    if (subKind_ != Line2TwoParallels) AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
     add_slope_row(rows, segment(0).direction());
     if (four && GetKind() == kKindPerpendicular) {  // both slopes in one row
       PropertyRows second;
@@ -126,7 +126,7 @@ class Line2 final : public Shape {
     }
     add_angle_rows(rows, m.angle);
     if (GetKind() != kKindPerpendicular)
-      AddValueRow(rows, lintavo_string("ids_layer_sheet9"), m.sheet9 ? number_text(*m.sheet9) : QString());
+      AddTextRow(rows, lintavo_string("ids_layer_sheet9"), m.sheet9 ? number_text(*m.sheet9) : QString());
 
     for (size_t i = 0; i < points.size(); ++i) {
       QString name = lintavo_string(i % 2 ? "ids_layer_sheet8" : "ids_layer_sheet7") + '.' + QString::number(i / 2 + 1);
@@ -154,7 +154,7 @@ class Line2 final : public Shape {
   }
 
   // A plain drag lengthens or shortens a segment along its direction. With Ctrl it turns freely, and the others turn
-  // about their far ends to stay parallel or perpendicular.
+  // about their far ends to stay parallel or perpendicular (line2_keep_parallel, line2_rotate_parallels).
   void Constrain(size_t moved, bool ctrl) override {
     if (subKind_ == Line2Foot) return;
     if (!ctrl || before_drag_.size() != points.size()) {
@@ -283,7 +283,8 @@ class Line2 final : public Shape {
     if (subKind_ == Line2Perpendicular) direction = across(direction);
     points[i] = rounded(foot(exact(points[i]), exact(points[i ^ 1]), direction));
   }
-  // line2_set_coordinate: the same for a typed coordinate. One across the line moves the whole segment.
+  // line2_set_coordinate, line2_set_coordinate_parallels: the same for a typed coordinate. One across the line moves
+  // the whole segment.
   void slide(size_t i, PointD direction, bool along_x, int wanted) {
     Point32 &p = points[i], &partner = points[i ^ 1];
     const double part = along_x ? direction.x : direction.y;

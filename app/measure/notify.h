@@ -33,10 +33,12 @@ enum LayerNotifyCode : int {
   LN_ANGLE_UNIT = 19,
   LN_DECIMALS = 20,
   LN_ANGLE_UNITS_SHOWN = 21,
+  // 22 is LN_RESERVED: nobody sends it.
   LN_SHAPES_OFFSET = 23,  // all shapes of all layers were moved, after a crop
 };
 
-// Panes connect to it. With the first three codes everything they show may have changed.
+// Panes connect to it. With the first three codes everything they show may have changed. There is no
+// LayerNotifyInfo: who listens asks the set.
 class LayerNotifier : public QObject {
   Q_OBJECT
  public:

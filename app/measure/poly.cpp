@@ -1,4 +1,5 @@
-// A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
+// A list of vertices: the closed polygon (PolyPolygon), and two open curves, one drawn by hand (PolyFreehand) and one
+// placed point by point (PolyPolyline).
 #include <algorithm>
 
 #include "app/measure/geometry.h"
@@ -73,10 +74,10 @@ class Poly final : public Shape {
     AddNameRows(rows);
     AddPenRows(rows, style.logpen().color);
     const Measures m = GetMeasures();
-    if (type != kKindPolygon) return AddValueRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    if (type != kKindPolygon) return AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
     AddBrushRows(rows, style.colour(Field::logbrush_color));
-    AddValueRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.sheet5));
-    AddValueRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.sheet4));
+    AddTextRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.sheet5));
+    AddTextRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.sheet4));
     if (!points.empty()) rows.coordinates = {{.points = points, .list = true}};
   }
 
@@ -107,7 +108,7 @@ class Poly final : public Shape {
   size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }
 
-  Rect32 RecordBounds() const override {
+  Rect32 RecordBounds() const override {  // UpdateBounds, only when it is stored
     if (points.empty()) return {};
     Rect32 box{points[0].x, points[0].y, points[0].x, points[0].y};
     for (const Point32& p : points) {
@@ -117,7 +118,7 @@ class Poly final : public Shape {
   }
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(static_cast<int>(points.size()));
-    for (const Point32& p : points) {
+    for (const Point32& p : points) {  // write_point_array
       if (type == kKindFreehand) {
         out.i16(static_cast<int16_t>(p.x));
         out.i16(static_cast<int16_t>(p.y));

@@ -148,7 +148,7 @@ class Rect final : public Shape {
     }
 
     const Measures m = GetMeasures();
-    const auto add = [&](const char* key, const QString& text) { AddValueRow(rows, lintavo_string(key), text); };
+    const auto add = [&](const char* key, const QString& text) { AddTextRow(rows, lintavo_string(key), text); };
     if (subKind_ == RectRectangle) {
       AddExtentRows(rows);
       add("ids_layer_perimeter", pair_text(m.sheet5));

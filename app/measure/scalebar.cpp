@@ -32,19 +32,19 @@ class Scalebar final : public Shape {
     flags_ = (style[Field::bkmode] ? kTransparent : 0) | weight_flag(LabelWeight{style[Field::fnWeight]});
   }
   void set_length(double metres, int pixels) {
-    metres_ = pixels > 0 ? 0 : metres;
-    pixels_ = pixels > 0 ? pixels : -1;
+    lengthMetres_ = pixels > 0 ? 0 : metres;
+    lengthPixels_ = pixels > 0 ? pixels : -1;
   }
 
   Measures GetMeasures() const override {
     Measures m;
     const double factor = g_unit_table[static_cast<size_t>(g_current_unit)].factor;
-    if (pixels_ > 0) {
-      if (!is_calibrated()) m.sheet5[0] = pixels_;
+    if (lengthPixels_ > 0) {
+      if (!is_calibrated()) m.sheet5[0] = lengthPixels_;
     } else if (g_current_unit == 0) {
       m.sheet5[0] = GetPixelLength();
     } else if (is_calibrated()) {
-      m.sheet5[0] = factor * metres_;
+      m.sheet5[0] = factor * lengthMetres_;
     }
     return m;
   }
@@ -57,18 +57,18 @@ class Scalebar final : public Shape {
 
   bool EditProperties(QWidget* parent) override {
     const uint64_t self = serial;
-    double metres = metres_;
-    int pixels = pixels_;
-    if (pixels_ > 0) {
-      ui::Modal<CScalebarpxdlg> dialog(parent, pixels_);
+    double metres = lengthMetres_;
+    int pixels = lengthPixels_;
+    if (lengthPixels_ > 0) {
+      ui::Modal<CScalebarpxdlg> dialog(parent, lengthPixels_);
       if (dialog.run() != QDialog::Accepted || find_shape(self) != this) return false;
       pixels = dialog->pixels();
     } else {
-      ui::Modal<CScalebarlenDlg> dialog(parent, metres_);
+      ui::Modal<CScalebarlenDlg> dialog(parent, lengthMetres_);
       if (dialog.run() != QDialog::Accepted || find_shape(self) != this) return false;
       metres = dialog->length();
     }
-    if (metres == metres_ && pixels == pixels_) return false;
+    if (metres == lengthMetres_ && pixels == lengthPixels_) return false;
     set_length(metres, pixels);
     Changed(LN_SHAPE_APPEARANCE);
     return true;
@@ -97,7 +97,7 @@ class Scalebar final : public Shape {
     const PointD corner{left - w, at.y - w}, opposite{right + w, at.y + w};
     constexpr double kMargin = kHandleSize;
 
-    QRectF words;  // view pixels
+    QRectF words;  // of textSize, in view pixels
     const QString text = GetText();
     QFont font = label_font(1, weight());
     const int size = mul_div(fontsize_, 96 * d.zoom().num, 72 * d.zoom().den);
@@ -121,7 +121,7 @@ class Scalebar final : public Shape {
       d.box(a, b);
       d.fill(false);
     }
-    d.area(corner, opposite);
+    d.area(corner, opposite);  // GetBarRect
     d.pen(logpen);
     d.line({left, at.y}, {right, at.y});
     for (const double x : {left - w / 2, right + w / 2}) d.line({x, at.y - w}, {x, at.y + w});
@@ -157,8 +157,8 @@ class Scalebar final : public Shape {
     out.i32(fontsize_);
     out.u32(color_);
     out.u32(bkcolor_);
-    out.f64(metres_);
-    out.i32(pixels_);
+    out.f64(lengthMetres_);
+    out.i32(lengthPixels_);
     out.i32(flags_);
   }
   bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
@@ -166,22 +166,22 @@ class Scalebar final : public Shape {
     fontsize_ = std::clamp(in.i32(), 0, 1000);
     color_ = in.u32();
     bkcolor_ = in.u32();
-    metres_ = in.f64();
-    if (!(metres_ > 0 && metres_ < 1e9)) metres_ = 0;
-    pixels_ = std::clamp(in.i32(), -1, 1 << 24);
+    lengthMetres_ = in.f64();
+    if (!(lengthMetres_ > 0 && lengthMetres_ < 1e9)) lengthMetres_ = 0;
+    lengthPixels_ = std::clamp(in.i32(), -1, 1 << 24);
     flags_ = in.i32();
     return true;
   }
 
  private:
   int GetPixelLength() const {
-    if (pixels_ > 0) return pixels_;
+    if (lengthPixels_ > 0) return lengthPixels_;
     const double calibration = layer ? layer->set.calibration() : 0;
-    return std::clamp(round_int(metres_ * calibration), 0, 1 << 24);
+    return std::clamp(round_int(lengthMetres_ * calibration), 0, 1 << 24);
   }
   QString GetText() const {
-    if (pixels_ > 0) return QString::number(pixels_) + unit_symbol(g_unit_table[0]);
-    QString text = is_calibrated() ? format_unit_length(metres_) : QString();
+    if (lengthPixels_ > 0) return QString::number(lengthPixels_) + unit_symbol(g_unit_table[0]);
+    QString text = is_calibrated() ? format_unit_length(lengthMetres_) : QString();
     if (!text.isEmpty()) append_unit_symbol(text, true);
     return text;
   }
@@ -191,8 +191,8 @@ class Scalebar final : public Shape {
 
   int fontsize_;  // points
   ColorRef color_, bkcolor_;
-  double metres_ = 0;  // 0: the length is in pixels
-  int pixels_ = -1;    // -1: it is in metres
+  double lengthMetres_ = 0;  // 0: the length is in pixels
+  int lengthPixels_ = -1;    // -1: it is in metres
   int flags_;
 };
 

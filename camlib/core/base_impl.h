@@ -49,7 +49,7 @@ class BaseImpl final : public IZentrix,
   PLHlperBase& helper() { return *helper_; }
 
   HRESULT QueryInterface(const Guid& iid, void** out) override;
-  uint32_t AddRef() override { return 2; }
+  uint32_t AddRef() override { return 2; }  // NoRefCount, like the next
   uint32_t Release() override { return 2; }
 
   // ---- IZentrix

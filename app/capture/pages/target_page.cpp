@@ -77,7 +77,7 @@ void CTargetPage::FillList(int selection) {
   enable();
 }
 
-int CTargetPage::selected() const {
+int CTargetPage::selected() const {  // list_first_selected_number, but from 0
   const QList<int> rows = list_->selected_rows();
   return rows.size() == 1 ? rows[0] : -1;
 }

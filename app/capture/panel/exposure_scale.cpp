@@ -7,6 +7,7 @@ namespace panel {
 namespace {
 
 constexpr double kThird = 0.3333333333333333;
+constexpr uint32_t kSecond = 1000000, kMinute = 60 * kSecond, kHour = 60u * kMinute;
 
 }  // namespace
 
@@ -31,7 +32,6 @@ uint32_t exposure_slider_time(int position, uint32_t minimum, uint32_t maximum) 
 }
 
 QString format_exposure_short(uint32_t time) {
-  constexpr uint32_t kSecond = 1000000, kMinute = 60 * kSecond, kHour = 60u * kMinute;
   QString text;
   if (time > kMinute) {
     constexpr struct {
@@ -50,6 +50,13 @@ QString format_exposure_short(uint32_t time) {
     while (text.endsWith('0')) text.chop(1);
   }
   return text + "ms";
+}
+
+QString format_exposure_long(uint32_t time) {
+  const uint32_t m = time % kHour / kMinute, s = time % kMinute / kSecond, ms = time % kSecond / 1000, us = time % 1000;
+  if (time >= kHour) return QString::asprintf("%uh%02um%02us%03u.%03ums", time / kHour, m, s, ms, us);
+  if (time > kMinute) return QString::asprintf("%um%02us%03u.%03ums", m, s, ms, us);
+  return QString::asprintf("%u.%03ums", time / 1000, us);
 }
 
 }  // namespace panel

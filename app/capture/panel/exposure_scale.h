@@ -16,5 +16,7 @@ uint32_t exposure_slider_time(int position, uint32_t minimum, uint32_t maximum);
 
 // "16.667ms", "2m30s250ms": up to a minute in milliseconds alone.
 QString format_exposure_short(uint32_t time);
+// "2m30s250.000ms": with all its zeros, so that no shorter time has a wider text.
+QString format_exposure_long(uint32_t time);
 
 }  // namespace panel

@@ -98,7 +98,8 @@ bool CCameraLiveStackDlg::start() {
   status_->clear();
   OnTimer();
   timer_.start();
-  show_ = dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this));
+  display_callback_ =
+      dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this));
   if (!engine_->Start()) stop();
   UpdateControls();
   return engine_ != nullptr;
@@ -108,7 +109,7 @@ void CCameraLiveStackDlg::stop() {
   if (!engine_) return;
   dovrin_livestack(camera_context().handle, nullptr);
   engine_.reset();
-  show_ = nullptr;
+  display_callback_ = nullptr;
   timer_.stop();
   platform::drop_messages(window_id(), UM_LIVESTACK_STATUS);
   UpdateControls();
@@ -121,7 +122,7 @@ void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame) {
 
 void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack) {
   if (stack) {
-    show_(stack);
+    display_callback_(stack);
     ++frames_out_;
   }
   platform::post_latest(window_id(), UM_LIVESTACK_STATUS, static_cast<uintptr_t>(status));

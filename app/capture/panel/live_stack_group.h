@@ -54,7 +54,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
 
   // Both change only while neither the hook nor the worker can run.
   std::unique_ptr<livestack::ipex_livestack> engine_;
-  DovrinShow show_;
+  DovrinShow display_callback_;
   LiveGeometry geometry_;  // of the run
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
 };

@@ -197,5 +197,25 @@ TEST_F(Groups, EveryStepOfTheExposureSliderCounts) {
   EXPECT_EQ(control<QPushButton>(*group, "time_value")->text(), "990ms");
 }
 
+TEST_F(Groups, TheTimeButtonKeepsItsPlaceWhileTheTimeChanges) {
+  for (const int64_t longest : {int64_t{5000000}, int64_t{300000000}, int64_t{3600000000}}) {
+    port.infos[P::ExpoTime] = {true, {100, 100}, {longest, longest}, {20000, 20000}, Scale::Cubic};
+    port.values[P::ExpoTime] = {1000, 1000};
+    const auto group = group_named("CCameraExposureNtvDlg");
+    group->attach(&port);
+    group->resize(400, 400);
+    group->show();
+    auto* const button = control<QPushButton>(*group, "time_value");
+    const QRect place = button->geometry();
+    for (const int64_t time : {int64_t{16667}, longest - 1, longest}) {
+      port.values[P::ExpoTime] = {time, time};
+      group->changed(P::ExpoTime);
+      QCoreApplication::sendPostedEvents();
+      EXPECT_EQ(button->geometry(), place) << time;
+      EXPECT_GT(button->width(), button->fontMetrics().horizontalAdvance(button->text())) << time;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace panel

@@ -32,8 +32,15 @@ class CExposureButton final : public QPushButton {
  public:
   CExposureButton(const QLabel* caption, QWidget* parent) : QPushButton(parent), caption_(caption) {
     setAttribute(Qt::WA_Hover);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
   }
-  QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(text()) + 12, fontMetrics().height() + 2}; }
+  // Where there is room it is as wide as this time needs, and so stays under the mouse while the time changes.
+  void set_longest(uint32_t time) {
+    longest_ = format_exposure_long(time);
+    updateGeometry();
+  }
+  QSize sizeHint() const override { return size_of(longest_).expandedTo(size_of(text())); }
+  QSize minimumSizeHint() const override { return size_of(text()); }
 
  protected:
   void paintEvent(QPaintEvent* event) override {
@@ -46,7 +53,11 @@ class CExposureButton final : public QPushButton {
   }
 
  private:
+  QSize size_of(const QString& text) const {
+    return {fontMetrics().horizontalAdvance(text) + 12, fontMetrics().height() + 2};
+  }
   const QLabel* const caption_;
+  QString longest_;
 };
 
 // Rows that stand side by side.
@@ -215,6 +226,7 @@ void PropertyGroup::show_range(const Line& line) {
   const Info& info = states_.at(row.prop).info;
   if (row.kind == Kind::Radio && row.text) line.button->setText(row.text(row.value, info));
   if (!line.slider) return;
+  if (row.kind == Kind::Time) static_cast<CExposureButton*>(line.button)->set_longest(microseconds(info.max[0], info));
   const auto [low, high] = slider_range(info, row.part);
   const QSignalBlocker blocker(line.slider);
   line.slider->setRange(low, high);

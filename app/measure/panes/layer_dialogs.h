@@ -11,9 +11,9 @@ namespace measure {
 
 class CNameDlg : public ui::Dialog {
  public:
-  enum What { Layer, Object };
+  enum What { Layer, Object };  // layerMode
   CNameDlg(QWidget* parent, What what, const QString& name);
-  QString name() const;  // 62 characters at most
+  QString name() const;  // nameBuffer: 62 characters at most
 
  private:
   QLineEdit* const name_;

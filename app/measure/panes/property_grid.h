@@ -29,7 +29,7 @@ struct GridItem {
   int lo = 0, hi = 0;
   QStringList options = {};
   ColorRef automatic = 0;
-  LineEnd first_head = kEndNone;  // the one that value 0 stands for
+  LineEnd first_head = kEndNone;  // the one that value 0 stands for; with hi, its arrowKind
 
   int number() const { return std::get<int>(value); }
 };

@@ -34,15 +34,15 @@ CPropertyPane::~CPropertyPane() {
 void CPropertyPane::refresh(uint32_t) {
   const CLayerSet* const set = active_layer_set();
   const std::vector<Shape*> selection = set ? set->selection() : std::vector<Shape*>();
-  const uint64_t before = std::exchange(shown_, selection.size() == 1 ? selection[0]->serial : 0);
-  if (shown_ != before) vertex_ = 0;
-  rows_ = {};
-  if (selection.size() == 1) selection[0]->GetPropertyRows(rows_);
-  if (selection.size() == 2) shape_relation_rows(rows_, *selection[0], *selection[1]);
+  const uint64_t before = std::exchange(shownShape_, selection.size() == 1 ? selection[0]->serial : 0);
+  if (shownShape_ != before) vertex_ = 0;
+  cachedRows_ = {};
+  if (selection.size() == 1) selection[0]->GetPropertyRows(cachedRows_);
+  if (selection.size() == 2) shape_relation_rows(cachedRows_, *selection[0], *selection[1]);  // relationA, relationB
 
   std::vector<GridItem> appearance, calculation;
-  for (const AppearanceRow& row : rows_.appearance) appearance.push_back(appearance_item(row));
-  for (const CalcRow& row : rows_.calculation) calculation.push_back({.caption = row.name, .value = row.value});
+  for (const AppearanceRow& row : cachedRows_.appearance) appearance.push_back(appearance_item(row));
+  for (const CalcRow& row : cachedRows_.calculation) calculation.push_back({.caption = row.name, .value = row.value});
   grid_->set_items(Appearance, std::move(appearance));
   grid_->set_items(Calculation, std::move(calculation));
   show_coordinates();
@@ -53,7 +53,7 @@ void CPropertyPane::show_coordinates() {
   const CLayerSet* const set = active_layer_set();
   const Rect32 image = set ? set->imageBounds() : Rect32{};
   std::vector<GridItem> items;
-  for (const CoordinateRow& row : rows_.coordinates) {
+  for (const CoordinateRow& row : cachedRows_.coordinates) {
     if (row.points.empty()) continue;
     const int last = static_cast<int>(row.points.size()) - 1;
     vertex_ = row.list ? std::clamp(vertex_, 0, last) : 0;
@@ -75,32 +75,32 @@ void CPropertyPane::show_coordinates() {
 }
 
 void CPropertyPane::edited(int group, int item, const GridValue& value) {
-  Shape* const shape = find_shape(shown_);
+  Shape* const shape = find_shape(shownShape_);
   if (!shape) return;
-  if (group == Appearance) shape->SetProperty(edited_row(rows_.appearance[static_cast<size_t>(item)], value));
+  if (group == Appearance) shape->SetProperty(edited_row(cachedRows_.appearance[static_cast<size_t>(item)], value));
   if (group == Coordinates) edit_coordinate(*shape, item, std::get<int>(value));
   catch_up();
 }
 
 void CPropertyPane::edit_coordinate(Shape& shape, int item, int value) {
-  const bool list = rows_.coordinates[0].list;
+  const bool list = cachedRows_.coordinates[0].list;
   if (list && item == 0) {
     vertex_ = value - 1;
     return show_coordinates();
   }
   const int row = list ? 0 : item / 2;
   const Axis axis{list ? item - 1 : item % 2};
-  CoordinateRow changed = rows_.coordinates[static_cast<size_t>(row)];
+  CoordinateRow changed = cachedRows_.coordinates[static_cast<size_t>(row)];
   Point32& p = changed.points[static_cast<size_t>(vertex_)];
   (axis == Axis::X ? p.x : p.y) = value;
   shape.SetCoordinate(row, std::move(changed), axis);
 }
 
 void CPropertyPane::pressed(int item) {
-  Shape* const shape = find_shape(shown_);
+  Shape* const shape = find_shape(shownShape_);
   if (!shape) return;
-  const uint64_t serial = shown_;
-  if (rows_.appearance[static_cast<size_t>(item)].id != kItemName) {
+  const uint64_t serial = shownShape_;
+  if (cachedRows_.appearance[static_cast<size_t>(item)].id != kItemName) {
     if (shape->EditProperties(window())) refresh(0);
     return;
   }

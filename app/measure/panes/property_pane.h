@@ -21,9 +21,9 @@ class CPropertyPane final : public MeasurePane {
   void show_coordinates();
 
   PropertyGrid* const grid_;
-  PropertyRows rows_;   // as shown
-  uint64_t shown_ = 0;  // serial number of the only selected shape, 0: none
-  int vertex_ = 0;      // the shown one of a polygon
+  PropertyRows cachedRows_;  // as shown
+  uint64_t shownShape_ = 0;  // serial number of the only selected shape, 0: none
+  int vertex_ = 0;           // the shown one of a polygon
 };
 
 }  // namespace measure

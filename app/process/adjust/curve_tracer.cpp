@@ -142,7 +142,7 @@ class CurveTracer {
     pixels_.push_back(last);
   }
 
-  std::vector<Pixel> pixels_;
+  std::vector<Pixel> pixels_;  // g_trace_points, g_trace_count
 };
 
 }  // namespace

@@ -229,7 +229,7 @@ bool write_preview(const ipex_count& c, bool highlighted, PackedDib& target) {
   return true;
 }
 
-bool histogram(const cv::Mat& image, CountHistogram& levels, std::array<int, 3>& peaks) {
+bool ipex_count_histogram(const cv::Mat& image, CountHistogram& levels, std::array<int, 3>& peaks) {
   if (image.empty()) return false;
   std::array<std::array<int, 256>, 3> counts{};
   for (int y = 0; y < image.rows; ++y) {
@@ -334,10 +334,10 @@ bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, P
 }
 
 bool ipex_count_histogram_rgb(const ipex_count* count, CountHistogram& levels, std::array<int, 3>& peaks) {
-  return count && histogram(count->source, levels, peaks);
+  return count && ipex_count_histogram(count->source, levels, peaks);
 }
 bool ipex_count_histogram_hsv(const ipex_count* count, CountHistogram& levels, std::array<int, 3>& peaks) {
-  return count && histogram(count->source_hsv, levels, peaks);
+  return count && ipex_count_histogram(count->source_hsv, levels, peaks);
 }
 
 std::array<int, 3> ipex_count_pixel_value(const ipex_count* count, int x, int y_from_top, int radius) {
