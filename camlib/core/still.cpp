@@ -52,7 +52,7 @@ int BaseImpl::capture_still(const StillRequest& request) {
   const bool other = request.index != preview_;
   return guarded<int>(kGrabFailed, [&] {
     if (other) helper_->SwitchResolution(request.index, true);
-    const int result = helper_->GrabStill(request).code;
+    const int result = helper_->GrabStill(request);
     if (other && (result > 0 || result == kGrabStopped)) {
       helper_->SwitchResolution(preview_, false);
       if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();

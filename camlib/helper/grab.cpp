@@ -68,13 +68,13 @@ int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
   return kGrabFrame;
 }
 
-StillResult PLHlperBase::GrabStill(const StillRequest& request) {
+int PLHlperBase::GrabStill(const StillRequest& request) {
   const std::shared_ptr<IspPipeline> p = pipeline();
   CameraBuffer frame;
   frame.high_depth = isp_wide(p.get());
   frame.buffer = platform::big_block(info_.max_frame);
   frame.capacity = info_.max_frame;
-  if (!frame.buffer || request.index >= info_.previews) return {kGrabFailed, frame.high_depth};
+  if (!frame.buffer || request.index >= info_.previews) return kGrabFailed;
 
   // A still shows the whole picture. Another size was programmed without a region; at the live size the sensor may
   // stand at one, also when it is no longer asked for.
@@ -88,7 +88,7 @@ StillResult PLHlperBase::GrabStill(const StillRequest& request) {
       code = GrabFrame(frame, request.index, request.abort, true);
   }
   if (region) usb_.mark_roi_pending();
-  if (code != kGrabFrame) return {code == kGrabNone ? kGrabFailed : code, frame.high_depth};
+  if (code != kGrabFrame) return code == kGrabNone ? kGrabFailed : code;
 
   const ResolutionEntry& size = info_.size[request.index];
   const int width = size.sent_width(), height = size.sent_height();
@@ -106,5 +106,5 @@ StillResult PLHlperBase::GrabStill(const StillRequest& request) {
     ok = (request.raw_copy.empty() || copy(request.raw_copy)) &&
          isp_process_still(p.get(), raw, request.image, {size.width, size.height, width, height, size.phase});
   }
-  return {ok ? kGrabFrame : kGrabFailed, frame.high_depth};
+  return ok ? kGrabFrame : kGrabFailed;
 }

@@ -88,10 +88,6 @@ struct StillRequest {
   bool raw = false;
   platform::Event* abort = nullptr;
 };
-struct StillResult {
-  int code;         // GrabResult
-  bool high_depth;  // raw samples have 16 bits
-};
 
 class PLHlperBase : public ParameterGroup, private IspClient {
  public:
@@ -122,7 +118,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
 
   // ---- Frames
   int GrabOne(CameraBuffer& slot, platform::Event& stop);  // GrabResult
-  StillResult GrabStill(const StillRequest&);
+  int GrabStill(const StillRequest&);                      // a GrabResult
   bool IsTriggerMode() const { return usb_.trigger_mode() != ZENTRIX_TRIGGER_VIDEO; }
   uint32_t ResolutionIndex() const { return index_; }
 

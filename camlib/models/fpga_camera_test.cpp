@@ -188,7 +188,7 @@ TEST(Usb3SonyCmos12M0, TakesTheSecondFrameForAStill) {
   ASSERT_EQ(camera.grab(), kGrabFrame);
   EXPECT_EQ(camera.sim->frames_sent(), 1u);
   std::vector<uint8_t> raw(4000 * 3000);
-  ASSERT_EQ(camera.helper->GrabStill({.index = 0, .image = raw, .raw = true}).code, kGrabFrame);
+  ASSERT_EQ(camera.helper->GrabStill({.index = 0, .image = raw, .raw = true}), kGrabFrame);
   EXPECT_EQ(camera.sim->frames_sent(), 3u);
   std::vector<uint8_t> sent = camera.sim->picture(3);
   sent.resize(raw.size());

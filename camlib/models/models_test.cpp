@@ -56,8 +56,8 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           const ZentrixResolution& size = row.model.resolution[still];
           image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
           helper.SwitchResolution(still, true);
-          const StillResult result = helper.GrabStill({.index = still, .image = image});
-          EXPECT_EQ(result.code, kGrabFrame) << still;
+          const int result = helper.GrabStill({.index = still, .image = image});
+          EXPECT_EQ(result, kGrabFrame) << still;
           EXPECT_EQ(camera.sim->frame().width, info.size[still].width);
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";

@@ -108,7 +108,7 @@ TEST(Usb2Cmos13M5, SecondRevisionSendsEverySizeAndAStillAfterAnEmptyOne) {
       const uint32_t before = camera.sim->frames_sent();
       const uint32_t still = 2 - index;
       helper.SwitchResolution(still, true);
-      ASSERT_EQ(helper.GrabStill({.index = still, .image = raw, .raw = true}).code, kGrabFrame);
+      ASSERT_EQ(helper.GrabStill({.index = still, .image = raw, .raw = true}), kGrabFrame);
       EXPECT_EQ(camera.sim->frames_sent(), before + 2);
       EXPECT_EQ(raw[0], before + 2) << "the number of the frame";
       helper.SwitchResolution(index, false);
@@ -236,7 +236,7 @@ TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
   helper.usb().put_roi({100, 100, 200, 200});
   ASSERT_EQ(camera.grab(), kGrabFrame);
   std::vector<uint8_t> raw(1024 * 768);
-  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}).code, kGrabFrame);
+  ASSERT_EQ(helper.GrabStill({.index = 1, .image = raw, .raw = true}), kGrabFrame);
   EXPECT_EQ(raw, camera.sim->picture(camera.sim->frames_sent()));
   ASSERT_EQ(camera.grab(), kGrabFrame);
   EXPECT_EQ(camera.slot.bytes, 100u * 100u);

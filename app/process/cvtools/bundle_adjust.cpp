@@ -66,8 +66,6 @@ struct Points {
     camera.ppy = p[2];
   }
 
-  const std::vector<cv::detail::ImageFeatures>& features;
-
   void errors(const Edge& edge, const double* a, const double* b, double* out) const {
     const Matx33d from_a(1 / a[0], 0, -a[1] / a[0], 0, 1 / a[0], -a[2] / a[0], 0, 0, 1);
     const Matx33d to_b(b[0], 0, b[1], 0, b[0], b[2], 0, 0, 1);
@@ -232,7 +230,7 @@ void bundle_adjust(const std::vector<cv::detail::ImageFeatures>& features,
       edges.push_back(std::move(edge));
     }
   }
-  if (!(by_reprojection ? adjust(Points{features}, edges, cameras) : adjust(Rays{features}, edges, cameras))) return;
+  if (!(by_reprojection ? adjust(Points{}, edges, cameras) : adjust(Rays{features}, edges, cameras))) return;
   cv::detail::Graph tree;
   std::vector<int> centres;
   cv::detail::findMaxSpanningTree(static_cast<int>(features.size()), pairs, tree, centres);

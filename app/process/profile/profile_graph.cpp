@@ -59,21 +59,21 @@ bool CGraphImpl::has_ticks() const {
 }
 
 bool CGraphImpl::CanZoomIn(Axis axis) const {
-  return has_ticks() && shown_[axis].size() > 2;
+  return has_ticks() && shown(axis).size() > 2;
 }
 
 bool CGraphImpl::CanZoomOut(Axis axis) const {
-  return has_ticks() && shown_[axis].size() < whole(axis);
+  return has_ticks() && shown(axis).size() < whole(axis);
 }
 
 void CGraphImpl::ZoomIn(Axis axis) {
-  const auto [from, to] = shown_[axis];
+  const auto [from, to] = shown(axis);
   const int middle = (from + to) / 2;
   zoom_to(axis, {from + (middle - from) / 4, to - (to - middle) / 4});
 }
 
 void CGraphImpl::ZoomOut(Axis axis) {
-  const Span now = shown_[axis];
+  const Span now = shown(axis);
   const int growth = std::max(2, std::min(now.size() / (axis == Samples ? 4 : 2), whole(axis) - now.size()));
   zoom_to(axis, {std::max(0, now.from - growth / 2), std::min(whole(axis), now.to + growth / 2)});
 }
@@ -102,7 +102,7 @@ void CGraphImpl::show_cursor(QPoint at) {
 
 void CGraphImpl::mousePressEvent(QMouseEvent* event) {
   if (event->button() == Qt::LeftButton && plot().contains(event->pos()))
-    drag_ = {event->pos(), shown_[Samples], shown_[Values]};
+    drag_ = {event->pos(), shown(Samples), shown(Values)};
   show_cursor(event->pos());
 }
 
@@ -129,7 +129,7 @@ void CGraphImpl::mouseReleaseEvent(QMouseEvent* event) {
 void CGraphImpl::wheelEvent(QWheelEvent* event) {
   const int turn = event->angleDelta().y();
   if (turn == 0) return event->ignore();
-  const Span now = shown_[Values];
+  const Span now = shown(Values);
   const int shift = now.size() / 10 * (turn > 0 ? -1 : 1);
   show_span(Values, {now.from + shift, now.to + shift});
 }
@@ -163,7 +163,7 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
   const double left = area.left() + 0.5, top = area.top() + 0.5, bottom = top + area.height();
   QList<QLineF> grid;
   for (const Axis axis : {Samples, Values}) {
-    const Span span = shown_[axis];
+    const Span span = shown(axis);
     const int pixels = axis == Samples ? area.width() : area.height();
     const int label = fontMetrics().horizontalAdvance(QString::number(span.to));
     const int distance = tick_distance(pixels, span.size(), axis == Samples ? label + 12 : fontMetrics().height());
@@ -186,7 +186,7 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
 // Of many samples in one column of pixels only the lowest and the highest count.
 QPolygonF CGraphImpl::curve(Channel channel) const {
   const QRectF area = QRectF(plot()).translated(0.5, 0.5);
-  const Span along = shown_[Samples], values = shown_[Values];
+  const Span along = shown(Samples), values = shown(Values);
   const int group = std::max(1, along.size() / static_cast<int>(area.width()));
   QPolygonF points;
   const auto value = [&](int i) { return profile_value(samples_[static_cast<size_t>(i)], channel); };
@@ -220,7 +220,7 @@ void CGraphImpl::paintEvent(QPaintEvent*) {
   }
   if (has_ticks()) draw_ticks(painter);
   painter.setClipRect(plot().adjusted(0, 0, 1, 1));
-  const double pen = shown_[Samples].size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
+  const double pen = shown(Samples).size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
   for (const Channel channel : {kChannelRed, kChannelGreen, kChannelBlue, kChannelAll})
     draw_curve(painter, curve(channel), channel_colour(channel, background), pen);
 }
