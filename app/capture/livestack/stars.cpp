@@ -8,6 +8,8 @@
 #include <opencv2/features2d.hpp>
 #include <opencv2/imgproc.hpp>
 
+#include "app/process/cvtools/contours.h"
+
 namespace livestack {
 namespace {
 
@@ -127,19 +129,19 @@ std::vector<cv::KeyPoint> DetectStars(cv::Mat& grey, const StarOptions& options)
   const double rise = std::max(otsu - cv::mean(background)[0], kSigmas * noise_sigma(grey, background));
   background.convertTo(mask, CV_8U, options.detection_scale, options.detection_scale * rise);
   cv::compare(grey, mask, mask, cv::CMP_GT);
-  std::vector<std::vector<cv::Point>> contours;
-  cv::findContours(mask, contours, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
 
   const cv::Point2f last(cv::Point(grey.cols - 1, grey.rows - 1));
   const auto inside = [&](cv::Point2f at) { return std::min({at.x, last.x - at.x, at.y, last.y - at.y}); };
   const int margin = std::min(grey.cols, grey.rows) / 20;
   std::vector<Blob> blobs;
-  for (const auto& contour : contours) {
+  // Not cv::findContours, which loses memory when the work is called off inside it.
+  for_each_contour(mask, false, [&](const Contour& contour) {
     const cv::Rect box = cv::boundingRect(contour);
-    if (box.area() < options.minimum_box) continue;
+    if (box.area() < options.minimum_box) return;
     const Blob blob = measure(grey, box, !options.best_stars);
     if (inside(blob.centre) >= static_cast<float>(margin)) blobs.push_back(blob);
-  }
+  });
+  std::ranges::reverse(blobs);
   if (blobs.size() > kMostStars) {
     std::ranges::stable_sort(blobs, std::greater(), &Blob::light);
     blobs.resize(kMostStars);

@@ -5,7 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "app/bitmap/bridge.h"
-#include "app/process/cvtools/count_contours.h"
+#include "app/process/cvtools/contours.h"
 #include "app/process/cvtools/opencv_run.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"

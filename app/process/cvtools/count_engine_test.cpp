@@ -7,7 +7,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "app/bitmap/bridge.h"
-#include "app/process/cvtools/count_contours.h"
+#include "app/process/cvtools/contours.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Border following after Suzuki and Abe (1985).
-#include "app/process/cvtools/count_contours.h"
+#include "app/process/cvtools/contours.h"
 
 #include <bit>
 #include <cstdint>
