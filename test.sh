@@ -10,7 +10,7 @@ netcam/usys
 netcam/n2f
 netcam/core
 netcam/sim
-app/capture/livestack
+imaging/livestack
 app/capture/aids"
 
 install_packages

@@ -10,8 +10,8 @@
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
-#include "app/bitmap/bridge.h"
 #include "dovrin/dovrin.h"
+#include "imaging/bitmap/bridge.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/page_sheet.h"

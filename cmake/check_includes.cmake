@@ -1,16 +1,17 @@
 cmake_minimum_required(VERSION 3.25)
-# Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here.
+# Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here. An
+# entry that no file of the folder includes is refused too, so that USES shows the real arrows.
 set(order
-  platform lintavo ui camera camera/sim
+  platform lintavo ui camera camera/sim imaging/bitmap imaging/tools imaging/edf imaging/livestack
   camlib/include camlib/log camlib/ocl camlib/isp camlib/usb camlib/helper camlib/models
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
   camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
   camlib/core camlib/sim camlib
   netcam/include netcam/usys netcam/oep netcam/n2f netcam/core netcam/sim netcam
-  app/bitmap app/process/cvtools morvessa dovrin app/base app/imagewin app/imagewin/browser
-  app/measure app/measure/panes app/capture app/capture/livestack app/capture/panel app/capture/pages app/capture/aids
-  app/process/commands app/process/profile app/process/adjust app/process/filters app/process/composite
-  app/process/jobs app/process/count app/process/edf app/process/edf/wizard app)
+  morvessa dovrin app/base app/imagewin app/imagewin/browser
+  app/measure app/measure/panes app/capture app/capture/panel app/capture/pages app/capture/aids
+  app/process/edit app/process/plots app/process/adjust app/process/geometry app/process/filters
+  app/process/composite app/process/combine app/process/count app)
 file(STRINGS ${FOLDERS} rows)
 set(bad 0)
 foreach(row IN LISTS rows)
@@ -30,6 +31,7 @@ foreach(row IN LISTS rows)
       set(bad 1)
     endif()
   endforeach()
+  set(idle ${uses})
   file(GLOB files ${ROOT}/${dir}/*.cpp ${ROOT}/${dir}/*.h)
   foreach(file IN LISTS files)
     file(STRINGS ${file} lines REGEX "^#include \"")
@@ -40,14 +42,22 @@ foreach(row IN LISTS rows)
       if(from STREQUAL "" OR from STREQUAL dir OR from STREQUAL "platform/testing")
         continue()
       endif()
-      if(from IN_LIST test_uses AND file MATCHES "(_test\\.cpp|_bench\\.cpp|/testing\\.h)$")
-        continue()
+      if(file MATCHES "(_test\\.cpp|_bench\\.cpp|/testing\\.h)$")
+        if(from IN_LIST test_uses)
+          continue()
+        endif()
+      else()
+        list(REMOVE_ITEM idle ${from})
       endif()
       if(EXISTS ${ROOT}/${path} AND NOT from IN_LIST uses)
         message("${file}: includes ${path}, but ${dir} does not name ${from} in USES")
         set(bad 1)
       endif()
     endforeach()
+  endforeach()
+  foreach(used IN LISTS idle)
+    message("${dir}: names ${used} in USES, but only tests include it, or nothing")
+    set(bad 1)
   endforeach()
 endforeach()
 if(bad)

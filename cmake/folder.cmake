@@ -83,7 +83,7 @@ function(folder)
     endif()
     add_test(NAME ${dir} COMMAND ${name}_test)
     set_tests_properties(${dir} PROPERTIES TIMEOUT 600)
-    if("netcam/sim" IN_LIST F_USES OR dir STREQUAL "netcam/sim")  # the simulated cameras have fixed ports
+    if("netcam/sim" IN_LIST F_TEST_USES OR dir STREQUAL "netcam/sim")  # the simulated cameras have fixed ports
       set_tests_properties(${dir} PROPERTIES RESOURCE_LOCK network_cameras)
     endif()
   endif()

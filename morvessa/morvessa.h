@@ -73,10 +73,6 @@ FileKind Morvessa_Kind(const std::string& path);  // by the first bytes alone; N
 bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error);  // a SER file gives its first frame
 bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::string& error);
 // Size and depth of the image that Morvessa_Open would give, without decoding it.
-struct ImageShape {
-  int width = 0, height = 0, bits = 0;
-  bool operator==(const ImageShape&) const = default;
-};
 bool Morvessa_Shape(const std::string& path, ImageShape& shape);
 // The longer side gets at most `side` pixels, smaller images stay as they are; 24 bits. Null when unreadable.
 PackedDib Morvessa_Thumbnail(const std::string& path, int side);

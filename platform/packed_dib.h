@@ -30,6 +30,11 @@ inline unsigned dib_index(const uint8_t* row, int x, int bits) {
   return row[place / per_byte] >> shift & ((1u << bits) - 1);
 }
 
+struct ImageShape {
+  int width = 0, height = 0, bits = 0;
+  bool operator==(const ImageShape&) const = default;
+};
+
 class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or a raw camera frame
  public:
   PackedDib() = default;

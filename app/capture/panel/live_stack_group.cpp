@@ -8,8 +8,8 @@
 #include <tuple>
 
 #include "app/base/app_state.h"
-#include "app/capture/livestack/engine.h"
 #include "app/capture/number_box.h"
+#include "imaging/livestack/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 

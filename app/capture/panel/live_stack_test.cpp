@@ -1,9 +1,9 @@
 // Live stacking of what a simulated camera sees, against the scene without noise.
 #include <cmath>
 
-#include "app/bitmap/bridge.h"
-#include "app/capture/livestack/testing.h"
 #include "app/capture/panel/sim_testing.h"
+#include "imaging/bitmap/bridge.h"
+#include "imaging/livestack/testing.h"
 #include "lintavo/lintavo.h"
 
 namespace panel {

@@ -4,8 +4,8 @@
 #include <array>
 #include <vector>
 
-#include "app/bitmap/engine.h"
-#include "app/process/adjust/preview_dialog.h"
+#include "app/process/edit/preview_dialog.h"
+#include "imaging/bitmap/engine.h"
 
 class QSlider;
 

@@ -7,11 +7,11 @@
 #include <QTest>
 
 #include "app/base/app_state.h"
-#include "app/bitmap/engine.h"
 #include "app/process/adjust/auto_clipping_dialog.h"
 #include "app/process/adjust/change_by_colour.h"
 #include "app/process/adjust/module.h"
-#include "app/process/commands/testing.h"
+#include "app/process/edit/testing.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing.h"
@@ -213,4 +213,32 @@ TEST_F(Adjust, auto_correction_keeps_fractions) {
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);  // not 6.999
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("high_contrast"), 50u);
+}
+
+TEST_F(Adjust, invert_and_gray_scale) {
+  CScopeView& view = open(picture_of("123/456"));
+  for (const auto& [command, result, name] :
+       {std::tuple{Cmd::Invert, ";:9/876", "Invert"}, {Cmd::GrayScale, "123/456", "Gray Scale"}}) {  // 255 - 20 x digit
+    run(view, command);
+    EXPECT_EQ(digits_of(view.image()), result);
+    EXPECT_THAT(names(view), ElementsAre("Open", name));
+    undo(view);
+    EXPECT_EQ(digits_of(view.image()), "123/456");
+  }
+  redo(view);
+  EXPECT_EQ(view.image().bits(), 8);
+  EXPECT_EQ(state(view, Cmd::GrayScale), State::Disabled);  // is grey
+}
+
+TEST_F(Adjust, auto_level_and_contrast_cut_what_the_user_has_set) {
+  write_setting("Brenlow/Adjust", "low_level", 5000);  // counts as 999: a tenth, nearly
+  write_setting("Brenlow/Adjust", "high_contrast", 900);
+  const std::string dark = "0", most(10, '5'), bright = "9";
+  CScopeView& view = open(picture_of(dark + most + most + bright));
+  run(view, Cmd::AutoLevel);
+  EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0).r, 0);
+  undo(view);
+  run(view, Cmd::AutoContrast);
+  EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0).r, 255);
+  EXPECT_THAT(names(view), ElementsAre("Open", "Auto Contrast"));
 }

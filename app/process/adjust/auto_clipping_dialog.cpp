@@ -4,8 +4,8 @@
 #include <QGroupBox>
 #include <QVBoxLayout>
 
-#include "app/process/adjust/number_row.h"
-#include "app/process/commands/auto_clipping.h"
+#include "app/process/adjust/auto_clipping.h"
+#include "app/process/plots/number_row.h"
 #include "lintavo/lintavo.h"
 #include "platform/math.h"
 #include "ui/ask.h"

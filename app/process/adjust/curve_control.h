@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "app/bitmap/engine.h"
-#include "app/process/profile/graph_style.h"
+#include "app/process/plots/graph_style.h"
+#include "imaging/bitmap/engine.h"
 
 class CCurve3Ctrl : public QWidget {
   Q_OBJECT

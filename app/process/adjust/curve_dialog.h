@@ -1,7 +1,7 @@
 // The Curve command: tone curves for all colours and for each, with preview. Apply records the picture and goes on
 // from the one before the command; Cancel returns to the last Apply.
 #pragma once
-#include "app/process/adjust/preview_dialog.h"
+#include "app/process/edit/preview_dialog.h"
 
 class CCurve3Ctrl;
 class QLayout;

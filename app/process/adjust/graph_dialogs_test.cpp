@@ -11,11 +11,10 @@
 #include "app/base/app_state.h"
 #include "app/process/adjust/curve_control.h"
 #include "app/process/adjust/curve_tracer.h"
-#include "app/process/adjust/gradient_strip.h"
 #include "app/process/adjust/level_graph.h"
 #include "app/process/adjust/module.h"
-#include "app/process/adjust/relief.h"
-#include "app/process/commands/testing.h"
+#include "app/process/edit/testing.h"
+#include "app/process/plots/gradient_strip.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing.h"
@@ -176,12 +175,6 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
        "Binary: "},
       {Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", "30"), marker(d, 30, 77); },
        [](PackedDib& image) { dib_binarize(image, 77); }, "Binary: 77"},
-      {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
-       [](PackedDib& image) { dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
-      {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
-       [](PackedDib& image) { dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
-      {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
-       [](PackedDib& image) { dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);
@@ -204,42 +197,13 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
 }
 
 TEST_F(GraphDialogs, the_window_closes_under_each_of_them) {
-  for (const Cmd command :
-       {Cmd::Curve, Cmd::Range, Cmd::Binary, Cmd::PseudoColor, Cmd::RotateArbitrary, Cmd::Scale, Cmd::SurfacePlot}) {
+  for (const Cmd command : {Cmd::Curve, Cmd::Range, Cmd::Binary, Cmd::PseudoColor}) {
     CScopeView& view = open(testing_dib::make_indexed(9, 9, 8, [](int x, int) { return x; }));
     run(view, command, [&](ui::Dialog& dialog) {
       if (command == Cmd::Range) type(dialog, "low", "100"), type(dialog, "high", "2");
       delete view.frame()->parentWidget();
     });
   }
-}
-
-TEST_F(GraphDialogs, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
-  CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
-  write_setting("Brenlow/ImageScale", "Method", -3);
-  run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
-    EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
-    ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
-    for (const char* wrong : {"70000", "1", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
-    click(dialog, "reset");
-    EXPECT_FALSE(dialog.ok_button()->isEnabled());
-    type(dialog, "height", "10");
-    click(dialog, "ok");
-  });
-  EXPECT_EQ(answers.asked, QStringList(3, lintavo_string("ids_pd_invalidheight")));
-  EXPECT_EQ(view.picture_size(), QSize(13, 10));
-  EXPECT_DOUBLE_EQ(view.calibration(), 13e4);
-  EXPECT_EQ(settings_section("Brenlow/ImageScale").dword("Method"), 1u);
-  undo(view);
-  EXPECT_DOUBLE_EQ(view.calibration(), 1e6);
-
-  answers.asked.clear();  // nothing to do is no lack of memory
-  run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "100"), click(dialog, "ok"); });
-  run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) {
-    for (const char* angle : {"1e50", "720"}) type(dialog, "angle", angle), click(dialog, "ok");
-  });
-  EXPECT_EQ(view.history().current(), 0);
-  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv")));
 }
 
 TEST_F(GraphDialogs, pseudo_colour_spreads_its_ramp_over_the_colours_in_use) {
@@ -256,38 +220,4 @@ TEST_F(GraphDialogs, pseudo_colour_spreads_its_ramp_over_the_colours_in_use) {
     EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0), (Colour{255, 128, 64}));
     EXPECT_EQ(state(view, Cmd::PseudoColor), State::Disabled);
   }
-}
-
-TEST(Relief, has_the_heights_of_the_pixels_and_keeps_a_star) {
-  const auto grey = [](int x, int y) { return 100 * y + x; };
-  EXPECT_THAT(Relief(testing_dib::make_indexed(3, 3, 8, grey)).heights, ElementsAre(0, 1, 100, 101));
-  EXPECT_THAT(Relief(testing_dib::make_indexed(2, 2, 1, [](int x, int) { return x; })).heights,
-              ElementsAre(0, 1, 0, 1));
-  EXPECT_THAT(Relief(random_image(1, 9, 24)).heights, ElementsAre());
-  const Relief sky(testing_dib::make24(1500, 700, [](int x, int y) {
-    return x == 1499 && y == 333 ? Colour{107, 107, 107} : Colour{};
-  }));
-  EXPECT_LT(sky.heights.size(), 300000u);
-  EXPECT_EQ(std::ranges::count(sky.heights, 107), 1);
-}
-
-TEST(Relief, is_whole_and_what_stands_in_front_covers_the_rest_from_every_side) {
-  // A pillar on flat ground, which reaches up to the middle of the picture.
-  const Relief pillar(
-      testing_dib::make_indexed(40, 40, 1, [](int x, int y) { return std::abs(x - 20) < 5 && std::abs(y - 20) < 5; }));
-  const ColorRef colours[] = {make_color(255, 0, 0), make_color(0, 255, 0)};
-  for (const double turn : {-303.3, 0.0, 90.0, 140.0, 225.0}) {
-    SCOPED_TRACE(turn);
-    const QImage picture = draw_relief(pillar, {.y_rotation = turn}, colours, {201, 200});
-    EXPECT_EQ(picture.pixel(100, 100), qRgb(0, 255, 0));
-    EXPECT_EQ(picture.pixel(0, 0), 0u);
-    int holes = 0;
-    for (int y = 100; y < 140; ++y) {
-      for (int x = 80; x < 120; ++x) holes += qAlpha(picture.pixel(x, y)) < 255;
-    }
-    EXPECT_EQ(holes, 0);
-  }
-  EXPECT_EQ(draw_relief(pillar, {.x_rotation = 90}, colours, {200, 200}).pixel(60, 100), qRgb(255, 0, 0));
-  EXPECT_FALSE(draw_relief(pillar, {.x_rotation = 0, .scale = 10, .offset = 5}, colours, {3, 2}).isNull());
-  EXPECT_FALSE(draw_relief(Relief(random_image(1, 1, 24)), {}, colours, {3, 2}).isNull());
 }

@@ -4,8 +4,8 @@
 #include <QSpinBox>
 #include <algorithm>
 
-#include "app/bitmap/engine.h"
 #include "app/process/adjust/level_graph.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
 LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list<const char*> boxes)

@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "app/process/adjust/preview_dialog.h"
+#include "app/process/edit/preview_dialog.h"
 
 class LevelGraph;
 class QHBoxLayout;

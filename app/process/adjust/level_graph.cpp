@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/bitmap/engine.h"
-#include "app/bitmap/pixels.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/pixels.h"
 
 namespace {
 constexpr int kTick = 6, kReach = 5;

@@ -1,15 +1,14 @@
 #include "app/process/adjust/module.h"
 
-#include "app/bitmap/engine.h"
 #include "app/process/adjust/adjust_dialog.h"
+#include "app/process/adjust/auto_clipping.h"
 #include "app/process/adjust/auto_clipping_dialog.h"
-#include "app/process/adjust/choice_dialog.h"
 #include "app/process/adjust/curve_dialog.h"
-#include "app/process/adjust/geometry_commands.h"
 #include "app/process/adjust/level_dialogs.h"
 #include "app/process/adjust/pseudo_color_dialog.h"
-#include "app/process/adjust/surface_dialog.h"
-#include "app/process/commands/image_command.h"
+#include "app/process/edit/choice_dialog.h"
+#include "app/process/edit/image_command.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
 
@@ -27,10 +26,6 @@ void with_preview(const Context& c) {
   run_with_preview<D>(*c.view);
 }
 
-void OnSurfacePlot(const Context& c) {
-  ui::Modal<CSurfaceDlg>(c.view, c.view->image()).run();
-}
-
 void OnColorQuantize(const Context& c) {
   ImageEdit edit(*c.view);
   if (!edit) return;
@@ -38,6 +33,14 @@ void OnColorQuantize(const Context& c) {
   if (!bits) return;
   apply_change(edit, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
                [&](PackedDib& image) { return dib_set_bit_count(image, *bits); });
+}
+
+void stretch(const Context& c, const char* undo_key, const char* low, const char* high,
+             int (*change)(PackedDib&, double, double)) {
+  constexpr double kUnits = kClippingUnits;
+  const double low_fraction = read_clipping(low) / kUnits, high_bound = 1 - read_clipping(high) / kUnits;
+  run_image_command(*c.view, lintavo_string(undo_key),
+                    [=](PackedDib& image) { return change(image, low_fraction, high_bound); });
 }
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
@@ -59,6 +62,15 @@ constexpr Command kCommands[] = {
     {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},  // OnAdjustColor
     {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},  // OnGamma
     {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},  // OnAdjustHms
+    {.id = Cmd::AutoLevel, .where = Image, .text = "ids_menu_auto_level", .state = editable,
+     .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
+    {.id = Cmd::AutoContrast, .where = Image, .text = "ids_menu_auto_contrast", .state = editable,
+     .run = [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
+    {.id = Cmd::GrayScale, .where = Image, .text = "ids_menu_gray_scale",
+     .state = [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
+     .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},
+    {.id = Cmd::Invert, .where = Image, .text = "ids_menu_invert", .state = editable,
+     .run = [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},
     {.id = Cmd::ColorQuantize, .where = Image, .text = "ids_menu_color_quantize", .state = editable,
      .run = OnColorQuantize},
     {.id = Cmd::FilterColor, .where = Image, .text = "ids_menu_filter_color", .state = editable,
@@ -74,12 +86,6 @@ constexpr Command kCommands[] = {
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
      .run = with_preview<CPseudoColorDlg>},  // OnPseudoColor
-    {.id = Cmd::RotateArbitrary, .where = Image, .text = "ids_menu_rotate_arbitrary", .icon = "rotate", .state = editable,
-     .run = [](const Context& c) { run_rotate_command(*c.view); }},  // OnRotateArbitrary
-    {.id = Cmd::Scale, .where = Image, .text = "ids_menu_scale_image", .state = editable,
-     .run = [](const Context& c) { run_scale_command(*c.view); }},  // OnScaleCommand
-    {.id = Cmd::SurfacePlot, .where = Image | Ser, .text = "ids_menu_surface_plot",
-     .state = [](const Context& c) { return when(c.view && c.view->image()); }, .run = OnSurfacePlot},
     {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };

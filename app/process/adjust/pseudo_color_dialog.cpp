@@ -2,8 +2,8 @@
 
 #include <QVBoxLayout>
 
-#include "app/bitmap/engine.h"
-#include "app/process/adjust/gradient_strip.h"
+#include "app/process/plots/gradient_strip.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
 CPseudoColorDlg::CPseudoColorDlg(QWidget* parent, ImageEdit& edit) : PreviewDialog(parent, edit) {

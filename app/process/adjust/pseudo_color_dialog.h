@@ -1,6 +1,6 @@
 // The Pseudo Color command: a ramp of colours in place of a grey image's table, with preview.
 #pragma once
-#include "app/process/adjust/preview_dialog.h"
+#include "app/process/edit/preview_dialog.h"
 
 class CPseudoColorDlg : public PreviewDialog {
  public:

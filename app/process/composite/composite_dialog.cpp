@@ -10,9 +10,9 @@
 #include <QStyleHints>
 #include <algorithm>
 
-#include "app/bitmap/engine.h"
 #include "app/process/composite/select_color_dialog.h"
 #include "app/process/composite/swatch.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/icons.h"

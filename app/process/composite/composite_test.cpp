@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/bitmap/testing.h"
+#include "imaging/bitmap/testing.h"
 
 namespace {
 

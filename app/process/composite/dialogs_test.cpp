@@ -9,11 +9,11 @@
 #include <QTemporaryDir>
 #include <random>
 
-#include "app/process/commands/testing.h"
 #include "app/process/composite/composite_dialog.h"
 #include "app/process/composite/dye_list_dialog.h"
 #include "app/process/composite/module.h"
 #include "app/process/composite/select_color_dialog.h"
+#include "app/process/edit/testing.h"
 #include "lintavo/lintavo.h"
 #include "platform/paths.h"
 #include "ui/testing.h"

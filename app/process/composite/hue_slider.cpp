@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <array>
 
-#include "app/bitmap/hls_color.h"
 #include "app/process/composite/swatch.h"
+#include "imaging/bitmap/hls_color.h"
 #include "ui/theme.h"
 
 namespace {

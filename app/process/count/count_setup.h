@@ -2,7 +2,7 @@
 #pragma once
 #include <QString>
 
-#include "app/process/cvtools/count_engine.h"
+#include "imaging/tools/count_engine.h"
 
 class CScopeView;
 

@@ -11,9 +11,9 @@
 
 #include "app/base/app_state.h"
 #include "app/base/units.h"
-#include "app/process/commands/testing.h"
 #include "app/process/count/count_part.h"
 #include "app/process/count/module.h"
+#include "app/process/edit/testing.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/render.h"

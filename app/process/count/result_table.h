@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/base/sheet_writer.h"
-#include "app/process/cvtools/count_engine.h"
+#include "imaging/tools/count_engine.h"
 
 // CMFCListCtrlSegmResult
 class CountResultTable final : public QAbstractTableModel {

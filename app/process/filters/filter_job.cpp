@@ -4,8 +4,8 @@
 #include <opencv2/core/ocl.hpp>
 
 #include "app/base/app_state.h"
-#include "app/process/commands/image_command.h"
-#include "app/process/cvtools/opencv_run.h"
+#include "app/process/edit/image_command.h"
+#include "imaging/tools/opencv_run.h"
 #include "ui/job.h"
 
 namespace {

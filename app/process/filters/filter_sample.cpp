@@ -4,7 +4,7 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "app/bitmap/engine.h"
+#include "imaging/bitmap/engine.h"
 #include "ui/render.h"
 
 FilterSample::FilterSample(QWidget* parent) : QWidget(parent) {

@@ -4,12 +4,12 @@
 #include <QPushButton>
 
 #include "app/base/app_state.h"
-#include "app/bitmap/engine.h"
-#include "app/process/adjust/choice_dialog.h"
-#include "app/process/commands/image_command.h"
-#include "app/process/commands/live_preview.h"
+#include "app/process/edit/choice_dialog.h"
+#include "app/process/edit/image_command.h"
+#include "app/process/edit/live_preview.h"
 #include "app/process/filters/kernel_page.h"
 #include "app/process/filters/sample_pages.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "app/bitmap/kernel.h"
+#include "imaging/bitmap/kernel.h"
 
 enum class KernelKind { Convolution, Morphological };  // stored
 

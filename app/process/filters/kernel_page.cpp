@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "app/base/app_state.h"
-#include "app/bitmap/engine.h"
 #include "app/process/filters/kernel_editor.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"

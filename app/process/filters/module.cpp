@@ -1,11 +1,11 @@
 #include "app/process/filters/module.h"
 
-#include "app/bitmap/engine.h"
-#include "app/process/commands/image_command.h"
-#include "app/process/cvtools/filters.h"
+#include "app/process/edit/image_command.h"
 #include "app/process/filters/filter_job.h"
 #include "app/process/filters/filter_sheet.h"
 #include "app/process/filters/tool_dialog.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/tools/filters.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 

@@ -3,8 +3,8 @@
 #include <QAbstractButton>
 #include <QGroupBox>
 
-#include "app/bitmap/engine.h"
 #include "app/process/filters/filter_sample.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
 namespace {

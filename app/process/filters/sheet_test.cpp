@@ -7,9 +7,9 @@
 #include <filesystem>
 
 #include "app/base/user_file.h"
-#include "app/bitmap/engine.h"
 #include "app/process/filters/filter_job.h"
 #include "app/process/filters/testing.h"
+#include "imaging/bitmap/engine.h"
 #include "ui/page_sheet.h"
 #include "ui/render.h"
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "app/base/app_state.h"
-#include "app/process/commands/testing.h"
+#include "app/process/edit/testing.h"
 #include "app/process/filters/module.h"
 #include "lintavo/lintavo.h"
 #include "platform/settings.h"

@@ -9,8 +9,8 @@
 #include <array>
 #include <vector>
 
-#include "app/process/adjust/preview_dialog.h"
-#include "app/process/cvtools/filters.h"
+#include "app/process/edit/preview_dialog.h"
+#include "imaging/tools/filters.h"
 #include "lintavo/lintavo.h"
 
 namespace {

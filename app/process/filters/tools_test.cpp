@@ -4,10 +4,10 @@
 #include <QSlider>
 #include <thread>
 
-#include "app/bitmap/engine.h"
-#include "app/process/cvtools/filters.h"
 #include "app/process/filters/filter_job.h"
 #include "app/process/filters/testing.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/tools/filters.h"
 #include "platform/cancel.h"
 
 using testing_dib::random_image;

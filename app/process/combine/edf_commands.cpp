@@ -1,0 +1,82 @@
+#include "app/process/combine/edf_commands.h"
+
+#include <QStringList>
+
+#include "app/process/combine/edf_wizard.h"
+#include "app/process/combine/image_job.h"
+#include "lintavo/lintavo.h"
+
+namespace {
+
+// CMainFrame::OnProcessError, without its UM_PROCESS_ERROR. names: of the images.
+JobResult told(const EdfResult& result, const QStringList& names) {
+  using enum ui::Ask;
+  const QString name = names.value(result.index);
+  switch (result.code) {
+    case kEdfDone:
+      return {result.image};
+    case kEdfTooMany:
+      return {{}, format_text(lintavo_string("ids_maxedf"), result.index), Plain};
+    case kEdfNot24Bits:
+      return {{}, lintavo_string("ids_watermarkdlg_24bit"), Information};
+    case kEdfOtherSize:
+      return {{}, format_text(lintavo_string("ids_imagesizenotsame"), name), Plain};
+    case kEdfNotOpened:
+      return {{}, format_text("%s: %s", lintavo_string("ids_err_openfile"), name), Information};
+    case kEdfNoMemory:
+      return {{}, lintavo_string("ids_memory"), Warning};
+    default:
+      return {{}, lintavo_string("ids_err_generic"), Warning};
+  }
+}
+
+// CEDFProgessDlg and its StartJob. The engine writes the job's percent itself: there is no edf_progress_callback and no
+// UM_EDF_PROGRESS. What OnProgress makes of the last code is `told`.
+JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration,
+                       [&](ui::Job& job) { return told(edf_run(command, source, job.percent, job.cancel), names); });
+}
+
+JobEnd fuse(const EdfCommand& command, const ImageList& images) {
+  QStringList titles;
+  for (const ImageListEntry& entry : images) titles << entry.title;
+  EdfImages source(images_of(images));
+  return fuse(command, source, titles, common_calibration(images));
+}
+
+}  // namespace
+
+void fuse_open_images(const Context&) {
+  ImageList chosen;
+  if (const auto command = ask_edf_command(EdfOrigin::OpenWindows, chosen)) fuse(*command, chosen);
+}
+
+void fuse_live_frames(const Context&) {
+  // They can't be had again: after a failure the wizard comes back with them.
+  ImageList frames;
+  while (const auto command = ask_edf_command(EdfOrigin::Live, frames))
+    if (fuse(*command, frames) != JobEnd::Failed) return;
+}
+
+void fuse_gallery_images(const Context&) {
+  ImageList images = gallery_images(Depths::Colour);
+  if (const auto command = ask_edf_command(EdfOrigin::Given, images)) fuse(*command, images);
+}
+
+// Without a check for memory: the engine sees to that.
+static PackedDib read_image(const std::string& path) {
+  ImageFile file;
+  std::string error;
+  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
+}
+
+void fuse_browser_files(const Context&) {
+  const std::vector<std::string> paths = browser_paths();
+  ImageList none;
+  const auto command = ask_edf_command(EdfOrigin::Given, none);
+  if (!command) return;
+  QStringList names;
+  for (const std::string& path : paths) names << QString::fromStdString(path);
+  EdfFiles source(paths, Morvessa_Shape, read_image);
+  fuse(*command, source, names, 0);
+}

@@ -1,0 +1,198 @@
+#include "app/process/combine/edf_wizard.h"
+
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QRadioButton>
+#include <QSlider>
+#include <QVBoxLayout>
+#include <array>
+#include <climits>
+
+#include "app/process/combine/image_picker.h"
+#include "app/process/combine/live_page.h"
+#include "app/process/combine/slider_page.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace {
+
+using Sheet = ui::PageSheet;
+
+// Behind the method's page, in this order: one for each method in the order of their values, then the alignment.
+constexpr int kMethodPages = 4;
+
+class CEDFPage : public LivePage {
+ public:
+  explicit CEDFPage(ImageList& frames) : LivePage(frames, LiveArea::Selection, "capture", "clear") {
+    setLayout(controls("ids_edf_captips"));
+    localise("IDD_EDF_WITHOUT_CONTROLLER");
+  }
+
+ private:
+  void add_frame(ImageListEntry frame) override {
+    const PackedDib& first = frames_.empty() ? frame.image : frames_[0].image;
+    if (frame.image.width() == first.width() && frame.image.height() == first.height())
+      frames_.push_back(std::move(frame));
+    else
+      ui::ask(this, lintavo_string("ids_imagesizemismatch"));
+  }
+};
+
+class CEdfMethodPage : public ui::SheetPage {
+ public:
+  CEdfMethodPage(EdfCommand& command, bool with_back) : command_(command), with_back_(with_back) {
+    methods_ = add<QComboBox>("method");
+    for (const char* key : {"ids_edfc", "ids_edfw", "ids_edff"}) methods_->addItem(lintavo_string(key));
+    methods_->setCurrentIndex(read_setting("Edf", "Method", 0, 0, methods_->count() - 1));
+    auto* const grid = new QGridLayout(this);
+    grid->addWidget(label(methods_), 0, 0);
+    grid->addWidget(methods_, 0, 1);
+    grid->addWidget(page_description("ids_edfmdesc"), 1, 0, 1, 2);
+    grid->setColumnStretch(1, 1);
+    localise("IDD_EDF_METHOD");
+  }
+  void activated() override { sheet()->set_buttons(Sheet::Next | (with_back_ ? Sheet::Back : 0)); }
+  bool leave() override {
+    command_.method = static_cast<EdfMethod>(methods_->currentIndex());
+    write_setting("Edf", "Method", methods_->currentIndex());
+    return true;
+  }
+  int next_page() const override { return sheet()->current() + 1 + methods_->currentIndex(); }
+
+ private:
+  EdfCommand& command_;
+  const bool with_back_;
+  QComboBox* methods_;
+};
+
+SliderPage::Row slider(const char* key, EdfOptions& options, const EdfRange& range, const EdfOptions& reset = {}) {
+  return {key, &(options.*range.value), range.low, range.high, EdfOptions().*range.value, reset.*range.value};
+}
+
+// CEdfPydPage
+SliderPage* pyramid_page(EdfMethod method, EdfOptions& options, int next) {
+  const EdfOptions reset = method == EdfMethod::Weighted ? EdfOptions{110, 150, 90} : EdfOptions();
+  return new SliderPage(
+      {"IDD_EDF_PYD",
+       "EdfPyd",
+       {slider("Brightness", options, kEdfBrightness, reset), slider("Foreground", options, kEdfForeground, reset),
+        slider("Background", options, kEdfBackground, reset)},
+       std::to_string(static_cast<int>(method)),
+       "ids_edfpdesc",
+       next});
+}
+
+// CEdfPydStackPage
+SliderPage* depth_map_page(EdfOptions& options) {
+  return new SliderPage({"IDD_EDF_PYDSTACK",
+                         "EdfPydStack",
+                         {slider("Depthmap", options, kEdfDepthmap), slider("Islands", options, kEdfIslands),
+                          slider("Lowpass", options, kEdfLowpass), slider("Highpass", options, kEdfHighpass),
+                          slider("Contrast", options, kEdfContrast)}});
+}
+
+// Finish applies every page that was shown, also one that the user has left again for another method.
+class CEdfFmPage : public ui::SheetPage {
+ public:
+  explicit CEdfFmPage(EdfCommand& command) : command_(command) {
+    automatic_ = add<QCheckBox>("auto_ref");
+    automatic_->setChecked(read_flag("Edf", "AutoRef", true));
+    (new QVBoxLayout(this))->addWidget(automatic_);
+    localise("IDD_EDF_FM");
+  }
+  void activated() override { sheet()->set_buttons(Sheet::Back | Sheet::Finish); }
+  bool apply() override {
+    if (command_.method != EdfMethod::Frequency) return true;
+    command_.options.auto_ref = automatic_->isChecked();
+    write_setting("Edf", "AutoRef", automatic_->isChecked());
+    return true;
+  }
+
+ private:
+  EdfCommand& command_;
+  QCheckBox* automatic_;
+};
+
+class CEdfAlignPage : public ui::SheetPage {
+ public:
+  explicit CEdfAlignPage(EdfCommand& command) : command_(command), modes_(new QButtonGroup(this)) {
+    auto* const group = add<QGroupBox>("auto_align");
+    auto* const choices = new QVBoxLayout(group);
+    for (const char* name : {"none", "shift_scale", "shift_scale_rotate"}) {
+      auto* const button = add<QRadioButton>(name);
+      modes_->addButton(button, choices->count());
+      choices->addWidget(button);
+    }
+    constexpr int kUsual = static_cast<int>(EdfAlign::ShiftScale);  // it leaves a stack that is in register alone
+    modes_->button(read_setting("EdfAlign", "AutoAlign", kUsual, 0, choices->count() - 1))->setChecked(true);
+    angle_ = add<QSlider>("angle", Qt::Horizontal);
+    angle_->setRange(1, 2 * kOneDegree - 1);
+    const int stored = read_setting("EdfAlign", "MaxAngleP", kOneDegree, INT_MIN, INT_MAX);
+    angle_->setValue(stored >= angle_->minimum() && stored <= angle_->maximum() ? stored : kOneDegree);
+    degrees_ = add<QLabel>("angle_value");
+    degrees_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    degrees_->setMinimumWidth(fontMetrics().horizontalAdvance("00.000"));
+    auto* const grid = new QGridLayout(this);
+    grid->addWidget(group, 0, 0, 1, 3);
+    grid->addWidget(label(angle_), 1, 0);
+    grid->addWidget(angle_, 1, 1);
+    grid->addWidget(degrees_, 1, 2);
+    grid->addWidget(page_description("ids_edfadesc"), 2, 0, 1, 3);
+    localise("IDD_EDF_ALIGN");
+    connect(modes_, &QButtonGroup::idToggled, this, &CEdfAlignPage::show_angle);
+    connect(angle_, &QSlider::valueChanged, this, &CEdfAlignPage::show_angle);
+    show_angle();
+  }
+  bool apply() override {
+    if (command_.method == EdfMethod::Frequency) return true;
+    command_.align = mode();
+    write_setting("EdfAlign", "AutoAlign", modes_->checkedId());
+    if (mode() != EdfAlign::ShiftScaleRotate) return true;
+    command_.options.max_angle = tenths();
+    write_setting("EdfAlign", "MaxAngleP", angle_->value());
+    return true;
+  }
+
+ private:
+  static constexpr int kOneDegree = 101;  // the middle of the slider; its ends are 0.1 and 10 degrees
+  EdfAlign mode() const { return static_cast<EdfAlign>(modes_->checkedId()); }
+  int tenths() const {
+    const int position = angle_->value();
+    return position <= kOneDegree ? (9 * position + 91) / 100 : (9 * position - 809) / 10;
+  }
+  void show_angle() {
+    for (QWidget* control : std::array<QWidget*, 3>{label(angle_), angle_, degrees_})
+      control->setEnabled(mode() == EdfAlign::ShiftScaleRotate);
+    degrees_->setText(format_text("%.1f%s", tenths() / 10., lintavo_string("ids_angle_sym1")));
+  }
+
+  EdfCommand& command_;
+  QButtonGroup* const modes_;
+  QSlider* angle_;
+  QLabel* degrees_;
+};
+
+}  // namespace
+
+// CEdfPropertySheet
+std::optional<EdfCommand> ask_edf_command(EdfOrigin origin, ImageList& images) {
+  EdfCommand command;
+  ui::Modal<Sheet> sheet(lintavo_string("ids_toolbar_edf"), Sheet::Wizard, shell().window());
+  if (origin == EdfOrigin::OpenWindows)
+    sheet->add("ids_edf_self",
+               new ImagePicker("IDD_EDF_SELECT", open_images(Depths::Colour), ImagePicker::Sizes::Same, images));
+  if (origin == EdfOrigin::Live) sheet->add("ids_edf_capture", new CEDFPage(images));
+  const int align =
+      sheet->add("ids_edf_method", new CEdfMethodPage(command, origin == EdfOrigin::OpenWindows)) + kMethodPages + 1;
+  sheet->add("ids_options", pyramid_page(EdfMethod::Sharpest, command.options, align));
+  sheet->add("ids_options", pyramid_page(EdfMethod::Weighted, command.options, align));
+  sheet->add("ids_edf_fm", new CEdfFmPage(command));
+  sheet->add("ids_options", depth_map_page(command.options));
+  sheet->add("ids_edf_aa", new CEdfAlignPage(command));
+  sheet->show_page(0);
+  if (sheet.run() != Sheet::kFinished) return {};
+  return command;
+}

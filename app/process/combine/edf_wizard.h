@@ -1,0 +1,12 @@
+// Asks how a focus stack is to be fused. The settings keep the answers.
+#pragma once
+#include <optional>
+
+#include "app/process/combine/image_sources.h"
+#include "imaging/edf/edf.h"
+
+// Where the images come from. For the last two the wizard's first page asks for them.
+enum class EdfOrigin { Given, OpenWindows, Live };
+
+// images: gets what that page collects; captured frames that are there already stay. Nothing without Finish.
+std::optional<EdfCommand> ask_edf_command(EdfOrigin, ImageList& images);

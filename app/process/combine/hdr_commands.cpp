@@ -1,0 +1,58 @@
+#include "app/process/combine/hdr_commands.h"
+
+#include <QVBoxLayout>
+
+#include "app/process/combine/image_job.h"
+#include "app/process/combine/image_picker.h"
+#include "imaging/tools/hdr_fusion.h"
+#include "lintavo/lintavo.h"
+#include "ui/modal.h"
+
+namespace {
+
+class CHdrDlg : public ui::Dialog {
+ public:
+  CHdrDlg(QWidget* parent, ImageList available, ImageList& chosen) : Named(parent) {
+    auto* const picker = new ImagePicker("IDD_HDR", std::move(available), ImagePicker::Sizes::Same, chosen);
+    picker->layout()->setContentsMargins({});
+    auto* const column = new QVBoxLayout(this);
+    column->addWidget(picker);
+    column->addWidget(add_buttons());
+    localise("IDD_HDR");
+    ok_button()->setEnabled(false);
+    connect(picker, &ImagePicker::changed, this, [this, picker] { ok_button()->setEnabled(picker->enough()); });
+  }
+};
+
+JobResult fuse(const std::vector<PackedDib>& images, ui::Job& job) {
+  job.percent = -1;
+  return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
+}
+
+JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
+  std::vector<PackedDib> images;
+  for (size_t i = 0; i < paths.size() && !job.cancel; ++i) {
+    PackedDib image = load_job_file(paths[i]);
+    if (!image) continue;
+    if (image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
+    if (!images.empty() && (image.width() != images[0].width() || image.height() != images[0].height()))
+      return {{}, lintavo_string("ids_imagesizemismatch")};
+    job.percent = static_cast<int>(i * 100 / paths.size());
+    images.push_back(std::move(image));
+  }
+  return fuse(images, job);
+}
+
+}  // namespace
+
+void fuse_open_exposures(const Context&) {
+  ImageList chosen;
+  if (ui::Modal<CHdrDlg>(shell().window(), open_images(Depths::ColourOrTable), chosen).run() != QDialog::Accepted)
+    return;
+  run_image_job(lintavo_string("IDD_PROGRESS"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
+}
+
+void fuse_browser_exposures(const Context&) {
+  run_image_job(lintavo_string("IDD_PROGRESS"), 0,
+                [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
+}

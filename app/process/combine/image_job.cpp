@@ -1,0 +1,37 @@
+#include "app/process/combine/image_job.h"
+
+#include <new>
+
+#include "app/base/shell.h"
+#include "lintavo/lintavo.h"
+#include "morvessa/morvessa.h"
+#include "platform/memory.h"
+
+// CMainFrame::OnStitchDone, CMainFrame::OnHdrDone
+JobEnd run_image_job(const QString& title, double calibration, const std::function<JobResult(ui::Job&)>& work) {
+  struct Job : ui::Job {
+    std::function<JobResult(ui::Job&)> work;
+    JobResult result;
+    void run() override { result = work(*this); }
+  } job;
+  job.work = work;
+  if (!ui::run_job(shell().window(), title, job)) return job.cancel ? JobEnd::Cancelled : JobEnd::Failed;
+  JobResult& result = job.result;
+  if (result.image) {
+    if (shell().open_image({.image = std::move(result.image), .calibration = calibration})) return JobEnd::Opened;
+    result = {{}, lintavo_string("ids_memory"), ui::Ask::Warning};
+  }
+  ui::ask(shell().window(), result.failure, result.kind);
+  return JobEnd::Failed;
+}
+
+PackedDib load_job_file(const std::string& path) {
+  ImageShape shape;
+  if (!Morvessa_Shape(path, shape)) return {};
+  // Else the file would count as unreadable, and the result would quietly lack it.
+  constexpr double kBytes = 12;  // for each pixel, while it is decoded
+  if (kBytes * shape.width * shape.height > static_cast<double>(platform::memory_available())) throw std::bad_alloc();
+  ImageFile file;
+  std::string error;
+  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
+}

@@ -1,0 +1,106 @@
+#include "app/process/combine/image_picker.h"
+
+#include <QGridLayout>
+#include <QListWidget>
+#include <QVBoxLayout>
+#include <algorithm>
+#include <numeric>
+
+#include "lintavo/lintavo.h"
+
+namespace {
+
+std::vector<int> selected_rows(const QListWidget& list) {
+  std::vector<int> rows;
+  for (int row = 0; row < list.count(); ++row)
+    if (list.item(row)->isSelected()) rows.push_back(row);
+  return rows;
+}
+
+}  // namespace
+
+ImagePicker::ImagePicker(std::string_view texts, ImageList available, Sizes sizes, ImageList& chosen)
+    : available_(std::move(available)), sizes_(sizes), chosen_(chosen) {
+  auto* const grid = new QGridLayout(this);
+  const auto add_list = [&](const char* name, int column) {
+    auto* const list = add<QListWidget>(name);
+    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    grid->addWidget(label(list), 0, column);
+    grid->addWidget(list, 1, column);
+    connect(list, &QListWidget::itemSelectionChanged, this, &ImagePicker::UpdateButtons);
+    return list;
+  };
+  available_list_ = add_list("available", 0);
+  auto* const buttons = new QVBoxLayout;
+  grid->addLayout(buttons, 1, 1);
+  const auto add_button = [&](const char* name, auto clicked) {
+    auto* const button = add<QPushButton>(name);
+    button->setAutoDefault(false);
+    buttons->addWidget(button);
+    connect(button, &QPushButton::clicked, this, clicked);
+    return button;
+  };
+  add_ = add_button("add", [this] { OnAdd(selected_rows(*available_list_), ui::Ask::Information); });
+  add_all_ = add_button("add_all", [this] {
+    std::vector<int> rows(available_.size());
+    std::iota(rows.begin(), rows.end(), 0);
+    OnAdd(rows, ui::Ask::Plain);
+  });
+  buttons->addSpacing(12);
+  remove_ = add_button("remove", &ImagePicker::OnRemove);
+  clear_ = add_button("clear", [this] {
+    places_.clear();
+    show_chosen();
+  });
+  buttons->addStretch();
+  chosen_list_ = add_list("selected", 2);
+  localise(texts);
+  for (const ImageListEntry& entry : available_) available_list_->addItem(entry.title);
+  show_chosen();
+}
+
+void ImagePicker::activated() {
+  available_list_->setFocus();
+  UpdateButtons();
+}
+
+void ImagePicker::OnAdd(const std::vector<int>& rows, ui::Ask mismatch) {
+  const auto size_of = [&](int row) {
+    const PackedDib& image = available_[static_cast<size_t>(row)].image;
+    return QSize(image.width(), image.height());
+  };
+  QString refusal;
+  for (const int row : rows) {
+    if (sizes_ == Sizes::Same && !places_.empty() && size_of(row) != size_of(places_[0])) {
+      refusal = format_text(lintavo_string("ids_imagesizenotsame"), available_[static_cast<size_t>(row)].title);
+      break;
+    }
+    if (std::ranges::find(places_, row) == places_.end()) places_.push_back(row);
+  }
+  available_list_->clearSelection();
+  show_chosen();
+  if (!refusal.isEmpty()) ui::ask(this, refusal, mismatch);
+}
+
+void ImagePicker::OnRemove() {
+  const std::vector<int> rows = selected_rows(*chosen_list_);
+  for (auto row = rows.rbegin(); row != rows.rend(); ++row) places_.erase(places_.begin() + *row);
+  show_chosen();
+}
+
+void ImagePicker::show_chosen() {
+  chosen_.clear();
+  chosen_list_->clear();
+  for (const int place : places_)
+    chosen_list_->addItem(chosen_.emplace_back(available_[static_cast<size_t>(place)]).title);
+  activated();  // the button that was pressed may be grey now
+  emit changed();
+}
+
+void ImagePicker::UpdateButtons() {
+  add_->setEnabled(available_list_->selectionModel()->hasSelection());
+  add_all_->setEnabled(!available_.empty());
+  remove_->setEnabled(chosen_list_->selectionModel()->hasSelection());
+  clear_->setEnabled(!places_.empty());
+  if (ui::PageSheet* const wizard = sheet()) wizard->set_buttons(enough() ? ui::PageSheet::Next : 0);
+}

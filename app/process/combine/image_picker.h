@@ -1,0 +1,40 @@
+// Two lists side by side: the open images, and those of them that a job is to take, in the order of their choosing.
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "app/process/combine/image_sources.h"
+#include "ui/ask.h"
+#include "ui/page_sheet.h"
+
+class QListWidget;
+
+// A wizard's first page as it is (CStitchImagePage, CEDFSelectPage), or the inside of a dialog.
+class ImagePicker : public ui::SheetPage {
+  Q_OBJECT
+ public:
+  enum class Sizes { Any, Same };
+  // texts: key of a dialog with "available", "selected", "add", "add_all", "remove" and "clear". chosen outlives it and
+  // follows the right list.
+  ImagePicker(std::string_view texts, ImageList available, Sizes, ImageList& chosen);
+
+  bool enough() const { return places_.size() >= 2; }
+  void activated() override;
+  bool leave() override { return enough(); }
+
+ signals:
+  void changed();
+
+ private:
+  void OnAdd(const std::vector<int>& rows, ui::Ask mismatch);  // and OnAddAll
+  void OnRemove();
+  void show_chosen();
+  void UpdateButtons();
+
+  const ImageList available_;
+  const Sizes sizes_;
+  ImageList& chosen_;
+  std::vector<int> places_;  // of the chosen ones among the available
+  QListWidget *available_list_, *chosen_list_;
+  QPushButton *add_, *add_all_, *remove_, *clear_;
+};

@@ -1,0 +1,161 @@
+// Stitching and HDR, from the command to the new window.
+#include <QComboBox>
+#include <QLabel>
+#include <QSlider>
+#include <QTest>
+
+#include "app/process/combine/module.h"
+#include "app/process/combine/stitch_wizard.h"
+#include "app/process/combine/testing.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+QStringList titles(const QWidget& dialog, const char* name) {
+  QStringList found;
+  const auto* const list = ui::control<QListWidget>(dialog, name);
+  for (int row = 0; row < list->count(); ++row) found << list->item(row)->text();
+  return found;
+}
+
+void select(const QWidget& dialog, const char* name, std::initializer_list<int> rows) {
+  for (const int row : rows) ui::control<QListWidget>(dialog, name)->item(row)->setSelected(true);
+}
+
+void finish(QDialog& wizard) {
+  press(wizard, {"finish"});
+}
+
+struct Jobs : JobTest {
+  Jobs() : JobTest(combine_module()) {}
+};
+
+TEST_F(Jobs, StitchesTheChosenWindowsThoughOneCloses) {
+  CScopeView* const left = open("left", specimen(0, 0), 2500);
+  open("few colours", blank(320, 240, 4));
+  EXPECT_FALSE(enabled(Cmd::Stitch, Image));
+  open("grey", blank(100, 100, 8));
+  open("right", specimen(180, 0), 2500);
+  const CScopeView* const panorama =
+      run(Cmd::Stitch, Image, {[&](QDialog& wizard) {
+            select(wizard, "available", {2});
+            press(wizard, {"add"});
+            EXPECT_FALSE(ui::control(wizard, "next")->isEnabled());
+            press(wizard, {"add_all"});
+            EXPECT_THAT(titles(wizard, "selected"), ElementsAre("right", "left", "grey"));
+            select(wizard, "selected", {2});
+            press(wizard, {"remove", "next"});
+            delete left->frame()->parentWidget();
+            finish(wizard);
+          }});
+  ASSERT_TRUE(panorama);
+  EXPECT_NEAR(panorama->image().width(), 500, 2);
+  EXPECT_EQ(panorama->calibration(), 2500);
+  EXPECT_THAT(answers.asked, IsEmpty());
+
+  g_full_screen = true;
+  for (const Cmd id : {Cmd::Stitch, Cmd::Hdr, Cmd::ImageStacking}) EXPECT_FALSE(enabled(id, Image));
+  g_full_screen = false;
+}
+
+TEST_F(Jobs, StitchesTheGalleryAndFiles) {
+  open("left", specimen(0, 0), 2500);
+  open("right", specimen(180, 0));
+  const CExhibitView gallery;
+  const CScopeView* panorama = run(Cmd::Stitch, Gallery, {finish});
+  ASSERT_TRUE(panorama);
+  EXPECT_EQ(panorama->calibration(), 0);
+
+  browse({specimen(0, 0), {}, blank(320, 240, 8), specimen(0, 130)});
+  panorama = run(Cmd::Stitch, Browser, {finish});
+  ASSERT_TRUE(panorama);
+  EXPECT_NEAR(panorama->image().height(), 370, 2);
+  browse({specimen(0, 0), blank(320, 240, 8)});
+  EXPECT_FALSE(run(Cmd::Stitch, Browser, {finish}));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
+}
+
+TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
+  open_camera();
+  const auto count = [](QDialog& wizard) { return ui::control<QLabel>(wizard, "count")->text(); };
+  const auto snap = [&](QDialog& wizard) {
+    press(wizard, {"snap", "reset", "snap", "snap"});
+    auto* const list = ui::control<QListWidget>(wizard, "frames");
+    list->setCurrentRow(0);
+    QTest::keyClick(list, Qt::Key_Delete);
+    EXPECT_EQ(count(wizard), "1");
+    EXPECT_FALSE(ui::control(wizard, "next")->isEnabled());
+    press(wizard, {"snap"});
+    delete windows.live_window()->parentWidget();
+    press(wizard, {"snap", "next", "finish"});
+  };
+  const auto again = [&](QDialog& wizard) {  // a plain gradient has nothing to stitch by
+    EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
+    EXPECT_EQ(count(wizard), "2");
+    EXPECT_EQ(titles(wizard, "frames").size(), 2);
+    wizard.reject();
+  };
+  EXPECT_FALSE(run(Cmd::Stitch, Live, {snap, again}));
+}
+
+TEST_F(Jobs, StitchOptionsAreKeptWhenAPageIsLeft) {
+  const auto ask = [](const Step& step) {
+    QTimer::singleShot(0, [&] { step(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
+    return ask_stitch_options();
+  };
+  write_setting("Stitch", "Wraptype", 9);
+  write_setting("Stitch", "SeamFinder", -1);
+  write_setting("Stitch", "matchstrength", 40);
+  EXPECT_FALSE(ask([](QDialog& wizard) { press(wizard, {"defaults", "cancel"}); }));
+  StitchOptions options = ask(finish).value();
+  EXPECT_EQ(options.wraptype, StitchProjection::TransverseMercator);
+  EXPECT_EQ(options.seamfinder, StitchSeams::None);
+  EXPECT_EQ(options.matchstrength, 40);  // of a page that never showed
+
+  EXPECT_FALSE(ask([](QDialog& wizard) {
+    press(wizard, {"defaults", "next", "defaults"});
+    ui::control<QSlider>(wizard, "matchconf")->setValue(30);
+    EXPECT_EQ(ui::control<QLabel>(wizard, "matchconf_value")->text(), "30");
+    press(wizard, {"back", "cancel"});
+  }));
+  options = ask(finish).value();
+  EXPECT_EQ(options.wraptype, StitchProjection::Cylindrical);
+  EXPECT_EQ(options.matchconf, 30);
+  EXPECT_EQ(options.matchstrength, 25);
+}
+
+TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
+  open("a", specimen(0, 0), 2500);
+  open("small", specimen(0, 0, 100, 100));
+  open("b", blank(320, 240, 8));
+  const CScopeView* const fused = run(Cmd::Hdr, Image, {[&](QDialog& dialog) {
+                                        press(dialog, {"add_all"});
+                                        EXPECT_THAT(titles(dialog, "selected"), ElementsAre("a"));
+                                        EXPECT_FALSE(ui::control(dialog, "ok")->isEnabled());
+                                        press(dialog, {"clear"});
+                                        select(dialog, "available", {2, 0});
+                                        press(dialog, {"add", "ok"});
+                                      }});
+  ASSERT_TRUE(fused);
+  EXPECT_EQ(fused->image().width(), 320);
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
+}
+
+TEST_F(Jobs, HdrOfFiles) {
+  const PackedDib good = specimen(0, 0, 64, 48);
+  const std::pair<std::vector<PackedDib>, const char*> rows[] = {
+      {{good, {}, good}, nullptr},
+      {{good, good, specimen(0, 0, 64, 47)}, "ids_imagesizemismatch"},
+      {{good, blank(64, 48, 8), good}, "ids_hdr_fail"},
+      {{good, {}}, "ids_hdr_fail"},
+  };
+  for (const auto& [files, failure] : rows) {
+    browse(files);
+    EXPECT_EQ(run(Cmd::Hdr, Browser) != nullptr, failure == nullptr);
+    EXPECT_EQ(answers.asked, failure ? QStringList{lintavo_string(failure)} : QStringList());
+  }
+}
+
+}  // namespace

@@ -1,0 +1,45 @@
+#include "app/process/combine/live_page.h"
+
+#include <QGridLayout>
+
+#include "app/process/combine/slider_page.h"
+
+LivePage::LivePage(ImageList& frames, LiveArea area, const char* take, const char* clear)
+    : frames_(frames), take_(add<QPushButton>(take)), clear_(add<QPushButton>(clear)), count_(add<QLabel>("count")) {
+  clear_->setAutoDefault(false);
+  connect(take_, &QPushButton::clicked, this, [this, area] {  // OnSnap
+    if (std::optional<ImageListEntry> frame = snap_live_frame(area)) add_frame(std::move(*frame));
+    UpdateControls();
+  });
+  connect(clear_, &QPushButton::clicked, this, [this] {
+    clear_frames();
+    activated();
+  });
+}
+
+QGridLayout* LivePage::controls(const char* tips) {
+  auto* const grid = new QGridLayout;
+  grid->addWidget(take_, 0, 0);
+  grid->addWidget(clear_, 0, 1);
+  grid->addWidget(label(count_), 1, 0);
+  grid->addWidget(count_, 1, 1);
+  grid->addWidget(page_description(tips), 2, 0, 1, 2);
+  grid->setRowStretch(2, 1);
+  return grid;
+}
+
+// Over the panes at the side, since in the middle it would hide the video.
+void LivePage::init() {
+  sheet()->move(shell().window()->geometry().topLeft() + QPoint(0, 64));
+}
+
+void LivePage::activated() {
+  take_->setFocus();  // eyes are on the specimen: the space bar takes a frame
+  UpdateControls();
+}
+
+void LivePage::UpdateControls() {
+  sheet()->set_buttons(frames_.size() >= 2 ? ui::PageSheet::Next : 0);
+  clear_->setEnabled(!frames_.empty());
+  count_->setNum(static_cast<int>(frames_.size()));
+}

@@ -1,0 +1,29 @@
+// A wizard's first page for live video: the user works at the microscope and takes frame after frame. The wizard is the
+// main window's, so the frames stay when the camera is lost.
+#pragma once
+#include "app/process/combine/image_sources.h"
+#include "ui/page_sheet.h"
+
+class QGridLayout;
+
+class LivePage : public ui::SheetPage {
+ public:
+  void init() override;
+  void activated() override;
+  bool leave() override { return frames_.size() >= 2; }
+
+ protected:
+  // frames outlive it, and there may be some already. take, clear: names of the two buttons.
+  LivePage(ImageList& frames, LiveArea, const char* take, const char* clear);
+
+  virtual void add_frame(ImageListEntry) = 0;
+  virtual void clear_frames() { frames_.clear(); }
+  void UpdateControls();
+  QGridLayout* controls(const char* tips);  // the buttons, the number of frames, and the text of this key
+
+  ImageList& frames_;
+
+ private:
+  QPushButton *const take_, *const clear_;
+  QLabel* const count_;
+};

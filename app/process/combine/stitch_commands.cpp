@@ -1,0 +1,56 @@
+#include "app/process/combine/stitch_commands.h"
+
+#include "app/process/combine/image_job.h"
+#include "app/process/combine/image_picker.h"
+#include "app/process/combine/stitch_video_page.h"
+#include "app/process/combine/stitch_wizard.h"
+#include "lintavo/lintavo.h"
+
+namespace {
+
+// StitchWorker, StitchImagesWorker, StitchVideoWorker: they differ in where the images come from.
+JobEnd stitch(const StitchOptions& options, double calibration,
+              const std::function<std::vector<PackedDib>(const ui::Job&)>& images) {
+  return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
+    const auto post_progress_percent = [&](int percent) { job.percent = percent; };
+    return JobResult{ipex_stitch(images(job), options, post_progress_percent, job.cancel),
+                     lintavo_string("ids_stitch_fail")};
+  });
+}
+
+JobEnd stitch(const StitchOptions& options, const ImageList& list) {
+  return stitch(options, common_calibration(list), [&](const ui::Job&) { return images_of(list); });
+}
+
+}  // namespace
+
+void stitch_open_images(const Context&) {
+  ImageList chosen;
+  auto* const page =
+      new ImagePicker("IDD_STITCHIMAGE", open_images(Depths::ColourOrTable), ImagePicker::Sizes::Any, chosen);
+  if (const auto options = ask_stitch_options(page)) stitch(*options, chosen);
+}
+
+void stitch_live_frames(const Context&) {
+  // They can't be had again: after a failure the wizard comes back with them.
+  ImageList frames;
+  while (const auto options = ask_stitch_options(new CStitchvideoPage(frames)))
+    if (stitch(*options, frames) != JobEnd::Failed) return;
+}
+
+void stitch_gallery_images(const Context&) {
+  const ImageList images = gallery_images(Depths::ColourOrTable);
+  if (const auto options = ask_stitch_options()) stitch(*options, images);
+}
+
+void stitch_browser_files(const Context&) {
+  const std::vector<std::string> paths = browser_paths();
+  const auto options = ask_stitch_options();
+  if (!options) return;
+  stitch(*options, 0, [&](const ui::Job& job) {
+    std::vector<PackedDib> images;
+    for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
+      if (PackedDib image = load_job_file(paths[i]); image.bits() == 24) images.push_back(std::move(image));
+    return images;
+  });
+}

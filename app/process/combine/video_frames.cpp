@@ -1,0 +1,76 @@
+#include "app/process/combine/video_frames.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "dovrin/dovrin.h"
+
+VideoFrames::VideoFrames(const QString& path, const std::atomic<bool>& cancel) : cancel_(cancel) {
+  const QuorlanApi& api = quorlan();
+  // With the asterisk, frames come as fast as they are decoded.
+  stream_ = api.Quorlan_Open(('*' + path).toStdU16String().c_str());
+  if (!stream_ || !succeeded(api.Quorlan_get_Duration(stream_, &duration_))) duration_ = 0;
+  const auto FrameCallback = [](const void* rows, const BitmapInfoHeader* header, void* self) {
+    static_cast<VideoFrames*>(self)->OnFrame(rows, header);
+  };
+  if (!stream_ || !succeeded(api.Quorlan_StartPushMode(stream_, FrameCallback, nullptr, this))) end(Stream::Unplayable);
+}
+
+VideoFrames::~VideoFrames() {
+  if (!stream_) return;
+  end(Stream::Ended);  // Stop waits for the callback, which may be waiting for room
+  quorlan().Quorlan_Stop(stream_);
+  quorlan().Quorlan_Close(stream_);
+}
+
+// The first end counts.
+void VideoFrames::end(Stream how) {
+  const std::lock_guard hold(lock_);
+  if (state_ == Stream::Playing) state_ = how;
+  changed_.notify_all();
+}
+
+void VideoFrames::OnFrame(const void* rows, const BitmapInfoHeader* header) {
+  constexpr size_t kAhead = 2;
+  if (!rows || !header) return end(Stream::Ended);
+  const bool first = std::exchange(first_, false);
+  if (header->biWidth < 1 || header->biHeight < 1 || header->biBitCount != 24) {
+    if (first) end(Stream::Unplayable);
+    return;
+  }
+  Frame frame{PackedDib::create(header->biWidth, header->biHeight, 24), 0};
+  if (!frame.image) return end(Stream::NoMemory);
+  const DibEdit to = frame.image.edit();
+  memcpy(to.rows, rows, to.stride * static_cast<size_t>(to.height));
+  quorlan().Quorlan_get_Pos(stream_, &frame.position);
+  std::unique_lock hold(lock_);
+  changed_.wait(hold, [&] { return frames_.size() < kAhead || state_ != Stream::Playing; });
+  if (state_ == Stream::Playing) frames_.push_back(std::move(frame));
+  changed_.notify_all();
+}
+
+PackedDib VideoFrames::next() {
+  std::unique_lock hold(lock_);
+  while (frames_.empty() && state_ == Stream::Playing && !cancel_)
+    changed_.wait_for(hold, std::chrono::milliseconds(50));
+  if (state_ == Stream::NoMemory) throw std::bad_alloc();
+  if (frames_.empty() || cancel_) return {};
+  Frame frame = std::move(frames_.front());
+  frames_.pop_front();
+  changed_.notify_all();
+  position_ = frame.position;
+  return std::move(frame.image);
+}
+
+bool VideoFrames::playable() const {
+  const std::lock_guard hold(lock_);
+  return state_ != Stream::Unplayable;
+}
+
+int VideoFrames::percent() const {
+  if (duration_ <= 0) return -1;  // a bare stream of frames
+  return static_cast<int>(std::clamp<int64_t>(int64_t{position_} * 100 / duration_, 0, 100));
+}

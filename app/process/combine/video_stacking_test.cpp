@@ -1,0 +1,114 @@
+// Stacking a video, with a library that plays the frames that the test gives it.
+#include <thread>
+
+#include "app/process/combine/module.h"
+#include "app/process/combine/testing.h"
+
+namespace {
+
+struct Video {
+  std::vector<PackedDib> frames;  // a null one has no pixels
+  bool opens = true, starts = true, endless = false;
+  std::u16string opened = {};
+  std::string calls = {};
+  std::atomic<bool> stop = false;
+  std::thread decoder = {};
+};
+Video* playing = nullptr;
+
+QuorlanApi player() {
+  QuorlanApi api;
+  api.Quorlan_Open = [](const char16_t* name) {
+    playing->opened = name;
+    return playing->opens ? reinterpret_cast<HQuorlan>(playing) : nullptr;
+  };
+  api.Quorlan_get_Duration = [](HQuorlan, int* duration) { return *duration = 0, S_OK; };
+  api.Quorlan_get_Pos = [](HQuorlan, int* position) { return *position = INT32_MAX, S_OK; };
+  api.Quorlan_StartPushMode = [](HQuorlan, QUORLAN_IMAGE_CALLBACK deliver, QUORLAN_PARA_CALLBACK, void* context) {
+    if (!playing->starts) return E_UNEXPECTED;
+    playing->decoder = std::thread([=] {
+      do {
+        for (const PackedDib& frame : playing->frames) {
+          BitmapInfoHeader header{};
+          header.biWidth = frame.width();
+          header.biHeight = frame.height();
+          header.biBitCount = 24;
+          header.biXPelsPerMeter = header.biYPelsPerMeter = 3780;
+          deliver(frame ? static_cast<const void*>(frame.view().rows) : "", &header, context);
+        }
+      } while (playing->endless && !playing->stop);
+      deliver(nullptr, nullptr, context);
+    });
+    return S_OK;
+  };
+  api.Quorlan_Stop = [](HQuorlan) {
+    playing->stop = true;
+    if (playing->decoder.joinable()) playing->decoder.join();
+    playing->calls += "stop ";
+    return S_OK;
+  };
+  api.Quorlan_Close = [](HQuorlan) { playing->calls += "close"; };
+  return api;
+}
+
+struct Stacking : JobTest {
+  Stacking() : JobTest(combine_module()) { dovrin_install({}, player()); }
+  CScopeView* stack(Video&& video, const Step& in_progress = nullptr) {
+    playing = &video;
+    answers.files = {{{"/films/a.mp4"}}};
+    CScopeView* const view = run(Cmd::ImageStacking, NoWindow, {}, in_progress);
+    EXPECT_EQ(video.opened, u"*/films/a.mp4");
+    EXPECT_EQ(video.calls, video.opens ? "stop close" : "");
+    return view;
+  }
+};
+
+TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
+  const auto darker = [](PackedDib image) {
+    const DibEdit edit = image.edit();
+    for (size_t i = 0; i < edit.stride * 240; ++i) edit.rows[i] -= 12;
+    return image;
+  };
+  const PackedDib first = specimen(20, 20), moved = darker(specimen(30, 26));
+  const CScopeView* const view =
+      stack({{first, moved, blank(320, 240, 24), specimen(20, 20, 400, 300), {}, moved, moved}});
+  ASSERT_TRUE(view);
+  EXPECT_EQ(view->image().resolution(), Point32{});
+  // Three of four frames are darker. Where they have no data, the first one stands alone.
+  const auto difference = [&](int left, int right) {
+    double sum = 0;
+    for (int y = 20; y < 220; ++y)
+      for (int i = 3 * left; i < 3 * right; ++i) sum += first.view().row(y)[i] - view->image().view().row(y)[i];
+    return sum / (200 * 3 * (right - left));
+  };
+  EXPECT_NEAR(difference(20, 300), 9, 0.5);
+  EXPECT_EQ(difference(0, 9), 0);
+}
+
+TEST_F(Stacking, TellsOnceWhatFails) {
+  const QString unplayable = format_text(lintavo_string("ids_videofile_startfail"), "/films/a.mp4"),
+                too_few = lintavo_string("ids_stacking_fail");
+  const PackedDib frame = specimen(0, 0);
+  struct {
+    Video video;
+    QString message;
+  } rows[] = {
+      {Video{.opens = false}, unplayable},
+      {Video{.starts = false}, unplayable},
+      {Video{{{}, {}, frame, frame}}, unplayable},
+      {Video{}, too_few},
+      {Video{{frame}}, too_few},
+      {Video{{frame, blank(320, 240, 24)}}, too_few},
+  };
+  for (auto& [video, message] : rows) {
+    EXPECT_FALSE(stack(std::move(video)));
+    EXPECT_EQ(answers.asked, QStringList{message});
+  }
+}
+
+TEST_F(Stacking, CancelEndsItSilently) {
+  EXPECT_FALSE(stack({.frames = {specimen(0, 0)}, .endless = true}, [](QDialog& progress) { progress.reject(); }));
+  EXPECT_TRUE(answers.asked.isEmpty());
+}
+
+}  // namespace

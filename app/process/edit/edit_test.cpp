@@ -1,0 +1,102 @@
+#include <gmock/gmock.h>
+
+#include <QDialog>
+#include <QScreen>
+#include <QTest>
+#include <atomic>
+#include <thread>
+
+#include "app/process/edit/live_preview.h"
+#include "app/process/edit/testing.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/tools/opencv_run.h"
+#include "lintavo/lintavo.h"
+#include "platform/event.h"
+#include "ui/ask.h"
+#include "ui/testing.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+const Module kNone;
+
+struct Preview : CommandTest {
+  Preview() : CommandTest(kNone) {}
+};
+
+}  // namespace
+
+TEST_F(Preview, a_newer_preview_replaces_the_one_that_waits) {
+  CScopeView& view = open(picture_of("11/11"));
+  ImageEdit edit(view);
+  QWidget dialog;
+  LivePreview preview(edit, &dialog);
+  std::atomic<int> under_way{0}, most{0}, runs{0};
+  platform::Event started(false), go(false);
+  const auto request = [&](int amount) {
+    preview.show([&, amount](PackedDib& image) {
+      most = std::max<int>(most, ++under_way);
+      if (++runs == 1) started.set(), go.wait();
+      --under_way;
+      return dib_brightness(image, amount);
+    });
+  };
+  request(150);
+  started.wait();
+  for (const int amount : {10, 20, 30, 255}) request(amount);
+  EXPECT_EQ(digits_of(view.image()), "11/11");  // nobody waits for the first
+  go.set();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return runs == 2 && testing_dib::colour_of(view.image(), 0, 0).r == 255; }, 60000))
+      << runs;
+  EXPECT_EQ(most, 1);
+  // OK presses while more is to come: exactly the last one counts, from the picture before.
+  request(70), request(80), request(-255);
+  std::string accepted;
+  preview.when_shown([&] { accepted = digits_of(view.image()); });
+  ASSERT_TRUE(QTest::qWaitFor([&] { return !accepted.empty(); }, 60000));
+  EXPECT_EQ(accepted, "00/00");
+}
+
+TEST_F(Preview, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_failures_are_told) {
+  CScopeView& view = open(picture_of("11/11"));
+  const ui::Answers answers;
+  ImageEdit edit(view);
+  QWidget dialog;
+  std::atomic<int> begun{0}, ended{0};
+  const auto endless = [&](PackedDib&) {
+    ++begun;
+    const ToolStatus status = run_opencv([] {
+      for (;; std::this_thread::yield()) stop_if_cancelled();
+    });
+    ++ended;
+    return status;
+  };
+  const auto wait_for = [](const auto& condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); };
+  {
+    LivePreview preview(edit, &dialog);
+    preview.show_tool(endless);
+    wait_for([&] { return begun == 1; });
+    preview.show_tool([](PackedDib&) { return kToolNoMemory; });
+    wait_for([&] { return !answers.asked.empty(); });
+    preview.when_shown([] { FAIL(); });  // OK tries again
+    wait_for([&] { return answers.asked.size() == 2; });
+    preview.show_tool([](PackedDib&) { return kToolFailed; });
+    wait_for([&] { return answers.asked.size() == 3; });
+    preview.show_tool(endless);
+    wait_for([&] { return begun == 2; });
+  }
+  wait_for([&] { return ended == 2; });
+  const QString memory = lintavo_string("ids_memory");
+  EXPECT_THAT(answers.asked, ElementsAre(memory, memory, lintavo_string("ids_action_failed")));
+}
+
+TEST_F(Preview, a_dialog_stands_clear_of_the_picture_where_there_is_room) {
+  CScopeView& view = open(picture_of("11/11"));
+  view.frame()->window()->setGeometry(20, 40, 300, 200);
+  QDialog dialog;
+  dialog.setFixedSize(200, 100);
+  place_beside_picture(dialog, view);
+  EXPECT_FALSE(dialog.geometry().intersects(QRect(view.mapToGlobal(QPoint()), view.size())));
+  EXPECT_TRUE(view.screen()->availableGeometry().contains(dialog.geometry()));
+}

@@ -1,0 +1,132 @@
+#include "app/process/edit/live_preview.h"
+
+#include <QDialog>
+#include <QScreen>
+#include <algorithm>
+#include <atomic>
+#include <opencv2/core/ocl.hpp>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/scope_frame.h"
+#include "app/process/edit/image_command.h"
+#include "imaging/tools/opencv_run.h"
+
+namespace {
+
+constexpr uint32_t kRunEnded = 1;
+constexpr int kBusyAfterMs = 200;
+
+// After the run before, also one whose dialog has gone. The program's end waits for the last.
+void run_in_turn(const std::function<void()>& work) {
+  static std::shared_ptr<std::jthread> last;
+  try {
+    last = std::make_shared<std::jthread>([earlier = last, work]() mutable {
+      if (earlier) earlier->join();
+      earlier.reset();
+      work();
+    });
+  } catch (const std::system_error&) {  // no thread to be had
+    work();
+  }
+}
+
+}  // namespace
+
+struct LivePreview::Run {
+  std::atomic<bool> stop{false};
+  PackedDib image;  // these two are the thread's until its message comes
+  ToolStatus status = kToolDone;
+};
+
+LivePreview::LivePreview(ImageEdit& edit, QWidget* dialog) : edit_(edit), dialog_(dialog) {
+  busy_.setSingleShot(true);
+  busy_.setInterval(kBusyAfterMs);
+  busy_.callOnTimeout([dialog] { dialog->setCursor(Qt::BusyCursor); });
+}
+
+LivePreview::~LivePreview() {
+  if (run_) run_->stop = true;
+}
+
+void LivePreview::show(Change change) {
+  show_tool([change = std::move(change)](PackedDib& image) { return change(image) > 0 ? kToolDone : kToolNoMemory; });
+}
+
+void LivePreview::show_tool(Tool tool) {
+  last_ = std::move(tool);
+  then_ = nullptr;
+  if (run_) {
+    run_->stop = true;
+  } else {
+    start();
+  }
+}
+
+void LivePreview::when_shown(std::function<void()> then) {
+  if (!run_ && !failed_) return then();
+  then_ = std::move(then);
+  if (!run_) start();
+}
+
+void LivePreview::start() {
+  run_ = std::make_shared<Run>();
+  run_->image = edit_.before();
+  busy_.start();
+  run_in_turn([run = run_, tool = last_, window = window_id(), opencl = g_opencl_enabled] {
+    cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
+    const ToolStatus thrown = run_opencv([&] { run->status = tool(run->image); }, &run->stop);
+    if (thrown != kToolDone) run->status = thrown;
+    platform::post_message(window, kRunEnded);
+  });
+}
+
+void LivePreview::on_message(platform::Message&) {
+  const std::shared_ptr<Run> done = std::exchange(run_, nullptr);
+  failed_ = done->status != kToolDone;
+  // An outdated result is still nearer to what is wanted than the picture shown: a drag is followed.
+  if (!failed_ || !done->stop) {
+    edit_.preview([&](PackedDib& image) {
+      image = std::move(done->image);
+      return failed_ ? 0 : 1;
+    });
+  }
+  if (done->stop) return start();
+  busy_.stop();
+  dialog_->unsetCursor();
+  const auto then = std::exchange(then_, nullptr);
+  if (failed_) return report_filter_status(dialog_, done->status);
+  if (then) then();
+}
+
+void place_beside_picture(QDialog& dialog, const CScopeView& view) {
+  constexpr int kFrame = 8, kCaption = 32;  // about what the desktop puts around a window
+  dialog.adjustSize();
+  const QSize size = dialog.size() + QSize(2 * kFrame, kFrame + kCaption);
+  const QRect screen = view.screen()->availableGeometry();
+  const auto on_screen = [](const QWidget& widget, QRect part) {
+    return QRect(widget.mapToGlobal(part.topLeft()), part.size());
+  };
+  const auto inside = [&](int x, int y) {
+    return QPoint(std::max(screen.left(), std::min(x, screen.right() + 1 - size.width())),
+                  std::max(screen.top(), std::min(y, screen.bottom() + 1 - size.height())));
+  };
+  const QWidget& client = *view.viewport();
+  const QRect picture = on_screen(client, view.GetImageRect() & client.rect());
+  const auto covered = [&](QPoint place, const QRect& keep) {
+    const QRect both = QRect(place, size) & keep;
+    return both.width() * both.height();
+  };
+  const QRect room = on_screen(view, view.rect());
+  QPoint best = inside(room.right() - size.width(), room.bottom() - size.height());
+  for (const QRect& keep : {on_screen(*view.frame(), view.frame()->rect()), picture}) {
+    for (const QPoint& place : {inside(keep.right() + kFrame, keep.top()), inside(keep.left(), keep.bottom() + kFrame),
+                                inside(keep.left() - kFrame - size.width(), keep.top())}) {
+      if (covered(place, keep) == 0) return dialog.move(place);
+      if (covered(place, picture) < covered(best, picture)) best = place;
+    }
+  }
+  dialog.move(best);
+}

@@ -1,0 +1,29 @@
+// Dialogs whose values are shown in the image window while they are chosen. It stands for CDllXxDlg too, the empty base
+// of the curve, range and threshold dialogs.
+#pragma once
+#include "app/process/edit/live_preview.h"
+#include "ui/form.h"
+#include "ui/modal.h"
+
+class PreviewDialog : public ui::Dialog {
+ public:
+  PreviewDialog(QWidget* parent, ImageEdit& edit) : Named(parent), preview_(edit, this) {}
+  virtual QString undo_name() const = 0;
+  // With the picture exactly as last asked for.
+  void accept() override {
+    preview_.when_shown([this] { QDialog::accept(); });
+  }
+
+ protected:
+  LivePreview preview_;
+};
+
+// The whole command of such a dialog: OK records the picture, Cancel takes it back.
+template <class D, class... Args>
+void run_with_preview(CScopeView& view, const Args&... args) {
+  ImageEdit edit(view);
+  if (!edit) return;
+  ui::Modal<D> dialog(&view, edit, args...);
+  place_beside_picture(*dialog.get(), view);
+  if (dialog.run() == QDialog::Accepted) edit.accept(dialog->undo_name());
+}

@@ -1,0 +1,181 @@
+#include "app/process/geometry/geometry_commands.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/process/edit/image_command.h"
+#include "imaging/bitmap/engine.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/form.h"
+#include "ui/modal.h"
+
+namespace {
+
+// A form that ends with the choice of the interpolation, which OK stores. OK is off until something was entered.
+class GeometryDialog : public ui::Dialog {
+ public:
+  DibInterpolation interpolation() const { return static_cast<DibInterpolation>(method_->currentIndex()); }
+
+ protected:
+  GeometryDialog(QWidget* parent, const char* section, const char* setting)
+      : Named(parent), rows_(new QFormLayout(this)), section_(section), setting_(setting) {
+    rows_->setSizeConstraint(QLayout::SetFixedSize);
+  }
+  QDialogButtonBox* finish_form(DibInterpolation usual) {
+    method_ = add<QComboBox>("method");
+    method_->addItems({lintavo_string("ids_scale_bilinear"), lintavo_string("ids_scale_bicubic")});
+    method_->setCurrentIndex(read_setting(section_, setting_, usual, kDibBilinear, kDibBicubic));
+    rows_->addRow(label(method_), method_);
+    QDialogButtonBox* const buttons = add_buttons();
+    rows_->addRow(buttons);
+    ok_button()->setDefault(true);
+    ok_button()->setEnabled(false);
+    return buttons;
+  }
+  void enable_ok() { ok_button()->setEnabled(true); }
+  void refuse(QLineEdit* edit, const QString& message) {
+    edit->setFocus();
+    edit->selectAll();
+    ui::ask(this, message);
+  }
+  void accept() override {
+    write_setting(section_, setting_, interpolation());
+    QDialog::accept();
+  }
+
+  QFormLayout* const rows_;
+
+ private:
+  const char *section_, *setting_;
+  QComboBox* method_ = nullptr;
+};
+
+class CRotateDlg : public GeometryDialog {
+ public:
+  explicit CRotateDlg(QWidget* parent)
+      : GeometryDialog(parent, "Brenlow/Rotate", "Quality"),
+        angle_(add<QLineEdit>("angle", "0")),
+        clockwise_(add<QRadioButton>("clockwise")) {
+    auto* const directions = new QHBoxLayout;
+    for (QRadioButton* const button : {clockwise_, add<QRadioButton>("counter_clockwise")}) {
+      directions->addWidget(button);
+      connect(button, &QRadioButton::clicked, this, &CRotateDlg::enable_ok);
+    }
+    clockwise_->setChecked(true);
+    rows_->addRow(label(angle_), angle_);
+    rows_->addRow(QString(), directions);
+    finish_form(kDibBilinear);
+    localise("IDD_ROTATE");
+    angle_->selectAll();
+    connect(angle_, &QLineEdit::textChanged, this, &CRotateDlg::enable_ok);
+  }
+  float angle() const { return static_cast<float>(ui::read_float(angle_).value_or(NAN)); }
+  bool clockwise() const { return clockwise_->isChecked(); }
+
+ private:
+  void accept() override {
+    if (!std::isfinite(angle())) return refuse(angle_, lintavo_string("ids_inputv"));
+    GeometryDialog::accept();
+  }
+
+  QLineEdit* angle_;
+  QRadioButton* clockwise_;
+};
+
+class CScaleDlg : public GeometryDialog {
+ public:
+  CScaleDlg(QWidget* parent, QSize present)
+      : GeometryDialog(parent, "Brenlow/ImageScale", "Method"),
+        present_(present),
+        width_(add<QLineEdit>("width")),
+        height_(add<QLineEdit>("height")),
+        constrain_(add<QCheckBox>("constrain")) {
+    for (QLineEdit* const edit : {width_, height_}) {
+      rows_->addRow(label(edit), edit);
+      connect(edit, &QLineEdit::textEdited, this, [this, edit] { edited(edit); });
+    }
+    constrain_->setChecked(true);
+    rows_->addRow(QString(), constrain_);
+    auto* const reset = add<QPushButton>("reset");
+    finish_form(kDibBicubic)->addButton(reset, QDialogButtonBox::ResetRole);
+    localise("IDD_SCALE");
+    show_present();
+    width_->selectAll();
+    connect(reset, &QPushButton::clicked, this, &CScaleDlg::show_present);
+    connect(constrain_, &QCheckBox::clicked, this, [this](bool on) {
+      if (on) edited(width_);
+    });
+  }
+  QSize chosen() const { return {ui::read_int(width_).value_or(0), ui::read_int(height_).value_or(0)}; }
+
+ private:
+  void show_present() {
+    width_->setText(QString::number(present_.width()));
+    height_->setText(QString::number(present_.height()));
+    ok_button()->setEnabled(false);
+  }
+  void edited(QLineEdit* edit) {
+    const auto side = ui::read_int(edit);
+    if (!side) return;
+    enable_ok();
+    if (!constrain_->isChecked()) return;
+    const QSize ratio = edit == width_ ? present_ : present_.transposed();
+    (edit == width_ ? height_ : width_)->setText(QString::number(int64_t{*side} * ratio.height() / ratio.width()));
+  }
+  void accept() override {
+    constexpr int kLongest = 65534;
+    for (QLineEdit* const edit : {height_, width_}) {
+      const int side = ui::read_int(edit).value_or(0);
+      if (side < 1 || side > kLongest) return refuse(edit, lintavo_string("ids_pd_invalidheight"));
+    }
+    GeometryDialog::accept();
+  }
+
+  const QSize present_;
+  QLineEdit *width_, *height_;
+  QCheckBox* constrain_;
+};
+
+}  // namespace
+
+void run_rotate_command(CScopeView& view) {
+  ImageEdit edit(view);
+  if (!edit) return;
+  ui::Modal<CRotateDlg> dialog(&view);
+  if (dialog.run() != QDialog::Accepted) return;
+  const float angle = dialog->angle();
+  if (std::abs(std::remainder(angle, 360.0f)) < 0.01f) return;  // whole turns, as dib_rotate sees them
+  const bool clockwise = dialog->clockwise();
+  const QString name = format_text("%s: %.2f%s", lintavo_string(clockwise ? "ids_pd_rotatecw" : "ids_pd_rotateccw"),
+                                   angle, lintavo_string("ids_angle_sym1"));
+  const auto rotate = [&](PackedDib& image) {
+    return dib_rotate(image, clockwise ? angle : -angle, dialog->interpolation());
+  };
+  if (apply_change(edit, name, rotate) <= 0) ui::ask(&view, lintavo_string("ids_memory"));
+}
+
+void run_scale_command(CScopeView& view) {
+  ImageEdit edit(view);
+  if (!edit) return;
+  const QSize present = view.picture_size();
+  ui::Modal<CScaleDlg> dialog(&view, present);
+  if (dialog.run() != QDialog::Accepted || dialog->chosen() == present) return;
+  const QSize size = dialog->chosen();
+  const QString name = format_text("%s: %d %s %d", lintavo_string("ids_pd_imagescale"), size.width(),
+                                   lintavo_string("ids_mul"), size.height());
+  const auto resize = [&](PackedDib& image) {
+    return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
+                      dialog->interpolation());
+  };
+  if (apply_change(edit, name, resize) > 0) {
+    view.scale_calibration(static_cast<double>(size.width()) / present.width());
+  } else {
+    ui::ask(&view, lintavo_string("ids_memory"));
+  }
+}

@@ -1,0 +1,218 @@
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QTest>
+
+#include "app/base/app_state.h"
+#include "app/base/units.h"
+#include "app/process/edit/testing.h"
+#include "app/process/geometry/module.h"
+#include "imaging/bitmap/engine.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/testing.h"
+
+using testing::ElementsAre;
+using testing_dib::bytes_of;
+using testing_dib::random_image;
+
+namespace {
+
+struct ImageCommands : CommandTest {
+  ImageCommands() : CommandTest(geometry_module()) {}
+  ui::Answers answers;
+};
+
+// Notes how far the shapes on the picture move; may stand for a count, or for a source with frames.
+struct Witness : ViewPart {
+  void image_changed(const ImageChange& change) override { at = {at.x - change.moved.x, at.y - change.moved.y}; }
+  bool edits_image() const override { return counting; }
+  bool can_grab() const override { return true; }
+  std::vector<uint8_t> save() const override { return {1}; }
+  Point32 at;
+  bool counting = false;
+};
+Witness& add_witness(CScopeView& view) {
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Witness>());
+  view.add_parts(std::move(parts));
+  return *view.part<Witness>();
+}
+
+void click(ui::Dialog& dialog, const char* button) {
+  ui::control<QAbstractButton>(dialog, button)->click();
+}
+void type(ui::Dialog& dialog, const char* name, const char* text) {
+  QTest::keyClick(ui::control(dialog, name), Qt::Key_A, Qt::ControlModifier);
+  QTest::keyClicks(ui::control(dialog, name), text);
+}
+
+}  // namespace
+
+TEST_F(ImageCommands, change_the_picture_and_can_be_undone) {
+  const struct {
+    Cmd command;
+    const char *result, *name;
+  } cases[] = {
+      {Cmd::Rotate90, "41/52/63", "Rotate: 90°"},      {Cmd::Rotate180, "654/321", "Rotate: 180°"},
+      {Cmd::Rotate270, "36/25/14", "Rotate: 270°"},    {Cmd::FlipHorizontal, "321/654", "Flip Horizontal"},
+      {Cmd::FlipVertical, "456/123", "Flip Vertical"},
+  };
+  CScopeView& view = open(picture_of("123/456"));
+  const auto before = bytes_of(view.image());
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    run(view, c.command);
+    EXPECT_EQ(digits_of(view.image()), c.result);
+    EXPECT_THAT(names(view), ElementsAre("Open", c.name));
+    EXPECT_TRUE(view.image_modified());
+    undo(view);
+    EXPECT_EQ(bytes_of(view.image()), before);
+  }
+}
+
+TEST_F(ImageCommands, crop_takes_the_shapes_along) {
+  const struct {
+    QRectF selection;
+    const char* result;
+    Point32 moved;
+  } cases[] = {
+      {{QPointF(1.4, 0), QPointF(3.4, 2)}, "23/67", {-1, 0}},
+      {{QPointF(1.6, 1), QPointF(9, 7)}, "78/01", {-2, -1}},  // beyond the picture
+      {{QPointF(1, 0), QPointF(2.2, 2)}, nullptr, {}},        // one column is not enough
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.selection.left());
+    CScopeView& view = open(picture_of("1234/5678/8901"));
+    Witness& shapes = add_witness(view);
+    EXPECT_EQ(state(view, Cmd::Crop), State::Disabled);
+    view.set_selection(c.selection);
+    const auto before = bytes_of(view.image());
+    run(view, Cmd::Crop);
+    if (!c.result) {
+      EXPECT_EQ(bytes_of(view.image()), before);
+      EXPECT_FALSE(view.image_modified() || view.layers_modified());
+      continue;
+    }
+    EXPECT_EQ(digits_of(view.image()), c.result);
+    EXPECT_FALSE(view.selection());
+    EXPECT_TRUE(view.layers_modified());
+    EXPECT_EQ(shapes.at, c.moved);
+    run(view, Cmd::FlipVertical);
+    const auto flipped = bytes_of(view.image());
+    undo(view), undo(view);
+    EXPECT_EQ(bytes_of(view.image()), before);
+    EXPECT_EQ(shapes.at, Point32{});
+    redo(view), redo(view);
+    EXPECT_EQ(bytes_of(view.image()), flipped);
+    EXPECT_EQ(shapes.at, c.moved);
+  }
+}
+
+TEST_F(ImageCommands, crop_in_a_live_window_captures) {
+  CScopeView& view = shell.new_frame(Live)->view();
+  add_witness(view);
+  view.set_picture({40, 30}, [](QPainter&, const ViewMap&) {});
+  run(view, Cmd::Crop);
+  EXPECT_THAT(shell.commands, ElementsAre());
+  view.set_selection(QRectF(1, 1, 9, 9));
+  run(view, Cmd::Crop);
+  EXPECT_THAT(shell.commands, ElementsAre(Cmd::CaptureImage));
+}
+
+TEST_F(ImageCommands, are_off_while_a_count_holds_the_picture) {
+  CScopeView& view = open(picture_of("12/34"));
+  add_witness(view).counting = true;
+  view.set_selection(QRectF(0, 0, 2, 2));
+  for (const Command& c : module.commands) EXPECT_EQ(state(view, c.id), State::Disabled) << c.text.key;
+}
+
+TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
+  load_unit_file({});
+  CScopeView& view = open(picture_of("12/34"));
+  const auto enter = [&](const char* text) {
+    run(view, Cmd::Resolution, [&](ui::Dialog& dialog) {
+      auto* const value = ui::control<QLineEdit>(dialog, "value");
+      value->selectAll();
+      QTest::keyClicks(value, text);
+      dialog.accept();
+    });
+  };
+  enter("0.25");  // in a micrometre
+  EXPECT_EQ(view.calibration(), 250000);
+  EXPECT_EQ(view.image().resolution(), (Point32{250000, 250000}));
+  EXPECT_TRUE(view.image_modified());
+  EXPECT_THAT(names(view), ElementsAre("Open"));
+  view.set_saved(true, true);
+  enter("0.25");
+  EXPECT_FALSE(view.image_modified());
+}
+
+TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_nothing) {
+  const struct {
+    Cmd command;
+    std::function<void(ui::Dialog&)> use;
+    std::function<void(PackedDib&)> expected;
+    const char* name;
+  } cases[] = {
+      {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
+       [](PackedDib& image) { dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
+      {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
+       [](PackedDib& image) { dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
+      {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
+       [](PackedDib& image) { dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
+  };
+  for (const int bits : {1, 4, 8, 24}) {
+    const PackedDib original = random_image(32, 24, bits);
+    CScopeView& view = open(original);
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.name << " at " << bits);
+      run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), dialog.reject(); });
+      EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
+      EXPECT_EQ(view.history().current(), 0);
+      run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), click(dialog, "ok"); });
+      PackedDib expected = original;
+      c.expected(expected);
+      EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
+      EXPECT_THAT(names(view), ElementsAre("Open", c.name));
+      undo(view);
+    }
+  }
+}
+
+TEST_F(ImageCommands, the_window_closes_under_a_dialog) {
+  for (const Cmd command : {Cmd::RotateArbitrary, Cmd::Scale}) {
+    CScopeView& view = open(random_image(9, 9, 8));
+    run(view, command, [&](ui::Dialog&) { delete view.frame()->parentWidget(); });
+  }
+}
+
+TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
+  CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
+  write_setting("Brenlow/ImageScale", "Method", -3);
+  run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
+    EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
+    ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
+    for (const char* wrong : {"70000", "1", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
+    click(dialog, "reset");
+    EXPECT_FALSE(dialog.ok_button()->isEnabled());
+    type(dialog, "height", "10");
+    click(dialog, "ok");
+  });
+  EXPECT_EQ(answers.asked, QStringList(3, lintavo_string("ids_pd_invalidheight")));
+  EXPECT_EQ(view.picture_size(), QSize(13, 10));
+  EXPECT_DOUBLE_EQ(view.calibration(), 13e4);
+  EXPECT_EQ(settings_section("Brenlow/ImageScale").dword("Method"), 1u);
+  undo(view);
+  EXPECT_DOUBLE_EQ(view.calibration(), 1e6);
+
+  answers.asked.clear();  // nothing to do is no lack of memory
+  run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "100"), click(dialog, "ok"); });
+  run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) {
+    for (const char* angle : {"1e50", "720"}) type(dialog, "angle", angle), click(dialog, "ok");
+  });
+  EXPECT_EQ(view.history().current(), 0);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv")));
+}

@@ -1,0 +1,102 @@
+#include "app/process/geometry/module.h"
+
+#include <cfloat>
+#include <cmath>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/res_dialog.h"
+#include "app/imagewin/save_image.h"
+#include "app/process/edit/image_command.h"
+#include "app/process/geometry/geometry_commands.h"
+#include "imaging/bitmap/engine.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+#include "ui/modal.h"
+
+namespace {
+
+State editable(const Context& c) {
+  return image_command_state(c);
+}
+
+void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+  run_image_command(*c.view, lintavo_string(undo_key), change);
+}
+
+void turn(const Context& c, int degrees, int (*change)(PackedDib&)) {
+  const QString name = format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
+  ImageEdit edit(*c.view);
+  if (edit && apply_change(edit, name, change) <= 0) ui::ask(c.view, lintavo_string("ids_memory"));
+}
+
+State croppable(const Context& c) {
+  return image_command_state(c, c.view && c.view->selection());
+}
+
+void OnCrop(const Context& c) {
+  CScopeView& view = *c.view;
+  const QRect kept = selected_pixels(view.selection().value_or(QRectF()), view.picture_size());
+  if (kept.width() < 2 || kept.height() < 2) return;
+  ImageEdit edit(view);
+  if (!edit) return;
+  view.set_selection({});
+  const auto change = [=](PackedDib& image) {
+    return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
+  };
+  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
+  view.move_crop_origin({kept.left(), kept.top()});
+  for (const auto& part : view.parts()) {
+    if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved
+  }
+}
+
+// In a live window the selected part is captured as an image of its own.
+State live_croppable(const Context& c) {
+  return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
+}
+
+// The scale of the image: no pixel changes, so there is nothing to undo.
+void OnResolution(const Context& c) {
+  const QPointer<CScopeView> view = c.view;
+  const double present = view->calibration() > 0 ? view->calibration() : view->image().resolution().x;
+  ui::Modal<CResDlg> dialog(view, present);
+  if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
+  const double chosen = dialog->calibration();
+  if (std::abs(chosen - present) < DBL_EPSILON) return;
+  const int whole = chosen >= 1 && chosen < 2147483648.0 ? static_cast<int>(chosen) : 0;
+  view->edit_image().set_resolution({whole, whole});
+  view->set_calibration(chosen);
+  view->set_modified(nullptr);
+  view->repaint();
+}
+
+// clang-format off
+constexpr Command kCommands[] = {
+    {.id = Cmd::Rotate90, .where = Image, .text = "ids_menu_rotate_90", .state = editable,
+     .run = [](const Context& c) { turn(c, 90, dib_turn_90); }},
+    {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable,
+     .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},
+    {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable,
+     .run = [](const Context& c) { turn(c, 270, dib_turn_270); }},
+    {.id = Cmd::RotateArbitrary, .where = Image, .text = "ids_menu_rotate_arbitrary", .icon = "rotate", .state = editable,
+     .run = [](const Context& c) { run_rotate_command(*c.view); }},
+    {.id = Cmd::FlipHorizontal, .where = Image, .text = "ids_menu_flip_horizontal", .icon = "flip-horizontal",
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},
+    {.id = Cmd::FlipVertical, .where = Image, .text = "ids_menu_flip_vertical", .icon = "flip-vertical",
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},
+    {.id = Cmd::Scale, .where = Image, .text = "ids_menu_scale_image", .state = editable,
+     .run = [](const Context& c) { run_scale_command(*c.view); }},
+    {.id = Cmd::Crop, .where = Image, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop", .state = croppable,
+     .run = OnCrop},
+    {.id = Cmd::Crop, .where = Live | Playback, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop",
+     .state = live_croppable, .run = [](const Context&) { shell().run_command(Cmd::CaptureImage); }},
+    {.id = Cmd::Resolution, .where = Image, .text = "ids_menu_resolution", .state = editable, .run = OnResolution},
+};
+// clang-format on
+
+}  // namespace
+
+const Module& geometry_module() {
+  static const Module module{.commands = kCommands};
+  return module;
+}

@@ -1,0 +1,180 @@
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/pixels.h"
+
+using namespace bitmap;
+
+namespace {
+
+int luminance(const uint8_t* bgr) {
+  return (30 * bgr[2] + 59 * bgr[1] + 11 * bgr[0]) / 100;
+}
+
+bool is_component(DibChannel channel) {
+  return channel >= kDibRed && channel <= kDibBlue;
+}
+int offset_of(DibChannel channel) {
+  return kDibBlue - channel;
+}  // in blue, green, red
+
+// A 24-bit image as 8 bits: value(bgr) of each pixel.
+template <class F>
+int reduce_to_8(PackedDib& image, const F& value) {
+  const DibView in = image.view();
+  PackedDib result = PackedDib::create(in.width, in.height, 8);
+  if (!result) return 0;
+  const DibEdit out = result.edit();
+  platform::for_rows(in.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const uint8_t* from = in.row(y);
+      uint8_t* to = out.row(y);
+      for (int x = 0; x < in.width; ++x) to[x] = static_cast<uint8_t>(value(from + 3 * x));
+    }
+  });
+  result.set_resolution(image.resolution());
+  image = std::move(result);
+  return 1;
+}
+
+}  // namespace
+
+int dib_palette_size(const PackedDib& image) {
+  return 4 * image.view().colours;
+}
+
+int dib_is_color(const PackedDib& image) {
+  const int depth = depth_of(image);
+  if (depth == 0 || depth == 24) return depth == 24;
+  const DibView view = image.view();
+  for (int i = 0; i < view.colours; ++i) {
+    const uint8_t* entry = view.table + 4 * i;
+    if (entry[0] != entry[1] || entry[1] != entry[2]) return 1;
+  }
+  return 0;
+}
+
+bool is_grey8_dib(const PackedDib& image) {
+  if (depth_of(image) != 8) return false;
+  const uint8_t* entry = image.view().table;
+  for (int i = 0; i < 256; ++i, entry += 4)
+    if (entry[0] != i || entry[1] != i || entry[2] != i) return false;
+  return true;
+}
+
+int dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
+  const size_t size = static_cast<size_t>(dib_palette_size(image));
+  if (size == 0 || table.size() < size || dib_is_color(image)) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  memcpy(edit.table, table.data(), size);
+  for (size_t i = 3; i < size; i += 4) edit.table[i] = 0;
+  return 1;
+}
+
+int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibChannel channel) {
+  counts.fill(0);
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const DibView view = image.view();
+  if (is_component(channel)) {
+    const Counts found = count_colours(image)[static_cast<size_t>(offset_of(channel))];
+    for (size_t i = 0; i < 256; ++i) counts[i] = static_cast<int32_t>(found[i]);
+  } else if (channel == kDibLuminance && depth != 24) {
+    const Counts indexes = count_indexes(view);
+    for (int i = 0; i < view.table_size(); ++i)
+      counts[static_cast<size_t>(luminance(view.table + 4 * i))] +=
+          static_cast<int32_t>(indexes[static_cast<size_t>(i)]);
+  } else if (channel == kDibLuminance) {
+    PackedDib grey = image;
+    if (!dib_to_gray(grey)) return 0;
+    const Counts levels = count_indexes(grey.view());
+    for (size_t i = 0; i < 256; ++i) counts[i] = static_cast<int32_t>(levels[i]);
+  }
+  return 1;
+}
+
+PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int height) {
+  const int depth = depth_of(image);
+  if (depth == 0 || x < 0 || y < 0 || width < 1 || height < 1 || width > image.width() - x ||
+      height > image.height() - y)
+    return {};
+  PackedDib copy = PackedDib::create_like(image, width, height);
+  if (!copy) return {};
+  const DibView in = image.view();
+  const DibEdit out = copy.edit();
+  const int lowest = in.height - y - height;
+  platform::for_rows(height, [&](int first, int last) {
+    std::vector<uint8_t> indexes(depth < 8 ? static_cast<size_t>(width) : 0);
+    for (int row = first; row < last; ++row) {
+      const uint8_t* from = in.row(lowest + row);
+      const size_t pixel = static_cast<size_t>(depth / 8);
+      if (depth >= 8) {
+        memcpy(out.row(row), from + pixel * static_cast<size_t>(x), pixel * static_cast<size_t>(width));
+      } else {
+        unpack_row(from, x, width, depth, indexes.data());
+        pack_row(indexes.data(), width, depth, out.row(row));
+      }
+    }
+  });
+  return copy;
+}
+
+int dib_flip_horizontal(PackedDib& image) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  platform::for_rows(edit.height, [&](int first, int last) {
+    std::vector<uint8_t> indexes(depth < 8 ? static_cast<size_t>(edit.width) : 0);
+    for (int y = first; y < last; ++y) {
+      uint8_t* row = edit.row(y);
+      if (depth == 24) {
+        for (uint8_t *left = row, *right = row + 3 * (edit.width - 1); left < right; left += 3, right -= 3)
+          std::swap_ranges(left, left + 3, right);
+      } else if (depth == 8) {
+        std::reverse(row, row + edit.width);
+      } else {
+        unpack_row(row, 0, edit.width, depth, indexes.data());
+        std::reverse(indexes.begin(), indexes.end());
+        pack_row(indexes.data(), edit.width, depth, row);
+      }
+    }
+  });
+  return 1;
+}
+
+int dib_flip_vertical(PackedDib& image) {
+  if (depth_of(image) == 0) return 0;
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  platform::for_rows(edit.height / 2, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
+  });
+  return 1;
+}
+
+int dib_invert(PackedDib& image) {
+  ByteTable table;
+  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = static_cast<uint8_t>(255 - i);
+  return map_values(image, table);
+}
+
+int dib_to_gray(PackedDib& image) {
+  if (depth_of(image) == 24) return reduce_to_8(image, luminance);
+  return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
+}
+
+int dib_filter_color(PackedDib& image, DibChannel channel) {
+  if (!is_component(channel)) return 0;
+  return change_colours(image, [at = offset_of(channel)](uint8_t* bgr) { bgr[at] = 0; });
+}
+
+int dib_extract_channel(PackedDib& image, DibChannel channel) {
+  if (!is_component(channel)) return 0;
+  const int at = offset_of(channel);
+  if (depth_of(image) == 24 && !reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; })) return 0;
+  return change_colours(image, [at](uint8_t* bgr) {
+    for (int c = 0; c < 3; ++c)
+      if (c != at) bgr[c] = 0;
+  });
+}

@@ -1,0 +1,180 @@
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/grey_levels.h"
+#include "imaging/bitmap/palette.h"
+#include "platform/row_function.h"
+
+using namespace bitmap;
+
+namespace {
+
+// --- Distance
+
+constexpr int kFar = 26;  // ten times this does not fit a byte
+
+// Distances within the row, counted from both ends. The edges of the image count as if the background began a little
+// way outside.
+void measure_row(const uint8_t* pixels, int width, const ByteTable& bright, int outside, uint8_t* distances) {
+  int d = outside;
+  for (int x = 0; x < width; ++x) {
+    d = bright[pixels[x]] ? d + 1 : 0;
+    distances[x] = static_cast<uint8_t>(std::min(d, kFar));
+  }
+  d = outside;
+  for (int x = width - 1; x >= 0; --x) {
+    d = distances[x] ? d + 1 : 0;
+    distances[x] = static_cast<uint8_t>(std::min<int>(distances[x], d));
+  }
+}
+
+ROW_FUNCTION void nearer_row(const uint8_t* distances, int width, int rows_away, uint16_t* squares) {
+  for (int x = 0; x < width; ++x) {
+    const auto square = static_cast<uint16_t>(distances[x] * distances[x] + rows_away * rows_away);
+    squares[x] = std::min(squares[x], square);
+  }
+}
+
+// --- Thinning
+
+// The eight neighbours as bits, around from the north; y grows upwards.
+unsigned ring(const uint8_t* p, ptrdiff_t up) {
+  return static_cast<unsigned>(p[up] | p[up - 1] << 1 | p[-1] << 2 | p[-up - 1] << 3 | p[-up] << 4 | p[-up + 1] << 5 |
+                               p[1] << 6 | p[up + 1] << 7);
+}
+constexpr unsigned kNorth = 1, kWest = 4, kSouth = 16, kEast = 64;
+
+struct RingTable {
+  bool one_piece[256];  // going around, the object begins once
+  bool border[256];     // and has two to six of the neighbours
+};
+constexpr RingTable kRings = [] {
+  RingTable table;
+  for (unsigned r = 0; r < 256; ++r) {
+    const unsigned starts = r & ~(r << 1 | r >> 7) & 255;
+    const int count = std::popcount(r);
+    table.one_piece[r] = std::popcount(starts) == 1;
+    table.border[r] = table.one_piece[r] && count >= 2 && count <= 6;
+  }
+  return table;
+}();
+
+bool removable(const uint8_t* p, ptrdiff_t up) {
+  const unsigned r = ring(p, up);
+  if (!kRings.border[r]) return false;
+  constexpr unsigned kUpper = kNorth | kEast | kWest, kLeft = kNorth | kSouth | kWest;
+  return ((r & kUpper) != kUpper || !kRings.one_piece[ring(p + up, up)]) &&
+         ((r & kLeft) != kLeft || !kRings.one_piece[ring(p - 1, up)]);
+}
+
+// Takes border pixels (of 1) off until only lines are left. All pixels of a sweep are judged before any is taken, so
+// the order does not matter. After the first sweep only what lies within two pixels of a loss can change.
+void thin(const DibEdit& mask) {
+  const int width = mask.width, height = mask.height;
+  const auto up = static_cast<ptrdiff_t>(mask.stride);
+  std::vector<std::vector<int>> lost(static_cast<size_t>(height)), next(lost);  // columns, for each row
+  const auto judge = [&](int y, int from, int to, std::vector<int>& found) {
+    const uint8_t* row = mask.row(y);
+    for (int x = from; x < to; ++x)
+      if (row[x] && removable(row + x, up)) found.push_back(x);
+  };
+  for (bool first_sweep = true; !platform::cancelled(); first_sweep = false) {
+    platform::for_rows(height - 4, [&](int first, int last) {
+      std::vector<int> near;
+      for (int y = first + 2; y < last + 2 && !platform::cancelled(); ++y) {
+        std::vector<int>& found = next[static_cast<size_t>(y)];
+        found.clear();
+        if (first_sweep) {
+          judge(y, 2, width - 2, found);
+          continue;
+        }
+        near.clear();
+        for (int i = y - 2; i <= y + 2; ++i) {
+          const std::vector<int>& row = lost[static_cast<size_t>(i)];
+          near.insert(near.end(), row.begin(), row.end());
+        }
+        std::sort(near.begin(), near.end());
+        int judged = 2;
+        for (const int x : near) {
+          const int to = std::min(x + 3, width - 2);
+          judge(y, std::max(judged, x - 2), to, found);
+          judged = std::max(judged, to);
+        }
+      }
+    });
+    lost.swap(next);
+    bool any = false;
+    for (int y = 2; y < height - 2; ++y) {
+      for (const int x : lost[static_cast<size_t>(y)]) mask.row(y)[x] = 0;
+      any |= !lost[static_cast<size_t>(y)].empty();
+    }
+    if (!any) return;
+  }
+}
+
+}  // namespace
+
+GreyLevels::GreyLevels(const PackedDib& image) {
+  const DibView view = image.view();
+  const int used = view.colours;
+  plain = used == 256;
+  for (size_t i = 0; i < 256; ++i) levels[i] = indexes[i] = static_cast<uint8_t>(i);
+  if (plain) return;
+  levels.fill(0);
+  for (int i = 0; i < used; ++i) levels[static_cast<size_t>(i)] = view.table[4 * i + 2];
+  const auto [low, high] = std::minmax_element(levels.begin(), levels.begin() + used);
+  lowest = *low;
+  highest = *high;
+  PaletteMatcher nearest(view);
+  for (int i = 0; i < 256; ++i) indexes[static_cast<size_t>(i)] = nearest.index(i, i, i);
+}
+
+int dib_distance_map(PackedDib& image, int threshold) {
+  if (depth_of(image) != 8) return 0;
+  const GreyLevels grey(image);
+  const int limit = grey.part(threshold), outside = static_cast<int>(std::sqrt(image.width()));
+  ByteTable bright;
+  for (size_t i = 0; i < 256; ++i) bright[i] = grey.levels[i] > limit;
+  PackedDib distances = PackedDib::create_like(image, image.width(), image.height());
+  PackedDib result = PackedDib::create_like(image, image.width(), image.height());
+  if (!distances || !result) return 0;
+  const DibView in = image.view();
+  const DibEdit across = distances.edit(), out = result.edit();
+  platform::for_rows(in.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) measure_row(in.row(y), in.width, bright, outside, across.row(y));
+  });
+  std::array<uint8_t, kFar * kFar + 1> values;
+  for (size_t i = 0; i < values.size(); ++i)
+    values[i] = grey.indexes[static_cast<size_t>(std::min(255, static_cast<int>(std::sqrt(i)) * 10))];
+  platform::for_rows(in.height, [&](int first, int last) {
+    std::vector<uint16_t> squares(static_cast<size_t>(in.width));
+    for (int y = first; y < last; ++y) {
+      std::fill(squares.begin(), squares.end(), static_cast<uint16_t>(kFar * kFar));
+      for (int i = std::max(0, y - kFar + 1); i < std::min(in.height, y + kFar); ++i)
+        nearer_row(across.row(i), in.width, i - y, squares.data());
+      uint8_t* to = out.row(y);
+      for (const uint16_t square : squares) *to++ = values[square];
+    }
+  });
+  image = std::move(result);
+  return 1;
+}
+
+int dib_thin(PackedDib& image, int threshold) {
+  if (depth_of(image) != 8) return 0;
+  const GreyLevels grey(image);
+  // The threshold counts from the bright end; the two tables take the place of dib_invert_bytes before and after.
+  const int limit = grey.highest - grey.part(threshold);
+  ByteTable object, result;
+  for (size_t i = 0; i < 256; ++i) object[i] = grey.levels[i] >= limit;
+  result.fill(grey.indexes[0]);
+  result[1] = grey.indexes[255];
+  PackedDib mask = image;
+  if (!map_bytes(mask, object)) return 0;
+  if (mask.width() > 4 && mask.height() > 4) thin(mask.edit());
+  if (platform::cancelled() || !map_bytes(mask, result)) return 0;
+  image = std::move(mask);
+  return 1;
+}

@@ -1,0 +1,322 @@
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "imaging/bitmap/bridge.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/palette.h"
+#include "imaging/bitmap/pixels.h"
+#include "platform/math.h"
+#include "platform/row_function.h"
+
+using namespace bitmap;
+
+namespace {
+
+// --- Colours between pixels, in single precision
+
+using Four = float __attribute__((vector_size(16)));  // blue, green, red and one that does not matter
+using FourInts = int32_t __attribute__((vector_size(16)));
+using Bytes = uint8_t __attribute__((vector_size(16)));
+
+// Reads four bytes, from one before the pixel: behind the last pixel the image may end, before the first stands its
+// header.
+Four colour_at(const uint8_t* pixel) {
+  int32_t word;
+  memcpy(&word, pixel - 1, 4);
+  const auto bytes = reinterpret_cast<Bytes>(FourInts{word, 0, 0, 0});
+  const Bytes apart = __builtin_shuffle(bytes, Bytes{1, 4, 4, 4, 2, 4, 4, 4, 3, 4, 4, 4, 4, 4, 4, 4});
+  return __builtin_convertvector(reinterpret_cast<FourInts>(apart), Four);
+}
+
+// Cut to 0..255 and truncated. The pixels of a row are stored from left to right, for each writes over the next one's
+// first byte; the last one does not.
+void store_colour(Four v, uint8_t* pixel, bool last) {
+  const Four least{}, most = least + 255;
+  v = v > least ? v : least;
+  v = v < most ? v : most;
+  const auto apart = reinterpret_cast<Bytes>(__builtin_convertvector(v, FourInts));
+  const int32_t word = reinterpret_cast<FourInts>(__builtin_shuffle(apart, Bytes{0, 4, 8, 12}))[0];
+  if (last)
+    memcpy(pixel, &word, 3);
+  else
+    memcpy(pixel, &word, 4);
+}
+
+struct Position {
+  float x, y;  // y: stored rows
+};
+
+// Columns first..last-1 of a row, at the places in the source that place(column) gives. Arguments by value: what stands
+// in memory would be read again after every store.
+template <class Place>
+ROW_FUNCTION void sample_bilinear(const DibView in, const Place place, int first, int last, uint8_t* row) {
+  constexpr int kPiece = 64;
+  int32_t xs[kPiece], ys[kPiece];
+  float fxs[kPiece], fys[kPiece];
+  const int most_x = std::max(in.width - 2, 0), most_y = std::max(in.height - 2, 0);
+  const size_t right = in.width > 1 ? 3 : 0, up = in.height > 1 ? in.stride : 0;
+  for (int start = first; start < last; start += kPiece) {
+    for (int i = 0; i < kPiece; ++i) {
+      const Position p = place(start + i);
+      const int x = static_cast<int>(p.x), y = static_cast<int>(p.y);
+      fxs[i] = p.x - static_cast<float>(x);
+      fys[i] = p.y - static_cast<float>(y);
+      xs[i] = 3 * std::min(x, most_x);  // the last column and row take the pair before them, with their own fractions
+      ys[i] = std::min(y, most_y);
+    }
+    const int count = std::min(kPiece, last - start);
+    for (int i = 0; i < count; ++i) {
+      const uint8_t* p = in.rows + static_cast<size_t>(ys[i]) * in.stride + xs[i];
+      const Four a = colour_at(p), b = colour_at(p + up);
+      const Four lower = a + (colour_at(p + right) - a) * fxs[i];
+      const Four upper = b + (colour_at(p + right + up) - b) * fxs[i];
+      store_colour(lower + (upper - lower) * fys[i], row + 3 * (start + i), start + i + 1 == last);
+    }
+  }
+}
+
+float cubic_weight(float distance) {
+  const float t = std::abs(distance);
+  if (t < 1) return 1 - 2 * t * t + t * t * t;
+  return t < 2 ? 4 - 8 * t + 5 * t * t - t * t * t : 0;
+}
+
+template <class Place>
+ROW_FUNCTION void sample_bicubic(const DibView in, const Place place, int first, int last, uint8_t* row) {
+  for (int column = first; column < last; ++column) {
+    const Position p = place(column);
+    const int x = static_cast<int>(p.x), y = static_cast<int>(p.y);
+    const float fx = p.x - static_cast<float>(x), fy = p.y - static_cast<float>(y);
+    Four columns[4] = {};  // summed over the rows
+    for (int j = 0; j < 4; ++j) {
+      const uint8_t* from = in.row(std::clamp(y + j - 1, 0, in.height - 1));
+      const float weight = cubic_weight(fy - static_cast<float>(j - 1));
+      for (int i = 0; i < 4; ++i) columns[i] += colour_at(from + 3 * std::clamp(x + i - 1, 0, in.width - 1)) * weight;
+    }
+    Four sum{};
+    for (int i = 0; i < 4; ++i) sum += columns[i] * cubic_weight(fx - static_cast<float>(i - 1));
+    store_colour(sum, row + 3 * column, column + 1 == last);
+  }
+}
+
+// Columns first..last-1 of a row are sampled, the others filled.
+struct Run {
+  int first, last;
+};
+
+// Fills `out`, which has the depth of the source. map.place(y) gives the places of a row, map.run(y) its columns.
+// Images with a table are sampled in their colours and take the nearest entries. With the map of a scale it is
+// resize_sample_pixel for each pixel, with that of a rotation rotate_sample_pixel.
+template <class Map>
+int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
+  PackedDib colours = source;
+  if (out.bits != 24 && !dib_set_bit_count(colours, 24)) return 0;
+  const DibView in = colours.view();
+  const auto sample = [&](int y, Run run, uint8_t* row) {
+    if (method == kDibBicubic)
+      sample_bicubic(in, map.place(y), run.first, run.last, row);
+    else
+      sample_bilinear(in, map.place(y), run.first, run.last, row);
+  };
+  platform::for_rows(out.height, [&](int first, int last) {
+    if (out.bits == 24) {
+      for (int y = first; y < last; ++y) {
+        const Run run = map.run(y);
+        uint8_t* row = out.row(y);
+        memset(row, fill, static_cast<size_t>(3 * run.first));
+        memset(row + 3 * run.last, fill, static_cast<size_t>(3 * (out.width - run.last)));
+        sample(y, run, row);
+      }
+      return;
+    }
+    PaletteMatcher nearest(source.view());
+    std::vector<uint8_t> row(3 * static_cast<size_t>(out.width)), indexes(static_cast<size_t>(out.width));
+    for (int y = first; y < last; ++y) {
+      const Run run = map.run(y);
+      sample(y, run, row.data());
+      std::fill(indexes.begin(), indexes.end(), static_cast<uint8_t>(fill));
+      for (int x = run.first; x < run.last; ++x) {
+        const uint8_t* p = &row[3 * static_cast<size_t>(x)];
+        indexes[static_cast<size_t>(x)] = nearest.index(p[0], p[1], p[2]);
+      }
+      pack_row(indexes.data(), out.width, out.bits, out.row(y));
+    }
+  });
+  return 1;
+}
+
+// --- Rotation
+
+struct Rotation {
+  float c, s;
+  int width, height;          // of the source
+  int new_width, new_height;  // of the canvas
+
+  struct Row {
+    float c, s, x_part, y_part, x_middle, y_middle;
+    int middle;
+    Position operator()(int column) const {
+      const auto x = static_cast<float>(column - middle);
+      return {c * x + x_part + x_middle, y_middle - (y_part - s * x)};
+    }
+  };
+  Row place(int row) const {
+    const auto y = static_cast<float>(new_height / 2 - row);
+    return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
+  }
+
+  // Both coordinates move one way along a row, so the columns that fall on the source are one run.
+  Run run(int row) const {
+    const Row at = place(row);
+    const Run x = run_between([&](int i) { return at(i).x; }, static_cast<float>(width), {0, new_width});
+    return run_between([&](int i) { return at(i).y; }, static_cast<float>(height), x);
+  }
+  // Where value, which rises or falls, truncates to 0..end-1.
+  template <class F>
+  static Run run_between(const F& value, float end, Run in) {
+    if (in.first == in.last) return in;
+    const bool rises = value(in.last - 1) >= value(in.first);
+    const auto next = [&](int from, const auto& passed) {
+      int to = in.last;
+      while (from < to) {
+        const int i = from + (to - from) / 2;
+        if (passed(value(i)))
+          from = i + 1;
+        else
+          to = i;
+      }
+      return from;
+    };
+    const int first = next(in.first, [&](float v) { return rises ? v <= -1 : v >= end; });
+    return {first, next(first, [&](float v) { return rises ? v < end : v > -1; })};
+  }
+};
+
+// --- Exact turns
+
+// out row j, column i = in row y(i, j), column x(i, j): moved tile by tile, for one of both runs across the rows.
+template <int bytes, class Source>
+void turn(const DibEdit& out, const Source& source) {
+  constexpr int kTile = 32;
+  platform::for_rows((out.height + kTile - 1) / kTile, [&](int first, int last) {
+    for (int y = first * kTile; y < std::min(out.height, last * kTile); y += kTile)
+      for (int x = 0; x < out.width; x += kTile)
+        for (int j = y; j < std::min(out.height, y + kTile); ++j) {
+          uint8_t* to = out.row(j) + bytes * x;
+          for (int i = x; i < std::min(out.width, x + kTile); ++i, to += bytes) memcpy(to, source(i, j), bytes);
+        }
+  });
+}
+
+int quarter_turn(PackedDib& image, bool clockwise) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  PackedDib result = PackedDib::create_like(image, image.height(), image.width());
+  if (!result) return 0;
+  result.set_resolution({image.resolution().y, image.resolution().x});
+  const DibView in = image.view();
+  const DibEdit out = result.edit();
+  const auto column = [&](int j) { return clockwise ? in.width - 1 - j : j; };
+  const auto row = [&](int i) { return clockwise ? i : in.height - 1 - i; };
+  if (depth == 24) {
+    turn<3>(out, [&](int i, int j) { return in.row(row(i)) + 3 * column(j); });
+  } else if (depth == 8) {
+    turn<1>(out, [&](int i, int j) { return in.row(row(i)) + column(j); });
+  } else {
+    platform::for_rows(out.height, [&](int first, int last) {
+      std::vector<uint8_t> indexes(static_cast<size_t>(out.width));
+      for (int j = first; j < last; ++j) {
+        for (int i = 0; i < out.width; ++i)
+          indexes[static_cast<size_t>(i)] = static_cast<uint8_t>(index_at(in.row(row(i)), column(j), depth));
+        pack_row(indexes.data(), out.width, depth, out.row(j));
+      }
+    });
+  }
+  image = std::move(result);
+  return 1;
+}
+
+// --- Scale
+
+struct Scale {
+  float x_factor, y_factor;
+  int width;
+  struct Row {
+    float x_factor, y;
+    Position operator()(int column) const { return {static_cast<float>(column) * x_factor, y}; }
+  };
+  Row place(int row) const { return {x_factor, static_cast<float>(row) * y_factor}; }
+  Run run(int) const { return {0, width}; }
+};
+
+int scaled_resolution(int value, int size, int old_size) {
+  return std::max(0, mul_div(value, size, old_size));
+}
+
+}  // namespace
+
+int dib_turn_90(PackedDib& image) {
+  return quarter_turn(image, true);
+}
+int dib_turn_270(PackedDib& image) {
+  return quarter_turn(image, false);
+}
+
+int dib_turn_180(PackedDib& image) {
+  return dib_flip_horizontal(image) ? dib_flip_vertical(image) : 0;
+}
+
+int dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
+  if (depth_of(image) == 0 || !std::isfinite(angle)) return 0;
+  const float x = std::fmod(angle, 360.0f);
+  const auto is = [x](float turn) { return std::abs(x - turn) < 0.01f; };
+  if (is(0) || is(360) || is(-360)) return 0;
+  if (is(90) || is(-270)) return dib_turn_90(image);
+  if (is(180) || is(-180)) return dib_turn_180(image);
+  if (is(270) || is(-90)) return dib_turn_270(image);
+
+  const double radians = static_cast<double>(x) / 180 * 3.141592653589793;
+  const auto c = static_cast<float>(std::cos(radians)), s = static_cast<float>(std::sin(radians));
+  const DibView in = image.view();
+  const double w = in.width, h = in.height;
+  const double width = std::max(std::abs(w * c - h * s), std::abs(h * s + w * c)) + 0.5;
+  const double height = std::max(std::abs(h * c - w * s), std::abs(w * s + h * c)) + 0.5;
+  if (std::max(width, height) > std::numeric_limits<int>::max()) return 0;
+  PackedDib result = PackedDib::create_like(image, static_cast<int>(width), static_cast<int>(height));
+  if (!result) return 0;
+  const DibEdit out = result.edit();
+  const int fill = in.bits == 24 ? 255 : in.colours - 1;
+  if (!sample_image(image, out, Rotation{c, s, in.width, in.height, out.width, out.height}, method, fill)) return 0;
+  image = std::move(result);
+  return 1;
+}
+
+int dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
+  constexpr unsigned kMost = std::numeric_limits<int>::max();
+  if (depth_of(image) == 0 || width < 1 || height < 1 || width > kMost || height > kMost) return 0;
+  const DibView in = image.view();
+  const auto w = static_cast<int>(width), h = static_cast<int>(height);
+  if (w == in.width && h == in.height) return 0;
+  PackedDib result = PackedDib::create_like(image, w, h);
+  if (!result) return 0;
+  const Point32 old = image.resolution();
+  result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
+  if (in.bits != 24 || ipex_resize_dib(image, result) != kToolDone) {
+    const DibEdit out = result.edit();
+    const Scale scale{static_cast<float>(in.width) / static_cast<float>(w),
+                      static_cast<float>(in.height) / static_cast<float>(h), w};
+    if (!sample_image(image, out, scale, method, 0)) return 0;
+  }
+  image = std::move(result);
+  return 1;
+}
+
+int dib_crop(PackedDib& image, int left, int top, int right, int bottom) {
+  if (left < 0 || top < 0 || right < left || bottom < top || right >= image.width() || bottom >= image.height())
+    return 0;
+  PackedDib part = dib_copy_rect(image, left, top, right - left + 1, bottom - top + 1);
+  if (!part) return 0;
+  image = std::move(part);
+  return 1;
+}

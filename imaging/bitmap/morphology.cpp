@@ -1,0 +1,208 @@
+#include <vector>
+
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/grey_levels.h"
+#include "platform/row_function.h"
+
+using namespace bitmap;
+
+namespace {
+
+struct Erosion {
+  static constexpr uint8_t kNone = 255;  // what positions outside the image count as
+  uint8_t operator()(uint8_t a, uint8_t b) const { return std::min(a, b); }
+};
+struct Dilation {
+  static constexpr uint8_t kNone = 0;
+  uint8_t operator()(uint8_t a, uint8_t b) const { return std::max(a, b); }
+};
+
+template <class Best>
+ROW_FUNCTION void join_row(const uint8_t* a, const uint8_t* b, int count, uint8_t* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = Best()(a[i], b[i]);
+}
+template <class Best>
+ROW_FUNCTION void join_three(const uint8_t* a, const uint8_t* b, const uint8_t* c, int count, uint8_t* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = Best()(Best()(out[i], a[i]), Best()(b[i], c[i]));
+}
+// Where nothing was found the pixel keeps its value: that matters for elements without their own centre.
+template <class Best>
+ROW_FUNCTION void keep_row(const uint8_t* old, int count, uint8_t* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = out[i] == Best::kNone ? old[i] : out[i];
+}
+
+// An element as runs of neighbouring points. The best value of a run is made from two overlapping shorter ones, and is
+// shared by all rows that need it: a disc of 97 points costs 17 comparisons.
+struct Element {
+  struct Run {
+    int x, y, slot;
+  };
+  struct Step {  // slot i + 1 is made of a former one and the same, shifted by so many pixels
+    int from, shift, length;
+  };
+  std::vector<Run> runs;
+  std::vector<Step> steps;
+  int left = 0, right = 0, lower = 0, upper = 0;  // how far it reaches
+
+  explicit Element(std::vector<Point32> points) {
+    std::sort(points.begin(), points.end(), [](Point32 a, Point32 b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+    std::vector<int> lengths;
+    for (size_t i = 0; i < points.size(); ++i) {
+      const Point32 p = points[i];
+      left = std::max(left, -p.x), right = std::max(right, p.x);
+      lower = std::max(lower, -p.y), upper = std::max(upper, p.y);
+      if (i > 0 && points[i - 1] == Point32{p.x - 1, p.y}) {
+        ++lengths.back();
+      } else {
+        runs.push_back({p.x, p.y, 0});
+        lengths.push_back(1);
+      }
+    }
+    std::vector<int> wanted = lengths, made{1};
+    std::sort(wanted.begin(), wanted.end());
+    for (const int length : wanted) {
+      while (made.back() < length) {
+        const int longer = std::min(length, 2 * made.back());
+        steps.push_back({static_cast<int>(made.size()) - 1, longer - made.back(), longer});
+        made.push_back(longer);
+      }
+    }
+    for (size_t i = 0; i < runs.size(); ++i)
+      runs[i].slot = static_cast<int>(std::find(made.begin(), made.end(), lengths[i]) - made.begin());
+  }
+};
+
+// Works on pieces of rows, so that all that a row needs stays in the processor's cache.
+template <class Best>
+void morph(const DibView& in, const DibEdit& out, const Element& element) {
+  constexpr int kPiece = 768;
+  const int pixel = in.bits / 8, width = in.width * pixel;
+  const int left = element.left * pixel, right = element.right * pixel;
+  const int room = left + kPiece + right, slots = static_cast<int>(element.steps.size()) + 1;
+  const int kept = element.lower + 1 + element.upper;  // rows
+  platform::for_rows(in.height, 4 * kept, [&](int first, int last) {
+    std::vector<uint8_t> memory(static_cast<size_t>(room) * static_cast<size_t>(slots * kept));
+    const auto slot = [&](int y, int i) {
+      return memory.data() + static_cast<size_t>(room) * static_cast<size_t>((y + element.lower) % kept * slots + i);
+    };
+    std::vector<const uint8_t*> found;
+    for (int start = 0; start < width && !platform::cancelled(); start += kPiece) {
+      const int count = std::min(kPiece, width - start);
+      // What the piece needs of each row, and how much of that lies in the image.
+      const int from = std::max(0, start - left), to = std::min(width, start + count + right);
+      int ready = std::max(0, first - element.lower);
+      for (int y = first; y < last; ++y) {
+        for (; ready <= std::min(in.height - 1, y + element.upper); ++ready) {
+          uint8_t* row = slot(ready, 0);
+          memset(row, Best::kNone, static_cast<size_t>(room));
+          memcpy(row + (from - start + left), in.row(ready) + from, static_cast<size_t>(to - from));
+          for (int i = 0; i + 1 < slots; ++i) {
+            const Element::Step& step = element.steps[static_cast<size_t>(i)];
+            const uint8_t* shorter = slot(ready, step.from);
+            join_row<Best>(shorter, shorter + step.shift * pixel, left + count + right - (step.length - 1) * pixel,
+                           slot(ready, i + 1));
+          }
+        }
+        found.clear();
+        for (const Element::Run& run : element.runs)
+          if (y + run.y >= 0 && y + run.y < in.height)
+            found.push_back(slot(y + run.y, run.slot) + left + run.x * pixel);
+        uint8_t* result = out.row(y) + start;
+        if (found.empty()) {
+          memcpy(result, in.row(y) + start, static_cast<size_t>(count));
+          continue;
+        }
+        while (found.size() % 3 != 1) found.push_back(found.back());
+        memcpy(result, found[0], static_cast<size_t>(count));
+        for (size_t i = 1; i < found.size(); i += 3)
+          join_three<Best>(found[i], found[i + 1], found[i + 2], count, result);
+        keep_row<Best>(in.row(y) + start, count, result);
+      }
+    }
+  });
+}
+
+template <class Best>
+int run(PackedDib& image, const DibKernel& kernel, int passes, bool reflected = false) {
+  if (depth_of(image) < 8 || !dib_kernel_valid(kernel)) return 0;
+  std::vector<Point32> points = kernel.points;
+  if (reflected)
+    for (Point32& point : points) point = {-point.x, -point.y};
+  const Element element(std::move(points));
+  return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) { morph<Best>(in, out, element); });
+}
+
+int run_both(PackedDib& image, const DibKernel& element, int passes, decltype(dib_erode) first,
+             decltype(dib_erode) second) {
+  PackedDib result = image;
+  if (!first(result, element, passes) || !second(result, element, passes)) return 0;
+  image = std::move(result);
+  return 1;
+}
+
+ROW_FUNCTION void subtract_row(const uint8_t* other, int count, uint8_t* row) {
+  for (int i = 0; i < count; ++i) row[i] = static_cast<uint8_t>(row[i] > other[i] ? row[i] - other[i] : 0);
+}
+
+}  // namespace
+
+int dib_erode(PackedDib& image, const DibKernel& element, int passes) {
+  return run<Erosion>(image, element, passes);
+}
+int dib_dilate(PackedDib& image, const DibKernel& element, int passes) {
+  return run<Dilation>(image, element, passes);
+}
+int dib_open(PackedDib& image, const DibKernel& element, int passes) {
+  return run_both(image, element, passes, dib_erode, dib_dilate);
+}
+int dib_close(PackedDib& image, const DibKernel& element, int passes) {
+  return run_both(image, element, passes, dib_dilate, dib_erode);
+}
+
+// The brightest less the darkest neighbour (dib_weighted_dilate8, dib_weighted_erode8, dib_subtract_floor).
+int dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
+  if (depth_of(image) != 8) return 0;
+  const GreyLevels grey(image);
+  PackedDib brightest = image;
+  if (!grey.plain && !map_bytes(brightest, grey.levels)) return 0;
+  PackedDib darkest = brightest;
+  if (!run<Dilation>(brightest, element, 1, true) || !run<Erosion>(darkest, element, 1)) return 0;
+  const DibEdit edit = brightest.edit();
+  const DibView dark = darkest.view();
+  platform::for_rows(edit.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) subtract_row(dark.row(y), edit.width, edit.row(y));
+  });
+  if (!grey.plain) map_bytes(brightest, grey.indexes);
+  image = std::move(brightest);
+  return 1;
+}
+
+int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
+                          DibMorphologyFilter filter, int threshold) {
+  static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
+                                              "Circle 5x5", "Circle 7x7", "Circle 11x11"};
+  static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};
+  static constexpr const char* kWells[] = {"well 3x3", "well 5x5", "well 7x7"};
+  static constexpr const char* kSquares[] = {"Square 3x3", "Square 5x5", "Square 7x7"};
+  if (depth_of(image) < 8) return 0;
+  const auto named = [](const char* name) -> const DibKernel& { return *dib_builtin_kernel(name); };
+  if (filter <= kMorphClose) {
+    static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
+    return shape < kShapeSquare2 || shape > kShapeCircle11 ? 0 : kRuns[filter](image, named(kElements[shape]), passes);
+  }
+  if (filter >= kMorphTopHat && filter <= kMorphGradient && (size < kSizeSmall || size > kSizeLarge)) return 0;
+  switch (filter) {
+    case kMorphTopHat:
+      return dib_convolve(image, named(kTopHats[size]), passes, strength);
+    case kMorphWell:
+      return dib_convolve(image, named(kWells[size]), passes, strength);
+    case kMorphGradient:
+      return dib_morph_gradient8(image, named(kSquares[size]));
+    case kMorphDistance:
+      return dib_distance_map(image, threshold);
+    case kMorphThinning:
+      return dib_thin(image, threshold);
+    default:
+      return 0;  // Watershed: nothing is computed
+  }
+}

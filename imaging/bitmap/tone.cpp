@@ -1,0 +1,192 @@
+#include <cmath>
+
+#include "imaging/bitmap/colour_models.h"
+#include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/palette.h"
+#include "imaging/bitmap/pixels.h"
+
+using namespace bitmap;
+
+namespace {
+
+// A table of f(value), cut to 0..255.
+template <class F>
+ByteTable make_table(const F& f) {
+  ByteTable table;
+  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = to_byte(f(i));
+  return table;
+}
+
+void shift_color_components(uint8_t* bgr, int amount) {
+  for (int c = 0; c < 3; ++c) bgr[c] = to_byte(bgr[c] + amount);
+}
+
+int limited(double amount) {
+  return static_cast<int>(std::clamp(amount, -255.0, 255.0));
+}
+
+int shift_channels(PackedDib& image, double red, double green, double blue) {
+  const auto table = [](double amount) { return make_table([a = limited(amount)](int i) { return i + a; }); };
+  return map_values(image, table(blue), table(green), table(red));
+}
+
+// Keeps the answers for colours that it met lately: conversions cost far more than a look at a table.
+template <class F>
+class Remembered {
+ public:
+  explicit Remembered(const F& f) : f_(f) {}
+  Remembered(const Remembered& other) : f_(other.f_) {}  // a thread starts with nothing
+  void operator()(uint8_t* bgr) const {
+    const uint32_t colour = static_cast<uint32_t>(bgr[0] | bgr[1] << 8 | bgr[2] << 16);
+    Answer& answer = answers_[(colour * 0x9E3779B1u) >> 20];
+    if (answer.colour != colour) {
+      answer.colour = colour;
+      memcpy(answer.bgr, bgr, 3);
+      f_(answer.bgr);
+    }
+    memcpy(bgr, answer.bgr, 3);
+  }
+
+ private:
+  struct Answer {
+    uint32_t colour = 0xFFFFFFFFu;
+    uint8_t bgr[4];
+  };
+  F f_;
+  mutable std::array<Answer, 4096> answers_;
+};
+
+double changed_saturation(double saturation, double change) {
+  return std::clamp(change < 0 ? saturation * (1 + change) : saturation + change, 0.0, 1.0);
+}
+
+// A neutral colour has no hue of its own: it takes one only when the hue is shifted.
+int adjust_hsi(PackedDib& image, double hue, double saturation, double intensity) {
+  const double shift = hue < 0 ? hue + 360 : hue;
+  return change_colours(image, Remembered([=](uint8_t* bgr) {
+                          Hsi colour = rgb_to_hsi(bgr);
+                          if (colour.hue >= 0 || hue != 0)
+                            colour.saturation = changed_saturation(colour.saturation, saturation);
+                          colour.intensity = std::clamp(colour.intensity + intensity, 0.0, 1.0);
+                          colour.hue += shift;
+                          hsi_to_rgb(colour, bgr);
+                        }));
+}
+
+int adjust_hls(PackedDib& image, double hue, double lightness, double saturation) {
+  const double shift = hue < 0 ? hue + 360 : hue;
+  return change_colours(image, Remembered([=](uint8_t* bgr) {
+                          Hls colour = rgb_to_hls(bgr);
+                          if (colour.hue >= 0 || hue != 0)
+                            colour.saturation = changed_saturation(colour.saturation, saturation);
+                          colour.lightness = std::clamp(colour.lightness * (1 + lightness), 0.0, 1.0);
+                          colour.hue += shift;
+                          hls_to_rgb(colour, bgr);
+                        }));
+}
+
+int64_t share_of(int64_t samples, double fraction) {
+  return static_cast<int64_t>(static_cast<double>(samples) * std::clamp(fraction, 0.0, 1.0));
+}
+
+}  // namespace
+
+int dib_brightness(PackedDib& image, int amount) {
+  if (amount == 0) return 0;
+  const int a = std::clamp(amount, -255, 254);
+  const double gain = -255.0 / (255 - a) + 1;
+  return map_values(image, make_table([&](int i) { return a < 0 ? i + a * i / 255 : i - static_cast<int>(gain * i); }));
+}
+
+int dib_contrast(PackedDib& image, int amount) {
+  if (amount == 0) return 0;
+  const int a = std::clamp(amount, -65280, 65280);  // beyond, all but 128 is black or white already
+  return map_values(image, make_table([&](int i) { return i + a * (i - 128) / 255; }));
+}
+
+int dib_gamma(PackedDib& image, double gamma) {
+  if (!std::isfinite(gamma) || std::abs(gamma - 1) < 1e-8) return 0;
+  const double scale = std::pow(255, gamma) / 255;
+  return map_values(image, make_table([&](int i) {
+                      const double value = std::pow(i, gamma) / scale + 0.5;
+                      return value < 255 ? static_cast<int>(value) : 255;
+                    }));
+}
+
+int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
+  if (highlight == 0 && midtone == 0 && shadow == 0) return 0;
+  for (int* amount : {&highlight, &midtone, &shadow}) *amount = std::clamp(*amount, -255, 255);
+  return change_colours(image, [=](uint8_t* bgr) {
+    const auto sum = [bgr] { return bgr[0] + bgr[1] + bgr[2]; };
+    if (sum() > 510) shift_color_components(bgr, highlight);  // dib_shift_highlights
+    if (sum() >= 255 && sum() <= 510) shift_color_components(bgr, midtone);
+    if (sum() < 255) shift_color_components(bgr, shadow);  // dib_shift_shadows
+  });
+}
+
+int dib_adjust_color(PackedDib& image, DibColorModel model, double first, double second, double third) {
+  if (depth_of(image) == 0 || !std::isfinite(first) || !std::isfinite(second) || !std::isfinite(third)) return 0;
+  if (first == 0 && second == 0 && third == 0) return 1;
+  switch (model) {
+    case kDibRgb:
+      return shift_channels(image, first, second, third);
+    case kDibCmyk:
+      return shift_channels(image, -first, -second, -third);
+    case kDibHsi:
+      return adjust_hsi(image, std::fmod(first, 360), second / 100, third / 100);
+    case kDibHls:
+      return adjust_hls(image, std::fmod(first, 360), second / 100, third / 100);
+  }
+  return 0;
+}
+
+int dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const int64_t samples = depth == 24 ? int64_t{image.width()} * image.height() : image.view().colours;
+  const std::array<Counts, 3> counts = count_entries(image);
+  std::array<ByteTable, 3> tables;
+  bool any = false;
+  for (size_t c = 0; c < 3; ++c) {
+    const Levels levels = find_levels(counts[c], share_of(samples, low_fraction), share_of(samples, high_bound));
+    // A channel of one level has no range to stretch.
+    tables[c] = levels.high > levels.low ? stretch_table(levels) : make_table([](int i) { return i; });
+    any |= levels.high > levels.low;
+  }
+  return any ? map_values(image, tables[0], tables[1], tables[2]) : 0;
+}
+
+int dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
+  const int depth = depth_of(image);
+  if (depth == 0) return 0;
+  const int64_t samples = int64_t{image.width()} * image.height();
+  const int64_t low_count = share_of(samples, low_fraction);
+  const int64_t high_count = share_of(samples, high_bound) - (depth == 24 ? 0 : 1);  // fewer than: a rule of tables
+  Levels common{255, 0};
+  for (const Counts& counts : count_colours(image)) {
+    const Levels levels = find_levels(counts, low_count, high_count);
+    common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
+  }
+  if (common.high <= common.low) return 0;
+  const ByteTable table = stretch_table(common);
+  if (depth == 24) return map_values(image, table);
+
+  // The table stays; every pixel takes the entry next to its new colour.
+  const DibEdit edit = image.edit();
+  if (!edit.rows) return 0;
+  PaletteMatcher nearest(image.view());
+  std::array<uint8_t, 256> index{};
+  for (int i = 0; i < edit.table_size(); ++i) {
+    const uint8_t* entry = edit.table + 4 * i;
+    index[static_cast<size_t>(i)] = nearest.index(table[entry[0]], table[entry[1]], table[entry[2]]);
+  }
+  platform::for_rows(edit.height, [&](int first, int last) {
+    std::vector<uint8_t> indexes(static_cast<size_t>(edit.width));
+    for (int y = first; y < last; ++y) {
+      unpack_row(edit.row(y), 0, edit.width, depth, indexes.data());
+      for (uint8_t& i : indexes) i = index[i];
+      pack_row(indexes.data(), edit.width, depth, edit.row(y));
+    }
+  });
+  return 1;
+}

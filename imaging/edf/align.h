@@ -1,0 +1,23 @@
+// How the images of a stack lie against each other: each against its neighbour, and from that all against the last one.
+#pragma once
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "imaging/edf/frame.h"
+
+class EdfAligner {
+ public:
+  // max_angle: hundredths of a degree; 0: no rotation (`edf_align_shift_scale`), else
+  // `edf_align_shift_scale_rotate`. check is called often and may throw.
+  EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
+  ~EdfAligner();
+  // The images in their order.
+  void add(const EdfFrame& frame);
+  // One for each image; the last one is the reference.
+  std::vector<EdfPlace> places() const;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};

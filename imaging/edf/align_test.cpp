@@ -1,0 +1,121 @@
+#include "imaging/edf/align.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "imaging/edf/equalize.h"
+#include "imaging/edf/testing.h"
+
+namespace {
+
+std::vector<EdfPlace> align(const EdfGeometry& geometry, const std::vector<PackedDib>& images, int max_angle) {
+  EdfAligner aligner(geometry, max_angle, [] {});
+  for (const PackedDib& image : images) aligner.add(EdfFrame(geometry, image));
+  return aligner.places();
+}
+
+struct Difference {
+  int most = 0;
+  double mean = 0;
+};
+// To the last image, away from the border.
+Difference difference(const EdfGeometry& geometry, const PackedDib& image, const EdfPlace& place,
+                      const PackedDib& last) {
+  constexpr int kBorder = 40;
+  const EdfFrame a(geometry, edf_resample(image, place)), b(geometry, last);
+  std::vector<uint8_t> p(3 * static_cast<size_t>(geometry.plane.width)), q(p.size());
+  Difference found;
+  size_t count = 0;
+  for (int y = geometry.margin + kBorder; y < geometry.margin + last.height() - kBorder; ++y) {
+    a.row(y, p.data());
+    b.row(y, q.data());
+    for (int i = 3 * (geometry.margin + kBorder); i < 3 * (geometry.margin + last.width() - kBorder); ++i, ++count) {
+      const int d = std::abs(p[static_cast<size_t>(i)] - q[static_cast<size_t>(i)]);
+      found.most = std::max(found.most, d);
+      found.mean += d;
+    }
+  }
+  found.mean /= static_cast<double>(count);
+  return found;
+}
+
+// The scene through a camera that is moved, zoomed and turned about the centre.
+PackedDib look(const Scene& scene, double dx, double dy, double scale, double degrees) {
+  constexpr int kWidth = 672, kHeight = 504;
+  const double c = std::cos(degrees * std::numbers::pi / 180) * scale,
+               s = std::sin(degrees * std::numbers::pi / 180) * scale;
+  return paint(kWidth, kHeight, [&](int x, int y, int colour) {
+    const double u = x - kWidth / 2, v = y - kHeight / 2;
+    return scene(c * u - s * v + dx, s * u + c * v + dy, colour);
+  });
+}
+
+TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
+  const Scene scene;
+  const EdfGeometry geometry(672, 504);
+  struct {
+    std::vector<PackedDib> images;
+    int max_angle, most;
+    double share;  // of the mean difference that may be left
+  } const rows[] = {
+      {{look(scene, 0, 0, 1, 0), look(scene, 10, 0, 1, 0), look(scene, 7, 4, 1, 0)}, 0, 1, 0.05},
+      {{look(scene, 0, 0, 1, 0), look(scene, 3, 0, 1.01, 0), look(scene, 3, 5, 1.02, 0)}, 0, 255, 0.3},
+      {{look(scene, 0, 0, 1, 0), look(scene, 0, 0, 1, 1), look(scene, 0, 0, 1, 2)}, 200, 255, 0.3},
+      {{look(scene, 0, 0, 1, 0), look(scene, 4, 2, 1, -1.5)}, 200, 255, 0.3},
+  };
+  for (const auto& row : rows) {
+    const std::vector<EdfPlace> places = align(geometry, row.images, row.max_angle);
+    EXPECT_EQ(places.back(), EdfPlace{});
+    for (size_t i = 0; i + 1 < row.images.size(); ++i) {
+      const Difference before = difference(geometry, row.images[i], {}, row.images.back());
+      const Difference after = difference(geometry, row.images[i], places[i], row.images.back());
+      EXPECT_LE(after.most, row.most);
+      EXPECT_LE(after.mean, before.mean * row.share) << "row " << &row - rows << ", image " << i;
+    }
+  }
+}
+
+TEST(EdfAligner, LeavesEqualImagesAlone) {
+  const PackedDib image = look(Scene(), 0, 0, 1, 0);
+  const EdfGeometry geometry(672, 504);
+  for (const int max_angle : {0, 200})
+    EXPECT_EQ(align(geometry, {image, image, image}, max_angle), std::vector<EdfPlace>(3));
+  const EdfSums sums = edf_colour_sums(geometry, image);
+  EXPECT_TRUE(edf_equalize_brightness(image, sums, sums).shares_with(image));
+}
+
+// Lengths are measured in the result.
+TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
+  std::vector<PackedDib> images;
+  for (const double blur : {1, 10, 20, 30})
+    images.push_back(paint(672, 504, [&](int x, int y, int) {  // a bright cell, sagging as it blurs
+      return static_cast<int>((220 - blur) / (1 + std::exp((std::hypot(x - 336, y - 252) - 80 + blur / 10) / blur)));
+    }));
+  EXPECT_EQ(align(EdfGeometry(672, 504), images, 0), std::vector<EdfPlace>(4));
+}
+
+TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
+  const PackedDib image = paint(61, 40, [](int x, int y, int c) { return 37 * x + 91 * y + 53 * c + 7 * x * y; });
+  for (const auto& [scale, shift] : {std::pair(1., 3.), {0.953, 4.3}, {1.047, -5.7}}) {
+    const EdfPlace straight{scale, 0, shift, 0, scale, -shift}, turned{scale, 1e-300, shift, 0, scale, -shift};
+    const PackedDib a = edf_resample(image, straight), b = edf_resample(image, turned);
+    for (int i = 0; i < 61 * 40; ++i) ASSERT_EQ(pixel(a, i % 61, i / 61), pixel(b, i % 61, i / 61)) << scale;
+  }
+}
+
+TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {
+  const EdfGeometry geometry(100, 100);
+  const auto equalized = [&](const PackedDib& image, const PackedDib& last) {
+    return edf_equalize_brightness(image, edf_colour_sums(geometry, image), edf_colour_sums(geometry, last));
+  };
+  EXPECT_EQ(pixel(equalized(flat(100, 100, 100), flat(100, 100, 50)), 9, 9), (std::vector{50, 50, 50}));
+  // Red that the sums don't see gets an enormous gain.
+  const PackedDib dot = paint(100, 100, [](int x, int y, int c) { return c < 2 ? 100 : x == 51 && y == 51 ? 200 : 0; });
+  const PackedDib red = paint(100, 100, [](int, int, int c) { return c < 2 ? 100 : 200; });
+  const PackedDib result = equalized(dot, red);
+  EXPECT_EQ(pixel(result, 51, 51), (std::vector{0, 0, 255}));
+  EXPECT_EQ(pixel(result, 50, 51), (std::vector{100, 100, 0}));
+}
+
+}  // namespace

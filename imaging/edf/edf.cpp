@@ -1,0 +1,158 @@
+#include "imaging/edf/edf.h"
+
+#include <algorithm>
+#include <exception>
+#include <new>
+#include <optional>
+
+#include "imaging/edf/align.h"
+#include "imaging/edf/depth.h"
+#include "imaging/edf/equalize.h"
+#include "imaging/edf/frequency.h"
+#include "imaging/edf/fusion.h"
+#include "imaging/edf/stack.h"
+#include "platform/log.h"
+#include "platform/parallel.h"
+
+namespace {
+
+// The most that a method takes for each pixel of the padded plane, with the images that are fetched ahead.
+int bytes_per_pixel(EdfMethod method) {
+  constexpr int kBytes[] = {32, 56, 200, 44};
+  return kBytes[static_cast<size_t>(method)];
+}
+
+void check_memory(const EdfStack& stack, int bytes) {
+  const auto side = [](int n) { return static_cast<double>(edf_padded_side(n)); };
+  const double need = side(stack.width()) * side(stack.height()) * bytes;
+  if (std::max(side(stack.width()), side(stack.height())) > INT32_MAX ||
+      need > static_cast<double>(platform::memory_available()))
+    throw EdfStop{kEdfNoMemory};
+}
+
+// The images of a stack as the pyramid methods see them: of one brightness and in register, if that is wanted.
+class Frames {
+ public:
+  Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
+      : stack_(stack), geometry_(geometry), places_(static_cast<size_t>(stack.count())) {
+    if (align == EdfAlign::None || stack.count() < 2) return;
+    stack.each(false, [&](int, const PackedDib& image) { sums_.push_back(edf_colour_sums(geometry, image)); });
+    EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
+    stack.each(false, [&](int i, const PackedDib& image) {
+      aligner.add(EdfFrame(geometry, equalized(i, image)));
+      stack.progress(20, 30, i + 1, stack.count());
+    });
+    places_ = aligner.places();
+    start_ = 30;
+  }
+
+  // f(number, frame), with the progress from one share of the fusion to another, in percent.
+  template <class F>
+  void each(bool last_pass, int from, int to, const F& f) {
+    const int whole = 95 - start_;
+    stack_.each(last_pass, [&](int i, const PackedDib& image) {
+      f(i, EdfFrame(geometry_, edf_resample(equalized(i, image), places_[static_cast<size_t>(i)])));
+      stack_.progress(start_ + whole * from / 100, start_ + whole * to / 100, i + 1, stack_.count());
+    });
+  }
+
+ private:
+  PackedDib equalized(int i, const PackedDib& image) const {
+    return sums_.empty() ? image : edf_equalize_brightness(image, sums_[static_cast<size_t>(i)], sums_.back());
+  }
+  EdfStack& stack_;
+  const EdfGeometry& geometry_;
+  std::vector<EdfSums> sums_;
+  std::vector<EdfPlace> places_;
+  int start_ = 20;
+};
+
+PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& options) {
+  const EdfGeometry geometry(stack.width(), stack.height());
+  Frames frames(stack, geometry, command.align, options.max_angle * 10);
+  if (command.method == EdfMethod::DepthMap) {
+    EdfDepth depth(geometry, stack.count(), options, [&] { stack.check(); });
+    {
+      EdfSelection selection(geometry, EdfDepth::pair_levels(geometry, options));
+      EdfPyramid pyramid(geometry);
+      frames.each(false, 0, 60, [&](int i, const EdfFrame& frame) {
+        pyramid.build(frame);
+        selection.pass(pyramid, i);
+      });
+      depth.find(selection);
+    }
+    depth.smooth();
+    std::optional<EdfFrame> before;
+    frames.each(true, 60, 100, [&](int i, const EdfFrame& frame) {
+      depth.take(i, frame, before ? &*before : nullptr);
+      before.emplace(frame);
+    });
+    return depth.result();
+  }
+  std::unique_ptr<EdfFusion> fusion;
+  if (command.method == EdfMethod::Weighted)
+    fusion = std::make_unique<EdfBlend>(geometry, stack.count());
+  else
+    fusion = std::make_unique<EdfSelection>(geometry);
+  {
+    EdfPyramid pyramid(geometry);
+    frames.each(true, 0, 100, [&](int i, const EdfFrame& frame) {
+      pyramid.build(frame);
+      fusion->pass(pyramid, i);
+    });
+  }
+  PackedDib image = fusion->compose(options.brightness, options.foreground, options.background, stack.cancel);
+  stack.check();
+  return image;
+}
+
+// `edf_run_images` and `edf_run_files`
+PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
+              const std::atomic<bool>& cancel) {
+  const int most = command.method == EdfMethod::DepthMap ? kEdfMaxDepthImages : kEdfMaxImages;
+  if (source.count() < 1) throw EdfStop{kEdfFailed};
+  if (source.count() > most) throw EdfStop{kEdfTooMany, most};
+  EdfOptions options = command.options;
+  for (const auto& [value, low, high] : {kEdfBrightness, kEdfForeground, kEdfBackground, kEdfDepthmap, kEdfIslands,
+                                         kEdfLowpass, kEdfHighpass, kEdfContrast, kEdfMaxAngle})
+    options.*value = std::clamp(options.*value, low, high);
+
+  EdfStack stack(source, percent, cancel);  // `edf_engine_init`; `edf_engine_release` at the end
+  check_memory(stack, bytes_per_pixel(command.method));
+  PackedDib image;
+  if (command.method == EdfMethod::Frequency) {
+    if (options.auto_ref) edf_choose_reference(stack);
+    image = edf_fft_fuse(stack, edf_feature_registration(cancel));
+  } else {
+    image = fuse(stack, command, options);
+  }
+  image.set_resolution(stack.resolution());
+  stack.progress(100, 100, 1, 1);
+  return image;
+}
+
+}  // namespace
+
+// `EdfWorkerThread` and `g_edf_thread` are the caller's thread, `g_edf_run` its flag; with nothing to hand over, there
+// is no `g_edf_lock`, `g_edf_go_event` or `g_edf_idle_event`.
+EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
+                  const std::atomic<bool>& cancel) {
+  EdfResult result;
+  // `edf_start_helpers`: each `edf_helper_thread` is one of these, and for_rows its `edf_helper_loop`.
+  platform::Workers workers(command.threads > 0 ? command.threads : platform::processor_count(), true);
+  workers.run([&] {
+    try {
+      result.image = run(command, source, percent, cancel);
+      result.code = kEdfDone;
+    } catch (const EdfStop& stop) {
+      result.code = stop.code;
+      result.index = stop.index;
+    } catch (const std::bad_alloc&) {
+      result.code = kEdfNoMemory;
+    } catch (const std::exception& e) {
+      platform::log_line(1, std::string("focus stacking: ") + e.what());
+    }
+  });
+  if (cancel && result.code != kEdfDone) result.code = kEdfCancelled, result.index = -1;
+  return result;
+}

@@ -1,0 +1,21 @@
+// EdfMethod::Frequency: the mean of images that were laid over the first one, weighted by what a sharpening filter
+// changes in them.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "imaging/bitmap/tool_status.h"
+#include "imaging/edf/stack.h"
+
+// Lays an image over the reference. When done, coverage has a byte for each pixel, 0 where there is no data (empty:
+// data everywhere). Called on several threads at once.
+using EdfRegister = std::function<ToolStatus(PackedDib& image, std::vector<uint8_t>& coverage)>;
+
+// describe: makes that of a reference. Throws EdfStop.
+PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib& reference)>& describe);
+
+// The one that jobs use, by the features that images share.
+std::function<EdfRegister(const PackedDib&)> edf_feature_registration(const std::atomic<bool>& cancel);
+
+// AutoRef: puts the image of average entropy first, in exchange with the one that is there.
+void edf_choose_reference(EdfStack& stack);

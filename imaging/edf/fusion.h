@@ -1,0 +1,83 @@
+// The pyramid methods: what the images of a stack leave behind, level by level, and the image that is made of it.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "imaging/edf/pyramid.h"
+
+class EdfFusion {
+ public:
+  explicit EdfFusion(const EdfGeometry& geometry) : geometry_(geometry) {}
+  virtual ~EdfFusion() = default;
+
+  // The images in their order: among equals the first one counts, and the coarsest level is the last one's.
+  virtual void pass(const EdfPyramid& image, int number) = 0;
+  // Percentages of 10 to 240. Null when the flag was set.
+  PackedDib compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const;
+
+ protected:
+  struct Plane {
+    EdfSize size;
+    EdfBuffer<int32_t> words;
+    int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
+  };
+  virtual int base_weight(int level, int background) const = 0;
+  virtual int divisor() const = 0;  // its words are 16 times the colour, divided by this
+  // Adds the detail of one row, times percent, to what the coarser levels say.
+  virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
+  void keep_base(const EdfPyramid& image);
+
+  const EdfGeometry& geometry_;
+
+ private:
+  int32_t base_[3][4] = {};  // the coarsest level of the last image
+};
+
+// EdfMethod::Sharpest: at each place and level the detail of the image that is in best focus there.
+class EdfSelection : public EdfFusion {
+ public:
+  // pair_levels: for so many levels, from 0, `pair` tells which image has the strongest detail (depth map).
+  explicit EdfSelection(const EdfGeometry& geometry, int pair_levels = 0);
+  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_select`
+
+  int16_t* detail(int channel, int level, int y) const { return row(levels_[index(level)].detail[channel], level, y); }
+  // 0: none, else the image's index + 1.
+  uint16_t* pair(int channel, int level, int y) const { return row(levels_[index(level)].pair[channel], level, y); }
+
+ protected:
+  int base_weight(int level, int background) const override;
+  int divisor() const override { return 1; }
+  void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
+
+ private:
+  struct Level {
+    EdfBuffer<uint16_t> focus, pair[3];
+    EdfBuffer<int16_t> detail[3];
+  };
+  static size_t index(int level) { return static_cast<size_t>(level); }
+  template <class T>
+  T* row(const EdfBuffer<T>& plane, int level, int y) const {
+    return plane.data() + static_cast<size_t>(y) * static_cast<size_t>(geometry_.levels[index(level)].width);
+  }
+  std::vector<Level> levels_;
+};
+
+// EdfMethod::Weighted: the mean of the details of all images, weighted by their focus.
+class EdfBlend : public EdfFusion {
+ public:
+  EdfBlend(const EdfGeometry& geometry, int images);
+  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_weight`
+
+ protected:
+  int base_weight(int level, int background) const override;
+  int divisor() const override { return 16; }
+  void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
+
+ private:
+  struct Level {
+    EdfBuffer<int32_t> sum[3], weight[3];
+  };
+  const bool long_;  // sums may leave 32 bits
+  std::vector<Level> levels_;
+};

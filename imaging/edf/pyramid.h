@@ -1,0 +1,44 @@
+// The pyramids that fusion works on: of each colour a Gaussian one, whose difference from level to level is the
+// detail, and one of the grey values, whose squared difference measures the focus.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "imaging/edf/buffer.h"
+#include "imaging/edf/frame.h"
+
+// Levels 1 and up; level 0 is the frame itself. They have no border: who reads past an edge takes the nearest word
+// (`edf_fill_frame1`, `edf_fill_frame2`).
+class EdfPyramid {
+ public:
+  explicit EdfPyramid(const EdfGeometry& geometry);
+  void build(const EdfFrame& frame);  // replaces what was there; `edf_build_laplacian`
+
+  const EdfFrame& frame() const { return *frame_; }
+  // 16 times the colour, or the plain grey.
+  const uint16_t* row(int channel, int level, int y) const { return words_.data() + place(channel, level, y); }
+
+ private:
+  size_t place(int channel, int level, int y) const;
+  template <class T, class Rows>
+  void reduce(int level, int scale, Rows& rows, int first, int last) const;
+
+  const EdfGeometry& geometry_;
+  std::optional<EdfFrame> frame_;
+  std::vector<size_t> offsets_;  // of each level
+  EdfBuffer<uint16_t> words_;
+};
+
+// Two rows of a coarser level that a row of the finer one lies between, the nearer one first.
+struct EdfRowPair {
+  int near, far;
+};
+inline EdfRowPair edf_coarse_rows(int fine_height, int y) {
+  const int half = fine_height / 2, near = y / 2 < half ? y / 2 : half - 1, far = y % 2 ? near + 1 : near - 1;
+  return {near, far < 0 ? 0 : far < half ? far : half - 1};
+}
+
+// Doubles a coarser level in both directions and smooths it with the binomial 1 2 1: the row of the finer level between
+// the two rows. scratch: fine_width / 2 + 2.
+template <class T>  // uint16_t or int32_t
+void edf_expand_row(const T* near, const T* far, int fine_width, T* scratch, T* out);

@@ -1,0 +1,31 @@
+// Radial filters in the frequency domain, on planes of real numbers.
+#pragma once
+#include <functional>
+#include <memory>
+
+#include "imaging/edf/buffer.h"
+
+class EdfFilter {
+ public:
+  // Throws std::bad_alloc when the transforms can't be had. `edf_fft_plans_create`, `edf_fft_context_init`
+  EdfFilter(int width, int height);
+  ~EdfFilter();  // `edf_fft_plans_destroy`, `edf_fft_context_release`
+  EdfFilter(const EdfFilter&) = delete;
+  EdfFilter& operator=(const EdfFilter&) = delete;
+
+  // response(d): the factor of a frequency, d being 1 for the constant part and 0 for the finest pattern. All are
+  // divided by the one of the constant part, unless that is next to nothing.
+  void set(const std::function<float(float d)>& response);
+
+  // A plane is height() rows of stride() floats, of which the first width() count.
+  EdfBuffer<float> plane() const { return EdfBuffer<float>(stride_ * static_cast<size_t>(height_)); }
+  size_t stride() const { return stride_; }
+  void apply(const EdfBuffer<float>& plane) const;  // in place, on one thread; several planes at once
+
+ private:
+  const int width_, height_;
+  const size_t stride_;
+  EdfBuffer<float> table_;  // one factor for each complex value of the spectrum
+  struct Plans;
+  std::unique_ptr<Plans> plans_;
+};

@@ -1,0 +1,46 @@
+// A job under way: its images in their order, how far it is, and how it ends early.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <vector>
+
+#include "imaging/edf/edf.h"
+
+struct EdfStop {  // thrown by every part of the engine, caught by edf_run
+  EdfCode code;
+  int index = -1;
+};
+
+// What an `edf_engine` knows of its images. It holds only the few that are in work.
+class EdfStack {
+ public:
+  // Looks at size and depth of all images. Throws EdfStop when they can't be fused. With EdfFiles: `edf_load_files`.
+  EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atomic<bool>& cancel);
+
+  int count() const { return static_cast<int>(order.size()); }
+  int width() const { return shape_.width; }
+  int height() const { return shape_.height; }
+  Point32 resolution() const { return resolution_; }  // of the first image, once that was fetched
+
+  // f(number, image) for each in `order`; the next ones are fetched meanwhile, on threads of their own. Throws when
+  // one can't be had or the job is cancelled. The sources of the last pass may let their images go.
+  void each(bool last_pass, const std::function<void(int, const PackedDib&)>& f);
+
+  void check() const {
+    if (cancel) throw EdfStop{kEdfCancelled};
+  }
+  void progress(int64_t from, int64_t to, int64_t part, int64_t whole) {
+    percent_ = static_cast<int>(from + (to - from) * part / whole);
+  }
+
+  std::vector<int> order;
+  const std::atomic<bool>& cancel;
+
+ private:
+  PackedDib fetch(int index);
+
+  EdfSource& source_;
+  std::atomic<int>& percent_;
+  ImageShape shape_;
+  Point32 resolution_;
+};

@@ -1,0 +1,73 @@
+#include "imaging/livestack/engine.h"
+
+#include <system_error>
+#include <utility>
+
+#include "imaging/bitmap/bridge.h"
+#include "imaging/livestack/stacker.h"
+#include "imaging/tools/opencv_run.h"
+#include "platform/parallel.h"
+
+namespace livestack {
+
+bool ipex_livestack::Start() {
+  try {
+    worker_ = std::thread([this] { WorkerThread(); });
+  } catch (const std::system_error&) {
+    return false;
+  }
+  return running_ = true;
+}
+
+void ipex_livestack::Stop() {
+  running_ = false;
+  {
+    const std::lock_guard guard(lock_);
+    stopped_ = true;
+  }
+  changed_.notify_one();
+  if (worker_.joinable()) worker_.join();
+}
+
+void ipex_livestack::PushFrame(const DibView& frame) {
+  if (!running_) return;
+  cv::Mat copy, oldest;  // freed after the lock
+  run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
+  if (copy.empty()) return;
+  const std::lock_guard guard(lock_);
+  if (!size_) {
+    size_ = copy.size();
+    reference_ = std::move(copy);
+  } else if (copy.size() == *size_) {
+    if (queue_.size() > kQueueLimit) {
+      oldest = std::move(queue_.front());
+      queue_.pop_front();
+    }
+    queue_.push_back(std::move(copy));
+  }
+  changed_.notify_one();
+}
+
+cv::Mat ipex_livestack::next_frame() {
+  std::unique_lock lock(lock_);
+  changed_.wait(lock, [this] { return stopped_ || !reference_.empty() || !queue_.empty(); });
+  if (stopped_) return {};
+  if (!reference_.empty()) return std::exchange(reference_, {});
+  cv::Mat frame = std::move(queue_.front());
+  queue_.pop_front();
+  return frame;
+}
+
+void ipex_livestack::WorkerThread() {
+  platform::Workers spare(platform::processor_count(), true);  // the live picture's loops go first
+  Stacker stacker(settings_, next_frame());
+  for (cv::Mat frame; !(frame = next_frame()).empty();) {
+    // What an error is told as.
+    auto status = settings_.type == Type::Planet ? LiveStackStatus::ValidationFailed : LiveStackStatus::TooFewMatches;
+    spare.run([&] { run_opencv([&] { status = stacker.stack(std::move(frame), align, number); }, &stopped_); });
+    if (stopped_) return;
+    callback_(status, status == LiveStackStatus::Stacked ? stacker.result() : PackedDib());
+  }
+}
+
+}  // namespace livestack

@@ -1,0 +1,108 @@
+#include "imaging/livestack/stacker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "imaging/livestack/dewarp.h"
+#include "imaging/livestack/grey.h"
+
+namespace livestack {
+
+using enum LiveStackStatus;
+
+namespace {
+
+double GradientEnergy(const cv::Mat& grey) {
+  return grey.cols < 3 ? 0 : cv::norm(grey.colRange(2, grey.cols), grey.colRange(0, grey.cols - 2), cv::NORM_L2SQR);
+}
+
+// How little a picture loses by being blurred: the larger, the more blurred it is.
+float SharpnessRatio(const cv::Mat& image) {
+  const cv::Mat grey = grey_of(image);
+  cv::Mat blurred;
+  cv::GaussianBlur(grey, blurred, {}, 2);
+  return static_cast<float>(GradientEnergy(blurred) / std::max(1.0, GradientEnergy(grey)));
+}
+
+bool over_bright(const cv::Mat& image) {
+  const cv::Mat grey = grey_of(image);
+  double low, high;
+  cv::minMaxLoc(grey, &low, &high);
+  return cv::mean(grey)[0] > (low + high) / 2;
+}
+
+// Where no pixel of the frame comes to lie, those of the reference stay.
+cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
+  const cv::Rect whole({}, frame.size()), reached = whole & (whole + by);
+  const cv::Rect columns(by.x > 0 ? 0 : reached.width, 0, whole.width - reached.width, whole.height);
+  const cv::Rect rows(0, by.y > 0 ? 0 : reached.height, whole.width, whole.height - reached.height);
+  cv::Mat result(frame.size(), frame.type());
+  frame(reached - by).copyTo(result(reached));
+  for (const cv::Rect& margin : {columns, rows}) {
+    if (!margin.empty()) reference(margin).copyTo(result(margin));
+  }
+  return result;
+}
+
+// Only to read from.
+cv::Mat pixels_of(const PackedDib& image) {
+  const DibView view = image.view();
+  return {view.height, view.width, CV_8UC3, const_cast<uint8_t*>(view.rows), view.stride};
+}
+
+}  // namespace
+
+Stacker::Stacker(const Settings& settings, cv::Mat reference)
+    : settings_(settings), reference_(std::move(reference)), matcher_(settings.stars) {}
+
+LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number) {
+  const auto status = settings_.type == Type::Planet ? StackPlanet(frame, align) : StackDeepSky(frame, align);
+  if (status == Stacked) Accumulate(frame, number);
+  return status;
+}
+
+LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
+  if (settings_.quality_gate) {
+    if (!quality_threshold_) quality_threshold_ = SharpnessRatio(reference_);
+    if (SharpnessRatio(frame) > *quality_threshold_) return ValidationFailed;
+  }
+  if (align) {
+    if (!reference_known_) finder_.set_reference(reference_);
+    reference_known_ = true;
+    const cv::Point shift = finder_.FindShift(frame);
+    if (shift != cv::Point()) frame = shifted(frame, shift, reference_);
+  }
+  if (settings_.dewarp) frame = Dewarp(reference_, frame);
+  return Stacked;
+}
+
+LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
+  if (!align) return Stacked;
+  if (!reference_known_) matcher_.set_reference(grey_of(reference_));
+  reference_known_ = true;
+  cv::Matx33d homography;
+  if (const auto status = matcher_.match(grey_of(frame), homography); status != Stacked) return status;
+  // Where the frame doesn't reach, it adds nothing to a sum and leaves a mean as it is.
+  const bool mean = settings_.mode == Mode::Average;
+  cv::Mat registered = mean ? reference_.clone() : cv::Mat();
+  cv::warpPerspective(frame, registered, homography, frame.size(), cv::INTER_LINEAR,
+                      mean ? cv::BORDER_TRANSPARENT : cv::BORDER_CONSTANT);
+  frame = registered;
+  return Stacked;
+}
+
+void Stacker::Accumulate(const cv::Mat& frame, int number) {
+  if (settings_.mode == Mode::Average) {
+    if (!result_) sum_.seed(reference_);
+    result_ = sum_.mean_with(frame);
+    reference_ = pixels_of(result_);
+    reference_known_ = false;
+    return;
+  }
+  size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
+  if (over_bright_) length = std::min(length, sum_.window_length());
+  result_ = sum_.SumWindow(frame, length);
+  if (settings_.brightness_limit) over_bright_ = over_bright(pixels_of(result_));
+}
+
+}  // namespace livestack

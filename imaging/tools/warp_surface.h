@@ -1,0 +1,20 @@
+// The surface that a panorama is laid out on, and how an image gets there: by rotation of its camera.
+#pragma once
+#include <memory>
+#include <opencv2/core.hpp>
+
+#include "imaging/tools/stitch.h"
+
+class WarpSurface {
+ public:
+  // scale: pixels for a radian, near the focal length.
+  static std::unique_ptr<WarpSurface> create(StitchProjection type, float scale);
+  virtual ~WarpSurface() = default;
+
+  // Where an image comes to lie, its camera matrix and rotation given as CV_32F. Throws cv::Exception when that is out
+  // of all proportion, as after a poor estimate of the camera.
+  virtual cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) = 0;
+  // The same, with the image that belongs there, and 255 in the mask where it has data.
+  virtual cv::Rect warp(const cv::Mat& image, const cv::Mat& camera, const cv::Mat& rotation, cv::Mat& warped,
+                        cv::Mat& mask) = 0;
+};
