@@ -42,7 +42,6 @@ void OnColorQuantize(const Context& c) {
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
-// OnFilterColor, OnExtractColor
 void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
@@ -55,10 +54,10 @@ void change_channel(const Context& c, const char* undo_key, int (*change)(Packed
 // clang-format off
 constexpr Command kCommands[] = {
     {.id = Cmd::BrightnessContrast, .where = Image, .text = "ids_menu_brightness_contrast", .state = editable,
-     .run = adjust},  // OnBrightnessContrast
-    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},  // OnAdjustColor
-    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},  // OnGamma
-    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},  // OnAdjustHms
+     .run = adjust},
+    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},
+    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},
+    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},
     {.id = Cmd::ColorQuantize, .where = Image, .text = "ids_menu_color_quantize", .state = editable,
      .run = OnColorQuantize},
     {.id = Cmd::FilterColor, .where = Image, .text = "ids_menu_filter_color", .state = editable,
@@ -66,18 +65,18 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ExtractColor, .where = Image, .text = "ids_menu_extract_color", .state = editable,
      .run = [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
     {.id = Cmd::Curve, .where = Image, .text = "ids_menu_tone_curve", .state = editable,
-     .run = with_preview<CCurve3Dlg>},  // OnCurveCommand, run_curve_command
+     .run = with_preview<CCurve3Dlg>},
     {.id = Cmd::Range, .where = Image, .text = "ids_menu_range", .keys = "Shift+R", .state = editable,
-     .run = with_preview<CRangeDlg>},  // OnRangeCommand, run_range_command
+     .run = with_preview<CRangeDlg>},
     {.id = Cmd::Binary, .where = Image, .text = "ids_menu_binary", .keys = "Shift+B", .state = editable,
-     .run = with_preview<CThresholdDlg>},  // OnBinaryCommand, run_binary_command
+     .run = with_preview<CThresholdDlg>},
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
-     .run = with_preview<CPseudoColorDlg>},  // OnPseudoColor
+     .run = with_preview<CPseudoColorDlg>},
     {.id = Cmd::RotateArbitrary, .where = Image, .text = "ids_menu_rotate_arbitrary", .icon = "rotate", .state = editable,
-     .run = [](const Context& c) { run_rotate_command(*c.view); }},  // OnRotateArbitrary
+     .run = [](const Context& c) { run_rotate_command(*c.view); }},
     {.id = Cmd::Scale, .where = Image, .text = "ids_menu_scale_image", .state = editable,
-     .run = [](const Context& c) { run_scale_command(*c.view); }},  // OnScaleCommand
+     .run = [](const Context& c) { run_scale_command(*c.view); }},
     {.id = Cmd::SurfacePlot, .where = Image | Ser, .text = "ids_menu_surface_plot",
      .state = [](const Context& c) { return when(c.view && c.view->image()); }, .run = OnSurfacePlot},
     {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",

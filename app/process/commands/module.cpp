@@ -29,7 +29,6 @@ void turn(const Context& c, int degrees, int (*change)(PackedDib&)) {
   if (edit && apply_change(edit, name, change) <= 0) ui::ask(c.view, lintavo_string("ids_memory"));
 }
 
-// OnAutoLevel, OnAutoContrast
 void stretch(const Context& c, const char* undo_key, const char* low, const char* high,
              int (*change)(PackedDib&, double, double)) {
   constexpr double kUnits = kClippingUnits;
@@ -87,19 +86,19 @@ constexpr Command kCommands[] = {
      .run = [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
     {.id = Cmd::GrayScale, .where = Image, .text = "ids_menu_gray_scale",
      .state = [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
-     .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},  // OnGrayScale
+     .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},
     {.id = Cmd::Invert, .where = Image, .text = "ids_menu_invert", .state = editable,
-     .run = [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},  // OnInvert
+     .run = [](const Context& c) { run(c, "ids_pd_invert", dib_invert); }},
     {.id = Cmd::Rotate90, .where = Image, .text = "ids_menu_rotate_90", .state = editable,
-     .run = [](const Context& c) { turn(c, 90, dib_turn_90); }},  // OnRotate90
+     .run = [](const Context& c) { turn(c, 90, dib_turn_90); }},
     {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable,
-     .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},  // OnRotate180
+     .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},
     {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable,
-     .run = [](const Context& c) { turn(c, 270, dib_turn_270); }},  // OnRotate270
+     .run = [](const Context& c) { turn(c, 270, dib_turn_270); }},
     {.id = Cmd::FlipHorizontal, .where = Image, .text = "ids_menu_flip_horizontal", .icon = "flip-horizontal",
-     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},  // OnFlipHorizontal
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},
     {.id = Cmd::FlipVertical, .where = Image, .text = "ids_menu_flip_vertical", .icon = "flip-vertical",
-     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},  // OnFlipVertical
+     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},
     {.id = Cmd::Crop, .where = Image, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop", .state = croppable,
      .run = OnCrop},
     {.id = Cmd::Crop, .where = Live | Playback, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop",

@@ -32,8 +32,7 @@ class EdfImages : public EdfSource {
   std::vector<PackedDib> images_;
 };
 
-// Image files. One that is needed again stays decoded while half of the free memory is enough for that
-// (`edf_cache_get`, `edf_cache_alloc`).
+// Image files. One that is needed again stays decoded while half of the free memory is enough for that.
 class EdfFiles : public EdfSource {
  public:
   explicit EdfFiles(std::vector<std::string> paths) : paths_(std::move(paths)), decoded_(paths_.size()) {}

@@ -8,7 +8,7 @@
 
 namespace {
 
-// CMainFrame::OnProcessError, without its UM_PROCESS_ERROR. names: of the images.
+// The image, or the message that tells why there is none. names: of the images.
 JobResult told(const EdfResult& result, const QStringList& names) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
@@ -30,8 +30,6 @@ JobResult told(const EdfResult& result, const QStringList& names) {
   }
 }
 
-// CEDFProgessDlg and its StartJob. The engine writes the job's percent itself: there is no edf_progress_callback and no
-// UM_EDF_PROGRESS. What OnProgress makes of the last code is `told`.
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration,
                        [&](ui::Job& job) { return told(edf_run(command, source, job.percent, job.cancel), names); });
@@ -49,7 +47,6 @@ void run_edf_on_views(const Context&) {
   if (const auto command = ask_edf_command(EdfOrigin::OpenWindows, chosen)) fuse(*command, chosen);
 }
 
-// CScopeFrame::OnEdf
 void run_edf_on_live_frames(const Context&) {
   // They can't be had again: after a failure the wizard comes back with them.
   ImageList frames;
@@ -57,13 +54,11 @@ void run_edf_on_live_frames(const Context&) {
     if (fuse(*command, frames) != JobEnd::Failed) return;
 }
 
-// CExhibitView::OnEdf
 void run_edf_on_gallery(const Context&) {
   ImageList images = gallery_images(Depths::Colour);
   if (const auto command = ask_edf_command(EdfOrigin::Given, images)) fuse(*command, images);
 }
 
-// CBrowseView::OnEdf
 void run_edf_on_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   ImageList none;
@@ -84,7 +79,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Edf, .where = Gallery, .text = "ids_menu_edf", .keys = "Shift+F",
      .state = has_two_images<gallery_images, Depths::Colour>, .run = run_edf_on_gallery},
     {.id = Cmd::Edf, .text = "ids_menu_edf", .keys = "Shift+F",
-     .state = has_two_images<open_images, Depths::Colour>, .run = run_edf_on_views},  // can_run_edf
+     .state = has_two_images<open_images, Depths::Colour>, .run = run_edf_on_views},
 };
 // clang-format on
 
