@@ -256,11 +256,11 @@ CScopeFrame* CMainFrame::new_frame(Where kind) {
   }
   connect(&view, &CScopeView::title_changed, this, &CMainFrame::refresh_commands);
   connect(&view, &CScopeView::history_changed, this, &CMainFrame::refresh_commands);
-  place(frame, kind);  // and activates it: UM_ACTIVATE_IMAGE, UM_ACTIVATE_VIDEO
+  place(frame, kind);  // and activates it
   return frame;
 }
 
-CScopeView* CMainFrame::open_image(NewImage image) {  // open_image_with_info
+CScopeView* CMainFrame::open_image(NewImage image) {
   CScopeFrame* frame = new_frame(Image);
   if (!frame) return nullptr;
   frame->view().SetImage(std::move(image));
@@ -385,7 +385,7 @@ void CMainFrame::broadcast(uint32_t number, uintptr_t w, intptr_t l) {
 void CMainFrame::run_command(Cmd id) {
   router_->run(id);
 }
-void CMainFrame::refresh_commands() {  // UM_UPDATE_COMMAND_UI
+void CMainFrame::refresh_commands() {
   if (!closing_) router_->refresh();
 }
 void CMainFrame::refresh_boxes() {

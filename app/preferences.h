@@ -1,4 +1,4 @@
-// The preferences sheet, CPreferencesSheet: pages of all folders, in the order of the running mode.
+// The preferences sheet: pages of all folders, in the order of the running mode.
 #pragma once
 #include <QString>
 #include <span>

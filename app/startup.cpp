@@ -22,8 +22,7 @@
 
 namespace {
 
-// The desktop's style, but with plain buttons in dialogs. It paints every control, so CVmDialog, CVmComboBox,
-// CVmSpinButtonCtrl, CVmHeaderCtrl and CTabbedPaneEx are Qt's own widgets.
+// The desktop's style, but with plain buttons in dialogs.
 class PlainButtons : public QProxyStyle {
  public:
   int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,

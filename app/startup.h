@@ -1,5 +1,4 @@
-// Start and end of the application around its main frame: CScopeApp::InitInstance and CScopeApp::ExitInstance.
-// Each is called once in a process, in this order.
+// Start and end of the application around its main frame. Each is called once in a process, in this order.
 #pragma once
 #include <QString>
 #include <string>

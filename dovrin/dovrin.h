@@ -84,7 +84,7 @@ enum SourceKind : int32_t {
   kSourceUrl = 6,
 };
 struct DovrinDeviceInfo {
-  QString id;    // opens it. A video device: "usb#vid_xxxx&pid_xxxx#/dev/video0"
+  QString id;    // opens it. A video device: "usb#vid_5349&pid_4d32#/dev/video0"
   QString name;  // to show; "(!)" in it: a network camera that can't be reached
   SourceKind kind = kSourceNone;
   bool operator==(const DovrinDeviceInfo&) const = default;
@@ -170,7 +170,7 @@ struct DovrinCapability {
 };
 QSize dovrin_video_size(DovrinHandle);
 QSize dovrin_stillimage_size(DovrinHandle);
-std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);  // a value: no dovrin_free_capability
+std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
 bool dovrin_has_stillimage(DovrinHandle);  // a video device with still sizes of its own
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
@@ -290,7 +290,7 @@ void marker_set_captureafter(bool);
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
 Point32 dovrin_markergeo_move(DovrinHandle, int dx, int dy);  // by so many percent; gives the offset, (0, 0) only reads
-// The watermark (WaterSetting): 24 bits, how transparent it is in percent; a null image removes it.
+// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
 void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset

@@ -33,7 +33,7 @@ constexpr SimulatedRow kSimulated[] = {
     {Simulated::WithStills, "usb#vid_5349&pid_4d35#simulated", nullptr},  // no real device lists still sizes
 };
 
-// ids have the form of the device table in the configuration, which is searched for "vid_xxxx&pid_xxxx".
+// Of "usb#vid_5349&pid_4d32#/dev/video0" the middle part is looked up in the configuration's device table.
 QString device_path(const QString& id) {
   const QString path = id.section('#', 2);
   static constexpr char kDevices[] = "/dev/video";

@@ -2,7 +2,7 @@
 
 namespace {
 
-// Letter 2 * (x & 1) + (y & 1) of a FourCC names sample (x, y), counted from the raw frame's first row, the picture's
+// Letter 2 * (x & 1) + (y & 1) of a fourcc names sample (x, y), counted from the raw frame's first row, the picture's
 // bottom. Files want the picture's top-left cell.
 constexpr struct {
   uint32_t fourcc;

@@ -410,7 +410,7 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
   return true;
 }
 
-// The FourCC of a mosaic whose pattern tells the cell of the first two rows in the file.
+// The fourcc of a mosaic whose pattern tells the cell of the first two rows in the file.
 uint32_t mosaic_of(const Image& image, bool top_first) {
   std::string pattern = image.keys.text("BAYERPAT");
   if (image.planes != 1 || pattern.size() != 4) return 0;

@@ -40,7 +40,6 @@ struct SaveOptions {
   bool fits_stretch = true;  // raw samples of 9 to 15 bits fill 16
 };
 
-// With its CaptureInfo and the SaveOptions, all that makes an ImageFileInfo.
 struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;
@@ -77,7 +76,7 @@ bool Morvessa_Shape(const std::string& path, ImageShape& shape);
 // The longer side gets at most `side` pixels, smaller images stay as they are; 24 bits. Null when unreadable.
 PackedDib Morvessa_Thumbnail(const std::string& path, int side);
 // The whole file or none: a failed save leaves the old one as it was. Layers that the format can't keep are an error.
-// Raw frames go to ".dng" and to FITS only; FITS takes pictures too (fits_write_raw, fits_write_image).
+// Raw frames go to ".dng" and to FITS only; FITS takes pictures too.
 bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error);
 
 // Turns raw samples into colours for files that hold a mosaic. Rows stand bottom-up: `raw` without padding, one byte a
@@ -86,7 +85,7 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
 using DemosaicFunction = void (*)(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth);
 void Morvessa_SetDemosaic(DemosaicFunction function);
 
-// The colours of a picture's top-left 2 x 2 cell, row by row ("BGGR"), for a raw frame of this FourCC and height, whose
+// The colours of a picture's top-left 2 x 2 cell, row by row ("BGGR"), for a raw frame of this fourcc and height, whose
 // first row is the bottom of the picture. Empty for "YYYY" and all that is no mosaic.
 std::string_view cfa_pattern(uint32_t fourcc, int height);
 uint32_t cfa_fourcc(std::string_view pattern, int height);  // the way back; 0 for no known pattern

@@ -70,7 +70,7 @@ struct TestFolder {
   std::filesystem::path path = std::filesystem::temp_directory_path() / ("morvessa" + std::to_string(getpid()));
 };
 
-// Pages of one grey row. most: MaxSampleValue, 0 none.
+// Pages of one grey row. most: the largest sample as the file states it, 0: it states none.
 inline Bytes test_tiff(Bytes row, int width, int bits, int format = SAMPLEFORMAT_UINT, int most = 0, int pages = 1) {
   const TestFolder folder;
   TIFF* tiff = TIFFOpen((folder / "row.tif").c_str(), "w");

@@ -12,8 +12,8 @@ using Md5Digest = std::array<uint8_t, 16>;
 class Md5 {
  public:
   Md5();
-  void update(std::span<const uint8_t>);  // md5_update
-  Md5Digest final();                      // md5_final
+  void update(std::span<const uint8_t>);
+  Md5Digest final();
 
  private:
   void block(const uint8_t*);

@@ -7,7 +7,6 @@
 
 namespace ui {
 
-// Stands also for CMFCColorBarEx, CMFCColorPopupMenuEx and CMFCColorDialogEx.
 class CColorButton : public QPushButton {
   Q_OBJECT
  public:

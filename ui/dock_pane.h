@@ -24,7 +24,7 @@ class DockPane : public QDockWidget {
   void set_auto_hide(bool on);
 
   // Floating, docked, automatic hiding, hide: also the menu of its title.
-  void add_pane_entries(QMenu& menu);  // localize_pane_menu
+  void add_pane_entries(QMenu& menu);
 
  signals:
   void seen_changed(bool seen);

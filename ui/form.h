@@ -1,8 +1,8 @@
 // Forms and dialogs whose controls have names. Code holds pointers; texts and tests (ui/testing.h) go by name.
 //
-//   class CAdjustGammaDlg : public ui::Dialog {
+//   class Gamma : public ui::Dialog {
 //    public:
-//     explicit CAdjustGammaDlg(QWidget* parent) : Named(parent) {
+//     explicit Gamma(QWidget* parent) : Named(parent) {
 //       auto* rows = new QFormLayout(this);
 //       gamma_ = add<QSlider>("gamma", Qt::Horizontal);
 //       rows->addRow(label(gamma_), gamma_);

@@ -9,7 +9,7 @@ namespace ui {
 // One modal run of a dialog. Its parent may close meanwhile (a lost camera closes its window) and takes the dialog
 // along: run() then returns Rejected, and get() null. A dialog on the stack would be freed twice.
 //
-//   ui::Modal<CAdjustGammaDlg> dialog(view, 1.0);
+//   ui::Modal<Gamma> dialog(view, 1.0);
 //   if (dialog.run() == QDialog::Accepted) use(dialog->gamma());
 template <class D>
 class Modal {

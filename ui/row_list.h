@@ -11,8 +11,8 @@ namespace ui {
 // the image, and a capital letter that should find a row starts a command. RowList has it built in.
 void keep_keys(QAbstractItemView* list);
 
-// Whole rows in columns; Ctrl+C copies the selected ones, cells joined by tab, rows by CR LF. CListCtrlCy stands for
-// it. Either setModel(own model), or set_columns and add_row for a list that is simply filled.
+// Whole rows in columns; Ctrl+C copies the selected ones, cells joined by tab, rows by CR LF.
+// Either setModel(own model), or set_columns and add_row for a list that is simply filled.
 class RowList : public QTreeView {
   Q_OBJECT
  public:

@@ -41,7 +41,7 @@ extern bool g_full_screen;         // commands that open a window refuse meanwhi
 
 // A video device whose controls differ from the standard's, from the configuration.
 struct DirectShowDeviceRow {
-  std::string pidvid;  // "vid_1234&pid_5678"
+  std::string pidvid;  // "vid_5349&pid_4d32"
   QString name;
   bool trigger = false, stillmatch = false, fbs = false, nxp = false, retry = false;
 };
@@ -84,7 +84,7 @@ CScopeApp& app();
 // Keys under Software/<company>/<application>. A stored number outside its range gives the nearer bound; `u`: compared
 // as unsigned, so that a negative one gives the upper bound.
 platform::SettingsKey settings_root();
-// The image processing dialogs have their sections below "Brenlow" (g_processing_settings_key).
+// The image processing dialogs have their sections below "Brenlow".
 platform::SettingsKey settings_section(std::string_view section);  // "Settings", "Ruler" ...
 int read_setting(std::string_view section, std::string_view name, int otherwise, int low, int high);
 int read_setting_u(std::string_view section, std::string_view name, int otherwise, int low, int high);

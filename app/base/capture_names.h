@@ -17,7 +17,6 @@ QString get_capture_folder(std::string_view section);
 QString get_record_folder();  // in which the next recording goes, sub-folders included
 void set_autoastro_folder(const QString& folder, SubFolder);
 
-// Also append_date_folder: the schemes of microscope mode are among these.
 QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime());
 // For the lists of dialogs.
 QString subfolder_scheme_text(SubFolder);

@@ -17,7 +17,7 @@ struct Zoom {
 
 struct NewImage {
   PackedDib image;
-  CaptureInfo info;               // view_info_from_capture_info
+  CaptureInfo info;
   std::vector<uint8_t> layers;    // a layer block; empty: none
   double calibration = 0;         // pixels per metre; 0: none
   bool resolution_valid = false;  // then the image's own resolution calibrates the window, where calibration is 0

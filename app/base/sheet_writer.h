@@ -1,6 +1,5 @@
 // A workbook with one table and pictures below it, for the user's spreadsheet program. Measurements and counting
-// results leave the program this way. It is written as a file, not by remote control of that program (disp_get_object,
-// disp_get_item, disp_get_range, disp_put_value, disp_put_bool).
+// results leave the program this way. It is written as a file, not by remote control of that program.
 #pragma once
 #include <QStringList>
 #include <functional>
@@ -15,8 +14,7 @@ struct Sheet {
   std::vector<QStringList> rows;  // cells whose whole text is a number become one
   std::vector<int> text_columns;  // these never do: names
   // Each is called on the main thread when its turn has come, so that only one picture is held at a time; windows may
-  // have closed by then. A null picture is left out. 2/3 of a point for each pixel (excel_insert_picture,
-  // disp_add_picture).
+  // have closed by then. A null picture is left out. 2/3 of a point for each pixel.
   std::vector<std::function<PackedDib()>> pictures;
 };
 

@@ -129,7 +129,7 @@ CaptureInfo read_capture_info(const QString& device_name, bool still) {
   return info;
 }
 
-// GetLiveResolutionRatio, GetStillResolutionRatio: the camera knows which sizes are cut out and which are binned.
+// The camera knows which sizes are cut out and which are binned.
 double capture_calibration(bool still) {
   const LiveGeometry& g = g_live_geometry;
   HZentrix camera = camera_context().camera.zentrix;

@@ -83,7 +83,6 @@ void choose_device(size_t index) {
   open_source(device);
 }
 
-// UM_OPEN_DEVICE, UM_OPEN_STREAM
 void open_source(const DovrinDeviceInfo& source) {
   if (g_full_screen) return;
   CScopeFrame* frame = shell().live_window();
@@ -95,13 +94,13 @@ void open_source(const DovrinDeviceInfo& source) {
   if (!frame) frame = shell().new_frame(source.kind == kSourceFile ? Playback : Live);
   if (!frame) return;
   shell().activate(frame);
-  if (LiveRun* const taker = live_run(&frame->view())) taker->OnSwitchDevice(source);  // UM_SWITCH_DEVICE
+  if (LiveRun* const taker = live_run(&frame->view())) taker->OnSwitchDevice(source);
 }
 
 bool open_video(const QString& path) {
   const QFileInfo file(path);
   if (!file.isFile() || !one_of(kVideos, file.suffix())) return false;
-  open_source({path, path, kSourceFile});  // UM_OPEN_VIDEO
+  open_source({path, path, kSourceFile});
   return true;
 }
 
@@ -113,7 +112,7 @@ void open_url() {
   open_source({url.toString(QUrl::FullyEncoded), url.toString(QUrl::RemoveUserInfo), kSourceUrl});
 }
 
-void open_broadcast() {  // UM_OPEN_BROADCAST
+void open_broadcast() {
   const QString address = dovrin_openbroadcat(shell().window());
   if (!address.isEmpty()) open_source({address, QUrl(address).toString(QUrl::RemoveUserInfo), kSourceBroadcast});
 }

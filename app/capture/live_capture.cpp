@@ -178,7 +178,7 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
   if (view && layers && !area.topLeft().isNull()) view->move_crop_origin({area.x(), area.y()});
 }
 
-// Raw frames go to a file at once; the user names it (save_capture_fits, save_capture_dng).
+// Raw frames go to a file at once; the user names it.
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   const QString extension = g_astro_mode ? "fit" : "dng";
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
@@ -189,7 +189,7 @@ void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   if (!dialog.exec()) return;
   ImageFile file;
   file.image = frame;
-  file.info = info;  // file_info_from_capture_info
+  file.info = info;
   std::string error;
   if (write_image_file(parent, dialog.path(), file, dialog.options(), error)) return;
   ui::ask(parent, lintavo_string("ids_savefilefail3") + '\n' + QString::fromStdString(error), ui::Ask::Error);

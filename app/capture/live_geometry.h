@@ -24,7 +24,7 @@ struct LiveGeometry {
   bool quarter_turn() const { return rotation == 90 || rotation == 270; }
   QSize frame() const { return roi.isNull() ? video : roi.size(); }
   QSize turned(QSize size) const { return quarter_turn() ? size.transposed() : size; }
-  // The picture as the window shows it: turned, binned, with even sides (live_image_width, live_image_height).
+  // The picture as the window shows it: turned, binned, with even sides.
   QSize live_image() const;
 
   // Between the picture (turned and mirrored, but not binned) and the frame; both begin at the region's corner.

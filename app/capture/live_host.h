@@ -96,7 +96,7 @@ void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
 
 // ---- The live window as the pane sees it. What changes the form of the stream takes up to a second or two and shows
 // the wait cursor itself; kNoticeVideoSize and new values of camera_context() come in the same call or soon after.
-// Capture and record are commands (UM_CAMERA_COMMAND): shell().run_command(Cmd::CaptureImage), (Cmd::Record).
+// Capture and record are commands: shell().run_command(Cmd::CaptureImage), (Cmd::Record).
 
 enum class CameraRect { Exposure, WhiteBalance, Roi, BlackBalance };  // over the live picture
 constexpr size_t kCameraRects = 4;
@@ -104,13 +104,13 @@ constexpr size_t kCameraRects = 4;
 class LiveHost {
  public:
   virtual ~LiveHost() = default;
-  // live_exposure_changed: whoever changes the exposure says so, for the countdown of long ones. 0: none runs.
+  // Whoever changes the exposure says so, for the countdown of long ones. 0: none runs.
   virtual void exposure_changed(uint32_t /*microseconds*/) {}
-  virtual void flipped() {}                           // UM_CAMERA_FLIP: the picture was mirrored, or may have been
-  virtual void show_rect(CameraRect, bool /*on*/) {}  // UM_SHOW_CAMERA_RECT
-  virtual void ToggleRecord() {}                      // kFlagRecording says what came of it
-  virtual void UpdateFrameRateStatus() {}             // it tells of the trigger too
-  // UM_LIVE_RESOLUTION: an index for a camera, height << 16 | width for a video device.
+  virtual void flipped() {}  // the picture was mirrored, or may have been
+  virtual void show_rect(CameraRect, bool /*on*/) {}
+  virtual void ToggleRecord() {}           // kFlagRecording says what came of it
+  virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
+  // size: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
   virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already
   virtual void SetBinning(int /*value*/) {}  // option 23: factor in the low 4 bits, method above

@@ -67,8 +67,7 @@ void LiveRun::OnVideoSizeChanged() {
   lay_out(true);
 }
 
-// relayout_live_view, after every change of the picture's size: the view takes live_view_width and live_view_height
-// from it. fit: another size of the source, so that drawings and zoom start over.
+// After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
 void LiveRun::lay_out(bool fit) {
   const QSize size = g_live_geometry.live_image();
   const bool first = view_.picture_size().isEmpty();
@@ -119,7 +118,7 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
   dovrin_reset(handle_);
   change();
   const QSize size = g_live_geometry.live_image();
-  dovrin_dfc_reset(handle_, size.width(), size.height());  // reset_dfc_for_new_size
+  dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);
 }
 

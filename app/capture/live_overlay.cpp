@@ -68,7 +68,7 @@ void LiveOverlay::UpdateLiveScale() {
   view_moved();
 }
 
-// UM_ZOOM_CHANGED: the marks of a graduated marker are those of the rulers.
+// The marks of a graduated marker are those of the rulers.
 void LiveOverlay::view_moved() {
   const Zoom zoom = view_.zoom();
   double tick = ruler_pixel_step(zoom.num, zoom.den);

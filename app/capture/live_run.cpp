@@ -106,7 +106,7 @@ void LiveRun::StartCaptureSession() {
   shell().refresh_commands();
 }
 
-// UM_SOURCE_FAILED: closes the window and tells why; nothing of it may be used after this.
+// Closes the window and tells why; nothing of it may be used after this.
 void LiveRun::fail(HRESULT result) {
   const QString text = format_text("%s: %s", title_, why(result, source_.kind));
   stop_source();

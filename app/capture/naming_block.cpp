@@ -81,7 +81,7 @@ NamingChoices NamingBlock::choices() const {
           .subdir = subfolder_schemes()[static_cast<size_t>(subdir_->currentIndex())],
           .name_format = NameFormat{name_format_->currentIndex()},
           .prefix = prefix_->text().trimmed(),
-          .extension = cut_at_first_blank(type_->currentText()).toLower()};  // combo_format_id
+          .extension = cut_at_first_blank(type_->currentText()).toLower()};
 }
 
 void NamingBlock::show_sample() {

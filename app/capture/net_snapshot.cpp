@@ -21,7 +21,7 @@ PackedDib net_snapshot_image(const NetSnapshot& snapshot) {
   if (h.biCompression == make_fourcc('J', 'P', 'E', 'G')) {
     ImageFile file;
     std::string error;
-    return Morvessa_OpenMemory(snapshot.data, file, error) ? file.image : PackedDib();  // dib_copy_from_library
+    return Morvessa_OpenMemory(snapshot.data, file, error) ? file.image : PackedDib();
   }
   if (h.biCompression != 0 || h.biSize != sizeof h || h.biWidth <= 0 || h.biHeight <= 0) return {};
   // Plain stills may leave the depth out; then the length has to say it.

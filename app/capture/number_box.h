@@ -23,7 +23,7 @@ class NumberBox : public QAbstractSpinBox {
 
  signals:
   void edited();   // by the user, in any way
-  void entered();  // by a step, by Return, or by leaving it after typing (CFocusEdit, UM_EDIT_COMMIT)
+  void entered();  // by a step, by Return, or by leaving it after typing
 
  protected:
   StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }

@@ -18,7 +18,6 @@ DovrinHandle source(const Context& c) {
   return run ? run->handle() : 0;
 }
 
-// CVideoOverlaySheet
 void OnVideoOverlay(const Context&) {
   ui::PageSheet sheet(lintavo_string("ids_videooverlay"), ui::PageSheet::List, shell().window());
   sheet.add(g_astro_mode ? "ids_video" : "ids_markertxt", new CMarkerTxtPage);

@@ -61,7 +61,7 @@ TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
   return {axis == Qt::Horizontal ? x_ : y_, ruler_unit_factor(), zoom};
 }
 
-// Over still and live pictures alike (draw_live_grid_gdi).
+// Over still and live pictures alike.
 void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged>& still) const {
   const QSize size = host_.picture_size();
   if (size.isEmpty() || g_grid_mode == GridMode::None) return;

@@ -1,5 +1,4 @@
 // The one protocol of all commands that change an open image: guard, snapshot, preview, undo entry, repaint.
-// Its steps are undo_attach_snapshot, g_undo_restore_hook and g_undo_push_hook, as plain calls.
 //
 //   ImageEdit edit(view);
 //   if (!edit) return;
@@ -31,7 +30,7 @@ class ImageEdit {
 
  private:
   void show(const PackedDib&);
-  QPointer<CScopeView> view_;  // g_preview_view
-  PackedDib snapshot_, kept_;  // the first is g_preview_copy
+  QPointer<CScopeView> view_;
+  PackedDib snapshot_, kept_;  // before the command; as last accepted
   bool ok_ = false, previewed_ = false;
 };

@@ -13,7 +13,7 @@ class QSlider;
 class CScopeFrame : public QWidget {
   Q_OBJECT
  public:
-  // The kinds Live, Playback and Ser (CVideoFrame, CPlaybackFrame, CSerFrame) differ from Image in their parts only.
+  // The kinds Live, Playback and Ser differ from Image in their parts only.
   // Has no parts yet: the main frame gives the view those of all modules (CScopeView::add_parts).
   explicit CScopeFrame(Where kind, QWidget* parent = nullptr);
   ~CScopeFrame() override;
@@ -43,7 +43,7 @@ class CScopeFrame : public QWidget {
 
   // Closing. The close button, menu and exit ask first: locked by another window, busy parts, unsaved changes.
   bool ask_close();  // false: the window stays
-  void close_now();  // UM_CLOSE_FRAME: without any question
+  void close_now();  // without any question
   // A frame that closes while one of its handlers or dialogs is still under way disappears at once, but is destroyed
   // only when they have returned.
 

@@ -37,7 +37,7 @@ void CScopeRuler::update_mark() {
   if (mark_) update(upper() ? QRect(*mark_ - 1, 0, 3, height()) : QRect(0, *mark_ - 1, width(), 3));
 }
 
-// For still and live pictures alike (draw_live_ruler).
+// For still and live pictures alike.
 void CScopeRuler::paintEvent(QPaintEvent* event) {
   QPainter painter(this);
   painter.fillRect(event->rect(), ui::theme_back_color());
@@ -59,7 +59,6 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
   const int begin = std::max(edge, upper() ? kThickness : 0);                    // the corner belongs to neither ruler
   const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;  // a number reaches beyond its tick
-  // ruler_draw_horz_ticks, ruler_draw_vert_ticks
   const TickScale scale = grid->ticks(orientation_, view_.zoom());
   for (int64_t tick = scale.first_from(std::max(0, std::max(begin, from) - edge));; ++tick) {
     const int at = edge + scale.position(tick);

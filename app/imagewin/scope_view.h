@@ -26,16 +26,16 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // The image.
   void SetImage(NewImage);                                 // takes the image of a new window
   void ReplaceImage(PackedDib, const QString& undo_name);  // empty name: renews the current undo entry
-  // image_slot: to change the pixels; then NotifyImageChanged, or UpdateLayout after a new size
+  // To change the pixels; then NotifyImageChanged, or UpdateLayout after a new size.
   PackedDib& edit_image();
   void NotifyImageChanged();       // content, not size
   void UpdateLayout();             // after a new size
-  void DropPreviewImage();         // g_view_refresh_hook: NotifyImageChanged, and the whole view is painted again
+  void DropPreviewImage();         // NotifyImageChanged, and the whole view is painted again
   const PackedDib& image() const;  // null while idle and in live windows
   // Live: painted in place of an image. The function is called with the map of each painting. An empty size ends it.
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
-  PackedDib export_image();         // 24 bits, 1:1, all parts painted over it; null: no memory
-  const CaptureInfo& info() const;  // capture_info_from_view_info
+  PackedDib export_image();  // 24 bits, 1:1, all parts painted over it; null: no memory
+  const CaptureInfo& info() const;
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified
@@ -46,7 +46,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
   // A dialog of another window uses this image: the window can't be closed.
-  bool locked() const;  // composite_busy
+  bool locked() const;
   void set_locked(bool);
 
   // Its file.
@@ -115,7 +115,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
  signals:
   void moved();                               // zoom, scroll position or client size: rulers and zoom box follow
-  void cursor_at(QPointF view, bool inside);  // UM_RULER_GUIDE: over the picture or not
+  void cursor_at(QPointF view, bool inside);  // over the picture or not
   void title_changed();
   void history_changed();
   void picture_changed();  // gallery tiles are stale

@@ -9,7 +9,7 @@
 
 struct CScopeView::Private {
   CScopeFrame* frame = nullptr;
-  Where kind = Image;  // window_kind
+  Where kind = Image;
 
   PackedDib image;
   DisplayCopy display;
@@ -28,10 +28,10 @@ struct CScopeView::Private {
 
   Zoom zoom{1, 1};
   std::optional<QRectF> selection;
-  UrHistory history;  // it goes with its view: no g_undo_histories, no undo_remove_view
+  UrHistory history;
 
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
-  ViewPart *mode = nullptr, *grabbed = nullptr;  // the first is the mouse_mode
+  ViewPart *mode = nullptr, *grabbed = nullptr;  // the first is asked first for mouse and keys
   int depth = 0;                                 // handlers of parts under way
   std::optional<QPoint> hand;                    // where the hand holds the picture
   std::optional<QPointF> cursor;                 // in the client area

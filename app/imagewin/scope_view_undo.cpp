@@ -12,7 +12,6 @@ bool CScopeView::may_undo() const {
   return std::ranges::none_of(d->parts, [](const auto& part) { return part->holds_history(); });
 }
 
-// undo_push; without an owner, undo_push_hook_target.
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
   UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
@@ -27,7 +26,6 @@ void CScopeView::undo_to(int index) {
   undo_apply_current();
 }
 
-// g_undo_drop_hook
 void CScopeView::undo_drop_last() {
   const int last = static_cast<int>(d->history.entries().size()) - 1;
   if (last < 1) return;

@@ -30,7 +30,7 @@ void SerPart::activated() {
   show_position();
 }
 
-void SerPart::show_position() {  // UM_SER_POSITION
+void SerPart::show_position() {
   if (open_ && has_shell() && shell().active_view() == &view_) {
     shell().set_status(StatusPane::SerFrame, format_text("%d / %d", index() + 1, frames()));
   }

@@ -1,5 +1,4 @@
-// The ticks along one axis of a picture. Rulers, the grid and captured frames all draw these same ones
-// (live_ruler_tick_step_x and live_ruler_tick_step_y too).
+// The ticks along one axis of a picture. Rulers, the grid and captured frames all draw these same ones.
 #pragma once
 #include <QString>
 #include <cstdint>
@@ -14,9 +13,9 @@ class TickScale {
   // the scale counts pixels.
   TickScale(double calibration, double factor, Zoom);
 
-  bool calibrated() const { return unit_px_ > 0; }  // the opposite of live_ruler_is_uncalibrated
-  int position(int64_t tick) const;                 // in view pixels from the picture's edge
-  int64_t first_from(int position) const;           // the first tick there or behind it, never below 0
+  bool calibrated() const { return unit_px_ > 0; }
+  int position(int64_t tick) const;        // in view pixels from the picture's edge
+  int64_t first_from(int position) const;  // the first tick there or behind it, never below 0
   double value(int64_t tick) const;
   QString label(int64_t tick) const;  // without trailing zeros
 

@@ -113,7 +113,7 @@ class Angle final : public Shape {
     return inside ? p : std::nullopt;
   }
 
-  size_t needed_;  // 3, or 4 when fourPoint
+  size_t needed_;  // 3 or 4 points
 };
 
 }  // namespace

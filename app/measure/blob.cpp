@@ -70,7 +70,7 @@ bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
   const double calibration = version >= 5 ? in.f64() : calibration_;
   if (current < -1) return false;
   std::vector<std::unique_ptr<CLayer>> layers;
-  for (uint32_t i = 0; i < count; ++i) {  // read_layer_record
+  for (uint32_t i = 0; i < count; ++i) {
     auto layer = std::make_unique<CLayer>(*this, QString());
     const uint32_t shapes = in.u32();
     layer->visible = in.i32() != 0;

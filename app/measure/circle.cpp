@@ -101,7 +101,7 @@ class Circle final : public Shape {
     if (held->part < 0) {
       MoveBy(by);
     } else {
-      MoveExtraHandle(by, held->part);  // MoveFirstCircle, MoveSecondCircle
+      MoveExtraHandle(by, held->part);
     }
   }
 
@@ -290,8 +290,7 @@ class Circle final : public Shape {
     if (points.size() <= std::max(centre, rim)) return std::nullopt;
     return Ring{exact(points[centre]), distance(exact(points[centre]), exact(points[rim]))};
   }
-  // The first or the second circle, as far as its points are placed (GetCircle, GetFirstCircle, GetSecondCircle,
-  // GetTwoCircles).
+  // The first or the second circle, as far as its points are placed.
   std::optional<Ring> ring(int which) const {
     switch (subKind_) {
       case CircleCenterRadius:

@@ -134,7 +134,7 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
 
 }  // namespace
 
-void Drawing::pen(const LogPen& pen) {  // GetStrokeWidth, stroke_width_for
+void Drawing::pen(const LogPen& pen) {
   pen_ = make_pen(pen.color, pen.style, std::max(1, mul_div(pen.width, zoom_.num, zoom_.den)));
 }
 

@@ -28,7 +28,7 @@ class Drawing {
 
   explicit Drawing(Zoom zoom) : zoom_(zoom) {}
 
-  void pen(const LogPen& pen);    // CreatePen, make_geometric_pen: its width grows with the zoom
+  void pen(const LogPen& pen);    // its width grows with the zoom
   void hairline(ColorRef color);  // one view pixel
   void no_pen() { pen_ = Qt::NoPen; }
   void fill(bool on, ColorRef color = 0);
@@ -43,7 +43,7 @@ class Drawing {
   // From `from`, in radians, clockwise on the screen.
   void arc(PointD centre, double radius, double from, double sweep);
   void crosses(std::span<const PointD> at);  // an X of one handle's size at each
-  // draw_line_with_ends, and draw_line_end for each. The ends keep their size at every zoom.
+  // The ends keep their size at every zoom.
   void line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b);
   // In a box, cut to it; flags of Qt::AlignmentFlag.
   void text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags);
@@ -54,8 +54,7 @@ class Drawing {
 
   void paint(QPainter& painter) const;  // its origin is the image's corner
   QRectF bounds() const;                // of all that is painted
-  // The part that lies there, the topmost one. Lines: HitTestSegment, HitTestSegmentD, hit_test_point_chain; what is
-  // hit inside: HitTestBox, hit_test_box.
+  // The part that lies there, the topmost one.
   std::optional<int> hit(PointD view) const;
 
  private:
@@ -86,7 +85,7 @@ class Drawing {
 
 // Where a text stands, seen from its anchor.
 enum class TextPlace { BelowRight, BelowLeft, Below, AboveRight, AboveLeft, Above, Right, Left, Centred };
-QRectF place_text(QPointF anchor, TextPlace, QSizeF size);  // align_label_rect
+QRectF place_text(QPointF anchor, TextPlace, QSizeF size);
 // For a text at a point of a line with this direction, so that the line doesn't run through it.
 TextPlace place_beside(PointD direction);
 

@@ -45,7 +45,7 @@ QString sheet_title(ColumnType type, bool calibrated) {
   return title + ')';
 }
 
-// export_shapes_to_excel. Without the first column: the sheet's own row numbers take its place.
+// Without the index column: the sheet's own row numbers take its place.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   std::vector<ColumnType> types = visible_columns();
   std::erase(types, kColumnIndex);
@@ -66,7 +66,7 @@ std::function<PackedDib()> picture_of(QPointer<CScopeView> view) {
 
 }  // namespace
 
-std::vector<QStringList> row_texts(const CLayerSet& set) {  // CLayer::GetRowTexts
+std::vector<QStringList> row_texts(const CLayerSet& set) {
   std::vector<QStringList> rows;
   if (set.GetShapeCount() == 0) return rows;
   const std::vector<ColumnType> types = visible_columns();

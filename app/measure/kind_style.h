@@ -101,7 +101,7 @@ struct StyleField {
 };
 extern const std::array<StyleField, 109> g_style_fields;  // grouped by style, in the order of the options page
 
-// By its rule: read_setting_dword, read_setting_label, read_setting_pen_style, read_setting_pen_width.
+// The stored value, or what the field's rule puts in its place.
 int allowed_value(const StyleField&, int stored);
 std::array<KindStyle, kStyles> builtin_styles();
 

@@ -56,7 +56,7 @@ std::span<const LabelKind> allowed_label_kinds(ShapeKind shape_kind) {
   }
 }
 
-QString label_kind_text(LabelKind label_kind) {  // g_label_kind_texts
+QString label_kind_text(LabelKind label_kind) {
   static constexpr const char* kTexts[] = {"ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
                                            "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
                                            "ids_radius",          "ids_layer_sheet3",      "ids_layer_angle",
@@ -68,7 +68,7 @@ QString label_kind_text(LabelKind label_kind) {  // g_label_kind_texts
 
 namespace {
 
-// GetNameClass: kinds with the same prefix are numbered together. Empty: no automatic name.
+// Kinds with the same prefix are one name class, numbered together. Empty: no automatic name.
 QLatin1String name_prefix(ShapeKind kind) {
   switch (kind) {
     case kKindPoint:
@@ -185,25 +185,25 @@ QString cell_text(const Shape& shape, ColumnType column_type) {
   if (column_type == kColumnName) return shape.GetName();
   const Measures m = shape.GetMeasures();
   switch (column_type) {
-    case kColumnPosition:  // FormatCenter
+    case kColumnPosition:
       return point(m.position);
-    case kColumnDiameter:  // FormatSheet3
+    case kColumnDiameter:
       return pair_text(m.sheet3);
-    case kColumnArea:  // FormatSheet4
+    case kColumnArea:
       return pair_text(m.sheet4);
-    case kColumnLength:  // FormatSheet5
+    case kColumnLength:
       return pair_text(m.sheet5);
-    case kColumnAngle:  // FormatAngleColumn: FormatAngle in the current unit
+    case kColumnAngle:
       return pair_text(m.angle, angle_factor(g_angle_unit));
-    case kColumnStart:  // FormatSheet7
+    case kColumnStart:
       return point(m.sheet7);
-    case kColumnEnd:  // FormatSheet8
+    case kColumnEnd:
       return point(m.sheet8);
     case kColumnDistance:
       return number(m.sheet9);
-    case kColumnWidth:  // FormatWidth
+    case kColumnWidth:
       return number(m.width);
-    case kColumnHeight:  // FormatHeight
+    case kColumnHeight:
       return number(m.height);
     default:
       return {};

@@ -135,7 +135,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   QFont font = label_font(g_layer_settings.Label_FontSize);
   if (map.use == ViewMap::Use::Export) {
     const ExportOptions options = export_options();
-    font = label_font(options.fontsize, options.fontweight);  // labelFont
+    font = label_font(options.fontsize, options.fontweight);
   }
   painter.save();
   painter.translate(map.origin);
@@ -256,7 +256,7 @@ Shape* CLayerSet::AddShape(std::unique_ptr<Shape> shape) {
   return added;
 }
 
-// Shape::SetLayer: a label kind that its kind doesn't have becomes the first one that it has.
+// A label kind that the shape's kind doesn't have becomes the first one that it has.
 void CLayerSet::attach(CLayer& layer, std::unique_ptr<Shape> shape) {
   const auto allowed = allowed_label_kinds(shape->GetKind());
   if (shape->label != kLabelNone && std::find(allowed.begin(), allowed.end(), shape->label) == allowed.end())

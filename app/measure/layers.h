@@ -23,7 +23,7 @@ class CLayer {
   bool visible = true;
   std::vector<std::unique_ptr<Shape>> shapes;  // the last one is drawn on top
 
-  QString title() const;  // the name, or defaultName in place of an empty one
+  QString title() const;  // the name, or a fixed text in place of an empty one
   int GetIndex() const;   // in its set
   int index_of(const Shape*) const;
   int number_of(const Shape&) const;  // among the shapes of its name class, from 1
@@ -34,8 +34,7 @@ class CLayer {
 };
 CLayer* find_layer(uint64_t serial);  // null: it is gone
 
-// CLayerViewState (viewState) is part of it: the selection is here; zoom (zoomNum, zoomDen) and place come from the
-// view.
+// The layers of one view and what is selected there. Zoom and place come from the view.
 class CLayerSet {
  public:
   // `part` is what the view knows as the owner of the layers.
@@ -51,23 +50,23 @@ class CLayerSet {
   CLayer* current() const;
   int currentIndex() const { return currentIndex_; }
   CLayer* AddLayer(const QString& name = {});               // becomes the current one
-  std::optional<int> FindLayer(const QString& name) const;  // background_layer_name is one too
+  std::optional<int> FindLayer(const QString& name) const;  // -1: the background, by its name
   bool RemoveLayer(int index, QWidget* parent);             // asks, or says why not
   void RenameLayer(int index, const QString& name);
   void SetCurrentLayer(int index);                // it is made visible; the selection ends
   void EnsureLayer();                             // a current one to draw on: the lowest, or a new one
-  void SetLayerVisible(int index, bool visible);  // layer_toggle_visible; the current layer can't be hidden
+  void SetLayerVisible(int index, bool visible);  // the current layer can't be hidden
   void RemoveAllLayers();
   void Restart(Rect32 bounds, double calibration);  // the live picture has another size
 
   // Shapes of the current layer, unless said otherwise.
-  Shape* AddShape(std::unique_ptr<Shape>);  // view_add_shape: null without a current layer
+  Shape* AddShape(std::unique_ptr<Shape>);  // null without a current layer
   void RemoveShape(Shape*);                 // of any layer; null: nothing
   size_t GetShapeCount() const;             // over all layers
   void OffsetShapes(Point32 by);            // moves all by its opposite, after a crop
   enum class Order { Top, Up, Down, Bottom };
   void MoveSelected(Order);           // the only selected one
-  bool MoveSelection(Point32 delta);  // view_move_selection; false: nothing is selected
+  bool MoveSelection(Point32 delta);  // false: nothing is selected
   bool DeleteSelected(bool cut, bool ask, QWidget* parent);
   void CopySelection() const;
   void Paste();
@@ -76,15 +75,15 @@ class CLayerSet {
 
   // Selection, in the order in which shapes were chosen; of the current layer only.
   const std::vector<Shape*>& selection() const { return selection_; }
-  Shape* single_selected() const;          // view_single_selected_shape: null unless exactly one is
-  bool IsSelected(const Shape*) const;     // view_is_selected
-  void Select(Shape*, bool keep = false);  // view_select_shape; null: none
+  Shape* single_selected() const;  // null unless exactly one is
+  bool IsSelected(const Shape*) const;
+  void Select(Shape*, bool keep = false);  // null: none
   void SelectAll();
   void SelectInRect(QRectF image);  // adds what lies inside
 
   // The topmost shape of the current layer there; points in image pixels.
-  Shape* HitTest(PointD image);                   // view_hit_test
-  Shape* HitTestLabel(PointD image, int& label);  // view_hit_test_label
+  Shape* HitTest(PointD image);
+  Shape* HitTestLabel(PointD image, int& label);
 
   const Rect32& imageBounds() const { return imageBounds_; }
   void SetImageBounds(Rect32);
@@ -103,7 +102,7 @@ class CLayerSet {
   // Repaint requests. After a change of one shape only its surroundings are painted.
   void Invalidate();        // everything: labels are laid out again
   void Invalidate(Shape&);  // in its present form
-  void SetModified();       // onChange, scope_view_layers_modified: the image window asks before it closes
+  void SetModified();       // the image window asks before it closes
 
  private:
   void LayOut();  // what the next painting or click needs
@@ -125,7 +124,7 @@ class CLayerSet {
 const std::vector<CLayerSet*>& layer_sets();  // of all open windows
 CLayerSet* find_layer_set(const ViewHost*);   // null: none
 
-// A selected shape as the line profile wants it, by its profileIndex; kKindNone: there is none.
+// A selected shape as the line profile wants it, by its place in the selection; kKindNone: there is none.
 ShapeGeometry get_selected_shape_geometry(const ViewHost*, int index = 0);
 
 }  // namespace measure

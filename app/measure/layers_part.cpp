@@ -133,7 +133,7 @@ void LayersPart::click(const ViewMouse& mouse) {
 }
 
 void LayersPart::begin(Point32 at) {
-  const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);  // current_tool
+  const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);
   end_progress();
   set_.EnsureLayer();
   auto made = make_shape(tool->type, tool->sub_kind);

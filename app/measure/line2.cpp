@@ -141,7 +141,7 @@ class Line2 final : public Shape {
   size_t OwnPoints() const override {
     return subKind_ == Line2Foot ? std::min<size_t>(points.size(), 3) : points.size();
   }
-  void UpdateDerived() override {  // line2_update_foot
+  void UpdateDerived() override {
     if (subKind_ == Line2Foot && points.size() == 4)
       points[3] = rounded(foot(exact(points[2]), segment(0).a, segment(0).direction()));
   }
@@ -154,7 +154,7 @@ class Line2 final : public Shape {
   }
 
   // A plain drag lengthens or shortens a segment along its direction. With Ctrl it turns freely, and the others turn
-  // about their far ends to stay parallel or perpendicular (line2_keep_parallel, line2_rotate_parallels).
+  // about their far ends to stay parallel or perpendicular.
   void Constrain(size_t moved, bool ctrl) override {
     if (subKind_ == Line2Foot) return;
     if (!ctrl || before_drag_.size() != points.size()) {
@@ -278,13 +278,12 @@ class Line2 final : public Shape {
   // The first point of the segment that point i is held parallel or perpendicular to.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
 
-  // line2_project: brings point i onto the line through the other end of its segment.
+  // Brings point i onto the line through the other end of its segment.
   void align(size_t i, PointD direction) {
     if (subKind_ == Line2Perpendicular) direction = across(direction);
     points[i] = rounded(foot(exact(points[i]), exact(points[i ^ 1]), direction));
   }
-  // line2_set_coordinate, line2_set_coordinate_parallels: the same for a typed coordinate. One across the line moves
-  // the whole segment.
+  // The same for a typed coordinate. One across the line moves the whole segment.
   void slide(size_t i, PointD direction, bool along_x, int wanted) {
     Point32 &p = points[i], &partner = points[i ^ 1];
     const double part = along_x ? direction.x : direction.y;
@@ -303,7 +302,7 @@ class Line2 final : public Shape {
     if (!reaches(l, p)) d.line(nearer_end(l, p), p);
   }
 
-  // Midway between two parallel segments, whichever way each was drawn (line2_same_side).
+  // Midway between two parallel segments, whichever way each was drawn.
   Line centre_line(size_t first) const {
     const PointD a = exact(points[first]), b = exact(points[first + 1]), c = exact(points[first + 2]),
                  d = exact(points[first + 3]);
@@ -314,8 +313,8 @@ class Line2 final : public Shape {
   Line first_line() const { return subKind_ == Line2TwoParallels ? centre_line(0) : segment(0); }
   Line second_line() const { return subKind_ == Line2TwoParallels ? centre_line(4) : segment(2); }
 
-  // line2_two_line_distance, in pixels. Rounded points may make one of the lines exactly upright or level: then so is
-  // the distance.
+  // In pixels. Rounded points may make one of the lines exactly upright or level: then the distance is taken straight
+  // across it.
   std::optional<double> marked_distance() const {
     if (GetKind() == kKindPerpendicular || !IsComplete()) return std::nullopt;
     const Line l = first_line(), m = second_line();
@@ -326,7 +325,7 @@ class Line2 final : public Shape {
     return std::abs(cross(u, between)) / length(u);
   }
 
-  // line2_distance_marker: across from the first line, where the user has put it, to the second.
+  // Across from the first line, where the user has put it, to the second.
   Line distance_marker() const {
     const Line along = first_line(), target = second_line();
     const PointD d = along.direction(), by = exact(labelOffset[kMarker]);

@@ -11,7 +11,7 @@ namespace {
 CLayerSet* g_active_layer_set = nullptr;
 bool g_broadcasting = false;
 
-// layer_notify_host, g_layer_notify_hook: what the rest of the program needs to know.
+// What the rest of the program needs to know.
 void tell_program(CLayerSet* set, LayerNotifyCode code) {
   if (!has_shell()) return;
   switch (code) {

@@ -37,8 +37,7 @@ enum LayerNotifyCode : int {
   LN_SHAPES_OFFSET = 23,  // all shapes of all layers were moved, after a crop
 };
 
-// Panes connect to it. With the first three codes everything they show may have changed. There is no
-// LayerNotifyInfo: who listens asks the set.
+// Panes connect to it. With the first three codes everything they show may have changed.
 class LayerNotifier : public QObject {
   Q_OBJECT
  public:

@@ -1,5 +1,4 @@
-// A list of vertices: the closed polygon (PolyPolygon), and two open curves, one drawn by hand (PolyFreehand) and one
-// placed point by point (PolyPolyline).
+// A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
 #include <algorithm>
 
 #include "app/measure/geometry.h"
@@ -108,7 +107,7 @@ class Poly final : public Shape {
   size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }
 
-  Rect32 RecordBounds() const override {  // UpdateBounds, only when it is stored
+  Rect32 RecordBounds() const override {
     if (points.empty()) return {};
     Rect32 box{points[0].x, points[0].y, points[0].x, points[0].y};
     for (const Point32& p : points) {
@@ -118,7 +117,7 @@ class Poly final : public Shape {
   }
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(static_cast<int>(points.size()));
-    for (const Point32& p : points) {  // write_point_array
+    for (const Point32& p : points) {
       if (type == kKindFreehand) {
         out.i16(static_cast<int16_t>(p.x));
         out.i16(static_cast<int16_t>(p.y));
@@ -150,13 +149,13 @@ class Poly final : public Shape {
   }
 
  private:
-  double path_length() const {  // poly_length
+  double path_length() const {
     double sum = 0;
     for (size_t i = 1; i < points.size(); ++i) sum += distance(exact(points[i - 1]), exact(points[i]));
     if (type == kKindPolygon && points.size() > 2) sum += distance(exact(points.back()), exact(points.front()));
     return sum;
   }
-  double area() const {  // poly_area
+  double area() const {
     double sum = 0;
     const PointD first = exact(points[0]);
     for (size_t i = 2; i < points.size(); ++i) sum += cross(exact(points[i - 1]) - first, exact(points[i]) - first);

@@ -51,7 +51,7 @@ struct AppearanceRow {
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }
 };
 
-enum class Axis { X, Y };  // coordTag
+enum class Axis { X, Y };
 
 // Editable points, in image pixels.
 struct CoordinateRow {

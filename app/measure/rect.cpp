@@ -323,7 +323,7 @@ class Rect final : public Shape {
     return std::numbers::pi * (x + y) * (1 + k / (10 + std::sqrt(4 - k)));
   }
 
-  // rect_dimension_feet: both ends, carried across to the third point.
+  // Both ends, carried across to the third point.
   Line dimension_line() const {
     const PointD along = b() - a(), third = exact(points[2]);
     return {foot(a(), third, along), foot(b(), third, along)};

@@ -97,7 +97,7 @@ class Scalebar final : public Shape {
     const PointD corner{left - w, at.y - w}, opposite{right + w, at.y + w};
     constexpr double kMargin = kHandleSize;
 
-    QRectF words;  // of textSize, in view pixels
+    QRectF words;  // in view pixels
     const QString text = GetText();
     QFont font = label_font(1, weight());
     const int size = mul_div(fontsize_, 96 * d.zoom().num, 72 * d.zoom().den);
@@ -121,7 +121,7 @@ class Scalebar final : public Shape {
       d.box(a, b);
       d.fill(false);
     }
-    d.area(corner, opposite);  // GetBarRect
+    d.area(corner, opposite);
     d.pen(logpen);
     d.line({left, at.y}, {right, at.y});
     for (const double x : {left - w / 2, right + w / 2}) d.line({x, at.y - w}, {x, at.y + w});

@@ -24,7 +24,7 @@ constexpr ColumnRow kColumns[kMeasureColumns] = {
     {"ids_layer_sheet4", 96},  {"ids_layer_sheet5", 96}, {"ids_layer_angle", 64},   {"ids_layer_sheet7", 128},
     {"ids_layer_sheet8", 128}, {"ids_layer_sheet9", 96}, {"ids_width", 96},         {"ids_height", 96}};
 
-std::array<int, kMeasureColumns> default_widths() {  // g_measure_column_default_widths
+std::array<int, kMeasureColumns> default_widths() {
   std::array<int, kMeasureColumns> widths;
   for (size_t i = 0; i < widths.size(); ++i) widths[i] = kColumns[i].width;
   return widths;
@@ -111,7 +111,7 @@ QString measure_column_title(ColumnType type) {
 void layer_module_init() {
   g_layer_settings = {};
   g_kind_styles = builtin_styles();
-  style_of(Style::TEXT).face = QApplication::font("QMenu").family();  // g_default_face_name
+  style_of(Style::TEXT).face = QApplication::font("QMenu").family();
   g_measure_columns = default_columns();
   g_measure_column_widths = default_widths();
   load_layer_settings();

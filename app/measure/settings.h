@@ -13,7 +13,7 @@ enum class DrawingCursor { Cross, Point, None };  // stored
 
 struct LayerSettings {
   bool AutoHilight = true;    // list and image select together
-  int Decimal = 2;            // g_measure_decimals: 0..6
+  int Decimal = 2;            // 0..6
   bool ShowAllAngle = false;  // the properties show each angle in all units
   bool DrawSize_Unit = true;  // labels with unit
   int Label_FontSize = 15;    // points, 5..72
@@ -35,16 +35,15 @@ struct MeasureColumn {
 extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; index and name come first
 extern std::array<int, kMeasureColumns> g_measure_column_widths;      // by type, 16..320
 std::array<MeasureColumn, kMeasureColumns> default_columns();
-QString measure_column_title(ColumnType);  // g_measure_column_titles
+QString measure_column_title(ColumnType);
 
-void layer_module_init();  // layer_settings_defaults, then the values of the last session
+void layer_module_init();  // the defaults, then the values of the last session
 void load_layer_settings();
 void save_layer_settings();
 
 // Labels are laid out again and all views painted.
 void redraw_all_layer_views();
 
-// g_label_font. Made when it is asked for, so nobody has to rebuild_label_font.
 QFont label_font(int points, LabelWeight = LabelWeight::Normal);
 
 }  // namespace measure

@@ -77,7 +77,6 @@ std::vector<PointD> Shape::GetHandles() const {
   return handles;
 }
 
-// g_move_cursor for a point, g_handle_cursors around a box.
 Qt::CursorShape Shape::GetHandleCursor(int handle) const {
   if (!HasBox()) return Qt::SizeAllCursor;
   if (handle % 2 == 0) return handle % 4 == 2 ? Qt::SizeVerCursor : Qt::SizeHorCursor;
@@ -278,7 +277,7 @@ void Shape::SetName(const QString& text) {
 
 void Shape::Write(platform::ByteWriter& out) const {
   const size_t start = out.size();
-  out.u32(0);  // the record's size (GetRecordSize), when it is known
+  out.u32(0);  // the record's size, when it is known
   out.i32(type);
   const Rect32 bounds = RecordBounds();
   write_point(out, {bounds.left, bounds.top});
@@ -345,7 +344,7 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
     shape->labelOffset[0] = read_point(in);
     const std::u16string name = in.text16(64);
     shape->name = QString::fromStdU16String(name.substr(0, std::min<size_t>(name.find(u'\0'), 63)));
-  } else if (shape->type != kKindPoint && shape->type != kKindAngle) {  // those keep POINT_label, ANGLE_label
+  } else if (shape->type != kKindPoint && shape->type != kKindAngle) {  // those keep their default
     shape->label = kLabelNone;
   }
   const bool ok = shape->ReadTail(in, {from.x, from.y, to.x, to.y}, size, version);

@@ -31,16 +31,16 @@ QString label_kind_text(LabelKind);
 // one may be missing.
 struct Measures {
   using Pair = std::array<std::optional<double>, 2>;
-  // For relations: ends of the first and second line (GetPoints), or the centres of two circles (GetCenterPair).
+  // For relations: ends of the first and second line, or the centres of two circles.
   std::vector<PointD> points;
-  std::optional<PointD> position;        // GetPosition
-  std::optional<PointD> sheet7, sheet8;  // start and end point: GetSheet7Point, GetSheet8Point
-  Pair sheet3;                           // diameters: GetSheet3Value, GetSheet3Pair
-  Pair sheet4;                           // areas: GetSheet4Value, GetSheet4Pair
-  Pair sheet5;                           // lengths: GetSheet5Value, GetSheet5Second
-  Pair angle;                            // GetAngle, GetSecondAngle
-  std::optional<double> sheet9;          // distance: GetSheet9Value
-  std::optional<double> width, height;   // GetWidth, GetHeight
+  std::optional<PointD> position;
+  std::optional<PointD> sheet7, sheet8;  // start and end point
+  Pair sheet3;                           // diameters
+  Pair sheet4;                           // areas
+  Pair sheet5;                           // lengths
+  Pair angle;
+  std::optional<double> sheet9;  // distance
+  std::optional<double> width, height;
 };
 
 // For the line profile.
@@ -69,14 +69,14 @@ class Shape {
   const ShapeKind type;   // of its record, never changes
   const uint64_t serial;  // never used again
 
-  // Image pixels, in the order in which they were placed. One list of pointCount, with points2 and point3 in it.
+  // Image pixels, in the order in which they were placed.
   std::vector<Point32> points;
   LogPen logpen;
   bool bPen = false;    // a text's frame
   bool bBrush = false;  // filled
   ColorRef logbrush = 0;
   LabelKind label = kLabelNone;
-  std::array<Point32, 3> labelOffset{};  // from their anchors: the main label's, label1Offset, label2Offset
+  std::array<Point32, 3> labelOffset{};  // from their anchors; the main label's comes first
   QString name;                          // the user's; 63 characters at most
   CLayer* layer = nullptr;
 
@@ -87,13 +87,13 @@ class Shape {
 
   virtual Measures GetMeasures() const { return {}; }
   virtual ShapeGeometry GetGeometry() const;
-  bool is_calibrated() const;      // shape_is_calibrated: values are in the current unit, not in pixels
-  double pixels_per_unit() const;  // shape_pixels_per_unit: 1 without calibration
+  bool is_calibrated() const;      // values are in the current unit, not in pixels
+  double pixels_per_unit() const;  // 1 without calibration
 
   // Mouse. Handles count from 1. Points are in image pixels and are moved into the image.
-  virtual std::vector<PointD> GetHandles() const;  // GetHandleCount, GetHandle
+  virtual std::vector<PointD> GetHandles() const;
   virtual Qt::CursorShape GetHandleCursor(int handle) const;
-  int HitTestHandle(PointD image, double scale) const;  // by each one's GetHandleRect; 0: none
+  int HitTestHandle(PointD image, double scale) const;  // 0: none
   bool HitTest(PointD image) const;
   int HitTestExtraHandle(PointD image) const;  // the part under the point, -1: none
   int HitTestLabel(PointD image) const;        // index of the label, -1: none
@@ -126,7 +126,7 @@ class Shape {
   struct PlacedLabel {
     int index;
     QString text;
-    QRectF rect;  // by index: labelRect, label1Rect, label2Rect
+    QRectF rect;
     QPointF baseline;
     QPointF shift;  // from its proper place, to stay on the image
   };
@@ -136,23 +136,21 @@ class Shape {
     std::vector<PlacedLabel> labels;
     QRectF area;  // all of it, handles too
   };
-  // Anew each time: ResetLabel, BuildLabelText, LayoutLabel.
   Layout LayOut(Zoom, const QFont& label_font) const;
-  // With DrawLabels and DrawLabelText. highlighted: IsHighlighted, its labels get a frame.
+  // highlighted: its labels get a frame.
   static void Paint(QPainter&, const Layout&, const QFont& label_font, bool highlighted);
   Layout layout{Zoom{1, 1}};
 
  protected:
   Shape(ShapeKind type, Style style);
-  Shape(const Shape&) = delete;  // no Clone or CopyFrom: a copy is made through the stored form
+  Shape(const Shape&) = delete;  // a copy is made through the stored form
 
   virtual void Draw(Drawing&) const = 0;
-  // The main label: GetLabelAnchor and GetLabelText. Nothing: no label (HasNameLabel, HasMeasureLabel); an empty text:
-  // the name alone, the value stands elsewhere (LabelIsMeasure).
+  // The main label. Nothing: no label; an empty text: the name alone, the value stands elsewhere.
   virtual std::optional<LabelText> GetLabel() const { return std::nullopt; }
-  // DrawLabel: labels of their own beside the main one, with the lines that belong to them.
+  // Labels of their own beside the main one, with the lines that belong to them.
   virtual void AddLabels(Drawing&, std::vector<LabelText>&) const {}
-  virtual bool Apply(const AppearanceRow&);  // SetPenProperty, SetBrushProperty; false: not one of its own
+  virtual bool Apply(const AppearanceRow&);  // false: not one of its own
 
   virtual size_t PointsNeeded() const { return points.size(); }  // clicks that make it complete
   // After a point was placed by the user: brings the points back into their relation.
@@ -176,17 +174,16 @@ class Shape {
   QString with_unit(QString text) const;
   void AddPenRows(PropertyRows&, ColorRef automatic) const;
   void AddBrushRows(PropertyRows&, ColorRef automatic) const;
-  void AddNameRows(PropertyRows&) const;   // AddNameRow, AddLabelKindRow
+  void AddNameRows(PropertyRows&) const;   // the name and the kind of label
   void AddPointRows(PropertyRows&) const;  // all points, to be edited, as "Point 1" ...
-  // With a text of its Measures: AddPositionRow, add_sheet3_row, AddSheet4Row, AddSheet5Row, AddSheet9Row.
   static void AddTextRow(PropertyRows&, const QString& name, const QString& text);        // "NA" for an empty text
-  void AddPointRow(PropertyRows&, const QString& name, PointD, bool whole = true) const;  // not whole: AddPointRowD
-  void AddExtentRows(PropertyRows&) const;  // of two corners: AddWidthRow, AddHeightRow
+  void AddPointRow(PropertyRows&, const QString& name, PointD, bool whole = true) const;  // in whole pixels, or not
+  void AddExtentRows(PropertyRows&) const;  // width and height between two corners
 
  private:
   friend class CLayer;
   QPointF into_image(const QRectF& rect, QPointF anchor, const Drawing&) const;
-  bool CanMove(Point32& delta, std::span<const size_t> moving) const;  // CanMovePoints too
+  bool CanMove(Point32& delta, std::span<const size_t> moving) const;
   void shift(Point32 delta, std::span<const size_t> moving);
   mutable int number_ = 0;  // among those of its name class; counted by the layer
 };
@@ -200,12 +197,12 @@ Shape* find_shape(uint64_t serial);  // null: it is gone
 
 // The texts of the measurement list, by column; empty where the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
-QString number_text(double value);  // format_measure_value: with the user's number of decimals
+QString number_text(double value);  // with the user's number of decimals
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);
 QString angle_symbol(AngleUnit);
-// AddAngleRows: one row with the angle, or three in all units.
+// One row with the angle, or three in all units.
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);
 

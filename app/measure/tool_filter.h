@@ -6,7 +6,7 @@ class QWidget;
 
 namespace measure {
 
-void begin_tool_capture(QWidget* window, uint64_t shape);  // g_tool_capture_window
+void begin_tool_capture(QWidget* window, uint64_t shape);
 void tool_forget_shape(uint64_t shape);  // it is complete or gone: when it was that one, input goes everywhere again
 
 }  // namespace measure

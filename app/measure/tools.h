@@ -1,5 +1,4 @@
-// The tools of the Measurements menu, one row for each command. A shape knows how it is drawn click by click, so one
-// CTool serves for CPointTool, CAngleTool, CRectTool, CLine3pTool, CLine2Tool, CCircleTool, CPolyTool and CTextTool.
+// The tools of the Measurements menu, one row for each command. A shape knows how it is drawn, click by click.
 #pragma once
 #include <span>
 

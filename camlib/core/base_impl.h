@@ -33,7 +33,6 @@ struct Callback {
   explicit operator bool() const { return call != nullptr; }
 };
 
-// ZentrixImplBase, ZentrixImpl
 class BaseImpl final : public IZentrix,
                        public IZentrixStillImage,
                        public IZentrixSerialNumber,
@@ -49,7 +48,7 @@ class BaseImpl final : public IZentrix,
   PLHlperBase& helper() { return *helper_; }
 
   HRESULT QueryInterface(const Guid& iid, void** out) override;
-  uint32_t AddRef() override { return 2; }  // NoRefCount, like the next
+  uint32_t AddRef() override { return 2; }  // not counted
   uint32_t Release() override { return 2; }
 
   // ---- IZentrix
@@ -346,7 +345,7 @@ class BaseImpl final : public IZentrix,
     void *image = nullptr, *raw = nullptr, *user = nullptr;
   };
   RawFrame prepare(CameraBuffer& slot, bool reduce = true) const;
-  bool render(const RawFrame&, std::span<uint8_t> picture) const;  // ProcessFrame
+  bool render(const RawFrame&, std::span<uint8_t> picture) const;
   // False: nothing came of the frame.
   bool deliver(CameraBuffer& slot, bool still);
   bool upload(const RawFrame&);
@@ -359,7 +358,7 @@ class BaseImpl final : public IZentrix,
   Picture shape(const RawFrame&) const;
   Picture shape(uint32_t index) const;
   size_t largest_picture() const;             // bytes
-  uint32_t raw_fourcc(uint32_t index) const;  // GetBayerFourCC of a whole frame
+  uint32_t raw_fourcc(uint32_t index) const;  // of a whole frame
 
   // ---- Stills
   uint32_t still_size() const;
@@ -367,7 +366,7 @@ class BaseImpl final : public IZentrix,
   int hold_grabbing(std::unique_lock<std::mutex>& lock, platform::Event* abort);  // kGrabFrame: it is held
   void resume_grabbing(int result);
   bool would_wait_for_itself() const;
-  int capture_still(const StillRequest&);  // CaptureStill; GrabResult
+  int capture_still(const StillRequest&);  // GrabResult
 
   // ---- Images that wait for the caller
   HRESULT pull(std::vector<Picture>& queue, void* buffer, int bits, int pitch, int* width, int* height);
@@ -443,7 +442,7 @@ class BaseImpl final : public IZentrix,
   uint32_t grabs_ = 0;  // that have ended
   int guests_ = 0;      // callers that use slots or sensor; the stream doesn't end under them
   platform::Event* guest_abort_ = nullptr;
-  std::array<CameraBuffer, 3> slots_;         // CameraBufferImpl
+  std::array<CameraBuffer, 3> slots_;
   std::vector<CameraBuffer*> free_, filled_;  // oldest first
   std::deque<uint32_t> snaps_;                // sizes of the stills that are asked for
   // Live pictures go round: free, at work, ready, with the caller, free. Stills have a block each.

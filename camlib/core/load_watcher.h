@@ -2,8 +2,8 @@
 // thread that spins when nobody else wants the processor.
 #pragma once
 
-// One for each real camera that streams; the thread (cpu_load_watcher) runs while there is any. Does nothing where the
-// process may use fewer than 8 processors.
+// One for each real camera that streams; the thread runs while there is any. Does nothing where the process may use
+// fewer than 8 processors.
 class LoadWatcher {
  public:
   LoadWatcher();

@@ -61,7 +61,7 @@ void PLHlperBase::ParseSerialBlock(std::span<const uint8_t> block) {
   }
   const size_t size = in.u32();
   if (length < kHeader || size > kLargestTable || !UnpackPixelLists(block.subspan(kHeader, length - kHeader), size))
-    pixel_lists_.clear();  // ClearPixelLists
+    pixel_lists_.clear();
 }
 
 bool PLHlperBase::UnpackPixelLists(std::span<const uint8_t> packed, size_t size) {

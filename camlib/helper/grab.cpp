@@ -58,7 +58,7 @@ int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
 
   const PictureRect region = part ? to_picture(*part, height) : PictureRect{};
   if (isp_auto_exposure(p.get(), raw_of(slot.samples(), sent_width, sent_height, slot.high_depth),
-                        part ? &region : nullptr)) {  // on_auto_exposure
+                        part ? &region : nullptr)) {
     resend_exposure();
     const IspExposure now = isp_exposure(p.get());
     video_time_ = now.time;

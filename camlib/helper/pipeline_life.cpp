@@ -30,7 +30,7 @@ void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
   params.mains = has(ZENTRIX_FLAG_MAINS);
   params.high_depth_allowed = has(ZENTRIX_FLAG_HIGHDEPTH);
   params.high_depth_default = info_.high_by_default;
-  params.usb3 = has(ZENTRIX_FLAG_USB3);  // IsUsb3
+  params.usb3 = has(ZENTRIX_FLAG_USB3);
   params.camera_color = has(ZENTRIX_FLAG_ISP);
   params.camera_black = has(ZENTRIX_FLAG_ISP) && usb_.IsNewBoard();
   params.curve_allowed = info_.curve_allowed;
@@ -47,7 +47,7 @@ void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
   isp_put_auto_expo_limits(p, max_auto_time_, max_auto_gain_);
   {
     std::lock_guard guard(look_lock_);
-    isp_request_histogram(p, histogram_mode_);  // ApplyHistogramCallback
+    isp_request_histogram(p, histogram_mode_);
     isp_put_raw_histogram(p, raw_histogram_);
     if (demosaic_) isp_put_demosaic(p, demosaic_, demosaic_ctx_);
     if (curve8_ || curve16_) isp_put_curve(p, curve8_, curve16_);

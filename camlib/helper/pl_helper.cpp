@@ -38,12 +38,11 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
       linear8_(info.tone ? info.tone->data() : nullptr) {
   if (!key().empty()) {
     const platform::SettingsKey kept(key());
-    // read_registry_dword
     const auto number = [&](const char* name, uint32_t standard, uint32_t low, uint32_t high) {
       return std::clamp(kept.dword(name).value_or(standard), low, high);
     };
-    speed_ = static_cast<uint16_t>(number(kFrameRate, speed_, 0, info.max_speed));  // read_frame_rate_setting
-    skip_ = number(kSkip, skip_, 0, 1) != 0;                                        // read_skip_setting
+    speed_ = static_cast<uint16_t>(number(kFrameRate, speed_, 0, info.max_speed));
+    skip_ = number(kSkip, skip_, 0, 1) != 0;
     if (has(ZENTRIX_FLAG_TRIGGER)) {
       trigger_time_ = number(kTriggerModeTime, trigger_time_, info.exposure.minimum, info.exposure.maximum);
       video_time_ = number(kVideoModeTime, video_time_, info.exposure.minimum, info.exposure.maximum);
@@ -51,7 +50,6 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
     if (has(ZENTRIX_FLAG_FAN)) fan_ = static_cast<uint16_t>(number(kFan, fan_, 0, info.fan_max));
     if (has(ZENTRIX_FLAG_TEC_ONOFF)) {
       tec_ = number(kTec, tec_, 0, 1) != 0;
-      // read_tec_target_setting
       tec_target_ = std::clamp(static_cast<int>(kept.dword(kTecTarget).value_or(0)), -kTecLimit, kTecLimit);
     }
   }
@@ -403,8 +401,7 @@ HRESULT PLHlperBase::put_ProcessMode(int mode) {
   return put_ProcessFlag(mode == 0 ? 0xFF : 0x01);
 }
 
-// Also ImplUsb3IspGroup::put_ProcessMode and put_ProcessFlag, CUsb3IspGroup::ApplyProcessFlags: cameras with a
-// processor of their own hear of it.
+// Cameras with a processor of their own hear of it.
 HRESULT PLHlperBase::put_ProcessFlag(uint8_t stages) {
   if (has(ZENTRIX_FLAG_ISP)) {
     usb_.IspEnWB(stages & kIspWhiteBalance);

@@ -112,8 +112,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void SetResolution(uint32_t index);
   virtual void SwitchResolution(uint32_t index, bool entering_still) { (void)index, (void)entering_still; }
   void StartPipeline();  // workers, and all settings to the sensor; after StartSensor
-  // SetSharedTexturePair: where the next StartPipeline draws, if it can; nothing: on the processor. The present texture
-  // is left alone from now on.
+  // Where the next StartPipeline draws, if it can; nothing: on the processor. The present texture is left alone from
+  // now on.
   void put_SharedTexture(const std::optional<OclTarget>& target);
 
   // ---- Frames
@@ -129,8 +129,8 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain);
   HRESULT GetEffectiveExpoTime(uint32_t* time) const;     // in whole periods of the mains
   HRESULT put_Hz(uint32_t mains);                         // ZentrixMains
-  HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video (WriteModeTime)
-  uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }  // ReadModeTime
+  HRESULT put_ModeExpoTime(bool trigger, uint32_t time);  // kept for trigger mode and for video
+  uint32_t get_ModeExpoTime(bool trigger) const { return trigger ? trigger_time_ : video_time_; }
   void ApplyModeExpoTime();  // the trigger mode changed
   void ApplyExposureTime();
   void ApplyGain();
@@ -156,7 +156,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_BlackLevel(uint32_t level);  // in steps of the sensor's depth
   uint32_t black_level() const { return black_level_; }
   HRESULT put_ConversionGain(bool high);
-  bool IsHighBitDepth() const;  // frames have 16-bit samples (GetPixelBits)
+  bool IsHighBitDepth() const;  // frames have 16-bit samples
   int sensor_depth() const;     // bits, as the model's flags tell
   void put_HighBitDepth(bool on);
 
@@ -168,7 +168,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void put_ColorMatrix(const ColorMatrix& matrix);
   void put_ColorMatrixEnable(bool on);
   bool color_matrix_enabled() const { return matrix_on_; }
-  void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers (UpdateLinearTable)
+  void put_Linear(const uint8_t* table8, const uint16_t* table16);  // keeps the pointers
   void put_Curve(const uint8_t* table8, const uint16_t* table16);   // the same
   void put_Demosaic(IspDemosaic callback, void* ctx);
   void put_Histogram(IspHistogram mode);
@@ -185,7 +185,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   HRESULT put_AERect(const PictureRect* rect);
   HRESULT put_AWBRect(const PictureRect* rect);
   HRESULT put_ABBRect(const PictureRect* rect);
-  void SendRectsToIsp();  // after a change of the region of interest too (SendAERectToIsp, SendAWBRectToIsp)
+  void SendRectsToIsp();  // after a change of the region of interest too
 
   // ---- Parameter groups (PgtError or 0)
   int AddRecord(std::u16string_view name);
@@ -254,7 +254,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void ReplacePipeline(bool high_depth, bool from_store);
   void SwitchBitDepth(bool high_depth);
   void SaveSettings() const;
-  void ReadDataBlockOnce();  // read_device_info_once, read_device_info_once_ccd
+  void ReadDataBlockOnce();
   void ParseSerialBlock(std::span<const uint8_t> block);
   bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);
   std::span<const IspDefect> pixel_list(uint32_t row) const;

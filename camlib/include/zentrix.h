@@ -357,7 +357,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   F(HRESULT, Zentrix_put_Demosaic, (HZentrix camera, ZENTRIX_DEMOSAIC_CALLBACK callback, void* ctx))                   \
                                                                                                                        \
   /* White balance by temperature (2000..15000) and tint (200..2500), or by gains (-127..127), as the camera was       \
-     opened; E_NOTIMPL for the other. One-push: the callback comes once. TempTintInit and AwbOnePush are the same. */  \
+     opened; E_NOTIMPL for the other. One-push: the callback comes once. Zentrix_put_TempTintInit and                  \
+     Zentrix_AwbOnePush are the same. */                                                                               \
   F(HRESULT, Zentrix_put_TempTint, (HZentrix camera, int temperature, int tint))                                       \
   F(HRESULT, Zentrix_get_TempTint, (HZentrix camera, int* temperature, int* tint))                                     \
   F(HRESULT, Zentrix_put_TempTintInit, (HZentrix camera, ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx))               \
@@ -394,7 +395,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   F(HRESULT, Zentrix_put_Temperature, (HZentrix camera, int16_t tenths))                                               \
   F(HRESULT, Zentrix_get_FanMaxSpeed, (HZentrix camera))                                                               \
                                                                                                                        \
-  /* What it is. MonoMode: S_OK monochrome, S_FALSE colour. FrameRate: frames in so many milliseconds, and all. */     \
+  /* What it is. Zentrix_get_MonoMode: S_OK monochrome, S_FALSE colour. Zentrix_get_FrameRate: frames in so many       \
+     milliseconds, and all. */                                                                                         \
   F(HRESULT, Zentrix_get_MonoMode, (HZentrix camera))                                                                  \
   F(HRESULT, Zentrix_get_MaxBitDepth, (HZentrix camera))                                                               \
   F(HRESULT, Zentrix_get_RawFormat, (HZentrix camera, uint32_t * fourcc, uint32_t * bits))                             \

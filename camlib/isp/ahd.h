@@ -12,13 +12,13 @@ class AhdFrame {
  public:
   AhdFrame();
   ~AhdFrame();
-  bool make(const Mosaic<S>&);  // false: no memory. demosaic_ahd8, demosaic_ahd16
+  bool make(const Mosaic<S>&);  // false: no memory
   // Blue, green or red of row y, with spare samples on both sides; the caller may change it.
   S* row(size_t color, int y) const { return planes_[color] + pitch_ * static_cast<size_t>(y); }
 
  private:
   class Lines;
-  void refine(const Mosaic<S>&) const;  // ahd_median_refine8, ahd_median_refine16
+  void refine(const Mosaic<S>&) const;
 
   platform::BigBlock memory_;
   size_t size_ = 0, pitch_ = 0;

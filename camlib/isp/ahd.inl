@@ -1,7 +1,6 @@
 // Adaptive homogeneity-directed demosaicing, part of row_ops.inl.
 
-// Greens between their neighbours to the sides (h) and above and below (v). With ahd_colors:
-// ahd_interpolate_hv8, ahd_interpolate_hv16
+// Greens between their neighbours to the sides (h) and above and below (v).
 template <class S>
 void ahd_greens(const S* const raw[5], int width, int green, int max, S* h, S* v) {
   using T = SumOf<S>;
@@ -37,7 +36,7 @@ void ahd_colors(const S* const raw[3], const S* const greens[3], int width, int 
   }
 }
 
-// Luma and chroma in studio range. Samples within their depth stay within it. ahd_to_ycc8, ahd_to_ycc16
+// Luma and chroma in studio range. Samples within their depth stay within it.
 template <class S>
 void ahd_ycc(const S* b, const S* g, const S* r, int width, int max, S* __restrict y, S* __restrict u,
              S* __restrict v) {
@@ -64,9 +63,8 @@ struct Chroma<uint8_t> {
   static INLINE int32_t root(int32_t v) { return static_cast<int32_t>(__builtin_sqrtf(static_cast<float>(v))); }
 };
 
-// How many of the four neighbours and the pixel itself look alike, in each of the two candidates (ahd_homogeneity8,
-// ahd_homogeneity16). What counts as alike is the smaller of the differences along the candidates' own directions
-// (ahd_thresholds8, ahd_thresholds16).
+// How many of the four neighbours and the pixel itself look alike, in each of the two candidates. What counts as alike
+// is the smaller of the differences along the candidates' own directions.
 template <class S>
 void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* __restrict even_h,
               uint8_t* __restrict even_v) {

@@ -103,7 +103,7 @@ std::array<int32_t, 3> balancing_gains(const Means& m, const std::array<int32_t,
   return gains[0] > 0 && gains[2] > 0 ? gains : neutral;
 }
 
-// isp_awb_store8, isp_awb_store16, isp_wb_notify. The client hears of it also when nothing could be measured.
+// The client hears of it also when nothing could be measured.
 void balance_white(IspPipeline& p, const std::optional<Means>& means) {
   if (means) {
     auto gains = balancing_gains(*means, p.snapshot().init_gains);
@@ -142,7 +142,6 @@ void balance_white(IspPipeline& p, const std::optional<Means>& means) {
 
 }  // namespace
 
-// isp_awb_measure8, isp_awb_measure16
 void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
   balance_white(p, measure(p, raw, g, IspArea::WhiteBalance, SumsOf::WhiteBalance, p.params.camera_color));
 }
@@ -152,10 +151,8 @@ void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int6
   balance_white(p, pixels > 0 ? std::optional(Means{mean(0), mean(1), mean(2)}) : std::nullopt);
 }
 
-// isp_abb_measure8, isp_abb_measure16, isp_abb_measure_mono8, isp_abb_measure_mono16
 void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
   if (const auto means = measure(p, raw, g, IspArea::BlackBalance, SumsOf::BlackBalance, p.params.camera_black)) {
-    // isp_abb_levels8, isp_abb_levels16
     const auto level = [&](double mean) { return static_cast<uint16_t>(std::clamp(mean, 0.0, 1.0 * p.max)); };
     const std::array levels{level(means->red), level(means->green), level(means->blue)};
     {
@@ -164,5 +161,5 @@ void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
     }
     if (p.params.camera_black) p.client.send_black_levels(levels);
   }
-  p.client.on_black_balance(p.snapshot().black);  // isp_abb_notify8, isp_abb_notify16
+  p.client.on_black_balance(p.snapshot().black);
 }

@@ -104,7 +104,7 @@ bool change(IspPipeline* p, F&& f) {
   return true;
 }
 
-// What follows from the settings block: measuring areas, gains, exposure (isp_apply_settings8, isp_apply_settings16).
+// What follows from the settings block: measuring areas, gains, exposure.
 void apply_settings(const IspParams&, IspState&, bool from_group);
 void take_group(const IspParams&, IspState&, const IspSettings& group);  // limited, and applied
 void set_levels(IspSettings&, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);
@@ -114,7 +114,7 @@ void isp_take_histogram(IspPipeline&, const IspState& asked, const IspBins&);
 void isp_read_linear(const IspPipeline&, IspTable& to);  // under its lock; empty: none, or switched off
 WbGains effective_gains(const IspState&);
 bool curve_in_use(const IspPipeline&, const IspState&);
-void output_curve(const IspState&, int depth, IspTable& to);  // isp_get_curve
+void output_curve(const IspState&, int depth, IspTable& to);
 
 // Measures on the raw frame and changes the pipeline's state; render_lock is held.
 struct IspGeometry {
@@ -124,7 +124,7 @@ struct IspGeometry {
   std::array<uint16_t, 3> black{};  // taken off every sample first: red, green, blue
 };
 void isp_awb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
-// isp_awb_from_sums8, isp_awb_from_sums16: red, green and blue over so many pixels; none: the gains stay as they are.
+// Red, green and blue over so many pixels; none: the gains stay as they are.
 void isp_awb_from_sums(IspPipeline&, const std::array<uint64_t, 3>& sums, int64_t pixels);
 void isp_abb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
 

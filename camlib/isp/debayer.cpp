@@ -10,7 +10,7 @@ namespace {
 struct YuvTables {
   std::array<int32_t, 256> luma{}, red{}, green_u{}, green_v{}, blue{};
 };
-constexpr YuvTables kYuv = [] {  // init_yuv_tables
+constexpr YuvTables kYuv = [] {
   YuvTables t;
   for (int i = 0; i < 256; ++i) {
     const size_t k = static_cast<size_t>(i);
@@ -27,7 +27,7 @@ constexpr YuvTables kYuv = [] {  // init_yuv_tables
 struct LumaTables {
   std::array<double, 256> red{}, green{}, blue{};
 };
-constexpr LumaTables kLuma = [] {  // init_luma_tables
+constexpr LumaTables kLuma = [] {
   LumaTables t;
   for (int i = 0; i < 256; ++i) {
     t.red[static_cast<size_t>(i)] = i * 0.299;
@@ -53,7 +53,7 @@ void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height) {
   }
 }
 
-// debayer_bilinear8, debayer_bilinear16 and grey replication are the pipeline with nothing set.
+// Apart from 4:2:2, this is the pipeline with nothing set.
 bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth) {
   if (!raw || !picture || width <= 0 || height <= 0) return false;
   if (fourcc == make_fourcc('Y', 'U', 'Y', '2') || fourcc == make_fourcc('Y', 'U', 'Y', 'V')) {

@@ -2,8 +2,8 @@
 
 namespace {
 
-// The means of neighbours that lie inside, in steps of two: those have the same colour. Which pixels lie at the
-// border (PreparePixelList) is decided here, since it depends on the region.
+// The means of neighbours that lie inside, in steps of two: those have the same colour. Which pixels lie at the border
+// is decided here, since it depends on the region.
 template <class S>
 void correct_mosaic(std::span<const IspDefect> defects, int width, int height, const RawRect& part, S* frame) {
   const size_t pitch = static_cast<size_t>(width);

@@ -50,19 +50,18 @@ class MosaicRows {
  public:
   // AHD, which needs the whole frame, gives bilinear here. False: no memory.
   bool start(const Mosaic<S>&, IspMethod);
-  // Blue, green and red of row y: demosaic_bilinear8, demosaic_bilinear16, or one of the two methods below.
+  // Blue, green and red of row y.
   void colors(int y, const std::array<S*, 3>& out);
   const S* raw(int y);  // after the tables; null outside
-  // The outermost two pixels on each side, by the mean of their neighbours: demosaic_border8, demosaic_border16, and
-  // for debayer() debayer_border8, debayer_border16.
+  // The outermost two pixels on each side, by the mean of their neighbours.
   void border_row(int y, const std::array<S*, 3>& out);
   void border_ends(int y, const std::array<S*, 3>& out);
 
  private:
   void border_pixel(const std::array<const S*, 3>& rows, int x, int y, const std::array<S*, 3>& out) const;
-  template <class T>  // demosaic_vng8, demosaic_vng16
+  template <class T>
   void vng(int y, std::array<VngRow<T>, 3>& rows, const VngOps<S, T>& ops, const std::array<S*, 3>& out);
-  void ppg(int y, const std::array<S*, 3>& out);  // demosaic_ppg8, demosaic_ppg16
+  void ppg(int y, const std::array<S*, 3>& out);
   const S* ppg_greens(int y);
 
   static constexpr int kRing = 8;

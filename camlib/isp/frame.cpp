@@ -99,11 +99,11 @@ class Renderer : public IspRenderer {
   void make_tables();
   bool call_demosaic(const IspState&);
   bool run(const Target&);
-  void band(Scratch<S>&, int first, int last) const;  // isp_stripe_worker8, isp_stripe_worker16
+  void band(Scratch<S>&, int first, int last) const;
   void callers_row(Scratch<S>&, int y) const;
   void finish_row(Scratch<S>&, int y) const;
-  void count(Scratch<S>&) const;      // isp_histogram8, isp_histogram16
-  void count_raw(Scratch<S>&) const;  // isp_raw_histogram8, isp_raw_histogram16
+  void count(Scratch<S>&) const;
+  void count_raw(Scratch<S>&) const;
   template <class E>
   void store(Scratch<S>&, std::array<E*, 3> rows, int y) const;
   void tell_histograms(const IspState& asked);
@@ -184,7 +184,6 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
 
   make_grey_ = p.color && (grey_out(format_) || (look.monochrome && (color_stage || !default_levels(look))));
   use_matrix_ = own_color && p.color && !make_grey_ && (s.user_matrix || !neutral_hs(look.hue, look.saturation));
-  // isp_update_hs_matrix8, isp_update_hs_matrix16
   if (use_matrix_) matrix_ = combined_matrix(hs_matrix(look.hue, look.saturation), s.matrix);
   vignetting_ = look.vignetting && f_.region.empty();
   if (vignetting_) {
@@ -229,7 +228,6 @@ template <class S>
 void Renderer<S>::make_tables() {
   const int depth = p_.depth, max = p_.max;
   const bool narrower = sizeof(S) == 2 && bytes_out(format_);
-  // isp_update_tone_table8, isp_update_tone_table16
   const IspTable tone = tone_table(depth, in_.contrast, in_.brightness, in_.gamma);
   IspTable last;
   if (in_.negative || narrower) {
@@ -240,16 +238,13 @@ void Renderer<S>::make_tables() {
   }
   for (size_t c = 0; c < (p_.params.color ? 3 : 1); ++c) {
     const int channel = p_.params.color ? 2 - static_cast<int>(c) : 0;
-    // isp_subtract_black8, isp_subtract_black16
     IspTable raw = black_table(depth, in_.black[static_cast<size_t>(channel)]);
-    // isp_update_wb_tables8, isp_update_wb_tables16; loading a row is then isp_apply_wb_raw8, isp_apply_wb_raw16
     if (p_.params.color) raw = join_tables(raw, wb_table(depth, {in_.gains}, channel));
     raw = join_tables(raw, in_.linear);
 
     const size_t pair = in_.grey ? 3 : c;
     IspTable first = tone, second, third = last;
     if (in_.only_grey) first = join_tables(std::exchange(raw, {}), first);
-    // isp_update_level_tables8, isp_update_level_tables16
     if (in_.low[pair] != 0 || in_.high[pair] != 255) second = level_table(depth, in_.low[pair], in_.high[pair]);
     second = join_tables(second, in_.curve);
     // What has nothing between becomes one table.
@@ -327,7 +322,7 @@ template <class S>
 void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
   auto& [b, g, r] = t.planes;
   const int w = f_.width;
-  if (vignetting_) {  // isp_apply_vignet8, isp_apply_vignet16
+  if (vignetting_) {
     if (!p_.params.color) {
       std::copy_n(b, w, g);
       std::copy_n(b, w, r);
@@ -336,7 +331,6 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
                  p_.max);
     if (!p_.params.color) std::swap(b, r);  // the three may differ by a level: grey stays grey
   }
-  // Up to the tone: isp_apply_colour8, isp_apply_colour16; monochrome: isp_apply_tone_grey8, isp_apply_tone_grey16
   if (make_grey_) ops_->grey(b, g, r, w, b);
   if (use_matrix_) ops_->matrix(b, g, r, w, matrix_.data(), p_.max);
   const size_t rows = in_.grey ? 1 : 3;
@@ -347,7 +341,7 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
   };
   apply(tone_);
   if (in_.between) count(t);
-  apply(levels_);  // isp_apply_levels8, isp_apply_levels16, isp_apply_curve8, isp_apply_curve16
+  apply(levels_);
   if (in_.after) count_raw(t);
 
   if constexpr (sizeof(S) == 1) {
@@ -381,7 +375,7 @@ void Renderer<S>::store(Scratch<S>& t, std::array<E*, 3> rows, int y) const {
   const int w = f_.width;
   const size_t count = in_.grey ? 1 : 3;
   const int from_top = f_.height - 1 - y;
-  if (from_top >= inverted_.top && from_top < inverted_.bottom) {  // isp_blink_ae_rect8, isp_blink_ae_rect16
+  if (from_top >= inverted_.top && from_top < inverted_.bottom) {
     const E max = static_cast<E>(sizeof(E) == 1 ? 255 : p_.max);
     for (size_t c = 0; c < count; ++c) {
       for (int x = inverted_.left; x < inverted_.right; ++x) rows[c][x] = static_cast<E>(max - rows[c][x]);
@@ -539,7 +533,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const auto room = [&](Buffer& buffer, int width, int height) {
     return buffer.get(isp_row_bytes(format_, width) * static_cast<size_t>(height));
   };
-  // The room for turning (isp_rotate_buffer8, isp_rotate_buffer16) is taken when it is first needed.
+  // The room for turning is taken when it is first needed.
   uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();  // before it is turned
   uint8_t* working = sized ? room(working_, f_.width, f_.height) : upright;
   if (!upright || !working || !run({working})) return false;

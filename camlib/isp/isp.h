@@ -24,7 +24,7 @@
 #include "camera/isp_settings.h"
 #include "platform/types.h"
 
-struct IspPipeline;  // IspPipeline8, IspPipeline16
+struct IspPipeline;
 
 // ---- Output formats (option 12)
 
@@ -41,7 +41,7 @@ constexpr size_t isp_row_bytes(IspFormat f, int width) {
 
 class IspClient {
  public:
-  // One-push measurements, each after the isp_start_... call that asked for it.
+  // One-push measurements, each after the call that asked for it.
   virtual void on_temp_tint(int temperature, int tint) { (void)temperature, (void)tint; }
   virtual void on_wb_gains(const std::array<int32_t, 3>& gains) { (void)gains; }  // red, green, blue, -127..127
   virtual void on_black_balance(const std::array<uint16_t, 3>& levels) { (void)levels; }
@@ -67,7 +67,7 @@ struct IspRange {
 enum class IspData { Samples, Packed422, LumaPlane };  // samples: of a mosaic, or grey
 
 struct IspParams {
-  bool wide = false;      // raw samples of 16 bits (isp_create16), else bytes (isp_create8)
+  bool wide = false;      // raw samples of 16 bits, else bytes
   uint8_t raw_depth = 8;  // of the sensor
   IspData data_kind = IspData::Samples;
   bool color = true;
@@ -92,7 +92,7 @@ struct IspParams {
 };
 
 struct IspDestroy {
-  void operator()(IspPipeline*) const;  // isp_destroy8, isp_destroy16: keeps the settings
+  void operator()(IspPipeline*) const;  // keeps the settings
 };
 using IspPipelinePtr = std::unique_ptr<IspPipeline, IspDestroy>;
 
@@ -135,7 +135,6 @@ struct IspRaw {
 // Renders a video frame; the raw frame stays as it is. region: the part of the picture that is wanted; the
 // samples hold its isp_samples_of. binning: by how much the frame was reduced after it arrived. False: nothing written
 // (no pipeline, or raw frame or picture too small). A quarter turn swaps width and height of the picture.
-// isp_process_frame8, isp_process_frame16, isp_process_mono8, isp_process_mono16
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
                        int binning = 1);
 
@@ -150,7 +149,6 @@ struct IspStill {
   int raw_width, raw_height;  // of the raw frame
   int phase = 0;              // of its mosaic
 };
-// isp_process_still8, isp_process_still16
 bool isp_process_still(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const IspStill&);
 
 // Repairs defective pixels that the camera lists, in the raw frame, before anything else sees it. Coordinates count in
@@ -159,7 +157,6 @@ struct IspDefect {
   int32_t x, y;
   uint32_t flag;
 };
-// isp_correct_pixels8, isp_correct_pixels16
 void isp_correct_pixels(IspPipeline*, std::span<const IspDefect>, int width, int height, std::span<uint8_t> samples,
                         const RawRect* region = nullptr);
 
@@ -186,14 +183,13 @@ bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // m
 bool isp_start_white_balance(IspPipeline*);  // on_temp_tint or on_wb_gains, by the pipeline's mode
 bool isp_start_black_balance(IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
-// -127..127; isp_put_wb_gain8, isp_put_wb_gain16
-bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);
+bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);         // -127..127
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                          // -127..127
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);    // the model's own; 256: none
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels);  // at the depth of the samples
 std::array<uint16_t, 3> isp_black_levels(const IspPipeline*);
 
-// Measuring areas, in pixels of the picture (isp_get_ae_rect, isp_get_awb_rect, isp_get_abb_rect).
+// Measuring areas, in pixels of the picture.
 enum class IspArea { Exposure, WhiteBalance, BlackBalance };
 bool isp_put_rect(IspPipeline*, IspArea, const PictureRect&);
 PictureRect isp_get_rect(const IspPipeline*, IspArea);
@@ -204,13 +200,12 @@ bool isp_ae_rect_shown(const IspPipeline*);
 
 // The present settings in their stored form; in RGB-gain mode temperature and tint hold the gains.
 IspSettings isp_settings(const IspPipeline*);
-// Takes over a whole block, limited (isp_apply_param_group8, isp_apply_param_group16).
+// Takes over a whole block, limited.
 bool isp_apply_param_group(IspPipeline*, const IspSettings&);
 void isp_save_settings(IspPipeline*);  // now; else when the pipeline ends
 
-// Monochrome: changes nothing, true. isp_put_hsb8, isp_put_hsb16
+// Monochrome: changes nothing, true.
 bool isp_put_hsb(IspPipeline*, int hue, int saturation, int brightness);
-// isp_put_contrast_gamma8, isp_put_contrast_gamma16
 bool isp_put_contrast_gamma(IspPipeline*, int contrast, int gamma);
 bool isp_put_monochrome(IspPipeline*, bool on);
 enum IspMirror : uint32_t { kIspMirrorX = 1, kIspMirrorY = 2 };  // IspSettings::mirror
@@ -220,7 +215,7 @@ int isp_rotate(const IspPipeline*);
 bool isp_put_option(IspPipeline*, IspOption, bool on);
 bool isp_put_mains(IspPipeline*, uint32_t frequency);     // ZentrixMains
 bool isp_put_process_flags(IspPipeline*, uint8_t flags);  // keeps its own bit 0x40
-// Blue, green, red, grey; a pair with low >= high becomes 0, 255. isp_put_level_range8, isp_put_level_range16
+// Blue, green, red, grey; a pair with low >= high becomes 0, 255.
 bool isp_put_level_range(IspPipeline*, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);
 bool isp_put_vignet_enable(IspPipeline*, bool on);
 bool isp_put_vignet(IspPipeline*, double amount, double mid_point);

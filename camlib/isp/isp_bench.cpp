@@ -1,5 +1,5 @@
 // 20 megapixels on eight threads, against a plain copy of the picture on as many and OpenCV's own demosaicing.
-// bench_isp [SET]: with the row loops of another instruction set, such as AVX2.
+// An argument chooses the row loops of another instruction set, such as AVX2.
 #include <algorithm>
 #include <chrono>
 #include <cmath>

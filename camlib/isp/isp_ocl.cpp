@@ -20,8 +20,8 @@ bool update(std::optional<T>& sent, const T& wanted, Write write) {
   return sent.has_value();
 }
 
-// isp_upload_ocl_tables8, isp_upload_ocl_tables16: those that have changed. White balance, matrix and tone have no
-// switch in the kernel: they get the identity when they are off, or the camera's business.
+// Those that have changed. White balance, matrix and tone have no switch in the kernel: they get the identity when they
+// are off, or the camera's business.
 bool upload_tables(const IspPipeline& p, IspOcl& o, const IspState& s) {
   const IspSettings& look = s.settings;
   const auto here = [&](uint8_t stage) { return (look.process_flags & stage) && !p.params.camera_color; };
@@ -48,7 +48,6 @@ bool upload_tables(const IspPipeline& p, IspOcl& o, const IspState& s) {
          update(o.gains, white.gains, [&] { return three(OclTable::WhiteBalance, gains); });
 }
 
-// isp_ocl_histogram
 IspBins histogram_of(std::span<const uint32_t> counts, const PictureRect& frame) {
   const size_t entries = counts.size() / 4, per_bin = entries / 256;
   const float pixels = static_cast<float>(int64_t{frame.width()} * frame.height());

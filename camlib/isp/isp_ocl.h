@@ -9,10 +9,10 @@ bool isp_open_ocl(IspPipeline*, const OclTarget&);
 void isp_close_ocl(IspPipeline*);  // waits for a frame that is being drawn; then the texture is left alone
 bool isp_ocl_active(const IspPipeline*);
 
-// UploadRawFrame, into a free one of the frame buffers (GetOclFrameBuffer) or in the place of the oldest frame that
-// waits. region: the part of the frame that the samples hold; it begins at an even row and column.
+// Into a free frame buffer, or in the place of the oldest frame that waits. region: the part of the frame that the
+// samples hold; it begins at an even row and column.
 bool isp_upload_frame(IspPipeline*, const IspRaw&, const PictureRect* region);
 void isp_drop_uploaded(IspPipeline*);
 // Draws the oldest frame that waits, and tells the client what it has measured. False: none waits, or the device
-// failed. RunOclPipeline, isp_run_ocl8, isp_run_ocl16
+// failed.
 bool isp_run_ocl(IspPipeline*);

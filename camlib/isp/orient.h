@@ -12,8 +12,7 @@ struct IspTurn {
   bool any() const { return flip_x || flip_y || quarter || negative; }
 };
 // Copies a width x height picture, turned; a quarter turn swaps the two. Fourth elements and row padding stay as they
-// are. isp_mirror8, isp_mirror16, isp_flip_rows8, isp_flip_rows16, isp_rotate90deg8, isp_rotate90deg16,
-// isp_rotate180deg8, isp_rotate180deg16, isp_rotate270deg8, isp_rotate270deg16
+// are.
 void turn_picture(IspFormat, const uint8_t* from, int width, int height, const IspTurn&, uint8_t* to);
 
 // Of the sensors that send other sizes than they show: means of neighbouring columns, rows drawn apart.

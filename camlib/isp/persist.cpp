@@ -125,11 +125,10 @@ PictureRect isp_rect_from_units(const UnitRect& r, int width, int height) {
   return out;
 }
 
-// isp_load_settings8, isp_load_settings16; before anybody else knows the pipeline
+// Before anybody else knows the pipeline.
 void isp_load_settings(IspPipeline& p) {
   const platform::SettingsKey key(p.params.key);
   for (const Value& v : kept_values(p.params, p.state)) {
-    // isp_reg_read_int, isp_reg_read_uint; for the edges of rectangles isp_reg_read_unit
     const std::optional<uint32_t> stored = p.params.key.empty() ? std::nullopt : key.dword(v.name);
     const int64_t value = !stored       ? v.standard
                           : v.is_signed ? static_cast<int64_t>(static_cast<int32_t>(*stored))
@@ -144,7 +143,6 @@ void isp_save_settings(IspPipeline* p) {
   state.settings = isp_settings(p);
   const platform::SettingsBatch batch;
   platform::SettingsKey key(p->params.key);
-  // reg_write_dword, for each
   for (const Value& v : kept_values(p->params, state)) key.put_dword(v.name, static_cast<uint32_t>(v.get(state)));
 }
 

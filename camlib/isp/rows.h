@@ -18,7 +18,7 @@ struct RowOps {
   // One of nine factors in 1/16384 for each input (columns red, green, blue) and output (rows).
   void (*matrix)(S* b, S* g, S* r, int width, const int32_t* matrix, int max);
   void (*table)(S* row, int width, const S* table);
-  // Through the table; null: shifted to the right (shift16_to8).
+  // Through the table; null: shifted to the right.
   void (*to_bytes)(const S* row, int width, const uint8_t* table, int shift, uint8_t* out);
   void (*luma)(const S* b, const S* g, const S* r, int width, S* out);
   void (*grey)(const S* b, const S* g, const S* r, int width, S* out);  // the luma; grey pixels as they are

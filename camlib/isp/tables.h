@@ -24,7 +24,6 @@ IspTable black_table(int depth, int level);
 
 // ---- Tone
 
-// isp_build_tone_table8, isp_build_tone_table16
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);
 IspTable level_table(int depth, int low, int high);  // low < high
 const IspTable& default_curve(int depth);            // 8, 10, 12, 14, else 16
@@ -46,7 +45,7 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
 // ---- Vignetting
 
 // One gain for each radius in pixels, up to the corner.
-std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);  // isp_build_vignet_table
+std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);
 
 // ---- Colour temperature
 

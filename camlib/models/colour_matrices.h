@@ -49,7 +49,7 @@ inline constexpr ColorMatrix kMatrixUsb2Fpga3M1 = {
     -0.02804, -0.556305, 1.584345};
 
 // CCDs
-inline constexpr ColorMatrix kMatrixCcd1M39 = {  // Usb2FpgaCcdB and Usb3CooledCcd
+inline constexpr ColorMatrix kMatrixCcd1M39 = {
     1.267239, -0.312888, -0.028034,
     -0.093572, 1.189703, -0.184900,
     0.078343, -0.444512, 1.240670};
@@ -119,11 +119,11 @@ inline constexpr ColorMatrix kMatrixUsb3CmosA4M9 = {
     1.234212, -0.28853, 0.054318,
     -0.260892, 1.149447, 0.111445,
     -0.020743, 0.414195, 1.434938};
-inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP; GetDefaultColorMatrix2
+inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP
     2.08355, -1.15422, 0.0706676,
     -0.373879, 1.91444, -0.540561,
     -0.0656124, -0.981795, 2.04741};
-inline constexpr ColorMatrix kMatrix13M5 = {  // GetDefaultColorMatrix3
+inline constexpr ColorMatrix kMatrix13M5 = {
     2.068172, -0.947522, -0.121386,
     -0.326285, 1.577588, -0.213528,
     0.022662, -0.813646, 1.760265};

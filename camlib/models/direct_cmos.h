@@ -21,7 +21,6 @@ struct DirectCmosSensor {
   bool timing_with_window = false;
 };
 
-// With the sensors below it and their records also CSensor, CUsb2CmosGroup, DirectCmosGroup and ImplDirectCmosGroup.
 class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
  public:
   CDirectCmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor)
@@ -79,7 +78,7 @@ class CLargeCmosGroup : public CDirectCmosGroup {
  public:
   using CDirectCmosGroup::CDirectCmosGroup;
   using Pll = std::array<uint16_t, 6>;  // registers 0x0300, 0x0302, 0x0308, 0x030A, 0x0304, 0x0306
-  void StopSensor() override;           // StopSensor3
+  void StopSensor() override;
 
  protected:
   enum Register : uint16_t {

@@ -15,7 +15,7 @@ struct Table {
   std::vector<ModelTableEntry> rows;
   std::deque<std::u16string> names;  // of the USB2 rows
 
-  // FillModelInfo, and FillModelInfoUsb2 for the second row of a USB3 camera
+  // usb2: the second row of a USB3 camera
   void add(const ModelMember& member, bool usb2) {
     const MemberInfo& info = *member.info;
     ZentrixModel model{info.name, info.flags, info.max_speed, info.previews, info.stills, {}};

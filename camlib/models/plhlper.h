@@ -1,7 +1,6 @@
 // What every sensor class derives from: its transport and its helper in one object. The helper goes first when the
-// camera ends, and keeps its settings; then the transport closes (every model's DeletingDtor or DeletingDtor3).
-// Helper: PLHlperBase, or a class that adds to it what cameras with different transports have in common; more goes to
-// its constructor.
+// camera ends, and keeps its settings; then the transport closes. Helper: PLHlperBase, or a class that adds to it what
+// cameras with different transports have in common; more goes to its constructor.
 #pragma once
 #include "camlib/helper/pl_helper.h"
 

@@ -1,7 +1,7 @@
 // A family's list of members: kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each sensor class has its record as
 // static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
 //
-// The table of models finds the families by their files: FOLDER/members_NAME.cpp has the function NAME_members().
+// The table of models finds the families by their files: members_usb2cmosa.cpp has the function usb2cmosa_members().
 #pragma once
 #include <memory>
 

@@ -1,5 +1,5 @@
-// Which model has which simulated board. The back end finds the lists by their files: boards_NAME.cpp has the function
-// NAME_boards().
+// Which model has which simulated board. The back end finds the lists by their files: boards_usb2ccd.cpp has the
+// function usb2ccd_boards().
 #pragma once
 #include <memory>
 #include <span>

@@ -151,7 +151,7 @@ HRESULT CEzusb::ST4Pulse(uint32_t direction, uint32_t milliseconds) {
              : E_FAIL;
 }
 
-// ---- The image processor in the camera. IspEnBB, IspSetBB and IspSetABBRect have nothing to write there.
+// ---- The image processor in the camera. The black balance has nothing to write there.
 
 void CEzusb::IspEn() {
   debug_log(2, "IspEn = %s", "true");

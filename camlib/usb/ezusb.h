@@ -92,7 +92,7 @@ class CEzusb {
   RawRect sensor_window() const;  // what the camera sends for it; all 0: the full frame
   bool roi_pending() const;
   void mark_roi_pending();  // writes window and line timing anew before the next frame
-  void ApplyRoi();          // now (UpdateRoi)
+  void ApplyRoi();          // now
 
   // ---- Trigger
   ZentrixTrigger trigger_mode() const { return trigger_mode_; }
@@ -111,7 +111,7 @@ class CEzusb {
   virtual bool IsAltSensor() const { return alt_sensor_; }
   virtual int GetFieldCount() const { return 1; }  // also how often a frame may start over within one Grab
   virtual void RestartStream() {}                  // the grab thread starts
-  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region (GetRoi)
+  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region
   virtual void WriteRoi(const RawRect&) {}                           // all 0: the full frame
   virtual void OnTriggerModeSet() {}                                 // put_roi changed the region
   // Takes a packet into the frame; false: it has the wrong length, the frame starts over.
@@ -144,7 +144,7 @@ class CEzusb {
   HRESULT ST4Pulse(uint32_t direction, uint32_t milliseconds);  // 0..3, 4 stops; E_FAIL for others
 
   // ---- The image processor inside some cameras
-  bool IsNewBoard() const { return board_version_ > 2; }  // IsIspAvailable
+  bool IsNewBoard() const { return board_version_ > 2; }
   void IspEn();
   void IspEnMatrix(bool on);
   void IspEnGamma();

@@ -65,7 +65,7 @@ class UsbBackend {
 };
 UsbBackend& usb_backend();
 
-// "\\?\usb#vid_xxxx&pid_xxxx#place"
+// "\\?\usb#vid_...&pid_...#place"
 std::u16string usb_id(uint16_t vendor, uint16_t product, std::string_view place);
 struct UsbIdentity {
   uint16_t vendor, product;

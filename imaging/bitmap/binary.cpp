@@ -165,7 +165,7 @@ int dib_distance_map(PackedDib& image, int threshold) {
 int dib_thin(PackedDib& image, int threshold) {
   if (depth_of(image) != 8) return 0;
   const GreyLevels grey(image);
-  // The threshold counts from the bright end; the two tables take the place of dib_invert_bytes before and after.
+  // The threshold counts from the bright end.
   const int limit = grey.highest - grey.part(threshold);
   ByteTable object, result;
   for (size_t i = 0; i < 256; ++i) object[i] = grey.levels[i] >= limit;

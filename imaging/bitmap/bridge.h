@@ -31,8 +31,7 @@ struct OpenclGpu {
 };
 std::vector<OpenclGpu> ipex_list_opencl_gpus();
 
-// ipex_best_focus and ipex_best_focus_safe in two steps, so that a stack need not fit into memory: the grey-level
-// entropy of each image (24 bits), then the image whose entropy lies closest to the mean of all, the first one on ties.
-// That is the reference to register the others to.
+// The image to register the others of a stack to, in two steps, so that the stack need not fit into memory: the
+// grey-level entropy of each (24 bits), then the one whose entropy lies closest to the mean of all, the first on ties.
 double ipex_grey_entropy(const PackedDib& image);  // throws cv::Exception when there is no memory
 int ipex_nearest_to_mean(std::span<const double> entropies);

@@ -111,20 +111,18 @@ enum DibEqualization : int { kEqualizeLinear, kEqualizeExp, kEqualizeLog, kEqual
 int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
                        DibEnhanceFilter filter, bool tiled, DibEqualization mapping);
 
-// By mapping: dib_equalize_linear, dib_equalize_exp, dib_equalize_log, dib_equalize_bestfit.
 int dib_equalize(PackedDib& image, DibEqualization mapping);
-// Likewise dib_equalize_tiles_linear, dib_equalize_tiles_exp, dib_equalize_tiles_log, dib_equalize_tiles_bestfit.
 int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side);
 // The value at `rank` percent of the sorted window of side x side pixels (3, 5 or 7): 0 minimum, 50 median.
 int dib_rank_filter(PackedDib& image, int side, int passes, int rank);
 
 // --- Morphology. An element is a kernel whose weights do not matter; positions outside the image do not count.
 
-int dib_erode(PackedDib& image, const DibKernel& element, int passes);   // dib_erode8, dib_erode24
-int dib_dilate(PackedDib& image, const DibKernel& element, int passes);  // dib_dilate8, dib_dilate24
-int dib_open(PackedDib& image, const DibKernel& element, int passes);    // dib_open8, dib_open24
-int dib_close(PackedDib& image, const DibKernel& element, int passes);   // dib_close8, dib_close24
-int dib_morph_gradient8(PackedDib& image, const DibKernel& element);     // 8 bits only, as all below
+int dib_erode(PackedDib& image, const DibKernel& element, int passes);
+int dib_dilate(PackedDib& image, const DibKernel& element, int passes);
+int dib_open(PackedDib& image, const DibKernel& element, int passes);
+int dib_close(PackedDib& image, const DibKernel& element, int passes);
+int dib_morph_gradient8(PackedDib& image, const DibKernel& element);  // 8 bits only, as all below
 
 enum DibMorphologyFilter {
   kMorphErode,
@@ -150,6 +148,6 @@ enum DibShape : int {
 int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                           DibMorphologyFilter filter, int threshold);
 
-// Thresholds are percentages of the range of levels; what lies above is bright (dib_threshold_percent).
+// Thresholds are percentages of the range of levels; what lies above is bright.
 int dib_distance_map(PackedDib& image, int threshold);  // ten times the distance of bright pixels to the next dark one
 int dib_thin(PackedDib& image, int threshold);          // bright regions become lines of one pixel

@@ -106,8 +106,7 @@ struct Run {
 };
 
 // Fills `out`, which has the depth of the source. map.place(y) gives the places of a row, map.run(y) its columns.
-// Images with a table are sampled in their colours and take the nearest entries. With the map of a scale it is
-// resize_sample_pixel for each pixel, with that of a rotation rotate_sample_pixel.
+// Images with a table are sampled in their colours and take the nearest entries.
 template <class Map>
 int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
   PackedDib colours = source;

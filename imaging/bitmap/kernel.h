@@ -7,7 +7,6 @@
 
 #include "platform/types.h"
 
-// A value: dib_kernel_clone is a copy, dib_kernel_free its end.
 struct DibKernel {
   int32_t width = 0, height = 0;
   int32_t anchor_x = 0, anchor_y = 0;  // column from the left, row from the top

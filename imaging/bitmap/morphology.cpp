@@ -159,7 +159,7 @@ int dib_close(PackedDib& image, const DibKernel& element, int passes) {
   return run_both(image, element, passes, dib_dilate, dib_erode);
 }
 
-// The brightest less the darkest neighbour (dib_weighted_dilate8, dib_weighted_erode8, dib_subtract_floor).
+// The brightest less the darkest neighbour.
 int dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   if (depth_of(image) != 8) return 0;
   const GreyLevels grey(image);

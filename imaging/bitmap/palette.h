@@ -8,7 +8,7 @@
 
 namespace bitmap {
 
-// Remembers its answers: one for each thread. Takes the place of a logical palette (dib_create_palette).
+// Remembers its answers: one for each thread.
 class PaletteMatcher {
  public:
   explicit PaletteMatcher(const DibView& view);

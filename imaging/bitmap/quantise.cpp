@@ -23,7 +23,7 @@ class NeuQuant {
       freq_[i] = 65536 / size_;
     }
   }
-  void learn(const DibView& image);  // neuquant_learn
+  void learn(const DibView& image);
   void write_table(uint8_t* table) const {
     for (int i = 0; i < size_; ++i)
       for (int c = 0; c < 3; ++c) table[4 * i + c] = to_byte((levels_[c][i] + 8) / 16);
@@ -107,8 +107,8 @@ void NeuQuant::learn(const DibView& image) {
 // Finds the entry of a table for a colour, starting from those with the same green.
 class ColourIndex {
  public:
-  ColourIndex(const uint8_t* table, int size);     // neuquant_index_build
-  int search(int blue, int green, int red) const;  // neuquant_search
+  ColourIndex(const uint8_t* table, int size);
+  int search(int blue, int green, int red) const;
 
  private:
   struct Entry {

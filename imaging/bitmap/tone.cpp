@@ -118,9 +118,9 @@ int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
   for (int* amount : {&highlight, &midtone, &shadow}) *amount = std::clamp(*amount, -255, 255);
   return change_colours(image, [=](uint8_t* bgr) {
     const auto sum = [bgr] { return bgr[0] + bgr[1] + bgr[2]; };
-    if (sum() > 510) shift_color_components(bgr, highlight);  // dib_shift_highlights
+    if (sum() > 510) shift_color_components(bgr, highlight);
     if (sum() >= 255 && sum() <= 510) shift_color_components(bgr, midtone);
-    if (sum() < 255) shift_color_components(bgr, shadow);  // dib_shift_shadows
+    if (sum() < 255) shift_color_components(bgr, shadow);
   });
 }
 

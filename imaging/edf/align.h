@@ -8,8 +8,7 @@
 
 class EdfAligner {
  public:
-  // max_angle: hundredths of a degree; 0: no rotation (`edf_align_shift_scale`), else
-  // `edf_align_shift_scale_rotate`. check is called often and may throw.
+  // max_angle: hundredths of a degree; 0: no rotation. check is called often and may throw.
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
   // The images in their order.

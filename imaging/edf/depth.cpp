@@ -99,7 +99,7 @@ void prolong(const Level& coarse, Level& fine) {
   fine.repeat_edge();
 }
 
-// `edf_fill_depth_level`: what is unknown follows from a coarser level, where the gaps are narrower.
+// What is unknown follows from a coarser level, where the gaps are narrower.
 void fill_level(std::vector<Level>& levels, size_t j, const std::function<void()>& check) {
   check();
   if (j + 1 == levels.size()) {  // few words: gaps fill from all sides, however wide they are
@@ -112,8 +112,7 @@ void fill_level(std::vector<Level>& levels, size_t j, const std::function<void()
   renew(levels[j], relax_row);
 }
 
-// `edf_propagate_level`: detail of the images, and whose it is, passes from a coarser level to the finer one where it
-// is stronger there.
+// Detail of the images, and whose it is, passes from a coarser level to the finer one where it is stronger there.
 void propagate_row(const int16_t* detail, const uint16_t* pair, int threshold, int count, int16_t* finer_detail,
                    uint16_t* finer_pair) {
   for (int x = 0; x < count; ++x) {
@@ -263,7 +262,7 @@ void EdfDepth::smooth() {
   check_();
   filter_ = std::make_unique<EdfFilter>(width, height);
   const float high = static_cast<float>(options_.lowpass) / 1000;
-  filter_->set([high](float d) {  // `edf_make_lowpass`
+  filter_->set([high](float d) {
     const float u = std::clamp(1 - d, 0.f, 1.f);
     return u > high ? 0 : std::max(0.f, 1 - std::sin(u / high * std::numbers::pi_v<float> / 2));
   });
@@ -276,7 +275,7 @@ void EdfDepth::smooth() {
   };
   each_row([&, width = width](int y) { std::copy_n(depths(y), width, row(y)); });
   filter_->apply(plane);
-  each_row([&, width = width](int y) {  // `edf_write_depth_words`
+  each_row([&, width = width](int y) {
     for (int x = 0; x < width; ++x) depths(y)[x] = static_cast<int>(std::clamp(row(y)[x], 0.f, images_ * 255.f));
   });
   for (auto& colour : colours_) colour = filter_->plane();
@@ -308,14 +307,14 @@ PackedDib EdfDepth::result() {
   const auto [width, height] = geometry_.plane;
   check_();
   const float low = static_cast<float>(options_.highpass) / 1000;
-  filter_->set([low](float d) {  // `edf_make_highpass`
+  filter_->set([low](float d) {
     return std::max(0.f, 1 - std::sin(std::clamp(d - low, 0.f, 1.f) * std::numbers::pi_v<float> / 2));
   });
   platform::for_rows(3, [&](int first, int last) {
     for (int c = first; c < last; ++c) filter_->apply(colours_[c]);
   });
   check_();
-  const auto byte = [&](int c, int x, int y) {  // `edf_write_spectrum_rgb`
+  const auto byte = [&](int c, int x, int y) {
     const float v = colours_[c][static_cast<size_t>(y) * filter_->stride() + static_cast<size_t>(x)];
     return static_cast<int>(std::clamp(v + 0.5f, 0.f, 255.f));
   };
@@ -333,7 +332,7 @@ PackedDib EdfDepth::result() {
   PackedDib image = PackedDib::create(geometry_.image.width, geometry_.image.height, 24);
   if (!image) throw std::bad_alloc();
   const DibEdit out = image.edit();
-  for (int y = 0; y < out.height; ++y)  // `edf_store_composite`
+  for (int y = 0; y < out.height; ++y)
     for (int x = 0; x < out.width; ++x)
       for (int c = 0; c < 3; ++c)
         out.row(y)[3 * x + c] = static_cast<uint8_t>(

@@ -14,21 +14,21 @@ class EdfDepth {
 
   // Levels for which the selection must tell the image of the strongest detail.
   static int pair_levels(const EdfGeometry& geometry, const EdfOptions& options);
-  // The steps of `edf_compose_stack`, in this order. The first changes what the selection holds: it is of no more use.
+  // The steps, in this order. The first changes what the selection holds: it is of no more use.
   void find(const EdfSelection& selection);
-  void smooth();                                                         // `edf_smooth_depth`
-  void take(int number, const EdfFrame& frame, const EdfFrame* before);  // `edf_compose_by_depth`: each image, in order
-  PackedDib result();  // `edf_sharpen_composite`, `edf_stretch_contrast`
+  void smooth();
+  void take(int number, const EdfFrame& frame, const EdfFrame* before);  // each image, in order
+  PackedDib result();                                                    // sharpened, its contrast stretched
 
   // A place between two images: 256 times the first one's number, and the share of the next one in 255ths.
   int32_t* depths(int y) const;
   static constexpr int32_t kUnknown = -1;
 
  private:
-  void propagate(const EdfSelection& selection) const;  // `edf_propagate_selection`
-  void vote(const EdfSelection& selection);             // `edf_vote_depth`
-  void remove_islands(int spread, int least);           // `edf_remove_islands`, one pass
-  void fill();                                          // `edf_fill_depth`
+  void propagate(const EdfSelection& selection) const;
+  void vote(const EdfSelection& selection);
+  void remove_islands(int spread, int least);  // one pass
+  void fill();
 
   const EdfGeometry& geometry_;
   const int images_;

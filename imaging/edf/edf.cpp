@@ -106,7 +106,6 @@ PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& opt
   return image;
 }
 
-// `edf_run_images` and `edf_run_files`
 PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
               const std::atomic<bool>& cancel) {
   const int most = command.method == EdfMethod::DepthMap ? kEdfMaxDepthImages : kEdfMaxImages;
@@ -117,7 +116,7 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
                                          kEdfLowpass, kEdfHighpass, kEdfContrast, kEdfMaxAngle})
     options.*value = std::clamp(options.*value, low, high);
 
-  EdfStack stack(source, percent, cancel);  // `edf_engine_init`; `edf_engine_release` at the end
+  EdfStack stack(source, percent, cancel);
   check_memory(stack, bytes_per_pixel(command.method));
   PackedDib image;
   if (command.method == EdfMethod::Frequency) {
@@ -133,12 +132,9 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
 
 }  // namespace
 
-// `EdfWorkerThread` and `g_edf_thread` are the caller's thread, `g_edf_run` its flag; with nothing to hand over, there
-// is no `g_edf_lock`, `g_edf_go_event` or `g_edf_idle_event`.
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel) {
   EdfResult result;
-  // `edf_start_helpers`: each `edf_helper_thread` is one of these, and for_rows its `edf_helper_loop`.
   platform::Workers workers(command.threads > 0 ? command.threads : platform::processor_count(), true);
   workers.run([&] {
     try {

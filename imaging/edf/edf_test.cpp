@@ -7,6 +7,7 @@
 
 #include "imaging/edf/geometry.h"
 #include "imaging/edf/testing.h"
+#include "morvessa/morvessa.h"
 
 namespace {
 

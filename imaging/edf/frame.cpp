@@ -112,7 +112,6 @@ void EdfFrame::row(int y, uint8_t* bgr) const {
   mirror(width, geometry_.plane.width - margin);
 }
 
-// `edf_extract_channel` of all three, and the grey of `edf_build_focus`.
 const uint8_t* EdfSplitRows::row(int channel, int y) {
   const int width = frame_.width(), place = y % kKept;
   if (rows_.empty()) {

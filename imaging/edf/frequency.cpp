@@ -25,7 +25,6 @@ ROW_FUNCTION void load_row(const uint8_t* bgr, int count, float* __restrict out)
   for (int i = 0; i < count; ++i) out[i] = bgr[3 * i];
 }
 
-// `edf_fft_store_magnitude`
 uint8_t magnitude(float v) {
   return static_cast<uint8_t>(std::min(std::abs(v) + 0.5f, 255.f));
 }
@@ -107,7 +106,7 @@ class Weights {
   EdfBuffer<int32_t> plane_, other_;
 };
 
-// The weighted mean of the images, with the `edf_fft_context` that sharpens them.
+// The weighted mean of the images, with the filter that sharpens them.
 class Mean {
  public:
   Mean(int width, int height)
@@ -141,7 +140,7 @@ class Mean {
       for (int c = first; c < last; ++c) {
         for (int y = 0; y < height_; ++y) {
           float* to = row(planes_[c], y);
-          load_row(in.row(y) + c, width_, to);  // `edf_fft_load_image`
+          load_row(in.row(y) + c, width_, to);
           if (!coverage.empty())
             for (int x = 0; x < width_; ++x)
               if (!covered(x, y)) to[x] = stand_in.row(y)[3 * x + c];
@@ -160,7 +159,7 @@ class Mean {
     });
     if (!coverage.empty()) weights_.clear_near_gaps(coverage);
     for (int i = 0; i < 5; ++i) weights_.smooth();
-    platform::for_rows(height_, [&](int first, int last) {  // `edf_fft_accumulate`
+    platform::for_rows(height_, [&](int first, int last) {
       for (int y = first; y < last; ++y)
         for (int x = 0; x < width_; ++x) {
           if (!covered(x, y)) continue;
@@ -178,7 +177,7 @@ class Mean {
     const DibEdit out = image.edit();
     platform::for_rows(3, [&](int first, int last) {
       for (int c = first; c < last; ++c) {
-        for (int y = 0; y < height_; ++y)  // `edf_fft_load_planes`
+        for (int y = 0; y < height_; ++y)
           for (int x = 0; x < width_; ++x) row(sums_[c], y)[x] /= static_cast<float>(total(y)[x]);
         filter_.apply(sums_[c]);
         for (int y = 0; y < height_; ++y)

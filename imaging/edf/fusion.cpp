@@ -17,7 +17,7 @@ int colour(uint16_t v) {
   return v;
 }
 
-// `edf_build_focus`: the focus is the squared difference of the grey values.
+// The focus is the squared difference of the grey values.
 template <class T>
 ROW_FUNCTION void focus_row(const T* grey, const uint16_t* predicted, int count, uint16_t* __restrict focus) {
   for (int i = 0; i < count; ++i) {
@@ -143,8 +143,8 @@ void EdfFusion::keep_base(const EdfPyramid& image) {
     for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i] / divisor();
 }
 
-// `edf_compose_select` and `edf_compose_weight`. Each level is the next coarser one, doubled and smoothed, and its own
-// detail. The coarsest counts twice: as the last image shows it, and as detail.
+// Each level is the next coarser one, doubled and smoothed, and its own detail. The coarsest counts twice: as the last
+// image shows it, and as detail.
 PackedDib EdfFusion::compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const {
   const auto size = [&](int level) { return geometry_.levels[static_cast<size_t>(level)]; };
   const auto plane = [&](int level) { return Plane{size(level), EdfBuffer<int32_t>(size(level).area())}; };
@@ -179,7 +179,7 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
     });
     for (int c = 0; c < 3; ++c) from[c] = std::move(to[c]);
   }
-  // Level 0 goes straight into the image (`edf_append_composite`).
+  // Level 0 goes straight into the image.
   PackedDib image = PackedDib::create(geometry_.image.width, geometry_.image.height, 24);
   if (!image) throw std::bad_alloc();
   const DibEdit out = image.edit();

@@ -39,7 +39,7 @@ class EdfSelection : public EdfFusion {
  public:
   // pair_levels: for so many levels, from 0, `pair` tells which image has the strongest detail (depth map).
   explicit EdfSelection(const EdfGeometry& geometry, int pair_levels = 0);
-  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_select`
+  void pass(const EdfPyramid& image, int number) override;
 
   int16_t* detail(int channel, int level, int y) const { return row(levels_[index(level)].detail[channel], level, y); }
   // 0: none, else the image's index + 1.
@@ -67,7 +67,7 @@ class EdfSelection : public EdfFusion {
 class EdfBlend : public EdfFusion {
  public:
   EdfBlend(const EdfGeometry& geometry, int images);
-  void pass(const EdfPyramid& image, int number) override;  // `edf_pass_weight`
+  void pass(const EdfPyramid& image, int number) override;
 
  protected:
   int base_weight(int level, int background) const override;

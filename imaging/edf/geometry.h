@@ -26,8 +26,8 @@ struct EdfGeometry {
   EdfGeometry(int width, int height);
   EdfSize image, plane;
   int margin;  // of the image within its plane, at the left and the bottom; outside the image the plane mirrors it
-  // Level table (`edf_build_level_table`). Level 0 is the plane. Half sides are rounded up to even numbers, so a level
-  // may have one column or row more than the finer one gives it: it repeats the one before.
+  // Level 0 is the plane. Half sides are rounded up to even numbers, so a level may have one column or row more than
+  // the finer one gives it: it repeats the one before.
   std::vector<EdfSize> levels;  // 0..count + 1
   int count;                    // level of 2 x 2 words that detail ends with; the one after it has the same size
 };

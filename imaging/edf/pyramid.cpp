@@ -60,8 +60,8 @@ size_t EdfPyramid::place(int channel, int level, int y) const {
          static_cast<size_t>(y) * static_cast<size_t>(size.width);
 }
 
-// Rows first..last-1 of the level after this one. A colour (`edf_laplacian_level`) is the mean of 5 x 5 words, joined
-// two by two; grey (`edf_focus_level`) is just joined. rows(channel, y) gives those of this level.
+// Rows first..last-1 of the level after this one. A colour is the mean of 5 x 5 words, joined two by two; grey is
+// just joined. rows(channel, y) gives those of this level.
 template <class T, class Rows>
 void EdfPyramid::reduce(int level, int scale, Rows& rows, int first, int last) const {
   const EdfSize fine = geometry_.levels[static_cast<size_t>(level)];

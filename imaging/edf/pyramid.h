@@ -7,12 +7,11 @@
 #include "imaging/edf/buffer.h"
 #include "imaging/edf/frame.h"
 
-// Levels 1 and up; level 0 is the frame itself. They have no border: who reads past an edge takes the nearest word
-// (`edf_fill_frame1`, `edf_fill_frame2`).
+// Levels 1 and up; level 0 is the frame itself. They have no border: who reads past an edge takes the nearest word.
 class EdfPyramid {
  public:
   explicit EdfPyramid(const EdfGeometry& geometry);
-  void build(const EdfFrame& frame);  // replaces what was there; `edf_build_laplacian`
+  void build(const EdfFrame& frame);  // replaces what was there
 
   const EdfFrame& frame() const { return *frame_; }
   // 16 times the colour, or the plain grey.

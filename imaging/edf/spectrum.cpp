@@ -66,9 +66,9 @@ void EdfFilter::set(const std::function<float(float)>& response) {
 void EdfFilter::apply(const EdfBuffer<float>& plane) const {
   auto* spectrum = reinterpret_cast<fftwf_complex*>(plane.data());
   fftwf_execute_dft_r2c(plans_->forward, plane.data(), spectrum);
-  for (int y = 0; y < height_; ++y) {  // `edf_apply_radial_filter`, `edf_fft_apply_filter`
+  for (int y = 0; y < height_; ++y) {
     const size_t row = static_cast<size_t>(y) * stride_;
     weigh(table_.data() + row / 2, static_cast<int>(stride_ / 2), plane.data() + row);
   }
-  fftwf_execute_dft_c2r(plans_->backward, spectrum, plane.data());  // `edf_fft_inverse`
+  fftwf_execute_dft_c2r(plans_->backward, spectrum, plane.data());
 }

@@ -7,9 +7,9 @@
 
 class EdfFilter {
  public:
-  // Throws std::bad_alloc when the transforms can't be had. `edf_fft_plans_create`, `edf_fft_context_init`
+  // Throws std::bad_alloc when the transforms can't be had.
   EdfFilter(int width, int height);
-  ~EdfFilter();  // `edf_fft_plans_destroy`, `edf_fft_context_release`
+  ~EdfFilter();
   EdfFilter(const EdfFilter&) = delete;
   EdfFilter& operator=(const EdfFilter&) = delete;
 

@@ -11,10 +11,10 @@ struct EdfStop {  // thrown by every part of the engine, caught by edf_run
   int index = -1;
 };
 
-// What an `edf_engine` knows of its images. It holds only the few that are in work.
+// The images of a job. Only the few that are in work are held.
 class EdfStack {
  public:
-  // Looks at size and depth of all images. Throws EdfStop when they can't be fused. With EdfFiles: `edf_load_files`.
+  // Looks at size and depth of all images. Throws EdfStop when they can't be fused.
   EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atomic<bool>& cancel);
 
   int count() const { return static_cast<int>(order.size()); }

@@ -115,7 +115,7 @@ ToolStatus ipex_adaptive_wiener(PackedDib& image) {
 }
 
 ToolStatus ipex_deinterlace(PackedDib& image) {
-  return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {  // deinterlace_mat
+  return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {
     const cv::Mat field(from.rows / 2, from.cols, from.type(), from.data, 2 * from.step);
     cv::resize(field, to, from.size(), 0, 0, cv::INTER_LINEAR);
   });

@@ -86,7 +86,6 @@ ToolStatus ipex_local_color_correction(PackedDib& image, int strength) {
                       [&](const cv::Mat& from, cv::Mat& to) { local_color_correction_mat(from, to, strength); });
 }
 
-// clahe_mat and laplacian_sharpen_mat are a call each, and stand within their tools.
 ToolStatus ipex_clahe(PackedDib& image, int strength) {
   return filter_plane(image, {cv::COLOR_BGR2Lab, cv::COLOR_Lab2BGR, 0}, [&](const cv::Mat& from, cv::Mat& to) {
     cv::createCLAHE(strength / 20.0, cv::Size(8, 8))->apply(from, to);

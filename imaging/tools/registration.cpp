@@ -107,7 +107,7 @@ ToolStatus RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* co
   PackedDib aligned;
   std::vector<uint8_t> covered;
   const ToolStatus status = run_opencv(
-      [&] {  // register_mat_to_reference
+      [&] {
         const cv::Mat from(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
         CV_Assert(pairs.image.size() >= 4);

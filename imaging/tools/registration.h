@@ -19,8 +19,8 @@ class RegistrationMatcher {
   RegistrationMatcher(const RegistrationMatcher&) = delete;
   RegistrationMatcher& operator=(const RegistrationMatcher&) = delete;
 
-  // ipex_register_to_reference. When done, the image lies in the reference's frame, black where it has no data; else it
-  // is as before. kToolFailed: it can't be aligned, has another size or depth, or the flag was set.
+  // When done, the image lies in the reference's frame, black where it has no data; else it is as before. kToolFailed:
+  // it can't be aligned, has another size or depth, or the flag was set.
   // coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data, else 0.
   ToolStatus align(PackedDib& image, std::vector<uint8_t>* coverage = nullptr,
                    const std::atomic<bool>* cancel = nullptr) const;

@@ -28,9 +28,8 @@ struct StitchOptions {
 };
 
 // Images of 24 or 8 bits, also of different sizes. Returns a 24-bit image with the resolution of the first one, or
-// null: cancelled, fewer than two images that fit together, or a result too large for the machine. It throws nothing,
-// so there is no ipex_stitch_safe beside it. Runs on the calling thread for seconds to minutes; a set flag ends it
-// within a second. progress gets percentages, never falling, 100 when the result is there. OpenCL
-// stays switched off for the calling thread.
+// null: cancelled, fewer than two images that fit together, or a result too large for the machine. It throws nothing.
+// Runs on the calling thread for seconds to minutes; a set flag ends it within a second. progress gets percentages,
+// never falling, 100 when the result is there. OpenCL stays switched off for the calling thread.
 PackedDib ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
                       const std::function<void(int)>& progress, const std::atomic<bool>& cancel);

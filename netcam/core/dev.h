@@ -82,7 +82,6 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
 
  private:
   ~CQuorlan() override;  // stops it
-  // With DfcInterface: IDfcImpl.
   std::shared_ptr<IDfcBaseImpl> dark_field() override { return {std::shared_ptr<void>(), &dark_}; }
 
   struct Delivery {  // set by a start, cleared by stop

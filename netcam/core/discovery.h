@@ -15,8 +15,8 @@ class CMgr;
 constexpr uint16_t kDiscoveryPort = 21478;
 using SessionId = std::array<uint8_t, 16>;
 
-// The datagrams. A settings request (DiscCmdNetReq) is empty when its texts are too long to be sent.
-std::vector<uint8_t> pack_find_request(uint32_t sequence, const SessionId& id);  // DiscCmdFndReq
+// The datagrams. A settings request is empty when its texts are too long to be sent.
+std::vector<uint8_t> pack_find_request(uint32_t sequence, const SessionId& id);
 std::vector<uint8_t> pack_network_request(uint32_t sequence, const std::string& serial, const QuorlanNetwork& settings);
 // Null for anything but a whole response to a request with this id.
 usys_smartptr<DiscCmdFndRes> unpack_find_response(std::span<const uint8_t> datagram, const SessionId& id);

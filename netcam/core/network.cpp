@@ -16,7 +16,7 @@
 namespace quorlan {
 namespace {
 
-// Tells when the machine's IPv4 addresses change (address_list_change_thread, without a thread).
+// Tells when the machine's IPv4 addresses change.
 class address_watch : public usys_socket_handler {
  public:
   address_watch(usys_smartptr<usys_reactor> reactor, std::function<void()> changed)
@@ -54,7 +54,7 @@ class address_watch : public usys_socket_handler {
 struct Network : usys_smartptr_mtbase {
   usys_smartptr<usys_reactor> reactor;
   usys_smartptr<CMgr> table;
-  std::thread thread;  // cmd_thread, a usys_thread
+  std::thread thread;
   // The rest belongs to the reactor's thread.
   std::vector<uint32_t> addresses;
   std::vector<usys_smartptr<discovery_session>> sessions;
@@ -81,15 +81,15 @@ struct Network : usys_smartptr_mtbase {
       discovry_init();
       reactor->schedule_timer(1000, true, [this] { table->handle_timeout(false); });
       // An address that has just come may not be usable yet: a second look follows the first.
-      reactor->schedule_timer(600, true, [this] {  // discovry_init_timer_doozer
+      reactor->schedule_timer(600, true, [this] {
         if (countdown > 0 && --countdown == 0) discovry_init();
       });
       make_counted<address_watch>(reactor, [this] {
         countdown = 2;
-        discovry_init();  // task_reinit
+        discovry_init();
       })->open();
     });
-    thread = std::thread([this] {  // usys_thread_start_hook
+    thread = std::thread([this] {
       reactor->run();
       sessions.clear();
     });

@@ -8,7 +8,7 @@
 namespace quorlan {
 namespace {
 
-constexpr uint32_t kN2fTimer = 10000;  // ms: n2f_timer_doozer
+constexpr uint32_t kN2fTimer = 10000;  // ms
 
 void forward_log(char, const char* file, int line, const char* format, va_list arguments) {
   usys_log_print(file, line, format, arguments);
@@ -30,7 +30,7 @@ int n2f_notify(ChannelEvent event, const ChannelEventData& data, usys_smartptr_m
     USYS_LOG("n2f_notify, bad context");
     return -1;
   }
-  reactor->post_task([=] { stream->n2fnotify(event, data); }, true);  // task_n2fnotify
+  reactor->post_task([=] { stream->n2fnotify(event, data); }, true);
   return 0;
 }
 

@@ -41,7 +41,7 @@ std::optional<ParamSets> unpack_parameter_sets(std::span<const uint8_t> payload)
   platform::ByteReader in(payload);
   if (!std::ranges::equal(in.bytes(kStartCode.size()), kStartCode)) return {};
   const auto rest = in.bytes(in.left());
-  const auto between = std::ranges::search(rest, kStartCode);  // FindBytes
+  const auto between = std::ranges::search(rest, kStartCode);
   ParamSets sets;
   if (!sets.sps.store({rest.begin(), between.begin()}) || !sets.pps.store({between.end(), rest.end()})) return {};
   return sets;

@@ -14,7 +14,6 @@ constexpr char kAnyAddress[] = "0.0.0.0";
 
 struct CSocketAddrInfo {
   static std::optional<CSocketAddrInfo> Resolve(const std::string& host, uint16_t port);
-  // inet_n2str
   std::string host() const;
   uint16_t port() const { return ntohs(address.sin_port); }
 

@@ -13,7 +13,7 @@ namespace quorlan {
 
 class CIpPortMgr {
  public:
-  // Init: knows the machine's addresses (GApiWin::ListLocalAddresses) and "0.0.0.0". Ports of this range are preferred.
+  // Knows the machine's addresses and "0.0.0.0". Ports of this range are preferred.
   CIpPortMgr(uint16_t lowest, uint16_t highest);
   // 0: the address is unknown, or no port is free; all of that address and protocol count as free afterwards.
   uint16_t Get(const std::string& address, Protocol protocol, uint16_t lowest, uint16_t highest);

@@ -22,7 +22,7 @@ class CNetThread {
   ~CNetThread();                                  // does what was posted, then closes every channel
 
   // Any thread.
-  void PostMsg(CMsgBody message);  // and SendCode: the event stands for the message socket of InitMsgSocket
+  void PostMsg(CMsgBody message);
   uint32_t waiting() const { return waiting_; }  // channels that were asked for and are not open yet
   uint32_t load() const { return open_ + waiting_; }
 
@@ -49,13 +49,13 @@ class CNetThread {
   const uint32_t index_;
   CIpPortMgr& ports_;
   std::atomic<uint32_t> open_{0}, waiting_{0};
-  std::mutex lock_;                 // usys_mutex
+  std::mutex lock_;
   std::vector<CMsgBody> messages_;  // under the lock
   platform::Event posted_{false};
 
   // The thread's own.
   CPtrQue pool_;
-  std::map<uint32_t, Channel> channels_;  // by id, also the select set (AddToSelectSet, RemoveFromSelectSet)
+  std::map<uint32_t, Channel> channels_;  // by id
   std::thread thread_;
 };
 

@@ -1,5 +1,5 @@
-// A thread's packet buffers: made once and used again, the last one given back first (there is no PushBack). Only
-// that thread uses them, so there is no lock (usys_mutex_null).
+// A thread's packet buffers: made once and used again, the last one given back first. Only that thread uses them, so
+// there is no lock.
 #pragma once
 #include <cstddef>
 #include <memory>

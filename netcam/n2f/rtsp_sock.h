@@ -19,8 +19,8 @@ class CRtspSock final : public CBaseSocket {
 
   CRtspSock(const CAddChMsg& request, CPtrQue& pool, OpenRtpChannel open_rtp_channel);
   ~CRtspSock() override;
-  Got Recv(RtpPacketBuf& buffer) override;  // RecvTcpPacket and ParseReplies
-  bool CheckAlive() override;               // KeepAlive
+  Got Recv(RtpPacketBuf& buffer) override;
+  bool CheckAlive() override;
   std::optional<uint64_t> do_what_is_due() override;
 
  private:
@@ -32,7 +32,7 @@ class CRtspSock final : public CBaseSocket {
   bool ParseDescribeAck(int status, std::string_view head, std::string_view body);
   bool ParseSetupAck(int status, std::string_view head);
   bool SendDescribeCmd(State state);
-  bool RequestTransport(const std::string& track);  // and SendSetupCmd
+  bool RequestTransport(const std::string& track);
   bool send_request(const std::string& method, const std::string& url, const std::string& lines);
   bool send_in_session(const std::string& method, const std::string& lines = {});
 

@@ -13,8 +13,7 @@ constexpr uint16_t kStillPort = 555;
 constexpr uint32_t kPatience = 30000;  // ms from the request to the answer
 }  // namespace
 
-// The connection (a gep_transceiver_tcp) with its session (cap_sesson_context, the one gep_session_context of
-// gep_session_tpl) and the one request that it ever makes.
+// A connection with the one request that it ever makes.
 class cap_transceiver : public usys_transceiver_tcp {
  public:
   cap_transceiver(usys_smartptr<usys_reactor> reactor, usys_smartptr<still_captures> owner,
@@ -40,7 +39,7 @@ class cap_transceiver : public usys_transceiver_tcp {
 
   int64_t frame_length(std::span<const uint8_t> received) override { return gep_frame_length(received); }
 
-  bool handle_input(std::span<const uint8_t> frame) override {  // proc_data_block
+  bool handle_input(std::span<const uint8_t> frame) override {
     const auto header = unpack_gep_header(frame);
     if (!header) return false;
     if (header->id != kCaptureResponse || header->sequence != kSequence) return true;  // not our answer
@@ -70,7 +69,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   }
 
  private:
-  static constexpr uint32_t kSequence = 1;  // with timer_ all of the gep_response_context
+  static constexpr uint32_t kSequence = 1;
 
   void finish(int result, std::span<const uint8_t> data = {}, const BitmapInfoHeader* info = nullptr) {
     if (const auto done = std::exchange(done_, nullptr))
@@ -89,11 +88,11 @@ still_captures::~still_captures() = default;
 void still_captures::capture(usys_smartptr<usys_reactor> reactor, const std::string& address,
                              QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
   const auto connection = make_counted<cap_transceiver>(reactor, this, done, ctx);
-  reactor->post_task([connection, address] { connection->start(address); });  // capture_task
+  reactor->post_task([connection, address] { connection->start(address); });
 }
 
 void still_captures::stop(const usys_smartptr<usys_reactor>& reactor) {
-  reactor->post_task([self = usys_smartptr(this)] {  // stopcapture_task
+  reactor->post_task([self = usys_smartptr(this)] {
     for (const auto& connection : std::vector(self->open_)) connection->close();
   });
 }

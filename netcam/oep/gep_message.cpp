@@ -72,7 +72,7 @@ std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session) {
     out.u16(value);
   out.u32(sequence);
   out.u32(session);
-  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // domain and id of both sides (pack_builtin_string): unnamed
+  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // domain and id of both sides: unnamed
   out.u32(7);
   out.u32(0);
   out.u16(IE_Capture);

@@ -9,7 +9,7 @@ namespace quorlan {
 
 constexpr uint16_t kCaptureRequest = 16, kCaptureResponse = 17;
 
-struct gep_header {  // also the gep_packet_context of its message
+struct gep_header {
   enum class Compress : uint16_t { Plain = 0, Bzip2 = 1, AlsoPlain = 2 };
   uint16_t magic = 0, version = 0, id = 0;
   Compress compress = Compress::Plain;
@@ -22,9 +22,9 @@ std::optional<gep_header> unpack_gep_header(std::span<const uint8_t> message);
 // For the stream's framing: header and body, 0: can't be told yet, -1: not this protocol.
 int64_t gep_frame_length(std::span<const uint8_t> received);
 
-std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session);  // MSG_Capture_REQ
+std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session);
 
-// MSG_Capture_RES. Without an image data is empty and width 0.
+// Without an image data is empty and width 0.
 struct CaptureResponse {
   int32_t result = 0;
   bool has_image = false;

@@ -11,7 +11,7 @@ namespace quorlan {
 constexpr int kLogLevel = 2;  // of platform/log.h
 
 // "[date time][thread] file(line): message", the message cut to 4095 bytes. Use the macro: it formats nothing while
-// the log is off (g_log_target in other words).
+// the log is off.
 void usys_log_print(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void usys_log_print(const char* file, int line, const char* format, va_list arguments);
 std::string without_secrets(std::string_view text);

@@ -106,7 +106,7 @@ void usys_reactor::run() {
 }
 
 void usys_reactor::terminate() {
-  post_task([this] { stop_ = true; }, true);  // reactor_terminate_task
+  post_task([this] { stop_ = true; }, true);
 }
 
 void usys_reactor::register_handler(usys_smartptr<usys_socket_handler> handler) {

@@ -15,8 +15,7 @@
 
 namespace quorlan {
 
-// A socket that the reactor watches (usys_handler). A failed connect shows as writable, like a good one:
-// want_write and handle_write also do for want_except and handle_except.
+// A socket that the reactor watches. A failed connect shows as writable, like a good one.
 class usys_socket_handler : public virtual usys_smartptr_mtbase {
  public:
   int descriptor() const { return socket_; }  // -1: not open
@@ -30,10 +29,10 @@ class usys_socket_handler : public virtual usys_smartptr_mtbase {
   int socket_ = -1;
 };
 
-// One scheduled call (timer_doozee); callers keep it to cancel it.
+// One scheduled call; callers keep it to cancel it.
 struct usys_timer : usys_smartptr_mtbase {
   uint32_t interval = 0;          // 0: once
-  std::function<void()> handler;  // the usys_timer_doozer; empty: cancelled
+  std::function<void()> handler;  // empty: cancelled
 };
 using usys_timer_ref = usys_smartptr<usys_timer>;
 
@@ -53,7 +52,7 @@ class reactor_timer_queue {
   std::multimap<uint64_t, usys_timer_ref> entries_;  // by due time
 };
 
-// usys_reactor_select in other words: there is one kind. All but run() may be called from any thread.
+// All but run() may be called from any thread.
 class usys_reactor : public usys_smartptr_mtbase {
  public:
   // Serves until terminate(), then closes every socket and drops what was scheduled and posted. After that nothing is
@@ -65,7 +64,7 @@ class usys_reactor : public usys_smartptr_mtbase {
   bool remove_handler(const usys_socket_handler*);            // false: not registered
   usys_timer_ref schedule_timer(uint32_t delay, bool periodic, std::function<void()> handler);
   bool cancel_timer(usys_timer_ref&);  // and forgets it; a handler that runs at this moment runs to its end
-  // In order of posting (usys_task). run_inline: at once when called on the reactor's own thread.
+  // In order of posting. run_inline: at once when called on the reactor's own thread.
   void post_task(std::function<void()> task, bool run_inline = false);
   void notify() { wake_.set(); }  // look again who wants to write
 
@@ -76,7 +75,7 @@ class usys_reactor : public usys_smartptr_mtbase {
 
   std::atomic<bool> stop_ = false;
   std::atomic<std::thread::id> thread_{};
-  platform::Event wake_{false};  // reactor_trigger
+  platform::Event wake_{false};
   reactor_timer_queue timers_;
   std::mutex task_lock_, handler_lock_;
   bool ended_ = false;  // under task_lock_

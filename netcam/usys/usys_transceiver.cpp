@@ -113,7 +113,7 @@ bool usys_transceiver_udp::connect(uint32_t address, uint16_t port) {
   return ::connect(socket_, reinterpret_cast<const sockaddr*>(&peer), sizeof peer) == 0;
 }
 
-void usys_transceiver_udp::handle_read() {  // receive
+void usys_transceiver_udp::handle_read() {
   uint8_t datagram[kBlock];
   sockaddr_in source{};
   socklen_t size = sizeof source;
@@ -170,18 +170,18 @@ usys_transceiver::Sent usys_transceiver_tcp::send_front(std::span<const uint8_t>
     USYS_LOG("handle_error: %zd socket error: %d", n, errno);
     return Sent::Failed;
   }
-  sent_ += static_cast<size_t>(n);  // advance_read
+  sent_ += static_cast<size_t>(n);
   if (sent_ < message.size()) return Sent::Part;
   sent_ = 0;
   return Sent::All;
 }
 
-void usys_transceiver_tcp::handle_read() {  // receive
+void usys_transceiver_tcp::handle_read() {
   if (received_.size() == filled_) received_.resize(filled_ + kBlock);
   const ssize_t n = recv(socket_, received_.data() + filled_, received_.size() - filled_, 0);
   if (n < 0 && busy(errno)) return;
   if (n <= 0) return close();
-  filled_ += static_cast<size_t>(n);  // advance_write
+  filled_ += static_cast<size_t>(n);
   size_t at = 0;
   while (at < filled_) {
     const std::span<const uint8_t> rest(received_.data() + at, filled_ - at);

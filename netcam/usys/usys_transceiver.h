@@ -16,7 +16,7 @@ class usys_transceiver : public usys_socket_handler {
  public:
   explicit usys_transceiver(usys_smartptr<usys_reactor> reactor) : reactor_(std::move(reactor)) {}
   ~usys_transceiver() override;
-  // Any thread; a usys_data_block is a vector. false: 256 messages wait already, and this one is dropped.
+  // Any thread. false: 256 messages wait already, and this one is dropped.
   bool send_datablock(std::vector<uint8_t> message);
   void close_when_sent();  // any thread: closes once all that was queued before has left
   bool is_open() const { return socket_ >= 0; }
@@ -79,9 +79,9 @@ class usys_transceiver_tcp : public usys_transceiver {
 
  private:
   bool connected_ = false;
-  size_t sent_ = 0;                // of the message in front: its rd_pos_
+  size_t sent_ = 0;                // of the message in front
   std::vector<uint8_t> received_;  // the first filled_ bytes
-  size_t filled_ = 0;              // wr_pos_
+  size_t filled_ = 0;
 };
 
 }  // namespace quorlan

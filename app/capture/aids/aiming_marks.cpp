@@ -23,7 +23,7 @@ void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
   }
 }
 
-// With a gap: DrawCircleHoleOverlay.
+// gap: what stays free around the centre.
 void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap) {
   for (const int side : {1, -1}) {
     painter.drawLine(centre + side * QPoint(gap, 0), centre + side * QPoint(picture.width() / 4, 0));

@@ -65,7 +65,7 @@ bool FullScreen::eventFilter(QObject* watched, QEvent* event) {
     case QEvent::Resize:
       if (watched == &view_) view_.ZoomStep(kFitAll);
       return false;
-    case QEvent::MouseButtonDblClick:  // OnLButtonDblClk
+    case QEvent::MouseButtonDblClick:
       if (static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton) return false;
       if (auto* const marks = view_.part<AimingMarks>()) marks->take_click_back();
       break;

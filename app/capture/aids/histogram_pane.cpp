@@ -30,7 +30,7 @@ void raw_histogram_callback(const uint32_t* counts, uint32_t flags, void* pane) 
 
 CHistogramPane::CHistogramPane() : control_(new CHistogramCtrl) {
   control_->setObjectName("histogram");
-  auto* const bar = new QToolBar;  // CHistogramPaneToolBar
+  auto* const bar = new QToolBar;
   bar->setOrientation(Qt::Vertical);
   bar->setIconSize({16, 16});
   const auto button = [&](const char* icon, const char* text) {

@@ -46,7 +46,6 @@ void OnSt4Test(const Context& c) {
 constexpr Command kCommands[] = {
     {.id = Cmd::FullScreen, .where = kLive, .text = "ids_menu_full_screen", .icon = "full-screen",
      .state = full_screen_state, .run = [](const Context& c) { c.view->part<FullScreen>()->OnFullScreen(); }},
-    // OnCrosshairs, OnCircleOverlay, OnCircleHoleOverlay
     {.id = Cmd::AimCrosshairs, .where = Live, .text = "ids_menu_aim_crosshairs", .icon = "crosshairs",
      .state = mark_state<Mark::Crosshairs>, .run = toggle_mark<Mark::Crosshairs>},
     {.id = Cmd::AimCircle, .where = Live, .text = "ids_menu_aim_circle", .icon = "mark-circle",

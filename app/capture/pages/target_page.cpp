@@ -77,7 +77,7 @@ void CTargetPage::FillList(int selection) {
   enable();
 }
 
-int CTargetPage::selected() const {  // list_first_selected_number, but from 0
+int CTargetPage::selected() const {
   const QList<int> rows = list_->selected_rows();
   return rows.size() == 1 ? rows[0] : -1;
 }
@@ -124,7 +124,6 @@ void CTargetPage::export_list() {
           ui::Ask::Error);
 }
 
-// OnApply
 bool CTargetPage::apply() {
   apply_target_list(names_);
   return true;

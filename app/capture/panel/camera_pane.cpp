@@ -116,7 +116,6 @@ void CCameraPane::collapse_all(bool collapsed) {
   SaveCollapseStates();
 }
 
-// Stands for PostExposureRectState and PostFbsNxpRoiState too.
 void CCameraPane::SyncGroupStates(bool all) {
   std::set<CCameraBaseDlg*> open;
   std::array<bool, kCameraRects> wanted{};

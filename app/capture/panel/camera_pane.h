@@ -19,7 +19,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  void RebuildGroups();  // also after the user chose which ones show (UM_SIDEBAR_CHANGED)
+  void RebuildGroups();  // also after the user chose which ones show
   void ReadBack();       // settings were loaded into the camera: live window and groups follow
   void UpdateTemperatureUnit();
   CCameraTriggerDlg* trigger_group() const;  // null: the device type has none

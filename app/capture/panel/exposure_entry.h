@@ -1,5 +1,4 @@
 // Asks for an exposure time: in milliseconds, or in boxes for minutes and hours where the camera can expose so long.
-// Stands for CExposureTimeDlg, CExposureTimeMDlg, CExposureTimeHDlg and, in whole milliseconds, CExposureTimeFbsDlg.
 #pragma once
 #include <cstdint>
 #include <optional>

@@ -76,7 +76,7 @@ constexpr Row kExposureItems[] = {
     {.kind = Kind::WholeTime, .name = "time", .prop = P::ExpoTime, .text = whole_time_text, .when = kByHand, .in_defaults = true},
     slider("gain", P::Gain, 0, kByHand), kDefaults};
 
-// ---- White and black balance: CCameraWBBaseDlg, CCameraNetGainWBDlg, CCameraAbbBaseDlg
+// ---- White and black balance
 constexpr Row kTemperature = slider("temperature", P::WbTempTint, 0), kTint = slider("tint", P::WbTempTint, 1),
               kRed = slider("red", P::WbGains, 0), kGreen = slider("green", P::WbGains, 1), kBlue = slider("blue", P::WbGains, 2);
 constexpr Row kTempTint[] = {kTemperature, kTint, one_push(P::WbOnePush), kDefaults, kHelp};

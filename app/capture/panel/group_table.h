@@ -8,7 +8,7 @@
 
 namespace panel {
 
-// CameraDeviceType. Stored, and named in the configuration.
+// Stored, and named in the configuration.
 enum class DeviceType {
   Native = 0,
   Uvc = 1,           // video device that balances white
@@ -28,7 +28,7 @@ constexpr int kDeviceTypes = 13;
 std::optional<DeviceType> device_type_of(const CameraContext&);  // nothing: a source without settings
 DeviceType device_type_named(const QString& name);               // in the configuration; unknown: Native
 
-// CameraGroupId, in the settings "CameraSidebar" and "Collapse".
+// Stored in the settings "CameraSidebar" and "Collapse".
 enum class Group {
   Resolution = 0,
   Exposure = 1,

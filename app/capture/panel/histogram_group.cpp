@@ -70,7 +70,7 @@ CCameraHistogramDlg::CCameraHistogramDlg() {
 
 // ---- Histograms
 
-void CCameraHistogramDlg::feed(bool on) {  // put_FrameHistogramCallback
+void CCameraHistogramDlg::feed(bool on) {
   auto* const camera = camera_face<IZentrixInternal>(native_camera(), kIidZentrixInternal);
   if (!camera) return;
   camera->GetHistogramEx(on ? histogram_callback : nullptr, on ? reinterpret_cast<void*>(window_id()) : nullptr,

@@ -60,7 +60,6 @@ CCameraLiveStackDlg::~CCameraLiveStackDlg() {
   stop();
 }
 
-// OnAdditive and OnAverage, OnPlanet and OnDeepSky.
 QGroupBox* CCameraLiveStackDlg::add_choice(const char* name, const char* setting, QRadioButton* first,
                                            QRadioButton* second) {
   auto* const box = add<QGroupBox>(name);
@@ -128,7 +127,6 @@ void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, cons
   platform::post_latest(window_id(), UM_LIVESTACK_STATUS, static_cast<uintptr_t>(status));
 }
 
-// OnStatusChanged
 void CCameraLiveStackDlg::on_message(platform::Message& message) {
   if (message.number == UM_LIVESTACK_STATUS) status_->setText(lintavo_string(kStatusTexts[message.w]));
 }
@@ -140,7 +138,7 @@ void CCameraLiveStackDlg::OnTimer() {
 
 // ---- The user
 
-// OnNumberChanged: the box is disabled during a run, so it is read at the start alone.
+// The box is disabled during a run, so it is read at the start alone.
 std::optional<int> CCameraLiveStackDlg::number() const {
   const int64_t typed = number_->number().value_or(0);
   return typed >= 1 && typed <= kLargestNumber ? std::optional(static_cast<int>(typed)) : std::nullopt;

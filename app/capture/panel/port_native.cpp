@@ -220,8 +220,7 @@ class NativePort : public CameraPort {
     }
   }
 
-  // In place of post_camera_refresh, chrome_callback, awb_result_callback, awb_gain_callback and abb_result_callback:
-  // the live window hears all of these, and the camera is given nothing that would have to be taken back.
+  // Events come by way of the live window: the camera is given no callback that would have to be taken back.
   void event(int id, int) override {
     switch (id) {
       case ZENTRIX_EVENT_EXPOSURE:

@@ -1,5 +1,4 @@
-// Video devices of the system, by their standard controls (ICameraControl, IVideoProcAmp). Mirroring, grey and negative
-// are the capture library's work.
+// Video devices, by their standard controls. Mirroring, grey and negative are the capture library's work.
 #pragma once
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"

@@ -33,7 +33,7 @@ TimeBoxes::TimeBoxes(bool with_hours, QWidget* parent) : Named(parent) {
     const int column = static_cast<int>(i) - (with_hours ? 0 : 1);
     QLabel* const unit = label(box);
     if (kUnits[i].length == 1) {
-      unit->setText(lintavo_string("ids_us"));  // lintavo_dlgtext
+      unit->setText(lintavo_string("ids_us"));
       unit->setBuddy(box);
     }
     grid->addWidget(unit, 0, column, Qt::AlignHCenter);

@@ -204,7 +204,7 @@ bool CCameraTriggerDlg::holds(const When& when) const {
   return machine_.status().mode == TriggerMode::Video && exposure_->holds(when);
 }
 
-// With UpdateTriggerControls and UpdateTriggerButtons: all that shows mode and state.
+// All that shows mode and state.
 void CCameraTriggerDlg::UpdateModeControls() {
   const CameraContext& c = camera_context();
   const TriggerStatus now = machine_.status();

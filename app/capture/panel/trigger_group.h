@@ -22,7 +22,7 @@ class CCameraTriggerDlg final : public CaptureGroup {
   ~CCameraTriggerDlg() override;
 
   TriggerMachine& machine() { return machine_; }
-  // ReadTriggerExposure, with the gain. Nothing: the time is none that the camera takes, and the user has been told.
+  // Exposure and gain. Nothing: the time is none that the camera takes, and the user has been told.
   std::optional<TriggerMachine::Shot> shot();
 
   void Detach() override;

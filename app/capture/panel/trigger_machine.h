@@ -20,7 +20,7 @@ class TriggerMachine {
 
   // Another camera, or none. One that has just been opened is in video mode, so none is told.
   void attach(const CameraContext&);
-  TriggerStatus status() const { return status_; }  // g_trigger_mode, g_trigger_state
+  TriggerStatus status() const { return status_; }
   bool single_frames() const { return flags_ & ZENTRIX_FLAG_TRIGGER_SINGLE; }
 
   // The camera keeps one exposure time for video and one for triggers.
@@ -57,8 +57,8 @@ class TriggerMachine {
   uint32_t flags_ = 0;  // of its model
   TriggerStatus status_;
   bool dark_field_ = false;
-  uint32_t time_ = 0;       // of the present triggers
-  uint64_t triggered_ = 0;  // g_last_trigger_tick
+  uint32_t time_ = 0;  // of the present triggers
+  uint64_t triggered_ = 0;
 };
 
 }  // namespace panel

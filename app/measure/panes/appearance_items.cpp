@@ -74,9 +74,9 @@ GridItem appearance_item(const AppearanceRow& row) {
 
 AppearanceRow edited_row(AppearanceRow row, const GridValue& value) {
   row.value = value;
-  if (row.id == kItemLabelKind) {  // GetLabelKind
+  if (row.id == kItemLabelKind) {
     const auto allowed = allowed_label_kinds(row.shapeKind);
-    const auto place = static_cast<size_t>(std::get<int>(value));  // GetSelectedIndex
+    const auto place = static_cast<size_t>(std::get<int>(value));
     row.value = place < allowed.size() ? int{allowed[place]} : int{kLabelNone};
   }
   return row;

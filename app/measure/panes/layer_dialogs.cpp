@@ -65,7 +65,7 @@ void new_layer_dialog(CLayerSet& set, QWidget* parent) {
 
 bool RenameLayer(CLayerSet& set, int index, QWidget* parent) {
   if (index < 0 || static_cast<size_t>(index) >= set.layers().size()) return false;
-  const uint64_t serial = set.layers()[static_cast<size_t>(index)]->serial;  // targetLayer
+  const uint64_t serial = set.layers()[static_cast<size_t>(index)]->serial;
   const QString before = set.layers()[static_cast<size_t>(index)]->name;
   const auto name = ask_layer_name(parent, before);
   if (!name || !find_layer(serial)) return false;

@@ -11,9 +11,9 @@ namespace measure {
 
 class CNameDlg : public ui::Dialog {
  public:
-  enum What { Layer, Object };  // layerMode
+  enum What { Layer, Object };
   CNameDlg(QWidget* parent, What what, const QString& name);
-  QString name() const;  // nameBuffer: 62 characters at most
+  QString name() const;  // 62 characters at most
 
  private:
   QLineEdit* const name_;
@@ -22,7 +22,7 @@ class CNameDlg : public ui::Dialog {
 void new_layer_dialog(CLayerSet&, QWidget* parent);
 bool RenameLayer(CLayerSet&, int index, QWidget* parent);  // false: no such layer, or cancelled
 
-// CLayerCurrentDlg and CLayerDeleteDlg: one layer of a list.
+// Asks for one layer of a list.
 class LayerChoiceDlg : public ui::Dialog {
  public:
   LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen);

@@ -168,7 +168,7 @@ void CLayerPane::run(Entry entry, int row) {
 }
 
 void CLayerPane::open_menu(const QPoint& at) {
-  const int row = list_->indexAt(at).row();  // menuRow; -1 beside the rows
+  const int row = list_->indexAt(at).row();  // -1 beside the rows
   QMenu menu(this);
   const auto add = [&](Entry entry, const char* text) {
     QAction* const action = menu.addAction(lintavo_string(text));

@@ -94,8 +94,7 @@ template <class Pane>
 QWidget* make() {
   return g_astro_mode ? nullptr : new Pane;
 }
-// create_measurement_panes. The docks own them (g_measurement_pane, g_layer_pane, g_property_pane) and give them their
-// colours (broadcast_to_measure_panes).
+// The docks own the panes and give them their colours.
 constexpr DockRow kDocks[] = {{Dock::MeasurementList, "ids_layer_sheet", make<CMeasurementPane>},
                               {Dock::Layers, "ids_layer_layer", make<CLayerPane>},
                               {Dock::Properties, "ids_layer_measurement", make<CPropertyPane>}};

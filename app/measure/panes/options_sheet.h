@@ -5,9 +5,9 @@
 namespace measure {
 
 enum OptionsPage { kGeneralPage, kLengthUnitPage, kAngleUnitPage, kExportPage, kMeasureListPage, kObjectPage };
-void open_measurement_options(OptionsPage first, QWidget* parent);  // CDefOptionSheet
+void open_measurement_options(OptionsPage first, QWidget* parent);
 
-// Its pages. What they change takes effect with OK, and is stored at the program's end.
+// The pages. What they change takes effect with OK, and is stored at the program's end.
 ui::SheetPage* make_general_page();
 ui::SheetPage* make_unit_page();
 ui::SheetPage* make_angle_page();

@@ -33,8 +33,7 @@ class MeasurePane : public QWidget {
   uint32_t codes_ = kAnew;
 };
 
-// Rows without data of their own. A row that is no more shows nothing until the next sync(). Their lists have Qt's
-// header for CVmHeaderCtrl, as its tabbed docks stand for CTabbedPaneEx.
+// Rows without data of their own. A row that is no more shows nothing until the next sync().
 class RowModel : public QAbstractTableModel {
  public:
   using QAbstractTableModel::QAbstractTableModel;
@@ -62,7 +61,6 @@ class CheckDelegate : public QStyledItemDelegate {
   const Look look_;
 };
 
-// CMeasurementPaneToolBar, CLayerPaneToolBar
 QToolBar* make_pane_bar(QWidget* pane, Qt::Orientation);
 
 }  // namespace measure

@@ -1,5 +1,4 @@
-// Names and values in groups, edited in place. Knows nothing of shapes. It is the CPropertyList of the
-// properties pane and the grid of the options page.
+// Names and values in groups, edited in place, for the properties pane and the options page. Knows nothing of shapes.
 #pragma once
 #include <QTreeWidget>
 #include <variant>
@@ -17,8 +16,8 @@ struct GridItem {
     Number,     // lo..hi
     Flag,       // 0 or 1
     List,       // index into options
-    PenStyle,   // a LineStyle, shown as a sample (CComboBoxLineStyle)
-    ArrowHead,  // likewise, lo..hi (CComboBoxLineArrow)
+    PenStyle,   // a LineStyle, shown as a sample
+    ArrowHead,  // likewise, lo..hi
     Colour,     // a ColorRef
     Font,
     Button,  // a text that a dialog edits: pressed
@@ -29,7 +28,7 @@ struct GridItem {
   int lo = 0, hi = 0;
   QStringList options = {};
   ColorRef automatic = 0;
-  LineEnd first_head = kEndNone;  // the one that value 0 stands for; with hi, its arrowKind
+  LineEnd first_head = kEndNone;  // the one that value 0 stands for
 
   int number() const { return std::get<int>(value); }
 };

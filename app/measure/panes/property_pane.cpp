@@ -38,7 +38,7 @@ void CPropertyPane::refresh(uint32_t) {
   if (shownShape_ != before) vertex_ = 0;
   cachedRows_ = {};
   if (selection.size() == 1) selection[0]->GetPropertyRows(cachedRows_);
-  if (selection.size() == 2) shape_relation_rows(cachedRows_, *selection[0], *selection[1]);  // relationA, relationB
+  if (selection.size() == 2) shape_relation_rows(cachedRows_, *selection[0], *selection[1]);
 
   std::vector<GridItem> appearance, calculation;
   for (const AppearanceRow& row : cachedRows_.appearance) appearance.push_back(appearance_item(row));

@@ -15,12 +15,10 @@ namespace {
 
 // clang-format off
 constexpr Adjustment kAdjustments[] = {
-    // CAdjustBCDlg
     {Cmd::BrightnessContrast, "IDD_ADJUSTBC", "ids_pd_bcadj", 0, 10, false, {{{"brightness", -150, 150}, {"contrast", -150, 150}}},
      [](PackedDib& image, const AdjustValues& v) {
        return static_cast<int>((v[0] == 0 || dib_brightness(image, v[0])) && (v[1] == 0 || dib_contrast(image, v[1])));
      }},
-    // CAdjustColorDlg
     {Cmd::AdjustColor, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
      {{{"first", -100, 100}, {"second", -100, 100}, {"third", -100, 100}}},
      [](PackedDib& image, const AdjustValues& v) {
@@ -28,10 +26,8 @@ constexpr Adjustment kAdjustments[] = {
        const auto change = [&](PackedDib& colours) { return dib_adjust_color(colours, model, v[0], v[1], v[2]); };
        return model == kDibHsi || model == kDibHls ? change_by_colour(image, change) : change(image);
      }},
-    // CAdjustGammaDlg
     {Cmd::Gamma, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{"gamma", 0, 30}}},
      [](PackedDib& image, const AdjustValues& v) { return v[0] == 10 ? 1 : dib_gamma(image, v[0] / 10.0); }},
-    // CAdjustHmsDlg
     {Cmd::AdjustHms, "IDD_HMS", "ids_pd_hmsadj", 0, 10, false,
      {{{"highlight", -100, 100}, {"midtone", -100, 100}, {"shadow", -100, 100}}},
      [](PackedDib& image, const AdjustValues& v) {

@@ -47,5 +47,4 @@ class CAdjustDlg : public PreviewDialog {
   std::vector<Row> rows_;
 };
 
-// OnBrightnessContrast, OnAdjustColor, OnGamma, OnAdjustHms
 void run_adjustment(CScopeView&, Cmd command);

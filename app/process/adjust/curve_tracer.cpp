@@ -142,7 +142,7 @@ class CurveTracer {
     pixels_.push_back(last);
   }
 
-  std::vector<Pixel> pixels_;  // g_trace_points, g_trace_count
+  std::vector<Pixel> pixels_;
 };
 
 }  // namespace
@@ -156,7 +156,7 @@ CurveTable BuildTable(std::span<const Point32> points) {
     ++count[static_cast<size_t>(p[0])];
   }
   CurveTable table;
-  int y = trace.front()[1];  // stays where no pixel is: table_value_before
+  int y = trace.front()[1];  // stays where no pixel is
   for (int x = 0; x < 256; ++x) {
     const auto i = static_cast<size_t>(x);
     if (x > trace.back()[0]) {

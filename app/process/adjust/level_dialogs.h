@@ -8,7 +8,7 @@ class LevelGraph;
 class QHBoxLayout;
 class QSpinBox;
 
-// A box for each level and a line of buttons above the graph, which holds the levels (RangeData, ThresholdData).
+// A box for each level and a line of buttons above the graph, which holds the levels.
 class LevelDialog : public PreviewDialog {
  public:
   ~LevelDialog() override;

@@ -1,5 +1,4 @@
-// An image's histograms with markers that the mouse drags: two and the band between them (CRangeCtrl), or one
-// (CThresholdCtrl).
+// An image's histograms with markers that the mouse drags: two and the band between them, or one.
 #pragma once
 #include <QWidget>
 #include <vector>
@@ -38,7 +37,7 @@ class LevelGraph : public QWidget {
 
   const bool colour_;
   Histograms counts_{};  // of a grey image only the first
-  int64_t most_ = 0;     // histogram_max
+  int64_t most_ = 0;     // the highest count
   std::vector<int> levels_{0};
   Grip grip_ = Grip::None;
   double press_x_ = 0;

@@ -35,6 +35,10 @@ void OnColorQuantize(const Context& c) {
                [&](PackedDib& image) { return dib_set_bit_count(image, *bits); });
 }
 
+void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+  run_image_command(*c.view, lintavo_string(undo_key), change);
+}
+
 void stretch(const Context& c, const char* undo_key, const char* low, const char* high,
              int (*change)(PackedDib&, double, double)) {
   constexpr double kUnits = kClippingUnits;
@@ -45,7 +49,6 @@ void stretch(const Context& c, const char* undo_key, const char* low, const char
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
-// OnFilterColor, OnExtractColor
 void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
@@ -58,10 +61,10 @@ void change_channel(const Context& c, const char* undo_key, int (*change)(Packed
 // clang-format off
 constexpr Command kCommands[] = {
     {.id = Cmd::BrightnessContrast, .where = Image, .text = "ids_menu_brightness_contrast", .state = editable,
-     .run = adjust},  // OnBrightnessContrast
-    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},  // OnAdjustColor
-    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},  // OnGamma
-    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},  // OnAdjustHms
+     .run = adjust},
+    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},
+    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},
+    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},
     {.id = Cmd::AutoLevel, .where = Image, .text = "ids_menu_auto_level", .state = editable,
      .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
     {.id = Cmd::AutoContrast, .where = Image, .text = "ids_menu_auto_contrast", .state = editable,
@@ -78,14 +81,14 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ExtractColor, .where = Image, .text = "ids_menu_extract_color", .state = editable,
      .run = [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
     {.id = Cmd::Curve, .where = Image, .text = "ids_menu_tone_curve", .state = editable,
-     .run = with_preview<CCurve3Dlg>},  // OnCurveCommand, run_curve_command
+     .run = with_preview<CCurve3Dlg>},
     {.id = Cmd::Range, .where = Image, .text = "ids_menu_range", .keys = "Shift+R", .state = editable,
-     .run = with_preview<CRangeDlg>},  // OnRangeCommand, run_range_command
+     .run = with_preview<CRangeDlg>},
     {.id = Cmd::Binary, .where = Image, .text = "ids_menu_binary", .keys = "Shift+B", .state = editable,
-     .run = with_preview<CThresholdDlg>},  // OnBinaryCommand, run_binary_command
+     .run = with_preview<CThresholdDlg>},
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
-     .run = with_preview<CPseudoColorDlg>},  // OnPseudoColor
+     .run = with_preview<CPseudoColorDlg>},
     {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };

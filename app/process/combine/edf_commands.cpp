@@ -8,7 +8,7 @@
 
 namespace {
 
-// CMainFrame::OnProcessError, without its UM_PROCESS_ERROR. names: of the images.
+// The image, or the message that tells why there is none. names: of the images.
 JobResult told(const EdfResult& result, const QStringList& names) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
@@ -30,8 +30,6 @@ JobResult told(const EdfResult& result, const QStringList& names) {
   }
 }
 
-// CEDFProgessDlg and its StartJob. The engine writes the job's percent itself: there is no edf_progress_callback and no
-// UM_EDF_PROGRESS. What OnProgress makes of the last code is `told`.
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration,
                        [&](ui::Job& job) { return told(edf_run(command, source, job.percent, job.cancel), names); });

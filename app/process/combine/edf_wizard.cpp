@@ -72,7 +72,6 @@ SliderPage::Row slider(const char* key, EdfOptions& options, const EdfRange& ran
   return {key, &(options.*range.value), range.low, range.high, EdfOptions().*range.value, reset.*range.value};
 }
 
-// CEdfPydPage
 SliderPage* pyramid_page(EdfMethod method, EdfOptions& options, int next) {
   const EdfOptions reset = method == EdfMethod::Weighted ? EdfOptions{110, 150, 90} : EdfOptions();
   return new SliderPage(
@@ -85,7 +84,6 @@ SliderPage* pyramid_page(EdfMethod method, EdfOptions& options, int next) {
        next});
 }
 
-// CEdfPydStackPage
 SliderPage* depth_map_page(EdfOptions& options) {
   return new SliderPage({"IDD_EDF_PYDSTACK",
                          "EdfPydStack",
@@ -177,7 +175,6 @@ class CEdfAlignPage : public ui::SheetPage {
 
 }  // namespace
 
-// CEdfPropertySheet
 std::optional<EdfCommand> ask_edf_command(EdfOrigin origin, ImageList& images) {
   EdfCommand command;
   ui::Modal<Sheet> sheet(lintavo_string("ids_toolbar_edf"), Sheet::Wizard, shell().window());

@@ -2,5 +2,5 @@
 #pragma once
 #include "app/base/shell.h"
 
-void fuse_open_exposures(const Context&);     // CScopeApp::OnHdr
-void fuse_browser_exposures(const Context&);  // CBrowseView::OnHdr
+void fuse_open_exposures(const Context&);
+void fuse_browser_exposures(const Context&);

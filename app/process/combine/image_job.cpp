@@ -7,7 +7,6 @@
 #include "morvessa/morvessa.h"
 #include "platform/memory.h"
 
-// CMainFrame::OnStitchDone, CMainFrame::OnHdrDone
 JobEnd run_image_job(const QString& title, double calibration, const std::function<JobResult(ui::Job&)>& work) {
   struct Job : ui::Job {
     std::function<JobResult(ui::Job&)> work;

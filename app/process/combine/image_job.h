@@ -1,7 +1,4 @@
-// Long work whose result is a new image window. ui::run_job is its thread and its CProgressDlg; what the work's
-// function holds is its record (ProcessContextBase, StitchContextBase, StitchFileContext, StitchImageVideoContext,
-// HdrFileContext), and since the call returns when the thread has ended, there is no UM_PROGRESS, UM_STITCH_DONE,
-// UM_HDR_DONE or UM_EDF_RESULT, and no context_release.
+// Long work whose result is a new image window. It runs as a ui::Job, and the call returns when its thread has ended.
 #pragma once
 #include <QString>
 #include <functional>

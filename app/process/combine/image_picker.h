@@ -9,7 +9,7 @@
 
 class QListWidget;
 
-// A wizard's first page as it is (CStitchImagePage, CEDFSelectPage), or the inside of a dialog.
+// A wizard's first page as it is, or the inside of a dialog.
 class ImagePicker : public ui::SheetPage {
   Q_OBJECT
  public:
@@ -26,7 +26,7 @@ class ImagePicker : public ui::SheetPage {
   void changed();
 
  private:
-  void OnAdd(const std::vector<int>& rows, ui::Ask mismatch);  // and OnAddAll
+  void OnAdd(const std::vector<int>& rows, ui::Ask mismatch);
   void OnRemove();
   void show_chosen();
   void UpdateButtons();

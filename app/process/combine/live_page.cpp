@@ -7,7 +7,7 @@
 LivePage::LivePage(ImageList& frames, LiveArea area, const char* take, const char* clear)
     : frames_(frames), take_(add<QPushButton>(take)), clear_(add<QPushButton>(clear)), count_(add<QLabel>("count")) {
   clear_->setAutoDefault(false);
-  connect(take_, &QPushButton::clicked, this, [this, area] {  // OnSnap
+  connect(take_, &QPushButton::clicked, this, [this, area] {
     if (std::optional<ImageListEntry> frame = snap_live_frame(area)) add_frame(std::move(*frame));
     UpdateControls();
   });

@@ -10,7 +10,6 @@ namespace {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    // CScopeApp::OnStitch
     {.id = Cmd::Stitch, .where = Live | Playback, .text = "ids_menu_stitch", .keys = "Shift+T", .state = can_snap,
      .run = stitch_live_frames},
     {.id = Cmd::Stitch, .where = Browser, .text = "ids_menu_stitch", .keys = "Shift+T", .state = has_two_files,

@@ -8,7 +8,6 @@
 
 namespace {
 
-// StitchWorker, StitchImagesWorker, StitchVideoWorker: they differ in where the images come from.
 JobEnd stitch(const StitchOptions& options, double calibration,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images) {
   return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {

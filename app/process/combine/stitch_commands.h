@@ -4,5 +4,5 @@
 
 void stitch_open_images(const Context&);
 void stitch_live_frames(const Context&);
-void stitch_gallery_images(const Context&);  // CExhibitView::OnStitch
-void stitch_browser_files(const Context&);   // CBrowseView::OnStitch
+void stitch_gallery_images(const Context&);
+void stitch_browser_files(const Context&);

@@ -19,13 +19,12 @@ class FrameDelegate : public QStyledItemDelegate {
  public:
   explicit FrameDelegate(QListWidget* list) : QStyledItemDelegate(list), list_(list) {}
 
-  QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {  // MeasureItem
+  QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {
     const QSize size = picture(index).size().expandedTo({1, 1});
     const int width = list_->viewport()->width();
     return {width, mul_div(width - 2 * kMargin, size.height(), size.width()) + 2 * kMargin};
   }
-  void paint(QPainter* painter, const QStyleOptionViewItem& option,
-             const QModelIndex& index) const override {  // DrawFrame
+  void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
     painter->fillRect(option.rect,
                       option.state & QStyle::State_Selected ? option.palette.highlight() : option.palette.base());
     painter->setRenderHint(QPainter::SmoothPixmapTransform);
@@ -57,7 +56,6 @@ CStitchvideoPage::CStitchvideoPage(ImageList& frames) : LivePage(frames, LiveAre
   for (const ImageListEntry& frame : frames_) show_frame(frame.image);
 }
 
-// CStitchlistBox::OnKeyDown
 bool CStitchvideoPage::eventFilter(QObject*, QEvent* event) {
   if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Delete) return false;
   if (const int row = list_->currentRow(); row >= 0) {
@@ -70,7 +68,7 @@ bool CStitchvideoPage::eventFilter(QObject*, QEvent* event) {
 
 void CStitchvideoPage::add_frame(ImageListEntry frame) {
   show_frame(frames_.emplace_back(std::move(frame)).image);
-  list_->scrollToBottom();  // UM_STITCH_FRAME_ADDED
+  list_->scrollToBottom();
 }
 
 void CStitchvideoPage::clear_frames() {

@@ -14,5 +14,5 @@ class CStitchvideoPage : public LivePage {
   bool eventFilter(QObject*, QEvent*) override;
   void show_frame(const PackedDib&);
 
-  QListWidget* list_;  // CStitchlistBox
+  QListWidget* list_;
 };

@@ -74,14 +74,13 @@ class CStitchOption1Page : public ui::SheetPage {
 
 }  // namespace
 
-// CStitchPropertySheet
 std::optional<StitchOptions> ask_stitch_options(ui::SheetPage* source) {
   constexpr const char* kTitle = "ids_toolbar_stich";
   StitchOptions options;
   ui::Modal<ui::PageSheet> sheet(lintavo_string(kTitle), ui::PageSheet::Wizard, shell().window());
   if (source) sheet->add(kTitle, source);
   sheet->add(kTitle, new CStitchOption1Page(options));
-  sheet->add(kTitle, new SliderPage({"IDD_STITCHOPTION2",  // CStitchOption2Page
+  sheet->add(kTitle, new SliderPage({"IDD_STITCHOPTION2",
                                      kSection,
                                      {{"matchconf", &options.matchconf, 1, 100, kDefaults.matchconf},
                                       {"confthresh", &options.confthresh, 1, 100, kDefaults.confthresh},

@@ -55,7 +55,6 @@ class Mean {
   uint32_t count_ = 0;
 };
 
-// CStackingDlg. Since the job waits for its frames, there is no UM_STACKING and no OnStackMessage.
 JobResult stack_video(const QString& path, ui::Job& job) {
   const JobResult too_few{{}, lintavo_string("ids_stacking_fail"), ui::Ask::Warning};
   VideoFrames video(path, job.cancel);

@@ -21,7 +21,7 @@ bool is_composite_source(const CScopeView&);
 
 class CDialogColorComposite : public ui::Dialog {
  public:
-  // ShowFor: offers the images of this view's size as they are now. Their windows can't be closed meanwhile.
+  // Offers the images of this view's size as they are now. Their windows can't be closed meanwhile.
   CDialogColorComposite(QWidget* main_frame, const CScopeView&);
   void done(int result) override;
 

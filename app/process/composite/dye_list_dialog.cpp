@@ -168,7 +168,6 @@ bool CDialogDyeList::modified() const {
   return place_ >= 0 && edited_ != list_.dyes[static_cast<size_t>(place_)];
 }
 
-// SaveDyes
 void CDialogDyeList::store() {
   list_.dyes[static_cast<size_t>(place_)] = edited_;
   write_dyes(list_);

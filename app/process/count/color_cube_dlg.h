@@ -10,8 +10,8 @@ class CCountColorCubeDlg final : public CountToolDlg {
  public:
   CCountColorCubeDlg(CScopeView&, const Count&, bool again);
 
-  void hover(std::optional<Point32>) override;  // ShowRgb
-  bool pick(Point32) override;                  // cube_pick holds while the dialog is open
+  void hover(std::optional<Point32>) override;
+  bool pick(Point32) override;
   void accept() override;
   void reject() override;  // the colours picked here are forgotten
 
@@ -21,6 +21,6 @@ class CCountColorCubeDlg final : public CountToolDlg {
   std::array<int, 3> colour_at(Point32) const;
 
   QAbstractButton* adds_;
-  QComboBox* average_;  // its index is the radius, cube_average
+  QComboBox* average_;  // its index is the radius
   std::array<QSpinBox*, 3> tolerances_;
 };

@@ -59,7 +59,6 @@ void CountPart::open_tool(CountMode mode) {
   shell().refresh_commands();
 }
 
-// ApplyCountHistogram, ApplyColorCube
 void CountPart::tool_finished(bool accepted) {
   CountToolDlg* const dialog = std::exchange(tool_dlg_, nullptr);
   dialog->deleteLater();
@@ -256,7 +255,7 @@ bool CountPart::finish() {
   return true;
 }
 
-// In place of dib_draw_cut_segment: over the image, the line is seen at every zoom and leaves no trace when dropped.
+// Over the image, not in it: the line is seen at every zoom and leaves no trace when dropped.
 void CountPart::paint(QPainter& painter, const ViewMap& map) {
   if (cut_points_.empty() || map.use != ViewMap::Use::Screen) return;
   QPolygonF line;

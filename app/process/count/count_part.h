@@ -19,8 +19,8 @@ class CountPart final : public ViewPart {
   bool choosing() const { return tool_dlg_; }  // in the histogram or the colour-cube dialog
   bool split_mode() const;
 
-  void OnCountSegment(CountMode);  // in a result window: OnCountOptionsAgain
-  void open_tool(CountMode);       // OnCountHistogram, OnColorCube
+  void OnCountSegment(CountMode);  // in a result window: counts again with other settings
+  void open_tool(CountMode);       // histogram or colour cube
   void OnSplitObjects();
   void OnCountResult();  // opens the list, or closes it
 
@@ -49,11 +49,11 @@ class CountPart final : public ViewPart {
   void end_cut();
 
   CScopeView& view_;
-  Count count_;  // count_ctx, count_mode, count_options and count_display
+  Count count_;
   std::vector<CountResult> results_;
   PackedDib unlabelled_image_;
   std::vector<Point32> cut_points_;  // of the line being drawn, in stored rows
   bool cutting_ = false;
-  QPointer<CountToolDlg> tool_dlg_;  // histogram_dlg or cube_dlg
+  QPointer<CountToolDlg> tool_dlg_;
   QPointer<CCountResultDlg> result_dlg_;
 };

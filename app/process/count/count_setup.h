@@ -12,15 +12,13 @@ enum class CountLabelType { Number, Area, Perimeter };
 
 constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;  // the automatic ones
 
-// Of the area or the perimeter: area_filter, area_min_text, area_max_text; perimeter_filter, perimeter_min_text,
-// perimeter_max_text.
+// Of the area or the perimeter.
 struct CountLimits {
   bool filter = false;
   double min = 0, max = kCountNoLimit;  // in pixels, in either order
   QString min_text, max_text;           // as typed, in the unit of that time
 };
 
-// A value: it needs no count_options_copy or count_options_release.
 struct CountDisplayOptions {
   CountLabelMode label_mode = CountLabelMode::Inverted;
   CountLabelType label_type = CountLabelType::Number;

@@ -12,7 +12,7 @@ class CCountHistogramDlg final : public CountToolDlg, private ui::IHistogramGrap
   CCountHistogramDlg(CScopeView&, const Count&, bool again);
 
   CountOptions options() const override;
-  void hover(std::optional<Point32>) override;  // ShowValue
+  void hover(std::optional<Point32>) override;
   void accept() override;
 
  protected:

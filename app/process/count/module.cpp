@@ -20,7 +20,7 @@ constexpr Command tool(Cmd id, TextKey text) {
           .state =
               [](const Context& c) {
                 if (const CountPart* const part = result(c)) return when(part->count_mode() == mode);
-                return when(c.view->may_edit() && c.view->image().bits() == 24 && !g_full_screen);  // IsPlain24Bit
+                return when(c.view->may_edit() && c.view->image().bits() == 24 && !g_full_screen);
               },
           .run =
               [](const Context& c) {

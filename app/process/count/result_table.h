@@ -7,7 +7,6 @@
 #include "app/base/sheet_writer.h"
 #include "imaging/tools/count_engine.h"
 
-// CMFCListCtrlSegmResult
 class CountResultTable final : public QAbstractTableModel {
  public:
   using QAbstractTableModel::QAbstractTableModel;

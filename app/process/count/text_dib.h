@@ -10,7 +10,7 @@
 
 class TextDib {
  public:
-  // text_dib_begin: in the menus' font, without smoothing. 24 bits; nobody copies the target while this lives.
+  // In the menus' font, without smoothing. 24 bits; nobody copies the target while this lives.
   explicit TextDib(PackedDib& target);
   // Centred on a point of the stored rows, and cut to the image.
   void text_dib_draw(const QString& text, int x, int y, ColorRef colour, bool invert);

@@ -26,7 +26,7 @@ class CountToolDlg : public ui::Dialog {
  public:
   const CountSetup& setup() const { return setup_; }
   virtual CountOptions options() const;
-  // The mouse is over this pixel, counted from the top, or beside the image (CountPixelUnderCursor).
+  // The mouse is over this pixel, counted from the top, or beside the image.
   virtual void hover(std::optional<Point32>) = 0;
   virtual bool pick(Point32) { return false; }  // a click on the image; true: taken
   void accept() override;                       // stores the mark colour

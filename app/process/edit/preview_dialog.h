@@ -1,5 +1,4 @@
-// Dialogs whose values are shown in the image window while they are chosen. It stands for CDllXxDlg too, the empty base
-// of the curve, range and threshold dialogs.
+// Dialogs whose values are shown in the image window while they are chosen.
 #pragma once
 #include "app/process/edit/live_preview.h"
 #include "ui/form.h"

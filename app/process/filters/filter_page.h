@@ -26,8 +26,8 @@ class FilterPage : public ui::SheetPage {
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 
-  void activated() override;  // OnSetActive: loads
-  bool leave() override;      // OnKillActive: stores
+  void activated() override;  // loads the values
+  bool leave() override;      // stores them
 
  protected:
   explicit FilterPage(const char* undo_key);

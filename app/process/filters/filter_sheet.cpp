@@ -16,8 +16,7 @@
 
 namespace {
 
-// g_filter_sheet is a page's sheet(). Its parent is the main window: an image window that closes would take it away
-// under a run or the kernel editor.
+// Its parent is the main window: an image window that closes would take it away under a run or the kernel editor.
 class CFilterSheet : public ui::PageSheet {
  public:
   explicit CFilterSheet(CScopeView& view)
@@ -87,7 +86,7 @@ class CFilterSheet : public ui::PageSheet {
   QPointer<CScopeView> view_;
   PackedDib saved_;  // the picture at opening, unless that was modified
   QPushButton* undo_;
-  int apply_count_ = 0;  // g_filter_apply_count: the runs that Undo can take back
+  int apply_count_ = 0;  // the runs that Undo can take back
 };
 
 }  // namespace

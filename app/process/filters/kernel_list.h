@@ -13,11 +13,11 @@ class KernelList {
  public:
   explicit KernelList(KernelKind kind) : kind_(kind) {}
 
-  // LoadUserKernels. Of a damaged file it keeps what can be read, sets the file aside and tells the user; without a
-  // file, or when nothing can be read, it holds the built-in set.
+  // Of a damaged file it keeps what can be read, sets the file aside and tells the user; without a file, or when
+  // nothing can be read, it holds the built-in set.
   void load();
   void start_anew();  // with the built-in set, saved; a former file with other kernels is kept as <name>.old
-  void save() const;  // SaveUserKernels; a failure is told
+  void save() const;  // a failure is told
 
   KernelKind kind() const { return kind_; }
   const std::vector<DibKernel>& kernels() const { return kernels_; }

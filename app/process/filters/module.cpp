@@ -49,31 +49,31 @@ ToolStatus decolorize(PackedDib& image) {
 // clang-format off
 constexpr Command kCommands[] = {
     {.id = Cmd::Filter, .where = Image, .text = "ids_menu_filter", .keys = "Shift+I", .state = grey_or_colour,
-     .run = [](const Context& c) { run_filter_sheet(*c.view); }},  // OnFilter
+     .run = [](const Context& c) { run_filter_sheet(*c.view); }},
     {.id = Cmd::NonLocalMeans, .where = Image, .text = "ids_menu_non_local_means", .state = grey_or_colour,
-     .run = with_dialog},  // OnNonLocalMeans
+     .run = with_dialog},
     {.id = Cmd::BilateralFilter, .where = Image, .text = "ids_menu_bilateral", .state = grey_or_colour,
-     .run = with_dialog},  // OnBilateral
+     .run = with_dialog},
     {.id = Cmd::WienerFilter, .where = Image, .text = "ids_menu_wiener", .state = grey_or_colour,
-     .run = [](const Context& c) { direct(c, "ids_den", ipex_adaptive_wiener); }},  // OnAdaptiveWiener
+     .run = [](const Context& c) { direct(c, "ids_den", ipex_adaptive_wiener); }},
     {.id = Cmd::EdgePreservingSmooth, .where = Image, .text = "ids_menu_edge_preserving_smooth", .state = colour,
-     .run = with_dialog},  // OnEdgePreservingSmooth
+     .run = with_dialog},
     {.id = Cmd::UnsharpMask, .where = Image, .text = "ids_menu_unsharp_mask", .state = grey_or_colour,
-     .run = with_dialog},  // OnUnsharpMask
+     .run = with_dialog},
     {.id = Cmd::LaplacianSharpen, .where = Image, .text = "ids_menu_laplacian_sharpen", .state = grey_or_colour,
-     .run = [](const Context& c) { direct(c, "ids_sharpen", ipex_laplacian_sharpen); }},  // OnLaplacianSharpen
+     .run = [](const Context& c) { direct(c, "ids_sharpen", ipex_laplacian_sharpen); }},
     {.id = Cmd::DetailEnhance, .where = Image, .text = "ids_menu_detail_enhance", .state = colour,
-     .run = with_dialog},  // OnDetailEnhance
+     .run = with_dialog},
     {.id = Cmd::HistogramEqualization, .where = Image, .text = "ids_menu_histogram_equalization", .keys = "Shift+Q",
-     .state = grey_or_colour, .run = with_dialog},  // OnHistogramEqualization
+     .state = grey_or_colour, .run = with_dialog},
     {.id = Cmd::LocalColorCorrection, .where = Image, .text = "ids_menu_local_color_correction", .state = grey_or_colour,
-     .run = with_dialog},  // OnLocalColorCorrection
+     .run = with_dialog},
     {.id = Cmd::Amsr, .where = Image, .text = "ids_menu_amsr", .state = grey_or_colour,
-     .run = [](const Context& c) { direct(c, "ids_amsr", ipex_amsr); }},  // OnAmsr
+     .run = [](const Context& c) { direct(c, "ids_amsr", ipex_amsr); }},
     {.id = Cmd::Deinterlace, .where = Image, .text = "ids_menu_deinterlace", .state = grey_or_colour,
-     .run = [](const Context& c) { direct(c, "ids_deinterlace", ipex_deinterlace); }},  // OnDeinterlace
+     .run = [](const Context& c) { direct(c, "ids_deinterlace", ipex_deinterlace); }},
     {.id = Cmd::Decolorize, .where = Image, .text = "ids_menu_decolorize", .state = colour,
-     .run = [](const Context& c) { direct(c, "ids_decolor", decolorize); }},  // OnDecolorization
+     .run = [](const Context& c) { direct(c, "ids_decolor", decolorize); }},
 };
 // clang-format on
 

@@ -39,25 +39,18 @@ ToolStatus non_local_means(PackedDib& image, const ToolValues& v) {
 
 // clang-format off
 constexpr Tool kTools[] = {
-    // CNlmDlg
     {Cmd::NonLocalMeans, "IDD_NLM", "ids_den",
      {{{"strength", 1, 100, 50}, {"template_window", 1, 100, 50}, {"search_window", 1, 100, 50}}}, non_local_means},
-    // CBfDlg
     {Cmd::BilateralFilter, "IDD_BF", "ids_den", {{{"value_domain", 1, 10, 5}, {"space_domain", 1, 100, 20}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_bilateral(image, v.at[0], v.at[1]); }},
-    // CCLAHEDlg
     {Cmd::HistogramEqualization, "IDD_CLAHE", "ids_pd_histogram", {{{"strength", 1, 200, 10}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_clahe(image, v.at[0]); }},
-    // CUnsharpmaskDlg
     {Cmd::UnsharpMask, "IDD_UNSHARPMASK", "ids_sharpen", {{{"radius", 1, 5, 1}, {"threshold", 1, 255, 5}, {"amount", 1, 255, 1}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_unsharp_mask(image, v.at[0], v.at[1], v.at[2]); }},
-    // CLLCDlg
     {Cmd::LocalColorCorrection, "IDD_LLC", "ids_llc", {{{"strength", 1, 100, 50}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_local_color_correction(image, 101 - v.at[0]); }},
-    // CEdgePreservingSmoothDlg
     {Cmd::EdgePreservingSmooth, "IDD_EDGEPRESERVINGSMOOTH", "ids_smooth", {{{"spatial_sigma", 0, 200, 60}, {"range_sigma", 0, 100, 40}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_edge_preserving_smooth(image, v.kind, v.at[0], v.at[1]); }},
-    // CDetailEnhanceDlg
     {Cmd::DetailEnhance, "IDD_DETAILENHANCE", "ids_detailenhance", {{{"spatial_sigma", 0, 200, 60}, {"range_sigma", 0, 100, 40}}},
      [](PackedDib& image, const ToolValues& v) { return ipex_detail_enhance(image, v.at[0], v.at[1]); }},
 };

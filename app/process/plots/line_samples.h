@@ -6,6 +6,6 @@
 
 class CScopeView;
 
-// Pixel by pixel along the selected line, polyline or polygon (SelectionIsLine), as far as it lies in the image or the
-// live frame. Each stretch ends before its last point. Empty without such a shape. g_profile_sampler_hook.
+// Pixel by pixel along the selected line, polyline or polygon, as far as it lies in the image or the live frame. Each
+// stretch ends before its last point. Empty without such a shape.
 std::vector<ColorRef> SampleLineProfile(const CScopeView&);

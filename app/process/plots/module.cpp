@@ -24,7 +24,6 @@ void OnProfile(const Context& c) {
   g_profile_dialog->show_for(*c.view);
 }
 
-// run_histogram_command
 void OnHistogramCommand(const Context& c) {
   ui::Modal<CHisDlg>(c.view, c.view->image()).run();
 }

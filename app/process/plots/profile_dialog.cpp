@@ -90,7 +90,7 @@ void CProfileDlg::add_tools(QToolBar& bar) {
     bar.widgetForAction(action)->setObjectName(name);
     if (!enabled) return;
     action->setEnabled(enabled());
-    connect(graph_, &CGraphImpl::shown_changed, action, [=] { action->setEnabled(enabled()); });  // UpdateToolbarState
+    connect(graph_, &CGraphImpl::shown_changed, action, [=] { action->setEnabled(enabled()); });
   };
   const auto zoom_tools = [&](CGraphImpl::Axis axis, const QString& letter, const char* in, const char* out) {
     tool(

@@ -9,7 +9,7 @@ class CGraphImpl;
 class CScopeView;
 class QToolBar;
 
-// It listens by itself, in place of RefreshIfOwner and RefreshProfileIfLine in the views.
+// Follows the changes of its view by itself.
 class CProfileDlg : public ui::Dialog {
  public:
   explicit CProfileDlg(QWidget* parent);
@@ -20,7 +20,7 @@ class CProfileDlg : public ui::Dialog {
   void hideEvent(QHideEvent*) override;
 
  private:
-  void add_tools(QToolBar&);  // CProfileDlgToolBar
+  void add_tools(QToolBar&);
   void follow(CScopeView&);
   void refresh_soon();  // once for many changes
   void RefreshFromView();

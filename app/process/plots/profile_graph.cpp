@@ -15,7 +15,7 @@ constexpr int kMargin = 2, kArrow = 5, kLabelGap = 5;
 
 // From one tick to the next; at least `least` pixels.
 int tick_distance(int pixels, int span, int least) {
-  int distance = 10 * ruler_pixel_step(pixels, span);  // graph_tick_step
+  int distance = 10 * ruler_pixel_step(pixels, span);
   while (int64_t{distance} * pixels < int64_t{least} * span) distance *= 2;
   return distance;
 }

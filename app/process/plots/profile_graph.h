@@ -10,7 +10,6 @@
 // 0..255; of all channels the luminance.
 int profile_value(ColorRef sample, Channel);
 
-// Stands also for CGraphBase and IGraph.
 class CGraphImpl : public QWidget {
   Q_OBJECT
  public:
@@ -24,7 +23,7 @@ class CGraphImpl : public QWidget {
 
   explicit CGraphImpl(QWidget* parent = nullptr);
 
-  // profile_set_samples. Too many are refused; another number than before shows them all.
+  // More than kMostSamples are refused; another number than before shows them all.
   void SetData(std::vector<ColorRef> samples);
   const std::vector<ColorRef>& GetPackedSamples() const { return samples_; }
   bool HasData() const { return !samples_.empty(); }

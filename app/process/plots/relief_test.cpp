@@ -5,6 +5,7 @@
 #include "imaging/bitmap/testing.h"
 
 using testing::ElementsAre;
+using testing_dib::Colour;
 using testing_dib::random_image;
 
 TEST(Relief, has_the_heights_of_the_pixels_and_keeps_a_star) {

@@ -22,7 +22,6 @@ struct Usb2Ccd {
   bool brighter_binned = false;
 };
 
-// With the records also CFpgaCcdGroup, CUsb2FpgaCcdA, ImplFpgaCcdGroup and ImplCcdGroup.
 class CUsb2CcdGroup : public PLHlper<CEzusbCcd> {
  public:
   CUsb2CcdGroup(const MemberInfo& info, const CameraOpen& how, const Usb2Ccd& ccd)

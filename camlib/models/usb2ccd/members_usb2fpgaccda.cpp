@@ -1,4 +1,3 @@
-// The family Usb2FpgaCcdA. Its members C... are also known by their ImplUsb2FpgaCcdA... and eSizeUsb2FpgaCcdA...
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/tone_curves.h"
 #include "camlib/models/usb2ccd/ccd.h"

@@ -1,5 +1,4 @@
-// The family Usb2FpgaCcdB, 1360 x 1024. Its members C... are also known by their ImplUsb2FpgaCcdB... and
-// eSizeUsb2FpgaCcdB...
+// CCDs of 1360 x 1024 pixels.
 #include <algorithm>
 #include <array>
 
@@ -73,7 +72,7 @@ constexpr MemberInfo kRev2{
     .transfer = 0x55000,
     .max_frame = 1394512,
     .exposure = {126, 240000000, 12000},
-    .gain = {100, 500, 100},  // get_ExpoAGainRange2
+    .gain = {100, 500, 100},
     .wb = {317, 256, 384},
     .matrix = &kMatrixCcd1M39,
     .tone = &kToneCcd,

@@ -1,4 +1,3 @@
-// The family Usb2CmosA. Its members C... are also known by their ImplUsb2CmosA... and eSizeUsb2CmosA...
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
@@ -26,7 +25,6 @@ class CUsb2CmosA1M9 final : public CUsb2Sensor1M9 {
   explicit CUsb2CmosA1M9(const CameraOpen& how) : CUsb2Sensor1M9(kInfo, how) {}
 };
 
-// Its frame rates (GetMaxFrameRate2, GetMaxFrameRateAt2) are those of Usb2CmosC3M1 too.
 class CUsb2CmosA3M1 final : public CUsb2Sensor3M1 {
  public:
   static constexpr MemberInfo kInfo =
@@ -42,7 +40,6 @@ class CUsb2CmosA3M1 final : public CUsb2Sensor3M1 {
   explicit CUsb2CmosA3M1(const CameraOpen& how) : CUsb2Sensor3M1(kInfo, how, kProgram) {}
 };
 
-// Its frame rates (GetMaxFrameRate3, GetMaxFrameRateAt3) are those of Usb2CmosE5M0 too.
 class CUsb2CmosA5M0 final : public CUsb2Sensor5M0 {
  public:
   static constexpr MemberInfo kInfo =
@@ -56,7 +53,6 @@ constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15 + 
 constexpr CUsb2Sensor8M0::Clock kClock{.pll = {4, 1, 8, 1, 4, 32}, .megahertz = 48, .still_blank = {3000, 2000, 1200}};
 constexpr std::array<uint16_t, 6> kFull{3000, 2500, 2000, 1500, 1000, 440}, kHalf{2000, 1800, 1500, 1200, 800, 416};
 
-// Its frame rates (GetMaxFrameRate4, GetMaxFrameRateAt4) are those of the next two and of Usb2CmosD9M8 too.
 class CUsb2CmosA8M0 final : public CUsb2Sensor8M0 {
  public:
   static constexpr MemberInfo kInfo = usb2cmos_member(kRecord8M0, u"Usb2CmosA8M0", {0x6801}, kBoth, 2, {2, 8, 27});

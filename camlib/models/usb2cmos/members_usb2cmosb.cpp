@@ -1,4 +1,3 @@
-// The family Usb2CmosB. Its members C... are also known by their ImplUsb2CmosB... and eSizeUsb2CmosB...
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"

@@ -1,4 +1,3 @@
-// The family Usb2CmosD. Its member C... is also known by its ImplUsb2CmosD... and eSizeUsb2CmosD...
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"

@@ -1,4 +1,3 @@
-// The family Usb2CmosE. Its members C... are also known by their ImplUsb2CmosE... and eSizeUsb2CmosE...
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
 #include "camlib/models/zentrix_impl.h"

@@ -98,10 +98,10 @@ constexpr MemberInfo record_8m0(std::array<ResolutionEntry, 3> size, uint32_t tr
       .rows = 5,
       .curve_allowed = true,
       .size = size,
-      .pitch = 1.67f,  // get_PixelSize2
+      .pitch = 1.67f,
       .transfer = transfer,
       .max_frame = max_frame,
-      .exposure = {400, 2000000, exposure},  // get_ExpTimeRange2; 9M8: get_ExpTimeRange3; 13M5: get_ExpTimeRange4
+      .exposure = {400, 2000000, exposure},
       .gain = {100, 300, 100},
       .matrix = &kMatrix8M0,
       .tone = &kTone8M0,
@@ -116,7 +116,7 @@ inline constexpr MemberInfo kRecord9M8 =
     record_8m0({{{3584, 2748, 1}, {1792, 1374, 2}, {896, 684, 4}}}, 0x70000, 9852928, 300000);
 inline constexpr MemberInfo kRecord13M5 = [] {
   MemberInfo record = record_8m0({{{4096, 3288, 1}, {2048, 1644, 2}, {1024, 822, 4}}}, 0x80000, 13472256, 85000);
-  record.pitch = 1.4f;  // get_PixelSize3
+  record.pitch = 1.4f;
   record.matrix = &kMatrix13M5;
   record.tone = &kTone13M5;
   return record;

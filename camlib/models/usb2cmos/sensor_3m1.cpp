@@ -108,7 +108,7 @@ void CUsb2Sensor3M1::WriteRoi(const RawRect& region) {
   ApplyExposureTime();
 }
 
-void CUsb2Sensor3M1::ReinitMode(bool still) {  // SwitchResolution3
+void CUsb2Sensor3M1::ReinitMode(bool still) {
   if (still) {
     WriteWindow(window({}), kStillDivider, kStillBlank[mode()]);
     Pause(5);

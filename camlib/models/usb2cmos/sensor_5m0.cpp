@@ -50,7 +50,7 @@ bool CUsb2Sensor5M0::InitSensor() {
   return true;
 }
 
-void CUsb2Sensor5M0::StopSensor() {  // StopSensor2
+void CUsb2Sensor5M0::StopSensor() {
   LoadRegisterTable({{kReset, 1}, {kPause, 10}, {kReset, 0}});
   Close();
 }

@@ -56,7 +56,7 @@ void CUsb2Sensor8M0::WriteRoi(const RawRect& region) {
   ApplyExposureTime();
 }
 
-void CUsb2Sensor8M0::ReinitMode(bool still) {  // at 9.8 MP: SwitchResolution2
+void CUsb2Sensor8M0::ReinitMode(bool still) {
   if (still) {
     const int line = 2 * size().width + program_.clock.still_blank[mode()];
     WriteWindow(window({}), {{kLine, line}, {kFrameLength, kFrame[mode()]}});

@@ -138,7 +138,7 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
   const Program& program_;
 };
 
-// 3264 x 2448, 3488 x 2616 and 3584 x 2748. CUsb2CmosA and CUsb2CmosB differ in their Clock.
+// 3264 x 2448, 3488 x 2616 and 3584 x 2748
 class CUsb2Sensor8M0 : public CLargeCmosGroup {
  public:
   struct Clock {  // of a family

@@ -60,7 +60,7 @@ constexpr MemberInfo member(const char16_t* name, uint16_t product, uint8_t rows
 
 // ---- 1280 x 960. The half size is binned or skipped.
 
-class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos1M2, eSizeUsb2FpgaCmos1M2
+class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
  public:
   static constexpr MemberInfo kInfo = [] {
     MemberInfo info = member(u"Usb2FpgaCmos1M2", 0x110F, 3, 0x8000);
@@ -133,7 +133,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos1
 
 // ---- 1920 x 1080
 
-class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos2M1, eSizeUsb2FpgaCmos2M1
+class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {
  public:
   static constexpr MemberInfo kInfo = [] {
     MemberInfo info = member(u"Usb2FpgaCmos2M1", 0x1106, 1, 0x20000);
@@ -207,7 +207,7 @@ class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos2
 
 // ---- 2048 x 1536, or 1920 x 1080 out of its middle
 
-class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos3M1, eSizeUsb2FpgaCmos3M1
+class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
  public:
   static constexpr MemberInfo kInfo = [] {
     MemberInfo info = member(u"Usb2FpgaCmos3M1", 0x1107, 2, 0x20000);
@@ -297,7 +297,7 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos3
 
 // ---- 3072 x 1728, and 1280 x 720 of the binned picture
 
-class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {  // ImplUsb2FpgaCmos5M3, eSizeUsb2FpgaCmos5M3
+class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
  public:
   static constexpr MemberInfo kInfo = [] {
     MemberInfo info = member(u"Usb2FpgaCmos5M3", 0x1108, 2, 0x20000);

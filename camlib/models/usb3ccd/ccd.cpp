@@ -150,7 +150,7 @@ void CUsb3CcdGroup::SetSensorBitDepth(bool high) {
   SetSpeed(speed(), true);  // at a USB2 port the lines depend on it
 }
 
-void CUsb3CcdGroup::SetExposureTime(uint32_t time) {  // WriteExposure
+void CUsb3CcdGroup::SetExposureTime(uint32_t time) {
   time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
   const double line = ccd_.line + longer_by(speed());
   const double half_a_line = ccd_.nearest ? line / ccd_.clocks / 2 : 0;

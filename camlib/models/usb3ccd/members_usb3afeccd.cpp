@@ -1,5 +1,4 @@
-// The family Usb3AfeCcd: without a cooler. Its members C... are also known by their ImplUsb3AfeCcd... and
-// eSizeUsb3AfeCcd...
+// CCD cameras without a cooler.
 #include "camlib/models/usb3ccd/ccd_sizes.h"
 #include "camlib/models/zentrix_impl.h"
 

@@ -1,4 +1,3 @@
-// The family Usb3CooledCcd. Its members C... are also known by their ImplUsb3CooledCcd... and eSizeUsb3CooledCcd...
 #include "camlib/models/usb3ccd/ccd_sizes.h"
 #include "camlib/models/zentrix_impl.h"
 

@@ -3,8 +3,6 @@
 #pragma once
 #include "camlib/models/direct_cmos.h"
 
-// With the records also Usb3CmosGroup. Its sensor of 18 megapixels and CUsb3SonyGroup stand for CUsb3FpgaGroup and
-// ImplUsb3FpgaGroup.
 class CUsb3CmosGroup : public CLargeCmosGroup {
  public:
   // lost: clocks that an exposure is shorter than its lines

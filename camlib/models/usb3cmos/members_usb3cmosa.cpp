@@ -1,4 +1,3 @@
-// The family Usb3CmosA. Its members C... are also known by their ImplUsb3CmosA... and eSizeUsb3CmosA...
 #include "camlib/models/usb3cmos/sensor_16m2.h"
 #include "camlib/models/usb3cmos/sensors.h"
 #include "camlib/models/zentrix_impl.h"

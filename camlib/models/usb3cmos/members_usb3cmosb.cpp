@@ -1,4 +1,3 @@
-// The family Usb3CmosB. Its members C... are also known by their ImplUsb3CmosB... and eSizeUsb3CmosB...
 #include "camlib/models/usb3cmos/sensors.h"
 #include "camlib/models/zentrix_impl.h"
 

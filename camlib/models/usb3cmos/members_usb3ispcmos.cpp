@@ -1,4 +1,3 @@
-// The family Usb3IspCmos. Its member is also known by its ImplUsb3IspCmos18M1 and eSizeUsb3IspCmos18M1.
 #include "camlib/models/usb3cmos/sensors.h"
 #include "camlib/models/zentrix_impl.h"
 

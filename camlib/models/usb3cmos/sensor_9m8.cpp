@@ -39,7 +39,7 @@ int CUsb3Sensor9M8::line_length() const {
   return !usb3() ? m.usb2 : binning() ? m.usb3_binning : m.usb3_skipping;
 }
 
-void CUsb3Sensor9M8::WriteLineTiming(uint16_t level) {  // write_pll_multiplier
+void CUsb3Sensor9M8::WriteLineTiming(uint16_t level) {
   LoadRegisterTable({{kStream, 0}, {kMultiplier, 40 + 8 * level}, {kPause, 20}, {kStream, 0x0100}, {kPause, 30}});
   KeepClocks(50 + 10 * level);
 }

@@ -1,4 +1,3 @@
-// The family Usb3SonyCmos. Its members C... are also known by their ImplUsb3SonyCmos... and eSizeUsb3SonyCmos...
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3sony/sensors.h"
 #include "camlib/models/zentrix_impl.h"

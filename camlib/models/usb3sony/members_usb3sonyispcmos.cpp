@@ -1,5 +1,4 @@
-// The family Usb3SonyIspCmos: an image processor in the FPGA balances the colours. Its members C... are also known by
-// their ImplUsb3SonyIspCmos... and eSizeUsb3SonyIspCmos...
+// An image processor in the FPGA balances the colours.
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3sony/sensors.h"
 #include "camlib/models/zentrix_impl.h"
