@@ -37,6 +37,21 @@ TEST(Binning, KeepsThePatternOfTheColours) {
   EXPECT_EQ(binned_frame<uint16_t>(16, 100, 4, false, 12)[15], 4095);
 }
 
+TEST(Binning, TheExposureAimsAtWhatThePictureShows) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  Zentrix_put_AutoExpoEnable(c.camera, 1);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  double plain = 0;
+  for (const int binning : {1, 2, 4, 0x84}) {
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, binning);
+    std::vector<uint8_t> image;
+    for (int i = 0, width, height; i < 40; i++) image = c.pull(24, &width, &height);
+    const double mean = std::accumulate(image.begin(), image.end(), 0.0) / static_cast<double>(image.size());
+    if (binning == 1) plain = mean;
+    EXPECT_NEAR(mean, plain, 0.1 * plain) << binning;
+  }
+}
+
 template <class S>
 void compare_with_the_rule(int depth) {
   constexpr int width = 1101, height = 37;

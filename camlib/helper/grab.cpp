@@ -57,8 +57,9 @@ int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
   if (IsTriggerMode()) return kGrabFrame;
 
   const PictureRect region = part ? to_picture(*part, height) : PictureRect{};
+  const bool sums = slot.binning > 1 && !slot.binning_average && !isp_ocl_active(p.get());
   if (isp_auto_exposure(p.get(), raw_of(slot.samples(), sent_width, sent_height, slot.high_depth),
-                        part ? &region : nullptr)) {
+                        part ? &region : nullptr, sums ? slot.binning * slot.binning : 1)) {
     resend_exposure();
     const IspExposure now = isp_exposure(p.get());
     video_time_ = now.time;
