@@ -57,7 +57,7 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
     std::lock_guard guard(lock_);
     grabbing_ = false;
     grabs_++;
-    if (result == kGrabFrame) {
+    if (result == kGrabFrame && is_present(slot.wanted)) {
       filled_.push_back(&slot);
       if (triggers_ > 0) triggers_--;
       none_since_ = 0;
