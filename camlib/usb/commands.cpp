@@ -11,7 +11,7 @@ bool CEzusb::acknowledged(const char* name, uint8_t request, uint16_t value, uin
   std::array<uint8_t, 1> reply{};
   if (VendorOrClassRequest({.request = request, .value = value, .index = index}, reply) && reply[0] == kAcknowledged)
     return true;
-  debug_log(1, "%s error", name);
+  if (device()) debug_log(1, "%s error", name);
   return false;
 }
 
@@ -97,7 +97,7 @@ bool CEzusb::ReadSensorPlain(uint16_t reg, uint8_t* value) {
     *value = reply[0];
     return true;
   }
-  debug_log(1, "%s error", "bFX3ReadSonyI2C");
+  debug_log(1, "%s error", "ReadSensorPlain");
   return false;
 }
 

@@ -22,11 +22,11 @@
 
 enum GrabResult : int {
   kGrabFrame = 1,
-  kGrabNone = 0,         // a frame was dropped; grab again
-  kGrabFailed = -1,      // twice no frame in time, or an error that did not go away
-  kGrabStopped = -2,     // the stop event
-  kGrabGone = -3,        // the camera was unplugged
-  kGrabRecoverable = -4  // an I/O error; RecoverFromError may help
+  kGrabNone = 0,      // a frame was dropped; grab again
+  kGrabFailed = -1,   // twice no frame in time, or an error that did not go away
+  kGrabStopped = -2,  // the stop event
+  kGrabGone = -3,     // the camera was unplugged
+  // kGrabRecoverable = -4, which callers know too: an I/O error; RecoverFromError may help
 };
 
 struct GrabRequest {
@@ -66,7 +66,8 @@ class CEzusb {
   // Held over steps that must not meet another thread's Open or Close. Recursive.
   std::recursive_mutex& lock() { return lock_; }
 
-  // False: failed, or not open. error: UsbError, never 0 then. data: at most kLongestRequest.
+  // False: failed, or not open: then nothing is sent or logged, since each start sends all settings. error: UsbError,
+  // never 0 then. data: at most kLongestRequest.
   bool VendorOrClassRequest(const UsbRequest&, std::span<uint8_t> data = {}, uint32_t* done = nullptr,
                             uint32_t* error = nullptr);
   int Grab(const GrabRequest&);  // GrabResult
@@ -107,7 +108,6 @@ class CEzusb {
   virtual void ApplyTriggerMode() {}            // the mode changed while streaming
   virtual void RecoverFromError(int code);      // any thread
   virtual HRESULT GetTemperature(int16_t* tenths);
-  virtual HRESULT SetTemperature(int16_t tenths);
   virtual bool IsAltSensor() const { return alt_sensor_; }
   virtual int GetFieldCount() const { return 1; }  // also how often a frame may start over within one Grab
   virtual void RestartStream() {}                  // the grab thread starts
@@ -176,7 +176,7 @@ class CEzusb {
   bool ShouldResetPort(uint32_t error);
   void AbortPipe();
   void restart_pipe(uint32_t pause_ms);
-  int after_error(const GrabRequest&, uint32_t error, int line);
+  int after_error(const GrabRequest&, uint32_t error, const char* step);
   int drain(const GrabRequest&);
   int finish(int result);
   void isp_rect(uint16_t first_register, std::array<uint16_t, 4> values);
