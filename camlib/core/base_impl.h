@@ -384,6 +384,7 @@ class BaseImpl final : public IZentrix,
 
   // ---- Properties
   const ResolutionEntry& size() const { return helper_->info().size[preview_]; }
+  int added_samples() const;                                   // CameraBuffer::added
   int find_size(int width, int height, uint32_t count) const;  // -1: none
   // At the present size; all 0: the whole picture. Nothing: there is no such region.
   std::optional<RawRect> region(int x, int y, int width, int height) const;

@@ -31,6 +31,7 @@ void BaseImpl::grab_frames() {
     follow_priority(priority);
     slot->binning = binning_ & 0x7F;
     slot->binning_average = binning_ & 0x80;
+    slot->added = added_samples();
     finish_grab(*slot, guarded<int>(kGrabFailed, [&] { return helper_->GrabOne(*slot, stop_); }));
   }
 }

@@ -148,6 +148,12 @@ HRESULT BaseImpl::get_RoiMode(int* on, int* x, int* y) {
 
 // ---- Speed and sampling
 
+int BaseImpl::added_samples() const {
+  const int factor = binning_ & 0x7F;
+  const bool sums = !(binning_ & 0x80) && !isp_ocl_active(helper_->pipeline().get());  // which shows no binning
+  return sums ? factor * factor : 1;
+}
+
 HRESULT BaseImpl::put_Speed(uint16_t level) {
   if (!helper_->info().max_speed) return E_UNEXPECTED;
   helper_->SetSpeed(level, false);

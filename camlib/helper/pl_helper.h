@@ -86,6 +86,7 @@ struct StillRequest {
   std::span<uint8_t> image;       // for the picture in the chosen format, or the raw samples; too small: kGrabFailed
   std::span<uint8_t> raw_copy{};  // also gets the raw samples; may be empty
   bool raw = false;
+  int added = 1;  // as in CameraBuffer. A still isn't binned, so it is exposed so much longer
   platform::Event* abort = nullptr;
 };
 
