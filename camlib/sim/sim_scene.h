@@ -37,7 +37,6 @@ struct SimFrame {
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
   double line_us = 0;                             // the sensor is exposed for whole lines
-  double longest_us = 0;                          // the exposure that its registers can hold; 0: any
   std::array<double, 3> white{0.70, 1.00, 0.60};  // blue, green, red that it makes of white; monochrome: green
   std::shared_ptr<const SimLook> look;
   sim::Subject subject = sim::Subject::Chart;

@@ -53,7 +53,7 @@ void CUsb2Sensor1M3::StopSensor() {
 
 void CUsb2Sensor1M3::WriteLineTiming(uint16_t level) {
   VendorOrClassRequest({.in = false, .request = kRequestRead, .index = static_cast<uint16_t>(level ? 3 : 2)});
-  line_ = level ? 1676 : 3352;
+  KeepLine(level ? 1676 : 3352);
 }
 
 void CUsb2Sensor1M3::SetExposureTime(uint32_t time) {

@@ -67,7 +67,7 @@ void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
   const int line = lines[level][mode() == 2 && binning() ? 3 : mode()];
   LoadRegisterTable({{kLine, line}, {kPause, 20}});
   KeepLine(line);
-  KeepClocks(IsAltSensor() ? 99 : 95.83);
+  megahertz_ = IsAltSensor() ? 99 : 95.83;
 }
 
 void CUsb3Sensor13M5::ReinitMode(bool still) {

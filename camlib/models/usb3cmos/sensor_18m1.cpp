@@ -4,7 +4,7 @@
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
-constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
+constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .line = 0x300C};
 constexpr int kFrameLines = 0x0340, kLineLength = 0x0342;
 }  // namespace
 
@@ -71,7 +71,7 @@ void CUsb3Sensor18M1::WriteLine(int length, double clocks) {
     Write(kLineLength, length);
   }
   KeepLine(length);
-  KeepClocks(clocks);
+  megahertz_ = clocks;
 }
 
 void CUsb3Sensor18M1::WriteLineTiming(uint16_t level) {

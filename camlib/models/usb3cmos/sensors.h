@@ -84,10 +84,9 @@ class CUsb3Sensor4M9 : public CUsb3CmosGroup {
   void RewriteMode() override;
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
-  void SetExposureTime(uint32_t time) override;
+  uint32_t ExposedLines(double time) const override;
   void SetGain(uint16_t percent) override { CDirectCmosGroup::SetGain(percent); }
   int blank() const;
-  std::atomic<int> clocks_{96};  // in a microsecond
 };
 
 // 3328 x 2548 and 3584 x 2746
