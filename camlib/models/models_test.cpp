@@ -36,6 +36,7 @@ TEST(ModelTable, ColourMatricesKeepGreyAsItIs) {
 
 // Wrong sizes, packets and identities show in the frames, which follow from the registers that were written.
 TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
+  const auto brightness = [](const SimFrame& f) { return f.exposure_us * f.gain * f.light; };
   std::vector<uint8_t> image;
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));
@@ -45,6 +46,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
     for (uint32_t index = 0; index < row.model.preview; index++) {
       for (const uint16_t speed : {uint16_t{0}, uint16_t{info.max_speed}}) {
         helper.SetSpeed(speed, false);
+        helper.SetSkipMode(index != 1);  // else smaller sizes are binned
         ASSERT_TRUE(camera.start(index));
         helper.put_AutoExpoEnable(false);
         helper.put_ExpoAGain(200);
@@ -66,7 +68,9 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           helper.SwitchResolution(still, true);
           const int result = helper.GrabStill({.index = still, .image = image});
           EXPECT_EQ(result, kGrabFrame) << still;
-          EXPECT_EQ(camera.sim->frame().width, info.size[still].width);
+          const SimFrame taken = camera.sim->frame();
+          EXPECT_EQ(taken.width, info.size[still].width);
+          EXPECT_NEAR(brightness(taken) / brightness(live), 1, 0.06) << "still " << still << ", live " << index;
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
           EXPECT_TRUE(camera.sim->frame() == live) << "as bright as before";
