@@ -5,8 +5,8 @@
 #include <initializer_list>
 #include <mutex>
 
-#include "camlib/models/plhlper.h"
 #include "camlib/models/registers.h"
+#include "camlib/models/sensor.h"
 
 // Where a sensor has what.
 struct DirectCmosSensor {

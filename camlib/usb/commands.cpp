@@ -229,13 +229,13 @@ void CEzusb::IspSetGamma(std::span<const uint16_t> table) {
 // ---- The classes of transport
 
 bool CEzusbCmos::bFX2WriteSensor(uint16_t reg, uint16_t value) {
-  return scrambled_write("bFX2WriteSensor", GetSensorWriteRequest(), reg, value);
+  return scrambled_write("bFX2WriteSensor", write_request_, reg, value);
 }
 
 bool CEzusbCmos::ReadSensor(uint16_t reg, uint16_t* value) {
   std::array<uint8_t, 3> reply{};
   uint32_t done = 0;
-  if (!VendorOrClassRequest({.request = GetSensorReadRequest(), .index = reg}, reply, &done) || done < 2) return false;
+  if (!VendorOrClassRequest({.request = read_request_, .index = reg}, reply, &done) || done < 2) return false;
   *value = static_cast<uint16_t>(reply[0] << 8 | reply[1]);
   return true;
 }

@@ -157,7 +157,7 @@ bool CEzusb::put_roi(const RawRect& rect) {
     requested_ = rect;
     roi_pending_ = true;
   }
-  OnTriggerModeSet();
+  OnRoiSet();
   return true;
 }
 
@@ -197,14 +197,4 @@ void CEzusb::ApplyRoi() {
     window = window_ = NormalizeRoi(applied_);
   }
   WriteRoi(window);
-}
-
-// ---- Hooks
-
-HRESULT CEzusb::SoftTrigger(uint16_t) {
-  return E_NOTIMPL;
-}
-void CEzusb::RecoverFromError(int) {}
-HRESULT CEzusb::GetTemperature(int16_t*) {
-  return E_NOTIMPL;
 }

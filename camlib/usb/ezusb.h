@@ -3,7 +3,7 @@
 // Who calls what: the helper (PLHlperBase) and the sensor classes derived from it send requests, from the caller's
 // threads, the grab thread and, for stills, the delivery thread. Each request, and each register write that takes two
 // of them, is one unit. Grab belongs to the thread that grabs, one at a time. Open and Close may come from any thread,
-// but Close only when nobody grabs. The virtual functions are the hooks of the sensor classes.
+// but Close only when nobody grabs.
 #pragma once
 #include <array>
 #include <atomic>
@@ -17,6 +17,7 @@
 #include "camera/geometry.h"
 #include "camlib/include/izentrix.h"
 #include "camlib/usb/protocol.h"
+#include "camlib/usb/sensor_program.h"
 #include "camlib/usb/usb_device.h"
 #include "platform/memory.h"
 
@@ -44,7 +45,7 @@ struct GrabPacket {
   uint32_t expected() const { return done + 1 == count ? request.bytes % request.packet : request.packet; }
 };
 
-class CEzusb {
+class CEzusb : public virtual SensorProgram {
  public:
   // transfer_bytes, pipe: 0 for a connection without frames. model may be null then.
   CEzusb(uint32_t transfer_bytes, uint8_t pipe, const ZentrixModel* model, std::u16string id);
@@ -103,19 +104,7 @@ class CEzusb {
   // on.
   void put_notify_io_error(bool on) { notify_io_error_ = on; }
 
-  // ---- Hooks of the sensor classes
-  virtual HRESULT SoftTrigger(uint16_t count);  // 0 cancels, 0xFFFF goes on
-  virtual void ApplyTriggerMode() {}            // the mode changed while streaming
-  virtual void RecoverFromError(int code);      // any thread
-  virtual HRESULT GetTemperature(int16_t* tenths);
-  virtual bool IsAltSensor() const { return alt_sensor_; }
-  virtual int GetFieldCount() const { return 1; }  // also how often a frame may start over within one Grab
-  virtual void RestartStream() {}                  // the grab thread starts
-  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region
-  virtual void WriteRoi(const RawRect&) {}                           // all 0: the full frame
-  virtual void OnTriggerModeSet() {}                                 // put_roi changed the region
-  // Takes a packet into the frame; false: it has the wrong length, the frame starts over.
-  virtual bool OnGrabPacket(const GrabPacket&);
+  bool OnGrabPacket(const GrabPacket&) override;
 
   // ---- Commands. True: acknowledged. A refused write is logged with its name.
   bool WriteControl(uint16_t value);
@@ -138,8 +127,9 @@ class CEzusb {
   bool SendReady(uint16_t value);
   uint8_t ReadBoardVersion();  // 0: failed. Kept in board_version()
   uint8_t board_version() const { return board_version_; }
-  bool ReadVariantFlag();                // kept for IsAltSensor
-  std::vector<uint8_t> ReadDataBlock();  // empty: failed
+  bool ReadVariantFlag();
+  bool IsAltSensor() const { return alt_sensor_; }  // that flag
+  std::vector<uint8_t> ReadDataBlock();             // empty: failed
   bool ST4State();
   HRESULT ST4Pulse(uint32_t direction, uint32_t milliseconds);  // 0..3, 4 stops; E_FAIL for others
 
@@ -211,18 +201,9 @@ class CEzusbCmos : public CEzusb {
   // Of cameras with an FPGA
   bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
   HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
-  virtual uint8_t GetSensorReadRequest() const { return kRequestRead; }
-  virtual uint8_t GetSensorWriteRequest() const { return kRequestWrite; }
-};
-// USB3 cameras with an FPGA.
-class CEzusbSony : public CEzusbCmos {
- public:
-  using CEzusbCmos::CEzusbCmos;
-};
-// USB2 cameras with a CCD.
-class CEzusbCcd : public CEzusb {
- public:
-  using CEzusb::CEzusb;
+
+ protected:
+  uint8_t read_request_ = kRequestRead, write_request_ = kRequestWrite;  // for the sensor; some have others
 };
 
 // Cuts a part out of a frame, in place. trailing: bytes behind the samples that move along. The new size; 0: refused.

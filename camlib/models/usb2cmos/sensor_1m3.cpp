@@ -32,6 +32,8 @@ struct Mode {
 
 CUsb2Sensor1M3::CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how) : CDirectCmosGroup(info, how, kSensor) {
   megahertz_ = 24;
+  read_request_ = 0x12;
+  write_request_ = 0x13;
 }
 
 bool CUsb2Sensor1M3::InitSensor() {

@@ -40,8 +40,6 @@ class CUsb2SensorE1M2 : public CDirectCmosGroup {
 class CUsb2Sensor1M3 : public CDirectCmosGroup {
  public:
   CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how);
-  uint8_t GetSensorReadRequest() const override { return 0x12; }
-  uint8_t GetSensorWriteRequest() const override { return 0x13; }
   void StopSensor() override;
 
  private:

@@ -121,6 +121,11 @@ HRESULT CUsb3Sensor18M1::GetTemperature(int16_t* tenths) {
 
 // ---- With an image processor
 
+CUsb3SensorIsp18M1::CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3Sensor18M1(info, how) {
+  read_request_ = kRequestRead32;
+  write_request_ = kRequestWriteOld;
+}
+
 HRESULT CUsb3SensorIsp18M1::get_FpgaVersion(char version[16]) {
   return Open() ? ReadFpgaVersion(version) : E_UNEXPECTED;
 }
