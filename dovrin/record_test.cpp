@@ -10,7 +10,7 @@ extern "C" {
 
 #include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "morvessa/morvessa.h"
 
 namespace {
