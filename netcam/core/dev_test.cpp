@@ -321,7 +321,7 @@ TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
     std::vector<int> kept, decoded;
     const auto put = [&](int first, int end) {  // key frames are 2, 12 and 22
       for (int n = first; n < end; ++n) {
-        PacketPtr packet(av_packet_alloc());
+        media::Owned<AVPacket> packet(av_packet_alloc());
         av_new_packet(packet.get(), 1);
         packet->pts = n;
         if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;
