@@ -4,7 +4,7 @@
 #include <QTemporaryDir>
 #include <cstdlib>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/process/edit/testing.h"
 #include "app/process/filters/module.h"
 #include "lintavo/lintavo.h"
