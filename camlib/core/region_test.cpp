@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 
