@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "camlib/core/testing_core.h"
+#include "platform/testing/wait.h"
 
 namespace {
 
@@ -25,10 +26,10 @@ TEST(ChangedRegion, OfTheLargeSizeNeverReachesAStreamOfASmallOne) {
         EXPECT_TRUE(image) << "the stream has ended";
         ++*static_cast<std::atomic<int>*>(ctx);
       };
-      ASSERT_EQ(Zentrix_put_eSize(c.camera, start % 3), S_OK);
-      ASSERT_EQ(Zentrix_StartPushMode(c.camera, count, &frames), S_OK);
-      for (int i = 0; i < 5000 && frames < 2; i++) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      ASSERT_EQ(Zentrix_Stop(c.camera), S_OK);
+      EXPECT_EQ(Zentrix_put_eSize(c.camera, start % 3), S_OK);
+      EXPECT_EQ(Zentrix_StartPushMode(c.camera, count, &frames), S_OK);
+      EXPECT_TRUE(eventually([&] { return frames >= 2; }));
+      EXPECT_EQ(Zentrix_Stop(c.camera), S_OK);
     }
     over = true;
     other.join();

@@ -277,7 +277,7 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   /* Images of the pull modes. No buffer: the size alone, and the image stays. bits: 8, 16, 24, 32, 48, as the chosen  \
      format allows; pitch: bytes from row to row, 0: width * bits / 8, without padding. E_FAIL: none waits;            \
      E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the present region (or       \
-     size), stills that of the moment when they were taken. */                                                                    \
+     size), stills that of the moment when they were taken. */                                                         \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
