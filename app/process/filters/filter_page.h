@@ -7,7 +7,7 @@
 #include <map>
 #include <optional>
 
-#include "app/process/filters/filter_job.h"
+#include "platform/change.h"
 #include "ui/page_sheet.h"
 
 struct FilterSetting {
@@ -22,7 +22,7 @@ inline constexpr FilterSetting kStrength{"Brenlow/Share_Data", "Strength", 1, 10
 
 class FilterPage : public ui::SheetPage {
  public:
-  virtual Filter filter() const = 0;           // with the page's values
+  virtual Change filter() const = 0;           // with the page's values
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 
