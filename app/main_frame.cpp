@@ -92,7 +92,7 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   };
   make_docks();
   make_tool_bars();
-  router_->fill(menuBar(), g_astro_mode ? A : M);
+  router_->fill(menuBar(), running_mode());
   setWindowTitle(g_app_name);  // Qt adds the title of a maximised child
   resize(kFirstSize.boundedTo(screen()->availableSize() - kDecoration));
   refresh_commands();
@@ -146,7 +146,7 @@ void CMainFrame::show_pane(Dock id) {
 }
 
 void CMainFrame::make_tool_bars() {
-  const Mode mode = g_astro_mode ? A : M;
+  const Modes mode = running_mode();
   std::map<Cmd, const BoxRow*> boxes;
   for (const Module* module : modules_) {
     for (const BoxRow& row : module->boxes) boxes[row.id] = &row;
@@ -154,7 +154,7 @@ void CMainFrame::make_tool_bars() {
   std::map<ToolBar, QToolBar*> bars;
   std::map<ToolBar, bool> line;
   for (const ToolRow& row : tool_layout()) {
-    if (!(row.mode & mode)) continue;
+    if (!(row.modes & mode)) continue;
     line[row.bar] = line[row.bar] || row.separator;
     const auto box = boxes.find(row.id);
     QWidget* const made = box == boxes.end() ? nullptr : box->second->make();

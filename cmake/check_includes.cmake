@@ -2,7 +2,7 @@ cmake_minimum_required(VERSION 3.25)
 # Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here. An
 # entry that no file of the folder includes is refused too, so that USES shows the real arrows.
 set(order
-  platform lintavo ui camera camera/sim imaging/bitmap imaging/tools imaging/edf imaging/livestack
+  platform media lintavo ui camera camera/sim imaging/bitmap imaging/tools imaging/edf imaging/livestack
   camlib/include camlib/log camlib/ocl camlib/isp camlib/usb camlib/helper camlib/models
   camlib/models/usb2ccd camlib/models/usb2cmos camlib/models/usb2fpgacmos
   camlib/models/usb3ccd camlib/models/usb3sony camlib/models/usb3cmos
@@ -42,7 +42,7 @@ foreach(row IN LISTS rows)
       if(from STREQUAL "" OR from STREQUAL dir OR from STREQUAL "platform/testing")
         continue()
       endif()
-      if(file MATCHES "(_test\\.cpp|_bench\\.cpp|/testing\\.h)$")
+      if(file MATCHES "(_test\\.cpp|_bench\\.cpp|/testing_[a-z0-9]+\\.h)$")
         if(from IN_LIST test_uses)
           continue()
         endif()

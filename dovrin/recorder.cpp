@@ -51,6 +51,7 @@ class Recorder::Writer {
     plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
     if (error.empty()) error = closing;
   }
+  void stop() { video_.stop(); }  // any thread
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
 
  private:
@@ -144,7 +145,9 @@ void Recorder::stop() {
     stop_ = true;
   }
   changed_.notify_one();
+  if (writer_) writer_->stop();
   if (thread_.joinable()) thread_.join();
+  writer_.reset();
   running_ = false;
 }
 
@@ -200,7 +203,7 @@ void Recorder::run() {
     lock.lock();
     waiting_bytes_ -= frame->pixels.size + frame->raw.size;
     if (written && frames_ != plan_.frames) continue;
-    by_itself = stop_ = true;
+    by_itself = !std::exchange(stop_, true);
     break;
   }
   std::deque<FramePtr> rest;
@@ -210,14 +213,14 @@ void Recorder::run() {
   rest.clear();
   writer_->close(error);
   if (!error.empty()) failure = QString::fromStdString(error);
-  writer_.reset();
   struct stat file {};
   if (plan_.kind != RecordPlan::kStream) {
     if (stat(plan_.target.c_str(), &file) == 0) bytes_ = static_cast<uint64_t>(file.st_size);
     if (frames_ == 0 && file.st_size == 0) unlink(plan_.target.c_str());  // no empty file stays behind
   }
   running_ = false;
-  if (by_itself || !failure.isEmpty()) ended_(failure);
+  // Whoever ends a broadcast doesn't care for its last frames.
+  if (by_itself || (!failure.isEmpty() && plan_.kind != RecordPlan::kStream)) ended_(failure);
 }
 
 }  // namespace dovrin

@@ -36,7 +36,8 @@ class Recorder {
   Recorder();
   ~Recorder();  // stops
   bool start(RecordPlan plan, uint64_t most_bytes, Ended ended, QString& error);
-  void stop();  // what was pushed before is written, and the file complete, when it returns
+  // What was pushed before is written, and the file complete, when it returns. A stream's viewer has a moment for it.
+  void stop();
   // Drawn into the frames of videos, from the next one on; null: nothing.
   void put_overlay(std::shared_ptr<const Overlay> overlay);
   void push(const FramePtr&);       // a frame for which there is no time is left out
@@ -58,7 +59,7 @@ class Recorder {
   std::atomic<bool> running_ = false;
   std::atomic<uint32_t> frames_ = 0;
   std::atomic<uint64_t> bytes_ = 0;
-  std::unique_ptr<Writer> writer_;  // the thread's
+  std::unique_ptr<Writer> writer_;  // the thread's, while it runs
   std::thread thread_;
 
   std::mutex lock_;  // for all below

@@ -19,6 +19,7 @@ extern "C" {
 
 #include "dovrin/media.h"
 #include "dovrin/video_device.h"
+#include "media/bgr_converter.h"
 
 namespace dovrin {
 namespace {
@@ -171,20 +172,12 @@ class V4l2Device : public VideoDevice {
 
   bool convert(uint8_t* rows) override {
     const std::span<uint8_t> whole = buffers_[filled_->index];
-    const std::span<const uint8_t> data = whole.first(std::min<size_t>(filled_->bytesused, whole.size()));
-    const uint8_t* planes[4] = {};
-    int strides[4] = {};
-    int from = format_->pixels, height = picture_.height;
-    if (format_->pixels == AV_PIX_FMT_NONE) {
-      const AVFrame* const decoded = decoder_.decode(AV_CODEC_ID_MJPEG, data);
-      if (!decoded || decoded->width != picture_.width || decoded->height != height) return false;
-      std::copy_n(decoded->data, 4, planes);
-      std::copy_n(decoded->linesize, 4, strides);
-      from = decoded->format;
-    } else if (!lay_out(data, planes, strides)) {
-      return false;
-    }
-    return scaler_.to_bgr(planes, strides, from, picture_.width, height, rows);
+    const std::span<uint8_t> data = whole.first(std::min<size_t>(filled_->bytesused, whole.size()));
+    const AVFrame* const picture =
+        format_->pixels == AV_PIX_FMT_NONE ? decoder_.decode(AV_CODEC_ID_MJPEG, data) : lay_out(data);
+    if (!picture || picture->width != picture_.width || picture->height != picture_.height) return false;
+    const auto stride = static_cast<ptrdiff_t>(dib_stride(picture->width, 24));
+    return to_bgr_.convert(*picture, rows + stride * (picture->height - 1), -stride);
   }
 
   std::optional<Range> range(DeviceControl control) override {
@@ -266,17 +259,22 @@ class V4l2Device : public VideoDevice {
   }
 
   // Plain pictures: one plane, or those that follow the first with half its size each way.
-  bool lay_out(std::span<const uint8_t> data, const uint8_t** planes, int* strides) const {
+  const AVFrame* lay_out(std::span<uint8_t> data) {
     const auto height = static_cast<size_t>(picture_.height), half = (height + 1) / 2;
     const int least = av_image_get_linesize(format_->pixels, picture_.width, 0);
     const auto stride = static_cast<size_t>(std::max(stride_, least));
     const bool two = format_->pixels == AV_PIX_FMT_NV12, three = format_->pixels == AV_PIX_FMT_YUV420P;
-    if (data.size() < stride * (two || three ? height + half : height)) return false;
+    if (!plain_ || data.size() < stride * (two || three ? height + half : height)) return nullptr;
+    plain_->format = format_->pixels;
+    plain_->width = picture_.width;
+    plain_->height = picture_.height;
+    uint8_t** const planes = plain_->data;
+    int* const strides = plain_->linesize;
     planes[0] = data.data();
     strides[0] = static_cast<int>(stride);
     if (two || three) planes[1] = planes[0] + stride * height, strides[1] = strides[0] / (three ? 2 : 1);
     if (three) planes[2] = planes[1] + stride / 2 * half, strides[2] = strides[1];
-    return true;
+    return plain_.get();
   }
 
   bool query(uint32_t id, v4l2_queryctrl& what) const {
@@ -302,7 +300,8 @@ class V4l2Device : public VideoDevice {
   std::vector<std::span<uint8_t>> buffers_;
   std::optional<v4l2_buffer> filled_;
   Decoder decoder_;
-  Scaler scaler_;
+  media::Owned<AVFrame> plain_{av_frame_alloc()};  // without memory of its own
+  media::BgrConverter to_bgr_{media::BgrConverter::kFine};
 };
 
 }  // namespace

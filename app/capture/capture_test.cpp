@@ -17,7 +17,7 @@
 #include "app/capture/sequence_options_dlg.h"
 #include "app/capture/status_text.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

@@ -24,14 +24,14 @@
 #include "app/capture/marker_txt_page.h"
 #include "app/capture/module.h"
 #include "app/capture/watermark_dlg.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/grid_part.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/render.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

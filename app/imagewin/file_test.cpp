@@ -24,16 +24,16 @@
 #include "app/base/units.h"
 #include "app/imagewin/clipboard.h"
 #include "app/imagewin/export_image.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/printer.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/ser_part.h"
+#include "app/imagewin/testing_shell.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using ui::Answer;

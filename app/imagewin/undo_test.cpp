@@ -6,8 +6,8 @@
 #include <cstring>
 #include <utility>
 
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/image_edit.h"
+#include "app/imagewin/testing_shell.h"
 #include "app/imagewin/undo_pane.h"
 
 using testing::ElementsAre;

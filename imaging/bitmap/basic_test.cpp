@@ -1,4 +1,4 @@
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 
 using namespace testing_dib;
 

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 #include "platform/cancel.h"
 
 using namespace testing_dib;

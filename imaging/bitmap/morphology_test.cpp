@@ -1,7 +1,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 
 using namespace testing_dib;
 

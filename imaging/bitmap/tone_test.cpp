@@ -1,5 +1,5 @@
 #include "imaging/bitmap/hls_color.h"
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 
 using namespace testing_dib;
 

@@ -145,6 +145,7 @@ HRESULT CQuorlan::stop(bool notify_end) {
   if (stopped_.exchange(true)) return S_FALSE;
   USYS_LOG("CQuorlan::stop, enter");
   running_ = paused_ = false;
+  limit_.stop();
   queue_.close();
   wake();
   if (const auto reactor = network_reactor()) stills_->stop(reactor);
@@ -179,7 +180,7 @@ bool CQuorlan::open() {
   }
   input_ = avformat_alloc_context();
   if (!input_) return false;
-  input_->interrupt_callback = {[](void* stream) { return static_cast<CQuorlan*>(stream)->interrupt(); }, this};
+  input_->interrupt_callback = limit_.interrupt();
   input_->probesize = kProbeBytes;
   input_->max_analyze_duration = kProbeTime;
   if (!local_file_) input_->fps_probe_size = 0;  // counting frames would take a second
@@ -192,13 +193,14 @@ bool CQuorlan::open() {
                                                                                               : nullptr;
   AVDictionary* options = nullptr;
   if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
-  last_activity_ = platform::tick_ms();
+  network_waits();
   // The prefix keeps a name with a colon in it from being taken for a protocol.
   int error = avformat_open_input(&input_, ((local_file_ ? "file:" : "") + source_).c_str(),
                                   http ? av_find_input_format("mjpeg") : nullptr, &options);
   av_dict_free(&options);
   if (error >= 0) {
-    last_activity_ = opened_at_ = platform::tick_ms();
+    opened_at_ = platform::tick_ms();
+    network_waits();
     error = avformat_find_stream_info(input_, nullptr);
   }
   if (error >= 0) {
@@ -210,9 +212,7 @@ bool CQuorlan::open() {
     }
   }
   if (stream_index_ < 0) {
-    char text[AV_ERROR_MAX_STRING_SIZE] = "no video";
-    if (error < 0) av_strerror(error, text, sizeof text);
-    USYS_LOG("CQuorlan::open, failed: %s", text);
+    USYS_LOG("CQuorlan::open, failed: %s", error < 0 ? media::error_text(error).c_str() : "no video");
     cleanup();
     return false;
   }
@@ -276,22 +276,14 @@ void CQuorlan::cleanup() {
   decoder_.reset();
   if (input_) {
     USYS_LOG("CQuorlan::cleanup, avformat_close_input");
-    closing_until_ = platform::tick_ms() + kGoodbye;
+    limit_.farewell(kGoodbye);
     avformat_close_input(&input_);
-    closing_until_ = 0;
   }
   USYS_LOG("CQuorlan::cleanup, leave");
 }
 
-// Asked by the media library whenever it waits: not 0 ends the wait.
-int CQuorlan::interrupt() {
-  const uint64_t now = platform::tick_ms();
-  if (const uint64_t until = closing_until_) return now > until;
-  if (!running_) {
-    USYS_LOG("CQuorlan::interrupt");
-    return 1;
-  }
-  return !local_file_ && now > last_activity_ + kStalled;
+void CQuorlan::network_waits() {
+  limit_.begin(local_file_ ? media::WaitLimit::kForEver : kStalled);
 }
 
 // False: the size differs from the one that callers know, or is none they can be given.

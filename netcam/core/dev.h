@@ -13,10 +13,11 @@
 #include <thread>
 
 #include "camera/dark_field.h"
+#include "media/owned.h"
+#include "media/wait_limit.h"
 #include "netcam/core/mgr.h"
 #include "netcam/core/records.h"
 #include "netcam/core/stream_frames.h"
-#include "netcam/core/stream_media.h"
 #include "netcam/core/stream_picture.h"
 #include "netcam/core/stream_queue.h"
 #include "netcam/core/stream_record.h"
@@ -104,7 +105,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   void end_own_stream();
   bool set_size(int64_t width, int64_t height);
   void end_notification();
-  int interrupt();
+  void network_waits();  // from here on no longer than it may
   bool start_thread(std::thread& thread, void (CQuorlan::*body)());
   void wake();
   void sleep(int milliseconds);  // shorter when running_ or paused_ change
@@ -143,12 +144,12 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   // The source, on the thread that opens it; the decoding thread runs only while it stays open.
   AVFormatContext* input_ = nullptr;
   int stream_index_ = -1;
-  std::atomic<uint64_t> last_activity_{0}, closing_until_{0};
+  media::WaitLimit limit_;
   uint64_t opened_at_ = 0, frame_interval_us_ = 0;
   int64_t start_time_ = 0;  // of the file, microseconds
-  ParametersPtr codec_;
+  media::Owned<AVCodecParameters> codec_;
   VideoStream video_;
-  DecoderPtr decoder_;
+  media::Owned<AVCodecContext> decoder_;
   PacketQueue queue_;
   StreamRecorder recorder_;
   const usys_smartptr<still_captures> stills_ = make_counted<still_captures>();
@@ -157,7 +158,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   std::condition_variable changed_;  // running_, paused_ or decoded_all_
 
   // Decoding thread.
-  FramePtr picture_;
+  media::Owned<AVFrame> picture_;
   PictureConverter converter_;
   IDfcBaseImpl dark_;
   platform::BigBlock push_image_;

@@ -158,7 +158,7 @@ void CQuorlan::outframe(const FrameInfo* frame, const ParamSets* sets, const Rtp
     USYS_LOG("outframe, stopped = %s", "true");
     return;
   }
-  PacketPtr packet = assembler_.assemble(*frame, sets, first);
+  media::Owned<AVPacket> packet = assembler_.assemble(*frame, sets, first);
   if (paused_ || !packet) return queue_.gap();
   if (!codec_ && (!frame->key || assembler_.sets().empty() || !start_own_stack(frame->fourcc))) return;
   own_bytes_ += frame->bytes;
@@ -180,7 +180,7 @@ void CQuorlan::describe_own_video() {
 // With the first key frame: its codec, and the decoding thread.
 bool CQuorlan::start_own_stack(uint32_t codec) {
   const std::vector<uint8_t>& sets = assembler_.sets();
-  ParametersPtr video(avcodec_parameters_alloc());
+  media::Owned<AVCodecParameters> video(avcodec_parameters_alloc());
   if (video) video->extradata = static_cast<uint8_t*>(av_mallocz(sets.size() + AV_INPUT_BUFFER_PADDING_SIZE));
   if (!video || !video->extradata) return false;
   std::ranges::copy(sets, video->extradata);

@@ -47,9 +47,8 @@ void CQuorlan::thread_readpacket() {
 }
 
 void CQuorlan::read_loop() {
-  PacketPtr packet;
+  media::Owned<AVPacket> packet;
   uint64_t last_video = platform::tick_ms(), due = platform::tick_us();
-  last_activity_ = last_video;
   const auto table = has_device() ? device_table() : nullptr;
   bool awaits_key = true;  // a file's packets before it are dropped, and take no time
   av_read_play(input_);
@@ -64,7 +63,7 @@ void CQuorlan::read_loop() {
       continue;
     }
     if (!packet) packet.reset(av_packet_alloc());
-    last_activity_ = platform::tick_ms();
+    network_waits();
     const int error = packet ? av_read_frame(input_, packet.get()) : AVERROR(ENOMEM);
     if (error == AVERROR_EOF) break;
     if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {

@@ -11,7 +11,7 @@
 
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/event.h"
@@ -21,7 +21,6 @@
 namespace quorlan {
 namespace {
 
-using testing::becomes;
 using ::testing::ElementsAreArray;
 using testing::VideoSpec;
 
@@ -128,7 +127,7 @@ TEST(Stream, ASeekBetweenKeyFramesGoesOnAtOnce) {
   const auto stream = open(path);
   stream->seek(20'000);  // more than two minutes before the next one
   ASSERT_EQ(player.start(*stream), S_OK);
-  ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+  ASSERT_TRUE(eventually([&] { return player.count > 0; }));
   stream->stop();
   EXPECT_EQ(player.frames.front(), 150);
 }
@@ -159,7 +158,7 @@ TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
   const auto stream = open("*" + path);
   player.callback_ms = 6500;
   ASSERT_EQ(player.start(*stream), S_OK);
-  ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+  ASSERT_TRUE(eventually([&] { return player.count > 0; }));
   player.callback_ms = 0;
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();
@@ -322,7 +321,7 @@ TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
     std::vector<int> kept, decoded;
     const auto put = [&](int first, int end) {  // key frames are 2, 12 and 22
       for (int n = first; n < end; ++n) {
-        PacketPtr packet(av_packet_alloc());
+        media::Owned<AVPacket> packet(av_packet_alloc());
         av_new_packet(packet.get(), 1);
         packet->pts = n;
         if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;

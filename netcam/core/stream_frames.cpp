@@ -20,10 +20,11 @@ size_t front_length(std::span<const uint8_t> units) {
 
 }  // namespace
 
-PacketPtr FrameAssembler::assemble(const FrameInfo& frame, const ParamSets* told, const RtpPacketBuf* first) {
+media::Owned<AVPacket> FrameAssembler::assemble(const FrameInfo& frame, const ParamSets* told,
+                                                const RtpPacketBuf* first) {
   size_t bytes = 0;
   for (const RtpPacketBuf* p = first; p; p = p->next) bytes += p->length;
-  PacketPtr packet(av_packet_alloc());
+  media::Owned<AVPacket> packet(av_packet_alloc());
   if (!bytes || !packet || av_new_packet(packet.get(), static_cast<int>(bytes)) < 0) return nullptr;
   uint8_t* to = packet->data;
   for (const RtpPacketBuf* p = first; p; to += p->length, p = p->next) memcpy(to, p->data, p->length);

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "netcam/core/stream_media.h"
+#include "media/owned.h"
 #include "netcam/n2f/n2f_api.h"
 
 namespace quorlan {
@@ -15,7 +15,7 @@ class FrameAssembler {
  public:
   // Decoding and a recording can begin with any key frame, so each gets the parameter sets that it doesn't bring along.
   // Null: it is empty, or memory is short.
-  PacketPtr assemble(const FrameInfo& frame, const ParamSets* told, const RtpPacketBuf* first);
+  media::Owned<AVPacket> assemble(const FrameInfo& frame, const ParamSets* told, const RtpPacketBuf* first);
   // The latest ones, with start codes, wherever they came from. Empty while one kind is missing.
   const std::vector<uint8_t>& sets() const { return sets_; }
 

@@ -1,16 +1,12 @@
 // From a decoded picture to the image that callers get.
 #pragma once
-extern "C" {
-#include <libavutil/frame.h>
-}
 #include <cstdint>
-#include <memory>
 
+#include "media/bgr_converter.h"
 #include "netcam/core/stream_rows.h"
 #include "platform/memory.h"
 
 class IDfcBaseImpl;
-struct SwsContext;
 
 namespace quorlan {
 
@@ -37,13 +33,8 @@ class PictureConverter {
   bool convert(const AVFrame& frame, const PictureSettings& settings, IDfcBaseImpl* dark, uint8_t* out);
 
  private:
-  struct Free {
-    void operator()(SwsContext* context) const;
-  };
   bool reserve(size_t bytes);
-  template <class F>
-  bool scale(const AVFrame& frame, uint8_t* to, ptrdiff_t pitch, F&& rows_ready);
-  std::unique_ptr<SwsContext, Free> scaler_;
+  media::BgrConverter to_bgr_{media::BgrConverter::kFast};
   platform::BigBlock rows_;
   size_t reserved_ = 0;
 };

@@ -10,14 +10,14 @@ extern "C" {
 #include <tuple>
 
 #include "camera/dark_field.h"
-#include "netcam/core/stream_media.h"
+#include "media/owned.h"
 
 namespace quorlan {
 namespace {
 
 // A picture with a row pitch that may be negative, as decoders of some files give it.
-FramePtr make_frame(AVPixelFormat format, int width, int height, bool bottom_up = false) {
-  FramePtr frame(av_frame_alloc());
+media::Owned<AVFrame> make_frame(AVPixelFormat format, int width, int height, bool bottom_up = false) {
+  media::Owned<AVFrame> frame(av_frame_alloc());
   frame->format = format;
   frame->width = width;
   frame->height = height;
@@ -39,7 +39,7 @@ FramePtr make_frame(AVPixelFormat format, int width, int height, bool bottom_up 
 TEST(PictureConverter, ArrangesEveryPixel) {
   for (const auto& [width, height] : {std::pair{322, 242}, {64, 6}, {3, 2}}) {
     for (const bool bottom_up : {false, true}) {
-      const FramePtr frame = make_frame(AV_PIX_FMT_BGR24, width, height, bottom_up);
+      const media::Owned<AVFrame> frame = make_frame(AV_PIX_FMT_BGR24, width, height, bottom_up);
       for (int settings = 0; settings < 16; ++settings) {
         const bool grey = settings & 1, top_down = settings & 2, mirror = settings & 4, negative = settings & 8;
         std::vector<uint8_t> out(dib_size(width, height), 99);
@@ -67,7 +67,7 @@ TEST(PictureConverter, ArrangesEveryPixel) {
 TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
   for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV444P}) {
     for (const auto& [width, height] : {std::pair{320, 240}, {322, 242}, {328, 10}, {335, 241}}) {
-      const FramePtr frame = make_frame(format, width, height);
+      const media::Owned<AVFrame> frame = make_frame(format, width, height);
       PictureConverter converter;
       const size_t pitch = dib_pitch(width), bytes = width * 3u;
       std::vector<uint8_t> plain(dib_size(width, height)), turned(plain), negative(plain);
@@ -89,7 +89,7 @@ TEST(PictureConverter, TakesEveryFormatOfTheScaler) {
     const AVPixelFormat format = av_pix_fmt_desc_get_id(kind);
     if (!sws_isSupportedInput(format)) continue;
     for (const auto& [width, height] : {std::pair{64, 70}, {35, 33}, {40, 1}, {1, 40}}) {
-      FramePtr frame(av_frame_alloc());
+      media::Owned<AVFrame> frame(av_frame_alloc());
       frame->format = format;
       frame->width = width;
       frame->height = height;
@@ -119,7 +119,7 @@ TEST(RowFunction, FastOnesGiveWhatThePlainOnesGive) {
 
 TEST(PictureConverter, TakesTheDarkFieldOffBeforeAnythingElse) {
   const int width = 21, height = 4;
-  const FramePtr frame = make_frame(AV_PIX_FMT_YUV444P, width, height);
+  const media::Owned<AVFrame> frame = make_frame(AV_PIX_FMT_YUV444P, width, height);
   PictureConverter converter;
   std::vector<uint8_t> before(dib_size(width, height)), after(before);
   ASSERT_TRUE(converter.convert(*frame, {}, nullptr, before.data()));

@@ -14,7 +14,7 @@ constexpr size_t kMostBytes = 256 << 20;  // for a recording on a disk that is t
 
 }  // namespace
 
-void PacketQueue::put(PacketPtr packet, bool record) {
+void PacketQueue::put(media::Owned<AVPacket> packet, bool record) {
   std::unique_lock guard(lock_);
   if (full_ == Full::Wait) {
     changed_.wait(guard, [&] { return closed_ || to_decode_ < kShortQueue; });

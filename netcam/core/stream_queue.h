@@ -4,7 +4,7 @@
 #include <deque>
 #include <mutex>
 
-#include "netcam/core/stream_media.h"
+#include "media/owned.h"
 
 namespace quorlan {
 
@@ -18,14 +18,14 @@ class PacketQueue {
   enum class Kind { Packet, RecordEnd, Restart, End };
   struct Entry {
     Kind kind = Kind::Packet;
-    PacketPtr packet;
+    media::Owned<AVPacket> packet;
     bool decode = true;  // false: for the recording alone
   };
 
   explicit PacketQueue(Full full) : full_(full) {}
 
   // record: what isn't decoded is kept all the same.
-  void put(PacketPtr packet, bool record);
+  void put(media::Owned<AVPacket> packet, bool record);
   // RecordEnd: what was received before still belongs to the recording. End: the source has no more.
   void put(Kind mark);
   // The source went to another place: what waits is void, and the decoder starts anew.

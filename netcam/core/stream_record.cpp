@@ -10,12 +10,6 @@
 namespace quorlan {
 namespace {
 
-std::string error_text(int error) {
-  char text[AV_ERROR_MAX_STRING_SIZE] = "";
-  av_strerror(error, text, sizeof text);
-  return text;
-}
-
 constexpr int kMeasured = 50;  // frames that count for the frame rate
 
 }  // namespace
@@ -93,7 +87,7 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   // The prefix keeps a name with a colon in it from being taken for a protocol.
   int error = avio_open2(&file_->pb, ("file:" + path).c_str(), AVIO_FLAG_WRITE, nullptr, nullptr);
   if (error < 0) {
-    USYS_LOG("CQuorlan::record_init, avio_open2 error = %s", error_text(error).c_str());
+    USYS_LOG("CQuorlan::record_init, avio_open2 error = %s", media::error_text(error).c_str());
     return false;
   }
   USYS_LOG("CQuorlan::record_init, avio_open2 ok");
@@ -110,7 +104,7 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   stream->time_base = fixed_rate ? av_inv_q(stream->avg_frame_rate) : video.time_base;
   error = avformat_write_header(file_, nullptr);
   if (error < 0) {
-    USYS_LOG("CQuorlan::record_init, avformat_write_header error = %s", error_text(error).c_str());
+    USYS_LOG("CQuorlan::record_init, avformat_write_header error = %s", media::error_text(error).c_str());
     return false;
   }
   USYS_LOG("CQuorlan::record_init, avformat_write_header ok");
@@ -170,7 +164,7 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   const int error = av_write_frame(file_, copy_.get());
   av_packet_unref(copy_.get());
   if (error < 0 && !std::exchange(write_failed_, true)) {
-    USYS_LOG("CQuorlan::record_write, error = %s", error_text(error).c_str());
+    USYS_LOG("CQuorlan::record_write, error = %s", media::error_text(error).c_str());
   }
 }
 
@@ -180,7 +174,7 @@ void StreamRecorder::record_fini() {
   int error = header_written_ ? av_write_trailer(file_) : 0;
   const int closed = avio_closep(&file_->pb);
   if (error >= 0) error = closed;
-  if (error < 0) USYS_LOG("CQuorlan::record_fini, error = %s", error_text(error).c_str());
+  if (error < 0) USYS_LOG("CQuorlan::record_fini, error = %s", media::error_text(error).c_str());
   avformat_free_context(file_);
   file_ = nullptr;
 }

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <string>
 
-#include "netcam/core/stream_media.h"
+#include "media/owned.h"
 #include "platform/types.h"
 
 namespace quorlan {
@@ -47,7 +47,7 @@ class StreamRecorder {
 
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;
-  PacketPtr copy_;
+  media::Owned<AVPacket> copy_;
   int64_t last_time_ = 0;
   double interval_ = 0;  // seconds from frame to frame, on average
   int measured_ = 0;

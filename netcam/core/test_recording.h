@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "netcam/core/stream_media.h"
+#include "media/owned.h"
 
 namespace quorlan::testing {
 
@@ -19,11 +19,11 @@ inline Recording read_recording(const std::string& path) {
   if (avformat_open_input(&file, path.c_str(), nullptr, nullptr) < 0) return result;
   avformat_find_stream_info(file, nullptr);
   const AVStream& stream = *file->streams[0];
-  DecoderPtr decoder(avcodec_alloc_context3(avcodec_find_decoder(stream.codecpar->codec_id)));
+  media::Owned<AVCodecContext> decoder(avcodec_alloc_context3(avcodec_find_decoder(stream.codecpar->codec_id)));
   avcodec_parameters_to_context(decoder.get(), stream.codecpar);
   avcodec_open2(decoder.get(), decoder->codec, nullptr);
-  PacketPtr packet(av_packet_alloc());
-  FramePtr frame(av_frame_alloc());
+  media::Owned<AVPacket> packet(av_packet_alloc());
+  media::Owned<AVFrame> frame(av_frame_alloc());
   for (bool more = true; more; av_packet_unref(packet.get())) {
     more = av_read_frame(file, packet.get()) >= 0;
     if (more) {

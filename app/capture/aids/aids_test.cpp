@@ -19,13 +19,13 @@
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/dock_pane.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 // Qt is not compiled with the thread sanitizer, which so doesn't see the locks of its event queue and its pool.
 extern "C" __attribute__((used, visibility("default"))) const char* __tsan_default_suppressions() {

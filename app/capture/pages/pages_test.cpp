@@ -18,12 +18,12 @@
 #include "app/capture/pages/record_page.h"
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

@@ -282,10 +282,6 @@ const char* group_icon(Group group) {
   return kTitles[static_cast<int>(group)].icon;
 }
 
-Modes running_mode() {
-  return g_astro_mode ? kAstronomy : kMicroscope;
-}
-
 CCameraBaseDlg* make_group(const GroupSpec& spec) {
   CCameraBaseDlg* const group = spec.make ? spec.make() : new PropertyGroup(spec.key, spec.rows, spec.reload_on);
   group->setObjectName(spec.name);

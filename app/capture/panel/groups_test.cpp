@@ -7,9 +7,9 @@
 #include "app/base/messages.h"
 #include "app/capture/number_box.h"
 #include "app/capture/panel/module.h"
-#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
+#include "app/capture/panel/testing_pane.h"
 #include "ui/row_list.h"
 
 namespace panel {

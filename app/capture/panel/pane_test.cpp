@@ -11,11 +11,11 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/sidebar_page.h"
-#include "app/imagewin/fake_shell.h"
-#include "dovrin/testing.h"
+#include "app/capture/panel/testing_pane.h"
+#include "app/imagewin/testing_shell.h"
+#include "dovrin/testing_dovrin.h"
 
 namespace panel {
 namespace {

@@ -10,7 +10,7 @@
 #include "app/capture/panel/exposure_entry.h"
 #include "app/capture/panel/exposure_scale.h"
 #include "app/capture/panel/group_table.h"
-#include "app/capture/panel/testing.h"
+#include "app/capture/panel/testing_ports.h"
 #include "ui/ask.h"
 
 namespace panel {

@@ -6,7 +6,7 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
-#include "app/capture/panel/sim_testing.h"
+#include "app/capture/panel/testing_sim.h"
 #include "ui/histogram_graph.h"
 
 namespace panel {

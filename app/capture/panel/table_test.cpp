@@ -7,7 +7,7 @@
 #include <QSlider>
 #include <cmath>
 
-#include "app/capture/panel/sim_testing.h"
+#include "app/capture/panel/testing_sim.h"
 
 namespace panel {
 namespace {

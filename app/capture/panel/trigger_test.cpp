@@ -2,7 +2,7 @@
 #include <QSlider>
 
 #include "app/capture/number_box.h"
-#include "app/capture/panel/pane_testing.h"
+#include "app/capture/panel/testing_pane.h"
 #include "app/capture/panel/trigger_machine.h"
 
 namespace panel {

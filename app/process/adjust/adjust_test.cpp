@@ -10,11 +10,11 @@
 #include "app/process/adjust/auto_clipping_dialog.h"
 #include "app/process/adjust/change_by_colour.h"
 #include "app/process/adjust/module.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;

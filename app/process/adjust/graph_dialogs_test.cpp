@@ -13,11 +13,11 @@
 #include "app/process/adjust/curve_tracer.h"
 #include "app/process/adjust/level_graph.h"
 #include "app/process/adjust/module.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "app/process/plots/gradient_strip.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;

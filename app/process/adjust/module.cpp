@@ -89,7 +89,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
      .run = with_preview<CPseudoColorDlg>},
-    {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
+    {.id = Cmd::AutoClipping, .text = "ids_menu_auto_correction",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };
 // clang-format on

@@ -5,7 +5,7 @@
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/module.h"
-#include "app/process/combine/testing.h"
+#include "app/process/combine/testing_jobs.h"
 
 namespace {
 

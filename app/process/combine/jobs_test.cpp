@@ -6,7 +6,7 @@
 
 #include "app/process/combine/module.h"
 #include "app/process/combine/stitch_wizard.h"
-#include "app/process/combine/testing.h"
+#include "app/process/combine/testing_jobs.h"
 
 namespace {
 

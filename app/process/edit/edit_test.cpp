@@ -8,13 +8,13 @@
 
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
 #include "lintavo/lintavo.h"
 #include "platform/event.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 

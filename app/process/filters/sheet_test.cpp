@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "app/base/user_file.h"
-#include "app/process/filters/testing.h"
+#include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
 #include "ui/page_sheet.h"
 #include "ui/render.h"

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "app/process/filters/filter_job.h"
-#include "app/process/filters/testing.h"
+#include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/filters.h"
 #include "platform/cancel.h"

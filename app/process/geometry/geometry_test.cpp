@@ -7,12 +7,12 @@
 
 #include "app/base/app_state.h"
 #include "app/base/units.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "app/process/geometry/module.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;

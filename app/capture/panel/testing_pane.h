@@ -6,8 +6,8 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/testing.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/capture/panel/testing_ports.h"
+#include "app/imagewin/testing_shell.h"
 #include "ui/ask.h"
 
 namespace panel {

@@ -1,0 +1,47 @@
+#include "media/bgr_converter.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace media {
+namespace {
+
+TEST(BgrConverter, GreenIsGreenHoweverThePictureIsMarked) {
+  const struct {
+    AVColorSpace matrix;
+    AVColorRange range;
+    uint8_t y, cb, cr;
+  } greens[] = {{AVCOL_SPC_BT709, AVCOL_RANGE_MPEG, 173, 42, 26},
+                {AVCOL_SPC_BT709, AVCOL_RANGE_JPEG, 182, 30, 12},
+                {AVCOL_SPC_UNSPECIFIED, AVCOL_RANGE_UNSPECIFIED, 145, 54, 34},
+                {AVCOL_SPC_SMPTE170M, AVCOL_RANGE_JPEG, 150, 44, 21},
+                {AVCOL_SPC_BT2020_NCL, AVCOL_RANGE_MPEG, 164, 47, 25}};
+  constexpr int kWidth = 1280, kHeight = 720;
+  for (const auto quality : {BgrConverter::kFast, BgrConverter::kFine}) {
+    BgrConverter to_bgr(quality);  // one for all: marks may change in mid-stream
+    for (const auto& green : greens) {
+      const Owned<AVFrame> picture(av_frame_alloc());
+      picture->format = AV_PIX_FMT_YUV420P;
+      picture->width = kWidth;
+      picture->height = kHeight;
+      picture->colorspace = green.matrix;
+      picture->color_range = green.range;
+      ASSERT_EQ(av_frame_get_buffer(picture.get(), 0), 0);
+      for (int plane = 0; plane < 3; ++plane) {
+        const uint8_t value = plane == 0 ? green.y : plane == 1 ? green.cb : green.cr;
+        std::fill_n(picture->data[plane], picture->linesize[plane] * (plane ? kHeight / 2 : kHeight), value);
+      }
+      std::vector<uint8_t> rows(size_t{kWidth} * kHeight * 3);
+      ASSERT_TRUE(to_bgr.convert(*picture, rows.data(), kWidth * 3));
+      for (const size_t at : {size_t{0}, rows.size() - 3}) {
+        EXPECT_NEAR(rows[at], 0, 3) << &green - greens;
+        EXPECT_NEAR(rows[at + 1], 255, 3) << &green - greens;
+        EXPECT_NEAR(rows[at + 2], 0, 3) << &green - greens;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace media

@@ -1,0 +1,31 @@
+// How long FFmpeg may wait for another program or machine.
+#pragma once
+extern "C" {
+#include <libavformat/avio.h>
+}
+#include <cstdint>
+#include <mutex>
+
+namespace media {
+
+// Whatever opens a file or an address that may keep it waiting gets interrupt(), which FFmpeg asks at least ten times a
+// second. Times are in milliseconds. Any thread.
+class WaitLimit {
+ public:
+  static constexpr int64_t kForEver = INT64_MAX / 2;
+
+  // From now on, until the next call: as long as `most`, but no longer than `after_stop` once a stop is wanted.
+  void begin(int64_t most, int64_t after_stop = 0);
+  void stop();                  // for good: a later begin() changes nothing
+  void farewell(int64_t most);  // the last words to the other side, even after a stop
+  AVIOInterruptCB interrupt();  // this must outlive whoever has it
+
+ private:
+  bool is_over() const;
+
+  mutable std::mutex lock_;
+  int64_t until_ = kForEver, after_stop_ = 0;
+  bool stopped_ = false;
+};
+
+}  // namespace media
