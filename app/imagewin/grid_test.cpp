@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
 #include "app/imagewin/dib_image.h"
 #include "app/imagewin/grid_part.h"

@@ -139,7 +139,7 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(second.ExpoAGain, 200);
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
   EXPECT_TRUE(section("CCameraExposureNtvDlg")->collapsed());  // of another type
-  EXPECT_EQ(read_setting("CameraPane", "DeviceType", 0, 0, 99), 11);
+  EXPECT_EQ(Setting<int>("CameraPane", "DeviceType").read(), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());
   EXPECT_NE(section("CCameraExposureNtvDlg"), nullptr);  // groups stay

@@ -6,7 +6,6 @@
 #include <QSlider>
 #include <QTest>
 
-#include "app/base/app_state.h"
 #include "app/process/adjust/auto_clipping_dialog.h"
 #include "app/process/adjust/change_by_colour.h"
 #include "app/process/adjust/module.h"
@@ -14,6 +13,7 @@
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 #include "ui/testing_ui.h"
 
 using testing::ElementsAre;
@@ -206,15 +206,16 @@ TEST(ChangeByColour, gives_the_same_bytes) {
 TEST_F(Adjust, auto_correction_keeps_fractions) {
   ui::Answers answers;
   CAutoClippingDlg dialog(nullptr);
-  auto* const edit = ui::control<QLineEdit>(dialog, "low_level");
-  EXPECT_EQ(edit->text(), "0.005");
+  auto* const box = ui::control<ui::NumberBox>(dialog, "low_level");
+  EXPECT_EQ(box->text(), "0.0050");
   EXPECT_FALSE(dialog.ok_button()->isEnabled());
-  edit->setText("0.1");  // pasted: typing does not get so far
+  box->selectAll();
+  QTest::keyClicks(box, "0.1");
   dialog.accept();
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_outofrange")));
   EXPECT_NE(dialog.result(), QDialog::Accepted);
-  edit->selectAll();
-  QTest::keyClicks(edit, "0.0007");
+  box->selectAll();
+  QTest::keyClicks(box, "0.0007");
   dialog.accept();
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);  // not 6.999
@@ -237,8 +238,8 @@ TEST_F(Adjust, invert_and_gray_scale) {
 }
 
 TEST_F(Adjust, auto_level_and_contrast_cut_what_the_user_has_set) {
-  write_setting("Brenlow/Adjust", "low_level", 5000);  // counts as 999: a tenth, nearly
-  write_setting("Brenlow/Adjust", "high_contrast", 900);
+  Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);  // counts as 999: a tenth, nearly
+  Setting<int>{"Brenlow/Adjust", "high_contrast"}.write(900);
   const std::string dark = "0", most(10, '5'), bright = "9";
   CScopeView& view = open(picture_of(dark + most + most + bright));
   run(view, Cmd::AutoLevel);

@@ -3,7 +3,6 @@
 #include <QPointer>
 #include <QPushButton>
 
-#include "app/base/app_state.h"
 #include "app/process/edit/choice_dialog.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
@@ -36,7 +35,7 @@ class CFilterSheet : public ui::PageSheet {
     connect(undo_, &QPushButton::clicked, this, &CFilterSheet::undo);
     connect(&view, &QObject::destroyed, this, &QDialog::reject);
     follow_picture();
-    show_page(read_setting(kCurrentPage.section, kCurrentPage.name, 0, kCurrentPage.low, kCurrentPage.high));
+    show_page(kCurrentPage.read());
   }
 
   void accept() override {

@@ -17,7 +17,7 @@ class CKerPage : public FilterPage {
  private:
   struct Kernels {
     KernelList list;
-    const char* setting;
+    Setting<int> setting;
     int row = 0;  // selected; may lie outside the list
   };
   Kernels& shown();

@@ -11,18 +11,18 @@ namespace {
 
 constexpr const char *kEnhance = "Brenlow/Enhance_Page", *kEdge = "Brenlow/Edge_Page",
                      *kMorphological = "Brenlow/Morphological_Page";
-constexpr FilterSetting kEnhanceType{kEnhance, "FilterType", kEnhanceLowPass, kEnhanceRank};
-constexpr FilterSetting kEnhanceSize{kEnhance, "StructType", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kWindow{kEnhance, "WindowSize", 1, 256, 128, 56};
-constexpr FilterSetting kRank{kEnhance, "MedianRank", 1, 100, 50};
-constexpr FilterSetting kLocal{kEnhance, "LocalEqualizeOrNot", 0, 1};
-constexpr FilterSetting kMapping{kEnhance, "LocalEqualizeSelection", kEqualizeLinear, kEqualizeBestFit};
-constexpr FilterSetting kEdgeType{kEdge, "FilterType", kEdgeSobel, kEdgeVertical};
-constexpr FilterSetting kEdgeSize{kEdge, "StructType", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kMorphType{kMorphological, "FilterType", kMorphErode, kMorphWatershed};
-constexpr FilterSetting kMorphShape{kMorphological, "StructTypeOne", kShapeSquare2, kShapeCircle11};
-constexpr FilterSetting kMorphSize{kMorphological, "StructTypeTwo", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kThreshold{kMorphological, "Threshold", 1, 100, 50};
+constexpr FilterSetting kEnhanceType{{kEnhance, "FilterType", 0, 0, kEnhanceRank}};
+constexpr FilterSetting kEnhanceSize{{kEnhance, "StructType", 0, 0, kSizeLarge}};
+constexpr FilterSetting kWindow{{kEnhance, "WindowSize", 128, 1, 256}, 56};
+constexpr FilterSetting kRank{{kEnhance, "MedianRank", 50, 1, 100}};
+constexpr FilterSetting kLocal{{kEnhance, "LocalEqualizeOrNot", 0, 0, 1}};
+constexpr FilterSetting kMapping{{kEnhance, "LocalEqualizeSelection", 0, 0, kEqualizeBestFit}};
+constexpr FilterSetting kEdgeType{{kEdge, "FilterType", 0, 0, kEdgeVertical}};
+constexpr FilterSetting kEdgeSize{{kEdge, "StructType", 0, 0, kSizeLarge}};
+constexpr FilterSetting kMorphType{{kMorphological, "FilterType", 0, 0, kMorphWatershed}};
+constexpr FilterSetting kMorphShape{{kMorphological, "StructTypeOne", 0, 0, kShapeCircle11}};
+constexpr FilterSetting kMorphSize{{kMorphological, "StructTypeTwo", 0, 0, kSizeLarge}};
+constexpr FilterSetting kThreshold{{kMorphological, "Threshold", 50, 1, 100}};
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include <QSpinBox>
 #include <filesystem>
 
+#include "app/base/setting.h"
 #include "app/base/user_file.h"
 #include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
@@ -56,7 +57,7 @@ struct Sheet : FiltersTest {
     QApplication::sendEvent(edit, &key);
   }
   static void store(const char* section, const char* name, int value) {
-    write_setting(std::string("Brenlow/") + section, name, value);
+    Setting<int>{std::string("Brenlow/") + section, name}.write(value);
   }
 
   ui::PageSheet* sheet = nullptr;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/process/edit/testing_commands.h"
 #include "app/process/filters/module.h"
 #include "lintavo/lintavo.h"

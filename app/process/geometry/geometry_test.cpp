@@ -5,7 +5,7 @@
 #include <QLineEdit>
 #include <QTest>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
 #include "app/process/edit/testing_commands.h"
 #include "app/process/geometry/module.h"
@@ -191,7 +191,7 @@ TEST_F(ImageCommands, the_window_closes_under_a_dialog) {
 
 TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
   CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
-  write_setting("Brenlow/ImageScale", "Method", -3);
+  Setting<int>{"Brenlow/ImageScale", "Method"}.write(-3);
   run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
     EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
     ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
