@@ -151,7 +151,6 @@ void CCameraTriggerDlg::Detach() {
 }
 
 void CCameraTriggerDlg::Refresh() {
-  lost_ = false;
   machine_.attach(native_camera() ? camera_context() : CameraContext{});
   if (native_camera()) {
     exposure_port_ = std::make_unique<ExposurePort>(*port(), machine_);
@@ -188,10 +187,9 @@ void CCameraTriggerDlg::OnCameraFlags(bool, uint32_t flag) {
     read_time_range();
     fill_sizes();
   }
-  if (flag & kNoticeSourceLost) lost_ = true;
   // A recording also ends at its limit, and by its command.
   const bool records = camera_context().mask & kFlagRecording;
-  if (lost_ || (machine_.status().state == TriggerState::Recording && !records)) machine_.stop();
+  if (flag & kNoticeSourceLost || (machine_.status().state == TriggerState::Recording && !records)) machine_.stop();
   if (flag & (kNoticeVideoSize | kNoticeTrigger)) exposure_->Refresh();
   UpdateModeControls();
 }
@@ -209,7 +207,7 @@ bool CCameraTriggerDlg::holds(const When& when) const {
 void CCameraTriggerDlg::UpdateModeControls() {
   const CameraContext& c = camera_context();
   const TriggerStatus now = machine_.status();
-  const bool there = native_camera() && !lost_, video = now.mode == TriggerMode::Video;
+  const bool there = native_camera(), video = now.mode == TriggerMode::Video;
   const bool has_input = c.model.flags & ZENTRIX_FLAG_TRIGGER_EXTERNAL;
   const bool software = there && now.mode == TriggerMode::Software && !(c.mask & kFlagDarkField);
   const bool external = there && now.mode == TriggerMode::External;
@@ -248,6 +246,12 @@ std::optional<TriggerMachine::Shot> CCameraTriggerDlg::shot() {
   V gain{};
   if (!time || !exposure_port_ || !exposure_port_->read(P::Gain, gain)) return {};
   return TriggerMachine::Shot{*time, static_cast<uint16_t>(gain[0])};
+}
+
+void CCameraTriggerDlg::put_gain() {
+  if (!exposure_port_ || !exposure_port_->gain) return;
+  V gain{*exposure_port_->gain};
+  port()->write(P::Gain, gain, 0, false);
 }
 
 void CCameraTriggerDlg::choose_mode(bool trigger) {
