@@ -115,7 +115,7 @@ constexpr Row kMains[] = {radio("ac50", P::Mains, k50Hz), radio("ac60", P::Mains
 constexpr Row kMainsByHand[] = {radio("ac50", P::Mains, k50Hz, kByHand), radio("ac60", P::Mains, k60Hz, kByHand),
                                 radio("dc", P::Mains, kDirectCurrent, kByHand), kHelp};
 constexpr Row kSpeed[] = {{.kind = Kind::Slider, .name = "speed", .prop = P::Speed, .texts = Texts::LowHigh}, kHelp};
-constexpr Row kBitRate[] = {{.kind = Kind::Slider, .name = "bit_rate", .prop = P::BitRate, .texts = Texts::Range, .in_defaults = true},
+constexpr Row kBitRate[] = {{.kind = Kind::Slider, .name = "bit_rate", .prop = P::BitRate, .texts = Texts::ValueAndRange, .in_defaults = true},
                             kDefaults};
 constexpr Row kBlackLevel[] = {{.kind = Kind::Slider, .name = "level", .prop = P::BlackLevel, .texts = Texts::ValueAndRange}};
 constexpr Row kConversionGain[] = {radio("hcg", P::LowConversionGain, 0), radio("lcg", P::LowConversionGain, 1)};
