@@ -173,9 +173,13 @@ void CCameraPane::SetCamera() {
   SyncGroupStates(true);
 }
 
-void CCameraPane::OnCameraFlags(bool on, uint32_t bit) {
-  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags(on, bit);
-  if (bit & kNoticeSourceLost) lose_camera();
+void CCameraPane::OnCameraFlags() {
+  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags();
+  SyncGroupStates();
+}
+void CCameraPane::OnNotice(Notice notice) {
+  for (CCameraBaseDlg* const group : attached_) group->OnNotice(notice);
+  if (notice == Notice::SourceLost) lose_camera();
   SyncGroupStates();
 }
 

@@ -34,6 +34,7 @@ CaptureGroup::CaptureGroup(const Setting<int>& format)
       formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
       stored_format_(format) {
   snap_->setIcon(ui::icon("camera"));
+  formats_->setToolTip(lintavo_string("ids_capture_bits"));
   auto* const buttons = new QHBoxLayout;
   buttons->addWidget(snap_, 1);
   buttons->addWidget(record_, 1);
@@ -88,11 +89,12 @@ void CaptureGroup::enable_capture() {
   live_->setEnabled(there && !video && live_->count() > 0);
   formats_->setEnabled(there);
   // The last picture of a source that was lost can still be taken.
-  snap_->setEnabled(idle && !(video && NeedsStillCapture() && !sizes_.stills_in_video));
+  const bool batch = c.mask & kFlagBatch;
+  snap_->setEnabled(idle && !batch && !(video && NeedsStillCapture() && !sizes_.stills_in_video));
   record_->setIcon(ui::icon(records ? "stop" : "record"));
   record_->setText(lintavo_string(records ? "ids_stop" : "ids_record"));
   const bool recordable = c.kind != kSourceFile && c.kind != kSourceBroadcast;
-  record_->setEnabled(there && recordable && !(c.mask & kFlagBroadcasting));
+  record_->setEnabled(there && recordable && (records || !batch) && !(c.mask & kFlagBroadcasting));
 }
 
 void CaptureGroup::record() {

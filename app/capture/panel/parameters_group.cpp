@@ -52,10 +52,6 @@ void CCameraPgtDlg::fill(int selected) {
   enable();
 }
 
-void CCameraPgtDlg::OnCameraFlags(bool, uint32_t) {
-  enable();
-}
-
 // A group may bring another depth, and be turned.
 void CCameraPgtDlg::enable() {
   for (QWidget* const control : std::initializer_list<QWidget*>{names_, save_, manage_}) control->setEnabled(groups());

@@ -10,7 +10,7 @@ class CCameraPgtDlg final : public CCameraBaseDlg {
  public:
   CCameraPgtDlg();
   void Refresh() override { fill(0); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override { enable(); }
 
  private:
   IZentrixPgt* groups() const;  // null: no camera; to be asked anew after a dialog

@@ -21,8 +21,8 @@ void CCameraPreviewDlg::Refresh() {
   enable();
 }
 
-void CCameraPreviewDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag & kNoticeVideoSize) fill_sizes();
+void CCameraPreviewDlg::OnNotice(Notice notice) {
+  if (notice == Notice::VideoSize) fill_sizes();
   enable();
 }
 
