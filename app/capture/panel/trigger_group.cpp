@@ -47,8 +47,8 @@ class CCameraTriggerDlg::ExposurePort final : public CameraPort {
   }
   bool allows(P p, int, int64_t) override {
     if (p != P::Gain) return video();
-    if (!video())
-      return machine_.status().state == TriggerState::Idle || machine_.status().mode == TriggerMode::External;
+    const TriggerState state = machine_.status().state;
+    if (!video()) return state == TriggerState::Idle || state == TriggerState::Armed;
     V automatic{};
     camera_.read(P::AutoExpo, automatic);
     return !automatic[0];
@@ -294,7 +294,7 @@ void CCameraTriggerDlg::sequence() {
   if (!next) return;
   kSequenceFrames.write(static_cast<int>(*count));
   const bool external = machine_.status().mode == TriggerMode::External;
-  machine_.start(external ? TriggerState::Single : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
+  machine_.start(external ? TriggerState::Armed : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
 }
 
 void CCameraTriggerDlg::record() {
