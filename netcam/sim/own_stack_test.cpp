@@ -126,6 +126,33 @@ TEST(OwnStack, PlaysAndRecordsEveryFrameHoweverItIsPacked) {
   }
 }
 
+TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
+  const Library library;
+  for (const bool own_stack : {false, true}) {
+    g_stream_switches.own_stack = own_stack;
+    for (const char* const ending : {".mp4", ".mkv"}) {
+      SCOPED_TRACE(std::string(own_stack ? "own stack, " : "FFmpeg, ") + ending);
+      netsim::CameraOptions options;
+      options.rtp.adjust_clip = [](VideoSpec& spec) { spec.b_frames = 2; };
+      netsim::Camera camera(1, options);
+      const std::string path = temp_path(ending);
+      {
+        Player player(camera.rtsp_url(), path);
+        ASSERT_TRUE(player.plays(20));
+      }
+      Recording recorded = read_recording(path);
+      std::filesystem::remove(path);
+      ASSERT_GE(recorded.times.size(), 20u);
+      recorded.times.resize(20);  // whole groups of pictures
+      std::ranges::sort(recorded.times);
+      for (size_t i = 0; i < 20; ++i) {
+        EXPECT_EQ(recorded.numbers[i], recorded.numbers[0] + static_cast<int>(i));
+        EXPECT_NEAR(recorded.times[i], static_cast<double>(i) * 0.04, 0.002);
+      }
+    }
+  }
+}
+
 TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
   const Library library;
   netsim::CameraOptions options;
@@ -200,7 +227,8 @@ TEST(OwnStack, NoLoginReachesTheLog) {
     const std::string in_url = "rtsp://admin:4711@127.0.0.2:8554/live";
     Player player(in_url);
     EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
-    CChannelMgr::AddChannel({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
+    const auto listener = make_counted<Listener>();
+    listener->add({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
     EXPECT_TRUE(becomes([&] { return plays.load(); }));
   }
   platform::set_log_level(0);
