@@ -1,4 +1,4 @@
-// Streams on the own RTSP stack, against the simulated camera and against GStreamer's server.
+// Streams of the simulated camera and of GStreamer's server, most of them on the own RTSP stack.
 #include "netcam/core/own_stack.h"
 
 #include <fcntl.h>
@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "netcam/core/dev.h"
+#include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/network.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
@@ -151,6 +152,37 @@ TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
       }
     }
   }
+}
+
+TEST(Reconnect, TheTimeForItCountsFromTheLoss) {
+  struct : PictureReceiver {
+    bool take_size(int64_t, int64_t) override { return true; }
+    void on_picture(const AVFrame&) override { ++pictures; }
+    void on_end() override { ++ends; }
+    void on_lost() override {}
+    std::atomic<int> pictures{0}, ends{0};
+  } caller;
+  av_log_set_level(AV_LOG_FATAL);
+  std::optional<netsim::Camera> camera(1);
+  const std::string url = camera->rtsp_url();
+  camera->prepare_video();
+  const std::atomic<int> window = 1500;
+  StreamDecoder decoder(caller, Pace::Live);
+  FfmpegSource source({.name = url, .opens_again = true}, decoder, window);
+  g_stream_switches.rtsp_over_tcp = true;  // its end is noticed at once
+  ASSERT_TRUE(source.start());
+  ASSERT_TRUE(becomes([&] { return caller.pictures > 50; }));  // 2 s
+  camera.reset();
+  platform::pause_ms(500);
+  const int before = caller.pictures;
+  camera.emplace(1);
+  EXPECT_TRUE(becomes([&] { return caller.pictures > before + 5 || caller.ends; }));
+  EXPECT_EQ(caller.ends, 0);
+  camera.reset();
+  EXPECT_TRUE(becomes([&] { return caller.ends == 1; }));
+  decoder.stop();
+  source.stop();
+  g_stream_switches.rtsp_over_tcp = false;
 }
 
 TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
