@@ -92,12 +92,12 @@ QAction* CommandRouter::menu_action(Cmd id) {
   return action;
 }
 
-void CommandRouter::fill(QMenuBar* bar, Mode mode) {
+void CommandRouter::fill(QMenuBar* bar, Modes mode) {
   std::vector<QMenu*> path;  // the open popup of each depth
   std::vector<QMenu*> all;
   bool line = false;  // a separator of an entry that does not show goes to the next one
   for (const MenuRow& row : menu_layout()) {
-    if (!(row.mode & mode)) continue;
+    if (!(row.modes & mode)) continue;
     path.resize(std::min<size_t>(path.size(), row.depth));
     QMenu* const parent = path.empty() ? nullptr : path.back();
     if (row.depth <= 1 && row.id == Cmd::None && !parent) line = false;

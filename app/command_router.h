@@ -19,12 +19,11 @@ class CommandRouter : public QObject {
     Where where = NoWindow;
     CScopeView* view = nullptr;
   };
-  // `active` tells the window that commands go to; live: the current live window, for rows of Where Live that run from
-  // any window (capture keys).
+  // `active` tells the window that commands go to.
   CommandRouter(QWidget* window, std::span<const Module* const> modules, std::function<Active()> active);
 
   void add(std::span<const Command>);  // the main frame's own rows
-  void fill(QMenuBar*, Mode);
+  void fill(QMenuBar*, Modes);
   QAction* tool_action(Cmd);  // for tool bars: greyed and checked as the state changes; null: no such command
   bool known(Cmd) const;
 

@@ -5,15 +5,14 @@
 #include <cstdint>
 #include <span>
 
+#include "app/base/modes.h"
 #include "app/base/shell.h"
-
-enum Mode : uint8_t { M = 1, A = 2, MA = 3 };  // microscope, astronomy
 
 struct MenuRow {
   uint8_t depth;      // 0: in the menu bar
   Cmd id;             // None: a popup
   const char* popup;  // key of its text
-  uint8_t mode;
+  Modes modes;
   bool separator;  // a line before it
   int count = 1;   // more: a range of commands
 };
@@ -23,7 +22,7 @@ enum class ToolBar { Standard, Measurements, Astronomy };
 struct ToolRow {
   ToolBar bar;
   Cmd id;  // a command or a box
-  uint8_t mode;
+  Modes modes;
   bool separator = false;
 };
 std::span<const ToolRow> tool_layout();

@@ -8,8 +8,10 @@
 #include <algorithm>
 #include <opencv2/core/ocl.hpp>
 
-#include "app/base/app_state.h"
 #include "app/base/messages.h"
+#include "app/base/setting_keys.h"
+#include "app/capture/setting_keys.h"
+#include "app/measure/settings.h"
 #include "dovrin/dovrin.h"
 #include "imaging/bitmap/bridge.h"
 #include "lintavo/lintavo.h"
@@ -59,32 +61,32 @@ class CMiscPage : public ui::SheetPage {
     temperature_->addItem(lintavo_string("ids_celsius"));
     temperature_->addItem(lintavo_string("ids_fahrenheit"));
     temperature_->setCurrentIndex(g_temperature_celsius ? 0 : 1);
-    awake_->setChecked(read_flag("Settings", "ScreenSaver", true));
-    open_camera_->setChecked(read_flag("Settings", "OpenCamera", app().open_camera));
-    if (measure_pane_) measure_pane_->setChecked(read_flag("Settings", "AutoMeasurePane", false));
+    awake_->setChecked(kScreenAwake.read());
+    open_camera_->setChecked(kOpenCamera.read(app().open_camera));
+    if (measure_pane_) measure_pane_->setChecked(measure::kAutoPane.read());
     if (opencl_) {
       opencl_->setChecked(g_opencl_enabled);
       opencl_device_->addItem(lintavo_string("ids_opencl_any"), QString());
       for (const OpenclGpu& device : ipex_list_opencl_gpus()) {
         opencl_device_->addItem(QString::fromStdString(device.name), QString::fromStdString(device.selector));
       }
-      opencl_device_->setCurrentIndex(std::max(0, opencl_device_->findData(read_text("Settings", "OpenclDev"))));
+      opencl_device_->setCurrentIndex(std::max(0, opencl_device_->findData(kOpenclDevice.read())));
     }
   }
 
   bool apply() override {
     const platform::SettingsBatch batch;
     g_temperature_celsius = temperature_->currentIndex() == 0;
-    write_setting("Settings", "Centigrade", g_temperature_celsius);
+    kCelsius.write(g_temperature_celsius);
     shell().broadcast(UM_TEMPERATURE_UNIT);
-    write_setting("Settings", "ScreenSaver", awake_->isChecked());
-    write_setting("Settings", "OpenCamera", open_camera_->isChecked());
-    if (measure_pane_) write_setting("Settings", "AutoMeasurePane", measure_pane_->isChecked());
+    kScreenAwake.write(awake_->isChecked());
+    kOpenCamera.write(open_camera_->isChecked());
+    if (measure_pane_) measure::kAutoPane.write(measure_pane_->isChecked());
     if (opencl_) {
       g_opencl_enabled = opencl_->isChecked();
       cv::ocl::setUseOpenCL(g_opencl_enabled);
-      write_setting("Settings", "Opencl", g_opencl_enabled);
-      write_text("Settings", "OpenclDev", opencl_device_->currentData().toString());  // from the next start on
+      kOpencl.write(g_opencl_enabled);
+      kOpenclDevice.write(opencl_device_->currentData().toString());
     }
     return true;
   }

@@ -3,9 +3,14 @@
 #include <QString>
 #include <span>
 
+#include "app/base/setting.h"
 #include "app/base/shell.h"
 
 class QWidget;
+
+inline constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera"};  // nothing stored: as the configuration says
+inline constexpr Setting<bool> kOpencl{"Settings", "Opencl"};
+inline constexpr Setting<QString> kOpenclDevice{"Settings", "OpenclDev"};  // holds from the next start on
 
 // first: title key of the page that shows first, or null.
 void run_preferences(QWidget* parent, std::span<const Module* const> modules, const char* first = nullptr);

@@ -47,9 +47,9 @@ const CommandRouter& router(const CMainFrame& frame) {
 }
 
 TEST(Whole, EveryEntryHasABody) {
-  for (const Mode mode : {M, A}) {
-    SCOPED_TRACE(mode == M ? "microscope" : "astronomy");
-    g_astro_mode = mode == A;
+  for (const Modes mode : {kMicroscope, kAstronomy}) {
+    SCOPED_TRACE(mode == kMicroscope ? "microscope" : "astronomy");
+    g_astro_mode = mode == kAstronomy;
     CMainFrame frame(all_modules());
     std::set<Cmd> boxes;
     std::multiset<int> places;
@@ -59,23 +59,23 @@ TEST(Whole, EveryEntryHasABody) {
         if (frame.findChild<QWidget*>(row.title)) boxes.insert(row.id);
       }
       for (const PageRow& row : module->pages) {
-        const int place = mode == A ? row.astronomy : row.microscope;
+        const int place = mode == kAstronomy ? row.astronomy : row.microscope;
         if (place >= 0 && std::unique_ptr<ui::SheetPage>(row.make())) places.insert(place);
       }
     }
     for (const MenuRow& row : menu_layout()) {
-      if (row.id == Cmd::None || !(row.mode & mode)) continue;
+      if (row.id == Cmd::None || !(row.modes & mode)) continue;
       for (int i = 0; i < row.count; ++i) EXPECT_TRUE(router(frame).known(row.id + i)) << row.id + i - Cmd::None;
     }
     for (const ToolRow& row : tool_layout()) {
-      if (!(row.mode & mode)) continue;
+      if (!(row.modes & mode)) continue;
       EXPECT_TRUE(router(frame).known(row.id) || boxes.contains(row.id)) << row.id - Cmd::None;
     }
     for (int place = 0; place <= *places.rbegin(); ++place) EXPECT_EQ(places.count(place), 1u) << "page " << place;
     for (const Dock id : {Dock::Camera, Dock::Folders, Dock::Undo}) EXPECT_TRUE(frame.dock(id));
     for (const Dock id : {Dock::MeasurementList, Dock::Layers, Dock::Properties})
-      EXPECT_EQ(frame.dock(id) != nullptr, mode == M);
-    EXPECT_EQ(frame.dock(Dock::Histogram) != nullptr, mode == A);
+      EXPECT_EQ(frame.dock(id) != nullptr, mode == kMicroscope);
+    EXPECT_EQ(frame.dock(Dock::Histogram) != nullptr, mode == kAstronomy);
   }
   g_astro_mode = false;
 }
@@ -302,11 +302,11 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
 }
 
 // Each one that the scene enables, cancelled and then confirmed.
-void run_commands(CMainFrame& frame, User& user, Mode mode, Scene scene, std::set<Cmd>& ran) {
+void run_commands(CMainFrame& frame, User& user, Modes mode, Scene scene, std::set<Cmd>& ran) {
   const std::set<Cmd> lasting = {Cmd::CaptureImage, Cmd::AutoCapture, Cmd::Record, Cmd::BatchRecord, Cmd::Pause};
   bool used = true;
   for (const MenuRow& row : menu_layout()) {
-    if (row.id == Cmd::None || row.id == Cmd::Exit || !(row.mode & mode)) continue;
+    if (row.id == Cmd::None || row.id == Cmd::Exit || !(row.modes & mode)) continue;
     for (int index = 0; index < row.count; ++index) {
       const Cmd id = row.id + index;
       if (scene != Scene::Opened && scene != Scene::Camera && ran.contains(id)) continue;
@@ -325,16 +325,16 @@ void run_commands(CMainFrame& frame, User& user, Mode mode, Scene scene, std::se
 }
 
 // A command that no scene enables would go untried in silence.
-void require_all_ran(CMainFrame& frame, Mode mode, const std::set<Cmd>& ran) {
+void require_all_ran(CMainFrame& frame, Modes mode, const std::set<Cmd>& ran) {
   QStringList left;
   for (const MenuRow& row : menu_layout()) {
-    if (row.id != Cmd::None && row.id != Cmd::Exit && (row.mode & mode) && row.count == 1 && !ran.contains(row.id))
+    if (row.id != Cmd::None && row.id != Cmd::Exit && (row.modes & mode) && row.count == 1 && !ran.contains(row.id))
       left << router(frame).text(row.id);
   }
   require(left.isEmpty(), qPrintable("never enabled: " + left.join(", ")));
 }
 
-void use_everything(Mode mode) {
+void use_everything(Modes mode) {
   alarm(280);  // a hang fails with the steps so far
   const QTemporaryDir home;
   for (const char* name : {"HOME", "TMPDIR", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"})
@@ -348,8 +348,8 @@ void use_everything(Mode mode) {
   {
     const QString picture = write_picture();
     User user(picture);
-    start_application(write_configuration(), mode == A);
-    require(mode == A || g_unit_table[1].name == "Mikrometer", "configured units speak the user's language");
+    start_application(write_configuration(), mode == kAstronomy);
+    require(mode == kAstronomy || g_unit_table[1].name == "Mikrometer", "configured units speak the user's language");
     CMainFrame frame(all_modules());
     show_application(frame, picture);
     wait_for("the command line's picture opens", [&] { return frame.active_view() != nullptr; });
@@ -360,7 +360,7 @@ void use_everything(Mode mode) {
     using enum Scene;
     for (const Scene scene : {Opened, WorkedOn, Selected, Counted, Camera, Watermark, VideoDevice})
       run_commands(frame, user, mode, scene, ran);
-    if (mode == A) {
+    if (mode == kAstronomy) {
       for (const Scene scene : {Series, GuidePort, Recording}) run_commands(frame, user, mode, scene, ran);
     }
     require_all_ran(frame, mode, ran);
@@ -372,15 +372,15 @@ void use_everything(Mode mode) {
 }
 
 // A process for each mode: the modules start once, and keep the mode that they started in.
-class EveryCommand : public testing::TestWithParam<Mode> {};
+class EveryCommand : public testing::TestWithParam<Modes> {};
 
 TEST_P(EveryCommand, RunsOnAnImageAndOnALiveWindow) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT((use_everything(GetParam()), _exit(0)), testing::ExitedWithCode(0), "");
 }
 
-INSTANTIATE_TEST_SUITE_P(Whole, EveryCommand, testing::Values(M, A),
-                         [](const auto& mode) { return mode.param == M ? "Microscope" : "Astronomy"; });
+INSTANTIATE_TEST_SUITE_P(Whole, EveryCommand, testing::Values(kMicroscope, kAstronomy),
+                         [](const auto& mode) { return mode.param == kMicroscope ? "Microscope" : "Astronomy"; });
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 
 #include <QTemporaryDir>
 
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "morvessa/morvessa.h"
 
 namespace {

@@ -11,9 +11,9 @@
 #include <QSpinBox>
 #include <QTimer>
 
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

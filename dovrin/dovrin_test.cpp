@@ -8,7 +8,7 @@
 #include <QTemporaryDir>
 
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "ui/render.h"
 
 using testing::ElementsAre;

@@ -12,7 +12,7 @@
 #include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
 #include "dovrin/session.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "platform/paths.h"
 
 namespace {

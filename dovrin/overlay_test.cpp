@@ -6,7 +6,7 @@
 #include <QPainter>
 
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "ui/render.h"
 
 namespace {

@@ -14,7 +14,7 @@ extern "C" {
 #include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
 #include "dovrin/recorder.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "media/bgr_converter.h"
 #include "morvessa/morvessa.h"
 

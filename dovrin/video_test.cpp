@@ -8,7 +8,7 @@
 #include <cstring>
 #include <map>
 
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "dovrin/video_device.h"
 
 using testing::ElementsAre;

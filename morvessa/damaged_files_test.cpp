@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <zlib.h>
 
-#include "morvessa/test_images.h"
+#include "morvessa/testing_files.h"
 #include "platform/bytes.h"
 
 namespace morvessa {

@@ -7,7 +7,7 @@
 
 #include <jpeglib.h>
 
-#include "morvessa/test_images.h"
+#include "morvessa/testing_files.h"
 
 namespace morvessa {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "morvessa/test_images.h"
+#include "morvessa/testing_files.h"
 
 namespace morvessa {
 namespace {

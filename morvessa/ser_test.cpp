@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "morvessa/test_images.h"
+#include "morvessa/testing_files.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
 

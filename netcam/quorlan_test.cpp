@@ -12,7 +12,7 @@
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
 #include "netcam/include/iquorlan.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/clock.h"
 #include "platform/paths.h"
@@ -32,7 +32,6 @@ QuorlanApi load() {
 }
 const QuorlanApi api = load();
 
-using quorlan::testing::becomes;
 
 std::u16string wide(const std::string& text) {
   return platform::to_utf16(text);
@@ -96,17 +95,17 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
   for (const uint32_t switches :
        {2u, 3u, 6u, 7u}) {  // video by UDP, by TCP; through the own stack, which is started twice
     const Library library(switches);
-    ASSERT_TRUE(becomes([] { return Library::lists(1); }));
+    ASSERT_TRUE(eventually([] { return Library::lists(1); }));
     const HQuorlan stream = api.Quorlan_Open(nullptr);
     ASSERT_TRUE(stream);
     EXPECT_EQ(api.Quorlan_get_Inst(stream).state, QUORLAN_READY);
     Caller caller;
     ASSERT_EQ(caller.start(stream), S_OK);
-    ASSERT_TRUE(becomes([&] { return caller.count() >= 5; }));
+    ASSERT_TRUE(eventually([&] { return caller.count() >= 5; }));
 
     const int exposure = 20000 + static_cast<int>(switches);
     EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_EXPOTIME, exposure), S_OK);
-    EXPECT_TRUE(becomes([&] { return caller.told(QUORLAN_PARA_EXPOTIME, exposure); }));
+    EXPECT_TRUE(eventually([&] { return caller.told(QUORLAN_PARA_EXPOTIME, exposure); }));
     int value = 0;
     EXPECT_EQ(api.Quorlan_get_Para(stream, QUORLAN_PARA_EXPOTIME, &value), S_OK);
     EXPECT_EQ(value, exposure);
@@ -124,7 +123,7 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
         ++s.calls;
       };
       ASSERT_EQ(api.Quorlan_Capture(stream, done, &still), S_OK);
-      ASSERT_TRUE(becomes([&] { return still.calls == 1; }));
+      ASSERT_TRUE(eventually([&] { return still.calls == 1; }));
       EXPECT_EQ(still.result, 0);
       EXPECT_EQ(still.kind, make_fourcc('J', 'P', 'E', 'G'));
     }
@@ -132,14 +131,14 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     // The recording keeps every packet, however slow the caller is.
     const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
     ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
-    ASSERT_TRUE(becomes([&] { return std::filesystem::exists(path); }));
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(path); }));
     const size_t at_start = caller.count();
     caller.pause = 100;
-    EXPECT_TRUE(becomes([&] { return caller.count() >= at_start + 10; }));
+    EXPECT_TRUE(eventually([&] { return caller.count() >= at_start + 10; }));
     caller.pause = 0;
-    EXPECT_TRUE(becomes([&] { return caller.count() >= at_start + 25; }));
+    EXPECT_TRUE(eventually([&] { return caller.count() >= at_start + 25; }));
     api.Quorlan_Record(stream, nullptr);
-    ASSERT_TRUE(becomes([&] {  // it is finished when the next one may begin
+    ASSERT_TRUE(eventually([&] {  // it is finished when the next one may begin
       return api.Quorlan_Record(stream, wide(path + ".next").c_str()) == S_OK;
     }));
     const auto recorded = quorlan::testing::read_recording(path);
@@ -162,19 +161,19 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
 TEST(Quorlan, ALostCameraComesBackWithItsParameters) {
   auto camera = std::make_unique<netsim::Camera>(1);
   const Library library(3);
-  ASSERT_TRUE(becomes([] { return Library::lists(1); }));
+  ASSERT_TRUE(eventually([] { return Library::lists(1); }));
   const HQuorlan stream = api.Quorlan_Open(u"qzSIM1");
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
-  ASSERT_TRUE(becomes([&] { return caller.count() >= 2; }));
+  ASSERT_TRUE(eventually([&] { return caller.count() >= 2; }));
   camera.reset();
-  ASSERT_TRUE(becomes([] { return Library::lists(0); }));
+  ASSERT_TRUE(eventually([] { return Library::lists(0); }));
   EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_HUE, 3), E_UNEXPECTED);
   const size_t before = caller.count();
   camera = std::make_unique<netsim::Camera>(1);
-  ASSERT_TRUE(becomes([&] { return Library::lists(1) && caller.count() > before; }));
+  ASSERT_TRUE(eventually([&] { return Library::lists(1) && caller.count() > before; }));
   EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_EXPOTIME, 30000), S_OK);
-  EXPECT_TRUE(becomes([&] { return caller.told(QUORLAN_PARA_EXPOTIME, 30000); }));
+  EXPECT_TRUE(eventually([&] { return caller.told(QUORLAN_PARA_EXPOTIME, 30000); }));
   EXPECT_EQ(caller.ends, 0);
 
   // A picture of another size is for nobody; a camera that falls silent doesn't hold the end up.
@@ -194,7 +193,7 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   auto first = std::make_unique<netsim::Camera>(1);
   const netsim::Camera second(2, bad);
   std::optional<Library> library(std::in_place);
-  ASSERT_TRUE(becomes([] { return Library::lists(2); }));
+  ASSERT_TRUE(eventually([] { return Library::lists(2); }));
   EXPECT_EQ(api.Quorlan_Open(u"x1"), nullptr);
   EXPECT_EQ(api.Quorlan_Open_ByIndex(1), nullptr);
   EXPECT_EQ(api.Quorlan_Open_ByIndex(2), nullptr);
@@ -213,13 +212,13 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
             E_NOTIMPL);
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
-  EXPECT_TRUE(becomes([&] { return caller.count() >= 10; }));
+  EXPECT_TRUE(eventually([&] { return caller.count() >= 10; }));
   library.reset();  // a stream outlives it
   const size_t before = caller.count();
-  EXPECT_TRUE(becomes([&] { return caller.count() > before; }));
+  EXPECT_TRUE(eventually([&] { return caller.count() > before; }));
   EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 200), S_OK);
   first.reset();
-  EXPECT_TRUE(becomes([&] { return caller.ended(); }));
+  EXPECT_TRUE(eventually([&] { return caller.ended(); }));
   api.Quorlan_Close(stream);
   EXPECT_EQ(caller.ends, 1);
   for (size_t i = 1; i < caller.frames.size(); ++i) {
@@ -259,7 +258,7 @@ TEST(Quorlan, WorksWithoutItsNetworkHalf) {
   EXPECT_EQ(api.Quorlan_StartPushMode(stream, nullptr, nullptr, nullptr), E_INVALIDARG);
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
-  EXPECT_TRUE(becomes([&] { return caller.ended(); }));
+  EXPECT_TRUE(eventually([&] { return caller.ended(); }));
   api.Quorlan_Close(stream);
   EXPECT_THAT(caller.frames, testing::ElementsAre(0, 1, 2, 3, 4));
 }

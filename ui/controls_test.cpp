@@ -9,75 +9,34 @@
 #include <QTest>
 #include <QToolBar>
 #include <QToolButton>
-#include <cfloat>
 
 #include "ui/ask.h"
 #include "ui/color_button.h"
 #include "ui/dock_pane.h"
 #include "ui/histogram_graph.h"
-#include "ui/num_edit.h"
+#include "ui/number_box.h"
 #include "ui/row_list.h"
 
 using testing::ElementsAre;
 
-TEST(CNumEdit, TakesOnlyNumbersOfItsRange) {
-  ui::Answers answers;
-  ui::CNumEdit edit;
-  edit.SetRange(0, 100);
+TEST(NumberBox, StepsFromWhatWasTypedAndLeavesItAsItIs) {
   const struct {
-    const char *before, *keys, *after;
-  } rows[] = {{"50", "5", "50"}, {"5", "0", "50"},   {"7", "\b", "7"}, {"", "-", "-"},    {"-", "x", "0"},
-              {"1", ".", "1."},  {"1.", "5", "1.5"}, {"4", " ", "4"},  {"9", "99", "99"}, {"", "12345", "12"}};
+    const char* typed;
+    std::optional<int64_t> number;  // in tenths
+    const char *up, *down;
+  } rows[] = {{"1.5", 15, "1.6", "1.4"},        {"0.25", 2, "0.3", "0.1"}, {"-0.5", -5, "-0.4", "-0.6"},
+              {"-4.95", -49, "-4.8", "-5.0"},   {"7", 70, "5.0", "5.0"},   {"1,5", std::nullopt, "0.1", "-0.1"},
+              {"", std::nullopt, "0.1", "-0.1"}};
   for (const auto& row : rows) {
-    ui::CNumEdit fresh;
-    fresh.SetRange(0, 100);
-    fresh.setText(row.before);
-    for (const char* key = row.keys; *key; ++key)
-      *key == '\b' ? QTest::keyClick(&fresh, Qt::Key_Backspace) : QTest::keyClick(&fresh, *key);
-    EXPECT_EQ(fresh.text(), row.after) << row.before << " + " << row.keys;
+    for (const int step : {1, -1}) {
+      ui::NumberBox box(-50, 50, 1, nullptr);
+      QTest::keyClicks(&box, row.typed);
+      EXPECT_EQ(box.number(), row.number) << row.typed;
+      EXPECT_EQ(box.text(), row.typed);
+      box.stepBy(step);
+      EXPECT_EQ(box.text(), step > 0 ? row.up : row.down) << row.typed;
+    }
   }
-  EXPECT_TRUE(answers.asked.isEmpty());
-
-  edit.setText("50");
-  QTest::keyClick(&edit, '5');
-  EXPECT_EQ(edit.selectedText(), "50");
-}
-
-TEST(CNumEdit, DecimalsGrow) {
-  ui::CNumEdit edit;
-  EXPECT_TRUE(edit.SetValue(0.125f));
-  EXPECT_TRUE(edit.SetValue(2));
-  EXPECT_EQ(edit.text(), "2.000");
-  edit.SetRange(0, 100);
-  EXPECT_FALSE(edit.SetValue(150));
-  EXPECT_FALSE(edit.SetValue(NAN));
-  EXPECT_EQ(edit.text(), "2.000");
-  edit.setText("abc");
-  EXPECT_EQ(edit.GetValue(), 0);
-  EXPECT_EQ(ui::CNumEdit().GetValue(), -FLT_MAX);
-  for (const char* text : {"inf", "nan", "1,5", "1 2", "0x10", ""})
-    EXPECT_EQ(edit.Validate(text), ui::CNumEdit::NotANumber) << text;
-  EXPECT_EQ(edit.Validate(" 5 "), ui::CNumEdit::Valid);
-}
-
-TEST(CNumSpinCtrl, StepsItsBuddy) {
-  ui::CNumEdit edit;
-  ui::CNumSpinCtrl spin;
-  spin.AttachEdit(&edit);
-  spin.SetRange(0, 100);
-  EXPECT_TRUE(spin.SetValue(100));
-  spin.findChild<QToolButton*>("up")->click();
-  EXPECT_EQ(edit.GetValue(), 100);
-  spin.findChild<QToolButton*>("down")->click();
-  EXPECT_EQ(edit.text(), "99");
-  spin.SetStep(0.1f);
-  spin.findChild<QToolButton*>("down")->click();
-  EXPECT_EQ(edit.text(), "98.9");
-
-  QLineEdit plain;
-  spin.AttachEdit(&plain);
-  spin.findChild<QToolButton*>("up")->click();
-  EXPECT_EQ(plain.text(), "");
 }
 
 TEST(CColorButton, AutomaticPaletteAndOther) {

@@ -19,6 +19,7 @@ QString text_of(const QWidget* control) {
   // These write their text only when they show first.
   if (auto* spin = qobject_cast<const QSpinBox*>(control)) return QString::number(spin->value());
   if (auto* spin = qobject_cast<const QDoubleSpinBox*>(control)) return QString::number(spin->value(), 'g', 17);
+  if (auto* box = qobject_cast<const QAbstractSpinBox*>(control)) return box->text();
   if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();
   if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
   return {};

@@ -12,7 +12,9 @@
 //     }
 //   };
 //
-// A number with an up-down control is a QSpinBox; there the range holds by itself.
+// A number that is typed is a CountEdit where OK checks it (count_edit.h), else a NumberBox (number_box.h). A QSpinBox
+// silently goes back to its former value: a recording would run to a limit that the user believes to have changed. It
+// is for values whose effect shows at once.
 #pragma once
 #include <QDialog>
 #include <QDialogButtonBox>

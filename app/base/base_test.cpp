@@ -50,6 +50,20 @@ TEST(Config, TakesWhatIsSoundAndNeverHalfOfAFile) {
   EXPECT_NE(error, "");
 }
 
+TEST(Setting, ANumberOutsideGivesABound) {
+  constexpr Setting<int> as_signed{"Test", "Number", 7, 2, 9}, as_unsigned{"Test", "Number", 7, 2, 9, kAsUnsigned};
+  constexpr Setting<GridMode> choice{"Test", "Number", GridMode::Manual, GridMode::Manual};
+  EXPECT_EQ(as_signed.read(), 7);
+  EXPECT_EQ(as_signed.read(8), 8);
+  EXPECT_EQ(choice.read(), GridMode::Manual);
+  for (const auto& [stored, low, high, mode] : {std::tuple(5, 5, 5, 2), {1, 2, 2, 1}, {10, 9, 9, 2}, {-1, 2, 9, 0}}) {
+    as_signed.write(stored);
+    EXPECT_EQ(as_signed.read(), low) << stored;
+    EXPECT_EQ(as_unsigned.read(), high) << stored;
+    EXPECT_EQ(choice.read(), GridMode{mode}) << stored;
+  }
+}
+
 TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
   std::vector<MagnEntry> table;
   int index = -1;

@@ -12,6 +12,13 @@
 
 namespace {
 
+constexpr Setting<int> kJpegQuality{"filefmt", "JpegQuality", 100, 1, 100};
+constexpr Setting<FitsCompression> kFitsCompression{"filefmt", "FitsCompress", FitsCompression::None,
+                                                    FitsCompression::Gzip};
+constexpr Setting<bool> kFitsStretch{"Settings", "FitsStretch", true};
+constexpr Setting<ContainerVariant> kContainer{"Settings", "ZqfCompress", ContainerVariant::Compressed,
+                                               ContainerVariant::Jpeg};
+
 constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
 
 QString safe(const QString& part) {
@@ -64,8 +71,8 @@ QStringList parts_of(SubFolder scheme, const QString& target, const QString& dat
 
 }  // namespace
 
-QString get_capture_folder(std::string_view section) {
-  QString folder = read_text(section, "Path").trimmed();
+QString get_capture_folder(const Setting<QString>& stored) {
+  QString folder = stored.read().trimmed();
   if (folder.isEmpty()) {
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     if (documents.isEmpty()) return QDir::currentPath();
@@ -103,7 +110,7 @@ QString capture_time_text(NameFormat format, const QDateTime& time) {
 
 QString get_record_folder() {
   CaptureSettings& c = app().capture;
-  if (c.recordFolder.isEmpty()) c.recordFolder = get_capture_folder("Record");
+  if (c.recordFolder.isEmpty()) c.recordFolder = get_capture_folder(kRecordFolder);
   const QString folder = AppendCaptureSubfolder(c.recordFolder, c.recordSubdir);
   make_folder(folder);
   return folder;
@@ -146,11 +153,21 @@ void set_capture_naming(FormatId format_id, NameFormat name_format, const QStrin
 
 SaveOptions save_options() {
   SaveOptions options;
-  options.container = ContainerVariant{read_setting("Settings", "ZqfCompress", 1, 0, 2)};
-  options.quality = read_setting("filefmt", "JpegQuality", 100, 1, 100);
-  options.fits_compression = FitsCompression{read_setting("filefmt", "FitsCompress", 0, 0, 3)};
-  options.fits_stretch = read_flag("Settings", "FitsStretch", true);
+  options.container = kContainer.read();
+  options.quality = kJpegQuality.read();
+  options.fits_compression = kFitsCompression.read();
+  options.fits_stretch = kFitsStretch.read();
   return options;
+}
+
+void store_save_options(const SaveOptions& options) {
+  kJpegQuality.write(options.quality);
+  if (g_astro_mode) {
+    kFitsCompression.write(options.fits_compression);
+    kFitsStretch.write(options.fits_stretch);
+  } else {
+    kContainer.write(options.container);
+  }
 }
 
 bool file_can_keep_layers(const QString& path, size_t layer_bytes) {

@@ -6,14 +6,14 @@
 #include <QStringList>
 #include <optional>
 
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "morvessa/morvessa.h"
 
 class QWidget;
 
-// Base folder of a section ("Auto", "Autoastro", "QuickSave", "Record"): the stored one, else the application's folder
+// The stored base folder (kAutoFolder, kAstroFolder, kQuickSaveFolder, kRecordFolder), else the application's folder
 // under Documents. Made when missing.
-QString get_capture_folder(std::string_view section);
+QString get_capture_folder(const Setting<QString>&);
 QString get_record_folder();  // in which the next recording goes, sub-folders included
 void set_autoastro_folder(const QString& folder, SubFolder);
 
@@ -32,6 +32,7 @@ void set_capture_naming(FormatId, NameFormat, const QString& extension, const QS
 
 // Options of an image file as the user's settings have them.
 SaveOptions save_options();
+void store_save_options(const SaveOptions&);
 bool file_can_keep_layers(const QString& path, size_t layer_bytes);
 // The extension that images are saved with; another one where it can't keep the layers or hold the image.
 QString GetSaveExtension(size_t layer_bytes, QSize image);

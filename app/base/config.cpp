@@ -54,13 +54,13 @@ Config parse_config(std::string_view xml, QString& error) {
   }
   for (const pugi::xml_node& item : root.child("wdmdshow").children()) {
     const auto flag = [&](const char* name) { return std::string_view(item.attribute(name).value()) == "true"; };
-    DirectShowDeviceRow row{item.attribute("pidvid").value(),
-                            item.attribute("name").value(),
-                            flag("trigger"),
-                            flag("stillmatch"),
-                            flag("fbs"),
-                            flag("nxp"),
-                            flag("retry")};
+    VideoDeviceRow row{item.attribute("pidvid").value(),
+                       item.attribute("name").value(),
+                       flag("trigger"),
+                       flag("stillmatch"),
+                       flag("fbs"),
+                       flag("nxp"),
+                       flag("retry")};
     if (!row.pidvid.empty() && !config.astronomy) config.devices.push_back(std::move(row));
   }
   return config;

@@ -15,7 +15,7 @@ struct Config {
   bool open_camera = false;  // the first camera opens at start, unless the user's settings say otherwise
   std::string zentrix = "libzentrix.so", quorlan = "libquorlan.so";  // file names beside the executable
   std::vector<UnitRecord> units;  // without texts: symbol and name hold abbr until the texts are there
-  std::vector<DirectShowDeviceRow> devices;
+  std::vector<VideoDeviceRow> devices;
 };
 
 // Never half of a file: with an error all values are the defaults.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/shell.h"
 #include "app/base/user_file.h"
 #include "platform/bytes.h"
@@ -10,6 +11,7 @@
 
 namespace {
 constexpr char kMagic[] = "TGT1";
+constexpr Setting<QString> kTarget{"Settings", "Target"};
 }  // namespace
 
 std::vector<uint8_t> tgt_write(const QStringList& list) {
@@ -44,9 +46,10 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
 }
 
 void load_targets() {
+  app().target = kTarget.read();
   read_user_file(".tgt", kLargestTargetFile,
                  [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
-  if (app().target != "NA" && !app().targets.contains(app().target)) app().target = "NA";
+  if (!app().targets.contains(app().target)) app().target = "NA";
 }
 
 void apply_target_list(const QStringList& list) {
@@ -59,5 +62,5 @@ void apply_target_list(const QStringList& list) {
 
 void set_target(const QString& name) {
   app().target = name.isEmpty() ? QString("NA") : name;
-  write_text("Settings", "Target", app().target);
+  kTarget.write(app().target);
 }

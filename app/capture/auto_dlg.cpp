@@ -2,14 +2,20 @@
 
 #include <QVBoxLayout>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/capture/naming_block.h"
 
+namespace {
+constexpr Setting<bool> kEveryFrame{"Auto", "CaptureAll"}, kLimited{"Auto", "Limit", true};
+constexpr Setting<int> kInterval{"Auto", "Slot", 6, 1, TimeLapse::kLongestInterval};
+constexpr Setting<int> kImages{"Auto", "Times", 100, 1, TimeLapse::kMostImages};
+}  // namespace
+
 CAutoDlg::CAutoDlg(QWidget* parent, bool raw) : ui::Dialog(parent) {
-  timing_ = new TimeLapseBlock({.every_frame = read_flag("Auto", "CaptureAll", false),
-                                .interval = read_setting("Auto", "Slot", 6, 1, TimeLapse::kLongestInterval),
-                                .limited = read_flag("Auto", "Limit", true),
-                                .images = read_setting("Auto", "Times", 100, 1, TimeLapse::kMostImages)},
+  timing_ = new TimeLapseBlock({.every_frame = kEveryFrame.read(),
+                                .interval = kInterval.read(),
+                                .limited = kLimited.read(),
+                                .images = kImages.read()},
                                this);
   naming_ = NamingBlock::of_captures(raw, this);
   auto* const rows = new QVBoxLayout(this);
@@ -23,10 +29,10 @@ void CAutoDlg::accept() {
   if (!naming_->check() || !timing_->check()) return;
   const TimeLapse chosen = choices();
   const platform::SettingsBatch batch;
-  write_setting("Auto", "CaptureAll", chosen.every_frame);
-  write_setting("Auto", "Slot", chosen.interval);
-  write_setting("Auto", "Limit", chosen.limited);
-  write_setting("Auto", "Times", chosen.images);
+  kEveryFrame.write(chosen.every_frame);
+  kInterval.write(chosen.interval);
+  kLimited.write(chosen.limited);
+  kImages.write(chosen.images);
   naming_->set_capture_folder();
   QDialog::accept();
 }

@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/live_host.h"
+#include "app/capture/setting_keys.h"
 #include "platform/text.h"
 
 namespace {
@@ -16,7 +17,7 @@ std::string narrow(const char16_t* text) {
 }
 
 struct Metadata {
-  platform::SettingsKey section = settings_section("Metadata");
+  platform::SettingsKey section = settings_section(kMetadataSection);
   bool on(const char* key) const { return metadata_key_enabled(section, key); }
   std::string text(const char* key) const { return on(key) ? metadata_key_text(section, key) : std::string(); }
 };
@@ -120,7 +121,7 @@ CaptureInfo read_capture_info(const QString& device_name, bool still) {
   info.description = keys.text("description");
   if (g_astro_mode) {
     if (keys.on("object") && app().target != "NA") info.object = app().target.toStdString();
-    if (keys.on("imagetype")) info.image_type = read_text("Settings", "ImageType", "Light Frame").toStdString();
+    if (keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
   }
   read_position(keys, info);
   if (c.camera.zentrix) read_native(keys, c, still, info);

@@ -17,7 +17,7 @@
 #include "app/capture/sequence_options_dlg.h"
 #include "app/capture/status_text.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 
@@ -114,22 +114,22 @@ struct AutoDialog : testing::Test {
   AutoDialog() {
     g_astro_mode = false;
     app().capture = {.extension = "tif"};
-    write_text("Auto", "Path", place.path());
+    Setting<QString>{"Auto", "Path"}.write(place.path());
   }
   QTemporaryDir place;
   ui::Answers answers;
 };
 
 TEST_F(AutoDialog, StoredNumbersAreBroughtIntoRange) {
-  write_setting("Auto", "Slot", 0);
-  write_setting("Auto", "Times", 200000);
+  Setting<int>{"Auto", "Slot"}.write(0);
+  Setting<int>{"Auto", "Times"}.write(200000);
   const CAutoDlg dialog(nullptr, false);
   EXPECT_EQ(dialog.choices().interval, 1);
   EXPECT_EQ(dialog.choices().images, 99999);
 }
 
 TEST_F(AutoDialog, AFolderThatIsNoneKeepsItOpenAndStoresNothing) {
-  write_setting("Auto", "Times", 5);
+  Setting<int>{"Auto", "Times"}.write(5);
   CAutoDlg dialog(nullptr, false);
   dialog.show();
   type(dialog, "images", "7");
@@ -139,7 +139,7 @@ TEST_F(AutoDialog, AFolderThatIsNoneKeepsItOpenAndStoresNothing) {
     EXPECT_TRUE(dialog.isVisible());
   }
   EXPECT_EQ(answers.asked.size(), 3);
-  EXPECT_EQ(read_setting("Auto", "Times", 0, 0, 99), 5);
+  EXPECT_EQ(Setting<int>("Auto", "Times").read(), 5);
 }
 
 TEST_F(AutoDialog, OkKeepsTheChoices) {
@@ -156,7 +156,7 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
   }
   EXPECT_EQ(app().capture.prefix, "cells");
   EXPECT_EQ(app().capture.autoSubdir, SubFolder::Date);
-  EXPECT_EQ(read_setting("Auto", "Subdir", 0, 0, 9), 1);  // its place in the list
+  EXPECT_EQ(Setting<int>("Auto", "Subdir").read(), 1);  // its place in the list
   const CAutoDlg again(nullptr, false);
   EXPECT_EQ(again.choices().interval, 20);
   EXPECT_FALSE(again.choices().limited);
@@ -182,7 +182,7 @@ TEST_F(AutoDialog, ASequenceTakesItsFolderOnlyWhenItIsSaved) {
     control<QLineEdit>(dialog, "folder")->setText(place.filePath(c.folder));
     dialog.accept();
     EXPECT_EQ(capture_folder() == place.filePath(c.folder), c.taken) << c.folder;
-    EXPECT_EQ(read_flag("SequenceOptions", "seqmode", !c.save), c.save);
+    EXPECT_EQ(Setting<bool>("SequenceOptions", "seqmode", !c.save).read(), c.save);
   }
 }
 

@@ -11,7 +11,7 @@
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "app/capture/live_run.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
+#include "app/capture/setting_keys.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_dialog.h"
 #include "app/imagewin/save_image.h"
@@ -157,7 +158,7 @@ void LiveRun::OnNetSnapshot(const std::any& payload) {
 // Into a new image window. A live frame takes measurements and zoom along; a still has another size.
 void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& area, bool still) {
   NewImage snap{.info = info, .calibration = capture_calibration(still)};
-  if (read_flag("Settings", "CaptureWithGrid", false)) {
+  if (kSnapWithGrid.read()) {
     const QRectF place = still ? live_in_still() : QRectF();
     std::optional<GridPart::Enlarged> enlarged;
     if (!place.isEmpty()) {
@@ -170,7 +171,7 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
   snap.image = std::move(frame);
   if (!still) {
     snap.zoom = view_.zoom();
-    if (!g_astro_mode && read_flag("Settings", "CaptureWithMeasurement", false)) snap.layers = view_.save_layers();
+    if (!g_astro_mode && kSnapWithMeasurements.read()) snap.layers = view_.save_layers();
   }
   const bool layers = !snap.layers.empty();
   CScopeView* const view = shell().open_image(std::move(snap));
@@ -183,8 +184,8 @@ void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   const QString extension = g_astro_mode ? "fit" : "dng";
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
   CSaveDlg dialog(parent,
-                  get_capture_folder("Auto") + '/' + capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) +
-                      '.' + extension,
+                  get_capture_folder(kAutoFolder) + '/' +
+                      capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + extension,
                   save_options(), {extension});
   if (!dialog.exec()) return;
   ImageFile file;

@@ -46,7 +46,7 @@ void LiveRun::ToggleRecord() {
     if (g_astro_mode) {
       start_file(true);
     } else {
-      dovrin_start_capture_micro(handle_, get_capture_folder("Record"), &view_);
+      dovrin_start_capture_micro(handle_, get_capture_folder(kRecordFolder), &view_);
     }
     if (!handle_) return;
     update_capture_flags();

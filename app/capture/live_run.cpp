@@ -20,15 +20,16 @@ constexpr uint32_t UM_START_SOURCE = 1130;
 constexpr uint32_t UM_CAMERA_CALLBACK = 2136;  // w: the camera's error code
 
 constexpr int kIoError = -4;
+constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
 // On a thread of the camera library. The context is the window's number: a window that is gone gets nothing.
 void camera_callback_post(void* window, int code) {
   platform::post_message(reinterpret_cast<uintptr_t>(window), UM_CAMERA_CALLBACK, static_cast<uintptr_t>(code));
 }
 
-const DirectShowDeviceRow* device_row(const DovrinDeviceInfo& source) {
+const VideoDeviceRow* device_row(const DovrinDeviceInfo& source) {
   if (source.kind != kSourceVideo) return nullptr;
-  for (const DirectShowDeviceRow& row : app().directshow_rows) {
+  for (const VideoDeviceRow& row : app().video_device_rows) {
     if (source.id.contains(QString::fromStdString(row.pidvid))) return &row;
   }
   return nullptr;
@@ -87,7 +88,7 @@ HRESULT LiveRun::open_source() {
   handle_ = source_.kind == kSourceFile ? dovrin_file(window_id(), source_.id) : dovrin_device(window_id(), source_);
   if (!handle_) return kNotOpened;
   DovrinStartFlags flags;
-  if (const DirectShowDeviceRow* row = device_row(source_)) flags = {row->trigger, row->stillmatch, row->retry};
+  if (const VideoDeviceRow* row = device_row(source_)) flags = {row->trigger, row->stillmatch, row->retry};
   return dovrin_start(handle_, flags);
 }
 
@@ -117,7 +118,7 @@ void LiveRun::fail(HRESULT result) {
 void LiveRun::attach() {
   camera_ = dovrin_get_interface(handle_);
   CameraContext context{.kind = source_.kind, .handle = handle_, .camera = camera_};
-  if (const DirectShowDeviceRow* row = device_row(source_)) {
+  if (const VideoDeviceRow* row = device_row(source_)) {
     context.feature = row->fbs ? kFamilyFbs : row->nxp ? kFamilyNxp : kFamilyNone;
   }
   if (HZentrix camera = camera_.zentrix) {
@@ -132,7 +133,7 @@ void LiveRun::attach() {
     if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
     camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(g_demosaic));
     if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
-      flags->put_ProcessFlag(static_cast<uint8_t>(g_pipeline_flags));
+      flags->put_ProcessFlag(kAllSteps);
     }
     camera->put_VignetEnable(0);
     context.colour = camera->get_MonoMode() != S_OK;

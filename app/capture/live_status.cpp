@@ -11,6 +11,7 @@
 #include "app/base/magn.h"
 #include "app/capture/keep_awake.h"
 #include "app/capture/live_run.h"
+#include "app/capture/setting_keys.h"
 #include "app/capture/status_text.h"
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
@@ -40,7 +41,7 @@ void LiveRun::update_status() {
 void LiveRun::tick() {
   if (closed_) return;
   const bool busy = dovrin_fpreviewing(handle_) || dovrin_fcapturing(handle_);
-  awake_->hold(busy, busy && read_flag("Settings", "ScreenSaver", true));
+  awake_->hold(busy, busy && kScreenAwake.read());
   UpdateFrameRateStatus();
   if (ticks_ % 2 == 0) UpdateTemperatureStatus();
   show_status(StatusPane::Source, source_text());

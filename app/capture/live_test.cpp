@@ -24,14 +24,14 @@
 #include "app/capture/marker_txt_page.h"
 #include "app/capture/module.h"
 #include "app/capture/watermark_dlg.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/grid_part.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/render.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 
@@ -116,7 +116,7 @@ struct LiveWindow : testing::Test {
                      .recordSubdir = SubFolder::None,
                      .astroFolder = place.path(),
                      .astroSubdir = SubFolder::None};
-    write_text("Auto", "Path", place.path());
+    Setting<QString>{"Auto", "Path"}.write(place.path());
     dovrin_install(FakeCamera::api());
   }
   ~LiveWindow() override {
@@ -206,7 +206,7 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
 
 TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   g_astro_mode = false;
-  write_setting("Settings", "CaptureWithMeasurement", 1);
+  Setting<int>{"Settings", "CaptureWithMeasurement"}.write(1);
   LiveRun& live = open();
   frame();
   const Layers& layers = *view().part<Layers>();
@@ -217,7 +217,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
   EXPECT_EQ(copied.moved, (Point32{100, 80}));
-  write_setting("Settings", "CaptureWithMeasurement", 0);
+  Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
   CameraRects& rects = *view().part<CameraRects>();
@@ -289,8 +289,8 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
 }
 
 TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
-  write_setting("BatchRecord", "Number", 2);
-  write_setting("BatchRecord", "Inteval", 0);
+  Setting<int>{"BatchRecord", "Number"}.write(2);
+  Setting<int>{"BatchRecord", "Inteval"}.write(0);
   app().capture.limitFrameOn = true;
   app().capture.limitFrame = 3;
   LiveRun& live = open();
@@ -450,7 +450,7 @@ struct OverlaidWindow : LiveWindow {
     marker_fini();
     g_current_unit = 0;
     g_grid_mode = GridMode::None;
-    write_setting("Settings", "CaptureWithGrid", 0);
+    Setting<int>{"Settings", "CaptureWithGrid"}.write(0);
   }
   const CScopeView& snap(bool still) {
     pane.still = still;
@@ -531,7 +531,7 @@ TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   g_grid_colour = 0xFFFFFF;
   GridPart& grid = *view().part<GridPart>();
   grid.drag_line(grid.add_line(Qt::Horizontal), view().map().to_view(QPointF(0, 200.5)));
-  write_setting("Settings", "CaptureWithGrid", 1);
+  Setting<int>{"Settings", "CaptureWithGrid"}.write(1);
   const CScopeView& whole = snap(true);
   EXPECT_EQ(longest_run(whole, qRgb(255, 255, 255)), kWidth * 2);
   EXPECT_EQ(ui::to_qimage(whole.image()).pixel(0, 880), qRgb(255, 255, 255));
@@ -573,7 +573,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
     EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string(c.message))) << c.file;
     EXPECT_FALSE(dovrin_water_can(handle));
   }
-  EXPECT_EQ(read_setting("Water", "Transparnet", 50, 0, 200), 50);
+  EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
   choose("24.bmp", "100");
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
@@ -669,7 +669,7 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
 // The time-lapse dialog is open while the window closes: it ends, and nothing starts.
 TEST_F(LiveWindow, ClosesUnderItsOwnDialog) {
   g_astro_mode = false;
-  write_text("Auto", "Path", place.path());
+  Setting<QString>{"Auto", "Path"}.write(place.path());
   open();
   frame();
   bool seen = false;

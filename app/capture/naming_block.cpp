@@ -13,9 +13,9 @@
 #include "ui/ask.h"
 
 QString capture_folder() {
-  if (!g_astro_mode) return get_capture_folder("Auto");
+  if (!g_astro_mode) return get_capture_folder(kAutoFolder);
   CaptureSettings& c = app().capture;
-  if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder("Autoastro");
+  if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder(kAstroFolder);
   return c.astroFolder;
 }
 
@@ -108,9 +108,8 @@ void NamingBlock::set_shared_naming() const {
 
 void NamingBlock::set_capture_folder() const {
   const NamingChoices now = choices();
-  const char* const section = g_astro_mode ? "Autoastro" : "Auto";
-  write_text(section, "Path", now.folder);
-  write_subfolder(section, now.subdir);
+  (g_astro_mode ? kAstroFolder : kAutoFolder).write(now.folder);
+  (g_astro_mode ? kAstroSubdir : kAutoSubdir).write(now.subdir);
   set_shared_naming();
   if (g_astro_mode) {
     set_autoastro_folder(now.folder, now.subdir);

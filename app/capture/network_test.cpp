@@ -9,8 +9,8 @@
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
-#include "app/imagewin/fake_shell.h"
-#include "dovrin/testing.h"
+#include "app/imagewin/testing_shell.h"
+#include "dovrin/testing_dovrin.h"
 #include "netcam/include/iquorlan.h"
 #include "ui/ask.h"
 

@@ -3,7 +3,7 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/naming_block.h"
 
 CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog(parent) {
@@ -33,7 +33,7 @@ CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog
 void CSequenceOptionsDlg::accept() {
   if (!naming_->check()) return;
   const platform::SettingsBatch batch;
-  write_setting("SequenceOptions", "seqmode", static_cast<int>(app().capture.seqMode));
+  kSequencesSaved.write(app().capture.seqMode == SequenceMode::Save);
   if (naming_->isEnabled()) naming_->set_capture_folder();
   QDialog::accept();
 }

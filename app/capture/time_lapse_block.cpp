@@ -5,7 +5,7 @@
 #include <QRadioButton>
 
 #include "app/base/app_state.h"
-#include "app/capture/count_edit.h"
+#include "ui/count_edit.h"
 
 TimeLapse load_autoastro_settings() {
   const CaptureSettings& c = app().capture;
@@ -15,9 +15,9 @@ TimeLapse load_autoastro_settings() {
 TimeLapseBlock::TimeLapseBlock(const TimeLapse& now, QWidget* parent) : ui::Form(parent) {
   every_frame_ = add<QRadioButton>("every_frame");
   auto* const time_slot = add<QRadioButton>("time_slot");
-  interval_ = add<CountEdit>("interval", now.interval, 1, TimeLapse::kLongestInterval);
+  interval_ = add<ui::CountEdit>("interval", now.interval, 1, TimeLapse::kLongestInterval);
   limited_ = add<QCheckBox>("limited");
-  images_ = add<CountEdit>("images", now.images, 1, TimeLapse::kMostImages);
+  images_ = add<ui::CountEdit>("images", now.images, 1, TimeLapse::kMostImages);
   (now.every_frame ? every_frame_ : time_slot)->setChecked(true);
   limited_->setChecked(now.limited);
   interval_->setEnabled(!now.every_frame);

@@ -2,7 +2,9 @@
 #pragma once
 #include "ui/form.h"
 
+namespace ui {
 class CountEdit;
+}
 class QCheckBox;
 class QRadioButton;
 
@@ -24,5 +26,5 @@ class TimeLapseBlock : public ui::Form {
  private:
   QRadioButton* every_frame_;
   QCheckBox* limited_;
-  CountEdit *interval_, *images_;
+  ui::CountEdit *interval_, *images_;
 };

@@ -6,17 +6,21 @@
 #include <QLineEdit>
 #include <QToolButton>
 
-#include "app/base/app_state.h"
-#include "app/capture/count_edit.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/morvessa.h"
 #include "ui/ask.h"
+#include "ui/count_edit.h"
+
+namespace {
+constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // percent
+}
 
 CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
   file_ = add<QLineEdit>("file");
   file_->setPlaceholderText(lintavo_string("ids_watermarkdlg_none"));
   auto* const browse = add<QToolButton>("browse");
-  transparency_ = add<CountEdit>("transparency", read_setting("Water", "Transparnet", 50, 0, 100), 0, 100);
+  transparency_ = add<ui::CountEdit>("transparency", kTransparency.read(), kTransparency.low, kTransparency.high);
   auto* const tips = add<QGroupBox>("tips");
   (new QHBoxLayout(tips))->addWidget(add<QLabel>("keys"));
 
@@ -54,6 +58,6 @@ void CWatermarkDlg::accept() {
     }
   }
   dovrin_set_water(handle_, transparency_->value(), mark.image);
-  write_setting("Water", "Transparnet", transparency_->value());
+  kTransparency.write(transparency_->value());
   QDialog::accept();
 }

@@ -3,7 +3,9 @@
 #include "dovrin/dovrin.h"
 #include "ui/form.h"
 
+namespace ui {
 class CountEdit;
+}
 class QLineEdit;
 
 class CWatermarkDlg : public ui::Dialog {
@@ -14,5 +16,5 @@ class CWatermarkDlg : public ui::Dialog {
  private:
   const DovrinHandle handle_;
   QLineEdit* file_;
-  CountEdit* transparency_;
+  ui::CountEdit* transparency_;
 };

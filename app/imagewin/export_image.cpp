@@ -20,9 +20,12 @@
 
 namespace {
 
-std::string section() {
-  return g_app_name.toStdString() + "/ExportOptions";
-}
+struct Stored {  // the section has the application's name
+  const std::string section = g_app_name.toStdString() + "/ExportOptions";
+  const Setting<int> size{section, "fontsize", 20, 8, 72};
+  const Setting<LabelWeight> weight{section, "fontweight", LabelWeight::Bold, LabelWeight::Heavy};
+  const Setting<bool> calibration{section, "SaveCalibration"}, ask{section, "ShowDlg", true};
+};
 
 // Choices that are not to be the default hold for the export that follows the dialog.
 std::optional<ExportOptions> g_this_time;
@@ -31,17 +34,19 @@ std::optional<ExportOptions> g_this_time;
 
 ExportOptions export_options() {
   if (g_this_time) return *g_this_time;
-  return {.fontsize = read_setting(section(), "fontsize", 20, 8, 72),
-          .fontweight = LabelWeight{read_setting(section(), "fontweight", 1, 0, 2)},
-          .SaveCalibration = read_flag(section(), "SaveCalibration", false),
-          .ShowDlg = read_flag(section(), "ShowDlg", true)};
+  const Stored stored;
+  return {.fontsize = stored.size.read(),
+          .fontweight = stored.weight.read(),
+          .SaveCalibration = stored.calibration.read(),
+          .ShowDlg = stored.ask.read()};
 }
 
 void save_export_options(const ExportOptions& options) {
-  write_setting(section(), "fontsize", options.fontsize);
-  write_setting(section(), "fontweight", static_cast<int>(options.fontweight));
-  write_setting(section(), "SaveCalibration", options.SaveCalibration);
-  write_setting(section(), "ShowDlg", options.ShowDlg);
+  const Stored stored;
+  stored.size.write(options.fontsize);
+  stored.weight.write(options.fontweight);
+  stored.calibration.write(options.SaveCalibration);
+  stored.ask.write(options.ShowDlg);
 }
 
 CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration)

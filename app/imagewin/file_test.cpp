@@ -24,16 +24,16 @@
 #include "app/base/units.h"
 #include "app/imagewin/clipboard.h"
 #include "app/imagewin/export_image.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/printer.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/ser_part.h"
+#include "app/imagewin/testing_shell.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using ui::Answer;
@@ -368,9 +368,9 @@ TEST_F(FileTest, long_tables_take_several_pages) {
 TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .calibration = 5000});
   const std::string section = g_app_name.toStdString() + "/ExportOptions";
-  write_setting(section, "ShowDlg", 0);
+  Setting<int>{section, "ShowDlg"}.write(0);
   for (const int with_scale : {0, 1}) {
-    write_setting(section, "SaveCalibration", with_scale);
+    Setting<int>{section, "SaveCalibration"}.write(with_scale);
     answers.files = {{{path("a.png")}}};
     export_to_file(view);
     const ImageFile file = read(path("a.png"));

@@ -5,11 +5,14 @@
 #include <cstring>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/imagewin/dib_image.h"
 #include "platform/bytes.h"
 #include "ui/render.h"
 
 namespace {
+
+constexpr Setting<std::vector<uint8_t>> kLines{"Ruler", "GridLine"};  // of live windows
 
 QPen grid_pen() {
   static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
@@ -21,9 +24,9 @@ QPen grid_pen() {
 
 std::vector<GridLine> read_lines() {
   std::vector<GridLine> lines;
-  const auto stored = settings_section("Ruler").binary("GridLine");
-  if (!stored || stored->size() % 8 != 0) return lines;
-  platform::ByteReader reader(*stored);
+  const std::vector<uint8_t> stored = kLines.read();
+  if (stored.size() % 8 != 0) return lines;
+  platform::ByteReader reader(stored);
   while (reader.left() > 0) {
     const Qt::Orientation orientation = reader.u32() ? Qt::Vertical : Qt::Horizontal;
     lines.push_back({orientation, reader.i32()});
@@ -162,5 +165,5 @@ void GridPart::store() const {
     bytes.u32(l.orientation == Qt::Vertical);
     bytes.i32(l.position);
   }
-  settings_section("Ruler").put_binary("GridLine", bytes.data());
+  kLines.write(bytes.data());
 }

@@ -7,11 +7,12 @@
 #include <limits>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
 #include "app/imagewin/dib_image.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/scope_ruler.h"
+#include "app/imagewin/testing_shell.h"
 
 using testing::ElementsAre;
 

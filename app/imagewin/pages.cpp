@@ -7,7 +7,6 @@
 #include <QLineEdit>
 #include <QSpinBox>
 
-#include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/imagewin/format_options.h"
 #include "app/imagewin/print_view.h"
@@ -29,14 +28,7 @@ class FormatsPage : public ui::SheetPage {
     rows->addStretch();
   }
   bool apply() override {
-    const SaveOptions chosen = options_->options();
-    write_setting("filefmt", "JpegQuality", chosen.quality);
-    if (g_astro_mode) {
-      write_setting("filefmt", "FitsCompress", static_cast<int>(chosen.fits_compression));
-      write_setting("Settings", "FitsStretch", chosen.fits_stretch);
-    } else {
-      write_setting("Settings", "ZqfCompress", static_cast<int>(chosen.container));
-    }
+    store_save_options(options_->options());
     return true;
   }
 
@@ -50,7 +42,7 @@ class PrintPage : public ui::SheetPage {
     const PrintOptions now = print_options();
     auto* const rows = new QFormLayout(this);
     margin_ = add<QSpinBox>("margin");
-    margin_->setRange(0, 50);
+    margin_->setRange(kPrintMargin.low, kPrintMargin.high);
     margin_->setSuffix(" mm");
     margin_->setValue(now.margin);
     rows->addRow(lintavo_string("ids_print_margin"), margin_);
@@ -62,9 +54,9 @@ class PrintPage : public ui::SheetPage {
     rows->addRow(table_);
   }
   bool apply() override {
-    write_setting("PrintPage", "Margin", margin_->value());
-    write_setting("PrintPage", "Title", title_->isChecked());
-    write_setting("PrintPage", "Table", table_->isChecked());
+    kPrintMargin.write(margin_->value());
+    kPrintTitle.write(title_->isChecked());
+    kPrintTable.write(table_->isChecked());
     return true;
   }
 
@@ -101,12 +93,12 @@ class RulerPage : public ui::SheetPage {
     g_grid_mode = GridMode{grid_->currentIndex()};
     g_grid_style = GridStyle{style_->currentIndex()};
     g_grid_colour = colour_->chosen();
-    write_setting("Ruler", "Grid", grid_->currentIndex());
-    write_setting("Ruler", "GridStyle", style_->currentIndex());
-    write_setting("Ruler", "clrGrid", static_cast<int>(g_grid_colour));
+    kGridMode.write(g_grid_mode);
+    kGridStyle.write(g_grid_style);
+    kGridColour.write(static_cast<int>(g_grid_colour));
     if (reticule_) {
       g_reticule_colour = reticule_->chosen();
-      write_setting("Ruler", "clrReticule", static_cast<int>(g_reticule_colour));
+      kReticuleColour.write(static_cast<int>(g_reticule_colour));
     }
     for (CScopeView* view : shell().views()) {
       view->repaint();
@@ -125,7 +117,7 @@ class MetadataPage : public ui::SheetPage {
  public:
   MetadataPage() {
     auto* const rows = new QGridLayout(this);
-    const platform::SettingsKey stored = settings_section("Metadata");
+    const platform::SettingsKey stored = settings_section(kMetadataSection);
     int row = 0;
     for (const MetadataKey& key : metadata_keys()) {
       if (key.astronomy && !g_astro_mode) continue;
@@ -161,7 +153,7 @@ class MetadataPage : public ui::SheetPage {
   }
   bool apply() override {
     const platform::SettingsBatch batch;
-    platform::SettingsKey stored = settings_section("Metadata");
+    platform::SettingsKey stored = settings_section(kMetadataSection);
     for (const Row& row : rows_) {
       stored.put_dword(row.key, row.on->isChecked());
       if (row.text) stored.put_text(row.key + ".text", row.text->text().trimmed().toStdString());

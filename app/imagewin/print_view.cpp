@@ -67,9 +67,7 @@ void draw_row(QPainter& painter, const QStringList& row, const std::vector<doubl
 }  // namespace
 
 PrintOptions print_options() {
-  return {.margin = read_setting("PrintPage", "Margin", 10, 0, 50),
-          .title = read_flag("PrintPage", "Title", true),
-          .table = read_flag("PrintPage", "Table", true)};
+  return {.margin = kPrintMargin.read(), .title = kPrintTitle.read(), .table = kPrintTable.read()};
 }
 
 bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions& options) {

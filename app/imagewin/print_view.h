@@ -3,8 +3,13 @@
 #pragma once
 #include <QRectF>
 
+#include "app/base/setting.h"
+
 class CScopeView;
 class QPagedPaintDevice;
+
+inline constexpr Setting<int> kPrintMargin{"PrintPage", "Margin", 10, 0, 50};
+inline constexpr Setting<bool> kPrintTitle{"PrintPage", "Title", true}, kPrintTable{"PrintPage", "Table", true};
 
 struct PrintOptions {
   int margin = 10;  // mm

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
 #include "ui/ask.h"
@@ -17,6 +17,10 @@
 #include "ui/wait_cursor.h"
 
 namespace {
+
+constexpr Setting<QString> kName{"Printer", "Name"};
+constexpr Setting<int> kPaper{"Printer", "Paper", QPageSize::A4, 0, QPageSize::LastPageSize};
+constexpr Setting<bool> kLandscape{"Printer", "Landscape"};
 
 using Paint = std::function<bool(QPagedPaintDevice&)>;
 
@@ -38,17 +42,16 @@ bool print_to_file(QPrinter& printer, const Paint& paint, std::string& error) {
 }  // namespace
 
 void load_printer(QPrinter& printer) {
-  const QString name = read_text("Printer", "Name");
+  const QString name = kName.read();
   if (!name.isEmpty() && !QPrinterInfo::printerInfo(name).isNull()) printer.setPrinterName(name);
-  const int paper = read_setting("Printer", "Paper", QPageSize::A4, 0, QPageSize::LastPageSize);
-  printer.setPageSize(QPageSize(static_cast<QPageSize::PageSizeId>(paper)));
-  printer.setPageOrientation(read_flag("Printer", "Landscape", false) ? QPageLayout::Landscape : QPageLayout::Portrait);
+  printer.setPageSize(QPageSize(static_cast<QPageSize::PageSizeId>(kPaper.read())));
+  printer.setPageOrientation(kLandscape.read() ? QPageLayout::Landscape : QPageLayout::Portrait);
 }
 
 void store_printer(const QPrinter& printer) {
-  write_text("Printer", "Name", printer.printerName());
-  write_setting("Printer", "Paper", printer.pageLayout().pageSize().id());
-  write_setting("Printer", "Landscape", printer.pageLayout().orientation() == QPageLayout::Landscape);
+  kName.write(printer.printerName());
+  kPaper.write(printer.pageLayout().pageSize().id());
+  kLandscape.write(printer.pageLayout().orientation() == QPageLayout::Landscape);
 }
 
 bool choose_printer(QWidget* parent, QPrinter& printer) {

@@ -6,11 +6,15 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+
+namespace {
+constexpr Setting<int> kUnitSlot{"Settings", "ResDlgCombo", 4};
+}
 
 CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
     : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
@@ -26,7 +30,7 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
     const UnitRecord& record = g_unit_table[static_cast<size_t>(slot)];
     unit_->addItem(format_text("%s (%s)", record.name, unit_symbol(record)), slot);
   }
-  unit_->setCurrentIndex(read_setting("Settings", "ResDlgCombo", 4, 1, std::max(1, unit_->count())) - 1);
+  unit_->setCurrentIndex(std::clamp(kUnitSlot.read(), 1, std::max(1, unit_->count())) - 1);
   rows->addRow(label(unit_), unit_);
   rows->addRow(add_buttons());
   localise("IDD_RES");
@@ -74,6 +78,6 @@ void CResDlg::accept() {
     calibration_ = QString::number(shown, 'g', 8).toDouble() == *typed ? shown_ : *typed * factor();
     if (!(calibration_ > DBL_MIN)) calibration_ = 0;
   }
-  write_setting("Settings", "ResDlgCombo", unit_->currentIndex() + 1);
+  kUnitSlot.write(unit_->currentIndex() + 1);
   QDialog::accept();
 }

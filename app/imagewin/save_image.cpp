@@ -186,7 +186,7 @@ bool save_in_folder(CScopeView& view, const QString& folder) {
 }
 
 bool quick_save(CScopeView& view) {
-  QString path = named_path(view, get_capture_folder("QuickSave"));
+  QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
   if (app().capture.quickRename) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());

@@ -12,9 +12,9 @@
 #include <QWheelEvent>
 
 #include "app/base/app_state.h"
-#include "app/imagewin/fake_shell.h"
 #include "app/imagewin/rect_tracker.h"
 #include "app/imagewin/selection_part.h"
+#include "app/imagewin/testing_shell.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 

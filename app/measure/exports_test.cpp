@@ -7,7 +7,7 @@
 
 #include "app/base/units.h"
 #include "app/imagewin/export_image.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "app/measure/exports.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"

@@ -6,7 +6,6 @@
 #include <QPushButton>
 #include <QTimer>
 
-#include "app/base/app_state.h"
 #include "app/base/sheet_writer.h"
 #include "app/base/units.h"
 #include "app/measure/exports.h"
@@ -164,7 +163,7 @@ TEST_F(Layers, settings_survive_a_restart) {
       {"TEXT_logfont.lfWeight", 600, 400, Style::TEXT, Field::font_weight},
       {"LINE_arrow1", 9, 5, Style::LINE, Field::arrow1},
   };
-  platform::SettingsKey key = g_layer_settings_key();
+  platform::SettingsKey key = settings_section(kSettingsSection);
   for (const Row& row : rows) {
     key.put_dword(row.name, static_cast<uint32_t>(row.stored));
     layer_module_init();

@@ -1,9 +1,9 @@
 #include "app/measure/notify.h"
 
-#include "app/base/app_state.h"
 #include "app/base/messages.h"
 #include "app/base/shell.h"
 #include "app/measure/layers.h"
+#include "app/measure/settings.h"
 
 namespace measure {
 namespace {
@@ -27,7 +27,7 @@ void tell_program(CLayerSet* set, LayerNotifyCode code) {
       break;
     case LN_SHAPES_ADDED:
     case LN_SELECTION_NONEMPTY:
-      if (read_flag("Settings", "AutoMeasurePane", false)) shell().show_pane(Dock::Properties);
+      if (kAutoPane.read()) shell().show_pane(Dock::Properties);
       break;
     default:
       break;

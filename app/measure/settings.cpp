@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/measure/layers.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
@@ -118,7 +117,7 @@ void layer_module_init() {
 }
 
 void load_layer_settings() {
-  const platform::SettingsKey key = g_layer_settings_key();
+  const platform::SettingsKey key = settings_section(kSettingsSection);
   for (const StyleField& f : g_style_fields) {
     KindStyle& style = style_of(f.style);
     if (f.field == Field::font_face) {
@@ -145,7 +144,7 @@ void load_layer_settings() {
 
 void save_layer_settings() {
   const platform::SettingsBatch batch;
-  platform::SettingsKey key = g_layer_settings_key();
+  platform::SettingsKey key = settings_section(kSettingsSection);
   for (const StyleField& f : g_style_fields) {
     const KindStyle& style = style_of(f.style);
     if (f.field == Field::font_face) {

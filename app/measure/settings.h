@@ -4,10 +4,14 @@
 #include <QFont>
 #include <array>
 
+#include "app/base/setting.h"
 #include "app/imagewin/export_image.h"
 #include "app/measure/kind_style.h"
 
 namespace measure {
+
+constexpr char kSettingsSection[] = "Tarnwick";                    // of the values below
+constexpr Setting<bool> kAutoPane{"Settings", "AutoMeasurePane"};  // a new selection opens the properties
 
 enum class DrawingCursor { Cross, Point, None };  // stored
 

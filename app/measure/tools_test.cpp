@@ -11,7 +11,7 @@
 #include <QTimer>
 
 #include "app/base/units.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"
 #include "app/measure/scalebar_dlg.h"
@@ -19,7 +19,7 @@
 #include "app/measure/text_dlg.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using namespace measure;
 using testing::ElementsAre;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 #include "camlib/usb/protocol.h"
 #include "camlib/usb/usb_device.h"
 

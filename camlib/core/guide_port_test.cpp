@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "camlib/core/hid_calls.h"
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What the library has accepted stays so, whatever makes a new pipeline.
 #include <gmock/gmock.h>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

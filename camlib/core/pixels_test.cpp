@@ -7,7 +7,7 @@
 #include "camlib/core/binning.h"
 #include "camlib/core/frame_rate.h"
 #include "camlib/core/pull.h"
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

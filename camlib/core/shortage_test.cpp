@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <new>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

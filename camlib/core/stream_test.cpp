@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "camlib/core/base_impl.h"
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 #include "platform/clock.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include <new>
 
 #include "camlib/core/base_impl.h"
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <thread>
 
-#include "camlib/isp/isp_reference.h"
 #include "camlib/isp/rows.h"
+#include "camlib/isp/testing_isp.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

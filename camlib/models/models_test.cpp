@@ -7,7 +7,7 @@
 
 #include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

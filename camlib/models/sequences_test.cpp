@@ -18,7 +18,7 @@
 #include <string>
 #include <vector>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // USB2 cameras without an FPGA: what their sensors are told.
 #include <gmock/gmock.h>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

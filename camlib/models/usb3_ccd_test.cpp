@@ -1,7 +1,7 @@
 // USB3 cameras with a CCD, with and without a cooler.
 #include <gmock/gmock.h>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 #include "platform/settings.h"
 
 namespace {

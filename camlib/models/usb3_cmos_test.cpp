@@ -1,7 +1,7 @@
 // USB3 cameras whose controller writes the sensor's registers.
 #include <gmock/gmock.h>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 
 namespace {
 

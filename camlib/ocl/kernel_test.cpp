@@ -7,7 +7,7 @@
 #include <numeric>
 #include <random>
 
-#include "camlib/core/testing.h"
+#include "camlib/core/testing_core.h"
 #include "camlib/isp/isp_ocl.h"
 
 // The runtime's compiler leaks, and sets a signal stack of its own.

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <future>
 
-#include "camlib/sim/testing.h"
+#include "camlib/sim/testing_boards.h"
 #include "platform/clock.h"
 
 namespace {

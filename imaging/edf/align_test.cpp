@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "imaging/edf/equalize.h"
-#include "imaging/edf/testing.h"
+#include "imaging/edf/testing_edf.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "imaging/edf/testing.h"
+#include "imaging/edf/testing_edf.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "imaging/edf/geometry.h"
-#include "imaging/edf/testing.h"
+#include "imaging/edf/testing_edf.h"
 #include "morvessa/morvessa.h"
 
 namespace {

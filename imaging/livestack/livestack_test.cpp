@@ -8,7 +8,7 @@
 #include "imaging/livestack/engine.h"
 #include "imaging/livestack/stacker.h"
 #include "imaging/livestack/stars.h"
-#include "imaging/livestack/testing.h"
+#include "imaging/livestack/testing_livestack.h"
 
 namespace livestack {
 namespace {

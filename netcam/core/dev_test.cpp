@@ -13,7 +13,7 @@
 #include "netcam/core/stream_frames.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/event.h"
@@ -23,7 +23,6 @@
 namespace quorlan {
 namespace {
 
-using testing::becomes;
 using ::testing::ElementsAreArray;
 using testing::VideoSpec;
 
@@ -138,7 +137,7 @@ TEST(Stream, ASeekShowsTheWantedPictureAtOnce) {
       const auto stream = open(path);
       stream->seek(wanted * 1000);
       ASSERT_EQ(player.start(*stream), S_OK);
-      ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+      ASSERT_TRUE(eventually([&] { return player.count > 0; }));
       stream->stop();
       EXPECT_EQ(player.frames.front(), wanted) << name;
     }
@@ -171,7 +170,7 @@ TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
   const auto stream = open("*" + path);
   player.callback_ms = 6500;
   ASSERT_EQ(player.start(*stream), S_OK);
-  ASSERT_TRUE(becomes([&] { return player.count > 0; }));
+  ASSERT_TRUE(eventually([&] { return player.count > 0; }));
   player.callback_ms = 0;
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();

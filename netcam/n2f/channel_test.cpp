@@ -11,7 +11,7 @@
 #include "netcam/n2f/gapi.h"
 #include "netcam/n2f/ip_port_mgr.h"
 #include "netcam/n2f/rtsp_message.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "platform/bytes.h"
 
 namespace quorlan::testing {
@@ -98,7 +98,7 @@ class Channels : public ::testing::Test {
     params.highest_port = 30000;
     const auto listener = make_counted<Listener>();
     listener->add(params);
-    EXPECT_TRUE(becomes([&] { return listener->closed() || !listener->events(ChannelEvent::Added).empty(); }));
+    EXPECT_TRUE(eventually([&] { return listener->closed() || !listener->events(ChannelEvent::Added).empty(); }));
     return {listener, listener->closed() ? 0 : listener->events(ChannelEvent::Added).at(0).port};
   }
   // Once both threads have done all that was asked of them so far.
@@ -270,7 +270,7 @@ TEST_F(Channels, FramesThatNeverEndStarveNobody) {
       std::ranges::copy(framed(i < 6 ? rtp(n, kSps) : key_frame(n)), std::back_inserter(stream));
     }
     peer.send(std::span(stream).first(stream.size() - 1));
-    ASSERT_TRUE(becomes([&] { return !listeners.back()->events(ChannelEvent::Statistics).empty(); }));
+    ASSERT_TRUE(eventually([&] { return !listeners.back()->events(ChannelEvent::Statistics).empty(); }));
   }
   EXPECT_TRUE(listeners[6]->gets_frames(4096));
   EXPECT_TRUE(listeners[7]->gets_frames(4096));
@@ -346,7 +346,7 @@ TEST_F(Session, EndsAtAStepThatFails) {
     start(Protocol::Udp);
     for (const std::string& reply : replies) answer(reply);
     EXPECT_TRUE(listener_->gets_closed());
-    EXPECT_TRUE(becomes([&] { return listener_->ref_count() == 1; }));  // its RTP channel has gone too
+    EXPECT_TRUE(eventually([&] { return listener_->ref_count() == 1; }));  // its RTP channel has gone too
   }
 }
 

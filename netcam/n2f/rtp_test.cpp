@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "netcam/n2f/rtp_ring.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 
 namespace quorlan::testing {
 namespace {

@@ -10,7 +10,7 @@
 #include "netcam/core/discovery.h"
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/network.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"
 #include "netcam/sim/sim_net.h"
 #include "netcam/usys/usys_net.h"
@@ -20,7 +20,6 @@
 namespace quorlan {
 namespace {
 
-using testing::becomes;
 using ::testing::ElementsAre;
 
 std::atomic<int> g_changes = 0;
@@ -66,17 +65,17 @@ TEST(Devices, ParametersTravelBothWays) {
   netsim::Camera camera(1);
   for (int round = 0; round < 2; ++round) {  // the library can be started again
     const Library library;
-    ASSERT_TRUE(becomes([] { return Library::lists({"qzSIM1 1"}); }));
+    ASSERT_TRUE(eventually([] { return Library::lists({"qzSIM1 1"}); }));
     EXPECT_EQ(g_changes, 2);  // appeared, became ready
     const auto table = device_table();
     const auto heard = make_counted<Heard>();
     table->join("qzSIM1", heard);
 
     EXPECT_TRUE(table->put_para("qzSIM1", QUORLAN_PARA_EXPOTIME, 20000 + round));
-    EXPECT_TRUE(becomes([&] { return heard->was_told(QUORLAN_PARA_EXPOTIME, 20000 + round); }));
+    EXPECT_TRUE(eventually([&] { return heard->was_told(QUORLAN_PARA_EXPOTIME, 20000 + round); }));
     EXPECT_EQ(camera.para(QUORLAN_PARA_EXPOTIME), 20000 + round);
     camera.set_para(QUORLAN_PARA_HUE, 7 + round);
-    EXPECT_TRUE(becomes([&] { return heard->was_told(QUORLAN_PARA_HUE, 7 + round); }));
+    EXPECT_TRUE(eventually([&] { return heard->was_told(QUORLAN_PARA_HUE, 7 + round); }));
     EXPECT_EQ(table->get_para("qzSIM1", QUORLAN_PARA_HUE), 7 + round);
     EXPECT_EQ(heard->take().size(), 2u);  // once each
 
@@ -87,7 +86,7 @@ TEST(Devices, ParametersTravelBothWays) {
     EXPECT_EQ(table->get_para("qzOTHER", QUORLAN_PARA_HUE), std::nullopt);
     table->leave(heard.get());
     camera.set_para(QUORLAN_PARA_HUE, 0);
-    EXPECT_TRUE(becomes([&] { return table->get_para("qzSIM1", QUORLAN_PARA_HUE) == 0; }));
+    EXPECT_TRUE(eventually([&] { return table->get_para("qzSIM1", QUORLAN_PARA_HUE) == 0; }));
     EXPECT_TRUE(heard->take().empty());
   }
   EXPECT_EQ(device_table().get(), nullptr);
@@ -101,26 +100,26 @@ TEST(Devices, FallSilentAndComeBack) {
   for (netsim::Range& range : bare.ranges) range.absent = true;
   netsim::Camera camera(1), without_parameters(2, bare);
   const Library library;
-  ASSERT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  ASSERT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
   const auto heard = make_counted<Heard>();
   device_table()->join("qzSIM1", heard);
 
   int before = g_changes;
   camera.silent_control = without_parameters.silent_control = true;
-  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 2", "qzSIM1 2"}); }));
+  EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 2", "qzSIM1 2"}); }));
   EXPECT_EQ(g_changes, before + 2);
   // Video counts as a sign of life, but does not make a camera reachable.
   device_table()->heard("qzSIM1");
   camera.silent_control = without_parameters.silent_control = false;
-  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
   EXPECT_TRUE(heard->take().empty());  // nothing has changed meanwhile
 
   camera.silent_control = camera.silent_discovery = true;
-  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1"}); }));
+  EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1"}); }));
   EXPECT_FALSE(device_table()->find("qzSIM1"));
   camera.set_para(QUORLAN_PARA_GAMMA, 55);
   camera.silent_control = camera.silent_discovery = false;
-  EXPECT_TRUE(becomes([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
+  EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
   EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));  // a stream that stayed open learns it
   device_table()->leave(heard.get());
 }
@@ -140,20 +139,20 @@ TEST(Devices, AFloodOfAnswersFillsTheTableAndNoMore) {
     EXPECT_FALSE(device_table()->find(""));
     done = true;
   });
-  EXPECT_TRUE(becomes([&] { return done.load(); }));
+  EXPECT_TRUE(eventually([&] { return done.load(); }));
 }
 
 TEST(Devices, TakeNetworkSettings) {
   netsim::Camera camera(1), other(2);
   const Library library;
-  ASSERT_TRUE(becomes([] { return Library::lists({"qzSIM1 1", "qzSIM2 1"}); }));
+  ASSERT_TRUE(eventually([] { return Library::lists({"qzSIM1 1", "qzSIM2 1"}); }));
   QuorlanNetwork settings = device_table()->find("qzSIM1")->network;
   EXPECT_EQ(std::u16string(settings.address), u"127.0.0.2");
   EXPECT_EQ(settings.dhcp, 0);
   std::copy_n(u"255.255.0.0", 12, settings.mask);
   put_network("qzSIM1", settings);
-  EXPECT_TRUE(becomes([&] { return camera.network().mask == "255.255.0.0"; }));
-  EXPECT_TRUE(becomes([] {
+  EXPECT_TRUE(eventually([&] { return camera.network().mask == "255.255.0.0"; }));
+  EXPECT_TRUE(eventually([] {
     const auto device = device_table()->find("qzSIM1");
     return device && std::u16string(device->network.mask) == u"255.255.0.0";
   }));
@@ -177,7 +176,7 @@ TEST(Devices, AppearOnceTheMachineHasAddresses) {
     });
     looked.wait();
     ASSERT_EQ(system("ip address add 127.0.1.1/32 dev lo"), 0);
-    EXPECT_TRUE(becomes([] { return Library::lists({"qzSIM1 1"}); }));
+    EXPECT_TRUE(eventually([] { return Library::lists({"qzSIM1 1"}); }));
   }
   EXPECT_EQ(system("ip address delete 127.0.1.1/32 dev lo"), 0);
   setenv("QUORLAN_LOCAL_IPV4", usual.c_str(), 1);
@@ -205,7 +204,7 @@ TEST(Devices, SpeakForThemselvesOnly) {
   });
   {
     const Library library;
-    EXPECT_TRUE(becomes([] { return device_table()->find("x1").has_value(); }));
+    EXPECT_TRUE(eventually([] { return device_table()->find("x1").has_value(); }));
     EXPECT_FALSE(device_table()->find("qzFALSE"));
   }
   stop.set();

@@ -12,7 +12,7 @@
 #include "netcam/n2f/rtsp_login.h"
 #include "netcam/n2f/rtsp_message.h"
 #include "netcam/n2f/sdp.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "netcam/oep/gep_message.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/bytes.h"

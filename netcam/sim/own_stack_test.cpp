@@ -15,7 +15,7 @@
 #include "netcam/core/network.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
-#include "netcam/n2f/testing.h"
+#include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/log.h"
 
@@ -60,9 +60,9 @@ class Player {
   ~Player() { stream->stop(); }
 
   // From now on. A busy machine leaves pictures out, but not for ever.
-  ::testing::AssertionResult plays(int in_a_row = 12) {
+  bool plays(int in_a_row = 12) {
     in_a_row_ = most_in_a_row_ = 0;
-    return becomes([&] { return most_in_a_row_ >= in_a_row; });
+    return eventually([&] { return most_in_a_row_ >= in_a_row; });
   }
 
   usys_smartptr<CQuorlan> stream;
@@ -171,15 +171,15 @@ TEST(Reconnect, TheTimeForItCountsFromTheLoss) {
   FfmpegSource source({.name = url, .opens_again = true}, decoder, window);
   g_stream_switches.rtsp_over_tcp = true;  // its end is noticed at once
   ASSERT_TRUE(source.start());
-  ASSERT_TRUE(becomes([&] { return caller.pictures > 50; }));  // 2 s
+  ASSERT_TRUE(eventually([&] { return caller.pictures > 50; }));  // 2 s
   camera.reset();
   platform::pause_ms(500);
   const int before = caller.pictures;
   camera.emplace(1);
-  EXPECT_TRUE(becomes([&] { return caller.pictures > before + 5 || caller.ends; }));
+  EXPECT_TRUE(eventually([&] { return caller.pictures > before + 5 || caller.ends; }));
   EXPECT_EQ(caller.ends, 0);
   camera.reset();
-  EXPECT_TRUE(becomes([&] { return caller.ends == 1; }));
+  EXPECT_TRUE(eventually([&] { return caller.ends == 1; }));
   decoder.stop();
   source.stop();
   g_stream_switches.rtsp_over_tcp = false;
@@ -210,7 +210,7 @@ TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
                    Player(falling_silent.rtsp_url())};
   ASSERT_TRUE(on_one_thread.plays() && on_the_other.plays() && lost[1].plays(1) && lost[3].plays(1) && http.plays(1));
   killed.reset();
-  EXPECT_TRUE(becomes([&] { return lost[0].ends && lost[1].ends; }));
+  EXPECT_TRUE(eventually([&] { return lost[0].ends && lost[1].ends; }));
   falling_silent.silent_video = true;
   for (int checks = 0; checks < 100 && !(lost[2].ends && lost[3].ends); ++checks) {
     check_channels();
@@ -226,7 +226,7 @@ TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
   EXPECT_EQ(stopped.ends + on_one_thread.ends + on_the_other.ends, 0);
   library.reset();
   EXPECT_EQ(on_one_thread.ends, 1);
-  EXPECT_TRUE(becomes([&] { return good.video_clients() == 1; }));
+  EXPECT_TRUE(eventually([&] { return good.video_clients() == 1; }));
   EXPECT_TRUE(http.plays(3));  // it never was the stack's
 }
 
@@ -238,9 +238,9 @@ TEST(OwnStack, TheLastFramesComeBeforeTheEnd) {
   auto camera = std::make_unique<netsim::Camera>(1, options);
   const std::string path = temp_path("last.mkv");
   Player player(camera->rtsp_url(), path);
-  ASSERT_TRUE(becomes([&] { return sent >= 5; }));
+  ASSERT_TRUE(eventually([&] { return sent >= 5; }));
   camera.reset();
-  ASSERT_TRUE(becomes([&] { return player.ends == 1; }));
+  ASSERT_TRUE(eventually([&] { return player.ends == 1; }));
   EXPECT_EQ(read_recording(path).numbers.size(), sent);
   std::filesystem::remove(path);
 }
@@ -258,10 +258,10 @@ TEST(OwnStack, NoLoginReachesTheLog) {
     const Library library;
     const std::string in_url = "rtsp://admin:4711@127.0.0.2:8554/live";
     Player player(in_url);
-    EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
+    EXPECT_TRUE(eventually([&] { return player.ends == 1; }));
     const auto listener = make_counted<Listener>();
     listener->add({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
-    EXPECT_TRUE(becomes([&] { return plays.load(); }));
+    EXPECT_TRUE(eventually([&] { return plays.load(); }));
   }
   platform::set_log_level(0);
   const std::string log = ::testing::internal::GetCapturedStderr();
@@ -350,7 +350,7 @@ TEST_F(GStreamer, PlaysAndRecordsEveryFrameUntilTheServerGoes) {
   Player player(server->url + "/aggregated");
   ASSERT_TRUE(player.plays(1));
   server.reset();
-  EXPECT_TRUE(becomes([&] { return player.ends == 1; }));
+  EXPECT_TRUE(eventually([&] { return player.ends == 1; }));
 }
 
 TEST_F(GStreamer, LoginsOverBothTransports) {

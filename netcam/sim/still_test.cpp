@@ -6,7 +6,7 @@
 #include "netcam/oep/gep_capture.h"
 #include "netcam/oep/gep_message.h"
 #include "netcam/sim/sim_camera.h"
-#include "netcam/usys/testing.h"
+#include "netcam/usys/testing_usys.h"
 #include "netcam/usys/usys_reactor.h"
 #include "platform/event.h"
 #include "platform/md5.h"

@@ -7,7 +7,7 @@
 #include <future>
 #include <string>
 
-#include "netcam/usys/testing.h"
+#include "netcam/usys/testing_usys.h"
 #include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "netcam/usys/usys_transceiver.h"

@@ -11,6 +11,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/messages.h"
+#include "app/base/setting.h"
 #include "app/capture/aids/grey_calibration_dlg.h"
 #include "app/capture/aids/histogram_pane.h"
 #include "app/capture/aids/module.h"
@@ -19,13 +20,13 @@
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/dock_pane.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 // Qt is not compiled with the thread sanitizer, which so doesn't see the locks of its event queue and its pool.
 extern "C" __attribute__((used, visibility("default"))) const char* __tsan_default_suppressions() {
@@ -89,7 +90,7 @@ struct MainFrame : FakeShell {
 struct Astronomy {
   Astronomy() {
     g_astro_mode = true;
-    for (const char* key : {"ptxDrawCrossCircle", "ptyDrawCrossCircle"}) write_setting("Settings", key, -1);
+    for (const char* key : {"ptxDrawCrossCircle", "ptyDrawCrossCircle"}) Setting<int>{"Settings", key}.write(-1);
   }
   ~Astronomy() { g_astro_mode = false; }
 };
@@ -221,7 +222,7 @@ TEST_F(Aids, AMarkIsPlacedKeptAndFollowsThePicture) {
 }
 
 TEST_F(Aids, TheGuideDialogSendsOnePulseAtATimeAndStopsItAtTheEnd) {
-  write_setting("Settings", "St4DlgDuration", 70000);
+  Setting<int>{"Settings", "St4DlgDuration"}.write(70000);
   run(Cmd::St4Test);
   CSt4Dlg& dialog = *CSt4Dlg::of(view());
   EXPECT_EQ(ui::control<QAbstractSpinBox>(dialog, "duration")->text(), "60000");
@@ -241,7 +242,7 @@ TEST_F(Aids, TheGuideDialogSendsOnePulseAtATimeAndStopsItAtTheEnd) {
   type(dialog, "duration", "500");
   run(Cmd::St4Test);
   EXPECT_EQ(camera.port.pulses, (std::vector<Pulse>{{0, 100}, {1, 100}, {2, 100}, {3, 100}, {4, 0}, {4, 0}}));
-  EXPECT_EQ(read_setting("Settings", "St4DlgDuration", 0, 0, 99999), 100);
+  EXPECT_EQ(Setting<int>("Settings", "St4DlgDuration").read(), 100);
 }
 
 TEST_F(Aids, GreyCalibrationMeasuresWithinItsRectangle) {

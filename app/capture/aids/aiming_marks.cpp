@@ -3,16 +3,17 @@
 #include <QPainter>
 #include <QWidget>
 #include <algorithm>
-#include <climits>
 #include <utility>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/capture/live_geometry.h"
 #include "ui/theme.h"
 
 namespace {
 
-constexpr char kSection[] = "Settings", kKeyX[] = "ptxDrawCrossCircle", kKeyY[] = "ptyDrawCrossCircle";
+constexpr Setting<int> kCentreX{"Settings", "ptxDrawCrossCircle", -1, -1},
+    kCentreY{"Settings", "ptyDrawCrossCircle", -1, -1};
 constexpr int kGap = 3;  // around the centre, so that the star shows
 
 void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
@@ -37,8 +38,8 @@ void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap)
 
 AimingMarks::~AimingMarks() {
   if (picture_.isEmpty()) return;  // the stored place was never read
-  write_setting(kSection, kKeyX, overlay_centre.x);
-  write_setting(kSection, kKeyY, overlay_centre.y);
+  kCentreX.write(overlay_centre.x);
+  kCentreY.write(overlay_centre.y);
 }
 
 bool AimingMarks::on_picture() const {
@@ -88,7 +89,7 @@ void AimingMarks::image_changed(const ImageChange& change) {
   without_region.roi = {};
   const QSize whole = without_region.live_image();
   if (!placed) {
-    overlay_centre = {read_setting(kSection, kKeyX, -1, -1, INT_MAX), read_setting(kSection, kKeyY, -1, -1, INT_MAX)};
+    overlay_centre = {kCentreX.read(), kCentreY.read()};
     if (!on_picture()) overlay_centre = {-1, -1};
   } else if (!picture_.isEmpty() && whole != whole_) {
     overlay_centre = {mul_div(overlay_centre.x, picture.width(), picture_.width()),

@@ -5,7 +5,7 @@
 #include <QHBoxLayout>
 #include <QToolBar>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/capture/aids/histogram_ctrl.h"
 #include "lintavo/lintavo.h"
 #include "ui/dock_pane.h"
@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr Setting<bool> kLinear{"Histogram", "Linear"};
 constexpr uint32_t UM_RAW_HISTOGRAM = 1127;  // payload: RawHistogram
 constexpr uint32_t kDepthBits = 31, kMono = 0x8000;
 
@@ -47,11 +48,11 @@ CHistogramPane::CHistogramPane() : control_(new CHistogramCtrl) {
   auto* const scales = new QActionGroup(this);
   QAction* const linear = scales->addAction(button("linear", "ids_linear"));
   QAction* const logarithmic = scales->addAction(button("logarithmic", "ids_log"));
-  (read_flag("Histogram", "Linear", false) ? linear : logarithmic)->setChecked(true);
+  (kLinear.read() ? linear : logarithmic)->setChecked(true);
   control_->set_linear(linear->isChecked());
   connect(linear, &QAction::toggled, this, [this](bool on) {
     control_->set_linear(on);
-    write_setting("Histogram", "Linear", on);
+    kLinear.write(on);
   });
 
   auto* const row = new QHBoxLayout(this);

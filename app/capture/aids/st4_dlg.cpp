@@ -4,15 +4,16 @@
 #include <QTimer>
 #include <utility>
 
-#include "app/base/app_state.h"
-#include "app/capture/number_box.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/icons.h"
+#include "ui/number_box.h"
 
 namespace {
 
-constexpr int kShortest = 100, kLongest = 60000, kUsual = 2000, kPollInterval = 100;  // ms
+constexpr int kShortest = 100, kLongest = 60000, kPollInterval = 100;  // ms
+constexpr Setting<int> kDuration{"Settings", "St4DlgDuration", 2000, kShortest, kLongest};
 
 IZentrixST4* guide_port() {
   return camera_face<IZentrixST4>(camera_context().camera.zentrix, kIidZentrixST4);
@@ -27,8 +28,8 @@ CSt4Dlg::CSt4Dlg(QWidget* view) : Named(view) {
   setAttribute(Qt::WA_DeleteOnClose);
   auto* const grid = new QGridLayout(this);
   grid->setSizeConstraint(QLayout::SetFixedSize);
-  duration_ = add<NumberBox>("duration", kShortest, kLongest);
-  duration_->set_number(read_setting("Settings", "St4DlgDuration", kUsual, kShortest, kLongest));
+  duration_ = add<ui::NumberBox>("duration", kShortest, kLongest);
+  duration_->set_number(kDuration.read());
   grid->addWidget(arrows_[0] = add_button("up", Direction::Up), 0, 1);
   grid->addWidget(add_button("stop", Direction::Stop), 0, 2);
   grid->addWidget(arrows_[1] = add_button("left", Direction::Left), 1, 0);
@@ -84,7 +85,7 @@ void CSt4Dlg::guide(Direction direction) {
     }
     if (!guide_port() || pulse_runs()) return;
     enable_arrows(false);
-    write_setting("Settings", "St4DlgDuration", static_cast<int>(length));
+    kDuration.write(static_cast<int>(length));
   }
   if (guide_port()) guide_port()->ST4PlusGuide(static_cast<uint32_t>(direction), static_cast<uint32_t>(length));
 }

@@ -6,7 +6,9 @@
 #include "app/capture/live_host.h"
 #include "ui/form.h"
 
+namespace ui {
 class NumberBox;
+}
 
 class CSt4Dlg final : public ui::Dialog, CameraListener {
  public:
@@ -23,6 +25,6 @@ class CSt4Dlg final : public ui::Dialog, CameraListener {
   void Detach() override { reject(); }
 
   std::array<QPushButton*, 4> arrows_;
-  NumberBox* duration_;
+  ui::NumberBox* duration_;
   bool closed_ = false;
 };

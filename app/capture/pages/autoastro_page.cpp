@@ -2,7 +2,7 @@
 
 #include <QVBoxLayout>
 
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/live_host.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/time_lapse_block.h"
@@ -28,9 +28,9 @@ bool CAutoastroPage::apply() {
   c.astroTimes = chosen.images;
   const platform::SettingsBatch batch;
   naming_->set_capture_folder();
-  write_setting("Autoastro", "AutoastroAll", c.astroCaptureAll);
-  write_setting("Autoastro", "AutoastroInteval", c.astroInterval);
-  write_setting("Autoastro", "bAutoastroTimes", c.astroLimitOn);
-  write_setting("Autoastro", "AutoastroTimes", c.astroTimes);
+  kAstroCaptureAll.write(c.astroCaptureAll);
+  kAstroInterval.write(c.astroInterval);
+  kAstroLimitOn.write(c.astroLimitOn);
+  kAstroTimes.write(c.astroTimes);
   return true;
 }

@@ -3,12 +3,12 @@
 #include <QFormLayout>
 
 #include "app/capture/batch_plan.h"
-#include "app/capture/count_edit.h"
+#include "ui/count_edit.h"
 
 CBatchRecordDlg::CBatchRecordDlg() {
   const BatchPlan plan = BatchPlan::stored();
-  number_ = add<CountEdit>("number", plan.videos, BatchPlan::kFewestVideos, BatchPlan::kMostVideos);
-  interval_ = add<CountEdit>("interval", plan.interval, 0, BatchPlan::kLongestInterval);
+  number_ = add<ui::CountEdit>("number", plan.videos, BatchPlan::kFewestVideos, BatchPlan::kMostVideos);
+  interval_ = add<ui::CountEdit>("interval", plan.interval, 0, BatchPlan::kLongestInterval);
   auto* const about = add<QLabel>("about");
   about->setWordWrap(true);
   auto* const rows = new QFormLayout(this);

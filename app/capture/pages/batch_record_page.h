@@ -2,7 +2,9 @@
 #pragma once
 #include "ui/page_sheet.h"
 
+namespace ui {
 class CountEdit;
+}
 
 class CBatchRecordDlg : public ui::SheetPage {
  public:
@@ -11,5 +13,5 @@ class CBatchRecordDlg : public ui::SheetPage {
   bool apply() override;
 
  private:
-  CountEdit *number_, *interval_;
+  ui::CountEdit *number_, *interval_;
 };

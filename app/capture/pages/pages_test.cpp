@@ -18,12 +18,12 @@
 #include "app/capture/pages/record_page.h"
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   ui::Answers answers;
   FakeShell shell;
   const QTemporaryDir folder;
-  write_text("Auto", "Path", folder.path());
+  Setting<QString>{"Auto", "Path"}.write(folder.path());
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = shell.open_image(picture(own));
   changed->set_modified(nullptr);
@@ -70,7 +70,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
     EXPECT_TRUE(QFileInfo::exists(view->path()));
     EXPECT_FALSE(view->image_modified());
   }
-  EXPECT_EQ(get_capture_folder("Auto"), folder.filePath("batch"));
+  EXPECT_EQ(get_capture_folder(kAutoFolder), folder.filePath("batch"));
   BatchSave(shell.views());  // nothing is left to save: no dialog
   EXPECT_TRUE(answers.asked.isEmpty());
 }
@@ -78,17 +78,17 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
 TEST(QuickSavePage, AnEmptyFolderStoresNothing) {
   ui::Answers answers;
   const QTemporaryDir folder;
-  write_text("QuickSave", "Path", folder.path());
+  Setting<QString>{"QuickSave", "Path"}.write(folder.path());
   CQuickSavePage page;
   auto* const base = ui::control<QLineEdit>(page, "folder");
   EXPECT_EQ(base->text(), folder.path());
   base->setText(" ");
   EXPECT_FALSE(page.leave());
   EXPECT_EQ(answers.asked.size(), 1);
-  EXPECT_EQ(read_text("QuickSave", "Path"), folder.path());
+  EXPECT_EQ(Setting<QString>("QuickSave", "Path").read(), folder.path());
   base->setText(folder.filePath("new"));
   EXPECT_TRUE(page.leave() && page.apply());
-  EXPECT_EQ(read_text("QuickSave", "Path"), folder.filePath("new"));
+  EXPECT_EQ(Setting<QString>("QuickSave", "Path").read(), folder.filePath("new"));
 }
 
 using ui::control;
@@ -97,7 +97,7 @@ struct AstronomyPages : testing::Test {
   AstronomyPages() {
     setenv("XDG_DATA_HOME", place.path().toUtf8(), 1);  // of the list of targets
     g_astro_mode = true;
-    for (const char* section : {"Record", "Autoastro"}) write_text(section, "Path", place.path());
+    for (const char* section : {"Record", "Autoastro"}) Setting<QString>{section, "Path"}.write(place.path());
     restart();
   }
   ~AstronomyPages() override {
@@ -148,8 +148,8 @@ TEST_F(AstronomyPages, KeepTheirChoicesOverARestart) {
   EXPECT_EQ(std::pair(BatchPlan::stored().videos, BatchPlan::stored().interval), std::pair(3, 0));
   const CaptureSettings& c = app().capture;
   EXPECT_EQ(std::tuple(c.limitTime, c.astroCaptureAll, c.astroInterval, c.astroTimes), std::tuple(60, true, 6, 7));
-  EXPECT_EQ(get_capture_folder("Autoastro"), place.filePath("images"));
-  write_setting("Autoastro", "AutoastroAll", 0);
+  EXPECT_EQ(get_capture_folder(kAstroFolder), place.filePath("images"));
+  Setting<int>{"Autoastro", "AutoastroAll"}.write(0);
 }
 
 template <class Page>
@@ -180,7 +180,7 @@ TEST_F(AstronomyPages, WrongInputIsToldAndStoresNothing) {
     EXPECT_NE(sheet.result(), QDialog::Accepted) << c.field;
     EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string(c.message))) << c.field;
   }
-  EXPECT_FALSE(read_flag("Record", "bLimitTime", false));
+  EXPECT_FALSE(Setting<bool>("Record", "bLimitTime").read());
 }
 
 TEST_F(AstronomyPages, TargetsAreEditedInACopy) {
@@ -230,8 +230,8 @@ TEST(CapturePage, ShowsWhatItStored) {
     }
     page.apply();
     EXPECT_EQ(marker_get_captureafter(), on);
-    EXPECT_EQ(read_flag("Settings", "CaptureWithGrid", !on), on);
-    EXPECT_FALSE(read_flag("Settings", "CaptureWithMeasurement", true));
+    EXPECT_EQ(Setting<bool>("Settings", "CaptureWithGrid", !on).read(), on);
+    EXPECT_FALSE(Setting<bool>("Settings", "CaptureWithMeasurement", true).read());
   }
 }
 

@@ -8,7 +8,7 @@
 
 CQuickSavePage::CQuickSavePage() {
   const CaptureSettings& c = app().capture;
-  naming_ = new NamingBlock({.folder = get_capture_folder("QuickSave"),
+  naming_ = new NamingBlock({.folder = get_capture_folder(kQuickSaveFolder),
                              .subdir = c.autoSubdir,
                              .name_format = c.nameFormat,
                              .prefix = c.prefix,
@@ -36,9 +36,9 @@ bool CQuickSavePage::apply() {
   const platform::SettingsBatch batch;
   c.autoSubdir = chosen.subdir;
   c.quickRename = rename_->isChecked();
-  write_text("QuickSave", "Path", chosen.folder);
-  write_subfolder("Auto", chosen.subdir);
-  write_setting("QuickSave", "ShowRenameDlg", c.quickRename);
+  kQuickSaveFolder.write(chosen.folder);
+  kAutoSubdir.write(chosen.subdir);
+  kQuickRename.write(c.quickRename);
   naming_->set_shared_naming();
   return true;
 }

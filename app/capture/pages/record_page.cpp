@@ -4,8 +4,8 @@
 #include <QGridLayout>
 
 #include "app/base/capture_names.h"
-#include "app/capture/count_edit.h"
 #include "app/capture/naming_block.h"
+#include "ui/count_edit.h"
 
 namespace {
 const QStringList kContainers{"SER", "AVI"};  // by RecordContainer
@@ -13,7 +13,7 @@ const QStringList kContainers{"SER", "AVI"};  // by RecordContainer
 
 CRecordPage::CRecordPage() {
   const CaptureSettings& c = app().capture;
-  naming_ = new NamingBlock({.folder = get_capture_folder("Record"),
+  naming_ = new NamingBlock({.folder = get_capture_folder(kRecordFolder),
                              .subdir = c.recordSubdir,
                              .name_format = c.recordFormat,
                              .prefix = c.recordTitle,
@@ -21,9 +21,9 @@ CRecordPage::CRecordPage() {
                             kContainers, this);
   rename_ = add<QCheckBox>("rename");
   limit_time_ = add<QCheckBox>("limit_time");
-  seconds_ = add<CountEdit>("seconds", c.limitTime, 1, 36000);
+  seconds_ = add<ui::CountEdit>("seconds", c.limitTime, kLimitTime.low, kLimitTime.high);
   limit_frames_ = add<QCheckBox>("limit_frames");
-  frames_ = add<CountEdit>("frames", c.limitFrame, 1, 1000000);
+  frames_ = add<ui::CountEdit>("frames", c.limitFrame, kLimitFrame.low, kLimitFrame.high);
   rename_->setChecked(c.recordRename);
   limit_time_->setChecked(c.limitTimeOn);
   seconds_->setEnabled(c.limitTimeOn);
@@ -63,15 +63,15 @@ bool CRecordPage::apply() {
   c.limitFrame = frames_->value();
 
   const platform::SettingsBatch batch;
-  write_text("Record", "Path", c.recordFolder);
-  write_text("Record", "Title", c.recordTitle);
-  write_subfolder("Record", c.recordSubdir);
-  write_setting("Record", "Format", static_cast<int>(c.recordFormat));
-  write_setting("Record", "Ext", static_cast<int>(c.recordExt));
-  write_setting("Record", "ShowRenameDlg", c.recordRename);
-  write_setting("Record", "bLimitTime", c.limitTimeOn);
-  write_setting("Record", "bLimitFrame", c.limitFrameOn);
-  if (c.limitTimeOn) write_setting("Record", "LimitTime", c.limitTime);
-  if (c.limitFrameOn) write_setting("Record", "LimitFrame", c.limitFrame);
+  kRecordFolder.write(c.recordFolder);
+  kRecordTitle.write(c.recordTitle);
+  kRecordSubdir.write(c.recordSubdir);
+  kRecordFormat.write(c.recordFormat);
+  kRecordExt.write(c.recordExt);
+  kRecordRename.write(c.recordRename);
+  kLimitTimeOn.write(c.limitTimeOn);
+  kLimitFrameOn.write(c.limitFrameOn);
+  if (c.limitTimeOn) kLimitTime.write(c.limitTime);
+  if (c.limitFrameOn) kLimitFrame.write(c.limitFrame);
   return true;
 }

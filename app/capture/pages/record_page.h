@@ -2,7 +2,9 @@
 #pragma once
 #include "ui/page_sheet.h"
 
+namespace ui {
 class CountEdit;
+}
 class NamingBlock;
 class QCheckBox;
 
@@ -15,5 +17,5 @@ class CRecordPage : public ui::SheetPage {
  private:
   NamingBlock* naming_;
   QCheckBox *rename_, *limit_time_, *limit_frames_;
-  CountEdit *seconds_, *frames_;
+  ui::CountEdit *seconds_, *frames_;
 };

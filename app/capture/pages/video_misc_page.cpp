@@ -3,9 +3,9 @@
 #include <QCheckBox>
 #include <QVBoxLayout>
 
-#include "app/base/app_state.h"
 #include "app/base/messages.h"
 #include "app/base/shell.h"
+#include "app/capture/setting_keys.h"
 #include "dovrin/dovrin.h"
 
 CVideoMsicPage::CVideoMsicPage() {
@@ -17,15 +17,15 @@ CVideoMsicPage::CVideoMsicPage() {
     return box;
   };
   markers_ = check("markers", marker_get_captureafter());
-  measurements_ = check("measurements", read_flag("Settings", "CaptureWithMeasurement", false));
-  grid_ = check("grid", read_flag("Settings", "CaptureWithGrid", false));
+  measurements_ = check("measurements", kSnapWithMeasurements.read());
+  grid_ = check("grid", kSnapWithGrid.read());
   localise("IDD_VIDEOMISC");
 }
 
 bool CVideoMsicPage::apply() {
   marker_set_captureafter(markers_->isChecked());
-  write_setting("Settings", "CaptureWithMeasurement", measurements_->isChecked());
-  write_setting("Settings", "CaptureWithGrid", grid_->isChecked());
+  kSnapWithMeasurements.write(measurements_->isChecked());
+  kSnapWithGrid.write(grid_->isChecked());
   shell().broadcast(UM_MARKERS_CHANGED);  // a recording that runs follows
   return true;
 }

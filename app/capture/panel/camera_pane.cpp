@@ -5,9 +5,9 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <climits>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/shell.h"
 #include "app/capture/panel/cooling_group.h"
 #include "app/capture/panel/dark_field_group.h"
@@ -19,11 +19,13 @@
 namespace panel {
 namespace {
 
+constexpr char kSection[] = "CameraPane";
+constexpr Setting<int> kDeviceType{kSection, "DeviceType"};
 constexpr int kPollInterval = 1000;
 
 DeviceType first_type() {
   const int named = static_cast<int>(device_type_named(g_camerasidebar_value));
-  const int stored = read_setting("CameraPane", "DeviceType", named, INT_MIN, INT_MAX);
+  const int stored = kDeviceType.read(named);
   const auto type = static_cast<DeviceType>(stored);
   const bool valid = stored >= 0 && stored < kDeviceTypes && !(g_astro_mode && type == DeviceType::NativeMono);
   return valid ? type : DeviceType::Native;
@@ -99,14 +101,15 @@ void CCameraPane::attach_groups() {
 void CCameraPane::RestoreCollapseStates() {
   for (const Placed& p : placed_) {
     if (p.spec->group == Group::Resolution) continue;
-    p.section->set_collapsed(read_flag("CameraPane", collapse_key(*p.spec), true));
+    p.section->set_collapsed(Setting<bool>{kSection, collapse_key(*p.spec), true}.read());
   }
   SyncGroupStates();
 }
 void CCameraPane::SaveCollapseStates() {
   const platform::SettingsBatch batch;
   for (const Placed& p : placed_) {
-    if (p.spec->group != Group::Resolution) write_setting("CameraPane", collapse_key(*p.spec), p.section->collapsed());
+    if (p.spec->group != Group::Resolution)
+      Setting<bool>{kSection, collapse_key(*p.spec)}.write(p.section->collapsed());
   }
   SyncGroupStates();
 }
@@ -154,7 +157,7 @@ void CCameraPane::SetCamera() {
   const DeviceType type = device_type_of(context).value_or(type_);
   if (type != type_) {
     type_ = type;
-    write_setting("CameraPane", "DeviceType", static_cast<int>(type));
+    kDeviceType.write(static_cast<int>(type));
     RebuildGroups();
     SaveCollapseStates();
   }

@@ -3,9 +3,7 @@
 #include <QComboBox>
 #include <QGridLayout>
 #include <algorithm>
-#include <climits>
 
-#include "app/base/app_state.h"
 #include "app/base/shell.h"
 #include "lintavo/lintavo.h"
 #include "ui/icons.h"
@@ -28,13 +26,13 @@ bool raw_frames(HZentrix camera) {
 
 }  // namespace
 
-CaptureGroup::CaptureGroup(const char* section)
+CaptureGroup::CaptureGroup(const Setting<int>& format)
     : grid_(new QGridLayout(this)),
       snap_(add<QPushButton>("snap")),
       record_(add<QPushButton>("record")),
       live_(add_list("live_size", kLiveLine, [this] { choose_live(); })),
       formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
-      section_(section) {
+      stored_format_(format) {
   snap_->setIcon(ui::icon("camera"));
   auto* const buttons = new QHBoxLayout;
   buttons->addWidget(snap_, 1);
@@ -80,7 +78,7 @@ void CaptureGroup::fill_formats() {
   formats_->addItem(lintavo_string("ids_camerapane_rgb"));
   if (!raw_frames(c.camera.zentrix)) return;
   formats_->addItem(lintavo_string("ids_camerapane_raw"));
-  if (read_setting(section_, "eCapture", kFormatRgb, INT_MIN, INT_MAX) != kFormatRaw) return;
+  if (stored_format_.read() != kFormatRaw) return;
   format_ = kFormatRaw;
   formats_->setCurrentIndex(format_);
   dovrin_put_capture(c.handle, format_);
@@ -118,7 +116,7 @@ void CaptureGroup::choose_format() {
   format_ = formats_->currentIndex() == kFormatRaw ? kFormatRaw : kFormatRgb;
   const CameraContext& c = camera_context();
   if (c.kind == kSourceNative) dovrin_put_capture(c.handle, format_);
-  write_setting(section_, "eCapture", format_);
+  stored_format_.write(format_);
 }
 
 }  // namespace panel

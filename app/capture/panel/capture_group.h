@@ -1,6 +1,7 @@
 // What the first group of the pane has for every camera: Snap and Record, the size of the live picture, and the format
 // of snaps.
 #pragma once
+#include "app/base/setting.h"
 #include "app/capture/panel/camera_group.h"
 
 class QComboBox;
@@ -15,7 +16,7 @@ class CaptureGroup : public CCameraBaseDlg {
 
  protected:
   enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // of the grid
-  explicit CaptureGroup(const char* section);                             // of the settings
+  explicit CaptureGroup(const Setting<int>& format);
 
   // choose runs from the event loop: the list has closed by then, and a new size takes a moment.
   QComboBox* add_list(const char* name, Line, std::function<void()> choose);
@@ -34,7 +35,7 @@ class CaptureGroup : public CCameraBaseDlg {
   void choose_live();
   void choose_format();
 
-  const char* const section_;
+  const Setting<int> stored_format_;
   DovrinFormat format_ = kFormatRgb;  // of the present source
 };
 

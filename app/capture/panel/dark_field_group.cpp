@@ -3,17 +3,18 @@
 #include <QCheckBox>
 #include <QGridLayout>
 
-#include "app/base/app_state.h"
-#include "app/capture/number_box.h"
+#include "app/base/setting.h"
 #include "app/capture/panel/camera_pane.h"
 #include "app/capture/panel/trigger_group.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
 
 constexpr int kMostFrames = 99;
+constexpr Setting<int> kFrames{"CameraDfc", "Num", 10, 1, kMostFrames, kAsUnsigned};
 
 bool captures() {
   return camera_context().mask & kFlagDarkField;
@@ -28,8 +29,8 @@ CCameraDfcDlg::CCameraDfcDlg() {
   grid->addWidget(enable_, 0, 0);
   grid->addWidget(status_, 0, 1, Qt::AlignRight);
   capture_ = add<QPushButton>("capture");
-  quantity_ = add<NumberBox>("quantity", 1, kMostFrames);
-  quantity_->set_number(read_setting_u("CameraDfc", "Num", 10, 1, kMostFrames));
+  quantity_ = add<ui::NumberBox>("quantity", 1, kMostFrames);
+  quantity_->set_number(kFrames.read());
   auto* const how_many = new QHBoxLayout;
   how_many->addWidget(label(quantity_));
   how_many->addWidget(quantity_, 1);
@@ -85,7 +86,7 @@ void CCameraDfcDlg::OnCapture() {
   }
   const auto shot = software_trigger() ? pane->trigger_group()->shot() : std::nullopt;
   if (software_trigger() && !shot) return;
-  write_setting("CameraDfc", "Num", static_cast<int>(frames));
+  kFrames.write(static_cast<int>(frames));
   if (!dovrin_dfc_capture(camera_context().handle, static_cast<int>(frames))) return;
   SetCameraFlag(true, kFlagDarkField);
   status_->setText(format_text("%u / %u", 0, static_cast<int>(frames)));

@@ -3,7 +3,9 @@
 #include "app/capture/panel/camera_group.h"
 
 class QCheckBox;
+namespace ui {
 class NumberBox;
+}
 
 namespace panel {
 
@@ -26,7 +28,7 @@ class CCameraDfcDlg final : public CCameraBaseDlg {
 
   QCheckBox* enable_;
   QPushButton *capture_, *import_, *export_;
-  NumberBox* quantity_;
+  ui::NumberBox* quantity_;
   QLabel* status_;
 };
 

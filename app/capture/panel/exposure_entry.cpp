@@ -3,11 +3,11 @@
 #include <QHBoxLayout>
 #include <QVBoxLayout>
 
-#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_scale.h"
 #include "app/capture/panel/time_boxes.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 
 namespace panel {
 
@@ -20,7 +20,7 @@ ExposureEntry::ExposureEntry(QWidget* parent, uint32_t minimum, uint32_t maximum
   auto* const rows = new QVBoxLayout(this);
   rows->setSizeConstraint(QLayout::SetFixedSize);
   if (unit == Unit::Milliseconds || maximum <= kMinute) {
-    milliseconds_ = add<NumberBox>("milliseconds", minimum, maximum, unit == Unit::Milliseconds ? 0 : 3);
+    milliseconds_ = add<ui::NumberBox>("milliseconds", minimum, maximum, unit == Unit::Milliseconds ? 0 : 3);
     milliseconds_->set_number(time);
     milliseconds_->setMinimumWidth(220);
     auto* const line = new QHBoxLayout;

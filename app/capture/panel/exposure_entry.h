@@ -5,7 +5,9 @@
 
 #include "ui/form.h"
 
+namespace ui {
 class NumberBox;
+}
 
 namespace panel {
 
@@ -23,7 +25,7 @@ class ExposureEntry : public ui::Dialog {
 
   const uint32_t minimum_, maximum_, unit_;  // unit: in microseconds
   uint32_t time_;
-  NumberBox* milliseconds_ = nullptr;  // one of the two
+  ui::NumberBox* milliseconds_ = nullptr;  // one of the two
   TimeBoxes* boxes_ = nullptr;
 };
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/capture/panel/cooling_group.h"
 #include "app/capture/panel/dark_field_group.h"
 #include "app/capture/panel/histogram_group.h"
@@ -238,6 +239,7 @@ constexpr const char* kTypeNames[kDeviceTypes] = {
     "",        "uvc",          "quorlan", "quorlancheck", "netuvc",     "fbs", "quorlangain", "quorlancheckgain",
     "trigger", "uvcwithoutwb", "nxp",     "ntvmono",      "triggermono"};
 
+constexpr char kSidebar[] = "CameraSidebar";
 std::string sidebar_key(Group group) {
   return std::to_string(static_cast<int>(group));
 }
@@ -282,10 +284,6 @@ const char* group_icon(Group group) {
   return kTitles[static_cast<int>(group)].icon;
 }
 
-Modes running_mode() {
-  return g_astro_mode ? kAstronomy : kMicroscope;
-}
-
 CCameraBaseDlg* make_group(const GroupSpec& spec) {
   CCameraBaseDlg* const group = spec.make ? spec.make() : new PropertyGroup(spec.key, spec.rows, spec.reload_on);
   group->setObjectName(spec.name);
@@ -308,10 +306,10 @@ bool group_is_optional(Group group) {
   return group != Group::Resolution && group != Group::Exposure;
 }
 bool IsGroupEnabled(Group group) {
-  return !group_is_optional(group) || read_flag("CameraSidebar", sidebar_key(group), true);
+  return !group_is_optional(group) || Setting<bool>{kSidebar, sidebar_key(group), true}.read();
 }
 void enable_group(Group group, bool on) {
-  write_setting("CameraSidebar", sidebar_key(group), on);
+  Setting<bool>{kSidebar, sidebar_key(group)}.write(on);
 }
 
 }  // namespace panel

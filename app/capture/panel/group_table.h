@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "app/base/modes.h"
 #include "app/capture/panel/property_group.h"
 
 namespace panel {
@@ -58,9 +59,6 @@ enum class Group {
 constexpr int kGroups = 24;
 QString group_name(Group);  // in the running mode
 const char* group_icon(Group);
-
-enum Modes : uint8_t { kMicroscope = 1, kAstronomy = 2, kBothModes = 3 };
-Modes running_mode();
 
 struct GroupSpec {
   const char* name;  // of the dialog that it stands for; also the widget's object name

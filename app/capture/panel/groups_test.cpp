@@ -5,11 +5,11 @@
 #include <QTemporaryDir>
 
 #include "app/base/messages.h"
-#include "app/capture/number_box.h"
 #include "app/capture/panel/module.h"
-#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
+#include "app/capture/panel/testing_pane.h"
+#include "ui/number_box.h"
 #include "ui/row_list.h"
 
 namespace panel {
@@ -43,12 +43,12 @@ TEST_F(Pane, LevelsByChannel) {
   choose(channels, 2);  // red
   enter("right", "100");
   enter("left", "1,5");
-  EXPECT_EQ(at<NumberBox>(kHistogram, "left")->text(), "0");
+  EXPECT_EQ(at<ui::NumberBox>(kHistogram, "left")->text(), "0");
   enter("left", "300");
   EXPECT_EQ(camera.low, (Levels{0, 0, 100, 0}));
   EXPECT_EQ(camera.high, (Levels{255, 255, 255, 255}));
   choose(channels, 3);  // all: the widest
-  at<NumberBox>(kHistogram, "right")->stepBy(-5);
+  at<ui::NumberBox>(kHistogram, "right")->stepBy(-5);
   EXPECT_EQ(camera.low, Levels{});
   EXPECT_EQ(camera.high, (Levels{250, 250, 250, 255}));
 

@@ -4,14 +4,15 @@
 #include <QGridLayout>
 #include <algorithm>
 
-#include "app/base/app_state.h"
-#include "app/capture/number_box.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
 
 enum Channel { kBlueChannel, kGreenChannel, kRedChannel, kGreyChannel, kAllColours };  // of the graph
+constexpr Setting<bool> kLogarithmic{"CameraHistogram", "Type"};
 constexpr int kNoHistograms = 0, kEveryHistogram = 3;
 
 using Bins = std::array<float, 4 * 256>;
@@ -33,14 +34,14 @@ CCameraHistogramDlg::CCameraHistogramDlg() {
   graph_ = add<ui::CHistogramGraph>("graph", static_cast<ui::IHistogramGraph*>(this));
   graph_->setFixedHeight(graph_->sizeHint().height());
   grid->addWidget(graph_, 0, 0, 1, 2);
-  const auto line = [&](int row, QComboBox*& list, const char* list_name, NumberBox*& box, const char* box_name) {
+  const auto line = [&](int row, QComboBox*& list, const char* list_name, ui::NumberBox*& box, const char* box_name) {
     grid->addWidget(list = add<QComboBox>(list_name), row, 0);
-    box = add<NumberBox>(box_name, 0, 255);
+    box = add<ui::NumberBox>(box_name, 0, 255);
     auto* const level = new QHBoxLayout;
     level->addWidget(label(box), 1, Qt::AlignRight);
     level->addWidget(box);
     grid->addLayout(level, row, 1);
-    connect(box, &NumberBox::entered, this, [this, box] { enter_level(box); });
+    connect(box, &ui::NumberBox::entered, this, [this, box] { enter_level(box); });
   };
   line(1, channels_, "channel", left_, "left");
   line(2, scale_, "scale", right_, "right");
@@ -50,10 +51,10 @@ CCameraHistogramDlg::CCameraHistogramDlg() {
   localise("IDD_CAMERAHISTOGRAM");
 
   scale_->addItems({lintavo_string("ids_linear"), lintavo_string("ids_log")});
-  graph_->linear = !read_flag("CameraHistogram", "Type", false);
+  graph_->linear = !kLogarithmic.read();
   scale_->setCurrentIndex(graph_->linear ? 0 : 1);
   connect(scale_, &QComboBox::activated, this, [this](int index) {
-    write_setting("CameraHistogram", "Type", index);
+    kLogarithmic.write(index == 1);
     graph_->linear = index == 0;
     graph_->update();
   });
@@ -162,7 +163,7 @@ void CCameraHistogramDlg::show_levels() {
   graph_->update();
 }
 
-void CCameraHistogramDlg::enter_level(NumberBox* box) {
+void CCameraHistogramDlg::enter_level(ui::NumberBox* box) {
   const auto typed = box->number();
   if (!typed) return show_levels();
   Range range = shown_range();

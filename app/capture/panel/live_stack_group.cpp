@@ -7,18 +7,19 @@
 #include <QRadioButton>
 #include <tuple>
 
-#include "app/base/app_state.h"
-#include "app/capture/number_box.h"
 #include "imaging/livestack/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
 
 using namespace livestack;
 
-constexpr char kSection[] = "LiveStack";
+constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode"},
+    kDeepSky{"LiveStack", "Type"};
+constexpr Setting<int> kNumber{"LiveStack", "Number", kDefaultNumber, 1, kLargestNumber};
 constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // w: LiveStackStatus
 constexpr const char* kStatusTexts[] = {"ids_livestack_normal", "ids_livestack_valfail", "ids_livestack_nostars",
                                         "ids_livestack_nomatches"};
@@ -33,14 +34,14 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   auto* const grid = new QGridLayout(this);
   grid->addWidget(enable_ = add<QCheckBox>("enable"), 0, 0);
   grid->addWidget(align_ = add<QCheckBox>("align"), 0, 1);
-  align_->setChecked(read_flag(kSection, "Align", true));
+  align_->setChecked(kAlign.read());
   additive_ = add<QRadioButton>("additive");
-  grid->addWidget(mode_ = add_choice("mode", "Mode", additive_, add<QRadioButton>("average")), 1, 0);
+  grid->addWidget(mode_ = add_choice("mode", kAverage, additive_, add<QRadioButton>("average")), 1, 0);
   planet_ = add<QRadioButton>("planet");
-  grid->addWidget(type_ = add_choice("type", "Type", planet_, add<QRadioButton>("deep_sky")), 1, 1);
+  grid->addWidget(type_ = add_choice("type", kDeepSky, planet_, add<QRadioButton>("deep_sky")), 1, 1);
   auto* const rows = new QFormLayout;
-  number_ = add<NumberBox>("number", 1, kLargestNumber);
-  number_->set_number(read_setting(kSection, "Number", kDefaultNumber, 1, kLargestNumber));
+  number_ = add<ui::NumberBox>("number", 1, kLargestNumber);
+  number_->set_number(kNumber.read());
   number_->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
   input_ = add<QLabel>("input");
   output_ = add<QLabel>("output");
@@ -60,14 +61,14 @@ CCameraLiveStackDlg::~CCameraLiveStackDlg() {
   stop();
 }
 
-QGroupBox* CCameraLiveStackDlg::add_choice(const char* name, const char* setting, QRadioButton* first,
+QGroupBox* CCameraLiveStackDlg::add_choice(const char* name, const Setting<bool>& setting, QRadioButton* first,
                                            QRadioButton* second) {
   auto* const box = add<QGroupBox>(name);
   auto* const column = new QVBoxLayout(box);
   column->addWidget(first);
   column->addWidget(second);
-  (read_flag(kSection, setting, false) ? second : first)->setChecked(true);
-  connect(second, &QRadioButton::toggled, this, [setting](bool on) { write_setting(kSection, setting, on); });
+  (setting.read() ? second : first)->setChecked(true);
+  connect(second, &QRadioButton::toggled, this, [setting](bool on) { setting.write(on); });
   return box;
 }
 
@@ -155,7 +156,7 @@ void CCameraLiveStackDlg::OnEnable() {
 }
 
 void CCameraLiveStackDlg::OnAlign(bool on) {
-  write_setting(kSection, "Align", on);
+  kAlign.write(on);
   if (engine_) engine_->align = on;
 }
 

@@ -1,9 +1,9 @@
 // Live stacking of what a simulated camera sees, against the scene without noise.
 #include <cmath>
 
-#include "app/capture/panel/sim_testing.h"
+#include "app/capture/panel/testing_sim.h"
 #include "imaging/bitmap/bridge.h"
-#include "imaging/livestack/testing.h"
+#include "imaging/livestack/testing_livestack.h"
 #include "lintavo/lintavo.h"
 
 namespace panel {

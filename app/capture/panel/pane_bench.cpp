@@ -11,8 +11,8 @@
 #include "app/capture/devices.h"
 #include "app/capture/module.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/imagewin/fake_shell.h"
-#include "ui/testing.h"
+#include "app/imagewin/testing_shell.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

@@ -11,11 +11,11 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/pane_testing.h"
 #include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/sidebar_page.h"
-#include "app/imagewin/fake_shell.h"
-#include "dovrin/testing.h"
+#include "app/capture/panel/testing_pane.h"
+#include "app/imagewin/testing_shell.h"
+#include "dovrin/testing_dovrin.h"
 
 namespace panel {
 namespace {
@@ -139,7 +139,7 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(second.ExpoAGain, 200);
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
   EXPECT_TRUE(section("CCameraExposureNtvDlg")->collapsed());  // of another type
-  EXPECT_EQ(read_setting("CameraPane", "DeviceType", 0, 0, 99), 11);
+  EXPECT_EQ(Setting<int>("CameraPane", "DeviceType").read(), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());
   EXPECT_NE(section("CCameraExposureNtvDlg"), nullptr);  // groups stay

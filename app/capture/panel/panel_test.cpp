@@ -6,12 +6,12 @@
 #include <QSlider>
 
 #include "app/base/app_state.h"
-#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_entry.h"
 #include "app/capture/panel/exposure_scale.h"
 #include "app/capture/panel/group_table.h"
-#include "app/capture/panel/testing.h"
+#include "app/capture/panel/testing_ports.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
@@ -62,7 +62,7 @@ TEST(ExposureEntry, TakesOnlyATimeOfItsRange) {
   for (const auto& c : cases) {
     ui::Answers answers;
     ExposureEntry dialog(nullptr, 100, 10000000, 16667);
-    auto* const box = control<NumberBox>(dialog, "milliseconds");
+    auto* const box = control<ui::NumberBox>(dialog, "milliseconds");
     EXPECT_EQ(box->text(), "16.667");
     type(box, c.typed);
     dialog.accept();
@@ -80,21 +80,21 @@ TEST(ExposureEntry, BoxesByTheLongestTime) {
     return dialog.result() == QDialog::Accepted ? dialog.time() : 0;
   };
   ExposureEntry minutes(nullptr, 100, 3600000000, 150250030);
-  EXPECT_FALSE(minutes.findChild<NumberBox*>("hours"));
-  EXPECT_EQ(control<NumberBox>(minutes, "minutes")->text(), "2");
-  EXPECT_EQ(control<NumberBox>(minutes, "seconds")->text(), "30");
+  EXPECT_FALSE(minutes.findChild<ui::NumberBox*>("hours"));
+  EXPECT_EQ(control<ui::NumberBox>(minutes, "minutes")->text(), "2");
+  EXPECT_EQ(control<ui::NumberBox>(minutes, "seconds")->text(), "30");
   EXPECT_EQ(confirmed(minutes), 150250030u);
   type(control(minutes, "seconds"), "1,5");
   EXPECT_EQ(confirmed(minutes), 0u);
 
   ExposureEntry hours(nullptr, 100, 4000000000, 3661500000);
-  EXPECT_EQ(control<NumberBox>(hours, "hours")->text(), "1");
+  EXPECT_EQ(control<ui::NumberBox>(hours, "hours")->text(), "1");
   EXPECT_EQ(confirmed(hours), 3661500000u);
   type(control(hours, "minutes"), "59");  // 1 h 59 m: beyond the range, and beyond 32 bits
   EXPECT_EQ(confirmed(hours), 0u);
 
   ExposureEntry whole(nullptr, 1, 999, 16, ExposureEntry::Unit::Milliseconds);
-  control<NumberBox>(whole, "milliseconds")->stepBy(1);
+  control<ui::NumberBox>(whole, "milliseconds")->stepBy(1);
   EXPECT_EQ(confirmed(whole), 17u);
   type(control(whole, "milliseconds"), "1000");
   EXPECT_EQ(confirmed(whole), 0u);

@@ -5,7 +5,7 @@
 #include <QRadioButton>
 #include <QSlider>
 
-#include "app/capture/panel/testing.h"
+#include "app/capture/panel/testing_ports.h"
 
 namespace panel {
 namespace {

@@ -6,6 +6,8 @@
 namespace panel {
 namespace {
 
+constexpr Setting<int> kFormat{"CameraPreview", "eCapture", kFormatRgb};
+
 IZentrixStillImage* stills_of(HZentrix camera) {
   auto* const stills = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
   return stills && stills->get_StillResolutionNumber() > 0 ? stills : nullptr;
@@ -14,7 +16,7 @@ IZentrixStillImage* stills_of(HZentrix camera) {
 }  // namespace
 
 CCameraPreviewDlg::CCameraPreviewDlg()
-    : CaptureGroup("CameraPreview"), still_(add_list("snap_size", kStillLine, [this] { choose_still(); })) {
+    : CaptureGroup(kFormat), still_(add_list("snap_size", kStillLine, [this] { choose_still(); })) {
   setTabOrder(live_, still_);
   localise("IDD_CAMERAPREVIEW");
 }

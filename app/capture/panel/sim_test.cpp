@@ -6,7 +6,7 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
-#include "app/capture/panel/sim_testing.h"
+#include "app/capture/panel/testing_sim.h"
 #include "ui/histogram_graph.h"
 
 namespace panel {
@@ -64,7 +64,7 @@ TEST_F(Cooled, ASingleCountsDownAndASequenceGivesItsPictures) {
 TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   trigger_mode("0", "5");
   push(kTrigger, "video_mode");
-  write_setting("CameraTrigger", "Source", 1);
+  Setting<int>{"CameraTrigger", "Source"}.write(1);
   SetCameraFlag(false, kNoticeTrigger);
   for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);  // its message waits
   push(kTrigger, "trigger_mode");

@@ -2,10 +2,10 @@
 
 #include <QGridLayout>
 
-#include "app/capture/number_box.h"
 #include "app/capture/panel/exposure_scale.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
@@ -29,7 +29,7 @@ TimeBoxes::TimeBoxes(bool with_hours, QWidget* parent) : Named(parent) {
   grid->setHorizontalSpacing(2);
   grid->setVerticalSpacing(0);
   for (size_t i = with_hours ? 0 : 1; i < boxes_.size(); ++i) {
-    NumberBox* const box = boxes_[i] = add<NumberBox>(kUnits[i].name, 0, kUnits[i].most);
+    ui::NumberBox* const box = boxes_[i] = add<ui::NumberBox>(kUnits[i].name, 0, kUnits[i].most);
     const int column = static_cast<int>(i) - (with_hours ? 0 : 1);
     QLabel* const unit = label(box);
     if (kUnits[i].length == 1) {
@@ -38,7 +38,7 @@ TimeBoxes::TimeBoxes(bool with_hours, QWidget* parent) : Named(parent) {
     }
     grid->addWidget(unit, 0, column, Qt::AlignHCenter);
     grid->addWidget(box, 1, column);
-    connect(box, &NumberBox::edited, this, &TimeBoxes::edited);
+    connect(box, &ui::NumberBox::edited, this, &TimeBoxes::edited);
   }
   setFocusProxy(boxes_[with_hours ? 0 : 1]);
   localise("IDD_EXPOSURETIME");

@@ -6,7 +6,9 @@
 
 #include "ui/form.h"
 
+namespace ui {
 class NumberBox;
+}
 
 namespace panel {
 
@@ -27,7 +29,7 @@ class TimeBoxes final : public ui::Form {
   void edited();
 
  private:
-  std::array<NumberBox*, 5> boxes_{};  // from the hours on
+  std::array<ui::NumberBox*, 5> boxes_{};  // from the hours on
   uint32_t minimum_ = 0, maximum_ = 0;
 };
 

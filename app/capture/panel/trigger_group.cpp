@@ -6,21 +6,22 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "app/base/app_state.h"
-#include "app/capture/number_box.h"
 #include "app/capture/panel/group_table.h"
 #include "app/capture/panel/time_boxes.h"
 #include "app/capture/sequence_options_dlg.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
 
-constexpr char kSection[] = "CameraTrigger";
 enum Source { kSoftwareSource, kExternalSource };  // stored
 constexpr int kMostFrames = 65534, kWatchInterval = 500;
+constexpr Setting<int> kFormat{"CameraTrigger", "eCapture", kFormatRgb};
+constexpr Setting<int> kSource{"CameraTrigger", "Source", kSoftwareSource, kSoftwareSource, kExternalSource};
+constexpr Setting<int> kSequenceFrames{"CameraTrigger", "SeqNum", 1, 1, kMostFrames};
 constexpr int64_t kLongestInVideo = 5000000;
 constexpr uint32_t kBusy = kFlagRecording | kFlagSnapPending | kFlagTimeLapse | kFlagBroadcasting | kFlagDarkField;
 
@@ -77,7 +78,7 @@ class CCameraTriggerDlg::ExposurePort final : public CameraPort {
   const TriggerMachine& machine_;
 };
 
-CCameraTriggerDlg::CCameraTriggerDlg() : CaptureGroup(kSection) {
+CCameraTriggerDlg::CCameraTriggerDlg() : CaptureGroup(kFormat) {
   auto* const column = new QVBoxLayout;
   grid_->addLayout(column, kFreeLine, 0, 1, 2);
   video_mode_ = add<QRadioButton>("video_mode");
@@ -122,8 +123,8 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   loop_ = add<QPushButton>("loop");
   line({single_, loop_});
   sequence_ = add<QPushButton>("sequence");
-  count_ = add<NumberBox>("count", 1, kMostFrames);
-  count_->set_number(read_setting(kSection, "SeqNum", 1, 1, kMostFrames));
+  count_ = add<ui::NumberBox>("count", 1, kMostFrames);
+  count_->set_number(kSequenceFrames.read());
   options_ = add<QPushButton>("options");
   line({sequence_, count_, options_});
 
@@ -217,7 +218,7 @@ void CCameraTriggerDlg::UpdateModeControls() {
   (video ? video_mode_ : trigger_mode_)->setChecked(true);
   video_mode_->setEnabled(there && !(c.mask & kBusy));
   trigger_mode_->setEnabled(video_mode_->isEnabled());
-  const int stored = has_input ? read_setting(kSection, "Source", 0, kSoftwareSource, kExternalSource) : 0;
+  const int stored = has_input ? kSource.read() : kSoftwareSource;
   source_->setCurrentIndex(video ? stored : now.mode == TriggerMode::External ? kExternalSource : kSoftwareSource);
   source_->setEnabled(!video && has_input && video_mode_->isEnabled());
   time_->setEnabled(idle || external);
@@ -261,7 +262,7 @@ void CCameraTriggerDlg::choose_source() {
   const int source = source_->currentIndex();
   const TriggerMode mode = source == kExternalSource ? TriggerMode::External : TriggerMode::Software;
   if (machine_.status().mode == TriggerMode::Video || machine_.status().mode == mode) return;
-  write_setting(kSection, "Source", source);
+  kSource.write(source);
   machine_.set_mode(mode);
   if (machine_.status().mode == TriggerMode::External) sequence();
 }
@@ -283,7 +284,7 @@ void CCameraTriggerDlg::sequence() {
   }
   const auto next = shot();
   if (!next) return;
-  write_setting(kSection, "SeqNum", static_cast<int>(*count));
+  kSequenceFrames.write(static_cast<int>(*count));
   const bool external = machine_.status().mode == TriggerMode::External;
   machine_.start(external ? TriggerState::Single : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
 }

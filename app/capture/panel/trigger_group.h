@@ -9,7 +9,9 @@
 
 class QRadioButton;
 class QVBoxLayout;
+namespace ui {
 class NumberBox;
+}
 
 namespace panel {
 
@@ -55,7 +57,7 @@ class CCameraTriggerDlg final : public CaptureGroup {
   QComboBox* source_;
   TimeBoxes* time_;
   QPushButton *single_, *loop_, *sequence_, *options_;
-  NumberBox* count_;
+  ui::NumberBox* count_;
 };
 
 }  // namespace panel

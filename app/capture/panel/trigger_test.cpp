@@ -1,9 +1,9 @@
 // The trigger: its machine with a clock of the test's, and its group.
 #include <QSlider>
 
-#include "app/capture/number_box.h"
-#include "app/capture/panel/pane_testing.h"
+#include "app/capture/panel/testing_pane.h"
 #include "app/capture/panel/trigger_machine.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
@@ -157,7 +157,7 @@ TEST_F(TriggerGroup, WrongEntriesStartNothing) {
                {"minutes", "99", "0.1ms to"},     {"seconds", "-1", "not a valid"},
                {"count", "1,5", "whole number."}, {"count", "65535", "1 to 65534"}};
   for (const auto& c : cases) {
-    auto* const box = at<NumberBox>(kGroup, c.box);
+    auto* const box = at<ui::NumberBox>(kGroup, c.box);
     const QString before = box->text();
     type(box, c.typed);
     EXPECT_TRUE(answers.asked.isEmpty());  // not while typing

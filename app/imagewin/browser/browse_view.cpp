@@ -9,12 +9,12 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "app/base/app_state.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
 namespace {
 
+constexpr Setting<bool> kByDate{"browse", "Sort"};
 constexpr int kPicturesKept = 128 << 10;  // KB of thumbnails in memory: several screens full
 constexpr int kManyFiles = 10;            // opened at once without a question
 
@@ -37,7 +37,7 @@ class PathLabel : public QLabel {
 }  // namespace
 
 CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
-    : Named(parent), thumbs_(thumbs), by_date_(read_flag("browse", "Sort", false)), pictures_(kPicturesKept) {
+    : Named(parent), thumbs_(thumbs), by_date_(kByDate.read()), pictures_(kPicturesKept) {
   open_browser = this;
   place_ = new PathLabel(this);
   place_->setTextFormat(Qt::PlainText);
@@ -74,7 +74,7 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
   connect(tiles_, &TileView::selection_changed, this, [] { shell().refresh_commands(); });
   connect(order, &QComboBox::activated, this, [this](int index) {
     by_date_ = index == 1;
-    write_setting("browse", "Sort", by_date_);
+    kByDate.write(by_date_);
     arrange();
     tiles_->setFocus();
   });
@@ -144,7 +144,7 @@ void CBrowseView::take_files(FolderFiles found) {
     count_->setText(format_text(lintavo_string("ids_browse_count"), files_.size()));
     if (!read_) {
       read_ = true;
-      write_text("browse", "Path", folder_);
+      kLastFolder.write(folder_);
       emit folder_read(folder_);
     }
   } else {

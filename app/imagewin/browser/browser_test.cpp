@@ -19,25 +19,17 @@
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/browser/mosaic_page.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "platform/file.h"
+#include "platform/testing/wait.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using testing::SizeIs;
 namespace fs = std::filesystem;
 
 namespace {
-
-template <class F>
-bool until(F done) {
-  for (int i = 0; i < 3000 && !done(); ++i) {
-    QCoreApplication::processEvents();
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return done();
-}
 
 struct Folder {
   QTemporaryDir made;
@@ -72,7 +64,7 @@ QImage thumb(ThumbCache& cache, const ThumbFile& file) {
   Window window;
   cache.set_files(window.window_id(), {file});
   cache.need({0});
-  EXPECT_TRUE(until([&] { return !window.made.empty(); }));
+  EXPECT_TRUE(eventually([&] { return !window.made.empty(); }));
   return window.made.empty() ? QImage() : window.made[0].second;
 }
 
@@ -140,8 +132,8 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
     ThumbCache cache(data.path.string());
     cache.set_files(window.window_id(), files);
     cache.need({2});
-    EXPECT_TRUE(until([&] { return kept() == 4; }));
-    EXPECT_TRUE(until([&] { return window.made.size() == 1; }));
+    EXPECT_TRUE(eventually([&] { return kept() == 4; }));
+    EXPECT_TRUE(eventually([&] { return window.made.size() == 1; }));
     EXPECT_EQ(window.made[0].first, files[2].id);
   }
   uint64_t size = 0;
@@ -170,7 +162,7 @@ struct Browsing {
   explicit Browsing(const Folder& folder, size_t expected) {
     shell.new_child(Browser, view, {});
     view->show_folder(QString::fromStdString(folder.path.string()));
-    EXPECT_TRUE(until([&] { return view->items().size() == expected; }));
+    EXPECT_TRUE(eventually([&] { return view->items().size() == expected; }));
   }
   FakeShell shell;
   ThumbCache cache{{}};
@@ -200,20 +192,20 @@ TEST(Browser, follows_its_folder) {
   select(*browser.view, {1});
   folder.put("2.png", plain(8, 8, 9));
   fs::remove(folder.path / "4.png");
-  EXPECT_TRUE(until([&] { return names(*browser.view) == std::vector<std::string>{"1.png", "2.png", "3.png"}; }));
+  EXPECT_TRUE(eventually([&] { return names(*browser.view) == std::vector<std::string>{"1.png", "2.png", "3.png"}; }));
   EXPECT_THAT(browser.tiles->selected_rows(), ElementsAre(2));
 
   fs::last_write_time(folder.path / "2.png", fs::file_time_type::clock::now() + std::chrono::hours(1));
-  EXPECT_TRUE(until([&] { return browser.view->items().size() == 3; }));
+  EXPECT_TRUE(eventually([&] { return browser.view->items().size() == 3; }));
   auto* const order = ui::control<QComboBox>(*browser.view, "order");
   order->setCurrentIndex(1);
   emit order->activated(1);
-  EXPECT_TRUE(until([&] { return names(*browser.view)[0] == "2.png"; }));
+  EXPECT_TRUE(eventually([&] { return names(*browser.view)[0] == "2.png"; }));
   press(browser.tiles, Qt::Key_Return);
   EXPECT_THAT(browser.shell.opened, ElementsAre(QString::fromStdString((folder.path / "3.png").string())));
 
   fs::remove_all(folder.path);
-  EXPECT_TRUE(until([&] { return browser.view->items().empty(); }));
+  EXPECT_TRUE(eventually([&] { return browser.view->items().empty(); }));
 }
 
 TEST(Browser, commands_for_several_files) {
@@ -277,7 +269,7 @@ TEST(Gallery, follows_the_open_images) {
   press(gallery, Qt::Key_Return);
   EXPECT_EQ(shell.active_view(), second);
   first->frame()->close_now();
-  EXPECT_TRUE(until([&] { return titles() == QStringList{"b.png", "c.png"}; }));
+  EXPECT_TRUE(eventually([&] { return titles() == QStringList{"b.png", "c.png"}; }));
   EXPECT_THAT(gallery->chosen(), ElementsAre(second));
 }
 

@@ -53,7 +53,7 @@ QWidget* make_pane() {
 }
 
 void open_browser(const Context&) {
-  const QString last = read_text("browse", "Path");
+  const QString last = kLastFolder.read();
   show_in_browser(CBrowseView::current() ? CBrowseView::current()->folder() : last.isEmpty() ? QDir::homePath() : last);
 }
 void open_gallery(const Context&) {

@@ -23,6 +23,10 @@
 
 namespace {
 
+constexpr Setting<int> kColumns{"PrintPage", "MosaicColumns", 2, 1, 6}, kRows{"PrintPage", "MosaicRows", 3, 1, 8};
+constexpr Setting<bool> kCaptions{"PrintPage", "MosaicCaptions", true};
+constexpr Setting<bool> kMeasurements{"PrintPage", "MosaicMeasurements", true};
+
 constexpr double kGap = 5, kCaption = 5;  // mm
 // Pages are laid out in units of 1/96 inch, so that fonts have the size that they have on a screen.
 constexpr double kUnits = 96, kPerMm = kUnits / 25.4;
@@ -96,10 +100,10 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   left->addLayout(pager);
 
   auto* const right = new QFormLayout;
-  const auto number = [&](const char* name, int from, int to, int value) {
+  const auto number = [&](const char* name, const Setting<int>& setting) {
     auto* const box = add<QSpinBox>(name);
-    box->setRange(from, to);
-    box->setValue(value);
+    box->setRange(setting.low, setting.high);
+    box->setValue(setting.read());
     connect(box, &QSpinBox::valueChanged, this, &CMosaicDlg::read_choices);
     right->addRow(label(box), box);
     return box;
@@ -109,21 +113,21 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
     right->addRow(label(box), box);
     return box;
   };
-  const auto check = [&](const char* name, const char* stored) {
+  const auto check = [&](const char* name, const Setting<bool>& setting) {
     auto* const box = add<QCheckBox>(name);
-    box->setChecked(read_flag("PrintPage", stored, true));
+    box->setChecked(setting.read());
     connect(box, &QCheckBox::toggled, this, &CMosaicDlg::read_choices);
     right->addRow(box);
     return box;
   };
-  columns_ = number("columns", 1, 6, read_setting("PrintPage", "MosaicColumns", 2, 1, 6));
-  rows_ = number("rows", 1, 8, read_setting("PrintPage", "MosaicRows", 3, 1, 8));
+  columns_ = number("columns", kColumns);
+  rows_ = number("rows", kRows);
   paper_ = list("paper");
   orientation_ = list("orientation");
-  margin_ = number("margin", 0, 50, print_options().margin);
+  margin_ = number("margin", kPrintMargin);
   margin_->setSuffix(" mm");
-  captions_ = check("captions", "MosaicCaptions");
-  measurements_ = check("measurements", "MosaicMeasurements");
+  captions_ = check("captions", kCaptions);
+  measurements_ = check("measurements", kMeasurements);
 
   auto* const top = new QHBoxLayout;
   top->addLayout(left, 1);
@@ -168,11 +172,11 @@ void CMosaicDlg::read_choices() {
 
 void CMosaicDlg::keep_choices() {
   const platform::SettingsBatch batch;
-  write_setting("PrintPage", "MosaicColumns", layout_.columns);
-  write_setting("PrintPage", "MosaicRows", layout_.rows);
-  write_setting("PrintPage", "MosaicCaptions", layout_.captions);
-  write_setting("PrintPage", "MosaicMeasurements", layout_.measurements);
-  write_setting("PrintPage", "Margin", layout_.margin);
+  kColumns.write(layout_.columns);
+  kRows.write(layout_.rows);
+  kCaptions.write(layout_.captions);
+  kMeasurements.write(layout_.measurements);
+  kPrintMargin.write(layout_.margin);
   store_printer(*printer_);
 }
 

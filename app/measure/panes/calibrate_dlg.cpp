@@ -12,8 +12,8 @@
 #include <cfloat>
 #include <cmath>
 
-#include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/base/setting_keys.h"
 #include "app/base/shell.h"
 #include "app/base/units.h"
 #include "app/measure/settings.h"
@@ -24,6 +24,7 @@
 namespace measure {
 namespace {
 
+constexpr Setting<int> kUnitSlot{"Settings", "Man2DlgCombo", 4};
 constexpr int kNameUnits = 32;
 
 // A line over a known length of a stage micrometer.
@@ -93,7 +94,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
     styles->addAction(action);
     connect(action, &QAction::triggered, this, [this, style] {
       g_end_point_style = style;
-      write_setting("Settings", "EndPoint", static_cast<int>(style));
+      kHEndPoints.write(style == EndPointStyle::H);
       emit line_changed();
     });
   }
@@ -103,7 +104,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
     const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
     unit_->addItem(format_text("%s (%s)", unit.name, unit_symbol(unit)));
   }
-  int slot = g_current_unit > 0 ? g_current_unit : read_setting("Settings", "Man2DlgCombo", 4, INT32_MIN, INT32_MAX);
+  int slot = g_current_unit > 0 ? g_current_unit : kUnitSlot.read();
   if (slot < 1) slot = 4;
   unit_->setCurrentIndex(std::min(slot, unit_->count()) - 1);
 
@@ -148,7 +149,7 @@ double CCalibrateDlg::Compute(QString* symbol) {
   };
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return fail(nullptr);
-  write_setting("Settings", "Man2DlgCombo", slot);
+  kUnitSlot.write(slot);
   const auto length = ui::read_float(actual_length_);
   if (!length) return fail(nullptr);
   if (*length < 0) return fail("ids_calibratedlg_toosmall");

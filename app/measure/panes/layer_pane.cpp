@@ -6,8 +6,8 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/measure/panes/layer_dialogs.h"
+#include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "ui/icons.h"
 
@@ -79,17 +79,15 @@ CLayerList::CLayerList(QWidget* parent) : RowList(parent), model_(new Model(this
   for (const int column : {kShown, kCurrent})
     setItemDelegateForColumn(column, new CheckDelegate(CheckDelegate::Box, this));
   header()->setStretchLastSection(false);
-  const platform::SettingsKey key = g_layer_settings_key();
   for (int i = 0; i < kColumns; ++i) {
-    const auto stored = key.dword(width_name(i));
-    setColumnWidth(i, stored ? static_cast<int>(std::clamp(*stored, 16u, 320u)) : kColumnRows[i].width);
+    const int usual = kColumnRows[i].width;
+    setColumnWidth(i, Setting<int>{kSettingsSection, width_name(i), usual, 16, 320, kAsUnsigned}.read());
   }
 }
 
 CLayerList::~CLayerList() {
   const platform::SettingsBatch batch;
-  platform::SettingsKey key = g_layer_settings_key();
-  for (int i = 0; i < kColumns; ++i) key.put_dword(width_name(i), static_cast<uint32_t>(columnWidth(i)));
+  for (int i = 0; i < kColumns; ++i) Setting<int>{kSettingsSection, width_name(i)}.write(columnWidth(i));
 }
 
 CLayerPane::CLayerPane() : list_(new CLayerList(this)) {

@@ -14,7 +14,7 @@
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/base/units.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "app/measure/layers_part.h"
 #include "app/measure/panes/calibration_part.h"
 #include "app/measure/panes/magn_dlg.h"
@@ -26,7 +26,7 @@
 #include "platform/file.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using namespace measure;
 using testing::ElementsAre;

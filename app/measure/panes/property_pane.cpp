@@ -3,16 +3,16 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/measure/panes/appearance_items.h"
 #include "app/measure/panes/layer_dialogs.h"
+#include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
 
 namespace measure {
 
 namespace {
-constexpr char kSplit[] = "PropertyDlg.Percent";
+constexpr Setting<int> kSplit{kSettingsSection, "PropertyDlg.Percent", 50, 0, 90, kAsUnsigned};
 }
 
 CPropertyPane::CPropertyPane() : grid_(new PropertyGrid(this)) {
@@ -22,13 +22,13 @@ CPropertyPane::CPropertyPane() : grid_(new PropertyGrid(this)) {
   setFocusProxy(grid_);
   for (const char* title : {"ids_layer_appearance", "ids_layer_calculation", "ids_layer_coordinates"})
     grid_->add_group(lintavo_string(title));
-  grid_->set_split(static_cast<int>(std::min(g_layer_settings_key().dword(kSplit).value_or(50), 90u)));
+  grid_->set_split(kSplit.read());
   connect(grid_, &PropertyGrid::edited, this, &CPropertyPane::edited);
   connect(grid_, &PropertyGrid::pressed, this, [this](int, int item) { pressed(item); });
 }
 
 CPropertyPane::~CPropertyPane() {
-  g_layer_settings_key().put_dword(kSplit, static_cast<uint32_t>(grid_->split()));
+  kSplit.write(grid_->split());
 }
 
 void CPropertyPane::refresh(uint32_t) {

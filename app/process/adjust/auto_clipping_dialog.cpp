@@ -5,37 +5,25 @@
 #include <QVBoxLayout>
 
 #include "app/process/adjust/auto_clipping.h"
-#include "app/process/plots/number_row.h"
 #include "lintavo/lintavo.h"
-#include "platform/math.h"
 #include "ui/ask.h"
-
-namespace {
-
-// The edits have the names of their settings.
-constexpr struct {
-  const char *name, *settings[2];
-} kGroups[] = {{"level", {"low_level", "high_level"}}, {"contrast", {"low_contrast", "high_contrast"}}};
-
-}  // namespace
+#include "ui/number_box.h"
 
 CAutoClippingDlg::CAutoClippingDlg(QWidget* parent) : Named(parent) {
   auto* const page = new QVBoxLayout(this);
-  for (const auto& group : kGroups) {
-    auto* const box = add<QGroupBox>(group.name);
-    auto* const grid = new QGridLayout(box);
+  for (const auto& [name, clipping] : {std::pair("level", &kLevelClipping), {"contrast", &kContrastClipping}}) {
+    auto* const group = add<QGroupBox>(name);
+    auto* const grid = new QGridLayout(group);
     grid->setColumnStretch(0, 1);
-    page->addWidget(box);
-    for (const char* setting : group.settings) {
-      constexpr float kUnits = kClippingUnits;
+    page->addWidget(group);
+    for (const Setting<int>* setting : {&clipping->low, &clipping->high}) {
       const int line = grid->rowCount();
-      auto* const edit = add<ui::CNumEdit>(setting);
-      grid->addWidget(label(edit), line, 0);
-      grid->addLayout(
-          with_spin(edit, 0, kMostClipping / kUnits, 1 / kUnits, static_cast<float>(read_clipping(setting)) / kUnits),
-          line, 1);
-      connect(edit, &QLineEdit::textChanged, this, [this] { ok_button()->setEnabled(true); });
-      edits_.push_back({edit, setting});
+      auto* const box = add<ui::NumberBox>(QString::fromUtf8(setting->name), 0, kMostClipping, kClippingDecimals);
+      box->set_number(setting->read());
+      grid->addWidget(label(box), line, 0);
+      grid->addWidget(box, line, 1);
+      connect(box, &ui::NumberBox::edited, this, [this] { ok_button()->setEnabled(true); });
+      boxes_.push_back({box, setting});
     }
   }
   page->addStretch();
@@ -45,15 +33,15 @@ CAutoClippingDlg::CAutoClippingDlg(QWidget* parent) : Named(parent) {
 }
 
 void CAutoClippingDlg::accept() {
-  for (const auto& [edit, setting] : edits_) {
-    const int code = edit->ValidateText();
-    if (code == ui::CNumEdit::Valid) continue;
-    ui::ask(this, lintavo_string(code == ui::CNumEdit::OutOfRange ? "ids_outofrange" : "ids_inputv"), ui::Ask::Error);
-    edit->setFocus();
-    edit->selectAll();
+  for (const auto& [box, setting] : boxes_) {
+    const auto units = box->number();
+    if (units >= setting->low && units <= setting->high) continue;
+    ui::ask(this, lintavo_string(units ? "ids_outofrange" : "ids_inputv"), ui::Ask::Error);
+    box->setFocus();
+    box->selectAll();
     return;
   }
   const platform::SettingsBatch batch;
-  for (const auto& [edit, setting] : edits_) write_clipping(setting, round_int(edit->GetValue() * kClippingUnits));
+  for (const auto& [box, setting] : boxes_) setting->write(static_cast<int>(*box->number()));
   QDialog::accept();
 }

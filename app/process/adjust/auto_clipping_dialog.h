@@ -3,8 +3,12 @@
 #include <utility>
 #include <vector>
 
+#include "app/base/setting.h"
 #include "ui/form.h"
-#include "ui/num_edit.h"
+
+namespace ui {
+class NumberBox;
+}
 
 class CAutoClippingDlg : public ui::Dialog {
  public:
@@ -12,5 +16,5 @@ class CAutoClippingDlg : public ui::Dialog {
   void accept() override;
 
  private:
-  std::vector<std::pair<ui::CNumEdit*, const char*>> edits_;  // with their settings
+  std::vector<std::pair<ui::NumberBox*, const Setting<int>*>> boxes_;
 };

@@ -35,21 +35,21 @@ void OnColorQuantize(const Context& c) {
                [&](PackedDib& image) { return dib_set_bit_count(image, *bits); });
 }
 
-void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+void run(const Context& c, const char* undo_key, Result (*change)(PackedDib&)) {
   run_image_command(*c.view, lintavo_string(undo_key), change);
 }
 
-void stretch(const Context& c, const char* undo_key, const char* low, const char* high,
-             int (*change)(PackedDib&, double, double)) {
+void stretch(const Context& c, const char* undo_key, const Clipping& clipping,
+             Result (*change)(PackedDib&, double, double)) {
   constexpr double kUnits = kClippingUnits;
-  const double low_fraction = read_clipping(low) / kUnits, high_bound = 1 - read_clipping(high) / kUnits;
+  const double low_fraction = clipping.low.read() / kUnits, high_bound = 1 - clipping.high.read() / kUnits;
   run_image_command(*c.view, lintavo_string(undo_key),
                     [=](PackedDib& image) { return change(image, low_fraction, high_bound); });
 }
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
-void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, DibChannel)) {
+void change_channel(const Context& c, const char* undo_key, Result (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
   const auto channel = ask_choice(c.view, CColorDlg, kDibRed);
@@ -66,9 +66,9 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},
     {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},
     {.id = Cmd::AutoLevel, .where = Image, .text = "ids_menu_auto_level", .state = editable,
-     .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", "low_level", "high_level", dib_auto_level); }},
+     .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", kLevelClipping, dib_auto_level); }},
     {.id = Cmd::AutoContrast, .where = Image, .text = "ids_menu_auto_contrast", .state = editable,
-     .run = [](const Context& c) { stretch(c, "ids_pd_autocontrast", "low_contrast", "high_contrast", dib_auto_contrast); }},
+     .run = [](const Context& c) { stretch(c, "ids_pd_autocontrast", kContrastClipping, dib_auto_contrast); }},
     {.id = Cmd::GrayScale, .where = Image, .text = "ids_menu_gray_scale",
      .state = [](const Context& c) { return image_command_state(c, c.view && dib_is_color(c.view->image())); },
      .run = [](const Context& c) { run(c, "ids_pd_gray", dib_to_gray); }},
@@ -89,7 +89,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
      .run = with_preview<CPseudoColorDlg>},
-    {.id = Cmd::AutoCorrection, .text = "ids_menu_auto_correction",
+    {.id = Cmd::AutoClipping, .text = "ids_menu_auto_correction",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };
 // clang-format on

@@ -9,8 +9,8 @@
 #include <QSlider>
 #include <QVBoxLayout>
 #include <array>
-#include <climits>
 
+#include "app/base/setting.h"
 #include "app/process/combine/image_picker.h"
 #include "app/process/combine/live_page.h"
 #include "app/process/combine/slider_page.h"
@@ -20,6 +20,13 @@
 namespace {
 
 using Sheet = ui::PageSheet;
+
+constexpr Setting<EdfMethod> kMethod{"Edf", "Method", EdfMethod::Sharpest, EdfMethod::Frequency};
+constexpr Setting<bool> kAutoRef{"Edf", "AutoRef", true};
+// The usual one leaves a stack that is in register alone.
+constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::ShiftScale, EdfAlign::ShiftScaleRotate};
+constexpr int kOneDegree = 101;  // the middle of the slider; its ends are 0.1 and 10 degrees
+constexpr Setting<int> kMaxAngle{"EdfAlign", "MaxAngleP", kOneDegree};
 
 // Behind the method's page, in this order: one for each method in the order of their values, then the alignment.
 constexpr int kMethodPages = 4;
@@ -46,7 +53,7 @@ class CEdfMethodPage : public ui::SheetPage {
   CEdfMethodPage(EdfCommand& command, bool with_back) : command_(command), with_back_(with_back) {
     methods_ = add<QComboBox>("method");
     for (const char* key : {"ids_edfc", "ids_edfw", "ids_edff"}) methods_->addItem(lintavo_string(key));
-    methods_->setCurrentIndex(read_setting("Edf", "Method", 0, 0, methods_->count() - 1));
+    methods_->setCurrentIndex(static_cast<int>(kMethod.read()));
     auto* const grid = new QGridLayout(this);
     grid->addWidget(label(methods_), 0, 0);
     grid->addWidget(methods_, 0, 1);
@@ -57,7 +64,7 @@ class CEdfMethodPage : public ui::SheetPage {
   void activated() override { sheet()->set_buttons(Sheet::Next | (with_back_ ? Sheet::Back : 0)); }
   bool leave() override {
     command_.method = static_cast<EdfMethod>(methods_->currentIndex());
-    write_setting("Edf", "Method", methods_->currentIndex());
+    kMethod.write(command_.method);
     return true;
   }
   int next_page() const override { return sheet()->current() + 1 + methods_->currentIndex(); }
@@ -97,7 +104,7 @@ class CEdfFmPage : public ui::SheetPage {
  public:
   explicit CEdfFmPage(EdfCommand& command) : command_(command) {
     automatic_ = add<QCheckBox>("auto_ref");
-    automatic_->setChecked(read_flag("Edf", "AutoRef", true));
+    automatic_->setChecked(kAutoRef.read());
     (new QVBoxLayout(this))->addWidget(automatic_);
     localise("IDD_EDF_FM");
   }
@@ -105,7 +112,7 @@ class CEdfFmPage : public ui::SheetPage {
   bool apply() override {
     if (command_.method != EdfMethod::Frequency) return true;
     command_.options.auto_ref = automatic_->isChecked();
-    write_setting("Edf", "AutoRef", automatic_->isChecked());
+    kAutoRef.write(automatic_->isChecked());
     return true;
   }
 
@@ -124,11 +131,10 @@ class CEdfAlignPage : public ui::SheetPage {
       modes_->addButton(button, choices->count());
       choices->addWidget(button);
     }
-    constexpr int kUsual = static_cast<int>(EdfAlign::ShiftScale);  // it leaves a stack that is in register alone
-    modes_->button(read_setting("EdfAlign", "AutoAlign", kUsual, 0, choices->count() - 1))->setChecked(true);
+    modes_->button(static_cast<int>(kAlign.read()))->setChecked(true);
     angle_ = add<QSlider>("angle", Qt::Horizontal);
     angle_->setRange(1, 2 * kOneDegree - 1);
-    const int stored = read_setting("EdfAlign", "MaxAngleP", kOneDegree, INT_MIN, INT_MAX);
+    const int stored = kMaxAngle.read();
     angle_->setValue(stored >= angle_->minimum() && stored <= angle_->maximum() ? stored : kOneDegree);
     degrees_ = add<QLabel>("angle_value");
     degrees_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
@@ -147,15 +153,14 @@ class CEdfAlignPage : public ui::SheetPage {
   bool apply() override {
     if (command_.method == EdfMethod::Frequency) return true;
     command_.align = mode();
-    write_setting("EdfAlign", "AutoAlign", modes_->checkedId());
+    kAlign.write(mode());
     if (mode() != EdfAlign::ShiftScaleRotate) return true;
     command_.options.max_angle = tenths();
-    write_setting("EdfAlign", "MaxAngleP", angle_->value());
+    kMaxAngle.write(angle_->value());
     return true;
   }
 
  private:
-  static constexpr int kOneDegree = 101;  // the middle of the slider; its ends are 0.1 and 10 degrees
   EdfAlign mode() const { return static_cast<EdfAlign>(modes_->checkedId()); }
   int tenths() const {
     const int position = angle_->value();

@@ -5,7 +5,7 @@
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/module.h"
-#include "app/process/combine/testing.h"
+#include "app/process/combine/testing_jobs.h"
 
 namespace {
 
@@ -41,7 +41,7 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 93));
 
   // What was chosen on the way to another method counts for nothing.
-  write_setting("EdfPyd", "Background0", 999);
+  Setting<int>{"EdfPyd", "Background0"}.write(999);
   command = ask([](QDialog& wizard) {
     choose(wizard, EdfMethod::Frequency);
     press(wizard, {"auto_ref", "back"});
@@ -50,21 +50,21 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
     finish_sharpest(wizard);
   });
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 240));
-  write_setting("Edf", "Method", 1);
+  Setting<int>{"Edf", "Method"}.write(1);
   EXPECT_THAT(gains(ask(through)), ElementsAre(110, 150, 90));
 
-  write_setting("Edf", "Method", 7);
+  Setting<int>{"Edf", "Method"}.write(7);
   command = ask([](QDialog& wizard) { press(wizard, {"next", "finish"}); });
   EXPECT_EQ(command.method, EdfMethod::Frequency);
   EXPECT_TRUE(command.options.auto_ref);
   EXPECT_FALSE(ask([](QDialog& wizard) { press(wizard, {"next", "auto_ref", "finish"}); }).options.auto_ref);
-  EXPECT_FALSE(read_flag("Edf", "AutoRef", true));
+  EXPECT_FALSE(Setting<bool>("Edf", "AutoRef", true).read());
 }
 
 TEST_F(EdfWizard, TheAngleStaysWhereItWasPut) {
   for (const auto& [stored, tenths, kept] :
        {std::tuple(1, 1, 1), {101, 10, 101}, {102, 10, 102}, {150, 54, 150}, {201, 100, 201}, {202, 10, 101}}) {
-    write_setting("EdfAlign", "MaxAngleP", stored);
+    Setting<int>{"EdfAlign", "MaxAngleP"}.write(stored);
     const EdfCommand command = ask([tenths = tenths](QDialog& wizard) {
       press(wizard, {"next", "next", "shift_scale"});
       EXPECT_FALSE(ui::control(wizard, "angle")->isEnabled());
@@ -74,7 +74,7 @@ TEST_F(EdfWizard, TheAngleStaysWhereItWasPut) {
     });
     EXPECT_EQ(command.align, EdfAlign::ShiftScaleRotate);
     EXPECT_EQ(command.options.max_angle, tenths);
-    EXPECT_EQ(read_setting("EdfAlign", "MaxAngleP", 0, 0, 999), kept);
+    EXPECT_EQ(Setting<int>("EdfAlign", "MaxAngleP").read(), kept);
   }
 }
 

@@ -6,7 +6,7 @@
 
 #include "app/process/combine/module.h"
 #include "app/process/combine/stitch_wizard.h"
-#include "app/process/combine/testing.h"
+#include "app/process/combine/testing_jobs.h"
 
 namespace {
 
@@ -105,9 +105,9 @@ TEST_F(Jobs, StitchOptionsAreKeptWhenAPageIsLeft) {
     QTimer::singleShot(0, [&] { step(*qobject_cast<QDialog*>(QApplication::activeModalWidget())); });
     return ask_stitch_options();
   };
-  write_setting("Stitch", "Wraptype", 9);
-  write_setting("Stitch", "SeamFinder", -1);
-  write_setting("Stitch", "matchstrength", 40);
+  Setting<int>{"Stitch", "Wraptype"}.write(9);
+  Setting<int>{"Stitch", "SeamFinder"}.write(-1);
+  Setting<int>{"Stitch", "matchstrength"}.write(40);
   EXPECT_FALSE(ask([](QDialog& wizard) { press(wizard, {"defaults", "cancel"}); }));
   StitchOptions options = ask(finish).value();
   EXPECT_EQ(options.wraptype, StitchProjection::TransverseMercator);

@@ -3,7 +3,7 @@
 #include <QGridLayout>
 #include <QSlider>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 
 SliderPage::SliderPage(Setup setup) : setup_(std::move(setup)) {
@@ -15,7 +15,7 @@ SliderPage::SliderPage(Setup setup) : setup_(std::move(setup)) {
     auto* const number = add<QLabel>(name + "_value");
     number->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     number->setMinimumWidth(fontMetrics().horizontalAdvance("0000"));
-    *row.value = read_setting(setup_.section, row.key + setup_.suffix, row.otherwise, row.low, row.high);
+    *row.value = Setting<int>{setup_.section, row.key + setup_.suffix, row.otherwise, row.low, row.high}.read();
     slider->setMinimumWidth(200);
     slider->setRange(row.low, row.high);
     slider->setPageStep(std::max((row.high - row.low) / 10, 1));
@@ -41,7 +41,7 @@ bool SliderPage::leave() {
   for (size_t i = 0; i < sliders_.size(); ++i) {
     const Row& row = setup_.rows[i];
     *row.value = sliders_[i]->value();
-    write_setting(setup_.section, row.key + setup_.suffix, *row.value);
+    Setting<int>{setup_.section, row.key + setup_.suffix}.write(*row.value);
   }
   return true;
 }

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/shell.h"
 #include "app/process/combine/slider_page.h"
 #include "lintavo/lintavo.h"
@@ -32,7 +32,7 @@ class CStitchOption1Page : public ui::SheetPage {
     auto* const defaults = add<QPushButton>("defaults");
     defaults->setAutoDefault(false);
     connect(defaults, &QPushButton::clicked, this, [this] {
-      for (const Choice& choice : choices_) choice.box->setCurrentIndex(choice.otherwise);
+      for (const Choice& choice : choices_) choice.box->setCurrentIndex(choice.setting.otherwise);
     });
     rows_->addRow(defaults);
     rows_->setAlignment(defaults, Qt::AlignRight);
@@ -43,16 +43,15 @@ class CStitchOption1Page : public ui::SheetPage {
   bool leave() override {  // SaveOptions
     for (const Choice& choice : choices_) {
       choice.take(choice.box->currentIndex());
-      write_setting(kSection, choice.key, choice.box->currentIndex());
+      choice.setting.write(choice.box->currentIndex());
     }
     return true;
   }
 
  private:
   struct Choice {
-    const char* key;
+    Setting<int> setting;
     QComboBox* box;
-    int otherwise;
     std::function<void(int)> take;
   };
 
@@ -61,10 +60,10 @@ class CStitchOption1Page : public ui::SheetPage {
   void add_choice(const char* key, Enum StitchOptions::*value, std::initializer_list<const char*> texts) {
     auto* const box = add<QComboBox>(QString(key).toLower());
     for (const char* text : texts) box->addItem(lintavo_string(text));
-    const int otherwise = static_cast<int>(kDefaults.*value);
-    box->setCurrentIndex(read_setting(kSection, key, otherwise, 0, box->count() - 1));
+    const Setting<int> setting{kSection, key, static_cast<int>(kDefaults.*value), 0, box->count() - 1};
+    box->setCurrentIndex(setting.read());
     rows_->addRow(label(box), box);
-    choices_.push_back({key, box, otherwise, [this, value](int index) { options_.*value = static_cast<Enum>(index); }});
+    choices_.push_back({setting, box, [this, value](int index) { options_.*value = static_cast<Enum>(index); }});
   }
 
   StitchOptions& options_;

@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "app/process/combine/module.h"
-#include "app/process/combine/testing.h"
+#include "app/process/combine/testing_jobs.h"
 
 namespace {
 

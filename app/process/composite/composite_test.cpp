@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 
 namespace {
 

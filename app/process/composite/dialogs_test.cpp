@@ -13,10 +13,10 @@
 #include "app/process/composite/dye_list_dialog.h"
 #include "app/process/composite/module.h"
 #include "app/process/composite/select_color_dialog.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "lintavo/lintavo.h"
 #include "platform/paths.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

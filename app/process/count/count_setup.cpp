@@ -2,18 +2,20 @@
 
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/base/units.h"
 #include "app/imagewin/scope_view.h"
 
 namespace {
 
-constexpr char kSection[] = "CountOptions";
-
-template <class Choice>
-Choice read_choice(const char* name, Choice otherwise) {
-  return Choice{read_setting(kSection, name, static_cast<int>(otherwise), 0, 2)};
-}
+constexpr Setting<CountDraw> kDrawStyle{"CountOptions", "os", CountDraw::Filled, CountDraw::None};
+constexpr Setting<bool> kWithHoles{"CountOptions", "withholes"};
+constexpr Setting<CountFit> kShapeFit{"CountOptions", "shape", CountFit::Contour, CountFit::Ellipse};
+constexpr Setting<int> kOutlineColour = colour_setting("CountOptions", "ocolor", kCountObjectColour);
+constexpr Setting<int> kLabelColour = colour_setting("CountOptions", "color", kCountObjectColour);
+constexpr Setting<CountLabelMode> kLabelMode{"CountOptions", "label", CountLabelMode::Inverted, CountLabelMode::None};
+constexpr Setting<CountLabelType> kLabelType{"CountOptions", "labeltype", CountLabelType::Number,
+                                             CountLabelType::Perimeter};
+constexpr Setting<bool> kFilterArea{"CountOptions", "area"}, kFilterPerimeter{"CountOptions", "perimeter"};
 
 void take_limits(const CountLimits& limits, double& min, double& max) {
   if (!limits.filter) return;
@@ -35,36 +37,31 @@ CountOptions CountSetup::options() const {
   return o;
 }
 
-ColorRef read_colour_setting(const char* section, const char* name, ColorRef otherwise) {
-  return static_cast<ColorRef>(read_setting(section, name, static_cast<int>(otherwise), 0, 0xFFFFFF));
-}
-
 CountSetup load_count_setup() {
   CountSetup s;
-  s.draw_style = read_choice("os", s.draw_style);
-  s.with_holes = read_flag(kSection, "withholes", false);
-  s.shape_fit = read_choice("shape", s.shape_fit);
-  s.outline_color = read_colour_setting(kSection, "ocolor", s.outline_color);
-  s.display.label_color = read_colour_setting(kSection, "color", s.display.label_color);
-  s.display.label_mode = read_choice("label", s.display.label_mode);
-  s.display.label_type = read_choice("labeltype", s.display.label_type);
-  s.display.area.filter = read_flag(kSection, "area", false);
-  s.display.perimeter.filter = read_flag(kSection, "perimeter", false);
+  s.draw_style = kDrawStyle.read();
+  s.with_holes = kWithHoles.read();
+  s.shape_fit = kShapeFit.read();
+  s.outline_color = static_cast<ColorRef>(kOutlineColour.read());
+  s.display.label_color = static_cast<ColorRef>(kLabelColour.read());
+  s.display.label_mode = kLabelMode.read();
+  s.display.label_type = kLabelType.read();
+  s.display.area.filter = kFilterArea.read();
+  s.display.perimeter.filter = kFilterPerimeter.read();
   return s;
 }
 
 void save_count_setup(const CountSetup& s) {
   const platform::SettingsBatch batch;
-  const auto put = [](const char* name, auto value) { write_setting(kSection, name, static_cast<int>(value)); };
-  put("os", s.draw_style);
-  put("withholes", s.with_holes);
-  put("shape", s.shape_fit);
-  put("ocolor", s.outline_color);
-  put("color", s.display.label_color);
-  put("label", s.display.label_mode);
-  put("labeltype", s.display.label_type);
-  put("area", s.display.area.filter);
-  put("perimeter", s.display.perimeter.filter);
+  kDrawStyle.write(s.draw_style);
+  kWithHoles.write(s.with_holes);
+  kShapeFit.write(s.shape_fit);
+  kOutlineColour.write(static_cast<int>(s.outline_color));
+  kLabelColour.write(static_cast<int>(s.display.label_color));
+  kLabelMode.write(s.display.label_mode);
+  kLabelType.write(s.display.label_type);
+  kFilterArea.write(s.display.area.filter);
+  kFilterPerimeter.write(s.display.perimeter.filter);
 }
 
 double count_calibration(const CScopeView& view) {

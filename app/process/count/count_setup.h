@@ -2,6 +2,7 @@
 #pragma once
 #include <QString>
 
+#include "app/base/setting.h"
 #include "imaging/tools/count_engine.h"
 
 class CScopeView;
@@ -11,6 +12,11 @@ enum class CountLabelMode { Inverted, Coloured, None };
 enum class CountLabelType { Number, Area, Perimeter };
 
 constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;  // the automatic ones
+
+// A colour is stored as a number.
+constexpr Setting<int> colour_setting(const char* section, const char* name, ColorRef otherwise) {
+  return {section, name, static_cast<int>(otherwise), 0, 0xFFFFFF};
+}
 
 // Of the area or the perimeter.
 struct CountLimits {
@@ -36,10 +42,9 @@ struct CountSetup {
   CountOptions options() const;  // without ranges and mark colour
 };
 
-// Section "CountOptions". The limits themselves are not kept.
+// The limits themselves are not kept.
 CountSetup load_count_setup();
 void save_count_setup(const CountSetup&);
-ColorRef read_colour_setting(const char* section, const char* name, ColorRef otherwise);
 
 // Pixels per metre: the window's, else those of its image. 0: none.
 double count_calibration(const CScopeView&);

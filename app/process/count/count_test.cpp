@@ -13,12 +13,12 @@
 #include "app/base/units.h"
 #include "app/process/count/count_part.h"
 #include "app/process/count/module.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/render.h"
 #include "ui/row_list.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 namespace {
 

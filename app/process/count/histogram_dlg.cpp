@@ -8,11 +8,18 @@
 #include <QSpinBox>
 #include <algorithm>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 
+namespace {
+constexpr char kSection[] = "CountHistogramDlg";
+constexpr Setting<int> kMarkColour = colour_setting(kSection, "zcolor", kCountMarkColour);
+constexpr Setting<int> kRgbChannel{kSection, "RgbChannel", 0, 0, 2}, kHsvChannel{kSection, "HsvChannel", 0, 0, 2};
+constexpr Setting<bool> kShowAll{kSection, "ShowAll", true};
+}  // namespace
+
 CCountHistogramDlg::CCountHistogramDlg(CScopeView& view, const Count& count, bool again)
-    : CountToolDlg(view, count, again, "CountHistogramDlg"), rgb_(count.mode == CountMode::Rgb) {
+    : CountToolDlg(view, count, again, kMarkColour), rgb_(count.mode == CountMode::Rgb) {
   auto* const column = new QVBoxLayout(this);
   auto* const top = new QHBoxLayout;
   channel_ = add<QComboBox>("channel");
@@ -44,8 +51,8 @@ CCountHistogramDlg::CCountHistogramDlg(CScopeView& view, const Count& count, boo
   }
   graph_->SetHistogram(curves.data());
   graph_->enabled = true;
-  channel_->setCurrentIndex(graph_->channel = read_setting(section_, channel_setting(), 0, 0, 2));
-  show_all_->setChecked(graph_->show_all = read_flag(section_, "ShowAll", true));
+  channel_->setCurrentIndex(graph_->channel = (rgb_ ? kRgbChannel : kHsvChannel).read());
+  show_all_->setChecked(graph_->show_all = kShowAll.read());
   hover({});
   RefreshPreview();
   ok_button()->setEnabled(!again);
@@ -55,7 +62,7 @@ CCountHistogramDlg::CCountHistogramDlg(CScopeView& view, const Count& count, boo
     connect(edit, &QSpinBox::valueChanged, this, &CCountHistogramDlg::ApplyEditValue);
   }
   connect(channel_, &QComboBox::currentIndexChanged, this, [this](int channel) {
-    write_setting(section_, channel_setting(), graph_->channel = channel);
+    (rgb_ ? kRgbChannel : kHsvChannel).write(graph_->channel = channel);
     show_levels();
   });
   connect(show_all_, &QCheckBox::toggled, this, [this](bool on) {
@@ -127,6 +134,6 @@ void CCountHistogramDlg::keyPressEvent(QKeyEvent* event) {
 }
 
 void CCountHistogramDlg::accept() {
-  write_setting(section_, "ShowAll", show_all_->isChecked());
+  kShowAll.write(show_all_->isChecked());
   CountToolDlg::accept();
 }

@@ -26,7 +26,6 @@ class CCountHistogramDlg final : public CountToolDlg, private ui::IHistogramGrap
   void RefreshPreview() override;
   void ApplyEditValue();
   void show_levels();
-  const char* channel_setting() const { return rgb_ ? "RgbChannel" : "HsvChannel"; }
 
   const bool rgb_;
   Levels low_{}, high_{255, 255, 255, 255};

@@ -34,7 +34,7 @@ class CountToolDlg : public ui::Dialog {
 
  protected:
   // The count outlives the dialog's time on the screen. `again`: it has a result window already.
-  CountToolDlg(CScopeView&, const Count&, bool again, const char* section);
+  CountToolDlg(CScopeView&, const Count&, bool again, const Setting<int>& mark_colour);
   void add_common_controls(QBoxLayout* column);
   virtual void RefreshPreview() = 0;
   void show_preview();  // after the engine has written into preview_
@@ -42,13 +42,13 @@ class CountToolDlg : public ui::Dialog {
 
   CScopeView& view_;
   ipex_count* const context_;
-  const char* const section_;  // of the settings
   PackedDib preview_;
 
  private:
   void ask_options();
 
   CountSetup setup_;
+  const Setting<int> stored_mark_;
   const ColorRef first_mark_;
   DisplayCopy display_;
   QLabel* readout_ = nullptr;

@@ -7,9 +7,7 @@
 #include <QSpinBox>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "lintavo/lintavo.h"
-#include "platform/settings.h"
 
 namespace {
 
@@ -33,11 +31,10 @@ QString FilterPage::undo_name() const {
 }
 
 void FilterPage::activated() {
-  write_setting(kCurrentPage.section, kCurrentPage.name, sheet()->current());
+  kCurrentPage.write(sheet()->current());
   for (auto& [setting, value] : values_) {
-    const auto& [section, name, low, high, first, unstored] = *setting;
-    set_value(*setting, read_setting(section, name, first, low, high));
-    if (unstored) value.now = read_setting(section, name, *unstored, low, high);
+    set_value(*setting, setting->read());
+    if (setting->unstored) value.now = setting->read(*setting->unstored);
   }
   values_changed();
 }
@@ -45,7 +42,7 @@ void FilterPage::activated() {
 bool FilterPage::leave() {
   {
     const platform::SettingsBatch batch;
-    for (auto& [setting, value] : values_) write_setting(setting->section, setting->name, value.now = value.read());
+    for (auto& [setting, value] : values_) setting->write(value.now = value.read());
   }
   values_changed();
   return true;

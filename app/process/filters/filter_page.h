@@ -7,22 +7,20 @@
 #include <map>
 #include <optional>
 
-#include "app/process/filters/filter_job.h"
+#include "app/base/setting.h"
+#include "platform/change.h"
 #include "ui/page_sheet.h"
 
-struct FilterSetting {
-  const char *section, *name;
-  int low, high;
-  int first = 0;                     // what a page shows while nothing is stored
-  std::optional<int> unstored = {};  // what its sample takes meanwhile, if that is something else
+struct FilterSetting : Setting<int> {
+  std::optional<int> unstored = {};  // what the page's sample takes while nothing is stored, if not `otherwise`
 };
-inline constexpr FilterSetting kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 3};
-inline constexpr FilterSetting kPasses{"Brenlow/Share_Data", "Passes", 1, 10, 1};
-inline constexpr FilterSetting kStrength{"Brenlow/Share_Data", "Strength", 1, 10, 1, 10};
+inline constexpr Setting<int> kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 0, 3};
+inline constexpr FilterSetting kPasses{{"Brenlow/Share_Data", "Passes", 1, 1, 10}};
+inline constexpr FilterSetting kStrength{{"Brenlow/Share_Data", "Strength", 1, 1, 10}, 10};
 
 class FilterPage : public ui::SheetPage {
  public:
-  virtual Filter filter() const = 0;           // with the page's values
+  virtual Change filter() const = 0;           // with the page's values
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "app/base/user_file.h"
-#include "app/process/filters/testing.h"
+#include "app/process/filters/testing_filters.h"
 #include "platform/file.h"
 
 namespace {

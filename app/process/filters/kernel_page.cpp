@@ -3,10 +3,8 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <algorithm>
-#include <climits>
 #include <utility>
 
-#include "app/base/app_state.h"
 #include "app/process/filters/kernel_editor.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -15,17 +13,18 @@
 
 namespace {
 
-constexpr const char *kSection = "Brenlow/Kernel_Page", *kFirstOpen = "FirstOpen";
-constexpr FilterSetting kKind{kSection, "FilterType", 0, static_cast<int>(KernelKind::Morphological)};
-constexpr FilterSetting kOperation{kSection, "KerFilterType", kMorphErode, kMorphClose};
+constexpr char kSection[] = "Brenlow/Kernel_Page";
+constexpr FilterSetting kKind{{kSection, "FilterType", 0, 0, static_cast<int>(KernelKind::Morphological)}};
+constexpr FilterSetting kOperation{{kSection, "KerFilterType", 0, 0, kMorphClose}};
+constexpr Setting<bool> kFirstOpen{"Brenlow/Share_Data", "FirstOpen", true};
 constexpr int kNoRow = -1;
 
 }  // namespace
 
 CKerPage::CKerPage()
     : FilterPage("ids_pd_kernel"),
-      kernels_{{{KernelList(KernelKind::Convolution), "ConvoluteStruct"},
-                {KernelList(KernelKind::Morphological), "MorphologicalStruct"}}} {
+      kernels_{{{KernelList(KernelKind::Convolution), {kSection, "ConvoluteStruct"}},
+                {KernelList(KernelKind::Morphological), {kSection, "MorphologicalStruct"}}}} {
   QVBoxLayout* const kinds = add_group("filters");
   add_choices(kinds, kKind, {"convolution", "morphological"});
   kinds->addStretch();
@@ -64,21 +63,21 @@ CKerPage::CKerPage()
 }
 
 void CKerPage::init() {
-  const bool first = read_flag(kCurrentPage.section, kFirstOpen, true);
-  const auto kind = static_cast<KernelKind>(read_setting(kSection, kKind.name, 0, kKind.low, kKind.high));
+  const bool first = kFirstOpen.read();
+  const auto kind = static_cast<KernelKind>(kKind.read());
   for (Kernels& kernels : kernels_) {
     if (first) {
       kernels.list.start_anew();
     } else {
       kernels.list.load();
     }
-    kernels.row = read_setting(kSection, kernels.setting, 0, kernels.list.kind() == kind ? 0 : kNoRow, INT_MAX);
+    kernels.row = std::max(kernels.setting.read(), kernels.list.kind() == kind ? 0 : kNoRow);
   }
-  write_setting(kCurrentPage.section, kFirstOpen, 0);
+  kFirstOpen.write(false);
 }
 
 bool CKerPage::leave() {
-  for (const Kernels& kernels : kernels_) write_setting(kSection, kernels.setting, kernels.row);
+  for (const Kernels& kernels : kernels_) kernels.setting.write(kernels.row);
   return FilterPage::leave();
 }
 
@@ -89,9 +88,9 @@ const CKerPage::Kernels& CKerPage::shown() const {
   return kernels_[value<size_t>(kKind)];
 }
 
-Filter CKerPage::filter() const {
+Change CKerPage::filter() const {
   const DibKernel* const chosen = shown().list.at(shown().row);
-  if (!chosen) return [](PackedDib&) { return 0; };
+  if (!chosen) return [](PackedDib&) { return Result::Unchanged; };
   using std::placeholders::_1;
   if (shown().list.kind() == KernelKind::Convolution)
     return std::bind(dib_convolve, _1, *chosen, value(kPasses), value(kStrength));

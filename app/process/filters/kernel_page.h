@@ -10,14 +10,14 @@ class QListWidget;
 class CKerPage : public FilterPage {
  public:
   CKerPage();
-  Filter filter() const override;
+  Change filter() const override;
   void init() override;
   bool leave() override;
 
  private:
   struct Kernels {
     KernelList list;
-    const char* setting;
+    Setting<int> setting;
     int row = 0;  // selected; may lie outside the list
   };
   Kernels& shown();

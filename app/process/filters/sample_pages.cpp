@@ -11,18 +11,18 @@ namespace {
 
 constexpr const char *kEnhance = "Brenlow/Enhance_Page", *kEdge = "Brenlow/Edge_Page",
                      *kMorphological = "Brenlow/Morphological_Page";
-constexpr FilterSetting kEnhanceType{kEnhance, "FilterType", kEnhanceLowPass, kEnhanceRank};
-constexpr FilterSetting kEnhanceSize{kEnhance, "StructType", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kWindow{kEnhance, "WindowSize", 1, 256, 128, 56};
-constexpr FilterSetting kRank{kEnhance, "MedianRank", 1, 100, 50};
-constexpr FilterSetting kLocal{kEnhance, "LocalEqualizeOrNot", 0, 1};
-constexpr FilterSetting kMapping{kEnhance, "LocalEqualizeSelection", kEqualizeLinear, kEqualizeBestFit};
-constexpr FilterSetting kEdgeType{kEdge, "FilterType", kEdgeSobel, kEdgeVertical};
-constexpr FilterSetting kEdgeSize{kEdge, "StructType", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kMorphType{kMorphological, "FilterType", kMorphErode, kMorphWatershed};
-constexpr FilterSetting kMorphShape{kMorphological, "StructTypeOne", kShapeSquare2, kShapeCircle11};
-constexpr FilterSetting kMorphSize{kMorphological, "StructTypeTwo", kSizeSmall, kSizeLarge};
-constexpr FilterSetting kThreshold{kMorphological, "Threshold", 1, 100, 50};
+constexpr FilterSetting kEnhanceType{{kEnhance, "FilterType", 0, 0, kEnhanceRank}};
+constexpr FilterSetting kEnhanceSize{{kEnhance, "StructType", 0, 0, kSizeLarge}};
+constexpr FilterSetting kWindow{{kEnhance, "WindowSize", 128, 1, 256}, 56};
+constexpr FilterSetting kRank{{kEnhance, "MedianRank", 50, 1, 100}};
+constexpr FilterSetting kLocal{{kEnhance, "LocalEqualizeOrNot", 0, 0, 1}};
+constexpr FilterSetting kMapping{{kEnhance, "LocalEqualizeSelection", 0, 0, kEqualizeBestFit}};
+constexpr FilterSetting kEdgeType{{kEdge, "FilterType", 0, 0, kEdgeVertical}};
+constexpr FilterSetting kEdgeSize{{kEdge, "StructType", 0, 0, kSizeLarge}};
+constexpr FilterSetting kMorphType{{kMorphological, "FilterType", 0, 0, kMorphWatershed}};
+constexpr FilterSetting kMorphShape{{kMorphological, "StructTypeOne", 0, 0, kShapeCircle11}};
+constexpr FilterSetting kMorphSize{{kMorphological, "StructTypeTwo", 0, 0, kSizeLarge}};
+constexpr FilterSetting kThreshold{{kMorphological, "Threshold", 50, 1, 100}};
 
 }  // namespace
 
@@ -88,7 +88,7 @@ void CEnhancePage::show_options() {
   window_->setEnabled(value<bool>(kLocal));
 }
 
-Filter CEnhancePage::filter() const {
+Change CEnhancePage::filter() const {
   return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
                    value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
                    value<bool>(kLocal), value<DibEqualization>(kMapping));
@@ -110,7 +110,7 @@ void CEdgePage::show_options() {
   for (QWidget* const option : {passes_, strength_}) option->setVisible(!fixed && type != kEdgeVariance);
 }
 
-Filter CEdgePage::filter() const {
+Change CEdgePage::filter() const {
   return std::bind(dib_edge_filter, std::placeholders::_1, value<DibFilterSize>(kEdgeSize), value(kPasses),
                    value(kStrength), value<DibEdgeFilter>(kEdgeType));
 }
@@ -144,7 +144,7 @@ void CMorPage::show_options() {
   threshold_->setVisible(type >= kMorphDistance);
 }
 
-Filter CMorPage::filter() const {
+Change CMorPage::filter() const {
   return [passes = value(kPasses), strength = value(kStrength), shape = value<DibShape>(kMorphShape),
           size = value<DibFilterSize>(kMorphSize), type = value<DibMorphologyFilter>(kMorphType),
           threshold = value(kThreshold)](PackedDib& image) {

@@ -7,7 +7,7 @@
 #include <QRadioButton>
 #include <cmath>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/process/edit/image_command.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -17,20 +17,23 @@
 
 namespace {
 
+constexpr Setting<DibInterpolation> kRotateMethod{"Brenlow/Rotate", "Quality", kDibBilinear, kDibBicubic};
+constexpr Setting<DibInterpolation> kScaleMethod{"Brenlow/ImageScale", "Method", kDibBicubic, kDibBicubic};
+
 // A form that ends with the choice of the interpolation, which OK stores. OK is off until something was entered.
 class GeometryDialog : public ui::Dialog {
  public:
   DibInterpolation interpolation() const { return static_cast<DibInterpolation>(method_->currentIndex()); }
 
  protected:
-  GeometryDialog(QWidget* parent, const char* section, const char* setting)
-      : Named(parent), rows_(new QFormLayout(this)), section_(section), setting_(setting) {
+  GeometryDialog(QWidget* parent, const Setting<DibInterpolation>& method)
+      : Named(parent), rows_(new QFormLayout(this)), stored_(method) {
     rows_->setSizeConstraint(QLayout::SetFixedSize);
   }
-  QDialogButtonBox* finish_form(DibInterpolation usual) {
+  QDialogButtonBox* finish_form() {
     method_ = add<QComboBox>("method");
     method_->addItems({lintavo_string("ids_scale_bilinear"), lintavo_string("ids_scale_bicubic")});
-    method_->setCurrentIndex(read_setting(section_, setting_, usual, kDibBilinear, kDibBicubic));
+    method_->setCurrentIndex(stored_.read());
     rows_->addRow(label(method_), method_);
     QDialogButtonBox* const buttons = add_buttons();
     rows_->addRow(buttons);
@@ -45,21 +48,21 @@ class GeometryDialog : public ui::Dialog {
     ui::ask(this, message);
   }
   void accept() override {
-    write_setting(section_, setting_, interpolation());
+    stored_.write(interpolation());
     QDialog::accept();
   }
 
   QFormLayout* const rows_;
 
  private:
-  const char *section_, *setting_;
+  const Setting<DibInterpolation> stored_;
   QComboBox* method_ = nullptr;
 };
 
 class CRotateDlg : public GeometryDialog {
  public:
   explicit CRotateDlg(QWidget* parent)
-      : GeometryDialog(parent, "Brenlow/Rotate", "Quality"),
+      : GeometryDialog(parent, kRotateMethod),
         angle_(add<QLineEdit>("angle", "0")),
         clockwise_(add<QRadioButton>("clockwise")) {
     auto* const directions = new QHBoxLayout;
@@ -70,7 +73,7 @@ class CRotateDlg : public GeometryDialog {
     clockwise_->setChecked(true);
     rows_->addRow(label(angle_), angle_);
     rows_->addRow(QString(), directions);
-    finish_form(kDibBilinear);
+    finish_form();
     localise("IDD_ROTATE");
     angle_->selectAll();
     connect(angle_, &QLineEdit::textChanged, this, &CRotateDlg::enable_ok);
@@ -91,7 +94,7 @@ class CRotateDlg : public GeometryDialog {
 class CScaleDlg : public GeometryDialog {
  public:
   CScaleDlg(QWidget* parent, QSize present)
-      : GeometryDialog(parent, "Brenlow/ImageScale", "Method"),
+      : GeometryDialog(parent, kScaleMethod),
         present_(present),
         width_(add<QLineEdit>("width")),
         height_(add<QLineEdit>("height")),
@@ -103,7 +106,7 @@ class CScaleDlg : public GeometryDialog {
     constrain_->setChecked(true);
     rows_->addRow(QString(), constrain_);
     auto* const reset = add<QPushButton>("reset");
-    finish_form(kDibBicubic)->addButton(reset, QDialogButtonBox::ResetRole);
+    finish_form()->addButton(reset, QDialogButtonBox::ResetRole);
     localise("IDD_SCALE");
     show_present();
     width_->selectAll();
@@ -150,14 +153,12 @@ void run_rotate_command(CScopeView& view) {
   ui::Modal<CRotateDlg> dialog(&view);
   if (dialog.run() != QDialog::Accepted) return;
   const float angle = dialog->angle();
-  if (std::abs(std::remainder(angle, 360.0f)) < 0.01f) return;  // whole turns, as dib_rotate sees them
   const bool clockwise = dialog->clockwise();
   const QString name = format_text("%s: %.2f%s", lintavo_string(clockwise ? "ids_pd_rotatecw" : "ids_pd_rotateccw"),
                                    angle, lintavo_string("ids_angle_sym1"));
-  const auto rotate = [&](PackedDib& image) {
+  apply_change(edit, name, [&](PackedDib& image) {
     return dib_rotate(image, clockwise ? angle : -angle, dialog->interpolation());
-  };
-  if (apply_change(edit, name, rotate) <= 0) ui::ask(&view, lintavo_string("ids_memory"));
+  });
 }
 
 void run_scale_command(CScopeView& view) {
@@ -165,7 +166,7 @@ void run_scale_command(CScopeView& view) {
   if (!edit) return;
   const QSize present = view.picture_size();
   ui::Modal<CScaleDlg> dialog(&view, present);
-  if (dialog.run() != QDialog::Accepted || dialog->chosen() == present) return;
+  if (dialog.run() != QDialog::Accepted) return;
   const QSize size = dialog->chosen();
   const QString name = format_text("%s: %d %s %d", lintavo_string("ids_pd_imagescale"), size.width(),
                                    lintavo_string("ids_mul"), size.height());
@@ -173,9 +174,5 @@ void run_scale_command(CScopeView& view) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
                       dialog->interpolation());
   };
-  if (apply_change(edit, name, resize) > 0) {
-    view.scale_calibration(static_cast<double>(size.width()) / present.width());
-  } else {
-    ui::ask(&view, lintavo_string("ids_memory"));
-  }
+  if (apply_change(edit, name, resize)) view.scale_calibration(static_cast<double>(size.width()) / present.width());
 }

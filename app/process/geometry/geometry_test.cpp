@@ -5,14 +5,14 @@
 #include <QLineEdit>
 #include <QTest>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "app/process/geometry/module.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using testing_dib::bytes_of;
@@ -154,15 +154,15 @@ TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_n
   const struct {
     Cmd command;
     std::function<void(ui::Dialog&)> use;
-    std::function<void(PackedDib&)> expected;
+    Change expected;
     const char* name;
   } cases[] = {
       {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
-       [](PackedDib& image) { dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
+       [](PackedDib& image) { return dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
       {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
-       [](PackedDib& image) { dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
+       [](PackedDib& image) { return dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
       {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
-       [](PackedDib& image) { dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
+       [](PackedDib& image) { return dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);
@@ -174,7 +174,7 @@ TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_n
       EXPECT_EQ(view.history().current(), 0);
       run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), click(dialog, "ok"); });
       PackedDib expected = original;
-      c.expected(expected);
+      EXPECT_EQ(c.expected(expected), Result::Done);
       EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
       EXPECT_THAT(names(view), ElementsAre("Open", c.name));
       undo(view);
@@ -191,7 +191,7 @@ TEST_F(ImageCommands, the_window_closes_under_a_dialog) {
 
 TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
   CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
-  write_setting("Brenlow/ImageScale", "Method", -3);
+  Setting<int>{"Brenlow/ImageScale", "Method"}.write(-3);
   run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
     EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
     ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);

@@ -10,7 +10,7 @@
 #include "app/measure/layers.h"
 #include "app/measure/module.h"
 #include "app/process/edit/image_command.h"
-#include "app/process/edit/testing.h"
+#include "app/process/edit/testing_commands.h"
 #include "app/process/plots/his_graph.h"
 #include "app/process/plots/line_samples.h"
 #include "app/process/plots/module.h"
@@ -18,7 +18,7 @@
 #include "app/process/plots/profile_graph.h"
 #include "imaging/bitmap/engine.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 using testing::ElementsAre;
 using Span = CGraphImpl::Span;

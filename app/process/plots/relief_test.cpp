@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "imaging/bitmap/testing.h"
+#include "imaging/bitmap/testing_dib.h"
 
 using testing::ElementsAre;
 using testing_dib::Colour;

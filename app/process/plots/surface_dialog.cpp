@@ -2,30 +2,30 @@
 
 #include <QFormLayout>
 #include <QGridLayout>
+#include <cmath>
 
 #include "app/process/plots/capture_graph.h"
 #include "app/process/plots/gradient_strip.h"
-#include "app/process/plots/number_row.h"
 #include "app/process/plots/surface.h"
 #include "ui/color_button.h"
+#include "ui/number_box.h"
 #include "ui/theme.h"
 
 CSurfaceDlg::CSurfaceDlg(QWidget* parent, const PackedDib& image) : Named(parent) {
   constexpr ReliefView kOpening;
   auto* const plot = add<CSurface>("plot", image);
   auto* const side = new QFormLayout;
-  const auto add_number = [&](const char* name, float minimum, float maximum, float value,
-                              void (CSurface::*set)(float)) {
-    auto* const edit = add<ui::CNumEdit>(name);
-    edit->setMaximumWidth(fontMetrics().horizontalAdvance("-00.0000"));
-    side->addRow(label(edit), with_spin(edit, minimum, maximum, 0.1f, value));
-    connect(edit, &QLineEdit::textChanged, plot, [=] {
-      if (edit->ValidateText() == ui::CNumEdit::Valid) (plot->*set)(edit->GetValue());
+  const auto add_number = [&](const char* name, int minimum, int maximum, void (CSurface::*set)(float)) {
+    auto* const box = add<ui::NumberBox>(name, 10 * minimum, 10 * maximum, 1);  // steps of a tenth
+    side->addRow(label(box), box);
+    connect(box, &ui::NumberBox::edited, plot, [=] {
+      const double value = ui::read_float(box).value_or(NAN);
+      if (value >= minimum && value <= maximum) (plot->*set)(static_cast<float>(value));
     });
-    return edit;
+    return box;
   };
-  ui::CNumEdit* const scale = add_number("scale", 0, 10, kOpening.scale, &CSurface::set_scale);
-  ui::CNumEdit* const offset = add_number("offset", -5, 5, kOpening.offset, &CSurface::set_offset);
+  ui::NumberBox* const scale = add_number("scale", 0, 10, &CSurface::set_scale);
+  ui::NumberBox* const offset = add_number("offset", -5, 5, &CSurface::set_offset);
   auto* const background = add<ui::CColorButton>("background");
   background->set_color(make_color(16, 65, 175));
   side->addRow(label(background), background);
@@ -51,10 +51,12 @@ CSurfaceDlg::CSurfaceDlg(QWidget* parent, const PackedDib& image) : Named(parent
   show_colours();
   connect(background, &ui::CColorButton::color_picked, plot, show_colours);
   connect(ramp, &CBrenlowGradient::changed, plot, show_colours);
-  connect(reset, &QPushButton::clicked, plot, [=] {
-    scale->SetValue(kOpening.scale);
-    offset->SetValue(kOpening.offset);
+  const auto show_opening = [=] {
+    scale->set_number(std::lround(10 * kOpening.scale));
+    offset->set_number(std::lround(10 * kOpening.offset));
     plot->set_scale(kOpening.scale);
-  });
+  };
+  show_opening();
+  connect(reset, &QPushButton::clicked, plot, show_opening);
   connect(capture, &QPushButton::clicked, plot, [plot] { capture_graph(*plot); });
 }

@@ -11,17 +11,11 @@
 
 #include "netcam/n2f/n2f_api.h"
 #include "platform/clock.h"
+#include "platform/testing/wait.h"
 
 namespace quorlan::testing {
 
 using Bytes = std::vector<uint8_t>;
-
-inline ::testing::AssertionResult becomes(const std::function<bool()>& condition) {
-  for (const uint64_t end = platform::tick_ms() + 60'000; platform::tick_ms() < end; platform::pause_ms(2)) {
-    if (condition()) return ::testing::AssertionSuccess();
-  }
-  return ::testing::AssertionFailure() << "not within a minute";
-}
 
 // "80 7A", with or without blanks.
 inline Bytes from_hex(std::string text) {
@@ -81,11 +75,11 @@ class Listener : public ChannelClient {
     return found;
   }
   auto gets_frames(size_t count) {
-    return becomes([&] { return frames().size() >= count; });
+    return eventually([&] { return frames().size() >= count; });
   }
   bool closed() { return std::ranges::count(events(ChannelEvent::Closed), id, &ChannelEventData::id); }
   auto gets_closed() {
-    return becomes([&] { return closed(); });
+    return eventually([&] { return closed(); });
   }
 
   uint32_t id = 0;

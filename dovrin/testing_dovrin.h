@@ -6,6 +6,7 @@
 
 #include "dovrin/dovrin.h"
 #include "platform/clock.h"
+#include "platform/testing/wait.h"
 #include "ui/message_target.h"
 
 class TestWindow : public ui::MessageTarget {
@@ -21,16 +22,3 @@ class TestWindow : public ui::MessageTarget {
   std::vector<platform::Message> messages;
   std::function<void(platform::Message&)> handler;
 };
-
-// Runs the event loop until it is true; the limit only ends a test that hangs.
-inline bool eventually(const std::function<bool()>& condition) {
-  for (const uint64_t end = platform::tick_ms() + 60000; platform::tick_ms() < end; platform::pause_ms(1)) {
-    QCoreApplication::processEvents();
-    if (condition()) return true;
-  }
-  return false;
-}
-// All that waits now is handled.
-inline void settle() {
-  for (int i = 0; i < 50; ++i) QCoreApplication::processEvents();
-}

@@ -5,7 +5,7 @@
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
-#include "app/capture/panel/pane_testing.h"
+#include "app/capture/panel/testing_pane.h"
 
 namespace panel {
 

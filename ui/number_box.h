@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <optional>
 
+namespace ui {
+
 // Numbers count in units of the last decimal: with three decimals "1.5" is 1500.
 class NumberBox : public QAbstractSpinBox {
   Q_OBJECT
@@ -36,3 +38,5 @@ class NumberBox : public QAbstractSpinBox {
   const int decimals_;
   bool typed_ = false;  // and not yet entered
 };
+
+}  // namespace ui

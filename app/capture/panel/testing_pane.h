@@ -5,9 +5,10 @@
 #include <list>
 
 #include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/testing.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/capture/panel/testing_ports.h"
+#include "app/imagewin/testing_shell.h"
 #include "ui/ask.h"
 
 namespace panel {
@@ -17,11 +18,11 @@ struct WithPane : testing::Test {
   WithPane() {
     g_astro_mode = false;
     g_temperature_celsius = true;
-    write_setting("CameraPane", "DeviceType", 0);
-    write_setting("CameraTrigger", "Source", 0);
+    Setting<int>{"CameraPane", "DeviceType"}.write(0);
+    Setting<int>{"CameraTrigger", "Source"}.write(0);
     for (int group = 0; group < kGroups; ++group) {
       enable_group(static_cast<Group>(group), true);
-      write_setting("CameraPane", "Collapse" + std::to_string(group), 1);
+      Setting<int>{"CameraPane", "Collapse" + std::to_string(group)}.write(1);
     }
     pane = std::make_unique<CCameraPane>();
     pane->resize(300, 700);

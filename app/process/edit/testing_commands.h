@@ -6,8 +6,8 @@
 #include <QTimer>
 #include <functional>
 
-#include "app/imagewin/fake_shell.h"
-#include "imaging/bitmap/testing.h"
+#include "app/imagewin/testing_shell.h"
+#include "imaging/bitmap/testing_dib.h"
 #include "ui/form.h"
 
 // Grey values 0..9 row by row from the top, "123/456", as a picture of 24 bits (value x 20), and back at any depth.

@@ -1,7 +1,8 @@
-// A whole number in a dialog, which is checked when the dialog is confirmed. A QSpinBox would silently go back to its
-// former value: a recording would then run to a limit that the user believes to have changed.
+// A whole number in a dialog, which is checked when the dialog is confirmed.
 #pragma once
-#include "app/capture/number_box.h"
+#include "ui/number_box.h"
+
+namespace ui {
 
 class CountEdit final : public NumberBox {
  public:
@@ -15,3 +16,5 @@ class CountEdit final : public NumberBox {
  private:
   const int initial_;
 };
+
+}  // namespace ui

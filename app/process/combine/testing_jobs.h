@@ -18,12 +18,12 @@
 #include "app/capture/module.h"
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
-#include "app/imagewin/fake_shell.h"
+#include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
+#include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
-#include "ui/testing.h"
+#include "ui/testing_ui.h"
 
 // A part of one large specimen, whose pixels are never darker than 40.
 inline PackedDib specimen(int left, int bottom, int width = 320, int height = 240) {

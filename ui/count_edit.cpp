@@ -1,7 +1,9 @@
-#include "app/capture/count_edit.h"
+#include "ui/count_edit.h"
 
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
+
+namespace ui {
 
 CountEdit::CountEdit(int value, int first, int last, QWidget* parent)
     : NumberBox(first, last, parent), initial_(value) {
@@ -22,10 +24,12 @@ bool CountEdit::check(const char* own_message) {
   setFocus();
   selectAll();
   const QString range = format_text(lintavo_string("ids_int_minmax"), minimum_, maximum_);
-  ui::ask(this,
-          own_message ? lintavo_string(own_message)
-          : typed     ? lintavo_string("ids_outofrange") + '\n' + range
-                      : lintavo_string("ids_util_integer"),
-          ui::Ask::Information);
+  ask(this,
+      own_message ? lintavo_string(own_message)
+      : typed     ? lintavo_string("ids_outofrange") + '\n' + range
+                  : lintavo_string("ids_util_integer"),
+      Ask::Information);
   return false;
 }
+
+}  // namespace ui

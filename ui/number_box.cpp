@@ -1,4 +1,4 @@
-#include "app/capture/number_box.h"
+#include "ui/number_box.h"
 
 #include <QLineEdit>
 #include <QStyleOptionSpinBox>
@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "ui/form.h"
+
+namespace ui {
 
 NumberBox::NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* parent)
     : QAbstractSpinBox(parent), minimum_(minimum), maximum_(maximum), decimals_(decimals) {
@@ -21,11 +23,12 @@ NumberBox::NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* pa
 }
 
 std::optional<int64_t> NumberBox::number() const {
-  if (decimals_ == 0) return ui::read_int(lineEdit());
-  const auto typed = ui::read_float(lineEdit());
+  if (decimals_ == 0) return read_int(lineEdit());
+  const auto typed = read_float(lineEdit());
   if (!typed) return {};
   // 1.001 is a little less than that in binary.
-  return static_cast<int64_t>(std::clamp(*typed * std::pow(10.0, decimals_) + 0.00001, -1e15, 1e15));
+  const double units = *typed * std::pow(10.0, decimals_);
+  return static_cast<int64_t>(std::clamp(units + std::copysign(0.00001, units), -1e15, 1e15));
 }
 
 QString NumberBox::text_of(int64_t number) const {
@@ -53,3 +56,5 @@ QSize NumberBox::sizeHint() const {
   const QSize content(fontMetrics().horizontalAdvance(widest) + 6, lineEdit()->sizeHint().height());
   return style()->sizeFromContents(QStyle::CT_SpinBox, &option, content, this);
 }
+
+}  // namespace ui

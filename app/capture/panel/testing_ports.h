@@ -13,8 +13,8 @@
 #include "app/capture/live_host.h"
 #include "app/capture/panel/group_table.h"
 #include "dovrin/fake_camera.h"
-#include "dovrin/testing.h"
-#include "ui/testing.h"
+#include "dovrin/testing_dovrin.h"
+#include "ui/testing_ui.h"
 
 namespace panel {
 
