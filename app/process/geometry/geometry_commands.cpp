@@ -177,7 +177,8 @@ void run_scale_command(CScopeView& view) {
                       dialog->interpolation());
   };
   if (apply_change(edit, name, resize) > 0) {
-    view.scale_calibration(static_cast<double>(size.width()) / present.width());
+    view.image_moved(
+        QTransform::fromScale(1.0 * size.width() / present.width(), 1.0 * size.height() / present.height()));
   } else {
     ui::ask(&view, lintavo_string("ids_memory"));
   }
