@@ -114,17 +114,14 @@ void DockPane::setVisible(bool visible) {
   auto* const main = qobject_cast<QMainWindow*>(parentWidget());
   if (!edge_button_ || !main || visible != isHidden()) return QDockWidget::setVisible(visible);
   if (visible) {
-    tab_beside_ = main->tabifiedDockWidgets(this).value(0);
-    main->removeDockWidget(this);
+    main->removeDockWidget(this);  // until it goes
     main->centralWidget()->installEventFilter(this);
     lie_over_middle();
     return QDockWidget::setVisible(true);
   }
   QDockWidget::setVisible(false);
   main->centralWidget()->removeEventFilter(this);
-  if (main->dockWidgetArea(this) != Qt::NoDockWidgetArea) return;
-  main->addDockWidget(edge_, this);
-  if (tab_beside_) main->tabifyDockWidget(tab_beside_, this);
+  if (main->dockWidgetArea(this) == Qt::NoDockWidgetArea) main->addDockWidget(edge_, this);
 }
 
 void DockPane::lie_over_middle() {
@@ -183,6 +180,11 @@ void DockPane::set_auto_hide(bool on) {
     delete std::exchange(edge_place_, nullptr);  // with its button
     delete std::exchange(edge_button_, nullptr);
     if (bar) bar->setVisible(!bar->actions().isEmpty());
+    for (auto* const pane : main->findChildren<DockPane*>()) {  // a tab again, where there are some
+      if (pane == this || pane->isHidden() || pane->isFloating() || main->dockWidgetArea(pane) != edge_) continue;
+      main->tabifyDockWidget(pane, this);
+      break;
+    }
     reveal();
   }
 }

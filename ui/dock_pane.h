@@ -1,7 +1,6 @@
 // The panes at the edges of the main window.
 #pragma once
 #include <QDockWidget>
-#include <QPointer>
 
 class QMenu;
 
@@ -45,7 +44,6 @@ class DockPane : public QDockWidget {
   bool seen_ = false;
   QAction *edge_button_ = nullptr, *edge_place_ = nullptr;
   Qt::DockWidgetArea edge_ = Qt::NoDockWidgetArea;  // where that button is
-  QPointer<QDockWidget> tab_beside_;                // in the layout, which it leaves while it lies over the middle
   QWidget* inner_edge_ = nullptr;                   // of the pane then, to be dragged
   int depth_ = 0;                                   // how far it reaches into the middle; 0: a third
 };
