@@ -10,7 +10,6 @@
 #include "app/process/geometry/geometry_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
-#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
@@ -20,15 +19,10 @@ State editable(const Context& c) {
 }
 
 // moved: where the points of an image of this size go.
-void turn(const Context& c, const QString& name, int (*change)(PackedDib&), QTransform (*moved)(QSizeF)) {
+void turn(const Context& c, const QString& name, Result (*change)(PackedDib&), QTransform (*moved)(QSizeF)) {
   const QSizeF size = c.view->picture_size();
   ImageEdit edit(*c.view);
-  if (!edit) return;
-  if (apply_change(edit, name, change) > 0) {
-    c.view->image_moved(moved(size));
-  } else {
-    ui::ask(c.view, lintavo_string("ids_memory"));
-  }
+  if (edit && apply_change(edit, name, change)) c.view->image_moved(moved(size));
 }
 QString turned(int degrees) {
   return format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
@@ -66,7 +60,7 @@ void OnCrop(const Context& c) {
   const auto change = [=](PackedDib& image) {
     return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
   };
-  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
+  if (!apply_change(edit, lintavo_string("ids_pd_crop"), change)) return;
   view.image_moved(QTransform::fromTranslate(-kept.left(), -kept.top()));
 }
 
