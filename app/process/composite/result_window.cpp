@@ -1,7 +1,5 @@
 #include "app/process/composite/result_window.h"
 
-#include "app/imagewin/scope_frame.h"
-
 CompositeResult::CompositeResult(const CScopeView& source)
     : calibration_(source.calibration()), resolution_(source.image().resolution()) {}
 
@@ -18,12 +16,6 @@ void CompositeResult::show(PackedDib composite) {
   if (const UrEntry* const entry = view_->history().at(view_->history().current()))
     view_->scale_calibration(1 / entry->scale);
   if (const Point32 origin = view_->crop_origin(); origin != Point32{}) view_->move_crop_origin({-origin.x, -origin.y});
-}
-
-void CompositeResult::close() {
-  CScopeView* const view = view_;
-  release();
-  if (view) view->frame()->close_now();
 }
 
 void CompositeResult::release() {
