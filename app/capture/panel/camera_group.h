@@ -26,11 +26,12 @@ class CCameraBaseDlg : public ui::Form {
   }
   // The camera is about to close: callbacks given to it are removed here. Comes to every group, attached or not.
   virtual void Detach() { port_ = nullptr; }
-  virtual void Refresh() {}                                     // another camera, or none
-  virtual void ReadBack() {}                                    // any of the camera's settings may have changed
-  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask of camera_context() has it already
-  virtual void changed(P) {}                                    // by the camera, or in another group
-  virtual void opened(bool /*open*/) {}                         // or closed, or hidden; groups start closed
+  virtual void Refresh() {}        // another camera, or none
+  virtual void ReadBack() {}       // any of the camera's settings may have changed
+  virtual void OnCameraFlags() {}  // the mask of camera_context() has changed, or there was a notice
+  virtual void OnNotice(Notice) { OnCameraFlags(); }
+  virtual void changed(P) {}             // by the camera, or in another group
+  virtual void opened(bool /*open*/) {}  // or closed, or hidden; groups start closed
 
   virtual bool holds(const When&) const { return true; }  // with the values that it shows
 

@@ -165,8 +165,12 @@ void CCameraPane::SetCamera() {
   SyncGroupStates(true);
 }
 
-void CCameraPane::OnCameraFlags(bool on, uint32_t bit) {
-  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags(on, bit);
+void CCameraPane::OnCameraFlags() {
+  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags();
+  SyncGroupStates();
+}
+void CCameraPane::OnNotice(Notice notice) {
+  for (CCameraBaseDlg* const group : attached_) group->OnNotice(notice);
   SyncGroupStates();
 }
 

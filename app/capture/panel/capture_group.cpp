@@ -34,6 +34,7 @@ CaptureGroup::CaptureGroup(const Setting<int>& format)
       formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
       stored_format_(format) {
   snap_->setIcon(ui::icon("camera"));
+  formats_->setToolTip(lintavo_string("ids_capture_bits"));
   auto* const buttons = new QHBoxLayout;
   buttons->addWidget(snap_, 1);
   buttons->addWidget(record_, 1);
@@ -90,11 +91,12 @@ void CaptureGroup::enable_capture() {
   const bool records = c.mask & kFlagRecording, video = records || c.mask & kFlagBroadcasting;
   live_->setEnabled(idle && !video && live_->count() > 0);
   formats_->setEnabled(idle);
-  snap_->setEnabled(idle && !(c.kind == kSourceVideo && video && NeedsStillCapture()));
+  const bool between_videos = c.mask & kFlagBatch && !records;
+  snap_->setEnabled(idle && !(c.mask & kFlagBatch) && !(c.kind == kSourceVideo && video && NeedsStillCapture()));
   record_->setIcon(ui::icon(records ? "stop" : "record"));
   record_->setText(lintavo_string(records ? "ids_stop" : "ids_record"));
   const bool recordable = c.kind != kSourceFile && c.kind != kSourceBroadcast;
-  record_->setEnabled(idle && recordable && !(c.mask & kFlagBroadcasting));
+  record_->setEnabled(idle && recordable && !between_videos && !(c.mask & kFlagBroadcasting));
 }
 
 void CaptureGroup::record() {

@@ -66,9 +66,9 @@ void CCameraDfcDlg::Refresh() {
   if (!captures()) status_->clear();
 }
 
-void CCameraDfcDlg::OnCameraFlags(bool, uint32_t flag) {
+void CCameraDfcDlg::OnNotice(Notice notice) {
   // With another size the correction image is gone, and so is what was captured of a new one.
-  if (flag & (kNoticeVideoSize | kNoticeSourceLost) && captures()) return OnCaptureDone();
+  if ((notice == Notice::VideoSize || notice == Notice::SourceLost) && captures()) return OnCaptureDone();
   Refresh();
 }
 

@@ -147,7 +147,7 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
 }
 
 TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
-  g_live_geometry.roi_supported = true;
+  window.shape.roi_supported = true;
   auto& camera = new_camera();
   attach(camera);
   const auto usable = [&] {
@@ -159,7 +159,7 @@ TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
   SetCameraFlag(true, kFlagRecording);
   EXPECT_EQ(usable(), (std::array{false, false, true}));
   camera.put_Option(ZENTRIX_OPTION_ROTATE, 90);
-  SetCameraFlag(false, kNoticeVideoSize);
+  tell_camera(Notice::VideoSize);
   EXPECT_TRUE(at<QWidget>("CCameraRotateDlg", "angle270")->isEnabled());
   EXPECT_FALSE(at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled());
   SetCameraFlag(false, kFlagRecording);
@@ -246,8 +246,8 @@ struct Sizes : Pane {
     dovrin_install(FakeCamera::api());
     const DovrinHandle handle = dovrin_device(target.window_id(), {"fake", "Fake", kSourceNative});
     EXPECT_EQ(dovrin_start(handle), S_OK);
-    g_live_geometry.video = dovrin_video_size(handle);
-    g_live_geometry.still = dovrin_stillimage_size(handle);
+    window.shape.video = dovrin_video_size(handle);
+    window.shape.still = dovrin_stillimage_size(handle);
     AttachCamera({.kind = kSourceNative, .handle = handle, .camera = dovrin_get_interface(handle)});
     EXPECT_EQ(dovrin_get_interface(handle).zentrix, &camera);
     return handle;
@@ -296,7 +296,7 @@ TEST_F(Sizes, OneStillSizeAndSeveralLiveOnes) {
   choose(list("snap_size"), 1);
   EXPECT_FALSE(pane->NeedsStillCapture());
   EXPECT_TRUE(window.sizes.empty());
-  SetCameraFlag(false, kNoticeVideoSize);
+  tell_camera(Notice::VideoSize);
   EXPECT_EQ(list("snap_size")->currentIndex(), 1);  // the choice survives another live size
   close(handle);
 }

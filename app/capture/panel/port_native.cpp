@@ -75,7 +75,7 @@ class NativePort : public CameraPort {
         info.usable = flags_ & ZENTRIX_FLAG_CONVERSION_GAIN;
         break;
       case P::Roi:
-        info.usable = g_live_geometry.roi_supported;
+        info.usable = live_geometry().roi_supported;
         break;
       case P::WbTempTint:
       case P::WbGains:

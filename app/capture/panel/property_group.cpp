@@ -195,8 +195,8 @@ void PropertyGroup::Refresh() {
   enable();
 }
 
-void PropertyGroup::OnCameraFlags(bool, uint32_t flag) {
-  const bool values_too = flag & (kNoticeVideoSize | kNoticeSourceDialog);
+void PropertyGroup::OnNotice(Notice notice) {
+  const bool values_too = notice == Notice::VideoSize || notice == Notice::SourceDialog;
   values_too ? Refresh() : enable();
 }
 

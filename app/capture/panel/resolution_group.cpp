@@ -28,8 +28,8 @@ void CCameraPreviewDlg::Refresh() {
   enable();
 }
 
-void CCameraPreviewDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag & kNoticeVideoSize) fill_sizes();
+void CCameraPreviewDlg::OnNotice(Notice notice) {
+  if (notice == Notice::VideoSize) fill_sizes();
   enable();
 }
 
@@ -85,7 +85,7 @@ void CCameraPreviewDlg::choose_still() {
 bool CCameraPreviewDlg::NeedsStillCapture() const {
   if (single_still_ && still_->currentIndex() > 0) return false;
   if (!single_still_ && live_twice_ && live_->currentIndex() != still_->currentIndex()) return true;
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = live_geometry();
   return !g.still.isEmpty() && g.still != g.video;
 }
 

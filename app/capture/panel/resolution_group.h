@@ -9,7 +9,8 @@ class CCameraPreviewDlg final : public CaptureGroup {
   CCameraPreviewDlg();
 
   void Refresh() override;
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override { enable(); }
+  void OnNotice(Notice) override;
   bool NeedsStillCapture() const override;
 
  private:

@@ -65,7 +65,7 @@ TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   trigger_mode("0", "5");
   push(kTrigger, "video_mode");
   Setting<int>{"CameraTrigger", "Source"}.write(1);
-  SetCameraFlag(false, kNoticeTrigger);
+  tell_camera(Notice::Trigger);
   for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);  // its message waits
   push(kTrigger, "trigger_mode");
   const unsigned before = frames();
@@ -162,7 +162,7 @@ TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
     });
     push(kParameters, "save");
   };
-  const QSize upright = g_live_geometry.live_image();
+  const QSize upright = live_geometry().live_image();
   save("plain");
   push("CCameraRotateDlg", "angle90");
   push("CCameraFlipDlg", "horizontal");
@@ -174,7 +174,7 @@ TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
   const auto load = [&](int index, QSize size) {
     choose(at<QComboBox>(kParameters, "groups"), index);
     push(kParameters, "load");
-    EXPECT_EQ(g_live_geometry.live_image(), size);
+    EXPECT_EQ(live_geometry().live_image(), size);
     EXPECT_TRUE(eventually([&] { return picture() && picture().width() == size.width(); }));
     EXPECT_EQ(at<QCheckBox>("CCameraFlipDlg", "horizontal")->isChecked(), index == 1);
     EXPECT_EQ(at<QSlider>(kTrigger, "gain")->value() == 250, index == 1);

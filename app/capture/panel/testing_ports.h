@@ -80,6 +80,8 @@ struct FakeWindow : LiveHost {
     if (HZentrix camera = camera_context().camera.zentrix) camera->put_Option(ZENTRIX_OPTION_BINNING, value);
   }
   void ApplyRoi(bool apply) override { rois.push_back(apply); }
+  const LiveGeometry& geometry() const override { return shape; }
+  LiveGeometry shape;
   std::vector<uint32_t> exposures;
   std::vector<std::pair<CameraRect, bool>> rects;
   int flips = 0;

@@ -101,7 +101,7 @@ CCameraTriggerDlg::CCameraTriggerDlg() : CaptureGroup(kFormat) {
     mode->setFont(heading);
     connect(mode, &QRadioButton::clicked, this, [this, mode] { choose_mode(mode == trigger_mode_); });
   }
-  machine_.changed = [] { SetCameraFlag(false, kNoticeTrigger); };
+  machine_.changed = [] { tell_camera(Notice::Trigger); };
   watchdog_.setInterval(kWatchInterval);
   watchdog_.callOnTimeout(this, [this] { machine_.watch(); });
 }
@@ -182,17 +182,21 @@ void CCameraTriggerDlg::StoreModeExposures() {
   machine_.put_video_time(machine_.video_time());
 }
 
-void CCameraTriggerDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag & kNoticeVideoSize) {
+void CCameraTriggerDlg::OnNotice(Notice notice) {
+  if (notice == Notice::VideoSize) {
     machine_.restarted();
     read_time_range();
     fill_sizes();
   }
-  if (flag & kNoticeSourceLost) lost_ = true;
+  if (notice == Notice::SourceLost) lost_ = true;
+  OnCameraFlags();
+  if (notice == Notice::VideoSize || notice == Notice::Trigger) exposure_->Refresh();
+}
+
+void CCameraTriggerDlg::OnCameraFlags() {
   // A recording also ends at its limit, and by its command.
   const bool records = camera_context().mask & kFlagRecording;
   if (lost_ || (machine_.status().state == TriggerState::Recording && !records)) machine_.stop();
-  if (flag & (kNoticeVideoSize | kNoticeTrigger)) exposure_->Refresh();
   UpdateModeControls();
 }
 

@@ -30,7 +30,8 @@ class CCameraTriggerDlg final : public CaptureGroup {
   void Detach() override;
   void Refresh() override;
   void ReadBack() override;
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override;
+  void OnNotice(Notice) override;
   void changed(P) override;
   bool holds(const When&) const override;
 

@@ -122,7 +122,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   EXPECT_EQ(pane->trigger().state, Single);
   EXPECT_EQ(enabled(), (Names{"video_mode", "gain", "source", "seconds", "sequence", "count", "options"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Loop");
-  SetCameraFlag(false, kNoticeSourceLost);
+  tell_camera(Notice::SourceLost);
   EXPECT_EQ(pane->trigger().state, Idle);
 
   enter_trigger_mode(kSingleFrames);  // the source was kept
