@@ -1,6 +1,7 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/row_function.h"
 
 using namespace bitmap;
 
@@ -10,6 +11,11 @@ int luminance_of(const uint8_t* bgr) {
   return luminance(bgr[0], bgr[1], bgr[2]);
 }
 
+ROW_FUNCTION void luminance_row(const uint8_t* bgr, int width, uint8_t* levels) {
+  for (int x = 0; x < width; ++x)
+    levels[x] = static_cast<uint8_t>(luminance(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]));
+}
+
 bool is_component(DibChannel channel) {
   return channel >= kDibRed && channel <= kDibBlue;
 }
@@ -17,19 +23,15 @@ int offset_of(DibChannel channel) {
   return kDibBlue - channel;
 }  // in blue, green, red
 
-// A 24-bit image as 8 bits: value(bgr) of each pixel.
+// A 24-bit image as 8 bits: reduce(bgr, width, levels) makes a row.
 template <class F>
-Result reduce_to_8(PackedDib& image, const F& value) {
+Result reduce_to_8(PackedDib& image, const F& reduce) {
   const DibView in = image.view();
   PackedDib result = PackedDib::create(in.width, in.height, 8);
   if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      const uint8_t* from = in.row(y);
-      uint8_t* to = out.row(y);
-      for (int x = 0; x < in.width; ++x) to[x] = static_cast<uint8_t>(value(from + 3 * x));
-    }
+    for (int y = first; y < last; ++y) reduce(in.row(y), in.width, out.row(y));
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
@@ -179,7 +181,7 @@ Result dib_invert(PackedDib& image) {
 }
 
 Result dib_to_gray(PackedDib& image) {
-  if (depth_of(image) == 24) return reduce_to_8(image, luminance_of);
+  if (depth_of(image) == 24) return reduce_to_8(image, luminance_row);
   return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance_of(bgr), 3); });
 }
 
@@ -192,7 +194,9 @@ Result dib_extract_channel(PackedDib& image, DibChannel channel) {
   if (!is_component(channel)) return Result::Failed;
   const int at = offset_of(channel);
   if (depth_of(image) == 24) {
-    const Result reduced = reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; });
+    const Result reduced = reduce_to_8(image, [at](const uint8_t* bgr, int width, uint8_t* levels) {
+      for (int x = 0; x < width; ++x) levels[x] = bgr[3 * x + at];
+    });
     if (reduced != Result::Done) return reduced;
   }
   return change_colours(image, [at](uint8_t* bgr) {

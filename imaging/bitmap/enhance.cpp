@@ -76,11 +76,14 @@ class TileEqualizer {
     // A pixel keeps its hue: its luminance goes to the new level.
     for (int y = 0; y < tile.height; ++y) {
       for (uint8_t *p = row(tile, y), *end = p + 3 * tile.width; p < end; p += 3) {
-        const double level = luma_in_thousandths(p[0], p[1], p[2]) / 1000.0;
-        if (level == 0) continue;
-        double wanted = target_[static_cast<size_t>(level)];
-        if (fits) wanted = level < low ? 0 : level > high ? 255 : (level - low) * 255 / (high - low);
-        const double factor = wanted / level;
+        const int luma = luma_in_thousandths(p[0], p[1], p[2]);
+        if (luma == 0) continue;
+        double wanted = target_[static_cast<size_t>(luma / 1000)];
+        if (fits) {
+          const double level = luma / 1000.0;
+          wanted = level < low ? 0 : level > high ? 255 : (level - low) * 255 / (high - low);
+        }
+        const double factor = 1000 * wanted / luma;
         for (int c = 0; c < 3; ++c) p[c] = cut(p[c] * factor);
       }
     }
