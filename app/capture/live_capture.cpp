@@ -270,11 +270,11 @@ void LiveRun::OnFrameForCapture() {
   if (auto_capture() && time_lapse_.every_frame()) time_lapse_.step();
 }
 
-// To a window or to disk, as the sequence's options say.
+// To a window or to disk, as the sequence's options say. In full screen no window can open.
 void LiveRun::sequence_frame() {
   if (camera_pane().trigger().frames == 0) series_failed_ = false;
   const bool show = app().capture.seqMode == SequenceMode::Show && camera_pane().GetCaptureFormat() == kFormatRgb;
-  show ? CaptureImage() : void(save_series_image(capture_folder()));
+  show && !g_full_screen ? take_snap(false) : void(save_series_image(capture_folder()));
 }
 
 bool LiveRun::save_series_image(const QString& folder) {

@@ -678,10 +678,14 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
   frame();
   EXPECT_EQ(images().size(), 1);
+  g_full_screen = true;  // no window can open
+  frame();
+  g_full_screen = false;
   app().capture.seqMode = SequenceMode::Save;
   frame();
-  EXPECT_EQ(pane.arrivals, 2);
+  EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
+  EXPECT_EQ(files().size(), 2);
   app().capture.seqMode = SequenceMode::Show;
 }
 
