@@ -44,22 +44,22 @@ QString device_path(const QString& id) {
 }
 
 HRESULT result_of(int error) {
-  return error == EBUSY                      ? kSourceBusy
-         : error == EACCES || error == EPERM ? E_ACCESSDENIED
-                                             : hresult_from_code(static_cast<uint32_t>(error));
+  if (error == EBUSY) return kSourceBusy;
+  if (error == EACCES || error == EPERM) return E_ACCESSDENIED;
+  return error ? E_FAIL : S_OK;
 }
 
 // A device that is there, but not for this user or not now: its start says so.
 class Refused : public Source {
  public:
-  explicit Refused(int error) : error_(error) {}
-  HRESULT start(const DovrinStartFlags&) override { return result_of(error_); }
+  explicit Refused(HRESULT why) : why_(why) {}
+  HRESULT start(const DovrinStartFlags&) override { return why_; }
   void stop() override {}
   void pause(bool) override {}
   QSize size(bool) override { return {}; }
 
  private:
-  const int error_;
+  const HRESULT why_;
 };
 
 class VideoSource : public Source {
@@ -267,7 +267,8 @@ std::unique_ptr<Source> open_video(const DovrinDeviceInfo& info, Sink& sink) {
     device = open_simulated(row->kind);
   } else if (const QString path = device_path(info.id); !path.isEmpty()) {
     const int fd = open(path.toUtf8().constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK);
-    if (fd < 0 && errno != ENOENT) return std::make_unique<Refused>(errno);
+    const HRESULT why = result_of(fd < 0 ? errno : 0);
+    if (why == kSourceBusy || why == E_ACCESSDENIED) return std::make_unique<Refused>(why);
     device = open_v4l2(fd);
   }
   if (!device) platform::log_line(1, "dovrin: a video device can't be opened");

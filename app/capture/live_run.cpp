@@ -19,7 +19,6 @@ namespace {
 constexpr uint32_t UM_START_SOURCE = 1130;
 constexpr uint32_t UM_CAMERA_CALLBACK = 2136;  // w: the camera's error code
 
-constexpr int kIoError = -4;
 constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
 // On a thread of the camera library. The context is the window's number: a window that is gone gets nothing.
@@ -129,7 +128,7 @@ void LiveRun::attach() {
     geometry_.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(window_id()));
-      inner->EnableNotify(kIoError);
+      inner->EnableNotify(kGrabRecoverable);
       const ZentrixModel* model = nullptr;
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
