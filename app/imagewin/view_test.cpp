@@ -221,6 +221,22 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
   }
 }
 
+TEST(View, an_untouched_zoom_follows_a_maximised_window) {
+  FakeShell shell;
+  CScopeView& view = *shell.open_image({.image = plain(4000, 3000, 9)});
+  auto* const window = qobject_cast<QMdiSubWindow*>(view.frame()->parentWidget());
+  const double before = view.zoom().ratio();
+  window->showMaximized();
+  EXPECT_GT(view.zoom().ratio(), before);
+  shell.area.resize(1400, 1000);
+  EXPECT_EQ(view.GetImageRect().height(), view.viewport()->height());
+  window->showNormal();
+  EXPECT_NEAR(view.zoom().ratio(), before, 0.01);
+  view.ZoomTo(10);
+  window->showMaximized();
+  EXPECT_EQ(view.zoom(), (Zoom{10, 100}));
+}
+
 TEST(View, window_closes_inside_a_handler) {
   FakeShell shell;
   for (const bool with_dialog : {false, true}) {
