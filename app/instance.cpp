@@ -58,7 +58,8 @@ bool Instance::send(const QStringList& paths, int patience) {
   QLocalSocket socket;
   socket.connectToServer(name_);
   if (!socket.waitForConnected(patience)) return false;
-  QDataStream(&socket) << paths;
+  QDataStream out(&socket);
+  out << paths;
   // The answer says that somebody really reads. It may be there already when the last byte has gone.
   return (socket.bytesToWrite() == 0 || socket.waitForBytesWritten(patience)) &&
          (socket.bytesAvailable() > 0 || socket.waitForReadyRead(patience)) && socket.read(1) == "+";

@@ -78,10 +78,15 @@ void CScopeFrame::fit_picture() {
   view_->SetZoom(fitted_, true);
 }
 
+// Later: on its way from one state to another a window has the sizes, and the states, of several.
 void CScopeFrame::resizeEvent(QResizeEvent*) {
+  QMetaObject::invokeMethod(this, &CScopeFrame::follow_size, Qt::QueuedConnection);
+}
+
+void CScopeFrame::follow_size() {
   auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
-  const bool maximised = sub && sub->isMaximized(), changed = std::exchange(maximised_, maximised) != maximised;
-  if (!(maximised || changed) || view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_)
+  const bool before = std::exchange(maximised_, sub && sub->isMaximized());
+  if (!(maximised_ || before) || view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_)
     return;
   fitted_ = fit(view_->picture_size(), view_->maximumViewportSize());
   view_->SetZoom(fitted_, true);

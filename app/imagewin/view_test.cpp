@@ -226,14 +226,20 @@ TEST(View, an_untouched_zoom_follows_a_maximised_window) {
   CScopeView& view = *shell.open_image({.image = plain(4000, 3000, 9)});
   auto* const window = qobject_cast<QMdiSubWindow*>(view.frame()->parentWidget());
   const double before = view.zoom().ratio();
+  const auto follows = [&] {
+    QCoreApplication::processEvents();
+    return view.GetImageRect().height() == view.viewport()->height() && view.zoom().ratio() > before;
+  };
   window->showMaximized();
-  EXPECT_GT(view.zoom().ratio(), before);
+  EXPECT_TRUE(follows());
   shell.area.resize(1400, 1000);
-  EXPECT_EQ(view.GetImageRect().height(), view.viewport()->height());
+  EXPECT_TRUE(follows());
   window->showNormal();
+  QCoreApplication::processEvents();
   EXPECT_NEAR(view.zoom().ratio(), before, 0.01);
   view.ZoomTo(10);
   window->showMaximized();
+  QCoreApplication::processEvents();
   EXPECT_EQ(view.zoom(), (Zoom{10, 100}));
 }
 

@@ -213,7 +213,7 @@ TEST(Browser, pages_with_the_keyboard) {
   const Folder folder;
   for (const char* name : {"1.png", "2.png", "3.png"}) folder.put(name, plain(8, 8, 9));
   Browsing browser(folder, 3);
-  browser.view->resize(350, 500);
+  browser.view->parentWidget()->resize(350, 500);
   QCoreApplication::processEvents();
   browser.tiles->setCurrentIndex(browser.tiles->model()->index(0, 0));
   for (const auto& [key, row] : {std::pair(Qt::Key_PageDown, 1), {Qt::Key_PageDown, 2}, {Qt::Key_PageUp, 1}}) {
