@@ -201,9 +201,10 @@ TEST(Ask, ReplacesNoFileUnasked) {
     if (!dialog || !dialog->isVisible()) return;
     // That of a desktop would ask about the name as it was typed.
     EXPECT_TRUE(dialog->testOption(QFileDialog::DontUseNativeDialog));
-    dialog->findChild<QDialogButtonBox*>()
-        ->button(questions ? QDialogButtonBox::Cancel : QDialogButtonBox::Save)
-        ->click();
+    auto* const buttons = dialog->findChild<QDialogButtonBox*>();
+    // Later: the timer rests while a handler of it runs.
+    QMetaObject::invokeMethod(buttons->button(questions ? QDialogButtonBox::Cancel : QDialogButtonBox::Save),
+                              &QPushButton::click, Qt::QueuedConnection);
   });
   press.start(5);
   EXPECT_FALSE(ui::choose_file(
