@@ -286,7 +286,7 @@ TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {
   undo(result());
   EXPECT_EQ(digits_of(result().image()), "012");
   result().ReplaceImage(picture_of("000000"), "scale");
-  result().scale_calibration(2);
+  result().image_moved(QTransform::fromScale(2, 2));
   press("right");
   EXPECT_EQ(digits_of(result().image()), "001");
   EXPECT_EQ(result().calibration(), 1000);

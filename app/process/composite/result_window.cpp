@@ -14,10 +14,7 @@ void CompositeResult::show(PackedDib composite) {
     return;
   }
   view_->ReplaceImage(std::move(composite), {});
-  // The picture is whole again, even if the user had cropped or scaled the last one.
-  if (const UrEntry* const entry = view_->history().at(view_->history().current()))
-    view_->scale_calibration(1 / entry->scale);
-  if (const Point32 origin = view_->crop_origin(); origin != Point32{}) view_->move_crop_origin({-origin.x, -origin.y});
+  view_->image_restored();  // even if the user had cropped or scaled the last one
 }
 
 void CompositeResult::close() {

@@ -33,7 +33,7 @@ PackedDib places() {
 struct Graphs : CommandTest {
   Graphs() : CommandTest(plots_module(), measure_module().parts) {}
 
-  static measure::CLayerSet& select(CScopeView& view, int kind, std::vector<Point32> points) {
+  static measure::CLayerSet& select(CScopeView& view, int kind, std::vector<PointD> points) {
     measure::CLayerSet& set = *measure::find_layer_set(&view);
     set.EnsureLayer();
     auto shape = kind == measure::kKindLine ? measure::make_shape(3, 3) : measure::make_shape(kind);
@@ -59,7 +59,7 @@ void move_to(QWidget* widget, QPoint at, Qt::MouseButtons held = Qt::LeftButton)
 TEST_F(Graphs, samples_lie_along_the_shape_and_inside_the_picture) {
   const struct {
     int kind;
-    std::vector<Point32> points;
+    std::vector<PointD> points;
     const char* places;
   } cases[] = {
       {measure::kKindLine, {{1, 1}, {6, 3}}, "1,1 2,1 3,2 4,2 5,3 "},
