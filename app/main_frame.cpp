@@ -145,8 +145,22 @@ ui::DockPane* CMainFrame::dock(Dock id) const {
   return found == docks_.end() ? nullptr : found->second;
 }
 
-void CMainFrame::show_pane(Dock id) {
-  if (ui::DockPane* pane = dock(id)) pane->reveal();
+void CMainFrame::show_pane(Dock id, QWidget* with) {
+  ui::DockPane* const pane = dock(id);
+  if (!pane) return;
+  if (with && !pane->seen()) {
+    covers_ = pane;
+    for (QDockWidget* other : tabifiedDockWidgets(pane)) {
+      if (auto* const tab = static_cast<ui::DockPane*>(other); tab->seen()) covered_ = tab;
+    }
+    connect(with, &QObject::destroyed, this, &CMainFrame::uncover_pane);
+  }
+  pane->reveal();
+}
+
+void CMainFrame::uncover_pane() {
+  if (covered_ && covers_ && covers_->seen()) covered_->raise();
+  covered_ = nullptr;
 }
 
 void CMainFrame::make_tool_bars() {
@@ -190,11 +204,30 @@ void CMainFrame::restore_places() {
     return QByteArray(reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size()));
   };
   restoreGeometry(stored(kGeometry));
+  fit_screen();
   show();  // first: the desktop keeps floating panes in front of a window that it knows already
   restoreState(stored(kPlaces), kStateVersion);
   for (const auto& [id, pane] : docks_)
     pane->set_auto_hide(Setting<bool>{"Ui", auto_hide_name(id), id == Dock::MeasurementList}.read());
   status_->setVisible(kStatusBar.read());
+}
+
+// It may have been left on a larger screen.
+void CMainFrame::fit_screen() {
+  const QScreen* const here = QGuiApplication::screenAt(geometry().center());
+  if (here && here->availableVirtualGeometry().contains(geometry())) return;
+  constexpr int border = kDecoration.width() / 2;
+  const QRect room = (here ? here : QGuiApplication::primaryScreen())
+                         ->availableGeometry()
+                         .adjusted(border, kDecoration.height() - border, -border, -border);
+  const QSize size = geometry().size().boundedTo(room.size());
+  const QSize left = room.size() - size;
+  const Qt::WindowStates state = windowState();
+  setWindowState(Qt::WindowNoState);  // a maximised one comes back to this place
+  setGeometry({QPoint(std::clamp(geometry().x(), room.x(), room.x() + left.width()),
+                      std::clamp(geometry().y(), room.y(), room.y() + left.height())),
+               size});
+  setWindowState(state);
 }
 
 void CMainFrame::when_sized(std::function<void()> work) {
@@ -213,6 +246,7 @@ void CMainFrame::when_sized(std::function<void()> work) {
 void CMainFrame::save_places() {
   // Hidden with the main frame, floating panes would be hidden at the next start.
   if (closing_ || g_full_screen) return;
+  uncover_pane();
   for (const auto& [id, pane] : docks_) {
     if (pane->auto_hide()) pane->hide();  // back to its place in the layout
   }
@@ -348,14 +382,13 @@ void CMainFrame::open_path(const QString& path) {
   open_image_file(absolute);
 }
 
-void CMainFrame::started_again(const QString& path) {
+void CMainFrame::started_again(const QStringList& paths) {
   if (!g_full_screen) {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
   }
-  if (path.isEmpty()) return;
-  waiting_paths_ << path;
+  waiting_paths_ << paths;
   open_waiting_paths();
 }
 

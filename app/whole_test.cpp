@@ -346,7 +346,6 @@ void use_everything(Modes mode) {
     if (!text.startsWith("This plugin does not support")) fprintf(stderr, "%s\n", qPrintable(text));
   });
   QDir::setCurrent(home.path());
-  QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
   qputenv("DOVRIN_SIM_VIDEO", "1");
   {
     const QString picture = write_picture();
@@ -354,7 +353,7 @@ void use_everything(Modes mode) {
     start_application(write_configuration(), mode == kAstronomy);
     require(mode == kAstronomy || g_unit_table[1].name == "Mikrometer", "configured units speak the user's language");
     CMainFrame frame(all_modules());
-    show_application(frame, picture);
+    show_application(frame, {picture});
     wait_for("the command line's picture opens", [&] { return frame.active_view() != nullptr; });
     settle();
     require(user.painted == 0, "the start has no complaint");

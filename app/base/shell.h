@@ -112,7 +112,8 @@ class Shell {
   virtual CScopeFrame* live_window() const = 0;     // the live or playback window, if there is one
   virtual void activate(QWidget* child) = 0;        // a frame, or a child of new_child
   virtual void open_path(const QString& path) = 0;  // by content and mode, as "Open..." does; tells the user what fails
-  virtual void show_pane(Dock id) = 0;
+  // with: a child window that the pane serves. When it goes, the pane that was in front comes back.
+  virtual void show_pane(Dock id, QWidget* with = nullptr) = 0;
   virtual void set_status(StatusPane pane, const QString&, int percent = -1) = 0;
   virtual void broadcast(uint32_t number, uintptr_t w = 0,
                          intptr_t l = 0) = 0;  // to all parts of all views, then Module::notify

@@ -8,10 +8,8 @@
 #include "app/base/user_file.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
-#include "platform/file.h"
 #include "platform/log.h"
 #include "platform/md5.h"
-#include "platform/paths.h"
 
 UnitTable g_unit_table{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels
 int g_current_unit = 0;
@@ -139,11 +137,8 @@ void load_unit_file(std::span<const UnitRecord> configured) {
 }
 
 bool save_unit_file() {
-  const std::string path = platform::get_user_data_path(".unit");
-  std::string error = "no data folder";
-  if (!path.empty() && platform::write_file(path, write_units(g_unit_table, g_angle_unit, g_current_unit), &error)) {
-    return true;
-  }
+  std::string error;
+  if (store_user_file(".unit", write_units(g_unit_table, g_angle_unit, g_current_unit), error)) return true;
   platform::log_line(1, "units: " + error);  // at the end of the program nobody is there to read a message
   return false;
 }

@@ -1,7 +1,5 @@
 #include "app/capture/marker_txt_page.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QVBoxLayout>
@@ -19,41 +17,28 @@ CMarkerTxtPage::CMarkerTxtPage() {
     enable();
     set_modified();
   };
-  const auto list = [&](const char* name, std::initializer_list<const char*> keys, uint32_t chosen) {
-    auto* const box = add<QComboBox>(name);
-    for (const char* key : keys) box->addItem(lintavo_string(key));
-    box->setCurrentIndex(static_cast<int>(chosen));
-    connect(box, &QComboBox::currentIndexChanged, this, changed);
-    return box;
-  };
-  const auto check = [&](const char* name, bool on) {
-    auto* const box = add<QCheckBox>(name);
-    box->setChecked(on);
-    connect(box, &QCheckBox::toggled, this, changed);
-    return box;
-  };
   const auto colour = [&](const char* name, ColorRef MarkerTxt::*field) {
     auto* const button = add<ui::CColorButton>(name, usual.*field, 10);
     button->set_color(now.*field);
     connect(button, &ui::CColorButton::color_picked, this, changed);
     return button;
   };
-  position_ = list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
-                   now.position - MarkerTxt::kLeftTop);
-  background_ =
-      list("background", {"ids_overlaybg_transparent", "ids_overlaybg_black", "ids_overlaybg_white"}, now.background);
-  font_size_ = list("font_size",
-                    {"ids_fontsize_smallest", "ids_fontsize_smaller", "ids_fontsize_medium", "ids_fontsize_larger",
-                     "ids_fontsize_largest"},
-                    now.font_size);
-  font_weight_ =
-      list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"}, now.font_weight);
-  scale_ = check("scale", now.show_scale && !g_astro_mode);
-  magnification_ = check("magnification", now.show_magnification && !g_astro_mode);
+  position_ = add_list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
+                       now.position - MarkerTxt::kLeftTop);
+  background_ = add_list("background", {"ids_overlaybg_transparent", "ids_overlaybg_black", "ids_overlaybg_white"},
+                         now.background);
+  font_size_ = add_list("font_size",
+                        {"ids_fontsize_smallest", "ids_fontsize_smaller", "ids_fontsize_medium", "ids_fontsize_larger",
+                         "ids_fontsize_largest"},
+                        now.font_size);
+  font_weight_ = add_list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"},
+                          now.font_weight);
+  scale_ = add_check("scale", now.show_scale && !g_astro_mode);
+  magnification_ = add_check("magnification", now.show_magnification && !g_astro_mode);
   scale_colour_ = colour("scale_colour", &MarkerTxt::scale_colour);
-  date_ =
-      list("date", {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},
-           now.date_format);
+  date_ = add_list("date",
+                   {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},
+                   now.date_format);
   for (const MarkerTxt::Date format : {MarkerTxt::kShortDate, MarkerTxt::kLongDate, MarkerTxt::kNumericDate}) {
     const int row = static_cast<int>(format);
     date_->setItemText(
@@ -62,7 +47,7 @@ CMarkerTxtPage::CMarkerTxtPage() {
   date_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   date_->setMinimumContentsLength(24);
   date_colour_ = colour("date_colour", &MarkerTxt::date_colour);
-  clarity_ = check("clarity", now.show_clarity);
+  clarity_ = add_check("clarity", now.show_clarity);
   clarity_colour_ = colour("clarity_colour", &MarkerTxt::clarity_colour);
 
   auto* const rows = new QVBoxLayout(this);
@@ -88,6 +73,9 @@ CMarkerTxtPage::CMarkerTxtPage() {
   group("clarity_group", {clarity_}, clarity_colour_);
   localise("IDD_MARKERTXT");
   enable();
+  for (QComboBox* list : {position_, background_, font_size_, font_weight_, date_})
+    connect(list, &QComboBox::currentIndexChanged, this, changed);
+  for (QCheckBox* check : {scale_, magnification_, clarity_}) connect(check, &QCheckBox::toggled, this, changed);
 }
 
 void CMarkerTxtPage::enable() {

@@ -1,11 +1,8 @@
 #include "app/imagewin/export_image.h"
 
 #include <QApplication>
-#include <QCheckBox>
-#include <QComboBox>
 #include <QFileInfo>
 #include <QFormLayout>
-#include <QSpinBox>
 #include <QTimer>
 #include <optional>
 
@@ -51,26 +48,19 @@ void save_export_options(const ExportOptions& options) {
 
 CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration)
     : Named(parent), calibrated_(calibrated && !hide_calibration) {
-  setWindowTitle(lintavo_string("ids_export_options"));
   auto* const rows = new QFormLayout(this);
-  size_ = add<QSpinBox>("font_size");
-  size_->setRange(8, 72);
-  size_->setValue(export_options().fontsize);
-  rows->addRow(lintavo_string("ids_export_fontsize"), size_);
-  weight_ = add<QComboBox>("font_weight");
-  weight_->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
-                     lintavo_string("ids_fontweight_heavy")});
-  weight_->setCurrentIndex(static_cast<int>(export_options().fontweight));
-  rows->addRow(lintavo_string("ids_export_fontweight"), weight_);
-  calibration_ = add<QCheckBox>("calibration", lintavo_string("ids_export_calibration"));
+  size_ = add_number("font_size", export_options().fontsize, 8, 72);
+  rows->addRow(label(size_), size_);
+  weight_ = add_list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"},
+                     export_options().fontweight);
+  rows->addRow(label(weight_), weight_);
+  calibration_ = add_check("calibration", calibrated_ && export_options().SaveCalibration);
   calibration_->setEnabled(calibrated_);
-  calibration_->setChecked(calibrated_ && export_options().SaveCalibration);
   calibration_->setVisible(!hide_calibration);
   if (!hide_calibration) rows->addRow(calibration_);
-  keep_ = add<QCheckBox>("save_default", lintavo_string("ids_export_savedefault"));
-  keep_->setChecked(true);
-  rows->addRow(keep_);
+  rows->addRow(keep_ = add_check("save_default", true));
   rows->addRow(add_buttons());
+  localise("IDD_EXPORTOPTIONS");
 }
 
 bool CExportOptionsDlg::with_calibration() const {

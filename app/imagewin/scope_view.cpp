@@ -66,7 +66,7 @@ void CScopeView::SetImage(NewImage n) {
   d->layers_modified = false;
   d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
   d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
-  SetZoom(n.zoom ? n.zoom : d->frame ? d->frame->calc_fit_zoom(picture_size()) : Zoom{1, 1}, true);
+  n.zoom ? SetZoom(n.zoom, true) : d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
   NotifyImageChanged();
   UpdateTitle();
   update_status();
@@ -258,7 +258,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
   d->live = std::move(paint);
   d->live_size = size;
   if (other) {
-    if (d->live) SetZoom(d->frame ? d->frame->calc_fit_zoom(size) : Zoom{1, 1}, true);
+    if (d->live) d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
     UpdateLayout();
   }
   viewport()->update();

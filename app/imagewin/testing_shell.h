@@ -77,7 +77,7 @@ class FakeShell : public Shell {
     set_active_view(active_);
   }
   void open_path(const QString& path) override { opened << path; }
-  void show_pane(Dock id) override { panes_shown.push_back(id); }
+  void show_pane(Dock id, QWidget*) override { panes_shown.push_back(id); }
   void set_status(StatusPane pane, const QString& text, int) override { status[pane] = text; }
   void broadcast(uint32_t number, uintptr_t w, intptr_t l) override {
     broadcasts.push_back(number);

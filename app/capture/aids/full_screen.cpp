@@ -51,7 +51,7 @@ void FullScreen::leave() {
   shell().window()->activateWindow();
   view_.setFocus();
   if (view_.picture_size() != before.picture) {
-    view_.SetZoom(frame.calc_fit_zoom(view_.picture_size()), true);
+    frame.fit_picture();
     return frame.fit_window();
   }
   view_.SetZoom(before.zoom);

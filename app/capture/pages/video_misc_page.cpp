@@ -1,6 +1,5 @@
 #include "app/capture/pages/video_misc_page.h"
 
-#include <QCheckBox>
 #include <QVBoxLayout>
 
 #include "app/base/messages.h"
@@ -10,15 +9,9 @@
 
 CVideoMsicPage::CVideoMsicPage() {
   auto* const rows = new QVBoxLayout(this);
-  const auto check = [&](const char* name, bool on) {
-    auto* const box = add<QCheckBox>(name);
-    box->setChecked(on);
-    rows->addWidget(box);
-    return box;
-  };
-  markers_ = check("markers", marker_get_captureafter());
-  measurements_ = check("measurements", kSnapWithMeasurements.read());
-  grid_ = check("grid", kSnapWithGrid.read());
+  rows->addWidget(markers_ = add_check("markers", marker_get_captureafter()));
+  rows->addWidget(measurements_ = add_check("measurements", kSnapWithMeasurements.read()));
+  rows->addWidget(grid_ = add_check("grid", kSnapWithGrid.read()));
   localise("IDD_VIDEOMISC");
 }
 
