@@ -19,8 +19,8 @@ class Shapes : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
-    g_angle_unit = kDegrees;
+    units().choose(0);
+    units().choose_angle(kDegrees);
     g_layer_settings = {};
     g_kind_styles = builtin_styles();
   }
@@ -119,11 +119,11 @@ TEST_F(Shapes, values_in_the_list) {
 TEST_F(Shapes, values_follow_calibration_and_unit) {
   FakeWindow window;
   window.host.set_calibration(2000);  // two pixels for a millimetre
-  set_current_unit(3);
+  units().choose(3);
   const Shape* const polygon = window.draw(6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}});
   EXPECT_EQ(cell_text(*polygon, kColumnArea), "1.50");
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
-  set_current_unit(0);
+  units().choose(0);
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
 
@@ -243,7 +243,6 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
 // Every property that a shape offers can be set, and is then offered with the new value.
 TEST_F(Shapes, properties_are_taken) {
   for (const Tool& tool : tools()) {
-    if (tool.command == Cmd::ObjectSelect) continue;
     FakeWindow window;
     auto made = make_shape(tool.type, tool.sub_kind);
     made->StartAt({10, 10});
@@ -335,7 +334,7 @@ TEST_F(Shapes, labels_say_name_and_value) {
 }
 
 TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
-  g_current_unit = 1;  // metres
+  units().choose(1);  // metres
   for (const auto& [metres, text] : std::initializer_list<std::pair<double, const char*>>{{0.05, "0.05"},
                                                                                           {0.125, "0.125"},
                                                                                           {0.001, "0.001"},

@@ -38,7 +38,7 @@ class Tools : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     layer_module_init();
   }
 };
@@ -61,7 +61,7 @@ void write_text(const QString& text, bool ok) {
 }  // namespace
 
 TEST_F(Tools, each_takes_its_clicks) {
-  constexpr int kClicks[] = {0, 1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  constexpr int kClicks[] = {1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
   for (const Tool& tool : tools()) {
     const int clicks = kClicks[&tool - tools().data()];
     if (!clicks) continue;

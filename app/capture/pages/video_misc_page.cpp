@@ -3,10 +3,8 @@
 #include <QCheckBox>
 #include <QVBoxLayout>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "app/capture/setting_keys.h"
-#include "dovrin/dovrin.h"
 
 CVideoMsicPage::CVideoMsicPage() {
   auto* const rows = new QVBoxLayout(this);
@@ -23,9 +21,8 @@ CVideoMsicPage::CVideoMsicPage() {
 }
 
 bool CVideoMsicPage::apply() {
-  marker_set_captureafter(markers_->isChecked());
+  markers().put_into_captures(markers_->isChecked());
   kSnapWithMeasurements.write(measurements_->isChecked());
   kSnapWithGrid.write(grid_->isChecked());
-  shell().broadcast(UM_MARKERS_CHANGED);  // a recording that runs follows
   return true;
 }
