@@ -257,9 +257,7 @@ void LiveRun::AutoCaptureStep() {
 void LiveRun::OnFrameForCapture() {
   const TriggerStatus trigger = camera_pane().trigger();
   const bool native = source_.kind == kSourceNative;
-  if (native && (trigger.state == TriggerState::Sequence ||
-                 (trigger.mode == TriggerMode::External && trigger.state == TriggerState::Single)))
-    sequence_frame();
+  if (native && (trigger.state == TriggerState::Sequence || trigger.state == TriggerState::Armed)) sequence_frame();
   if ((native && trigger.mode != TriggerMode::Video) || camera_context().feature == kFamilyNxp) {
     camera_pane().OnFrameArrived(true);
     if (trigger.mode != TriggerMode::Video) UpdateFrameRateStatus();

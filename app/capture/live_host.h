@@ -65,7 +65,7 @@ class CameraListener {
 
 // ---- The pane as the live window sees it
 
-enum class TriggerState { Idle, Single, Loop, Recording, Sequence };  // an external trigger that is armed: Single
+enum class TriggerState { Idle, Single, Loop, Recording, Sequence, Armed };  // Armed: for an external trigger
 struct TriggerStatus {
   TriggerMode mode = TriggerMode::Video;
   TriggerState state = TriggerState::Idle;

@@ -8,6 +8,10 @@ namespace panel {
 
 class CCameraPane;
 
+// While one of these is on, whatever restarts the camera or gives its frames another form would spoil a file, or lose
+// the still that is under way.
+constexpr uint32_t kFramesAreTaken = kFlagRecording | kFlagBroadcasting | kFlagSnapPending;
+
 // A property has one of these values; not known counts as one of them.
 struct When {
   P prop = P::None;     // None: always
@@ -18,7 +22,7 @@ struct When {
 // meanwhile.
 class CCameraBaseDlg : public ui::Form {
  public:
-  CameraPort* port() const { return port_; }  // of the present camera; null: none, or one without settings
+  CameraPort* port() const { return port_; }  // of the present source; null: none, or it was lost
 
   void attach(CameraPort* port) {
     port_ = port;

@@ -149,22 +149,44 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
 TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
   window.shape.roi_supported = true;
   auto& camera = new_camera();
-  attach(camera);
+  attach(camera, ZENTRIX_FLAG_BITDEPTH12);
   const auto usable = [&] {
     return std::array{at<QWidget>("CCameraRoiDlg", "apply")->isEnabled(),
                       at<QWidget>("CCameraBinningDlg", "by2")->isEnabled(),
+                      at<QWidget>("CCameraBitDepthDlg", "high_depth")->isEnabled(),
+                      at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled(),
                       at<QWidget>("CCameraBinningDlg", "average")->isEnabled()};
   };
-  EXPECT_EQ(usable(), (std::array{true, true, true}));
+  EXPECT_EQ(usable(), (std::array{true, true, true, true, true}));
+  SetCameraFlag(true, kFlagSnapPending);  // a restart would lose the still
+  EXPECT_EQ(usable(), (std::array{false, false, false, false, true}));
+  SetCameraFlag(false, kFlagSnapPending);
   SetCameraFlag(true, kFlagRecording);
-  EXPECT_EQ(usable(), (std::array{false, false, true}));
+  EXPECT_EQ(usable(), (std::array{false, false, false, true, true}));
   camera.put_Option(ZENTRIX_OPTION_ROTATE, 90);
   tell_camera(Notice::VideoSize);
   EXPECT_TRUE(at<QWidget>("CCameraRotateDlg", "angle270")->isEnabled());
   EXPECT_FALSE(at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled());
   SetCameraFlag(false, kFlagRecording);
   SetCameraFlag(true, kFlagTimeLapse);
-  EXPECT_EQ(usable(), (std::array{false, true, true}));
+  EXPECT_EQ(usable(), (std::array{false, true, true, true, true}));
+}
+
+TEST_F(Pane, OfALostCameraOnlyItsLastPictureIsLeft) {
+  attach(new_camera(), ZENTRIX_FLAG_BITDEPTH12);
+  click("CCameraWBNtvDlg");
+  tell_camera(Notice::SourceLost);
+  std::vector<QString> usable;
+  for (Section* s : pane->sections()) {
+    for (const auto* control : s->body()->findChildren<QAbstractButton*>())
+      if (control->isEnabled()) usable.push_back(control->objectName());
+    for (const auto* control : s->body()->findChildren<QSlider*>()) EXPECT_FALSE(control->isEnabled());
+  }
+  EXPECT_EQ(usable, std::vector<QString>{"snap"});
+  EXPECT_EQ(window.rects.back(), std::pair(CameraRect::WhiteBalance, false));
+  attach(new_camera());
+  EXPECT_TRUE(at("CCameraBinningDlg", "by2")->isEnabled());
+  EXPECT_TRUE(at("CCameraPreviewDlg", "record")->isEnabled());
 }
 
 TEST_F(Pane, DeviceListFollowsTheCameras) {

@@ -172,12 +172,16 @@ class NxpPort final : public ItemPort {
       dovrin_put_nxp(handle_, held ? item->number | kItemDragging : item->number, to_nxp(p, v));
     } else if (p == P::AutoExpo) {
       controls_.set(kControlExposure, 0, v[0] ? kControlAuto : kControlManual);
-    } else if (p == P::Gain && part == kAllParts && value_of(P::AutoExpo) && can_be_automatic(kControlGain)) {
-      controls_.set(kControlGain, static_cast<int>(v[0]), kControlAuto);
     } else {
       VideoPort::write(p, v, part, held);
     }
     wrote(p);
+  }
+  V reset(P p) override {
+    const V v = ItemPort::reset(p);
+    if (p == P::Gain && value_of(P::AutoExpo) && can_be_automatic(kControlGain))
+      controls_.set(kControlGain, static_cast<int>(v[0]), kControlAuto);
+    return v;
   }
 
   void released(P p, const V& v) override {
