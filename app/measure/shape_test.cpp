@@ -333,6 +333,32 @@ TEST_F(Shapes, labels_say_name_and_value) {
   }
 }
 
+// Stored displacements count from fixed spots, though a label that nobody moved may stand better elsewhere.
+TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
+  g_layer_settings.Auto_Name = true;
+  struct Row {
+    int type, sub_kind;
+    std::vector<Point32> clicks;
+    TextPlace place;
+    QPointF from;
+  };
+  const Row rows[] = {
+      {3, 3, {{120, 150}, {180, 150}}, TextPlace::Right, {154, 150}},
+      {3, 5, {{120, 150}, {180, 150}}, TextPlace::Above, {150, 150}},
+      {3, 2, {{120, 100}, {180, 200}}, TextPlace::AboveLeft, {120, 150}},  // with texts at its axes
+      {10, 4, {{150, 150}, {160, 150}, {150, 230}}, TextPlace::Below, {150, 150}},
+      {10, 5, {{100, 150}, {110, 150}, {200, 150}, {210, 150}}, TextPlace::Centred, {150, 150}},
+      {1, 0, {{100, 200}, {150, 150}, {200, 200}}, TextPlace::Below, {150, 150}},
+  };
+  for (const Row& row : rows) {
+    FakeWindow window({400, 400});
+    Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    shape->labelOffset[0] = {7, -5};
+    const QRectF rect = shape->LayOut({1, 1}, label_font(15)).labels[0].rect;
+    EXPECT_EQ(rect, place_text(row.from + QPointF(7, -5), row.place, rect.size())) << row.type << ' ' << row.sub_kind;
+  }
+}
+
 TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
   units().choose(1);  // metres
   for (const auto& [metres, text] : std::initializer_list<std::pair<double, const char*>>{{0.05, "0.05"},

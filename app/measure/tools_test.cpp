@@ -379,4 +379,17 @@ TEST_F(Tools, windows_keep_their_layers) {
   const PackedDib picture = again.export_image();
   ASSERT_TRUE(picture);
   EXPECT_NE(picture.view().row(299 - 100)[3 * 150 + 2], 0);
+  // The label has the size that was asked for, whatever the settings say.
+  const auto red_rows = [&](int size) {
+    const PackedDib exported = again.export_image({.fontsize = size});
+    int rows = 0;
+    for (int y = 0; y < 300; ++y) {
+      const uint8_t* const row = exported.view().row(y);
+      bool red = false;
+      for (int x = 0; x < 400; ++x) red |= row[3 * x + 2] > 100;
+      rows += red;
+    }
+    return rows;
+  };
+  EXPECT_GT(red_rows(60), 2 * red_rows(20));
 }

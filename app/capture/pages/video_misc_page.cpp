@@ -5,6 +5,7 @@
 
 #include "app/capture/live_overlay.h"
 #include "app/capture/setting_keys.h"
+#include "dovrin/dovrin.h"
 
 CVideoMsicPage::CVideoMsicPage() {
   auto* const rows = new QVBoxLayout(this);
