@@ -47,7 +47,6 @@ class CMainFrame : public QMainWindow, public Shell {
   void open_path(const QString& path) override;
   void show_pane(Dock id, QWidget* with) override;
   void set_status(StatusPane pane, const QString&, int percent = -1) override;
-  void broadcast(uint32_t number, uintptr_t w = 0, intptr_t l = 0) override;
   void run_command(Cmd id) override;
   void refresh_commands() override;
   void refresh_boxes() override;
@@ -75,6 +74,7 @@ class CMainFrame : public QMainWindow, public Shell {
   QMdiSubWindow* place(QWidget* content, Where kind);
   CommandRouter::Active active() const;
   void window_activated(QMdiSubWindow*);
+  void cancel_tools();  // a menu or dialog opens, a window is created
   void make_docks();
   void make_tool_bars();
   void destroy_windows();

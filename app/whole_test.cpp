@@ -351,7 +351,8 @@ void use_everything(Modes mode) {
     const QString picture = write_picture();
     User user(picture);
     start_application(write_configuration(), mode == kAstronomy);
-    require(mode == kAstronomy || g_unit_table[1].name == "Mikrometer", "configured units speak the user's language");
+    require(mode == kAstronomy || units().table()[1].name == "Mikrometer",
+            "configured units speak the user's language");
     CMainFrame frame(all_modules());
     show_application(frame, {picture});
     wait_for("the command line's picture opens", [&] { return frame.active_view() != nullptr; });

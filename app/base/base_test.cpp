@@ -87,11 +87,10 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
                 table, index));
   EXPECT_EQ(table.size(), 2u);
   EXPECT_EQ(index, 1);
-  g_magnifications = {{"10X", 500, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500, "mm"}}, 0);
   EXPECT_EQ(magn_calibration_for_size(2, 1), 250);
   EXPECT_EQ(magn_calibration_for_size(0, 1), 500);
-  g_magnification = -1;
+  magnifications().choose(-1);
   EXPECT_EQ(magn_calibration_for_size(1, 1), 0);
 }
 
@@ -116,15 +115,16 @@ TEST(Targets, FileIsCheckedToTheLastByte) {
 TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
   load_unit_file({});
   EXPECT_EQ(unit_count(), 6);
-  g_unit_table[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
-  const auto file = write_units(g_unit_table, kMultiplesOfPi, 6);
+  UnitTable own = units().table();
+  own[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
+  const auto file = write_units(own, kMultiplesOfPi, 6);
   EXPECT_EQ(file.size(), 2682u);
-  UnitTable table = g_unit_table;
+  UnitTable table = own;
   table[6] = {};
   AngleUnit angle = kDegrees;
   int current = 0;
   EXPECT_TRUE(read_units(file, table, angle, current));
-  EXPECT_EQ(table, g_unit_table);
+  EXPECT_EQ(table, own);
   EXPECT_EQ(angle, kMultiplesOfPi);
   EXPECT_EQ(current, 6);
   auto changed = file;
@@ -133,10 +133,10 @@ TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
   EXPECT_EQ(unit_count(table), 6);
   EXPECT_EQ(current, 0);
   QString text = "5 ";
-  g_current_unit = 4;
+  units().choose(4);
   append_area_unit_symbol(text, true);
   EXPECT_EQ(text, "5 um²");
-  g_current_unit = 0;
+  units().choose(0);
 }
 
 TEST(Rulers, StepsEndForEveryNumber) {

@@ -3,8 +3,7 @@
 #include <QGridLayout>
 #include <QPainter>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
 
@@ -136,7 +135,6 @@ bool CMarkerGeoPage::apply() {
   marker.colour = colour_->chosen();
   marker.rotation = static_cast<uint32_t>(rotation_->value()) * 1000;
   marker.flags = graduated_->isChecked() ? uint32_t{MarkerGeo::kGraduated} : 0;
-  marker_set_markergeo(marker);
-  shell().broadcast(UM_MARKERS_CHANGED);
+  markers().put(marker);
   return true;
 }

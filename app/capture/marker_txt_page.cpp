@@ -5,18 +5,14 @@
 #include <QVBoxLayout>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
 
 CMarkerTxtPage::CMarkerTxtPage() {
   const MarkerTxt now = marker_get_markertxt(), usual;
-  const auto changed = [this] {
-    enable();
-    set_modified();
-  };
+  const auto changed = [this] { enable(); };
   const auto colour = [&](const char* name, ColorRef MarkerTxt::*field) {
     auto* const button = add<ui::CColorButton>(name, usual.*field, 10);
     button->set_color(now.*field);
@@ -86,17 +82,16 @@ void CMarkerTxtPage::enable() {
 }
 
 bool CMarkerTxtPage::apply() {
-  marker_set_markertxt({.position = static_cast<MarkerTxt::Corner>(MarkerTxt::kLeftTop + position_->currentIndex()),
-                        .font_size = static_cast<MarkerTxt::FontSize>(font_size_->currentIndex()),
-                        .font_weight = static_cast<MarkerTxt::FontWeight>(font_weight_->currentIndex()),
-                        .background = static_cast<MarkerTxt::Background>(background_->currentIndex()),
-                        .show_scale = scale_->isChecked(),
-                        .show_magnification = magnification_->isChecked(),
-                        .scale_colour = scale_colour_->chosen(),
-                        .date_format = static_cast<MarkerTxt::Date>(date_->currentIndex()),
-                        .date_colour = date_colour_->chosen(),
-                        .show_clarity = clarity_->isChecked(),
-                        .clarity_colour = clarity_colour_->chosen()});
-  shell().broadcast(UM_MARKERS_CHANGED);
+  markers().put(MarkerTxt{.position = static_cast<MarkerTxt::Corner>(MarkerTxt::kLeftTop + position_->currentIndex()),
+                          .font_size = static_cast<MarkerTxt::FontSize>(font_size_->currentIndex()),
+                          .font_weight = static_cast<MarkerTxt::FontWeight>(font_weight_->currentIndex()),
+                          .background = static_cast<MarkerTxt::Background>(background_->currentIndex()),
+                          .show_scale = scale_->isChecked(),
+                          .show_magnification = magnification_->isChecked(),
+                          .scale_colour = scale_colour_->chosen(),
+                          .date_format = static_cast<MarkerTxt::Date>(date_->currentIndex()),
+                          .date_colour = date_colour_->chosen(),
+                          .show_clarity = clarity_->isChecked(),
+                          .clarity_colour = clarity_colour_->chosen()});
   return true;
 }

@@ -412,7 +412,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   ui::Answers answers;
   load_unit_file({});
-  g_magnifications = {{"10X", 512345.678901234, "mm"}};
+  magnifications().put({{"10X", 512345.678901234, "mm"}}, -1);
   CResDlg dialog(nullptr, 250000);
   QLineEdit* const value = ui::control<QLineEdit>(dialog, "value");
   EXPECT_EQ(value->text(), "0.25");  // in micrometres
@@ -435,5 +435,5 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);
   dialog.accept();
   EXPECT_EQ(dialog.calibration(), 512345.678901234);
-  g_magnifications.clear();
+  magnifications().put({}, -1);
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
+#include "app/base/units.h"
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
@@ -19,6 +20,11 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
   setFocusPolicy(Qt::StrongFocus);
   viewport()->setMouseTracking(true);
   viewport()->setAttribute(Qt::WA_OpaquePaintEvent);  // every pixel is painted: no background first
+  connect(&units(), &Units::changed, this, [this] {   // rulers and labels show them
+    d->each([](ViewPart& part) { part.units_changed(); });
+    viewport()->update();
+    emit moved();
+  });
 }
 
 CScopeView::~CScopeView() {

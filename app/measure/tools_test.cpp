@@ -38,7 +38,7 @@ class Tools : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     layer_module_init();
   }
 };
@@ -61,7 +61,7 @@ void write_text(const QString& text, bool ok) {
 }  // namespace
 
 TEST_F(Tools, each_takes_its_clicks) {
-  constexpr int kClicks[] = {0, 1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  constexpr int kClicks[] = {1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
   for (const Tool& tool : tools()) {
     const int clicks = kClicks[&tool - tools().data()];
     if (!clicks) continue;
@@ -379,4 +379,17 @@ TEST_F(Tools, windows_keep_their_layers) {
   const PackedDib picture = again.export_image();
   ASSERT_TRUE(picture);
   EXPECT_NE(picture.view().row(299 - 100)[3 * 150 + 2], 0);
+  // The label has the size that was asked for, whatever the settings say.
+  const auto red_rows = [&](int size) {
+    const PackedDib exported = again.export_image({.fontsize = size});
+    int rows = 0;
+    for (int y = 0; y < 300; ++y) {
+      const uint8_t* const row = exported.view().row(y);
+      bool red = false;
+      for (int x = 0; x < 400; ++x) red |= row[3 * x + 2] > 100;
+      rows += red;
+    }
+    return rows;
+  };
+  EXPECT_GT(red_rows(60), 2 * red_rows(20));
 }

@@ -2,8 +2,7 @@
 
 #include <QVBoxLayout>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "app/capture/setting_keys.h"
 #include "dovrin/dovrin.h"
 
@@ -16,9 +15,8 @@ CVideoMsicPage::CVideoMsicPage() {
 }
 
 bool CVideoMsicPage::apply() {
-  marker_set_captureafter(markers_->isChecked());
+  markers().put_into_captures(markers_->isChecked());
   kSnapWithMeasurements.write(measurements_->isChecked());
   kSnapWithGrid.write(grid_->isChecked());
-  shell().broadcast(UM_MARKERS_CHANGED);  // a recording that runs follows
   return true;
 }
