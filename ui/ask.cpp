@@ -161,9 +161,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   }
   const QFileInfo start(question.start);
   const bool is_folder = !question.start.isEmpty() && start.isDir();
-  dialog.setDirectory(is_folder                      ? question.start
-                      : question.start.contains('/') ? start.absolutePath()
-                                                     : file_folder());
+  dialog.setDirectory(is_folder ? question.start : question.start.contains('/') ? start.absolutePath() : file_folder());
   if (!is_folder) dialog.selectFile(start.fileName());
   if (question.options) {
     if (auto* grid = qobject_cast<QGridLayout*>(dialog.layout()))
