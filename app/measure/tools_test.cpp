@@ -354,7 +354,7 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
 // Draw, save with the image, open again: all as it was.
 TEST_F(Tools, windows_keep_their_layers) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .calibration = 1e5, .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .calibration = 1e5, .zoom = {1, 1}});
   CLayerSet& set = view.part<LayersPart>()->set();
   EXPECT_EQ(set.calibration(), 1e5);
   set.EnsureLayer();
@@ -365,7 +365,7 @@ TEST_F(Tools, windows_keep_their_layers) {
   EXPECT_TRUE(view.layers_modified());
 
   const std::vector<uint8_t> layers = view.save_layers();
-  CScopeView& again = *shell.open_image({.image = PackedDib::create(400, 300, 24), .layers = layers, .zoom = {1, 1}});
+  CScopeView& again = *shell.open_image({.image = plain(400, 300, 0), .layers = layers, .zoom = {1, 1}});
   EXPECT_EQ(again.save_layers(), layers);
   EXPECT_EQ(again.calibration(), 1e5);
   EXPECT_FALSE(again.layers_modified());
