@@ -134,10 +134,10 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   ASSERT_EQ(answers.file_questions.size(), 1u);
   EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
   // Another picture has that name already.
-  const QString proposed = answers.file_questions[0].start, before = QDir::currentPath();
-  ASSERT_TRUE(QFile(path(proposed)).open(QFile::WriteOnly) && QDir::setCurrent(path("")));
+  const QString proposed = answers.file_questions[0].start;
+  ASSERT_TRUE(QFile(path(proposed)).open(QFile::WriteOnly));
+  ui::set_last_folder(path(""));
   EXPECT_FALSE(save_view(view));
-  QDir::setCurrent(before);
   EXPECT_EQ(answers.file_questions[1].start, QString(proposed).replace(".zqf", "(2).zqf"));
   answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
   answers.boxes = {Answer::Yes};
