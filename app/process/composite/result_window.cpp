@@ -1,7 +1,5 @@
 #include "app/process/composite/result_window.h"
 
-#include "app/imagewin/scope_frame.h"
-
 CompositeResult::CompositeResult(const CScopeView& source)
     : calibration_(source.calibration()), resolution_(source.image().resolution()) {}
 
@@ -15,12 +13,6 @@ void CompositeResult::show(PackedDib composite) {
   }
   view_->ReplaceImage(std::move(composite), {});
   view_->image_restored();  // even if the user had cropped or scaled the last one
-}
-
-void CompositeResult::close() {
-  CScopeView* const view = view_;
-  release();
-  if (view) view->frame()->close_now();
 }
 
 void CompositeResult::release() {

@@ -101,7 +101,8 @@ TEST_F(Graphs, the_profile_follows_line_undo_and_window) {
   EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
 
   CScopeView& other = open(places());
-  EXPECT_TRUE(QTest::qWaitFor([&] { return !graph->HasData(); }, 20000));
+  QTest::qWait(100);
+  EXPECT_EQ(graph->GetPackedSamples()[0], make_color(4, 6, 0));  // until the new window has a line
   select(other, measure::kKindLine, {{9, 9}, {9, 20}});
   EXPECT_TRUE(begins_with(make_color(9, 9, 0)));
   delete other.frame()->parentWidget();
@@ -133,8 +134,10 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
     });
     return use("export", file);
   };
-  EXPECT_EQ(exported("a.txt"), "1\t0\r\n255\t255\r\n");
+  EXPECT_EQ(exported("a.txt"), "1\t1\r\n255\t255\r\n");
   EXPECT_THAT(use("save", "a.bmp"), testing::StartsWith("BM"));
+  use("save", "p 1.5");
+  EXPECT_TRUE(QFile::exists(folder.filePath("p 1.5.png")));
   EXPECT_THAT(answers.asked, ElementsAre());
   exported("missing/a.txt");
   use("save", "missing/a.png");
@@ -172,13 +175,12 @@ TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {
   EXPECT_FALSE(graph.CanZoomOut(Samples) || graph.CanZoomOut(Values));
 }
 
-TEST(Histogram, has_its_own_luminosity_at_every_depth) {
+TEST(Histogram, counts_alike_at_every_depth) {
   PackedDib ramp = testing_dib::make24(256, 3, [](int x, int) { return testing_dib::Colour{x, x, x}; });
-  LevelCounts each, luminosity;
+  LevelCounts each;
   each.fill(3);
-  luminosity = each;
-  for (const size_t level : {107u, 189u, 214u, 239u}) luminosity[level] = 0, luminosity[level - 1] = 6;
-  EXPECT_EQ(his_compute(ramp), (Histograms{luminosity, each, each, each}));
+  EXPECT_EQ(his_compute(ramp), (Histograms{each, each, each, each}));
+  for (unsigned v = 0; v < 256; ++v) EXPECT_EQ(profile_value(make_color(v, v, v), kChannelAll), static_cast<int>(v));
   EXPECT_EQ(his_compute(testing_dib::make_indexed(256, 3, 8, [](int x, int) { return x; })), his_compute(ramp));
   for (const int bits : {1, 4}) {
     const PackedDib indexed = testing_dib::random_image(13, 5, bits);
