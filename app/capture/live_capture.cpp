@@ -140,10 +140,6 @@ void LiveRun::CaptureImage() {
   if (!asked) no_still();
 }
 
-void LiveRun::OnStillImageReady() {
-  take_snap(true);
-}
-
 void LiveRun::OnNetSnapshot(const std::any& payload) {
   const auto* const snapshot = std::any_cast<NetSnapshot>(&payload);
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
