@@ -551,8 +551,11 @@ TEST_F(OverlaidWindow, AMarkerStoresTheFieldsOfItsFigure) {
 
 TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   const DovrinHandle handle = run()->handle();
-  for (const int bits : {8, 24})
-    ASSERT_TRUE(save_image_file(place.filePath(QString("%1.bmp").arg(bits)), PackedDib::create(16, 16, bits), {}));
+  std::string error;
+  for (const int bits : {8, 24}) {
+    const std::string path = place.filePath(QString("%1.bmp").arg(bits)).toStdString();
+    ASSERT_TRUE(Morvessa_Save(path, {.image = PackedDib::create(16, 16, bits)}, {}, error)) << error;
+  }
   ASSERT_TRUE(QFile::copy(place.filePath("24.bmp"), place.filePath("cut.bmp")) &&
               QFile::resize(place.filePath("cut.bmp"), 30));
   const auto choose = [&](const QString& file, const char* percent) {

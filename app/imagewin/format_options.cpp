@@ -9,8 +9,8 @@
 
 #include "lintavo/lintavo.h"
 
-FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& options, QWidget* parent)
-    : Named(parent), extensions_(extensions), given_(options) {
+FormatOptions::FormatOptions(const QList<FormatId>& types, const SaveOptions& options, QWidget* parent)
+    : Named(parent), types_(types), given_(options) {
   auto* const rows = new QFormLayout(this);
   rows->setContentsMargins(0, 0, 0, 0);
   const auto list = [&](const char* name, const char* title, const QStringList& texts, auto value) {
@@ -20,20 +20,20 @@ FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& o
     rows->addRow(lintavo_string(title), box);
     return box;
   };
-  if (extensions.contains("zqf")) {
+  if (types.contains(kFormatContainer)) {
     container_ =
         list("container", "ids_zqf_variant",
              {lintavo_string("ids_zqf_bitmap"), lintavo_string("ids_zqf_compressed"), lintavo_string("ids_zqf_jpeg")},
              options.container);
     connect(container_, &QComboBox::currentIndexChanged, this, [this] { show_type(type_); });
   }
-  if (extensions.contains("jpg")) {
+  if (types.contains(kFormatJpeg)) {
     quality_ = add<QSpinBox>("quality");
     quality_->setRange(1, 100);
     quality_->setValue(options.quality);
     rows->addRow(lintavo_string("ids_jpeg_quality"), quality_);
   }
-  if (extensions.contains("fit")) {
+  if (types.contains(kFormatFits)) {
     compression_ = list("compression", "ids_fits_compression",
                         {lintavo_string("ids_none"), "RICE", "HCOMPRESS", "GZIP"}, options.fits_compression);
     stretch_ = add<QCheckBox>("stretch", lintavo_string("ids_fits_stretch"));
@@ -45,14 +45,14 @@ FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& o
 void FormatOptions::show_type(int index) {
   type_ = index;
   auto* const rows = static_cast<QFormLayout*>(layout());
-  const QString type = extensions_.value(index);
+  const FormatId type = types_.value(index);
   const auto show = [&](QWidget* control, bool seen) {
     if (control) rows->setRowVisible(control, index < 0 || seen);
   };
-  show(container_, type == "zqf");
-  show(quality_, type == "jpg" || (type == "zqf" && options().container == ContainerVariant::Jpeg));
-  show(compression_, type == "fit");
-  show(stretch_, type == "fit");
+  show(container_, type == kFormatContainer);
+  show(quality_, type == kFormatJpeg || (type == kFormatContainer && options().container == ContainerVariant::Jpeg));
+  show(compression_, type == kFormatFits);
+  show(stretch_, type == kFormatFits);
 }
 
 SaveOptions FormatOptions::options() const {

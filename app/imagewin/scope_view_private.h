@@ -19,6 +19,8 @@ struct CScopeView::Private {
   double scale = 1;  // by which the image was resized since opening
   Point32 crop_origin;
   QString path;
+  FileStamp stamp;
+  std::shared_ptr<const morvessa::KeptData> kept;
   bool file_holds_more = false;
   ContainerVariant container_variant = save_options().container;
   int number = 0;
