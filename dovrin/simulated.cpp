@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "camera/sim/video_camera.h"
+#include "dovrin/device_items.h"
 #include "dovrin/video_device.h"
 #include "platform/clock.h"
 
@@ -215,28 +216,7 @@ class ItemDevice : public SimulatedDevice {
 };
 
 class FbsDevice : public ItemDevice {
-  enum Number {
-    kColourMode = 1,  // colour, grey, negative
-    kFlipH = 3,
-    kFlipV = 4,
-    kMains = 6,
-    kAutoExposure = 7,
-    kBalance = 8,
-    kTime = 12,  // ms
-    kGain = 14,
-    kSharpness = 65,
-    kSaturation = 66,
-    kContrast = 67,
-    kTarget = 68,
-    kRed = 69,
-    kBlue = 71,
-    kGamma = 72,
-    kDenoise = 73,
-    kLeft = 113,
-    kRight = 114,
-    kTop = 115,
-    kBottom = 116,
-  };
+  using enum fbs::Item;
 
  public:
   FbsDevice()
@@ -291,19 +271,7 @@ class FbsDevice : public ItemDevice {
 };
 
 class NxpDevice : public ItemDevice {
-  enum Number {
-    kFlipH = 2,
-    kFlipV = 3,
-    kTarget = 4,
-    kDenoise = 5,
-    kLeft = 6,
-    kWidth = 7,
-    kTop = 8,
-    kHeight = 10,
-    kGains = 14,  // blue << 8 | red
-    kBalance = 16,
-    kTime = 17,  // ms
-  };
+  using enum nxp::Item;
 
  public:
   NxpDevice()

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "dovrin/device_items.h"
 #include "lintavo/lintavo.h"
 
 using enum CameraRect;
@@ -29,9 +30,7 @@ const Style& style_of(CameraRect which) {
 }
 constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure, Roi};
 
-// Where video devices of the two families keep their white-balance rectangle.
-constexpr int kFbsLeft = 113, kFbsRight = 114, kFbsTop = 115, kFbsBottom = 116;
-constexpr int kNxpLeft = 6, kNxpWidth = 7, kNxpTop = 8, kNxpHeight = 10;
+// Of the white-balance rectangle of a video device.
 constexpr int kSmallestWidth = 48, kSmallestHeight = 32;
 
 Flips flips_of(const CameraContext& c) {
@@ -40,11 +39,11 @@ Flips flips_of(const CameraContext& c) {
     c.camera.zentrix->get_HFlip(&h);
     c.camera.zentrix->get_VFlip(&v);
   } else if (c.feature == kFamilyFbs) {
-    dovrin_get_fbs(c.handle, 3, h);
-    dovrin_get_fbs(c.handle, 4, v);
+    dovrin_get_fbs(c.handle, fbs::kFlipH, h);
+    dovrin_get_fbs(c.handle, fbs::kFlipV, v);
   } else if (c.feature == kFamilyNxp) {
-    dovrin_get_nxp(c.handle, 2, h);
-    dovrin_get_nxp(c.handle, 3, v);
+    dovrin_get_nxp(c.handle, nxp::kFlipH, h);
+    dovrin_get_nxp(c.handle, nxp::kFlipV, v);
   }
   return {h != 0, v != 0};
 }
@@ -53,16 +52,17 @@ std::optional<QRect> video_device_rect(const CameraContext& c) {
   int left = 0, top = 0, width = 0, height = 0;
   if (c.feature == kFamilyFbs) {
     int right = 0, bottom = 0;
-    if (failed(dovrin_get_fbs(c.handle, kFbsLeft, left)) || failed(dovrin_get_fbs(c.handle, kFbsRight, right)) ||
-        failed(dovrin_get_fbs(c.handle, kFbsTop, top)) || failed(dovrin_get_fbs(c.handle, kFbsBottom, bottom)))
+    if (failed(dovrin_get_fbs(c.handle, fbs::kLeft, left)) || failed(dovrin_get_fbs(c.handle, fbs::kRight, right)) ||
+        failed(dovrin_get_fbs(c.handle, fbs::kTop, top)) || failed(dovrin_get_fbs(c.handle, fbs::kBottom, bottom)))
       return {};
     width = right - left;
     height = bottom - top;
-  } else if (failed(dovrin_get_nxp(c.handle, kNxpLeft, left)) || failed(dovrin_get_nxp(c.handle, kNxpWidth, width)) ||
-             failed(dovrin_get_nxp(c.handle, kNxpTop, top)) || failed(dovrin_get_nxp(c.handle, kNxpHeight, height))) {
+  } else if (failed(dovrin_get_nxp(c.handle, nxp::kLeft, left)) ||
+             failed(dovrin_get_nxp(c.handle, nxp::kWidth, width)) || failed(dovrin_get_nxp(c.handle, nxp::kTop, top)) ||
+             failed(dovrin_get_nxp(c.handle, nxp::kHeight, height))) {
     return {};
   }
-  const QSize video = g_live_geometry.video;
+  const QSize video = live_geometry().video;
   if (width < kSmallestWidth || height < kSmallestHeight || left < 0 || top < 0 || left >= video.width() - width ||
       top >= video.height() - height)
     return {};
@@ -73,7 +73,7 @@ std::optional<QRect> video_device_rect(const CameraContext& c) {
 
 void CameraRects::RefreshCameraRects() {
   const CameraContext& c = camera_context();
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = live_geometry();
   tracker_.end();
   const Flips flips = flips_of(c);
   if (HZentrix camera = c.camera.zentrix) {
@@ -107,7 +107,7 @@ void CameraRects::RefreshCameraRects() {
 
 void CameraRects::apply(CameraRect which) {
   const CameraContext& c = camera_context();
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = live_geometry();
   const QRectF mapped = g.MapSensorRect(rect_of(which), flips_of(c), true);
   const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
   const PictureRect r{static_cast<int>(mapped.left()) + offset.x(), static_cast<int>(mapped.top()) + offset.y(),
@@ -115,15 +115,15 @@ void CameraRects::apply(CameraRect which) {
   if (HZentrix camera = c.camera.zentrix) {
     if (style_of(which).put) (camera->*style_of(which).put)(&r);
   } else if (c.feature == kFamilyFbs) {
-    dovrin_put_fbs(c.handle, kFbsLeft, r.left);
-    dovrin_put_fbs(c.handle, kFbsRight, r.right);
-    dovrin_put_fbs(c.handle, kFbsTop, r.top);
-    dovrin_put_fbs(c.handle, kFbsBottom, r.bottom);
+    dovrin_put_fbs(c.handle, fbs::kLeft, r.left);
+    dovrin_put_fbs(c.handle, fbs::kRight, r.right);
+    dovrin_put_fbs(c.handle, fbs::kTop, r.top);
+    dovrin_put_fbs(c.handle, fbs::kBottom, r.bottom);
   } else if (c.feature == kFamilyNxp) {
-    dovrin_put_nxp(c.handle, kNxpLeft, r.left);
-    dovrin_put_nxp(c.handle, kNxpWidth, r.width());
-    dovrin_put_nxp(c.handle, kNxpTop, r.top);
-    dovrin_put_nxp(c.handle, kNxpHeight, r.height());
+    dovrin_put_nxp(c.handle, nxp::kLeft, r.left);
+    dovrin_put_nxp(c.handle, nxp::kWidth, r.width());
+    dovrin_put_nxp(c.handle, nxp::kTop, r.top);
+    dovrin_put_nxp(c.handle, nxp::kHeight, r.height());
   }
 }
 
@@ -134,21 +134,21 @@ void CameraRects::show(CameraRect which, bool on) {
 }
 
 std::optional<QRect> CameraRects::GetRoiForSensor() const {
-  return g_live_geometry.GetRoiForSensor(rect_of(Roi), flips_of(camera_context()));
+  return live_geometry().GetRoiForSensor(rect_of(Roi), flips_of(camera_context()));
 }
 
 QPoint CameraRects::roi_place() const {
-  return g_live_geometry.roi_place(flips_of(camera_context()));
+  return live_geometry().roi_place(flips_of(camera_context()));
 }
 
 QRectF CameraRects::to_picture(const QRectF& r) const {
-  const int by = std::max(1, g_live_geometry.binning);
+  const int by = std::max(1, live_geometry().binning);
   return {r.topLeft() / by, r.size() / by};
 }
 
 std::optional<QRectF> CameraRects::GetCameraRect(CameraRect which) const {
   const CameraContext& c = camera_context();
-  const bool has = c.camera.zentrix ? which != Roi || g_live_geometry.roi_supported
+  const bool has = c.camera.zentrix ? which != Roi || live_geometry().roi_supported
                                     : c.feature != kFamilyNone && which == WhiteBalance;
   if (!has || !shown_[static_cast<size_t>(which)] || host_.picture_size().isEmpty()) return {};
   return to_picture(rect_of(which));
@@ -157,8 +157,8 @@ std::optional<QRectF> CameraRects::GetCameraRect(CameraRect which) const {
 QString CameraRects::label_of(CameraRect which) const {
   const QString label = lintavo_string(style_of(which).label);
   if (which != Roi) return label;
-  const int by = std::max(1, g_live_geometry.binning);
-  const QSize size = g_live_geometry.turned(GetRoiForSensor().value_or(QRect()).size());
+  const int by = std::max(1, live_geometry().binning);
+  const QSize size = live_geometry().turned(GetRoiForSensor().value_or(QRect()).size());
   const auto side = [&](int pixels) { return by > 1 ? pixels / by & ~1 : pixels; };
   return format_text("%s (%u%s%u)", label, side(size.width()), lintavo_string("ids_mul"), side(size.height()));
 }
@@ -220,14 +220,14 @@ std::optional<CameraRects::Hit> CameraRects::hit(QPointF view) const {
 
 bool CameraRects::mouse(const ViewMouse& mouse) {
   auto& rect = rect_of(dragged_);
-  const int by = std::max(1, g_live_geometry.binning);
+  const int by = std::max(1, live_geometry().binning);
   switch (mouse.kind) {
     case ViewMouse::Press: {
       const auto found = mouse.button == Qt::LeftButton ? hit(mouse.view) : std::nullopt;
       if (!found) return false;
       dragged_ = found->which;
       before_ = rect_of(dragged_);
-      tracker_.begin(found->place, before_, QRectF(QPointF(), QSizeF(g_live_geometry.turned(g_live_geometry.frame()))),
+      tracker_.begin(found->place, before_, QRectF(QPointF(), QSizeF(live_geometry().turned(live_geometry().frame()))),
                      mouse.image * by);
       return true;
     }

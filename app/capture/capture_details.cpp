@@ -8,6 +8,7 @@
 #include "app/base/setting_keys.h"
 #include "app/capture/live_host.h"
 #include "app/capture/setting_keys.h"
+#include "dovrin/device_items.h"
 #include "platform/text.h"
 
 namespace {
@@ -38,14 +39,14 @@ std::optional<uint32_t> size_index(HZentrix camera, bool still) {
   auto* const stills = camera_face<IZentrixStillImage>(camera, kIidZentrixStillImage);
   for (int count = stills ? stills->get_StillResolutionNumber() : 0; count > 0; --count, ++index) {
     int width = 0, height = 0;
-    if (succeeded(stills->get_StillResolution(index, &width, &height)) && g_live_geometry.still == QSize(width, height))
+    if (succeeded(stills->get_StillResolution(index, &width, &height)) && live_geometry().still == QSize(width, height))
       return index;
   }
   return {};
 }
 
 int software_binning(bool still) {
-  return still ? 1 : g_live_geometry.binning;
+  return still ? 1 : live_geometry().binning;
 }
 
 void read_native(const Metadata& keys, const CameraContext& c, bool still, CaptureInfo& info) {
@@ -88,8 +89,8 @@ void read_video_device(const Metadata& keys, const CameraContext& c, const QStri
   if (keys.on("model")) info.model = name.toStdString();
   if (!keys.on("exptime")) return;
   int milliseconds = 0;
-  const HRESULT found = c.feature == kFamilyFbs   ? dovrin_get_fbs(c.handle, 12, milliseconds)
-                        : c.feature == kFamilyNxp ? dovrin_get_nxp(c.handle, 17, milliseconds)
+  const HRESULT found = c.feature == kFamilyFbs   ? dovrin_get_fbs(c.handle, fbs::kTime, milliseconds)
+                        : c.feature == kFamilyNxp ? dovrin_get_nxp(c.handle, nxp::kTime, milliseconds)
                                                   : E_NOTIMPL;
   if (c.feature) {
     if (failed(found)) return;
@@ -132,7 +133,7 @@ CaptureInfo read_capture_info(const QString& device_name, bool still) {
 
 // The camera knows which sizes are cut out and which are binned.
 double capture_calibration(bool still) {
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = live_geometry();
   HZentrix camera = camera_context().camera.zentrix;
   int n = 0, d = 0;
   const auto size = size_index(camera, still);

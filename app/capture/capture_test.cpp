@@ -91,19 +91,21 @@ TEST(CaptureDetails, ExposureOfADeviceThatCountsInPowersOfTwo) {
   }
 }
 
-TEST(CameraMask, NoticesNeverStay) {
+TEST(CameraContext, ThePaneHearsOfEveryChange) {
   struct Pane : PaneHost {
-    void OnCameraFlags(bool on, uint32_t bit) override { seen.emplace_back(on, bit); }
+    void OnCameraFlags() override { mask = camera_context().mask; }
+    void OnNotice(Notice notice) override { seen = notice; }
     void Detach() override { detached_from = camera_context().kind; }
-    std::vector<std::pair<bool, uint32_t>> seen;
+    uint32_t mask = 0;
+    Notice seen = Notice::LiveClosed;
     SourceKind detached_from = kSourceNone;
   } pane;
   set_camera_pane(&pane);
   AttachCamera({.kind = kSourceVideo});
   SetCameraFlag(true, kFlagTimeLapse);
-  SetCameraFlag(false, kNoticeVideoSize);
-  EXPECT_EQ(camera_context().mask, kFlagTimeLapse);
-  EXPECT_EQ(pane.seen.back(), std::pair(false, uint32_t{kNoticeVideoSize}));
+  tell_camera(Notice::VideoSize);
+  EXPECT_EQ(pane.mask, kFlagTimeLapse);
+  EXPECT_EQ(pane.seen, Notice::VideoSize);
   AttachCamera({});
   EXPECT_EQ(pane.detached_from, kSourceVideo);  // the old camera is still the current one then
   EXPECT_EQ(camera_context().mask, 0);

@@ -46,17 +46,17 @@ QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
 
 // A still is the whole sensor, whatever region the live picture shows.
 QRectF LiveRun::live_in_still() const {
-  LiveGeometry whole = g_live_geometry;
+  LiveGeometry whole = geometry_;
   whole.roi = {};
   const QSizeF from = whole.live_image(), to = dovrin_still_size(handle_);
   if (from.isEmpty()) return {};
   return QTransform::fromScale(to.width() / from.width(), to.height() / from.height())
-      .mapRect(QRectF(rects().roi_place(), g_live_geometry.live_image()));
+      .mapRect(QRectF(rects().roi_place(), geometry_.live_image()));
 }
 
 PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, CaptureInfo* info, QRect* area,
                                          bool use_selection) {
-  const QSize live = g_live_geometry.live_image();
+  const QSize live = geometry_.live_image();
   QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
@@ -86,7 +86,7 @@ bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
 
 // A magnification is the scale of the largest picture, without binning.
 bool LiveRun::can_calibrate() {
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = geometry_;
   QString why;
   if (g.capture.isEmpty() || g.video != g.capture) {
     why = format_text(lintavo_string("ids_video_calibratemax1"), g.video.width(), g.video.height(), g.capture.width(),
@@ -167,7 +167,7 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
     const QRectF place = still ? live_in_still() : QRectF();
     std::optional<GridPart::Enlarged> enlarged;
     if (!place.isEmpty()) {
-      enlarged = {.zoom = {round_int(place.width()), g_live_geometry.live_image().width()},
+      enlarged = {.zoom = {round_int(place.width()), geometry_.live_image().width()},
                   .size = dovrin_still_size(handle_),
                   .picture = place.topLeft().toPoint()};
     }
@@ -262,9 +262,7 @@ void LiveRun::AutoCaptureStep() {
 void LiveRun::OnFrameForCapture() {
   const TriggerStatus trigger = camera_pane().trigger();
   const bool native = source_.kind == kSourceNative;
-  if (native && (trigger.state == TriggerState::Sequence ||
-                 (trigger.mode == TriggerMode::External && trigger.state == TriggerState::Single)))
-    sequence_frame();
+  if (native && (trigger.state == TriggerState::Sequence || trigger.state == TriggerState::Armed)) sequence_frame();
   if ((native && trigger.mode != TriggerMode::Video) || camera_context().feature == kFamilyNxp) {
     camera_pane().OnFrameArrived(true);
     if (trigger.mode != TriggerMode::Video) UpdateFrameRateStatus();

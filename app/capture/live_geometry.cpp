@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-LiveGeometry g_live_geometry;
-
 namespace {
 
 constexpr int kSmallestRoi = 32;

@@ -10,7 +10,7 @@ struct Flips {
   bool horizontal = false, vertical = false;
 };
 
-// Of the one live or playback window. Sizes are unrotated and unbinned where nothing else is said; empty: not known.
+// Sizes are unrotated and unbinned where nothing else is said; empty: not known.
 struct LiveGeometry {
   QSize capture{0, 0};  // the largest one of the source
   QSize video{0, 0};    // as it comes now, without the region of interest
@@ -40,7 +40,6 @@ struct LiveGeometry {
 
   bool operator==(const LiveGeometry&) const = default;
 };
-extern LiveGeometry g_live_geometry;
 
 // Where a measuring rectangle goes that no longer lies in the region: its middle part.
 QRectF middle_of_roi(const QRect& roi);

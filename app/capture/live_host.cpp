@@ -3,7 +3,6 @@
 namespace {
 
 CameraContext g_context;
-constexpr uint32_t kStates = kFlagRecording | kFlagSnapPending | kFlagTimeLapse | kFlagBroadcasting | kFlagDarkField;
 
 PaneHost g_no_pane;
 LiveHost g_no_window;
@@ -25,11 +24,14 @@ void AttachCamera(const CameraContext& context) {
   for (CameraListener* const listener : g_listeners) listener->SetCamera();
 }
 
-void SetCameraFlag(bool on, uint32_t bit) {
-  const uint32_t states = bit & kStates;
-  g_context.mask = on ? g_context.mask | states : g_context.mask & ~states;
-  camera_pane().OnCameraFlags(on, bit);
-  for (CameraListener* const listener : g_listeners) listener->OnCameraFlags(on, bit);
+void SetCameraFlag(bool on, CameraFlag flag) {
+  g_context.mask = on ? g_context.mask | flag : g_context.mask & ~flag;
+  camera_pane().OnCameraFlags();
+}
+
+void tell_camera(Notice notice) {
+  camera_pane().OnNotice(notice);
+  for (CameraListener* const listener : g_listeners) listener->OnNotice(notice);
 }
 
 CameraListener::CameraListener() {
@@ -47,6 +49,13 @@ void set_camera_pane(PaneHost* pane) {
 }
 LiveHost& live_host() {
   return *g_window;
+}
+const LiveGeometry& LiveHost::geometry() const {
+  static const LiveGeometry none;
+  return none;
+}
+const LiveGeometry& live_geometry() {
+  return live_host().geometry();
 }
 void set_live_host(LiveHost* window) {
   g_window = window ? window : &g_no_window;

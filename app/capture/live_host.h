@@ -12,16 +12,18 @@
 
 enum CameraFlag : uint32_t {  // of the camera-state mask
   kFlagRecording = 1,
-  kFlagSnapPending = 4,
-  kFlagTimeLapse = 8,
+  kFlagSnapPending = 2,
+  kFlagTimeLapse = 4,
+  kFlagBatch = 8,  // of recordings, also in the pauses between them
   kFlagBroadcasting = 16,
-  kFlagDarkField = 256,  // a dark-field capture runs
-  // Notices: they come with `on` false and never stay in the mask.
-  kNoticeVideoSize = 2,      // the live picture has another size: lists and values may have changed with it
-  kNoticeSourceDialog = 32,  // a dialog of the source was closed
-  kNoticeLiveClosed = 64,
-  kNoticeTrigger = 128,     // the trigger group changed its settings
-  kNoticeSourceLost = 512,  // no frame will come any more; the source stays open until its window closes
+  kFlagDarkField = 32,  // a dark-field capture runs
+};
+enum class Notice {
+  VideoSize,     // the live picture has another size: lists and values may have changed with it
+  SourceDialog,  // a dialog of the source was closed
+  LiveClosed,
+  Trigger,     // the trigger group changed its settings
+  SourceLost,  // no frame will come any more; the source stays open until its window closes
 };
 enum DeviceFamily { kFamilyNone, kFamilyFbs, kFamilyNxp };  // of a video device with settings of its own
 
@@ -46,8 +48,8 @@ Interface* camera_face(HZentrix camera, const Guid& iid) {
 
 // Another source, or none. The pane first lets go of the old camera, which is still open then.
 void AttachCamera(const CameraContext&);
-// Changes the mask and tells the pane.
-void SetCameraFlag(bool on, uint32_t bit);
+void SetCameraFlag(bool on, CameraFlag);  // changes the mask and tells the pane
+void tell_camera(Notice);                 // the pane, then the listeners
 
 // For as long as it lives it hears what the camera pane does, after the pane. It makes and ends no listener in a call.
 class CameraListener {
@@ -58,12 +60,12 @@ class CameraListener {
   CameraListener& operator=(const CameraListener&) = delete;
   virtual void Detach() {}
   virtual void SetCamera() {}
-  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}
+  virtual void OnNotice(Notice) {}
 };
 
 // ---- The pane as the live window sees it
 
-enum class TriggerState { Idle, Single, Loop, Recording, Sequence };  // an external trigger that is armed: Single
+enum class TriggerState { Idle, Single, Loop, Recording, Sequence, Armed };  // Armed: for an external trigger
 struct TriggerStatus {
   TriggerMode mode = TriggerMode::Video;
   TriggerState state = TriggerState::Idle;
@@ -74,8 +76,9 @@ class PaneHost {
  public:
   virtual ~PaneHost() = default;
   virtual void Detach() {}     // the camera of camera_context() is about to close: remove callbacks, forget pointers
-  virtual void SetCamera() {}  // camera_context() is another one. Sizes may be unknown until kNoticeVideoSize
-  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask has it already
+  virtual void SetCamera() {}  // camera_context() is another one. Sizes may be unknown until Notice::VideoSize
+  virtual void OnCameraFlags() {}  // the mask of camera_context() has changed
+  virtual void OnNotice(Notice) {}
   virtual void OnNetParamChanged(int /*id*/, int /*value*/) {}  // of a network camera, by whoever changed it
   virtual void OnCameraEvent(uint32_t /*ZentrixEvent*/) {}      // of a camera of Zentrix
   virtual void RefreshDeviceList() {}                           // device_list() has changed
@@ -95,7 +98,7 @@ PaneHost& camera_pane();
 void set_camera_pane(PaneHost*);  // by the pane itself, null when it goes
 
 // ---- The live window as the pane sees it. What changes the form of the stream takes up to a second or two and shows
-// the wait cursor itself; kNoticeVideoSize and new values of camera_context() come in the same call or soon after.
+// the wait cursor itself; Notice::VideoSize and new values of camera_context() come in the same call or soon after.
 // Capture and record are commands: shell().run_command(Cmd::CaptureImage), (Cmd::Record).
 
 enum class CameraRect { Exposure, WhiteBalance, Roi, BlackBalance };  // over the live picture
@@ -115,9 +118,11 @@ class LiveHost {
   virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already
   virtual void SetBinning(int /*value*/) {}  // option 23: factor in the low 4 bits, method above
   virtual void ApplyRoi(bool /*apply*/) {}   // the rectangle drawn over the picture, or the whole picture again
+  virtual const LiveGeometry& geometry() const;
 };
-LiveHost& live_host();          // of the current live window. Sizes: g_live_geometry
-void set_live_host(LiveHost*);  // by the window itself, and by tests
+LiveHost& live_host();                // of the current live window
+const LiveGeometry& live_geometry();  // of its picture
+void set_live_host(LiveHost*);        // by the window itself, and by tests
 
 // ---- Cameras to choose from
 

@@ -33,7 +33,7 @@ CameraRects& LiveRun::rects() const {
 }
 
 void LiveRun::ReadCaptureSizes() {
-  LiveGeometry& g = g_live_geometry;
+  LiveGeometry& g = geometry_;
   g.video = dovrin_video_size(handle_).expandedTo({0, 0});
   g.capture = largest_of(dovrin_get_capability(handle_));
   if (g.capture.isEmpty()) g.capture = g.video;
@@ -54,8 +54,8 @@ void LiveRun::ReadCaptureSizes() {
 
 void LiveRun::OnVideoSizeChanged() {
   const QSize size = dovrin_video_size(handle_);
-  if (size.isEmpty() || size == g_live_geometry.video) return;
-  LiveGeometry& g = g_live_geometry;
+  if (size.isEmpty() || size == geometry_.video) return;
+  LiveGeometry& g = geometry_;
   g.video = size;
   g.roi = {};
   if (g.capture.isEmpty()) g.capture = size;
@@ -69,7 +69,7 @@ void LiveRun::OnVideoSizeChanged() {
 
 // After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
 void LiveRun::lay_out(bool fit) {
-  const QSize size = g_live_geometry.live_image();
+  const QSize size = geometry_.live_image();
   const bool first = view_.picture_size().isEmpty();
   frames_come_ = false;  // those of the former size are gone
   const Zoom zoom = view_.zoom();
@@ -89,13 +89,13 @@ void LiveRun::lay_out(bool fit) {
   rects().RefreshCameraRects();
   UpdateLiveCalibration();
   if (fit) view_.tell_parts({.live_restart = true});
-  SetCameraFlag(false, kNoticeVideoSize);
+  tell_camera(Notice::VideoSize);
   update_capture_flags();
   update_status();
 }
 
 void LiveRun::UpdateLiveCalibration() {
-  LiveGeometry& g = g_live_geometry;
+  LiveGeometry& g = geometry_;
   const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
   const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && chosen;
   g.calibration = known ? g_magnifications[static_cast<size_t>(g_magnification)].pixelsPerMetre : 0;
@@ -117,7 +117,7 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
   view_.set_selection({});
   dovrin_reset(handle_);
   change();
-  const QSize size = g_live_geometry.live_image();
+  const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);
 }
@@ -127,7 +127,7 @@ void LiveRun::SetBinning(int value) {
   int now = 1;
   if (!camera || failed(camera->get_Option(ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
   change_geometry([&] {
-    g_live_geometry.binning = std::max(1, value & 15);
+    geometry_.binning = std::max(1, value & 15);
     camera->put_Option(ZENTRIX_OPTION_BINNING, value);
   });
 }
@@ -138,14 +138,14 @@ void LiveRun::SetRotation(int degrees, bool force) {
   if (!camera) return;
   if (!force && (failed(camera->get_Option(ZENTRIX_OPTION_ROTATE, &now)) || now == degrees)) return;
   change_geometry([&] {
-    g_live_geometry.rotation = degrees;
+    geometry_.rotation = degrees;
     camera->put_Option(ZENTRIX_OPTION_ROTATE, degrees);
   });
 }
 
 void LiveRun::ApplyRoi(bool apply) {
   HZentrix camera = camera_.zentrix;
-  if (!camera || (!apply && g_live_geometry.roi.isNull())) return;
+  if (!camera || (!apply && geometry_.roi.isNull())) return;
   QRect roi;  // null: the whole frame
   if (apply) {
     const auto dragged = rects().GetRoiForSensor();
@@ -155,7 +155,7 @@ void LiveRun::ApplyRoi(bool apply) {
     }
     int x, y, width, height;
     if (succeeded(camera->get_Roi(&x, &y, &width, &height)) && *dragged == QRect(x, y, width, height)) return;
-    if (*dragged != QRect(QPoint(), g_live_geometry.video)) roi = *dragged;
+    if (*dragged != QRect(QPoint(), geometry_.video)) roi = *dragged;
   }
   const QPoint before = rects().roi_place();
   bool refused = false;
@@ -168,7 +168,7 @@ void LiveRun::ApplyRoi(bool apply) {
     } else if (refused) {
       return;
     }
-    g_live_geometry.roi = roi.isEmpty() || roi.size() == g_live_geometry.video ? QRect() : roi;
+    geometry_.roi = roi.isEmpty() || roi.size() == geometry_.video ? QRect() : roi;
   });
   // Measurements stay on the same places of the sensor.
   const QPoint moved = rects().roi_place() - before;
@@ -183,7 +183,7 @@ void LiveRun::set_resolution(uint32_t size, bool still) {
     dovrin_set_esize(handle_, size, still);
   }
   if (still) {
-    g_live_geometry.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
+    geometry_.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
     view_.part<LiveOverlay>()->UpdateLiveScale();
   }
   view_.repaint();

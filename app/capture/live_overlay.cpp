@@ -56,7 +56,7 @@ bool LiveOverlay::calibrated() const {
 // With the calibrations that snaps and stills take along: measured there, a bar has the length of its label.
 void LiveOverlay::UpdateLiveScale() {
   if (!handle()) return;
-  const LiveGeometry& g = g_live_geometry;
+  const LiveGeometry& g = live_geometry();
   DovrinScale scale;
   if (calibrated()) {
     scale.live = scale_bars(current_unit(), view_.calibration(), g.video.height());

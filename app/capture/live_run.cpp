@@ -123,7 +123,7 @@ void LiveRun::attach() {
   }
   if (HZentrix camera = camera_.zentrix) {
     int x, y, width, height;
-    g_live_geometry.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
+    geometry_.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(window_id()));
       inner->EnableNotify(kIoError);
@@ -153,12 +153,12 @@ void LiveRun::stop_source() {
   auto_.running = batch_.active = snap_pending_ = false;
   exposure_ = {};
   awake_->hold(false, false);
-  if (closed_) SetCameraFlag(false, kNoticeLiveClosed);  // the pane may still have a word with the camera
+  if (closed_) tell_camera(Notice::LiveClosed);  // the pane may still have a word with the camera
   AttachCamera({});
   dovrin_stop(handle_);
   handle_ = 0;
   camera_ = {};
-  g_live_geometry = {};
+  geometry_ = {};
   title_.clear();
   if (closed_) return;
   frame().set_seek_range(0, 0);
@@ -178,7 +178,7 @@ void LiveRun::close() {
 void LiveRun::source_lost() {
   if (lost_ || source_.kind == kSourceFile) return;
   lost_ = true;
-  SetCameraFlag(false, kNoticeSourceLost);
+  tell_camera(Notice::SourceLost);
   UpdateLiveTitle();
   end_auto_capture(false);
   if (batch_.active) return end_batch(true);

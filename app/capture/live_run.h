@@ -72,6 +72,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void SetRotation(int degrees, bool force = false) override;
   void SetBinning(int value) override;
   void ApplyRoi(bool apply) override;
+  const LiveGeometry& geometry() const override { return geometry_; }
 
  private:
   void on_message(platform::Message&) override;
@@ -139,6 +140,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   QString title_;
   DovrinHandle handle_ = 0;
   DovrinInterface camera_;
+  LiveGeometry geometry_;
   bool closed_ = false, lost_ = false, frames_come_ = false;
   bool snap_pending_ = false;
   std::unique_ptr<KeepAwake> awake_;

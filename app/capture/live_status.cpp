@@ -25,7 +25,7 @@ void LiveRun::show_status(StatusPane pane, const QString& text, int percent) con
 
 void LiveRun::update_status() {
   if (closed_) return;
-  const QSize size = g_live_geometry.live_image();
+  const QSize size = geometry_.live_image();
   show_status(StatusPane::Size, handle_ && !size.isEmpty()
                                     ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
                                     : QString());

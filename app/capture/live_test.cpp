@@ -172,10 +172,11 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
   LiveRun& run = open();
   ui::Answers answers;
   EXPECT_TRUE(run.can_calibrate());
-  g_live_geometry.binning = 2;
+  run.SetBinning(2);
   EXPECT_FALSE(run.can_calibrate());
-  g_live_geometry.binning = 1;
-  g_live_geometry.video = {kWidth / 2, kHeight / 2};
+  run.SetBinning(1);
+  run.set_resolution(1, false);
+  ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_FALSE(run.can_calibrate());
   EXPECT_EQ(answers.asked.size(), 2);
 }

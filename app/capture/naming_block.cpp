@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QToolButton>
 
@@ -68,12 +69,14 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
 
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   const CaptureSettings& c = app().capture;
-  return new NamingBlock({.folder = capture_folder(),
-                          .subdir = c.image_subdir(),
-                          .name_format = c.nameFormat,
-                          .prefix = c.prefix,
-                          .extension = c.extension},
-                         raw ? list_raw_formats() : list_writable_formats(), parent);
+  auto* const block = new NamingBlock({.folder = capture_folder(),
+                                       .subdir = c.image_subdir(),
+                                       .name_format = c.nameFormat,
+                                       .prefix = c.prefix,
+                                       .extension = c.extension},
+                                      raw ? list_raw_formats() : list_writable_formats(), parent);
+  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(lintavo_string("ids_capture_bits"), block));
+  return block;
 }
 
 NamingChoices NamingBlock::choices() const {

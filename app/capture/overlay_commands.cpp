@@ -54,7 +54,7 @@ State dialog_state(const Context& c) {
 }
 void run_dialog(const Context& c) {
   dovrin_dialog(source(c), dialog_of(c), c.view);
-  if (dialog_of(c) == DovrinDialog::Device) SetCameraFlag(false, kNoticeSourceDialog);
+  if (dialog_of(c) == DovrinDialog::Device) tell_camera(Notice::SourceDialog);
 }
 
 // clang-format off

@@ -23,22 +23,30 @@ ImageEdit::operator bool() const {
   return ok_;
 }
 
-int ImageEdit::preview(const std::function<int(PackedDib&)>& change) {
-  if (!ok_ || !view_) return 0;
+Result ImageEdit::preview(const Change& change) {
+  if (!ok_ || !view_) return Result::Stopped;
   PackedDib image = snapshot_;
-  const int result = change(image);
-  if (!view_) return 0;  // closed meanwhile
-  previewed_ = true;
-  show(result > 0 ? image : kept_);
-  return result;
-}
-
-void ImageEdit::restore() {
-  if (previewed_ && view_) show(kept_);
-  previewed_ = false;
+  const Result result = change(image);
+  if (succeeded(result)) {
+    show(image);
+  } else {
+    restore();
+  }
+  return view_ ? result : Result::Stopped;
 }
 
 void ImageEdit::show(const PackedDib& image) {
+  if (!ok_ || !view_) return;
+  previewed_ = true;
+  put(image);
+}
+
+void ImageEdit::restore() {
+  if (previewed_ && view_) put(kept_);
+  previewed_ = false;
+}
+
+void ImageEdit::put(const PackedDib& image) {
   PackedDib& shown = view_->edit_image();
   if (shown.shares_with(image)) return;
   const bool size = shown.width() != image.width() || shown.height() != image.height();

@@ -17,10 +17,10 @@ namespace {
 int first_byte(const CScopeView& view) {
   return view.image().view().rows[0];
 }
-int invert(PackedDib& image) {
+Result invert(PackedDib& image) {
   const DibEdit edit = image.edit();
   for (size_t i = 0; i < edit.stride * static_cast<size_t>(edit.height); ++i) edit.rows[i] ^= 0xFF;
-  return 1;
+  return Result::Done;
 }
 
 // Notes what the view tells it; records entries of its own as a count does.
@@ -59,12 +59,12 @@ struct UndoTest : testing::Test {
 
 TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   ImageEdit crop(view);
-  EXPECT_EQ(crop.preview([](PackedDib& image) { return image = plain(10, 10, 20), 1; }), 1);
+  EXPECT_EQ(crop.preview([](PackedDib& image) { return image = plain(10, 10, 20), Result::Done; }), Result::Done);
   crop.accept("crop");
   view.move_crop_origin({10, 10});
   EXPECT_THAT(moves(), ElementsAre(Point32{-10, -10}));
   ImageEdit negative(view);
-  negative.preview(invert);
+  EXPECT_EQ(negative.preview(invert), Result::Done);
   negative.accept("invert");
   step(-1);
   EXPECT_THAT(moves(), ElementsAre());
@@ -84,19 +84,20 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
   {
     ImageEdit edit(view);
     ASSERT_TRUE(edit);
-    edit.preview(invert);
+    EXPECT_EQ(edit.preview(invert), Result::Done);
     EXPECT_EQ(first_byte(view), 10 ^ 0xFF);
-    edit.preview(invert);  // not the last preview again
+    EXPECT_EQ(edit.preview(invert), Result::Done);  // not the last preview again
     EXPECT_EQ(first_byte(view), 10 ^ 0xFF);
-    EXPECT_EQ(edit.preview([](PackedDib& image) { return invert(image), 0; }), 0);
+    const auto fail = [](PackedDib& image) { return invert(image) == Result::Done ? Result::Failed : Result::Done; };
+    EXPECT_EQ(edit.preview(fail), Result::Failed);
     EXPECT_EQ(first_byte(view), 10);
-    edit.preview(invert);
+    EXPECT_EQ(edit.preview(invert), Result::Done);
   }
   EXPECT_EQ(first_byte(view), 10);  // cancelled
   EXPECT_FALSE(view.image_modified());
   EXPECT_THAT(names(), ElementsAre("opened"));
   ImageEdit edit(view);
-  edit.preview(invert);
+  EXPECT_EQ(edit.preview(invert), Result::Done);
   edit.accept(QString(100, 'x'));
   EXPECT_TRUE(view.image_modified());
   EXPECT_EQ(view.frame()->windowTitle(), "a*");
@@ -110,16 +111,17 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
 TEST_F(UndoTest, the_window_closes_under_a_command) {
   CScopeView* const other = shell.open_image({.image = plain(9, 9, 1)});
   ImageEdit edit(*other);
-  edit.preview([&](PackedDib& image) {
+  const auto close = [&](PackedDib& image) {
     delete other->frame()->parentWidget();
     return invert(image);
-  });
+  };
+  EXPECT_EQ(edit.preview(close), Result::Stopped);
   edit.accept("late");
 }
 
 TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   ImageEdit edit(view);
-  edit.preview([](PackedDib& image) { return image = plain(10, 10, 1), 1; });
+  edit.show(plain(10, 10, 1));
   edit.accept("half");
   view.scale_calibration(0.5);
   EXPECT_EQ(view.calibration(), 500);

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <vector>
 
@@ -27,9 +29,13 @@ bool Setting::covered() const {
   return !cover.empty() && access(cover.c_str(), F_OK) == 0;
 }
 
-float Setting::noise_level() const {
+double Setting::light(double times) const {
+  return night() && times > 1 ? std::pow(times, 1 / 6.0) : times;
+}
+
+float Setting::noise_level(double times) const {
   if (!noise) return 0;
-  return (subject == Subject::Stars || subject == Subject::Planet ? 5 : 1.2f) / 255;
+  return night() ? 5 / 255.f / static_cast<float>(std::pow(std::max(times, 1.0), 0.25)) : 1.2f / 255;
 }
 
 std::unique_ptr<Scene> make_scene(Subject subject, int width, int height) {

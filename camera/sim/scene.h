@@ -23,7 +23,11 @@ struct Setting {
   // ZENTRIX_SIM_SCENE (chart, slide, stars, planet), ZENTRIX_SIM_NOISE (0: none) and ZENTRIX_SIM_COVER
   static Setting of_environment();
   bool covered() const;
-  float noise_level() const;  // sigma, white being 1
+  bool night() const { return subject == Subject::Stars || subject == Subject::Planet; }
+  // Of an exposure that lasts so many times as long as the one for which the scene is made. A night sky grows brighter
+  // far more slowly than that, or it would be white after a second; what long exposures gain there is less noise.
+  double light(double times) const;
+  float noise_level(double times = 1) const;  // sigma, white being 1
   bool operator==(const Setting&) const = default;
 };
 

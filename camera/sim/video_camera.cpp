@@ -75,10 +75,10 @@ Advice VideoCamera::take(const Controls& controls, int width, int height, uint8_
 
 void VideoCamera::expose(const Controls& c) {
   const Gains lamp = gains_of(5700, 1.04);
-  const double light = setting_.covered() ? 0 : c.exposure_us * c.gain / kFullExposure;
+  const double times = c.exposure_us / kFullExposure, light = setting_.covered() ? 0 : setting_.light(times) * c.gain;
   const double factors[] = {light / lamp.blue, light, light / lamp.red};
   const auto sigma =
-      static_cast<float>(setting_.noise_level() * std::sqrt(c.gain) * (c.skips ? 3 : 1.5) * (1 - c.denoise));
+      static_cast<float>(setting_.noise_level(times) * std::sqrt(c.gain) * (c.skips ? 3 : 1.5) * (1 - c.denoise));
   const auto width = static_cast<size_t>(width_);
   for (int colour = 0; colour < 3; colour++) {
     std::vector<float>& plane = planes_[static_cast<size_t>(colour)];
@@ -108,8 +108,7 @@ Advice VideoCamera::advise(const Controls& c) const {
   };
   const Rect32 all{0, 0, width_, height_};
   const Rect32& area = c.area.right > c.area.left && c.area.bottom > c.area.top ? c.area : all;
-  const bool night = setting_.subject == Subject::Stars || setting_.subject == Subject::Planet;
-  const double off = (night ? 0.06 : 0.78) * c.target / mean(1, all, -1);
+  const double off = (setting_.night() ? 0.06 : 0.78) * c.target / mean(1, all, -1);
   const double bright = 0.9 * mean(1, area, -1), green = mean(1, area, bright);  // what is bright should be white
   return {std::abs(off - 1) < 0.02 ? c.exposure_us : c.exposure_us * std::pow(off, 0.6),
           {green / mean(2, area, bright), green / mean(0, area, bright)}};

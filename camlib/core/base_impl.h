@@ -310,8 +310,12 @@ class BaseImpl final : public IZentrix,
   HRESULT check_texture(const ZentrixSharedTexture*) const;
   void StopThreads();
   void stop();
+  // Who may change what. Both take life_ and call change under it; what change relies on it must check itself.
+  // For what a stream keeps from its start to its end: E_UNEXPECTED while there is one.
+  HRESULT while_stopped(const std::function<void()>& change);
+  // For what neither thread may see half done: a running stream stops and starts again around it.
   enum class Restart { Threads, NewRegion, Camera };
-  HRESULT restart(const std::function<void()>& change, Restart how = Restart::Threads);
+  HRESULT restart(const std::function<HRESULT()>& change, Restart how = Restart::Threads);
   void fail_stream();  // it ends with its event
   void reset_dark_field();
 
@@ -338,6 +342,7 @@ class BaseImpl final : public IZentrix,
     int width = 0, height = 0;      // 0: unusable
     int binning = 1;
     bool high_depth = false;
+    RawRect wanted;                     // as in CameraBuffer
     std::optional<PictureRect> region;  // of the picture
     PictureRect cut;                    // the same part, in pixels of the raw frame
     uint32_t fourcc = 0;
@@ -346,6 +351,8 @@ class BaseImpl final : public IZentrix,
     void *image = nullptr, *raw = nullptr, *user = nullptr;
   };
   RawFrame prepare(CameraBuffer& slot, bool reduce = true) const;
+  // Frames with another region than the present one go to nobody.
+  bool is_present(const RawRect& region) const { return region == helper_->usb().requested_roi(); }
   bool render(const RawFrame&, std::span<uint8_t> picture) const;
   // False: nothing came of the frame.
   bool deliver(CameraBuffer& slot, bool still);
@@ -378,7 +385,10 @@ class BaseImpl final : public IZentrix,
 
   // ---- Properties
   const ResolutionEntry& size() const { return helper_->info().size[preview_]; }
+  int added_samples() const;                                   // CameraBuffer::added
   int find_size(int width, int height, uint32_t count) const;  // -1: none
+  // At the present size; all 0: the whole picture. Nothing: there is no such region.
+  std::optional<RawRect> region(int x, int y, int width, int height) const;
   HRESULT put_trigger_mode(int value);
   HRESULT put_rotation(int angle);
   HRESULT put_demosaic(uint32_t option, int value);

@@ -19,9 +19,8 @@ HRESULT BaseImpl::get_Temperature(int16_t* tenths) {
   if (!tenths) return E_POINTER;
   return helper_->Open() ? helper_->usb().GetTemperature(tenths) : E_UNEXPECTED;
 }
-HRESULT BaseImpl::put_Temperature(int16_t tenths) {
-  if (!helper_->has(ZENTRIX_FLAG_PUTTEMPERATURE)) return E_NOTIMPL;
-  return helper_->usb().SetTemperature(tenths);
+HRESULT BaseImpl::put_Temperature(int16_t) {  // ZENTRIX_FLAG_PUTTEMPERATURE: see there
+  return E_NOTIMPL;
 }
 
 HRESULT BaseImpl::get_Fan(uint16_t* speed) {

@@ -31,6 +31,7 @@ void BaseImpl::grab_frames() {
     follow_priority(priority);
     slot->binning = binning_ & 0x7F;
     slot->binning_average = binning_ & 0x80;
+    slot->added = added_samples();
     finish_grab(*slot, guarded<int>(kGrabFailed, [&] { return helper_->GrabOne(*slot, stop_); }));
   }
 }
@@ -57,7 +58,7 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
     std::lock_guard guard(lock_);
     grabbing_ = false;
     grabs_++;
-    if (result == kGrabFrame) {
+    if (result == kGrabFrame && is_present(slot.wanted)) {
       filled_.push_back(&slot);
       if (triggers_ > 0) triggers_--;
       none_since_ = 0;

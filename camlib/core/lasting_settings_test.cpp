@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "camlib/core/testing_core.h"
+#include "camlib/models/model_table.h"
 
 namespace {
 
@@ -81,6 +82,26 @@ TEST(LastingSettings, StagesMethodsAndDarkField) {
       Zentrix_Stop(c.camera);
     }
   }
+}
+
+// There is no device yet that could refuse anything.
+TEST(LastingSettings, BeforeTheStartLogNoErrors) {
+  Zentrix_put_Dbgview(1);
+  testing::internal::CaptureStderr();
+  for (const ModelTableEntry& row : model_table()) {
+    OpenCameraForTest c(row.model.name);
+    Zentrix_put_AutoExpoEnable(c.camera, 0);
+    Zentrix_put_ExpoTime(c.camera, 20000);
+    Zentrix_put_ExpoAGain(c.camera, 150);
+    Zentrix_put_Speed(c.camera, 0);
+    Zentrix_put_Mode(c.camera, 0);
+    Zentrix_put_ProcessMode(c.camera, 1);
+    Zentrix_put_Roi(c.camera, 0, 0, 64, 64);
+    for (const uint32_t code : {ZENTRIX_OPTION_BITDEPTH, ZENTRIX_OPTION_TRIGGER, ZENTRIX_OPTION_BINNING})
+      Zentrix_put_Option(c.camera, code, 1 - option(c, code));
+  }
+  Zentrix_put_Dbgview(0);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST(LastingSettings, TheExposureThatATriggerCameraHasFound) {

@@ -32,14 +32,14 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
     case ZENTRIX_OPTION_PROCESSMODE:
       return put_ProcessMode(value);
     case ZENTRIX_OPTION_RAW:
-      return started_ ? E_UNEXPECTED : keep(raw_);
+      return while_stopped([&] { raw_ = value != 0; });
     case ZENTRIX_OPTION_HISTOGRAM:
       return keep(every_histogram_);
     case ZENTRIX_OPTION_BITDEPTH: {
       const bool high = value != 0;
       if (!helper_->has(ZENTRIX_FLAG_HIGHDEPTH)) return E_NOTIMPL;
       if (helper_->IsHighBitDepth() == high) return S_FALSE;
-      return restart([&] { helper_->put_HighBitDepth(high); });
+      return restart([&] { return helper_->put_HighBitDepth(high), S_OK; });
     }
     case ZENTRIX_OPTION_FAN:
       return value < 0 || value > 0xFFFF ? E_INVALIDARG : put_Fan(static_cast<uint16_t>(value));
@@ -57,9 +57,7 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
       const bool grey = value == ZENTRIX_GREY8 || value == ZENTRIX_GREY16;
       if ((deep && !helper_->has(ZENTRIX_FLAG_HIGHDEPTH)) || (grey && !helper_->has(ZENTRIX_FLAG_MONO)))
         return E_NOTIMPL;
-      if (started_) return E_UNEXPECTED;
-      helper_->put_Format(static_cast<IspFormat>(value));
-      return S_OK;
+      return while_stopped([&] { helper_->put_Format(static_cast<IspFormat>(value)); });
     }
     case ZENTRIX_OPTION_COLORMATRIX:
       return helper_->put_ColorMatrixEnable(value != 0), S_OK;
@@ -84,13 +82,13 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
     case ZENTRIX_OPTION_BLACKLEVEL_RAW:
       return helper_->put_BlackLevel(static_cast<uint32_t>(value));
     case ZENTRIX_OPTION_MULTITHREAD:
-      return started_ ? E_UNEXPECTED : (helper_->put_MultiThreaded(value != 0), S_OK);
+      return while_stopped([&] { helper_->put_MultiThreaded(value != 0); });
     case ZENTRIX_OPTION_BINNING: {
       const int factor = value & 0x7F;
       if ((value & ~0xFF) || factor < 1 || factor > 4) return E_INVALIDARG;
       const uint8_t binning = factor == 1 ? 1 : static_cast<uint8_t>(value);
       if (binning_ == binning) return S_FALSE;
-      return restart([&] { binning_ = binning; });
+      return restart([&] { return binning_ = binning, S_OK; });
     }
     case ZENTRIX_OPTION_ROTATE:
       return put_rotation(value);
@@ -186,6 +184,7 @@ HRESULT BaseImpl::put_trigger_mode(int value) {
     usb.put_trigger_mode(mode);
     helper_->ApplyModeExpoTime();
     if (started_) usb.ApplyTriggerMode();
+    return S_OK;
   });
 }
 
@@ -195,7 +194,7 @@ HRESULT BaseImpl::put_rotation(int angle) {
   if (const HRESULT result = helper_->get_Rotate(&present); failed(result)) return result;
   if (present == angle) return S_FALSE;
   if (present % 180 == angle % 180) return helper_->put_Rotate(angle);
-  return restart([&] { helper_->put_Rotate(angle); });  // width and height change places
+  return restart([&] { return helper_->put_Rotate(angle); });  // width and height change places
 }
 
 HRESULT BaseImpl::put_demosaic(uint32_t option, int value) {

@@ -33,15 +33,15 @@ HRESULT BaseImpl::ApplyRecord(uint32_t index) {
   const uint32_t present = isp_settings(helper_->pipeline().get()).options;
   const bool turns = !(wanted & quarter) != !(present & quarter);
   const bool deepens = helper_->has(ZENTRIX_FLAG_HIGHDEPTH) && ((wanted ^ present) & kIspHighDepth);
-  int result = 0;
   const auto apply = [&] {
-    result = helper_->ApplyGroupRecord(index);
+    const HRESULT result = helper_->ApplyGroupRecord(index);
     helper_->WriteSpeedAndSkip();
+    return result;
   };
-  if (!turns && !deepens) return apply(), result;
-  const HRESULT restarted = restart([&] {
-    apply();
+  if (!turns && !deepens) return apply();
+  return restart([&] {
+    const HRESULT result = apply();
     helper_->put_HighBitDepth(helper_->IsHighBitDepth());
+    return result;
   });
-  return failed(restarted) ? restarted : result;
 }

@@ -37,6 +37,29 @@ TEST(Binning, KeepsThePatternOfTheColours) {
   EXPECT_EQ(binned_frame<uint16_t>(16, 100, 4, false, 12)[15], 4095);
 }
 
+TEST(Binning, TheExposureAimsAtWhatThePictureShows) {
+  const auto mean_of = [](const std::vector<uint8_t>& image) {
+    return std::accumulate(image.begin(), image.end(), 0.0) / static_cast<double>(image.size());
+  };
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  Zentrix_put_AutoExpoEnable(c.camera, 1);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  double plain = 0;
+  for (const int binning : {1, 2, 4, 0x84}) {
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, binning);
+    std::vector<uint8_t> image;
+    for (int i = 0, width, height; i < 40; i++) image = c.pull(24, &width, &height);
+    if (binning == 1) plain = mean_of(image);
+    EXPECT_NEAR(mean_of(image), plain, 0.1 * plain) << binning;
+
+    ASSERT_EQ(Zentrix_Snap(c.camera, 2), S_OK);  // which is not binned
+    ASSERT_TRUE(c.wait(ZENTRIX_EVENT_STILLIMAGE));
+    image.resize(680 * 510 * 3);
+    ASSERT_EQ(Zentrix_PullStillImage(c.camera, image.data(), 24, nullptr, nullptr), S_OK);
+    EXPECT_NEAR(mean_of(image), plain, 0.1 * plain) << binning;
+  }
+}
+
 template <class S>
 void compare_with_the_rule(int depth) {
   constexpr int width = 1101, height = 37;

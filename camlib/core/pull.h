@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "camlib/include/izentrix.h"
 #include "camlib/isp/isp.h"
@@ -17,6 +18,7 @@ struct Picture {
   IspFormat format = IspFormat::Rgb24;
 
   bool reserve(size_t bytes);  // keeps a block that is large enough; false: no memory
+  std::span<uint8_t> room() const { return {block.get(), capacity}; }
   size_t row_bytes() const { return raw ? size_t(width) * (depth > 8 ? 2 : 1) : isp_row_bytes(format, width); }
   size_t bytes() const { return row_bytes() * size_t(height); }
 };

@@ -28,16 +28,13 @@ HRESULT BaseImpl::get_Size(int* width, int* height) {
 
 HRESULT BaseImpl::put_eSize(uint32_t index) {
   if (index >= helper_->model().preview) return E_INVALIDARG;
-  if (started_) return E_UNEXPECTED;
-  if (in_callback()) return RPC_E_WRONG_THREAD;
-  std::lock_guard life(life_);
-  if (started_) return E_UNEXPECTED;
-  if (preview_ == index) return S_OK;
-  helper_->usb().clear_roi();
-  preview_ = index;
-  helper_->SetResolution(index);
-  reset_dark_field();
-  return S_OK;
+  return while_stopped([&] {
+    if (preview_ == index) return;
+    helper_->usb().clear_roi();
+    preview_ = index;
+    helper_->SetResolution(index);
+    reset_dark_field();
+  });
 }
 HRESULT BaseImpl::get_eSize(uint32_t* index) {
   if (!index) return E_POINTER;
@@ -94,24 +91,38 @@ HRESULT BaseImpl::get_Field() {
 
 // ---- Region of interest
 
-HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
-  const int full_width = size().width, full_height = size().height;
-  if ((x | y | width | height) & 1) return E_INVALIDARG;
-  const bool none = x == 0 && y == 0 && width == 0 && height == 0;
-  if (!none && (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full_width - x ||
-                height > full_height - y))
-    return E_INVALIDARG;
+std::optional<RawRect> BaseImpl::region(int x, int y, int width, int height) const {
+  const ResolutionEntry& full = size();
+  if ((x | y | width | height) & 1) return {};
+  if (x == 0 && y == 0 && width == 0 && height == 0) return RawRect{};
+  if (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full.width - x ||
+      height > full.height - y)
+    return {};
   // Rows that are drawn apart must still be enough after binning.
-  if (!none && height * size().sent_height() < kSmallestRoi * full_height) return E_INVALIDARG;
-  RawRect roi;
-  if (!none && (width != full_width || height != full_height)) roi = to_raw({x, y, x + width, y + height}, full_height);
+  if (height * full.sent_height() < kSmallestRoi * full.height) return {};
+  if (width == full.width && height == full.height) return RawRect{};
+  return to_raw({x, y, x + width, y + height}, full.height);
+}
 
+HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
+  const std::optional<RawRect> roi = region(x, y, width, height);
+  if (!roi) return E_INVALIDARG;
   CEzusb& usb = helper_->usb();
   const bool kept = !helper_->key().empty();  // such a camera changes it while it streams
   if (!kept && in_callback()) return RPC_E_WRONG_THREAD;
-  if (usb.requested_roi() == roi) return S_OK;
-  if (!kept) return restart([&] { usb.put_roi(roi); }, Restart::NewRegion);
-  usb.put_roi(roi);
+  if (usb.requested_roi() == *roi) return S_OK;
+  const auto change = [&] {  // the size may be another one by now
+    const std::optional<RawRect> now = region(x, y, width, height);
+    if (now) usb.put_roi(*now);
+    return now ? S_OK : E_INVALIDARG;
+  };
+  if (!kept) return restart(change, Restart::NewRegion);
+  {
+    std::unique_lock life(life_, std::defer_lock);
+    if (!in_callback()) life.lock();  // there it may be held by Stop, which waits for the callback
+    if (const HRESULT refused = change(); failed(refused)) return refused;
+  }
+  Flush();
   reset_dark_field();
   if (helper_->IsTriggerMode() && !on_grab_thread()) interrupt_grab();
   helper_->SendRectsToIsp();
@@ -136,6 +147,12 @@ HRESULT BaseImpl::get_RoiMode(int* on, int* x, int* y) {
 }
 
 // ---- Speed and sampling
+
+int BaseImpl::added_samples() const {
+  const int factor = binning_ & 0x7F;
+  const bool sums = !(binning_ & 0x80) && !isp_ocl_active(helper_->pipeline().get());  // which shows no binning
+  return sums ? factor * factor : 1;
+}
 
 HRESULT BaseImpl::put_Speed(uint16_t level) {
   if (!helper_->info().max_speed) return E_UNEXPECTED;

@@ -19,8 +19,9 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) const {
   const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
   RawRect here = sent;
   size_t bytes = slot.bytes;
-  RawFrame f{.high_depth = slot.high_depth};
+  RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
+    if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};  // asked for at another size
     f.region = to_picture(slot.wanted, size().height);
     here = isp_samples_of(helper_->pipeline().get(), *f.region);
     f.cut = to_picture(here, whole.height());
@@ -120,19 +121,21 @@ bool BaseImpl::upload(const RawFrame& frame) {
 bool BaseImpl::push(const RawFrame& frame, bool still) {
   const Picture picture = shape(frame);
   Pushed to;
+  std::span<uint8_t> room;
   if (get(buffer_)) {
     call(buffer_, still, &to.image, &to.raw, &to.user);
-    if (!to.image) return false;
+    if (!to.image || !is_present(frame.wanted)) return false;
+    room = {static_cast<uint8_t*>(to.image), largest_picture()};
     if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
   } else if (raw_) {
     to.image = frame.samples.data();
   } else if (pushed_.reserve(largest_picture())) {
-    to.image = pushed_.block.get();
+    room = pushed_.room();
+    to.image = room.data();
   }
-  if (!to.image ||
-      (to.image != frame.samples.data() && !render(frame, {static_cast<uint8_t*>(to.image), picture.bytes()})))
-    return no_picture();
+  if (!to.image || (to.image != frame.samples.data() && !render(frame, room))) return no_picture();
   if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
+  if (!is_present(frame.wanted)) return false;
   hand_over(picture, frame.fourcc, to, still);
   return true;
 }
@@ -166,21 +169,24 @@ bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
     picture.capacity = slot.capacity;
     slot.capacity = static_cast<uint32_t>(capacity);
   } else {
-    ok = ok && render(frame, {picture.block.get(), picture.capacity});
+    ok = ok && render(frame, picture.room());
   }
   picture.width = wanted.width;
   picture.height = wanted.height;
   picture.depth = wanted.depth;
   picture.raw = wanted.raw;
   picture.format = wanted.format;
+  bool present;
   {
     std::lock_guard guard(lock_);
-    if (ok)
+    present = is_present(frame.wanted);  // put_Roi empties the queue after it has changed the region
+    if (ok && present)
       (still ? stills_ : ready_).push_back(std::move(picture));
     else if (!still)
       free_pictures_.push_back(std::move(picture));
   }
   if (!ok) return no_picture();
+  if (!present) return false;
   raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
   return true;
 }

@@ -80,6 +80,7 @@ void BaseImpl::deliver_still(uint32_t index) {
         .image = {static_cast<uint8_t*>(to.image), picture.bytes()},
         .raw_copy = {static_cast<uint8_t*>(to.raw), to.raw ? raw_bytes : 0},
         .raw = raw_,
+        .added = added_samples(),
         .abort = &stop_,
     });
   } else {
@@ -113,6 +114,7 @@ HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
       .index = index,
       .image = {static_cast<uint8_t*>(buffer), bytes},
       .raw = raw_,
+      .added = added_samples(),
       .abort = abort ? abort : &stop_,
   });
   std::lock_guard guard(lock_);

@@ -156,16 +156,27 @@ void BaseImpl::StopThreads() {
   stills_.clear();
 }
 
-// Around a change that neither thread may see half done.
-HRESULT BaseImpl::restart(const std::function<void()>& change, Restart how) {
+HRESULT BaseImpl::while_stopped(const std::function<void()>& change) {
+  if (started_) return E_UNEXPECTED;
+  if (in_callback()) return RPC_E_WRONG_THREAD;
+  std::lock_guard life(life_);
+  if (started_) return E_UNEXPECTED;
+  change();
+  return S_OK;
+}
+
+HRESULT BaseImpl::restart(const std::function<HRESULT()>& change, Restart how) {
   if (in_callback()) return RPC_E_WRONG_THREAD;
   std::lock_guard life(life_);
   if (started_) StopThreads();
   return guarded(E_FAIL, [&] {
-    change();
-    if (started_) return OpenCamera(how == Restart::Camera, how == Restart::NewRegion);
+    const HRESULT changed = change();
+    if (started_) {
+      const HRESULT runs = OpenCamera(how == Restart::Camera, how == Restart::NewRegion);
+      return failed(runs) ? runs : changed;
+    }
     reset_dark_field();
-    return S_OK;
+    return changed;
   });
 }
 
@@ -219,9 +230,11 @@ HRESULT BaseImpl::check_texture(const ZentrixSharedTexture* pair) const {
 HRESULT BaseImpl::put_SharedTexture(const ZentrixSharedTexture* pair) {
   if (const HRESULT refused = check_texture(pair); failed(refused)) return refused;
   const auto change = [&] {
-    if (!started_) return;  // each start brings its own
+    if (!started_) return S_OK;  // each start brings its own
     helper_->StopSensor();
-    helper_->put_SharedTexture(target_of(pair));
+    const HRESULT refused = check_texture(pair);  // the size may be another one by now
+    if (succeeded(refused)) helper_->put_SharedTexture(target_of(pair));
+    return refused;
   };
   return restart(change, Restart::Camera);
 }

@@ -16,6 +16,7 @@ struct CameraBuffer {
   // Set before the grab, by the camera object
   uint8_t binning = 1;           // 1..4: how far the frame is to be reduced
   bool binning_average = false;  // else the sum, up to white
+  int added = 1;                 // samples whose sum a pixel of the live picture is: it is so much brighter
 
   // Set by the grab. Until the crop everybody works on the rectangle that the camera sent.
   bool high_depth = false;  // samples of 16 bits

@@ -6,6 +6,7 @@
 namespace {
 
 constexpr int kStillTries = 100;  // frames may be dropped, but not for ever
+constexpr int kOldFrames = 2;     // that may come after a change of the exposure
 
 // Splits what came into the samples of an area and the sums behind them.
 IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_depth) {
@@ -58,7 +59,7 @@ int PLHlperBase::GrabOne(CameraBuffer& slot, platform::Event& stop) {
 
   const PictureRect region = part ? to_picture(*part, height) : PictureRect{};
   if (isp_auto_exposure(p.get(), raw_of(slot.samples(), sent_width, sent_height, slot.high_depth),
-                        part ? &region : nullptr)) {
+                        part ? &region : nullptr, slot.added)) {
     resend_exposure();
     const IspExposure now = isp_exposure(p.get());
     video_time_ = now.time;
@@ -80,13 +81,19 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
   // stand at one, also when it is no longer asked for.
   const bool region = request.index == index_ && (usb_.roi_pending() || usb_.applied_roi() != RawRect{});
   if (region) usb_.WriteRoi({});
-  int code = kGrabNone;
+  const bool longer = request.added > 1;
+  if (longer)
+    SendExposure(
+        static_cast<uint32_t>(std::min(uint64_t{sent_time_} * request.added, uint64_t{info_.exposure.maximum})));
+  int code = kGrabNone, old = longer && !IsTriggerMode() ? kOldFrames : 0;
   for (int tries = 0; tries < kStillTries && code == kGrabNone; tries++) {
     if (request.abort && request.abort->wait(0))
       code = kGrabStopped;
     else
       code = GrabFrame(frame, request.index, request.abort, true);
+    if (code == kGrabFrame && old-- > 0) code = kGrabNone;
   }
+  if (longer) resend_exposure();
   if (region) usb_.mark_roi_pending();
   if (code != kGrabFrame) return code == kGrabNone ? kGrabFailed : code;
 

@@ -1,13 +1,12 @@
 // The helper of one open camera: it stands between the camera object (BaseImpl) and the sensor's program. It owns the
 // image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
-// Each sensor class derives from it and from its transport (camlib/models/plhlper.h), so this is the whole camera below
+// Each sensor class derives from it and from its transport (camlib/models/sensor.h), so this is the whole camera below
 // the camera object.
 //
 // Who calls what, on which thread:
 // - The camera object is the only caller from above. Settings and getters may come from any thread at any time.
 // - Start and restart: Open, StartSensor, StartPipeline, and StopSensor at the end; put_HighBitDepth and put_Rotate
-// too.
-//   Only while neither grab nor delivery thread run.
+//   too. Only while neither grab nor delivery thread run.
 // - GrabOne: the grab thread. It steps the automatic exposure, and so the sensor is written from there too.
 // - GrabStill: the delivery thread or a caller, while the grab thread is paused, between two calls of SwitchResolution
 //   when the still has another size.
@@ -86,10 +85,11 @@ struct StillRequest {
   std::span<uint8_t> image;       // for the picture in the chosen format, or the raw samples; too small: kGrabFailed
   std::span<uint8_t> raw_copy{};  // also gets the raw samples; may be empty
   bool raw = false;
+  int added = 1;  // as in CameraBuffer. A still isn't binned, so it is exposed so much longer
   platform::Event* abort = nullptr;
 };
 
-class PLHlperBase : public ParameterGroup, private IspClient {
+class PLHlperBase : public ParameterGroup, private IspClient, public virtual SensorProgram {
  public:
   PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& how);
   virtual ~PLHlperBase();  // keeps the settings; the transport closes after it
@@ -106,11 +106,10 @@ class PLHlperBase : public ParameterGroup, private IspClient {
 
   // ---- Life
   bool Open();  // device, sensor ready, data block, cooling; true at once when it is open
-  virtual bool StartSensor(uint32_t index) = 0;  // false: the sensor doesn't answer
-  virtual void StopSensor() = 0;                 // and closes the transport
+  bool StartSensor(uint32_t index) override = 0;
+  void StopSensor() override = 0;
   // A new pipeline for this size. The settings carry over. Before a start, and by StartSensor.
   void SetResolution(uint32_t index);
-  virtual void SwitchResolution(uint32_t index, bool entering_still) { (void)index, (void)entering_still; }
   void StartPipeline();  // workers, and all settings to the sensor; after StartSensor
   // Where the next StartPipeline draws, if it can; nothing: on the processor. The present texture is left alone from
   // now on.
@@ -137,7 +136,7 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   void ApplyExposureAndGain();
 
   // ---- Speed and sampling
-  virtual void SetSpeed(uint16_t level, bool force);  // at most info().max_speed
+  void SetSpeed(uint16_t level, bool force) override;  // at most info().max_speed
   uint16_t speed() const { return speed_; }
   void SetSkipMode(bool skip);
   bool skip() const { return skip_; }
@@ -198,35 +197,19 @@ class PLHlperBase : public ParameterGroup, private IspClient {
   uint32_t GetRawFourCC(int x, int y) const;                    // of a raw frame that starts there; "YYYY": monochrome
   HRESULT get_PixelSize(uint32_t index, float* x, float* y) const;
   uint32_t GetMaxFrameRateAt(uint32_t index) const;
-  virtual HRESULT get_FpgaVersion(char version[16]);
-  virtual HRESULT put_ProcessMode(int mode);
-  virtual HRESULT put_ProcessFlag(uint8_t stages);
-  virtual HRESULT put_RoiMode(int on, int x, int y) { return (void)on, (void)x, (void)y, E_NOTIMPL; }
-  virtual HRESULT get_RoiMode(int* on, int* x, int* y) { return (void)on, (void)x, (void)y, E_NOTIMPL; }
+  HRESULT get_FpgaVersion(char version[16]) override;
+  HRESULT put_ProcessMode(int mode);
+  HRESULT put_ProcessFlag(uint8_t stages);
 
  protected:
-  // ---- What the sensor classes give. Register sequences: from any thread, without a lock; but SetExposureTime,
-  // SetGain and WriteLineTiming come one at a time, and must not call what sends them.
-  virtual bool AfterOpen() { return true; }  // is the sensor's side ready? Called under the transport's lock.
-  virtual void SetExposureTime(uint32_t time) = 0;
-  virtual void SetGain(uint16_t percent) = 0;
-  virtual void SetSensorBitDepth(bool high) { (void)high; }
-  virtual HRESULT SetFan(uint16_t speed) { return (void)speed, E_NOTIMPL; }
-  virtual HRESULT SetTec(bool on) { return (void)on, E_NOTIMPL; }
-  virtual HRESULT SetTecTarget(int tenths) { return (void)tenths, E_NOTIMPL; }
-  virtual HRESULT SetBlackLevel(uint32_t level) { return (void)level, E_NOTIMPL; }
-  virtual HRESULT SetConversionGain(bool high) { return (void)high, E_NOTIMPL; }
-  virtual void WriteLineTiming(uint16_t level) { (void)level; }  // of a speed level
-  virtual void RewriteMode() {}                                  // of a smaller size, after a change of skip()
-  // One frame into slot, whose high_depth and transferred are set; fills data and bytes. still: not for the live
-  // picture.
-  virtual int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still);
-
-  // The usual way to do that.
+  // ---- For the sensor programs
+  void SetExposureTime(uint32_t time) override = 0;
+  void SetGain(uint16_t percent) override = 0;
+  int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;  // as the record says
+  // The same with other packets.
   int ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how,
                 bool still = false);
 
-  // ---- What they use
   void SelectPixelList();  // after a change of the readout
   uint32_t GetResolutionRow(uint32_t index) const;
   void SendExposure(uint32_t time);  // SetExposureTime, one at a time

@@ -267,10 +267,11 @@ struct IZentrixPgt : IUnknown {
  protected:
   ~IZentrixPgt() = default;
 };
+// An I/O error after which the camera can go on: the code of the three functions below, and of the error callback.
+constexpr int kGrabRecoverable = -4;
 struct IZentrixInternalInternal : IUnknown {
   virtual HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK callback, void* ctx) = 0;
-  // code -4, an I/O error: the error callback hears of it, and the stream waits a few seconds for Recover, which any
-  // thread may call.
+  // The error callback hears of it, and the stream waits a few seconds for Recover, which any thread may call.
   virtual HRESULT EnableNotify(int code) = 0;
   virtual HRESULT DisableNotify(int code) = 0;
   virtual HRESULT Recover(int code) = 0;

@@ -73,8 +73,8 @@ enum ZentrixFlag ZENTRIX_UINT32 {
   ZENTRIX_FLAG_USB3_OVER_USB2 = 0x100,
   ZENTRIX_FLAG_ST4 = 0x200,  // guide port
   ZENTRIX_FLAG_GETTEMPERATURE = 0x400,
-  ZENTRIX_FLAG_PUTTEMPERATURE = 0x800,
-  ZENTRIX_FLAG_BITDEPTH10 = 0x1000,  // raw depths above 8 bits
+  ZENTRIX_FLAG_PUTTEMPERATURE = 0x800,  // no model has it
+  ZENTRIX_FLAG_BITDEPTH10 = 0x1000,     // raw depths above 8 bits
   ZENTRIX_FLAG_BITDEPTH12 = 0x2000,
   ZENTRIX_FLAG_BITDEPTH14 = 0x4000,
   ZENTRIX_FLAG_BITDEPTH16 = 0x8000,
@@ -86,9 +86,9 @@ enum ZentrixFlag ZENTRIX_UINT32 {
   ZENTRIX_FLAG_TRIGGER_EXTERNAL = 0x100000,
   ZENTRIX_FLAG_TRIGGER = 0x180000,         // either of the two
   ZENTRIX_FLAG_TRIGGER_SINGLE = 0x200000,  // one frame for each trigger call
-  ZENTRIX_FLAG_BLACKLEVEL = 0x400000,
+  ZENTRIX_FLAG_BLACKLEVEL = 0x400000,      // no model has it
   ZENTRIX_FLAG_NO_LOAD_WATCHER = 0x1000000,
-  ZENTRIX_FLAG_CONVERSION_GAIN = 0x4000000,
+  ZENTRIX_FLAG_CONVERSION_GAIN = 0x4000000,  // no model has it
 };
 
 typedef struct ZentrixResolution {
@@ -276,7 +276,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
                                                                                                                        \
   /* Images of the pull modes. No buffer: the size alone, and the image stays. bits: 8, 16, 24, 32, 48, as the chosen  \
      format allows; pitch: bytes from row to row, 0: width * bits / 8, without padding. E_FAIL: none waits;            \
-     E_OUTOFMEMORY: pitch too small. */                                                                                \
+     E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the present region (or       \
+     size), stills that of the moment when they were taken. */                                                         \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -289,7 +290,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \
   /* Sizes; to be chosen before the start. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts  \
-     from the top. At sizes whose rows are drawn apart a region is at least 32 high. */                                \
+     from the top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has          \
+     returned, live images of the former region come no more, and none of them waits. */                               \
   F(HRESULT, Zentrix_put_Size, (HZentrix camera, int width, int height))                                               \
   F(HRESULT, Zentrix_get_Size, (HZentrix camera, int* width, int* height))                                             \
   F(HRESULT, Zentrix_put_eSize, (HZentrix camera, uint32_t index))                                                     \

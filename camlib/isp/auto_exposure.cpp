@@ -18,7 +18,7 @@ void restart(AeState& ae, uint32_t frames) {
   ae.state = AePhase::Idle;
 }
 
-int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const PictureRect* region) {
+int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const PictureRect* region, int added) {
   int width = p.params.raw_width, height = p.params.raw_height;
   if (region) {
     if (rect.left < region->left || rect.right > region->right || rect.top < region->top ||
@@ -43,7 +43,7 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
   if (kind == IspData::LumaPlane) return average_plane8_boosted(width, height, rect, raw.samples.data());
   const bool sums = p.params.camera_color || p.params.camera_black;
   return average_intensity(width, height, rect, p.params.wide, p.params.raw_depth, raw.samples.data(),
-                           sums ? raw.sums : std::span<const uint8_t>{});
+                           sums ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
 // The scene changed, or the last steps led away from the target.
@@ -151,11 +151,11 @@ IspExposure isp_exposure(const IspPipeline* p) {
   return {s.settings.exposure_time, s.settings.gain};
 }
 
-std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, const PictureRect* region) {
+std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, const PictureRect* region, int added) {
   if (!p) return {};
   const IspState now = p->snapshot();
   if (!now.settings.ae_enabled) return {};
-  const int m = measure(*p, raw, now.areas[static_cast<size_t>(IspArea::Exposure)], region);
+  const int m = measure(*p, raw, now.areas[static_cast<size_t>(IspArea::Exposure)], region, added);
   if (m < 0) return {};
 
   std::lock_guard guard(p->lock);

@@ -45,7 +45,7 @@ std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums
 }
 
 int average_intensity(int width, int height, const PictureRect& rect, bool wide, int depth, const uint8_t* frame,
-                      std::span<const uint8_t> sums) {
+                      std::span<const uint8_t> sums, int added) {
   const auto area = measured_area(rect, width, height);
   if (!area) return -1;
   const int shift = std::max(depth - 8, 0);
@@ -58,12 +58,13 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
     const auto part = [&](size_t c) {
       return static_cast<double>(wide ? (*rgb)[c] : (*rgb)[c] / (int64_t{1} << shift));
     };
-    value = static_cast<int64_t>(std::clamp(0.587 * part(1) + 0.299 * part(0) + 0.114 * part(2), 0.0, 1e18)) / size;
+    value =
+        static_cast<int64_t>(std::clamp(0.587 * part(1) + 0.299 * part(0) + 0.114 * part(2), 0.0, 1e17)) * added / size;
     if (wide) value >>= shift;
   } else if (wide) {
-    value = static_cast<int64_t>(sum_samples<uint16_t>(frame, width, height, *area)) / size >> shift;
+    value = static_cast<int64_t>(sum_samples<uint16_t>(frame, width, height, *area)) * added / size >> shift;
   } else {
-    value = static_cast<int64_t>(sum_samples<uint8_t>(frame, width, height, *area)) / size;
+    value = static_cast<int64_t>(sum_samples<uint8_t>(frame, width, height, *area)) * added / size;
   }
   if (wide) debug_log(2, "%s = %" PRId64, name, value);
   return static_cast<int>(std::min<int64_t>(value, 255));

@@ -1,5 +1,5 @@
 // How bright a raw frame is inside a rectangle, 0..255; -1: nothing of it lies inside. The last column and the bottom
-// row of a frame are never measured.
+// row of a frame are never measured. added: so many samples will be added up for each pixel.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -16,6 +16,6 @@ std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums
 
 // GetAverageIntensityByte, GetAverageIntensityUshort. depth: of the sensor. The sums, if there, stand for the pixels.
 int average_intensity(int width, int height, const PictureRect&, bool wide, int depth, const uint8_t* frame,
-                      std::span<const uint8_t> sums);
+                      std::span<const uint8_t> sums, int added = 1);
 int average_luma_packed422(int width, int height, const PictureRect&, const uint8_t* frame);
 int average_plane8_boosted(int width, int height, const PictureRect&, const uint8_t* frame);

@@ -170,7 +170,9 @@ struct IspExposure {
 IspExposure isp_exposure(const IspPipeline*);
 // One step of automatic exposure on a raw frame, before it is rendered; nothing while it is off. Answers the new
 // values when they changed: send them to the sensor. Frames are counted here: after a change two are left out.
-std::optional<IspExposure> isp_auto_exposure(IspPipeline*, const IspRaw&, const PictureRect* region = nullptr);
+// added: so many samples will be added up for each pixel of the picture, whose brightness counts.
+std::optional<IspExposure> isp_auto_exposure(IspPipeline*, const IspRaw&, const PictureRect* region = nullptr,
+                                             int added = 1);
 bool isp_put_auto_expo_enable(IspPipeline*, bool on);
 bool isp_put_auto_expo_target(IspPipeline*, int target);                    // 16..220
 bool isp_put_expo_time(IspPipeline*, uint32_t microseconds);                // limited to the camera's range

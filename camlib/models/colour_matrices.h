@@ -118,7 +118,7 @@ inline constexpr ColorMatrix kMatrix5M0 = {  // Usb3CmosB4M9 too
 inline constexpr ColorMatrix kMatrixUsb3CmosA4M9 = {
     1.234212, -0.28853, 0.054318,
     -0.260892, 1.149447, 0.111445,
-    -0.020743, 0.414195, 1.434938};
+    -0.020743, -0.414195, 1.434938};
 inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP
     2.08355, -1.15422, 0.0706676,
     -0.373879, 1.91444, -0.540561,

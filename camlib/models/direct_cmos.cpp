@@ -1,8 +1,7 @@
 #include "camlib/models/direct_cmos.h"
 
 #include <algorithm>
-
-#include "camlib/models/exposure.h"
+#include <cmath>
 
 bool CDirectCmosGroup::StartSensor(uint32_t index) {
   mode_ = static_cast<int>(index);
@@ -60,8 +59,26 @@ bool CDirectCmosGroup::WaitForSensor(uint16_t reg, uint16_t identity, uint16_t m
   return false;
 }
 
-uint16_t CDirectCmosGroup::ExposedLines(uint32_t time) const {
-  return exposure_register(std::clamp(time, info().exposure.minimum, info().exposure.maximum), megahertz_, line_);
+void CDirectCmosGroup::KeepLine(int clocks, int step, int offset) {
+  line_ = clocks;
+  line_step_ = step;
+  line_offset_ = offset;
+  line_times_ = 1;
+}
+
+uint32_t CDirectCmosGroup::ExposedLines(double time) const {
+  return static_cast<uint32_t>(std::round(time * megahertz_ / line_));
+}
+
+void CDirectCmosGroup::SetExposureTime(uint32_t time) {
+  uint32_t lines = ExposedLines(std::clamp(time, info().exposure.minimum, info().exposure.maximum));
+  if (sensor_.exposure_high) Write(sensor_.exposure_high, static_cast<int>(lines >> 16));
+  if (sensor_.line) {
+    int times = 1;
+    for (; lines > 0xFFFF; lines /= 2) times *= 2;
+    if (line_times_.exchange(times) != times) Write(sensor_.line, present_line() / line_step_ + line_offset_);
+  }
+  Write(sensor_.exposure, static_cast<int>(lines & 0xFFFF));
 }
 
 void CDirectCmosGroup::SetGain(uint16_t percent) {

@@ -1,16 +1,18 @@
 // Cameras without an FPGA: the controller writes the sensor's registers and passes its pixels on as they are. One
-// register holds the exposure as a number of lines, so it is written anew whenever the line changes.
+// register of 16 bits holds the exposure as a number of lines, so it is written anew whenever the line changes.
 #pragma once
 #include <array>
 #include <initializer_list>
 #include <mutex>
 
-#include "camlib/models/plhlper.h"
 #include "camlib/models/registers.h"
+#include "camlib/models/sensor.h"
 
 // Where a sensor has what.
 struct DirectCmosSensor {
   uint16_t exposure;  // register: exposed lines
+  // For exposures of more lines: the register with the upper bits, or that with which the lines become longer.
+  uint16_t exposure_high = 0, line = 0;
   // Register of the first colour's gain, and how far it is to the next of the four. Sensors with one gain for all write
   // it themselves.
   uint16_t gain = 0, next_gain = 0;
@@ -47,16 +49,21 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   void RewriteTiming() { SetSpeed(speed(), true); }
   // The same after a change of the mode. A still is read at the slowest speed, and exposed after this pause.
   void SwitchTiming(bool still, uint32_t pause = 0);
-  uint16_t ExposedLines(uint32_t time) const;
+  // The length of a line, in clocks, has just been written, where sensor_.line holds clocks / step + offset.
+  void KeepLine(int clocks, int step = 1, int offset = 0);
+  int line() const { return line_; }
+  int present_line() const { return line_ * line_times_; }  // with what the present exposure has made it longer
+  virtual uint32_t ExposedLines(double time) const;         // of the length line()
 
-  void SetExposureTime(uint32_t time) override { Write(sensor_.exposure, ExposedLines(time)); }
+  void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
   void RewriteMode() override { mark_roi_pending(); }
 
-  std::atomic<int> line_{1}, megahertz_{1};  // of the exposure: length of a line in clocks, and how fast these are
+  std::atomic<double> megahertz_{1};  // of the clocks that lines are counted in
 
  private:
   const DirectCmosSensor& sensor_;
+  std::atomic<int> line_{1}, line_step_{1}, line_offset_{0}, line_times_{1};
   std::atomic<int> mode_;
 };
 
@@ -64,6 +71,7 @@ constexpr DirectCmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double 
                                         bool timing_with_window = true) {
   return {
       .exposure = 0x3012,
+      .line = 0x300C,
       .gain = 0x3056,
       .next_gain = 2,
       .gain_code = gain_code,

@@ -1,4 +1,4 @@
-// How an exposure time becomes lines. Three rules serve all models; the members bring the numbers.
+// How an exposure time becomes lines. The members bring the numbers.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -16,6 +16,7 @@ struct FrameRule {
 };
 struct FrameTiming {
   uint32_t frame, shutter;
+  bool too_long = false;  // for the longest frame
   bool operator==(const FrameTiming&) const = default;
 };
 // clocks: what the camera counts in a microsecond; line: length of a line in these.
@@ -24,20 +25,6 @@ constexpr uint32_t exposure_lines(double microseconds, double clocks, double lin
 }
 constexpr FrameTiming frame_timing(uint32_t lines, const FrameRule& rule) {
   if (lines < rule.short_below) return {rule.base, rule.base - lines - rule.early};
-  return {static_cast<uint32_t>(std::min<uint64_t>(uint64_t{lines} + rule.margin, rule.longest)), rule.long_shutter};
-}
-
-// USB2 sensors without an FPGA: one register of 16 bits. What is too long for it becomes the longest.
-inline uint16_t exposure_register(uint32_t microseconds, double clocks, double line) {
-  return static_cast<uint16_t>(std::min(std::round(microseconds * clocks / line), 65535.0));
-}
-
-// USB3 sensors without an FPGA: the lines become twice as long until their number fits the register.
-struct LineTiming {
-  uint32_t rows, line;
-};
-constexpr LineTiming doubled_lines(uint64_t clocks, uint32_t line) {
-  uint64_t rows = clocks / line;
-  for (; rows > 0xFFFF; rows /= 2) line *= 2;
-  return {static_cast<uint32_t>(rows), line};
+  const uint64_t frame = uint64_t{lines} + rule.margin;
+  return {static_cast<uint32_t>(std::min<uint64_t>(frame, rule.longest)), rule.long_shutter, frame > rule.longest};
 }

@@ -101,8 +101,17 @@ void FpgaCamera::OpenGate(uint32_t pause) {
 
 // ---- Settings
 
+FrameTiming FpgaCamera::MakeFrame(uint32_t time) {
+  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
+  const int written = line_.exchange(usual_line_);
+  FrameTiming t = Expose(time);
+  for (; t.too_long; t = Expose(time)) line_ = 2 * line_;
+  if (line_ != written) WriteLine(line_);
+  return t;
+}
+
 void FpgaCamera::SetExposureTime(uint32_t time) {
-  const FrameTiming t = Expose(std::clamp(time, info().exposure.minimum, info().exposure.maximum));
+  const FrameTiming t = MakeFrame(time);
   Hold(true);
   if (sensor_.frame_order == FpgaSensor::BeforeShutter) WriteFrameLength(t.frame);
   WriteSensorBytes(sensor_.shutter, t.shutter, sensor_.shutter_bytes);

@@ -45,7 +45,7 @@ class FpgaCamera : public PLHlperBase {
   // ---- What the sensors give
   virtual bool InitSensor() = 0;                        // the whole start sequence; false: the sensor doesn't answer
   virtual int LineLength(uint16_t level) const = 0;     // in clocks, for a speed level and the present mode
-  virtual FrameTiming Expose(uint32_t time) const = 0;  // within the model's range
+  virtual FrameTiming Expose(uint32_t time) const = 0;  // with lines of the length line()
   virtual void WriteWindow(const RawRect& window) { (void)window; }  // and what depends on it: RewriteTiming
 
   // ---- What they use
@@ -76,11 +76,13 @@ class FpgaCamera : public PLHlperBase {
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
   void SetSensorBitDepth(bool high) override;
-  void WriteLineTiming(uint16_t level) override { WriteLine(LineLength(level)); }
+  void WriteLineTiming(uint16_t level) override { WriteLine(usual_line_ = LineLength(level)); }
+  // Within the model's range. Where it doesn't fit into the longest frame, the lines become longer for it.
+  FrameTiming MakeFrame(uint32_t time);
 
  private:
   const FpgaSensor& sensor_;
   const FpgaRegion region_;
   const uint16_t window_;
-  std::atomic<int> mode_, line_{1000};
+  std::atomic<int> mode_, line_{1000}, usual_line_{1000};
 };

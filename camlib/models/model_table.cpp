@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "camlib/models/zentrix_impl.h"
+#include "camlib/models/member_list.h"
 
 #define F(family) std::span<const ModelMember> family##_members();
 MODEL_FAMILIES

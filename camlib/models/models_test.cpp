@@ -26,8 +26,17 @@ TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
   }
 }
 
+// A row that doesn't add up to 1 colours what is grey.
+TEST(ModelTable, ColourMatricesKeepGreyAsItIs) {
+  for (const ModelTableEntry& row : model_table())
+    for (size_t i = 0; row.info->matrix && i < 9; i += 3)
+      EXPECT_NEAR((*row.info->matrix)[i] + (*row.info->matrix)[i + 1] + (*row.info->matrix)[i + 2], 1, 0.15)
+          << platform::to_utf8(row.model.name) << ", row " << i / 3;
+}
+
 // Wrong sizes, packets and identities show in the frames, which follow from the registers that were written.
 TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
+  const auto brightness = [](const SimFrame& f) { return f.exposure_us * f.gain * f.light; };
   std::vector<uint8_t> image;
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));
@@ -37,6 +46,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
     for (uint32_t index = 0; index < row.model.preview; index++) {
       for (const uint16_t speed : {uint16_t{0}, uint16_t{info.max_speed}}) {
         helper.SetSpeed(speed, false);
+        helper.SetSkipMode(index != 1);  // else smaller sizes are binned
         ASSERT_TRUE(camera.start(index));
         helper.put_AutoExpoEnable(false);
         helper.put_ExpoAGain(200);
@@ -58,7 +68,9 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           helper.SwitchResolution(still, true);
           const int result = helper.GrabStill({.index = still, .image = image});
           EXPECT_EQ(result, kGrabFrame) << still;
-          EXPECT_EQ(camera.sim->frame().width, info.size[still].width);
+          const SimFrame taken = camera.sim->frame();
+          EXPECT_EQ(taken.width, info.size[still].width);
+          EXPECT_NEAR(brightness(taken) / brightness(live), 1, 0.06) << "still " << still << ", live " << index;
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
           EXPECT_TRUE(camera.sim->frame() == live) << "as bright as before";
@@ -74,20 +86,21 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));
     TestCamera camera(row.model.name);
     const MemberInfo& info = camera.helper->info();
-    ASSERT_TRUE(camera.start(info.first_index));
-    camera.helper->put_AutoExpoEnable(false);
-    for (uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
-      time = std::min(time, info.exposure.maximum);
-      for (uint16_t speed = 0; speed <= info.max_speed; speed++) {
-        camera.helper->SetSpeed(speed, false);
-        ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
-        ASSERT_EQ(camera.grab(), kGrabFrame);
-        const SimFrame sent = camera.sim->frame();
-        const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count no fewer
-        const double possible = sent.longest_us ? std::min<double>(time, sent.longest_us) : time;
-        // The two slowest speeds of this sensor are a little faster than its members count.
-        const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;
-        EXPECT_NEAR(camera.sim->exposure_us(), possible, share * time + lines) << "at speed " << speed;
+    for (uint32_t index = info.previews; index-- > 0;) {
+      ASSERT_TRUE(camera.start(index));
+      camera.helper->put_AutoExpoEnable(false);
+      for (uint32_t time : {info.exposure.minimum, 10000u, 94000u, 1000000u, info.exposure.maximum}) {
+        time = std::min(time, info.exposure.maximum);
+        for (uint16_t speed = 0; speed <= info.max_speed; speed++) {
+          camera.helper->SetSpeed(speed, false);
+          ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
+          ASSERT_EQ(camera.grab(), kGrabFrame);
+          const SimFrame sent = camera.sim->frame();
+          const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count no fewer
+          // The two slowest speeds of this sensor are a little faster than its members count.
+          const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;
+          EXPECT_NEAR(camera.sim->exposure_us(), time, share * time + lines) << "size " << index << ", speed " << speed;
+        }
       }
     }
     for (const uint16_t gain : {info.gain.minimum, uint16_t{200}, info.gain.maximum}) {
@@ -216,15 +229,10 @@ TEST(Gains, AsTheSensorsWantThem) {
   for (size_t i = 0; i < std::size(cases); i++) EXPECT_EQ(cases[i].code, cases[i].expected) << "row " << i;
 }
 
-TEST(Exposure, ThreeRules) {
+TEST(Exposure, StretchesTheFrameWhenItIsLonger) {
   const FrameRule rule{.base = 1000, .short_below = 994, .margin = 8, .long_shutter = 8, .early = 1};
   EXPECT_EQ(frame_timing(exposure_lines(10000, 24.61, 408), rule), (FrameTiming{1000, 396}));
   EXPECT_EQ(frame_timing(exposure_lines(20000, 24.61, 408), rule), (FrameTiming{1214, 8}));
-  EXPECT_EQ(exposure_register(94000, 48, 2570), 1756);
-  EXPECT_EQ(exposure_register(2000000, 24, 200), 65535) << "the longest, not what is left of it";
-  const LineTiming doubled = doubled_lines(2000000ull * 98, 2300);
-  EXPECT_EQ(doubled.rows, 42608u);
-  EXPECT_EQ(doubled.line, 4600u);
 }
 
 TEST(Usb3SonyCmos2M3Alt, WaitsForItsFpgaAndTellsItsVersion) {

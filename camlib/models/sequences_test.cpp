@@ -144,6 +144,7 @@ const std::string kClose = " stream=0 #17=0", kPulse = "stream=1 stream=0 stream
 std::vector<Camera> fpga_cameras() {
   const std::string gate = " f:A00=0 +10 f:A00=xFFFF ", colours = "f:FC00=1 f:F800=1 ";
   const std::string exposed_1m2 = " 3001=1 3020*3=8 3001=0 f:4000=0 f:5000=691 ";
+  const std::string exposed_2m3 = " 20C=1 29A*2=10 f:4000=0 f:5000=1563 20C=0 ";
   const std::string exposed_5m0 = " 208=1 28D*3=1549 f:4000=0 f:5000=2094 208=0 ";
   const std::string set_up_12m0 = " 45=0 352=x3C 353=0 356=x3B 357=0 4D=x10 54=4 57=x24 ",
                     table_12m0 = " 6=0 7=0 1A=0 26=x74 ";
@@ -175,7 +176,24 @@ std::vector<Camera> fpga_cameras() {
          "3003=1 +20 3001=1 311D=xA 3123=xF 3009=0 3001=0 +20 3001=1 f:200=0 3044=x61 3007=0 3047=8 3046=0 "
          "f:2000=0 +10 3005=x11 3006=0 3018=40 3019=5 301A=0 3014=0 3001=1 301B*2=4500 3001=0 +5 "
          "3001=1 3018*3=1338 3020*3=0 3001=0 3049=xA 300A=0 300B=0 3001=0 3002=0 3000=0 +25"}}},
-      {u"Usb3SonyCmos3M1", kI2c, 0, "", "", {{expose(20000), "3001=1 3103*3=1919 3018*3=1920 301E*3=946 3001=0"}}},
+      {u"Usb3SonyCmos2M3Mono",
+       kRelay,
+       0,
+       "",
+       "+30 200=1 292=x20 293=0 294=x20 295=0 +5 f:200=0 22E=0 214=1 21D=1 f:4000=0 f:5000=2278 215=0 21F=0 2A0=xA4 "
+       "2A5=8 300=2 303*2=0 307*2=1216 f:A200=1920 f:A400=1200 f:A600=8 f:A800=19 f:8000=320" +
+           exposed_2m3 + "f:8000=320" + exposed_2m3 + "458=0 459=0 200=0 +25" + exposed_2m3 +
+           "f:A00=0 f:A00=xFFFF +600 f:A00=0 f:A00=0 f:A00=0 f:A00=xFFFF f:C00=0",
+       {{gain(200), "20C=1 404*2=60 20C=0"}, {kStop, "200=1 f:C00=0" + kClose}}},
+      {u"Usb3SonyCmos3M1",
+       kI2c,
+       0,
+       "",
+       "?3484 ?3485 f:2000=0 +10 3003=1 +10 3061=xA1 3062=0 316C=x20 316D=9 3170=x61 3171=x20 +10 3012=xE 3013=1 "
+       "309D=x82 309F=1 30B3=x91 f:200=0 3000=1 3005=3 3009=1 3007=2 300A=0 300B=0 3130=x89 31EB=x80 3010=1 3049=xA "
+       "3001=1 301B*2=1120 3001=0 3001=1 3103*3=1919 3018*3=1920 301E*3=1433 3001=0 "
+       "3000=0 +25 3044=xF6 +3 3044=xB6 +3 3002=0",
+       {{expose(20000), "3001=1 3103*3=1919 3018*3=1920 301E*3=946 3001=0"}}},
       {u"Usb3SonyCmos5M0Mono",
        kRelay,
        1,
@@ -273,6 +291,14 @@ std::vector<Camera> usb2_direct_cameras() {
        reset + "100=0 104=x100 300=4 302=1 308=8 30A=1 304=4 306=40 104=0 +20" + mode_9m8("3040=455 3016=289") + run +
            "100=0 306=32 300C=2000 +20 100=x100 +30 3012=240",
        {{kBin, "100=0" + mode_9m8("3040=1479 3016=546") + "100=x100 3012=120"}}},
+      {u"Usb2CmosB5M0",
+       kDirect,
+       2,
+       "",
+       "D=1 +30 D=0 +30 10=x51 11=x1001 12=3 +30 10=x53 +10 49=0 1=66 2=32 3=1919 4=2559 22=3 23=3 5=500 6=48 "
+       "10=x51 11=x1001 12=3 +30 10=x53 8=0 9=293",
+       {{still(0), "+10 1=54 2=16 3=1943 4=2591 22=0 23=0 5=468 6=48 10=x51 11=x1801 12=11 +30 10=x53 8=0 9=68 B=1"},
+        {kStop, "D=1 +10 D=0" + kClose}}},
       {u"Usb2CmosB8M0",
        kDirect,
        2,
@@ -336,6 +362,37 @@ std::vector<Camera> usb3_direct_cameras() {
     return " f:0=305 f:1=922 104=x100 344=8 348=4917 346=8 34A=3691 400=0 404=16 34C=1232 34E=924 "s + read_mode +
            " 340=1422 104=0 ";
   };
+  // Each register takes two writes: one for the low byte of its number, one for the high byte.
+  const auto spi = [](std::initializer_list<std::pair<unsigned, unsigned>> writes) {
+    std::string all = " ";
+    for (const auto& [number, value] : writes) {
+      char text[64];
+      snprintf(text, sizeof text, "f:%X=%u f:1100=%u ", 0x1000 + number, value, value);
+      all += text;
+    }
+    return all;
+  };
+  const auto mode_16m2 = [&](bool full) {
+    return spi({{0x08, 0x4299},
+                {0x0F, 0x7FFF},
+                {0x01, 0x30},
+                {0x02, 3},
+                {0x03, 0x7E9},
+                {0x00, 3},
+                {0x04, full ? 0x87 : 0x83},
+                {0x06, full ? 0x1104 : 0x11DC},
+                {0x09, 0x2C0},
+                {0x05, 1},
+                {0x07, 0x7FFF},
+                {0x0A, 0},
+                {0x0B, 0x100},
+                {0x0C, 0},
+                {0x0D, 0x2090},
+                {0x0E, 0x103},
+                {0x10, 0},
+                {0x11, 0}}) +
+           "+5" + spi({{0x00, 0x53}, {0x08, 0x298}}) + "+5 ";
+  };
   const std::string stop_18m1 = "100=0 +20 stream=0 +10" + kClose;
   return {
       {u"Usb3CmosB3M1",
@@ -349,6 +406,24 @@ std::vector<Camera> usb3_direct_cameras() {
          "+10 300C=1150 301A=x10D8 +100 3030=120 +100 301A=x10DC +5 3012=347 30A2=1 30A6=1 3004=134 3008=2181 3002=6 "
          "3006=1539 300A=1560 3040=0 301A=x10DE +10 +20"},
         {kStop, "stream=0 +10 301A=x10C8 +20" + kClose}}},
+      {u"Usb3CmosA4M9",
+       kDirect,
+       2,
+       "",
+       "D=1 +30 D=0 +30 10=x51 11=x4001 12=7 +30 10=x53 +10 49=0 A=x8000 20=x4040 4=2559 3=1919 22=3 23=3 5=600 6=34 "
+       "10=x51 11=x4001 12=7 +30 10=x53 8=0 9=521",
+       {{still(0), "+10 10=x51 11=x3601 12=7 +30 10=x53 8=0 9=225 4=2559 3=1921 22=0 23=0 5=450 6=34 B=1"},
+        {kStop, "stream=0 +10 D=1 +30 D=0" + kClose}}},
+      {u"Usb3CmosA16M2",
+       kI2c,
+       1,
+       "",
+       mode_16m2(true) + "f:1200=1 +20 f:2000=0 f:1200=2 +20 f:200=0 f:A00=1 +20 f:A00=0 +20" + mode_16m2(false) +
+           spi({{0x3B, 0}}) + "f:2000=1 f:1200=3 +10 f:8000=1548" + spi({{0x63, 0}, {0x64, 1930}}) +
+           "f:4000=0 f:5000=2275 f:A00=1",
+       {{still(0),  // whose pixels gather half the light
+         "f:A00=0" + mode_16m2(true) + "f:2000=0 f:1200=2 +10 f:8000=2480 +5" + spi({{0x63, 0}, {0x64, 3189}}) +
+             "f:4000=0 f:5000=3620 f:A00=1 +100"}}},
       {u"Usb3CmosA9M8",
        kDirect,
        2,

@@ -12,6 +12,7 @@ struct SimUsb2Ccd {
     int width, height;
     int phase = 0, fields = 1;
     int exposed_line = 0;  // clocks of a line, where the register says something else
+    double light = 1;      // as in SimFrame
   } modes[2];
   double gain;  // of the camera itself
   bool triggers = false;
@@ -35,6 +36,7 @@ class Usb2CcdBoard : public SimBoard {
     f.fields = mode->fields;
     f.depth = fpga(12) ? 12 : 8;
     f.row = static_cast<int>(mode - ccd_.modes);
+    f.light = mode->light;
     const double clocks = front_end(0x30) && !ccd_.triggers ? 14.3182 : 28.6364;
     f.line_us = (mode->exposed_line ? mode->exposed_line : line) / clocks;
     f.exposure_us = (length_ - double(front_end(0x64) >> 12)) * f.line_us;
@@ -61,7 +63,7 @@ class Usb2CcdBoard : public SimBoard {
 
 constexpr SimUsb2Ccd kRev2{{{30, 1360, 1024, 1}}, 4.95}, kRev3{{{30, 1360, 1024, 1}}, 4.95, true};
 constexpr SimUsb2Ccd k1M39{{{30, 1360, 1024, 1}}, 7.73}, k1M9{{{28, 1600, 1200, 0}}, 5.61};
-constexpr SimUsb2Ccd k3M1{{{50, 2048, 1536, 0, 2, 2288}, {12, 2048, 240, 0}}, 4.95};
+constexpr SimUsb2Ccd k3M1{{{50, 2048, 1536, 0, 2, 2288}, {12, 2048, 240, 0, 1, 0, 2}}, 4.95};
 constexpr SimUsb2Ccd k4M9{{{80, 2560, 1920, 0, 2}, {63, 2560, 960, 3}}, 4.95};
 constexpr SimUsb2Ccd k5M0{{{81, 2592, 1944, 2, 3}, {9, 2240, 210, 2}}, 4.95};
 

@@ -5,15 +5,12 @@
 
 namespace {
 
-constexpr int kLongestExposure = 0xFFFF;  // lines
-
 class DirectBoard : public SimBoard {
  protected:
   // What the exposure register says, with lines of so many clocks.
   static void expose(SimFrame& f, int lines, double clocks, double megahertz) {
     f.line_us = clocks / megahertz;
     f.exposure_us = lines * f.line_us;
-    f.longest_us = kLongestExposure * f.line_us;
   }
   // Readout rows: the full size, then each smaller one binned and skipped.
   static int readout_row(int mode, bool binned) { return mode == 0 ? 0 : 2 * mode - binned; }
@@ -136,7 +133,7 @@ class Sensor5M0 : public DirectBoard {
     f.full_height = kFull[mode][1];
     f.row = readout_row(mode, reg(34) >> 4);
     const int blank = reg(5) == 468 ? counted_ : reg(5);
-    expose(f, reg(9), f.width + 2 * blank, 24.0 * (reg(17) >> 8) / (2 * (reg(18) + 1)));
+    expose(f, reg(8) << 16 | reg(9), f.width + 2 * blank, 24.0 * (reg(17) >> 8) / (2 * (reg(18) + 1)));
     const int code = reg(43) & 0xFF;
     f.gain = (code & 64 ? (code & 63) * 2 : code) / 12.0;
     return f;

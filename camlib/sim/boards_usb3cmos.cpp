@@ -177,7 +177,7 @@ class Sensor16M2 : public SimBoard {
   SimFrame frame(const SimRegisters& r) const override {
     const auto fpga = [&](uint16_t number) { return static_cast<int>(r(kRequestWrite, number)); };
     const auto sensor = [&](uint16_t number) { return fpga(0x1000 + number); };
-    constexpr int kFull[3][2] = {{4632, 3488}, {2320, 1740}, {1536, 1160}};
+    constexpr int kFull[3][2] = {{4632, 3488}, {2320, 1740}, {1536, 1160}}, kLight[] = {1, 2, 9};
     const int mode = fpga(0x2000);
     if (fpga(0x0A00) != 1 || mode > 2 || fpga(0x1200) != mode + 2 || sensor(0x04) != (mode ? 0x83 : 0x87)) return {};
     SimFrame f;
@@ -187,6 +187,7 @@ class Sensor16M2 : public SimBoard {
     f.depth = fpga(0x0200) ? 12 : 8;
     f.extra = 4;
     f.row = mode;
+    f.light = kLight[mode];
     f.line_us = fpga(0x8000) / 53.539;
     f.exposure_us = (fpga(0x4000) * 65536.0 + fpga(0x5000) - sensor(0x64)) * f.line_us;
     f.gain = std::pow(10, ((sensor(0x61) & 0x1FF) - 256) * 0.09375 / 20) / 1.15;

@@ -116,6 +116,7 @@ SimFrame FpgaBoard::frame(const SimRegisters& r) const {
   f.row = index;
   const int line = sensor_.line ? sensor(sensor_.line, 2) : fpga(0x8000);
   const double length = sensor_.length ? sensor(sensor_.length, 3) : fpga(0x4000) * 65536.0 + fpga(0x5000);
+  f.light = mode.light;
   f.line_us = line / mode.clocks;
   f.exposure_us = std::max(0.0, length - sensor(sensor_.shutter, sensor_.shutter_bytes)) * f.line_us;
   f.gain = sensor_.factor(sensor(sensor_.gain, 2));

@@ -23,6 +23,7 @@ struct SimSensor {
     double clocks;      // in a microsecond
     int unit = 0;       // pixels that count as one in the FPGA's window; 0: it isn't written
     int x = 0, y = 0;   // start of the full picture there
+    double light = 1;   // as in SimFrame
   } modes[3];
   struct {
     uint16_t x, y;  // registers

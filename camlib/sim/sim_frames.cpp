@@ -18,7 +18,9 @@ SimFrame SimCamera::asked_frame() const {
   SimFrame f = board_->frame(registers_);
   f.white = white_;
   f.subject = setting_.subject;
-  f.noise = setting_.noise_level();
+  const double times = f.exposure_us * f.white[1] / kSimFullExposure;
+  if (times > 0) f.light *= setting_.light(times) / times;
+  f.noise = setting_.noise_level(times);
   if (f.subject == sim::Subject::Slide && f.binned()) f.noise /= 2;
   f.dark_signal = dark_signal_;
   return f;

@@ -41,7 +41,7 @@ double developed(const SimLook& look, int colour, Seen seen) {
 }
 
 double sensitivity(const SimFrame& f, int colour) {
-  const double light = f.covered ? 0 : f.exposure_us * f.gain / kSimFullExposure;
+  const double light = f.covered ? 0 : f.exposure_us * f.gain * f.light / kSimFullExposure;
   return f.white[static_cast<size_t>(f.phase < 0 ? 1 : colour)] * light;
 }
 float offset_of(const SimFrame& f) {

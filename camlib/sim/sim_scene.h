@@ -36,8 +36,8 @@ struct SimFrame {
   int fields = 1;                       // in which the rows are sent: SimScene::send
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
+  double light = 1;                               // that a pixel gathers; 1: one of the full size
   double line_us = 0;                             // the sensor is exposed for whole lines
-  double longest_us = 0;                          // the exposure that its registers can hold; 0: any
   std::array<double, 3> white{0.70, 1.00, 0.60};  // blue, green, red that it makes of white; monochrome: green
   std::shared_ptr<const SimLook> look;
   sim::Subject subject = sim::Subject::Chart;

@@ -88,6 +88,25 @@ TEST(SimCameras, CoveredTheyShowTheirDarkSignalInEveryScene) {
   for (const char* name : {"ZENTRIX_SIM_SCENE", "ZENTRIX_SIM_NOISE", "ZENTRIX_SIM_COVER"}) unsetenv(name);
 }
 
+TEST(SimCameras, LongExposuresOfTheSkyShowMoreOfIt) {
+  TestCamera c(u"Usb3CooledCcd1M43Mono");
+  ASSERT_TRUE(c.start(0));
+  c.helper->put_HighBitDepth(false);
+  for (const sim::Subject subject : {sim::Subject::Stars, sim::Subject::Planet}) {
+    c.sim->set_scene({.subject = subject, .noise = false});
+    int before = 0;
+    for (const uint32_t time : {10000u, 1000000u, 30000000u, 3600000000u}) {
+      ASSERT_EQ(c.helper->put_ExpoTime(time), S_OK);
+      std::vector<uint8_t> picture = c.sim->picture(1);
+      std::ranges::nth_element(picture, picture.begin() + std::ssize(picture) / 2);
+      const int now = picture[picture.size() / 2];
+      EXPECT_GT(now, before) << time;
+      EXPECT_LT(now, 130) << time;
+      before = now;
+    }
+  }
+}
+
 TEST(SimCameras, SpeedChangesTheRate) {
   for (const ModelTableEntry& row : model_table()) {
     if (row.info->max_speed == 0 || std::u16string_view(row.model.name) != row.info->name) continue;

@@ -11,7 +11,7 @@ bool CEzusb::acknowledged(const char* name, uint8_t request, uint16_t value, uin
   std::array<uint8_t, 1> reply{};
   if (VendorOrClassRequest({.request = request, .value = value, .index = index}, reply) && reply[0] == kAcknowledged)
     return true;
-  debug_log(1, "%s error", name);
+  if (device()) debug_log(1, "%s error", name);
   return false;
 }
 
@@ -97,7 +97,7 @@ bool CEzusb::ReadSensorPlain(uint16_t reg, uint8_t* value) {
     *value = reply[0];
     return true;
   }
-  debug_log(1, "%s error", "bFX3ReadSonyI2C");
+  debug_log(1, "%s error", "ReadSensorPlain");
   return false;
 }
 
@@ -229,13 +229,13 @@ void CEzusb::IspSetGamma(std::span<const uint16_t> table) {
 // ---- The classes of transport
 
 bool CEzusbCmos::bFX2WriteSensor(uint16_t reg, uint16_t value) {
-  return scrambled_write("bFX2WriteSensor", GetSensorWriteRequest(), reg, value);
+  return scrambled_write("bFX2WriteSensor", write_request_, reg, value);
 }
 
 bool CEzusbCmos::ReadSensor(uint16_t reg, uint16_t* value) {
   std::array<uint8_t, 3> reply{};
   uint32_t done = 0;
-  if (!VendorOrClassRequest({.request = GetSensorReadRequest(), .index = reg}, reply, &done) || done < 2) return false;
+  if (!VendorOrClassRequest({.request = read_request_, .index = reg}, reply, &done) || done < 2) return false;
   *value = static_cast<uint16_t>(reply[0] << 8 | reply[1]);
   return true;
 }

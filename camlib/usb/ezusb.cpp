@@ -112,7 +112,7 @@ bool CEzusb::VendorOrClassRequest(const UsbRequest& request, std::span<uint8_t> 
   const UsbError result = possible ? device_->control(request, data, &moved) : kUsbFailed;
   if (done) *done = moved;
   if (error) *error = result;
-  if (result) debug_log(1, "VendorOrClassRequest error, %u", result);
+  if (result && device_) debug_log(1, "VendorOrClassRequest error, %u", result);
   return result == kUsbOk;
 }
 
@@ -157,7 +157,7 @@ bool CEzusb::put_roi(const RawRect& rect) {
     requested_ = rect;
     roi_pending_ = true;
   }
-  OnTriggerModeSet();
+  OnRoiSet();
   return true;
 }
 
@@ -197,17 +197,4 @@ void CEzusb::ApplyRoi() {
     window = window_ = NormalizeRoi(applied_);
   }
   WriteRoi(window);
-}
-
-// ---- Hooks
-
-HRESULT CEzusb::SoftTrigger(uint16_t) {
-  return E_NOTIMPL;
-}
-void CEzusb::RecoverFromError(int) {}
-HRESULT CEzusb::GetTemperature(int16_t*) {
-  return E_NOTIMPL;
-}
-HRESULT CEzusb::SetTemperature(int16_t) {
-  return E_NOTIMPL;
 }

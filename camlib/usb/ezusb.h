@@ -3,7 +3,7 @@
 // Who calls what: the helper (PLHlperBase) and the sensor classes derived from it send requests, from the caller's
 // threads, the grab thread and, for stills, the delivery thread. Each request, and each register write that takes two
 // of them, is one unit. Grab belongs to the thread that grabs, one at a time. Open and Close may come from any thread,
-// but Close only when nobody grabs. The virtual functions are the hooks of the sensor classes.
+// but Close only when nobody grabs.
 #pragma once
 #include <array>
 #include <atomic>
@@ -17,16 +17,17 @@
 #include "camera/geometry.h"
 #include "camlib/include/izentrix.h"
 #include "camlib/usb/protocol.h"
+#include "camlib/usb/sensor_program.h"
 #include "camlib/usb/usb_device.h"
 #include "platform/memory.h"
 
 enum GrabResult : int {
   kGrabFrame = 1,
-  kGrabNone = 0,         // a frame was dropped; grab again
-  kGrabFailed = -1,      // twice no frame in time, or an error that did not go away
-  kGrabStopped = -2,     // the stop event
-  kGrabGone = -3,        // the camera was unplugged
-  kGrabRecoverable = -4  // an I/O error; RecoverFromError may help
+  kGrabNone = 0,      // a frame was dropped; grab again
+  kGrabFailed = -1,   // twice no frame in time, or an error that did not go away
+  kGrabStopped = -2,  // the stop event
+  kGrabGone = -3,     // the camera was unplugged
+  // kGrabRecoverable = -4, which callers know too: an I/O error; RecoverFromError may help
 };
 
 struct GrabRequest {
@@ -44,7 +45,7 @@ struct GrabPacket {
   uint32_t expected() const { return done + 1 == count ? request.bytes % request.packet : request.packet; }
 };
 
-class CEzusb {
+class CEzusb : public virtual SensorProgram {
  public:
   // transfer_bytes, pipe: 0 for a connection without frames. model may be null then.
   CEzusb(uint32_t transfer_bytes, uint8_t pipe, const ZentrixModel* model, std::u16string id);
@@ -66,7 +67,8 @@ class CEzusb {
   // Held over steps that must not meet another thread's Open or Close. Recursive.
   std::recursive_mutex& lock() { return lock_; }
 
-  // False: failed, or not open. error: UsbError, never 0 then. data: at most kLongestRequest.
+  // False: failed, or not open: then nothing is sent or logged, since each start sends all settings. error: UsbError,
+  // never 0 then. data: at most kLongestRequest.
   bool VendorOrClassRequest(const UsbRequest&, std::span<uint8_t> data = {}, uint32_t* done = nullptr,
                             uint32_t* error = nullptr);
   int Grab(const GrabRequest&);  // GrabResult
@@ -102,20 +104,7 @@ class CEzusb {
   // on.
   void put_notify_io_error(bool on) { notify_io_error_ = on; }
 
-  // ---- Hooks of the sensor classes
-  virtual HRESULT SoftTrigger(uint16_t count);  // 0 cancels, 0xFFFF goes on
-  virtual void ApplyTriggerMode() {}            // the mode changed while streaming
-  virtual void RecoverFromError(int code);      // any thread
-  virtual HRESULT GetTemperature(int16_t* tenths);
-  virtual HRESULT SetTemperature(int16_t tenths);
-  virtual bool IsAltSensor() const { return alt_sensor_; }
-  virtual int GetFieldCount() const { return 1; }  // also how often a frame may start over within one Grab
-  virtual void RestartStream() {}                  // the grab thread starts
-  virtual RawRect NormalizeRoi(const RawRect&) const { return {}; }  // what the camera sends for a region
-  virtual void WriteRoi(const RawRect&) {}                           // all 0: the full frame
-  virtual void OnTriggerModeSet() {}                                 // put_roi changed the region
-  // Takes a packet into the frame; false: it has the wrong length, the frame starts over.
-  virtual bool OnGrabPacket(const GrabPacket&);
+  bool OnGrabPacket(const GrabPacket&) override;
 
   // ---- Commands. True: acknowledged. A refused write is logged with its name.
   bool WriteControl(uint16_t value);
@@ -138,8 +127,9 @@ class CEzusb {
   bool SendReady(uint16_t value);
   uint8_t ReadBoardVersion();  // 0: failed. Kept in board_version()
   uint8_t board_version() const { return board_version_; }
-  bool ReadVariantFlag();                // kept for IsAltSensor
-  std::vector<uint8_t> ReadDataBlock();  // empty: failed
+  bool ReadVariantFlag();
+  bool IsAltSensor() const { return alt_sensor_; }  // that flag
+  std::vector<uint8_t> ReadDataBlock();             // empty: failed
   bool ST4State();
   HRESULT ST4Pulse(uint32_t direction, uint32_t milliseconds);  // 0..3, 4 stops; E_FAIL for others
 
@@ -176,7 +166,7 @@ class CEzusb {
   bool ShouldResetPort(uint32_t error);
   void AbortPipe();
   void restart_pipe(uint32_t pause_ms);
-  int after_error(const GrabRequest&, uint32_t error, int line);
+  int after_error(const GrabRequest&, uint32_t error, const char* step);
   int drain(const GrabRequest&);
   int finish(int result);
   void isp_rect(uint16_t first_register, std::array<uint16_t, 4> values);
@@ -211,18 +201,9 @@ class CEzusbCmos : public CEzusb {
   // Of cameras with an FPGA
   bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
   HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
-  virtual uint8_t GetSensorReadRequest() const { return kRequestRead; }
-  virtual uint8_t GetSensorWriteRequest() const { return kRequestWrite; }
-};
-// USB3 cameras with an FPGA.
-class CEzusbSony : public CEzusbCmos {
- public:
-  using CEzusbCmos::CEzusbCmos;
-};
-// USB2 cameras with a CCD.
-class CEzusbCcd : public CEzusb {
- public:
-  using CEzusb::CEzusb;
+
+ protected:
+  uint8_t read_request_ = kRequestRead, write_request_ = kRequestWrite;  // for the sensor; some have others
 };
 
 // Cuts a part out of a frame, in place. trailing: bytes behind the samples that move along. The new size; 0: refused.

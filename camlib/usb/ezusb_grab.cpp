@@ -41,7 +41,7 @@ int CEzusb::Grab(const GrabRequest& request) {
       if (t.busy) continue;
       t.ready.reset();
       if (const UsbError e = device_->submit_read(i, pipe_, {t.buffer.get(), request.packet}, t.ready))
-        return after_error(request, e, 2852);
+        return after_error(request, e, "submit");
       t.busy = true;
       order[flying++] = i;
       issued++;
@@ -53,7 +53,7 @@ int CEzusb::Grab(const GrabRequest& request) {
     const int which = wait_for(request.stop, {&ready, 1}, request.timeout_ms);
     if (which == 0) return finish(kGrabStopped);
     if (which < 0) {
-      debug_log(1, "grab error, err = %u, line = %d", 0u, 2892);
+      debug_log(1, "grab error, no data in time");
       if (timed_out_) return finish(kGrabFailed);
       timed_out_ = true;
       restart_pipe(30);
@@ -64,7 +64,7 @@ int CEzusb::Grab(const GrabRequest& request) {
     const UsbError error = device_->read_result(oldest, &bytes);
     t.busy = false;
     std::copy(order.begin() + 1, order.begin() + flying--, order.begin());
-    if (error) return after_error(request, error, 2931);
+    if (error) return after_error(request, error, "read");
     retries_ = 5;
     timed_out_ = false;
     packet.data = {t.buffer.get(), bytes};
@@ -92,8 +92,9 @@ bool CEzusb::OnGrabPacket(const GrabPacket& packet) {
   return ok;
 }
 
-int CEzusb::after_error(const GrabRequest& request, uint32_t error, int line) {
-  debug_log(1, "grab error, err = %u, line = %d", error, line);
+int CEzusb::after_error(const GrabRequest& request, uint32_t error, const char* step) {
+  debug_log(1, "grab error, %s, err = %u%s", step, error,
+            error == kUsbNoMemory ? ": no USB memory left, see usbcore.usbfs_memory_mb" : "");
   if (error == kUsbAborted) return drain(request);
   if (IsDeviceGone(error)) return finish(kGrabGone);
   if (retries_ == 0) return finish(ShouldResetPort(error) ? kGrabRecoverable : kGrabFailed);
@@ -152,7 +153,7 @@ bool CEzusb::ShouldResetPort(uint32_t error) {
 }
 
 void CEzusb::AbortPipe() {
-  debug_log(1, "AbortPipe");
+  debug_log(2, "AbortPipe");
   device_->abort(pipe_);
 }
 

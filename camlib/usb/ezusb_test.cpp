@@ -147,7 +147,7 @@ TEST_F(EzusbTest, OpensOnlyWhatAnswersLikeACamera) {
 }
 
 TEST_F(EzusbTest, CommandsAsTheyArrive) {
-  CEzusbSony usb(kPacket, 1, nullptr, camera->id());
+  CEzusbCmos usb(kPacket, 1, nullptr, camera->id());
   ASSERT_TRUE(usb.Open(false));
   const auto trace_of = [&](auto command) {
     camera->take_trace();

@@ -17,6 +17,7 @@
 enum UsbError : uint32_t {  // callers of the library see these too, as 0x8007....
   kUsbOk = 0,
   kUsbAccess = 5,     // the user may not open it
+  kUsbNoMemory = 8,   // the kernel limits what all programs together read at a time
   kUsbGone = 31,      // it isn't there any more
   kUsbAborted = 995,  // the read was aborted
   kUsbFailed = 1117,  // anything else

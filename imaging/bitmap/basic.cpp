@@ -18,10 +18,10 @@ int offset_of(DibChannel channel) {
 
 // A 24-bit image as 8 bits: value(bgr) of each pixel.
 template <class F>
-int reduce_to_8(PackedDib& image, const F& value) {
+Result reduce_to_8(PackedDib& image, const F& value) {
   const DibView in = image.view();
   PackedDib result = PackedDib::create(in.width, in.height, 8);
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   platform::for_rows(in.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
@@ -32,7 +32,7 @@ int reduce_to_8(PackedDib& image, const F& value) {
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
 }  // namespace
@@ -60,14 +60,14 @@ bool is_grey8_dib(const PackedDib& image) {
   return true;
 }
 
-int dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
+Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
   const size_t size = static_cast<size_t>(dib_palette_size(image));
-  if (size == 0 || table.size() < size || dib_is_color(image)) return 0;
+  if (size == 0 || table.size() < size || dib_is_color(image)) return Result::Failed;
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   memcpy(edit.table, table.data(), size);
   for (size_t i = 3; i < size; i += 4) edit.table[i] = 0;
-  return 1;
+  return Result::Done;
 }
 
 int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibChannel channel) {
@@ -85,7 +85,7 @@ int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibC
           static_cast<int32_t>(indexes[static_cast<size_t>(i)]);
   } else if (channel == kDibLuminance) {
     PackedDib grey = image;
-    if (!dib_to_gray(grey)) return 0;
+    if (dib_to_gray(grey) != Result::Done) return 0;
     const Counts levels = count_indexes(grey.view());
     for (size_t i = 0; i < 256; ++i) counts[i] = static_cast<int32_t>(levels[i]);
   }
@@ -118,11 +118,11 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
   return copy;
 }
 
-int dib_flip_horizontal(PackedDib& image) {
+Result dib_flip_horizontal(PackedDib& image) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
     std::vector<uint8_t> indexes(depth < 8 ? static_cast<size_t>(edit.width) : 0);
     for (int y = first; y < last; ++y) {
@@ -139,40 +139,43 @@ int dib_flip_horizontal(PackedDib& image) {
       }
     }
   });
-  return 1;
+  return Result::Done;
 }
 
-int dib_flip_vertical(PackedDib& image) {
-  if (depth_of(image) == 0) return 0;
+Result dib_flip_vertical(PackedDib& image) {
+  if (depth_of(image) == 0) return Result::Failed;
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height / 2, [&](int first, int last) {
     for (int y = first; y < last; ++y)
       std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
   });
-  return 1;
+  return Result::Done;
 }
 
-int dib_invert(PackedDib& image) {
+Result dib_invert(PackedDib& image) {
   ByteTable table;
   for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = static_cast<uint8_t>(255 - i);
   return map_values(image, table);
 }
 
-int dib_to_gray(PackedDib& image) {
+Result dib_to_gray(PackedDib& image) {
   if (depth_of(image) == 24) return reduce_to_8(image, luminance);
   return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
 }
 
-int dib_filter_color(PackedDib& image, DibChannel channel) {
-  if (!is_component(channel)) return 0;
+Result dib_filter_color(PackedDib& image, DibChannel channel) {
+  if (!is_component(channel)) return Result::Failed;
   return change_colours(image, [at = offset_of(channel)](uint8_t* bgr) { bgr[at] = 0; });
 }
 
-int dib_extract_channel(PackedDib& image, DibChannel channel) {
-  if (!is_component(channel)) return 0;
+Result dib_extract_channel(PackedDib& image, DibChannel channel) {
+  if (!is_component(channel)) return Result::Failed;
   const int at = offset_of(channel);
-  if (depth_of(image) == 24 && !reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; })) return 0;
+  if (depth_of(image) == 24) {
+    const Result reduced = reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; });
+    if (reduced != Result::Done) return reduced;
+  }
   return change_colours(image, [at](uint8_t* bgr) {
     for (int c = 0; c < 3; ++c)
       if (c != at) bgr[c] = 0;

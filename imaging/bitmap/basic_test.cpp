@@ -32,12 +32,12 @@ TEST(Basic, FlipsEveryDepth) {
     for (const int width : {1, 5, 16, 31}) {
       const PackedDib image = random_image(width, 3, depth);
       PackedDib flipped = image;
-      ASSERT_EQ(dib_flip_horizontal(flipped), 1);
+      ASSERT_EQ(dib_flip_horizontal(flipped), Result::Done);
       for (int x = 0; x < width; ++x) EXPECT_EQ(colour_of(flipped, x, 1), colour_of(image, width - 1 - x, 1)) << depth;
-      ASSERT_EQ(dib_flip_vertical(flipped), 1);
+      ASSERT_EQ(dib_flip_vertical(flipped), Result::Done);
       for (int x = 0; x < width; ++x) EXPECT_EQ(colour_of(flipped, x, 0), colour_of(image, width - 1 - x, 2)) << depth;
-      dib_flip_horizontal(flipped);
-      dib_flip_vertical(flipped);
+      EXPECT_EQ(dib_flip_horizontal(flipped), Result::Done);
+      EXPECT_EQ(dib_flip_vertical(flipped), Result::Done);
       EXPECT_EQ(values_of(flipped), values_of(image));
     }
   }
@@ -47,7 +47,7 @@ TEST(Basic, ColourOperationsAtAllDepths) {
   const Colour before{200, 100, 50};
   struct {
     const char* what;
-    int (*run)(PackedDib&);
+    Result (*run)(PackedDib&);
     Colour after;
     int bits;  // of a 24-bit image
   } const cases[] = {
@@ -62,7 +62,7 @@ TEST(Basic, ColourOperationsAtAllDepths) {
     SCOPED_TRACE(c.what);
     PackedDib image = make24(5, 3, [&](int, int) { return before; });
     const PackedDib original = image;
-    ASSERT_EQ(c.run(image), 1);
+    ASSERT_EQ(c.run(image), Result::Done);
     EXPECT_EQ(image.bits(), c.bits);
     EXPECT_EQ(colour_of(image, 4, 2), c.after);
     EXPECT_EQ(colour_of(original, 4, 2), before);  // others who hold the image keep it
@@ -71,15 +71,15 @@ TEST(Basic, ColourOperationsAtAllDepths) {
       PackedDib indexed = random_image(5, 3, depth);
       set_entry(indexed, 1, before);
       const std::vector<uint8_t> indexes = values_of(indexed);
-      ASSERT_EQ(c.run(indexed), 1);
+      ASSERT_EQ(c.run(indexed), Result::Done);
       EXPECT_EQ(values_of(indexed), indexes);  // the table alone changes
       EXPECT_EQ(indexed.view().table[4], c.after.b);
       EXPECT_EQ(indexed.view().table[5], c.after.g);
       EXPECT_EQ(indexed.view().table[6], c.after.r);
     }
     PackedDib none, raw = PackedDib::create_raw(4, 4, 8, make_fourcc('G', 'B', 'R', 'G'));
-    EXPECT_EQ(c.run(none), 0);
-    EXPECT_EQ(c.run(raw), 0);
+    EXPECT_EQ(c.run(none), Result::Failed);
+    EXPECT_EQ(c.run(raw), Result::Failed);
   }
 }
 
@@ -87,12 +87,12 @@ TEST(Basic, KnowsGreyTablesAndReplacesThem) {
   PackedDib image = random_image(4, 4, 8);
   std::vector<uint8_t> table(1024, 200);
   EXPECT_EQ(dib_is_color(image), 0);
-  EXPECT_EQ(dib_set_palette(image, std::span(table).first(1020)), 0);
-  EXPECT_EQ(dib_set_palette(image, table), 1);
+  EXPECT_EQ(dib_set_palette(image, std::span(table).first(1020)), Result::Failed);
+  EXPECT_EQ(dib_set_palette(image, table), Result::Done);
   EXPECT_EQ(image.view().table[3], 0);
   set_entry(image, 255, {1, 1, 2});
   EXPECT_EQ(dib_is_color(image), 1);
-  EXPECT_EQ(dib_set_palette(image, table), 0);
+  EXPECT_EQ(dib_set_palette(image, table), Result::Failed);
   EXPECT_EQ(dib_is_color(random_image(4, 4, 24)), 1);
   EXPECT_EQ(dib_is_color({}), 0);
 }

@@ -131,15 +131,15 @@ GreyLevels::GreyLevels(const PackedDib& image) {
   for (int i = 0; i < 256; ++i) indexes[static_cast<size_t>(i)] = nearest.index(i, i, i);
 }
 
-int dib_distance_map(PackedDib& image, int threshold) {
-  if (depth_of(image) != 8) return 0;
+Result dib_distance_map(PackedDib& image, int threshold) {
+  if (depth_of(image) != 8) return Result::Failed;
   const GreyLevels grey(image);
   const int limit = grey.part(threshold), outside = static_cast<int>(std::sqrt(image.width()));
   ByteTable bright;
   for (size_t i = 0; i < 256; ++i) bright[i] = grey.levels[i] > limit;
   PackedDib distances = PackedDib::create_like(image, image.width(), image.height());
   PackedDib result = PackedDib::create_like(image, image.width(), image.height());
-  if (!distances || !result) return 0;
+  if (!distances || !result) return Result::NoMemory;
   const DibView in = image.view();
   const DibEdit across = distances.edit(), out = result.edit();
   platform::for_rows(in.height, [&](int first, int last) {
@@ -159,11 +159,11 @@ int dib_distance_map(PackedDib& image, int threshold) {
     }
   });
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
-int dib_thin(PackedDib& image, int threshold) {
-  if (depth_of(image) != 8) return 0;
+Result dib_thin(PackedDib& image, int threshold) {
+  if (depth_of(image) != 8) return Result::Failed;
   const GreyLevels grey(image);
   // The threshold counts from the bright end.
   const int limit = grey.highest - grey.part(threshold);
@@ -172,9 +172,10 @@ int dib_thin(PackedDib& image, int threshold) {
   result.fill(grey.indexes[0]);
   result[1] = grey.indexes[255];
   PackedDib mask = image;
-  if (!map_bytes(mask, object)) return 0;
+  if (const Result marked = map_bytes(mask, object); marked != Result::Done) return marked;
   if (mask.width() > 4 && mask.height() > 4) thin(mask.edit());
-  if (platform::cancelled() || !map_bytes(mask, result)) return 0;
-  image = std::move(mask);
-  return 1;
+  if (platform::cancelled()) return Result::Stopped;
+  const Result drawn = map_bytes(mask, result);
+  if (drawn == Result::Done) image = std::move(mask);
+  return drawn;
 }

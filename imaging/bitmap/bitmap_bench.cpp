@@ -1,6 +1,7 @@
 // 20 megapixels at 24 bits on all processors, against OpenCV's counterparts and a plain copy on one processor.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <opencv2/imgproc.hpp>
@@ -50,30 +51,35 @@ int main() {
   cv::Mat weights(7, 7, CV_32F);
   for (size_t i = 0; i < gauss.points.size(); ++i)
     weights.at<float>(3 - gauss.points[i].y, 3 + gauss.points[i].x) = static_cast<float>(gauss.weights[i]) / 140;
-  const auto on_copy = [&](const auto& run) {
-    return [&image, run] {
+  const auto must = [](Result result) {
+    if (result == Result::Done) return;
+    std::puts("no memory");
+    std::exit(1);
+  };
+  const auto on_copy = [&](const Change& run) {
+    return [&, run] {
       PackedDib copy = image;
-      run(copy);
+      must(run(copy));
     };
   };
-  compare("convolve7/opencv", 8, on_copy([&](PackedDib& i) { dib_convolve(i, gauss, 1, 10); }),
+  compare("convolve7/opencv", 8, on_copy([&](PackedDib& i) { return dib_convolve(i, gauss, 1, 10); }),
           [&] { cv::filter2D(matrix, out, -1, weights); });
-  compare("median7/opencv", 2, on_copy([](PackedDib& i) { dib_rank_filter(i, 7, 1, 50); }),
+  compare("median7/opencv", 2, on_copy([](PackedDib& i) { return dib_rank_filter(i, 7, 1, 50); }),
           [&] { cv::medianBlur(matrix, out, 7); });
 
   const DibKernel& circle = *dib_builtin_kernel("Circle 11x11");
   const cv::Mat ellipse = cv::getStructuringElement(cv::MORPH_ELLIPSE, {11, 11});
-  compare("erode11/opencv", 12, on_copy([&](PackedDib& i) { dib_erode(i, circle, 1); }),
+  compare("erode11/opencv", 12, on_copy([&](PackedDib& i) { return dib_erode(i, circle, 1); }),
           [&] { cv::erode(matrix, out, ellipse); });
 
   PackedDib turned = image;
-  dib_rotate(turned, 30, kDibBilinear);
+  must(dib_rotate(turned, 30, kDibBilinear));
   const cv::Size canvas(turned.width(), turned.height());
   cv::Mat turn = cv::getRotationMatrix2D({kWidth / 2.0f, kHeight / 2.0f}, 30, 1);
   turn.at<double>(0, 2) += (canvas.width - kWidth) / 2.0;
   turn.at<double>(1, 2) += (canvas.height - kHeight) / 2.0;
   cv::Mat turned_matrix(canvas, CV_8UC3);
-  compare("rotate/opencv", 12, on_copy([](PackedDib& i) { dib_rotate(i, 30, kDibBilinear); }), [&] {
+  compare("rotate/opencv", 12, on_copy([](PackedDib& i) { return dib_rotate(i, 30, kDibBilinear); }), [&] {
     cv::warpAffine(matrix, turned_matrix, turn, canvas, cv::INTER_LINEAR, cv::BORDER_CONSTANT, cv::Scalar::all(255));
   });
 
@@ -83,8 +89,8 @@ int main() {
       curves[static_cast<size_t>(c)][static_cast<size_t>(i)] = i * i / 255 + c * (255 - i) / 9;
   PackedDib own = PackedDib::import(image.block());  // changed in place
   const size_t size = image.view().stride * kHeight;
-  const std::function<void()> tables[] = {[&] { dib_brightness(own, 20); }, [&] { dib_apply_curves(own, curves); },
-                                          [&] { dib_invert(own); }};
+  const std::function<void()> tables[] = {[&] { must(dib_brightness(own, 20)); },
+                                          [&] { must(dib_apply_curves(own, curves)); }, [&] { must(dib_invert(own)); }};
   compare(
       "table/copy", 15,  // the three together against three copies
       [&] {

@@ -75,11 +75,11 @@ PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_sou
   return image;
 }
 
-ToolStatus ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
-  if (source.bits() != 24 || destination.bits() != 24) return kToolFailed;
+Result ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
+  if (source.bits() != 24 || destination.bits() != 24) return Result::Failed;
   const PackedDib held = source;  // keeps the pixels where they are if both are one image
   const DibEdit out = destination.edit();
-  if (!out.rows) return kToolNoMemory;
+  if (!out.rows) return Result::NoMemory;
   const DibView in = held.view();
   const bool shrinks = int64_t{in.width} * in.height >= int64_t{out.width} * out.height;
   try {
@@ -87,9 +87,9 @@ ToolStatus ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
     cv::resize(over_rows(in.width, in.height, in.rows, in.stride), to, to.size(), 0, 0,
                shrinks ? cv::INTER_AREA : cv::INTER_CUBIC);
   } catch (const cv::Exception& e) {
-    return e.code == cv::Error::StsNoMem ? kToolNoMemory : kToolFailed;
+    return e.code == cv::Error::StsNoMem ? Result::NoMemory : Result::Failed;
   }
-  return kToolDone;
+  return Result::Done;
 }
 
 std::vector<OpenclGpu> ipex_list_opencl_gpus() {

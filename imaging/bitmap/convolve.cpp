@@ -74,9 +74,9 @@ void convolve_row_wide(const uint8_t* in, int count, const Convolution& c, uint8
 
 }  // namespace
 
-int dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int strength) {
+Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int strength) {
   const int depth = depth_of(image);
-  if (depth < 8 || !dib_kernel_valid(kernel)) return 0;
+  if (depth < 8 || !dib_kernel_valid(kernel)) return Result::Failed;
   const DibView view = image.view();
   const int bytes = depth / 8;
   Convolution c;

@@ -28,10 +28,11 @@ ROW_FUNCTION void roberts_row(const uint8_t* in, ptrdiff_t stride, int step, int
 }
 
 // Rows and columns without all their neighbours repeat the next ones.
-int gradient(PackedDib& image, bool sobel) {
+Result gradient(PackedDib& image, bool sobel) {
   const int depth = depth_of(image), first_inner = sobel ? 1 : 0;
   const int least = sobel ? 3 : 2;
-  if (depth < 8 || image.width() < least || image.height() < least) return 0;
+  if (depth < 8) return Result::Failed;
+  if (image.width() < least || image.height() < least) return Result::Unchanged;
   return run_passes(image, 1, [&](const DibView& in, const DibEdit& out) {
     const int step = depth / 8, left = first_inner * step, right = (in.width - 1) * step;
     const int lowest = 1, highest = in.height - 1 - first_inner;
@@ -49,19 +50,19 @@ int gradient(PackedDib& image, bool sobel) {
 
 }  // namespace
 
-int dib_edge_filter(PackedDib& image, DibFilterSize size, int passes, int strength, DibEdgeFilter filter) {
+Result dib_edge_filter(PackedDib& image, DibFilterSize size, int passes, int strength, DibEdgeFilter filter) {
   static constexpr const char* kKernels[][3] = {
       {},
       {},
       {"sculpt ", "sculpt ", "sculpt "},
       {"laplace 3x3", "laplace 5x5", "laplace 7x7"},
-      {},  // Variance: nothing is computed
+      {},
       {"horzedge 3x3", "horzedge 5x5", "horzedge 7x7"},
       {"vertedge 3x3", "vertedge 5x5", "vertedge 7x7"},
   };
   if (filter == kEdgeSobel || filter == kEdgeRoberts) return gradient(image, filter == kEdgeSobel);
-  if (filter == kEdgeVariance) return 0;
+  if (filter == kEdgeVariance) return Result::Unchanged;  // nothing is computed
   if (filter == kEdgeSculpt) size = kSizeSmall;
-  if (size < kSizeSmall || size > kSizeLarge) return 0;
+  if (size < kSizeSmall || size > kSizeLarge) return Result::Failed;
   return dib_convolve(image, *dib_builtin_kernel(kKernels[filter][size]), passes, strength);
 }

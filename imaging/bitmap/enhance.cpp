@@ -130,14 +130,14 @@ class TileEqualizer {
 
 }  // namespace
 
-int dib_equalize(PackedDib& image, DibEqualization mapping) {
+Result dib_equalize(PackedDib& image, DibEqualization mapping) {
   const int depth = depth_of(image);
-  if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit) return 0;
+  if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit) return Result::Failed;
   const DibView in = image.view();
   PackedDib levels = image;
   if (depth == 24) {
     levels = PackedDib::create(in.width, in.height, 8);
-    if (!levels) return 0;
+    if (!levels) return Result::NoMemory;
     const DibEdit out = levels.edit();
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last; ++y) level_row(in.row(y), in.width, out.row(y));
@@ -152,14 +152,14 @@ int dib_equalize(PackedDib& image, DibEqualization mapping) {
   return map_bytes(image, table);
 }
 
-int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side) {
+Result dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side) {
   const int depth = depth_of(image);
-  if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit || tile_side < 1) return 0;
+  if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit || tile_side < 1) return Result::Failed;
   const int columns = image.width() / tile_side, rows = image.height() / tile_side;
-  if (columns == 0 || rows == 0) return 1;
+  if (columns == 0 || rows == 0) return Result::Unchanged;
   PackedDib result = image;
   const DibEdit edit = result.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   // Tiles count from the top left; the last ones reach to the edges.
   platform::for_rows(rows, [&](int first, int last) {
     TileEqualizer equalizer(edit, mapping);
@@ -171,13 +171,13 @@ int dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side)
       }
     }
   });
-  if (platform::cancelled()) return 0;
+  if (platform::cancelled()) return Result::Stopped;
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
-int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
-                       DibEnhanceFilter filter, bool tiled, DibEqualization mapping) {
+Result dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int strength, int tile_side, int rank,
+                          DibEnhanceFilter filter, bool tiled, DibEqualization mapping) {
   static constexpr const char* kKernels[][3] = {
       {"lopass 3x3", "lopass 5x5", "lopass 7x7"},
       {"hipass 3x3", "hipass 5x5", "hipass 7x7"},
@@ -188,7 +188,7 @@ int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int str
   };
   if (filter == kEnhanceEqualization)
     return tiled ? dib_equalize_tiles(image, mapping, tile_side) : dib_equalize(image, mapping);
-  if (size < kSizeSmall || size > kSizeLarge) return 0;
+  if (size < kSizeSmall || size > kSizeLarge) return Result::Failed;
   switch (filter) {
     case kEnhanceLowPass:
     case kEnhanceHighPass:
@@ -201,6 +201,6 @@ int dib_enhance_filter(PackedDib& image, DibFilterSize size, int passes, int str
     case kEnhanceRank:
       return dib_rank_filter(image, 3 + 2 * size, passes, rank);
     default:
-      return 0;  // Flatten: nothing is computed
+      return Result::Unchanged;  // Flatten: nothing is computed
   }
 }

@@ -52,7 +52,7 @@ TEST(Convolve, AllKernelsAsDefined) {
       for (const int strength : {10, 7, 0}) {
         PackedDib image = random_image(37, 23, depth);
         const PackedDib expected = convolved(convolved(image, kernel, strength), kernel, strength);
-        ASSERT_EQ(dib_convolve(image, kernel, 2, strength), 1);
+        ASSERT_EQ(dib_convolve(image, kernel, 2, strength), Result::Done);
         ASSERT_EQ(values_of(image), values_of(expected)) << kernel.name << depth << " bits, strength " << strength;
       }
     }
@@ -72,7 +72,7 @@ TEST(Convolve, OneBrightPixel) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.kernel);
     PackedDib image = make_indexed(7, 7, 8, [](int x, int y) { return x == 3 && y == 3 ? 255 : 0; });
-    ASSERT_EQ(dib_convolve(image, *dib_builtin_kernel(c.kernel), 1, c.strength), 1);
+    ASSERT_EQ(dib_convolve(image, *dib_builtin_kernel(c.kernel), 1, c.strength), Result::Done);
     EXPECT_EQ(index_of(image, 3, 3), c.centre);
     EXPECT_EQ(index_of(image, 3, 4), c.above);
     EXPECT_EQ(index_of(image, 3, 2), c.below);
@@ -87,12 +87,12 @@ TEST(Convolve, OwnKernels) {
   const DibKernel corner{2, 2, 0, 0, 0, {{0, 0}, {1, 0}, {0, -1}, {1, -1}}, {0, 0, 0, 1}, ""};
   PackedDib image = random_image(9, 5, 24);
   const PackedDib before = image;
-  ASSERT_EQ(dib_convolve(image, corner, 1, 10), 1);
+  ASSERT_EQ(dib_convolve(image, corner, 1, 10), Result::Done);
   EXPECT_EQ(colour_of(image, 3, 3), colour_of(before, 4, 2));
   EXPECT_EQ(colour_of(image, 8, 3), colour_of(before, 8, 3));
 
   PackedDib pair = make_indexed(2, 1, 8, [](int x, int) { return x ? 0 : 7; });
-  ASSERT_EQ(dib_convolve(pair, {2, 1, 0, 0, 10, {{0, 0}, {1, 0}}, {-1, 3}, ""}, 1, 10), 1);
+  ASSERT_EQ(dib_convolve(pair, {2, 1, 0, 0, 10, {{0, 0}, {1, 0}}, {-1, 3}, ""}, 1, 10), Result::Done);
   EXPECT_EQ(index_of(pair, 0, 0), 7);  // -7 / 2 is -3
 
   const DibKernel broken[] = {
@@ -108,11 +108,11 @@ TEST(Convolve, OwnKernels) {
   for (const DibKernel& kernel : broken) {
     EXPECT_FALSE(dib_kernel_valid(kernel));
     PackedDib kept = before;
-    EXPECT_EQ(dib_convolve(kept, kernel, 1, 10), 0);
+    EXPECT_EQ(dib_convolve(kept, kernel, 1, 10), Result::Failed);
   }
   for (const int depth : {1, 4}) {
     PackedDib few = random_image(9, 9, depth);
-    EXPECT_EQ(dib_convolve(few, corner, 1, 10), 0);
+    EXPECT_EQ(dib_convolve(few, corner, 1, 10), Result::Failed);
   }
 }
 
@@ -130,14 +130,15 @@ TEST(Rank, AgainstSorting) {
           std::sort(window.begin(), window.end());
           return window[static_cast<size_t>(rank * (side * side - 1) / 100)];
         });
-        ASSERT_EQ(dib_rank_filter(image, side, 1, rank), 1);
+        ASSERT_EQ(dib_rank_filter(image, side, 1, rank), Result::Done);
         EXPECT_EQ(values_of(image), values_of(expected)) << depth << " bits, side " << side << ", rank " << rank;
       }
   PackedDib small = random_image(6, 40, 8);
   const std::vector<uint8_t> before = values_of(small);
-  EXPECT_EQ(dib_rank_filter(small, 7, 2, 50), 1);
+  EXPECT_EQ(dib_rank_filter(small, 7, 2, 50), Result::Done);
   EXPECT_EQ(values_of(small), before);
-  EXPECT_EQ(dib_rank_filter(small, 4, 1, 50) + dib_rank_filter(small, 3, 1, 101), 0);
+  EXPECT_EQ(dib_rank_filter(small, 4, 1, 50), Result::Failed);
+  EXPECT_EQ(dib_rank_filter(small, 3, 1, 101), Result::Failed);
 }
 
 TEST(Edge, GradientsRepeatAtTheBorders) {
@@ -145,8 +146,8 @@ TEST(Edge, GradientsRepeatAtTheBorders) {
     PackedDib sobel = random_image(37, 23, depth), roberts = sobel;
     const PackedDib input = sobel;
     const auto in = [&](int x, int y, int c) { return sample(input, x, y, c); };
-    ASSERT_EQ(dib_edge_filter(sobel, DibFilterSize{9}, 3, 0, kEdgeSobel), 1);
-    ASSERT_EQ(dib_edge_filter(roberts, DibFilterSize{9}, 3, 0, kEdgeRoberts), 1);
+    ASSERT_EQ(dib_edge_filter(sobel, DibFilterSize{9}, 3, 0, kEdgeSobel), Result::Done);
+    ASSERT_EQ(dib_edge_filter(roberts, DibFilterSize{9}, 3, 0, kEdgeRoberts), Result::Done);
     const auto length = [](int a, int b) { return std::min(255, static_cast<int>(std::sqrt(double(a) * a + b * b))); };
     for (int y = 0; y < 23; ++y) {
       for (int x = 0; x < 37; ++x) {
@@ -168,17 +169,18 @@ TEST(Edge, GradientsRepeatAtTheBorders) {
     }
   }
   PackedDib small = random_image(2, 2, 8), image = random_image(9, 9, 8);
-  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeSobel), 0);
-  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeRoberts), 1);
-  EXPECT_EQ(dib_edge_filter(image, kSizeSmall, 1, 10, kEdgeVariance), 0);
-  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeLaplace), 0);
-  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeSculpt), 1);
+  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeSobel), Result::Unchanged);
+  EXPECT_EQ(dib_edge_filter(small, kSizeSmall, 1, 10, kEdgeRoberts), Result::Done);
+  EXPECT_EQ(dib_edge_filter(image, kSizeSmall, 1, 10, kEdgeVariance), Result::Unchanged);
+  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeLaplace), Result::Failed);
+  EXPECT_EQ(dib_edge_filter(image, DibFilterSize{3}, 1, 10, kEdgeSculpt), Result::Done);
 }
 
 TEST(Equalize, WholeImages) {
   const auto run = [](DibEqualization mapping, const std::function<int(int)>& level) {
     PackedDib image = make_indexed(100, 1, 8, [&](int x, int) { return level(x); });
-    EXPECT_EQ(dib_enhance_filter(image, DibFilterSize{9}, 0, 0, 0, 0, kEnhanceEqualization, false, mapping), 1);
+    EXPECT_EQ(dib_enhance_filter(image, DibFilterSize{9}, 0, 0, 0, 0, kEnhanceEqualization, false, mapping),
+              Result::Done);
     return std::array{index_of(image, 0, 0), index_of(image, 50, 0), index_of(image, 99, 0)};
   };
   const auto halves = [](int x) { return x < 50 ? 0 : 255; };
@@ -190,7 +192,7 @@ TEST(Equalize, WholeImages) {
 
   // Channels go through the table of the luminance.
   PackedDib colour = make24(4, 1, [](int x, int) { return x < 2 ? Colour{10, 10, 10} : Colour{200, 100, 5}; });
-  ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), 1);
+  ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
   EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // 118 is the luminance
 }
@@ -198,8 +200,8 @@ TEST(Equalize, WholeImages) {
 TEST(Equalize, Tiles) {
   for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
     PackedDib whole = random_image(100, 100, 8), tiled = whole;
-    dib_equalize(whole, mapping);
-    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), 1);  // one tile takes the rest as well
+    EXPECT_EQ(dib_equalize(whole, mapping), Result::Done);
+    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);  // one tile takes the rest as well
     EXPECT_EQ(values_of(tiled), values_of(whole));
   }
   // Each tile by itself, from the top left; the last ones reach to the edges.
@@ -207,29 +209,29 @@ TEST(Equalize, Tiles) {
     for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
       PackedDib image = random_image(25, 17, depth);
       const PackedDib input = image;
-      ASSERT_EQ(dib_equalize_tiles(image, mapping, 8), 1);
+      ASSERT_EQ(dib_equalize_tiles(image, mapping, 8), Result::Done);
       for (const auto& [x, y, w, h] : {std::array{0, 0, 8, 8}, {8, 0, 8, 8}, {16, 8, 9, 9}}) {
         PackedDib tile = dib_copy_rect(input, x, y, w, h);
-        dib_equalize_tiles(tile, mapping, std::min(w, h));
+        EXPECT_EQ(dib_equalize_tiles(tile, mapping, std::min(w, h)), Result::Done);
         EXPECT_EQ(values_of(dib_copy_rect(image, x, y, w, h)), values_of(tile)) << x << ' ' << y;
       }
     }
   }
   // Colours keep their hue, black stays black.
   PackedDib colour = make24(2, 2, [](int x, int y) { return x + y == 2 ? Colour{100, 50, 0} : Colour{}; });
-  dib_equalize_tiles(colour, kEqualizeLinear, 2);
+  EXPECT_EQ(dib_equalize_tiles(colour, kEqualizeLinear, 2), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{}));
   EXPECT_EQ(colour_of(colour, 1, 1), (Colour{255, 215, 0}));  // 255 / 59.25
   PackedDib flat = make_indexed(9, 9, 8, [](int, int) { return 77; });
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), 1);
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), 1);
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Unchanged);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), 0);
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), Result::Failed);
 }
 
 TEST(Filters, LeaveTheImageAsItWasWhenCancelled) {
-  const std::function<int(PackedDib&)> filters[] = {
+  const Change filters[] = {
       [](PackedDib& image) { return dib_convolve(image, *dib_builtin_kernel("gauss 3x3"), 2, 10); },
       [](PackedDib& image) { return dib_rank_filter(image, 3, 1, 50); },
       [](PackedDib& image) { return dib_open(image, *dib_builtin_kernel("Cross 3x3"), 1); },
@@ -241,7 +243,7 @@ TEST(Filters, LeaveTheImageAsItWasWhenCancelled) {
     PackedDib image = random_image(40, 40, 8);
     const auto before = values_of(image);
     const platform::CancelScope scope(&cancel);
-    EXPECT_EQ(filter(image), 0);
+    EXPECT_EQ(filter(image), Result::Stopped);
     EXPECT_EQ(values_of(image), before);
   }
 }
@@ -258,18 +260,22 @@ TEST(Enhance, ChoosesKernelsAndRanks) {
     for (const DibEnhanceFilter filter : {kEnhanceLowPass, kEnhanceHighPass, kEnhanceGauss, kEnhanceHighGauss,
                                           kEnhanceSharpness, kEnhanceMedian, kEnhanceRank}) {
       PackedDib image = input, expected = input;
-      if (filter < kEnhanceMedian)
-        dib_convolve(expected, *dib_builtin_kernel(kernels[filter][size]), 2, 6);
-      else
-        dib_rank_filter(expected, 3 + 2 * size, 2, filter == kEnhanceMedian ? 50 : 20);
-      ASSERT_EQ(dib_enhance_filter(image, size, 2, 6, 56, 20, filter, false, kEqualizeLinear), 1);
+      if (filter < kEnhanceMedian) {
+        EXPECT_EQ(dib_convolve(expected, *dib_builtin_kernel(kernels[filter][size]), 2, 6), Result::Done);
+      } else {
+        EXPECT_EQ(dib_rank_filter(expected, 3 + 2 * size, 2, filter == kEnhanceMedian ? 50 : 20), Result::Done);
+      }
+      ASSERT_EQ(dib_enhance_filter(image, size, 2, 6, 56, 20, filter, false, kEqualizeLinear), Result::Done);
       EXPECT_EQ(values_of(image), values_of(expected)) << filter << ' ' << size;
     }
   }
   PackedDib kept = input;
-  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceFlatten, false, kEqualizeLinear), 0);
-  EXPECT_EQ(dib_enhance_filter(kept, DibFilterSize{3}, 1, 10, 56, 50, kEnhanceMedian, false, kEqualizeLinear), 0);
-  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceEqualization, false, DibEqualization{4}), 0);
+  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceFlatten, false, kEqualizeLinear),
+            Result::Unchanged);
+  EXPECT_EQ(dib_enhance_filter(kept, DibFilterSize{3}, 1, 10, 56, 50, kEnhanceMedian, false, kEqualizeLinear),
+            Result::Failed);
+  EXPECT_EQ(dib_enhance_filter(kept, kSizeSmall, 1, 10, 56, 50, kEnhanceEqualization, false, DibEqualization{4}),
+            Result::Failed);
 }
 
 }  // namespace

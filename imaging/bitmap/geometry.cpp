@@ -108,9 +108,12 @@ struct Run {
 // Fills `out`, which has the depth of the source. map.place(y) gives the places of a row, map.run(y) its columns.
 // Images with a table are sampled in their colours and take the nearest entries.
 template <class Map>
-int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
+Result sample_image(const PackedDib& source, const DibEdit& out, const Map& map, DibInterpolation method, int fill) {
   PackedDib colours = source;
-  if (out.bits != 24 && !dib_set_bit_count(colours, 24)) return 0;
+  if (out.bits != 24) {
+    const Result expanded = dib_set_bit_count(colours, 24);
+    if (expanded != Result::Done) return expanded;
+  }
   const DibView in = colours.view();
   const auto sample = [&](int y, Run run, uint8_t* row) {
     if (method == kDibBicubic)
@@ -142,7 +145,7 @@ int sample_image(const PackedDib& source, const DibEdit& out, const Map& map, Di
       pack_row(indexes.data(), out.width, out.bits, out.row(y));
     }
   });
-  return 1;
+  return Result::Done;
 }
 
 // --- Rotation
@@ -208,11 +211,11 @@ void turn(const DibEdit& out, const Source& source) {
   });
 }
 
-int quarter_turn(PackedDib& image, bool clockwise) {
+Result quarter_turn(PackedDib& image, bool clockwise) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   PackedDib result = PackedDib::create_like(image, image.height(), image.width());
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   result.set_resolution({image.resolution().y, image.resolution().x});
   const DibView in = image.view();
   const DibEdit out = result.edit();
@@ -233,7 +236,7 @@ int quarter_turn(PackedDib& image, bool clockwise) {
     });
   }
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
 // --- Scale
@@ -255,22 +258,23 @@ int scaled_resolution(int value, int size, int old_size) {
 
 }  // namespace
 
-int dib_turn_90(PackedDib& image) {
+Result dib_turn_90(PackedDib& image) {
   return quarter_turn(image, true);
 }
-int dib_turn_270(PackedDib& image) {
+Result dib_turn_270(PackedDib& image) {
   return quarter_turn(image, false);
 }
 
-int dib_turn_180(PackedDib& image) {
-  return dib_flip_horizontal(image) ? dib_flip_vertical(image) : 0;
+Result dib_turn_180(PackedDib& image) {
+  const Result flipped = dib_flip_horizontal(image);
+  return flipped == Result::Done ? dib_flip_vertical(image) : flipped;
 }
 
-int dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
-  if (depth_of(image) == 0 || !std::isfinite(angle)) return 0;
+Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
+  if (depth_of(image) == 0 || !std::isfinite(angle)) return Result::Failed;
   const float x = std::fmod(angle, 360.0f);
   const auto is = [x](float turn) { return std::abs(x - turn) < 0.01f; };
-  if (is(0) || is(360) || is(-360)) return 0;
+  if (is(0) || is(360) || is(-360)) return Result::Unchanged;
   if (is(90) || is(-270)) return dib_turn_90(image);
   if (is(180) || is(-180)) return dib_turn_180(image);
   if (is(270) || is(-90)) return dib_turn_270(image);
@@ -281,41 +285,43 @@ int dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   const double w = in.width, h = in.height;
   const double width = std::max(std::abs(w * c - h * s), std::abs(h * s + w * c)) + 0.5;
   const double height = std::max(std::abs(h * c - w * s), std::abs(w * s + h * c)) + 0.5;
-  if (std::max(width, height) > std::numeric_limits<int>::max()) return 0;
+  if (std::max(width, height) > std::numeric_limits<int>::max()) return Result::NoMemory;
   PackedDib result = PackedDib::create_like(image, static_cast<int>(width), static_cast<int>(height));
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   const int fill = in.bits == 24 ? 255 : in.colours - 1;
-  if (!sample_image(image, out, Rotation{c, s, in.width, in.height, out.width, out.height}, method, fill)) return 0;
-  image = std::move(result);
-  return 1;
+  const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
+  const Result sampled = sample_image(image, out, rotation, method, fill);
+  if (sampled == Result::Done) image = std::move(result);
+  return sampled;
 }
 
-int dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
+Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
   constexpr unsigned kMost = std::numeric_limits<int>::max();
-  if (depth_of(image) == 0 || width < 1 || height < 1 || width > kMost || height > kMost) return 0;
+  if (depth_of(image) == 0 || width < 1 || height < 1 || width > kMost || height > kMost) return Result::Failed;
   const DibView in = image.view();
   const auto w = static_cast<int>(width), h = static_cast<int>(height);
-  if (w == in.width && h == in.height) return 0;
+  if (w == in.width && h == in.height) return Result::Unchanged;
   PackedDib result = PackedDib::create_like(image, w, h);
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  if (in.bits != 24 || ipex_resize_dib(image, result) != kToolDone) {
+  if (in.bits != 24 || ipex_resize_dib(image, result) != Result::Done) {
     const DibEdit out = result.edit();
     const Scale scale{static_cast<float>(in.width) / static_cast<float>(w),
                       static_cast<float>(in.height) / static_cast<float>(h), w};
-    if (!sample_image(image, out, scale, method, 0)) return 0;
+    const Result sampled = sample_image(image, out, scale, method, 0);
+    if (sampled != Result::Done) return sampled;
   }
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
-int dib_crop(PackedDib& image, int left, int top, int right, int bottom) {
+Result dib_crop(PackedDib& image, int left, int top, int right, int bottom) {
   if (left < 0 || top < 0 || right < left || bottom < top || right >= image.width() || bottom >= image.height())
-    return 0;
+    return Result::Failed;
   PackedDib part = dib_copy_rect(image, left, top, right - left + 1, bottom - top + 1);
-  if (!part) return 0;
+  if (!part) return Result::NoMemory;
   image = std::move(part);
-  return 1;
+  return Result::Done;
 }

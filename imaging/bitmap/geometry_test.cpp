@@ -18,9 +18,9 @@ TEST(Geometry, QuarterTurnsMoveEveryPixel) {
       PackedDib image = random_image(w, h, depth);
       image.set_resolution({10, 20});
       PackedDib right = image, half = image, left = image;
-      ASSERT_EQ(dib_rotate(right, 450.005f, kDibBilinear), 1);
-      ASSERT_EQ(dib_rotate(half, -180, kDibBilinear), 1);
-      ASSERT_EQ(dib_rotate(left, -90, kDibBicubic), 1);
+      ASSERT_EQ(dib_rotate(right, 450.005f, kDibBilinear), Result::Done);
+      ASSERT_EQ(dib_rotate(half, -180, kDibBilinear), Result::Done);
+      ASSERT_EQ(dib_rotate(left, -90, kDibBicubic), Result::Done);
       EXPECT_EQ(right.resolution(), (Point32{20, 10}));
       for (int y = 0; y < h; ++y) {
         for (int x = 0; x < w; ++x) {
@@ -64,7 +64,7 @@ TEST(Geometry, RotatesAroundTheCentre) {
     for (const DibInterpolation method : {kDibBilinear, kDibBicubic}) {
       SCOPED_TRACE(std::to_string(angle) + (method ? " cubic" : " linear"));
       PackedDib turned = image;
-      ASSERT_EQ(dib_rotate(turned, angle, method), 1);
+      ASSERT_EQ(dib_rotate(turned, angle, method), Result::Done);
       const double c = std::cos(angle / 180 * M_PI), s = std::sin(angle / 180 * M_PI);
       const int w = turned.width(), h = turned.height();
       EXPECT_NEAR(w, std::abs(101 * c) + std::abs(50 * s), 1);
@@ -89,11 +89,13 @@ TEST(Geometry, RotatesAroundTheCentre) {
     }
   }
   PackedDib same = image;
-  for (const float angle : {0.0f, 720.005f, -360.0f, std::numeric_limits<float>::infinity(), std::nanf("")})
-    EXPECT_EQ(dib_rotate(same, angle, kDibBilinear), 0) << angle;
+  for (const float angle : {0.0f, 720.005f, -360.0f})
+    EXPECT_EQ(dib_rotate(same, angle, kDibBilinear), Result::Unchanged) << angle;
+  for (const float angle : {std::numeric_limits<float>::infinity(), std::nanf("")})
+    EXPECT_EQ(dib_rotate(same, angle, kDibBilinear), Result::Failed) << angle;
   EXPECT_TRUE(same.shares_with(image));
   PackedDib wide = make24(100, 50, [](int, int) { return Colour{9, 9, 9}; });
-  dib_rotate(wide, 45, kDibBilinear);
+  EXPECT_EQ(dib_rotate(wide, 45, kDibBilinear), Result::Done);
   EXPECT_EQ(wide.width(), 106);
   EXPECT_EQ(wide.height(), 106);
   EXPECT_EQ(colour_of(wide, 53, 53), (Colour{9, 9, 9}));  // even areas stay even
@@ -103,23 +105,23 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (const int depth : {1, 4, 8}) {
     PackedDib image = make_indexed(40, 30, depth, [](int x, int y) { return (x / 7 + y / 7) % 2; });
     PackedDib turned = image, larger = image;
-    ASSERT_EQ(dib_rotate(turned, 20, kDibBilinear), 1);
+    ASSERT_EQ(dib_rotate(turned, 20, kDibBilinear), Result::Done);
     EXPECT_EQ(index_of(turned, 0, 0), (1 << depth) - 1);
     EXPECT_EQ(colour_of(turned, turned.width() / 2, turned.height() / 2), colour_of(image, 20, 15));
-    ASSERT_EQ(dib_resize(larger, 80, 60, kDibBilinear), 1);
+    ASSERT_EQ(dib_resize(larger, 80, 60, kDibBilinear), Result::Done);
     for (int x = 0; x < 40; ++x) EXPECT_EQ(index_of(larger, 2 * x, 20), index_of(image, x, 10));
   }
   // A shorter table of a foreign image: corners get one of its colours.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);
-  dib_rotate(few, 20, kDibBicubic);
+  EXPECT_EQ(dib_rotate(few, 20, kDibBicubic), Result::Done);
   EXPECT_EQ(index_of(few, 0, 0), 15);
   for (const auto& [w, h] : {std::pair{1, 1}, {1, 5}, {5, 1}}) {
     for (const DibInterpolation method : {kDibBilinear, kDibBicubic}) {
       PackedDib thin = random_image(w, h, 24), thin8 = random_image(w, h, 8);
-      EXPECT_EQ(dib_rotate(thin, 33, method), 1);
-      EXPECT_EQ(dib_resize(thin8, 7, 7, method), 1);
+      EXPECT_EQ(dib_rotate(thin, 33, method), Result::Done);
+      EXPECT_EQ(dib_resize(thin8, 7, 7, method), Result::Done);
     }
   }
 }
@@ -131,23 +133,23 @@ TEST(Geometry, ResizesAndCrops) {
   });
   image.set_resolution({3780, 3780});
   PackedDib half = image, same = image, huge = image;
-  ASSERT_EQ(dib_resize(half, 100, 50, kDibBilinear), 1);
+  ASSERT_EQ(dib_resize(half, 100, 50, kDibBilinear), Result::Done);
   EXPECT_EQ(colour_of(half, 99, 49), (Colour{25, 25, 25}));
   EXPECT_EQ(half.resolution(), (Point32{1890, 1890}));
-  EXPECT_EQ(dib_resize(same, 200, 100, kDibBilinear), 0);
-  EXPECT_EQ(dib_resize(huge, 65534, 65534, kDibBilinear), 0);
-  EXPECT_EQ(dib_resize(huge, 0, 10, kDibBilinear), 0);
+  EXPECT_EQ(dib_resize(same, 200, 100, kDibBilinear), Result::Unchanged);
+  EXPECT_EQ(dib_resize(huge, 65534, 65534, kDibBilinear), Result::NoMemory);
+  EXPECT_EQ(dib_resize(huge, 0, 10, kDibBilinear), Result::Failed);
 
   PackedDib part = random_image(40, 50, 24);
   const PackedDib whole = part;
-  ASSERT_EQ(dib_crop(part, 10, 20, 19, 29), 1);
+  ASSERT_EQ(dib_crop(part, 10, 20, 19, 29), Result::Done);
   EXPECT_EQ(part.width(), 10);
   EXPECT_EQ(part.height(), 10);
   EXPECT_EQ(top_left(part, 0, 0), top_left(whole, 10, 20));
   EXPECT_EQ(top_left(part, 9, 9), top_left(whole, 19, 29));
   PackedDib kept = whole;
   for (const auto& [l, t, r, b] : {std::array{-1, 0, 5, 5}, {0, 0, 40, 5}, {0, 0, 5, 50}, {5, 0, 4, 5}})
-    EXPECT_EQ(dib_crop(kept, l, t, r, b), 0);
+    EXPECT_EQ(dib_crop(kept, l, t, r, b), Result::Failed);
 }
 
 }  // namespace

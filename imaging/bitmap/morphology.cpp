@@ -123,8 +123,8 @@ void morph(const DibView& in, const DibEdit& out, const Element& element) {
 }
 
 template <class Best>
-int run(PackedDib& image, const DibKernel& kernel, int passes, bool reflected = false) {
-  if (depth_of(image) < 8 || !dib_kernel_valid(kernel)) return 0;
+Result run(PackedDib& image, const DibKernel& kernel, int passes, bool reflected = false) {
+  if (depth_of(image) < 8 || !dib_kernel_valid(kernel)) return Result::Failed;
   std::vector<Point32> points = kernel.points;
   if (reflected)
     for (Point32& point : points) point = {-point.x, -point.y};
@@ -132,12 +132,13 @@ int run(PackedDib& image, const DibKernel& kernel, int passes, bool reflected = 
   return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) { morph<Best>(in, out, element); });
 }
 
-int run_both(PackedDib& image, const DibKernel& element, int passes, decltype(dib_erode) first,
-             decltype(dib_erode) second) {
+Result run_both(PackedDib& image, const DibKernel& element, int passes, decltype(dib_erode) first,
+                decltype(dib_erode) second) {
   PackedDib result = image;
-  if (!first(result, element, passes) || !second(result, element, passes)) return 0;
-  image = std::move(result);
-  return 1;
+  Result done = first(result, element, passes);
+  if (done == Result::Done) done = second(result, element, passes);
+  if (done == Result::Done) image = std::move(result);
+  return done;
 }
 
 ROW_FUNCTION void subtract_row(const uint8_t* other, int count, uint8_t* row) {
@@ -146,51 +147,55 @@ ROW_FUNCTION void subtract_row(const uint8_t* other, int count, uint8_t* row) {
 
 }  // namespace
 
-int dib_erode(PackedDib& image, const DibKernel& element, int passes) {
+Result dib_erode(PackedDib& image, const DibKernel& element, int passes) {
   return run<Erosion>(image, element, passes);
 }
-int dib_dilate(PackedDib& image, const DibKernel& element, int passes) {
+Result dib_dilate(PackedDib& image, const DibKernel& element, int passes) {
   return run<Dilation>(image, element, passes);
 }
-int dib_open(PackedDib& image, const DibKernel& element, int passes) {
+Result dib_open(PackedDib& image, const DibKernel& element, int passes) {
   return run_both(image, element, passes, dib_erode, dib_dilate);
 }
-int dib_close(PackedDib& image, const DibKernel& element, int passes) {
+Result dib_close(PackedDib& image, const DibKernel& element, int passes) {
   return run_both(image, element, passes, dib_dilate, dib_erode);
 }
 
 // The brightest less the darkest neighbour.
-int dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
-  if (depth_of(image) != 8) return 0;
+Result dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
+  if (depth_of(image) != 8) return Result::Failed;
   const GreyLevels grey(image);
   PackedDib brightest = image;
-  if (!grey.plain && !map_bytes(brightest, grey.levels)) return 0;
+  Result done = grey.plain ? Result::Done : map_bytes(brightest, grey.levels);
   PackedDib darkest = brightest;
-  if (!run<Dilation>(brightest, element, 1, true) || !run<Erosion>(darkest, element, 1)) return 0;
+  if (done == Result::Done) done = run<Dilation>(brightest, element, 1, true);
+  if (done == Result::Done) done = run<Erosion>(darkest, element, 1);
+  if (done != Result::Done) return done;
   const DibEdit edit = brightest.edit();
   const DibView dark = darkest.view();
   platform::for_rows(edit.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) subtract_row(dark.row(y), edit.width, edit.row(y));
   });
-  if (!grey.plain) map_bytes(brightest, grey.indexes);
-  image = std::move(brightest);
-  return 1;
+  if (!grey.plain) done = map_bytes(brightest, grey.indexes);
+  if (done == Result::Done) image = std::move(brightest);
+  return done;
 }
 
-int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
-                          DibMorphologyFilter filter, int threshold) {
+Result dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
+                             DibMorphologyFilter filter, int threshold) {
   static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
                                               "Circle 5x5", "Circle 7x7", "Circle 11x11"};
   static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};
   static constexpr const char* kWells[] = {"well 3x3", "well 5x5", "well 7x7"};
   static constexpr const char* kSquares[] = {"Square 3x3", "Square 5x5", "Square 7x7"};
-  if (depth_of(image) < 8) return 0;
+  if (depth_of(image) < 8) return Result::Failed;
   const auto named = [](const char* name) -> const DibKernel& { return *dib_builtin_kernel(name); };
   if (filter <= kMorphClose) {
     static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
-    return shape < kShapeSquare2 || shape > kShapeCircle11 ? 0 : kRuns[filter](image, named(kElements[shape]), passes);
+    if (shape < kShapeSquare2 || shape > kShapeCircle11) return Result::Failed;
+    return kRuns[filter](image, named(kElements[shape]), passes);
   }
-  if (filter >= kMorphTopHat && filter <= kMorphGradient && (size < kSizeSmall || size > kSizeLarge)) return 0;
+  if (filter >= kMorphTopHat && filter <= kMorphGradient && (size < kSizeSmall || size > kSizeLarge))
+    return Result::Failed;
   switch (filter) {
     case kMorphTopHat:
       return dib_convolve(image, named(kTopHats[size]), passes, strength);
@@ -203,6 +208,6 @@ int dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape s
     case kMorphThinning:
       return dib_thin(image, threshold);
     default:
-      return 0;  // Watershed: nothing is computed
+      return Result::Unchanged;  // Watershed: nothing is computed
   }
 }

@@ -39,12 +39,12 @@ TEST(Morphology, AsDefinedForAllElements) {
         SCOPED_TRACE(element.name + ", " + std::to_string(depth) + " bits, width " + std::to_string(w));
         const PackedDib input = random_image(w, h, depth);
         PackedDib eroded = input, dilated = input, opened = input, closed = input;
-        ASSERT_EQ(dib_erode(eroded, element, 1), 1);
-        ASSERT_EQ(dib_dilate(dilated, element, 2), 1);
+        ASSERT_EQ(dib_erode(eroded, element, 1), Result::Done);
+        ASSERT_EQ(dib_dilate(dilated, element, 2), Result::Done);
         ASSERT_EQ(values_of(eroded), values_of(plain(input, element, false)));
         ASSERT_EQ(values_of(dilated), values_of(plain(plain(input, element, true), element, true)));
-        dib_open(opened, element, 1);
-        dib_close(closed, element, 1);
+        EXPECT_EQ(dib_open(opened, element, 1), Result::Done);
+        EXPECT_EQ(dib_close(closed, element, 1), Result::Done);
         ASSERT_EQ(values_of(opened), values_of(plain(plain(input, element, false), element, true)));
         ASSERT_EQ(values_of(closed), values_of(plain(plain(input, element, true), element, false)));
       }
@@ -54,30 +54,30 @@ TEST(Morphology, AsDefinedForAllElements) {
 
 TEST(Morphology, ShapesOfSmallElements) {
   PackedDib red = make24(7, 7, [](int x, int y) { return Colour{x == 3 && y == 3 ? 255 : 0, 0, 0}; });
-  ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), 1);
+  ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), Result::Done);
   for (int y = 0; y < 7; ++y)  // itself, above, to the left, and above that
     for (int x = 0; x < 7; ++x) EXPECT_EQ(colour_of(red, x, y).r, (x == 3 || x == 2) && (y == 3 || y == 4) ? 255 : 0);
 
   PackedDib ring = make_indexed(7, 7, 8, [](int x, int y) { return x == 3 && y == 3 ? 200 : 0; });
-  dib_dilate(ring, *dib_builtin_kernel("Ring 3x3"), 1);
+  EXPECT_EQ(dib_dilate(ring, *dib_builtin_kernel("Ring 3x3"), 1), Result::Done);
   for (int y = 0; y < 7; ++y)
     for (int x = 0; x < 7; ++x) EXPECT_EQ(index_of(ring, x, y), std::abs(x - 3) < 2 && std::abs(y - 3) < 2 ? 200 : 0);
 
   PackedDib step = make_indexed(9, 5, 8, [](int x, int) { return x < 4 ? 30 : 100; });
-  ASSERT_EQ(dib_morphology_filter(step, 1, 10, kShapeSquare2, kSizeSmall, kMorphGradient, 50), 1);
+  ASSERT_EQ(dib_morphology_filter(step, 1, 10, kShapeSquare2, kSizeSmall, kMorphGradient, 50), Result::Done);
   for (int x = 0; x < 9; ++x) EXPECT_EQ(index_of(step, x, 2), x == 3 || x == 4 ? 70 : 0);
 }
 
 TEST(Morphology, RefusesWhatItCannotDo) {
   PackedDib image = random_image(9, 9, 8), colour = random_image(9, 9, 24);
   const std::vector<uint8_t> before = values_of(image);
-  EXPECT_EQ(dib_morphology_filter(image, 1, 10, DibShape{7}, kSizeSmall, kMorphErode, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, DibFilterSize{3}, kMorphTopHat, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, kSizeSmall, kMorphWatershed, 50), 0);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, DibShape{7}, kSizeSmall, kMorphErode, 50), Result::Failed);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, DibFilterSize{3}, kMorphTopHat, 50), Result::Failed);
+  EXPECT_EQ(dib_morphology_filter(image, 1, 10, kShapeSquare2, kSizeSmall, kMorphWatershed, 50), Result::Unchanged);
   EXPECT_EQ(values_of(image), before);
   for (const DibMorphologyFilter filter : {kMorphGradient, kMorphDistance, kMorphThinning})
-    EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeSmall, filter, 50), 0);
-  EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeLarge, kMorphWell, 50), 1);
+    EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeSmall, filter, 50), Result::Failed);
+  EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeLarge, kMorphWell, 50), Result::Done);
 }
 
 // An 8-bit image whose table had 16 entries.
@@ -90,18 +90,18 @@ PackedDib few_greys(int width, int height, const std::function<int(int, int)>& i
 
 TEST(Binary, ThresholdOfTheRange) {
   PackedDib image = make_indexed(256, 1, 8, [](int x, int) { return x; });
-  ASSERT_EQ(dib_distance_map(image, 50), 1);
+  ASSERT_EQ(dib_distance_map(image, 50), Result::Done);
   for (int x = 0; x < 256; ++x) EXPECT_EQ(index_of(image, x, 0) != 0, x >= 128);
   PackedDib few = few_greys(16, 1, [](int x, int) { return x; });
-  ASSERT_EQ(dib_distance_map(few, 50), 1);
+  ASSERT_EQ(dib_distance_map(few, 50), Result::Done);
   for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(few, x, 0) != 0, x >= 8);
   PackedDib colour = random_image(4, 4, 24);
-  EXPECT_EQ(dib_distance_map(colour, 50), 0);
+  EXPECT_EQ(dib_distance_map(colour, 50), Result::Failed);
 }
 
 TEST(Binary, Distances) {
   const auto run = [](PackedDib image) {
-    EXPECT_EQ(dib_distance_map(image, 50), 1);
+    EXPECT_EQ(dib_distance_map(image, 50), Result::Done);
     return values_of(image);
   };
   EXPECT_EQ(run(make_indexed(16, 1, 8, [](int, int) { return 255; })),
@@ -164,7 +164,7 @@ std::vector<uint8_t> thinned(int width, int height, std::vector<uint8_t> object)
 TEST(Binary, ThinsToLines) {
   PackedDib box =
       make_indexed(40, 30, 8, [](int x, int y) { return x >= 10 && x < 30 && y >= 10 && y < 20 ? 200 : 0; });
-  ASSERT_EQ(dib_thin(box, 50), 1);
+  ASSERT_EQ(dib_thin(box, 50), Result::Done);
   for (int y = 0; y < 30; ++y)
     for (int x = 0; x < 40; ++x)
       ASSERT_EQ(index_of(box, x, y), y == 14 && x >= 15 && x < 25 ? 255 : 0) << x << ' ' << y;
@@ -176,16 +176,16 @@ TEST(Binary, ThinsToLines) {
     for (uint8_t& v : object) v = random() % static_cast<unsigned>(holes) != 0;
     PackedDib image =
         make_indexed(67, 53, 8, [&](int x, int y) { return object[static_cast<size_t>(y * 67 + x)] ? 255 : 0; });
-    ASSERT_EQ(dib_thin(image, 50), 1);
+    ASSERT_EQ(dib_thin(image, 50), Result::Done);
     EXPECT_EQ(values_of(image), thinned(67, 53, object)) << holes;
   }
   PackedDib few = few_greys(40, 30, [](int x, int y) { return x >= 10 && x < 30 && y >= 10 && y < 20 ? 12 : 2; });
-  ASSERT_EQ(dib_thin(few, 50), 1);
+  ASSERT_EQ(dib_thin(few, 50), Result::Done);
   EXPECT_EQ(index_of(few, 15, 14), 15);
   EXPECT_EQ(index_of(few, 15, 13), 0);
   for (const auto& [w, h] : {std::pair{12, 12}, {4, 9}, {1, 1}}) {
     PackedDib full = make_indexed(w, h, 8, [](int, int) { return 255; });
-    dib_thin(full, 100);
+    EXPECT_EQ(dib_thin(full, 100), Result::Done);
     EXPECT_EQ(values_of(full), std::vector<uint8_t>(static_cast<size_t>(w * h), 255));
   }
 }

@@ -19,13 +19,13 @@ void map_row(uint8_t* row, int bytes, const ByteTable& blue, const ByteTable& gr
   for (; i < bytes; ++i) row[i] = tables[i % 3][row[i]];
 }
 
-int map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
+Result map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) map_row(edit.row(y), edit.width * edit.bits / 8, blue, green, red);
   });
-  return 1;
+  return Result::Done;
 }
 
 // count(y, counts) adds one row; counts are uint32_t and hold one band.
@@ -65,19 +65,19 @@ void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
   }
 }
 
-int map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
+Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   if (depth == 24) return map_rows(image, blue, green, red);
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   for (uint8_t* entry = edit.table; entry < edit.table + 4 * edit.colours; entry += 4)
     entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
-  return 1;
+  return Result::Done;
 }
 
-int map_bytes(PackedDib& image, const ByteTable& table) {
-  return depth_of(image) < 8 ? 0 : map_rows(image, table, table, table);
+Result map_bytes(PackedDib& image, const ByteTable& table) {
+  return depth_of(image) < 8 ? Result::Failed : map_rows(image, table, table, table);
 }
 
 Counts count_indexes(const DibView& view) {

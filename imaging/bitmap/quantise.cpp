@@ -172,18 +172,19 @@ PackedDib expand(const PackedDib& image) {
 
 }  // namespace
 
-int dib_set_bit_count(PackedDib& image, int bits) {
+Result dib_set_bit_count(PackedDib& image, int bits) {
   const int depth = depth_of(image);
-  if (depth == 0 || depth == bits || (bits != 1 && bits != 4 && bits != 8 && bits != 24)) return 0;
+  if (depth == 0 || (bits != 1 && bits != 4 && bits != 8 && bits != 24)) return Result::Failed;
+  if (depth == bits) return Result::Unchanged;
   const PackedDib colours = depth == 24 ? image : expand(image);
-  if (!colours) return 0;
+  if (!colours) return Result::NoMemory;
   if (bits == 24) {
     image = colours;
-    return 1;
+    return Result::Done;
   }
   const DibView in = colours.view();
   PackedDib result = PackedDib::create(in.width, in.height, bits);
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   NeuQuant quantiser(out.colours);
   quantiser.learn(in);
@@ -199,5 +200,5 @@ int dib_set_bit_count(PackedDib& image, int bits) {
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }

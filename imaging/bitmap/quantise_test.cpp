@@ -23,7 +23,7 @@ TEST(Quantise, LearnsTheSameTableAlways) {
   for (const auto& c : cases) {
     PackedDib image = pattern();
     image.set_resolution({7, 8});
-    ASSERT_EQ(dib_set_bit_count(image, c.bits), 1);
+    ASSERT_EQ(dib_set_bit_count(image, c.bits), Result::Done);
     EXPECT_EQ(image.bits(), c.bits);
     EXPECT_EQ(crc32(table_of(image)), c.table) << c.bits;
     EXPECT_EQ(crc32(values_of(image)), c.indexes) << c.bits;
@@ -37,7 +37,7 @@ TEST(Quantise, ThePaddingOfRowsDoesNotMatter) {
     PackedDib image = random_image(15, 200, 24);
     const DibEdit edit = image.edit();
     for (int y = 0; y < edit.height; ++y) std::fill(edit.row(y) + 45, edit.row(y) + 48, padding);
-    ASSERT_EQ(dib_set_bit_count(image, 4), 1);
+    ASSERT_EQ(dib_set_bit_count(image, 4), Result::Done);
     tables[padding != 0] = table_of(image);
   }
   EXPECT_EQ(tables[0], tables[1]);
@@ -46,7 +46,7 @@ TEST(Quantise, ThePaddingOfRowsDoesNotMatter) {
 TEST(Quantise, TakesAllSizesAndDepths) {
   for (const auto& [w, h] : {std::pair{20, 20}, {33, 100}, {1, 1}, {1, 11}, {117, 37}}) {
     PackedDib flat = make24(w, h, [](int, int) { return Colour{10, 200, 90}; });
-    ASSERT_EQ(dib_set_bit_count(flat, 8), 1);
+    ASSERT_EQ(dib_set_bit_count(flat, 8), Result::Done);
     const std::vector<uint8_t> indexes = values_of(flat);
     EXPECT_EQ(indexes, std::vector<uint8_t>(indexes.size(), indexes[0])) << w;
     if (w == 20) {
@@ -57,12 +57,12 @@ TEST(Quantise, TakesAllSizesAndDepths) {
     PackedDib image = random_image(13, 7, depth);
     set_entry(image, 1, {10, 20, 30});
     PackedDib full = image;
-    EXPECT_EQ(dib_set_bit_count(full, depth), 0);
-    ASSERT_EQ(dib_set_bit_count(full, 24), 1);
+    EXPECT_EQ(dib_set_bit_count(full, depth), Result::Unchanged);
+    ASSERT_EQ(dib_set_bit_count(full, 24), Result::Done);
     for (int x = 0; x < 13; ++x) EXPECT_EQ(colour_of(full, x, 6), colour_of(image, x, 6));
-    EXPECT_EQ(dib_set_bit_count(full, 24), 0);
-    EXPECT_EQ(dib_set_bit_count(full, 16), 0);
-    EXPECT_EQ(dib_set_bit_count(image, depth == 8 ? 4 : 8), 1);
+    EXPECT_EQ(dib_set_bit_count(full, 24), Result::Unchanged);
+    EXPECT_EQ(dib_set_bit_count(full, 16), Result::Failed);
+    EXPECT_EQ(dib_set_bit_count(image, depth == 8 ? 4 : 8), Result::Done);
   }
 }
 

@@ -34,7 +34,7 @@ ByteTable curve_table(const std::array<int32_t, 256>& curve) {
 
 }  // namespace
 
-int dib_apply_curves(PackedDib& image, const DibCurves& curves) {
+Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
   const int depth = depth_of(image);
   const ByteTable all = curve_table(curves[0]);
   if (depth < 8 || !dib_is_color(image)) return map_values(image, all);
@@ -46,15 +46,15 @@ int dib_apply_curves(PackedDib& image, const DibCurves& curves) {
   return map_values(image, tables[2], tables[1], tables[0]);
 }
 
-int dib_stretch_range(PackedDib& image, int& low, int& high) {
-  if (depth_of(image) == 0) return 0;
+Result dib_stretch_range(PackedDib& image, int& low, int& high) {
+  if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
   return map_values(image, stretch_table({low, high}));
 }
 
-int dib_auto_range(PackedDib& image, int& low, int& high) {
+Result dib_auto_range(PackedDib& image, int& low, int& high) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   const double samples = depth == 24 ? static_cast<double>(image.width()) * image.height() : image.view().colours;
   Levels common{255, 255};
   for (const Counts& counts : count_entries(image)) {
@@ -65,30 +65,30 @@ int dib_auto_range(PackedDib& image, int& low, int& high) {
   if (common.high < common.low) {  // one level alone: no range to stretch
     low = 0;
     high = 255;
-    return 0;
+    return Result::Unchanged;
   }
   low = common.low;
   high = common.high;
   return dib_stretch_range(image, low, high);
 }
 
-int dib_binarize(PackedDib& image, int threshold) {
+Result dib_binarize(PackedDib& image, int threshold) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   const DibView in = image.view();
   const auto level = static_cast<float>(threshold);
   if (depth == 1) {
     image.set_colours(2);
     const DibEdit edit = image.edit();
-    if (!edit.rows) return 0;
+    if (!edit.rows) return Result::NoMemory;
     for (uint8_t* entry : {edit.table, edit.table + 4}) {
       const float l = luminance(entry);
       memset(entry, l > level || (l == level && threshold >= 128) ? 255 : 0, 3);
     }
-    return 1;
+    return Result::Done;
   }
   PackedDib result = PackedDib::create(in.width, in.height, 1);  // its table is black and white
-  if (!result) return 0;
+  if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   const bool tie = threshold > 128;
   std::array<uint8_t, 256> white{};
@@ -107,7 +107,7 @@ int dib_binarize(PackedDib& image, int threshold) {
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
-  return 1;
+  return Result::Done;
 }
 
 int dib_median_threshold(const PackedDib& image) {

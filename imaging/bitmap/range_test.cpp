@@ -19,7 +19,7 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
   DibCurves curves = identity();
   PackedDib image = random_image(37, 5, 24);
   const PackedDib original = image;
-  EXPECT_EQ(dib_apply_curves(image, curves), 1);
+  EXPECT_EQ(dib_apply_curves(image, curves), Result::Done);
   EXPECT_EQ(values_of(image), values_of(original));
 
   for (int i = 0; i < 256; ++i) curves[0][static_cast<size_t>(i)] = 0x500 + 255 - i;  // the low byte counts
@@ -32,43 +32,43 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
                                             })
                                    : make_indexed(1, 1, depth, [](int, int) { return 1; });
     if (depth < 24) set_entry(colour, 1, {100, 100, 50});
-    EXPECT_EQ(dib_apply_curves(colour, curves), 1);
+    EXPECT_EQ(dib_apply_curves(colour, curves), Result::Done);
     EXPECT_EQ(colour_of(colour, 0, 0), (Colour{depth == 4 ? 155 : 7, 155, 205}));
   }
   // A grey table takes the common curve alone, and keeps what was done to it before.
   PackedDib grey = make_indexed(1, 1, 8, [](int, int) { return 100; });
-  dib_invert(grey);
-  dib_apply_curves(grey, curves);
+  EXPECT_EQ(dib_invert(grey), Result::Done);
+  EXPECT_EQ(dib_apply_curves(grey, curves), Result::Done);
   EXPECT_EQ(colour_of(grey, 0, 0), (Colour{100, 100, 100}));
 }
 
 TEST(Range, Stretches) {
   PackedDib image = greys24(256, [](int x) { return x; });
   int low = 50, high = 50;
-  ASSERT_EQ(dib_stretch_range(image, low, high), 1);
+  ASSERT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(high, 51);
   EXPECT_EQ(colour_of(image, 50, 0).r, 0);
   EXPECT_EQ(colour_of(image, 51, 0).r, 255);
 
   image = greys24(256, [](int x) { return x; });
   low = 20, high = 220;
-  dib_stretch_range(image, low, high);
+  EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 100, 1).g, 80 * 255 / 200);
   image = greys24(256, [](int x) { return x; });
   low = 220, high = 20;  // a threshold
-  dib_stretch_range(image, low, high);
+  EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 219, 1).g, 0);
   EXPECT_EQ(colour_of(image, 220, 1).g, 255);
 
   PackedDib ramp = make_indexed(4, 4, 8, [](int x, int) { return x; });
   for (int i = 0; i < 256; ++i) set_entry(ramp, i, {0, i, 0});
-  ASSERT_EQ(dib_auto_range(ramp, low, high), 1);
+  ASSERT_EQ(dib_auto_range(ramp, low, high), Result::Done);
   EXPECT_EQ(low, 0);
   EXPECT_EQ(high, 253);
 
   PackedDib flat = greys24(9, [](int) { return 100; });
   const PackedDib before = flat;
-  EXPECT_EQ(dib_auto_range(flat, low, high), 0);
+  EXPECT_EQ(dib_auto_range(flat, low, high), Result::Unchanged);
   EXPECT_TRUE(flat.shares_with(before));
   EXPECT_EQ(low, 0);
   EXPECT_EQ(high, 255);
@@ -80,22 +80,22 @@ TEST(Range, Binarizes) {
                                   : make_indexed(17, 2, depth, [](int x, int) { return x; });
     for (int i = 0; depth < 24 && i < 16; ++i) set_entry(image, i, {i * 15, i * 15, i * 15});
     image.set_resolution({5, 6});
-    ASSERT_EQ(dib_binarize(image, 100), 1);
+    ASSERT_EQ(dib_binarize(image, 100), Result::Done);
     ASSERT_EQ(image.bits(), 1);
     EXPECT_EQ(image.resolution(), (Point32{5, 6}));
     for (int x = 0; x < 16; ++x) EXPECT_EQ(colour_of(image, x, 1).g, x * 15 > 100 ? 255 : 0) << depth << ' ' << x;
   }
   // A tie is black up to 128, except in 1-bit images.
   PackedDib grey = greys24(1, [](int) { return 128; }), white = greys24(1, [](int) { return 255; });
-  dib_binarize(grey, 128);
-  dib_binarize(white, 255);
+  EXPECT_EQ(dib_binarize(grey, 128), Result::Done);
+  EXPECT_EQ(dib_binarize(white, 255), Result::Done);
   EXPECT_EQ(colour_of(grey, 0, 0).r, 0);
   EXPECT_EQ(colour_of(white, 0, 0).r, 255);
   PackedDib bits = random_image(9, 3, 1);
   const std::vector<uint8_t> pixels = values_of(bits);
   set_entry(bits, 0, {128, 128, 128});
   set_entry(bits, 1, {127, 127, 127});
-  EXPECT_EQ(dib_binarize(bits, 128), 1);
+  EXPECT_EQ(dib_binarize(bits, 128), Result::Done);
   EXPECT_EQ(values_of(bits), pixels);
   EXPECT_EQ(bits.view().table[0], 255);
   EXPECT_EQ(bits.view().table[4], 0);

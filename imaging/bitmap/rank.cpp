@@ -37,10 +37,10 @@ ROW_FUNCTION void rank_row(const uint8_t* in, ptrdiff_t stride, int step, int co
 
 }  // namespace
 
-int dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
+Result dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   const int depth = depth_of(image);
   const auto run = side == 3 ? rank_row<3> : side == 5 ? rank_row<5> : side == 7 ? rank_row<7> : nullptr;
-  if (depth < 8 || !run || rank < 0 || rank > 100) return 0;
+  if (depth < 8 || !run || rank < 0 || rank > 100) return Result::Failed;
   const int bytes = depth / 8, reach = side / 2, place = rank * (side * side - 1) / 100;
   // Pixels whose window reaches beyond the image keep their values.
   return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) {

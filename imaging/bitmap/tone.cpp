@@ -25,7 +25,7 @@ int limited(double amount) {
   return static_cast<int>(std::clamp(amount, -255.0, 255.0));
 }
 
-int shift_channels(PackedDib& image, double red, double green, double blue) {
+Result shift_channels(PackedDib& image, double red, double green, double blue) {
   const auto table = [](double amount) { return make_table([a = limited(amount)](int i) { return i + a; }); };
   return map_values(image, table(blue), table(green), table(red));
 }
@@ -61,7 +61,7 @@ double changed_saturation(double saturation, double change) {
 }
 
 // A neutral colour has no hue of its own: it takes one only when the hue is shifted.
-int adjust_hsi(PackedDib& image, double hue, double saturation, double intensity) {
+Result adjust_hsi(PackedDib& image, double hue, double saturation, double intensity) {
   const double shift = hue < 0 ? hue + 360 : hue;
   return change_colours(image, Remembered([=](uint8_t* bgr) {
                           Hsi colour = rgb_to_hsi(bgr);
@@ -73,7 +73,7 @@ int adjust_hsi(PackedDib& image, double hue, double saturation, double intensity
                         }));
 }
 
-int adjust_hls(PackedDib& image, double hue, double lightness, double saturation) {
+Result adjust_hls(PackedDib& image, double hue, double lightness, double saturation) {
   const double shift = hue < 0 ? hue + 360 : hue;
   return change_colours(image, Remembered([=](uint8_t* bgr) {
                           Hls colour = rgb_to_hls(bgr);
@@ -91,21 +91,22 @@ int64_t share_of(int64_t samples, double fraction) {
 
 }  // namespace
 
-int dib_brightness(PackedDib& image, int amount) {
-  if (amount == 0) return 0;
+Result dib_brightness(PackedDib& image, int amount) {
+  if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -255, 254);
   const double gain = -255.0 / (255 - a) + 1;
   return map_values(image, make_table([&](int i) { return a < 0 ? i + a * i / 255 : i - static_cast<int>(gain * i); }));
 }
 
-int dib_contrast(PackedDib& image, int amount) {
-  if (amount == 0) return 0;
+Result dib_contrast(PackedDib& image, int amount) {
+  if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -65280, 65280);  // beyond, all but 128 is black or white already
   return map_values(image, make_table([&](int i) { return i + a * (i - 128) / 255; }));
 }
 
-int dib_gamma(PackedDib& image, double gamma) {
-  if (!std::isfinite(gamma) || std::abs(gamma - 1) < 1e-8) return 0;
+Result dib_gamma(PackedDib& image, double gamma) {
+  if (!std::isfinite(gamma)) return Result::Failed;
+  if (std::abs(gamma - 1) < 1e-8) return Result::Unchanged;
   const double scale = std::pow(255, gamma) / 255;
   return map_values(image, make_table([&](int i) {
                       const double value = std::pow(i, gamma) / scale + 0.5;
@@ -113,8 +114,8 @@ int dib_gamma(PackedDib& image, double gamma) {
                     }));
 }
 
-int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
-  if (highlight == 0 && midtone == 0 && shadow == 0) return 0;
+Result dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
+  if (highlight == 0 && midtone == 0 && shadow == 0) return Result::Unchanged;
   for (int* amount : {&highlight, &midtone, &shadow}) *amount = std::clamp(*amount, -255, 255);
   return change_colours(image, [=](uint8_t* bgr) {
     const auto sum = [bgr] { return bgr[0] + bgr[1] + bgr[2]; };
@@ -124,9 +125,10 @@ int dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
   });
 }
 
-int dib_adjust_color(PackedDib& image, DibColorModel model, double first, double second, double third) {
-  if (depth_of(image) == 0 || !std::isfinite(first) || !std::isfinite(second) || !std::isfinite(third)) return 0;
-  if (first == 0 && second == 0 && third == 0) return 1;
+Result dib_adjust_color(PackedDib& image, DibColorModel model, double first, double second, double third) {
+  if (depth_of(image) == 0 || !std::isfinite(first) || !std::isfinite(second) || !std::isfinite(third))
+    return Result::Failed;
+  if (first == 0 && second == 0 && third == 0) return Result::Unchanged;
   switch (model) {
     case kDibRgb:
       return shift_channels(image, first, second, third);
@@ -137,12 +139,12 @@ int dib_adjust_color(PackedDib& image, DibColorModel model, double first, double
     case kDibHls:
       return adjust_hls(image, std::fmod(first, 360), second / 100, third / 100);
   }
-  return 0;
+  return Result::Failed;
 }
 
-int dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
+Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   const int64_t samples = depth == 24 ? int64_t{image.width()} * image.height() : image.view().colours;
   const std::array<Counts, 3> counts = count_entries(image);
   std::array<ByteTable, 3> tables;
@@ -153,12 +155,12 @@ int dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
     tables[c] = levels.high > levels.low ? stretch_table(levels) : make_table([](int i) { return i; });
     any |= levels.high > levels.low;
   }
-  return any ? map_values(image, tables[0], tables[1], tables[2]) : 0;
+  return any ? map_values(image, tables[0], tables[1], tables[2]) : Result::Unchanged;
 }
 
-int dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
+Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
   const int depth = depth_of(image);
-  if (depth == 0) return 0;
+  if (depth == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
   const int64_t low_count = share_of(samples, low_fraction);
   const int64_t high_count = share_of(samples, high_bound) - (depth == 24 ? 0 : 1);  // fewer than: a rule of tables
@@ -167,13 +169,13 @@ int dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) 
     const Levels levels = find_levels(counts, low_count, high_count);
     common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
   }
-  if (common.high <= common.low) return 0;
+  if (common.high <= common.low) return Result::Unchanged;
   const ByteTable table = stretch_table(common);
   if (depth == 24) return map_values(image, table);
 
   // The table stays; every pixel takes the entry next to its new colour.
   const DibEdit edit = image.edit();
-  if (!edit.rows) return 0;
+  if (!edit.rows) return Result::NoMemory;
   PaletteMatcher nearest(image.view());
   std::array<uint8_t, 256> index{};
   for (int i = 0; i < edit.table_size(); ++i) {
@@ -188,5 +190,5 @@ int dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) 
       pack_row(indexes.data(), edit.width, depth, edit.row(y));
     }
   });
-  return 1;
+  return Result::Done;
 }

@@ -12,7 +12,7 @@ PackedDib one_pixel(Colour c) {
 TEST(Tone, TablesOfAllGreys) {
   const struct {
     const char* what;
-    std::function<int(PackedDib&)> run;
+    Change run;
     int sum;  // of the 256 new levels
   } cases[] = {
       {"brightness 85", [](PackedDib& i) { return dib_brightness(i, 85); }, 43435},
@@ -28,21 +28,25 @@ TEST(Tone, TablesOfAllGreys) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     PackedDib image = make24(256, 1, [](int x, int) { return Colour{x, x, x}; });
-    ASSERT_EQ(c.run(image), 1);
+    ASSERT_EQ(c.run(image), Result::Done);
     int sum = 0;
     for (int x = 0; x < 256; ++x) sum += colour_of(image, x, 0).g;
     EXPECT_EQ(sum, c.sum);
     PackedDib indexed = make_indexed(256, 1, 8, [](int x, int) { return x; });
-    ASSERT_EQ(c.run(indexed), 1);
+    ASSERT_EQ(c.run(indexed), Result::Done);
     for (int x = 0; x < 256; ++x) {
       EXPECT_EQ(index_of(indexed, x, 0), x);
       EXPECT_EQ(colour_of(indexed, x, 0), colour_of(image, x, 0));
     }
   }
   PackedDib image = one_pixel({1, 2, 3});
-  EXPECT_EQ(dib_brightness(image, 0) + dib_contrast(image, 0) + dib_gamma(image, 1) + dib_adjust_hms(image, 0, 0, 0),
-            0);
-  for (const int amount : {INT32_MIN, -255, 255, INT32_MAX}) dib_brightness(image, amount), dib_contrast(image, amount);
+  for (const Result result :
+       {dib_brightness(image, 0), dib_contrast(image, 0), dib_gamma(image, 1), dib_adjust_hms(image, 0, 0, 0)})
+    EXPECT_EQ(result, Result::Unchanged);
+  for (const int amount : {INT32_MIN, -255, 255, INT32_MAX}) {
+    EXPECT_EQ(dib_brightness(image, amount), Result::Done);
+    EXPECT_EQ(dib_contrast(image, amount), Result::Done);
+  }
 }
 
 TEST(Tone, ColourModels) {
@@ -66,22 +70,22 @@ TEST(Tone, ColourModels) {
   };
   for (const auto& c : cases) {
     PackedDib image = one_pixel(c.before);
-    ASSERT_EQ(dib_adjust_color(image, c.model, c.amounts[0], c.amounts[1], c.amounts[2]), 1);
+    ASSERT_EQ(dib_adjust_color(image, c.model, c.amounts[0], c.amounts[1], c.amounts[2]), Result::Done);
     EXPECT_EQ(colour_of(image, 0, 0), c.after) << "model " << c.model << " of " << c.before;
   }
   PackedDib tinted = one_pixel({128, 128, 128});
-  dib_adjust_color(tinted, kDibHls, 61, 0, 50);
+  EXPECT_EQ(dib_adjust_color(tinted, kDibHls, 61, 0, 50), Result::Done);
   EXPECT_EQ(colour_of(tinted, 0, 0), (Colour{192, 192, 65}));
-  EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), 0);
+  EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), Result::Failed);
 
   // Answers that are kept for colours seen before: as for each pixel alone.
   const PackedDib image = random_image(301, 29, 24);
   for (const DibColorModel model : {kDibHsi, kDibHls}) {
     PackedDib whole = image;
-    dib_adjust_color(whole, model, 20, 30, -10);
+    EXPECT_EQ(dib_adjust_color(whole, model, 20, 30, -10), Result::Done);
     for (int x = 0; x < 301; x += 50) {
       PackedDib pixel = one_pixel(colour_of(image, x, 17));
-      dib_adjust_color(pixel, model, 20, 30, -10);
+      EXPECT_EQ(dib_adjust_color(pixel, model, 20, 30, -10), Result::Done);
       EXPECT_EQ(colour_of(whole, x, 17), colour_of(pixel, 0, 0));
     }
   }
@@ -93,32 +97,32 @@ TEST(Tone, ShiftsHighlightsMidtonesAndShadows) {
   } cases[] = {{{200, 180, 150}, {220, 200, 170}}, {{100, 100, 100}, {105, 105, 105}}, {{50, 60, 70}, {20, 30, 40}}};
   for (const auto& c : cases) {
     PackedDib image = one_pixel(c.before);
-    ASSERT_EQ(dib_adjust_hms(image, 20, 5, -30), 1);
+    ASSERT_EQ(dib_adjust_hms(image, 20, 5, -30), Result::Done);
     EXPECT_EQ(colour_of(image, 0, 0), c.after);
   }
 }
 
 TEST(Tone, AutomaticStretches) {
   PackedDib image = make24(100, 2, [](int x, int) { return Colour{x < 50 ? 20 : 230, 100, x}; });
-  EXPECT_EQ(dib_auto_level(image, 0.005, 0.995), 1);
+  EXPECT_EQ(dib_auto_level(image, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(image, 0, 0).r, 0);
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
   EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // a channel of one level
 
   PackedDib flat = make24(10, 10, [](int x, int) { return Colour{100 + x / 5, 100 + x / 5, 100 + x / 5}; });
   const PackedDib before = flat;
-  EXPECT_EQ(dib_auto_contrast(flat, 0.005, 0.995), 0);
+  EXPECT_EQ(dib_auto_contrast(flat, 0.005, 0.995), Result::Unchanged);
   EXPECT_TRUE(flat.shares_with(before));
 
   // One stretch for all channels, whether pixels or indexes hold the colours.
   const auto level = [](int x) { return 50 + x; };
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
-  EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), 1);
+  EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(colour, 50, 0), (Colour{50 * 255 / 98, 10 * 255 / 98, 20 * 255 / 98}));
   for (const int depth : {4, 8}) {
     PackedDib indexed = make_indexed(33, 3, depth, [&](int x, int) { return depth == 8 ? 100 + x : 4 + x % 8; });
     const std::vector<uint8_t> table(indexed.view().table, indexed.view().table + dib_palette_size(indexed));
-    EXPECT_EQ(dib_auto_contrast(indexed, 0, 1), 1);
+    EXPECT_EQ(dib_auto_contrast(indexed, 0, 1), Result::Done);
     EXPECT_EQ(colour_of(indexed, 0, 2), (Colour{0, 0, 0}));
     EXPECT_EQ(colour_of(indexed, depth == 8 ? 32 : 31, 2), (Colour{255, 255, 255}));
     EXPECT_EQ(std::vector<uint8_t>(indexed.view().table, indexed.view().table + table.size()), table);
@@ -130,13 +134,13 @@ TEST(Tone, AShortTableCountsItsOwnEntriesOnly) {
   for (int i = 0; i < 32; ++i) set_entry(image, i, {30 + 5 * i, 30 + 5 * i, 30 + 5 * i});
   image.set_colours(32);
   PackedDib levelled = dib_copy_rect(image, 0, 0, 32, 2), contrasted = image;
-  ASSERT_EQ(dib_auto_level(levelled, 0.005, 0.995), 1);
+  ASSERT_EQ(dib_auto_level(levelled, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(levelled, 0, 0).r, 0);
   EXPECT_EQ(dib_palette_size(levelled), 4 * 32);
-  ASSERT_EQ(dib_auto_contrast(contrasted, 0.005, 0.995), 1);
+  ASSERT_EQ(dib_auto_contrast(contrasted, 0.005, 0.995), Result::Done);
   EXPECT_EQ(index_of(contrasted, 0, 0), 0);
   int low = 0, high = 0;
-  ASSERT_EQ(dib_auto_range(image, low, high), 1);
+  ASSERT_EQ(dib_auto_range(image, low, high), Result::Done);
   EXPECT_EQ(low, 30);
 }
 

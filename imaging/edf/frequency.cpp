@@ -209,7 +209,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
   struct Item {
     PackedDib image;
     std::vector<uint8_t> coverage;
-    ToolStatus status = kToolDone;
+    Result result = Result::Done;
   };
   // Laying an image over another takes much memory, and long on a few processors only.
   const uint64_t each = 200 * static_cast<uint64_t>(stack.width()) * static_cast<uint64_t>(stack.height());
@@ -232,12 +232,12 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
     if (waiting.size() < side_by_side && i + 1 < stack.count()) return;
     platform::for_rows(static_cast<int>(waiting.size()), [&](int first, int last) {
       for (auto k = static_cast<size_t>(first); k < static_cast<size_t>(last); ++k)
-        waiting[k].status = lay_over(waiting[k].image, waiting[k].coverage);
+        waiting[k].result = lay_over(waiting[k].image, waiting[k].coverage);
     });
     for (const Item& item : waiting) {
       stack.check();
-      if (item.status == kToolNoMemory) throw std::bad_alloc();
-      if (item.status != kToolDone) continue;
+      if (item.result == Result::NoMemory) throw std::bad_alloc();
+      if (item.result != Result::Done) continue;
       mean.add(item.image, item.coverage, reference);
       ++registered;
     }

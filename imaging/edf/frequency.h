@@ -4,12 +4,12 @@
 #include <functional>
 #include <vector>
 
-#include "imaging/bitmap/tool_status.h"
 #include "imaging/edf/stack.h"
+#include "platform/change.h"
 
 // Lays an image over the reference. When done, coverage has a byte for each pixel, 0 where there is no data (empty:
 // data everywhere). Called on several threads at once.
-using EdfRegister = std::function<ToolStatus(PackedDib& image, std::vector<uint8_t>& coverage)>;
+using EdfRegister = std::function<Result(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
 // describe: makes that of a reference. Throws EdfStop.
 PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib& reference)>& describe);

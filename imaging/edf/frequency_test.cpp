@@ -15,7 +15,7 @@ PackedDib fuse_with(std::vector<PackedDib> images, const EdfRegister& lay_over) 
 }
 
 TEST(EdfFrequency, SharpensAndPressesBrightTones) {
-  const EdfRegister as_is = [](PackedDib&, std::vector<uint8_t>&) { return kToolDone; };
+  const EdfRegister as_is = [](PackedDib&, std::vector<uint8_t>&) { return Result::Done; };
   const PackedDib board = fuse_with({2, paint(8, 8, [](int x, int y, int) { return (x + y) % 2 ? 120 : 80; })}, as_is);
   for (int x = 0; x < 8; ++x) EXPECT_NEAR(pixel(board, x, 3)[1], (x + 3) % 2 ? 142 : 58, 1);
   for (const auto& [value, expected] : {std::pair{100, 100}, {200, 198}, {255, 247}})
@@ -23,10 +23,10 @@ TEST(EdfFrequency, SharpensAndPressesBrightTones) {
 }
 
 TEST(EdfFrequency, NeedsASecondImageThatFits) {
-  for (const auto& [status, code] : {std::pair{kToolFailed, kEdfFailed}, {kToolDone, kEdfDone}}) {
+  for (const auto& [result, code] : {std::pair{Result::Failed, kEdfFailed}, {Result::Done, kEdfDone}}) {
     int stopped = kEdfDone;
     try {
-      fuse_with({3, flat(20, 10, 100)}, [status = status](PackedDib&, std::vector<uint8_t>&) { return status; });
+      fuse_with({3, flat(20, 10, 100)}, [result = result](PackedDib&, std::vector<uint8_t>&) { return result; });
     } catch (const EdfStop& stop) {
       stopped = stop.code;
     }
@@ -39,7 +39,7 @@ TEST(EdfFrequency, NeedsASecondImageThatFits) {
 TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
   const EdfRegister moved = [](PackedDib&, std::vector<uint8_t>& coverage) {
     for (int i = 0; i < 80 * 60; ++i) coverage.push_back(i % 80 >= 20 && i / 80 < 45 ? 255 : 0);
-    return kToolDone;
+    return Result::Done;
   };
   const PackedDib result =
       fuse_with({paint(80, 60, [](int x, int y, int) { return (x + y) % 2 ? 104 : 96; }), flat(80, 60, 160)}, moved);

@@ -32,8 +32,8 @@ void ipex_livestack::Stop() {
 void ipex_livestack::PushFrame(const DibView& frame) {
   if (!running_) return;
   cv::Mat copy, oldest;  // freed after the lock
-  run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
-  if (copy.empty()) return;
+  const Result copied = run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
+  if (copied != Result::Done || copy.empty()) return;
   const std::lock_guard guard(lock_);
   if (!size_) {
     size_ = copy.size();
@@ -62,9 +62,12 @@ void ipex_livestack::WorkerThread() {
   platform::Workers spare(platform::processor_count(), true);  // the live picture's loops go first
   Stacker stacker(settings_, next_frame());
   for (cv::Mat frame; !(frame = next_frame()).empty();) {
-    // What an error is told as.
-    auto status = settings_.type == Type::Planet ? LiveStackStatus::ValidationFailed : LiveStackStatus::TooFewMatches;
-    spare.run([&] { run_opencv([&] { status = stacker.stack(std::move(frame), align, number); }, &stopped_); });
+    LiveStackStatus status{};
+    spare.run([&] {
+      const Result result = run_opencv([&] { status = stacker.stack(std::move(frame), align, number); }, &stopped_);
+      if (result == Result::Done) return;
+      status = settings_.type == Type::Planet ? LiveStackStatus::ValidationFailed : LiveStackStatus::TooFewMatches;
+    });
     if (stopped_) return;
     callback_(status, status == LiveStackStatus::Stacked ? stacker.result() : PackedDib());
   }

@@ -53,8 +53,8 @@ std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const
   const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i,
                                                                                                  bool align) {
     auto status = LiveStackStatus::ValidationFailed;
-    run_opencv([&] { status = stacker->stack(frames[i].clone(), align, number); });
-    if (status == LiveStackStatus::Stacked) return;
+    const Result result = run_opencv([&] { status = stacker->stack(frames[i].clone(), align, number); });
+    if (result == Result::Done && status == LiveStackStatus::Stacked) return;
     std::puts("a frame was dropped");
     std::exit(1);
   };

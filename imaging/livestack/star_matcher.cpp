@@ -80,7 +80,7 @@ StarMatcher::Field StarMatcher::describe(cv::Mat& grey) {
     brisk_->compute(grey, stars, field.descriptors);
   };
   const std::atomic<bool> never = false;  // cancelled half way, it loses memory
-  if (run_opencv(compute, &never) != 0) throw std::runtime_error("no descriptors");
+  if (run_opencv(compute, &never) != Result::Done) throw std::runtime_error("no descriptors");
   cv::KeyPoint::convert(stars, field.stars);
   return field;
 }

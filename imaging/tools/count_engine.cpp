@@ -210,10 +210,10 @@ template <class F>
 PackedDib measured(ipex_count* count, F&& change) {
   PackedDib result;
   if (!count) return result;
-  const int status = run_opencv([&] {
+  const Result done = run_opencv([&] {
     if (change(*count)) result = ipex_count_measure(*count);
   });
-  return status == 0 ? result : PackedDib();
+  return done == Result::Done ? result : PackedDib();
 }
 
 bool write_preview(const ipex_count& c, bool highlighted, PackedDib& target) {
@@ -249,7 +249,7 @@ bool ipex_count_histogram(const cv::Mat& image, CountHistogram& levels, std::arr
 CountPtr ipex_count_create(const PackedDib& image, CountMode mode) {
   CountPtr count;
   if (image.bits() != 24 || image.raw()) return count;
-  const int status = run_opencv([&] {
+  const Result result = run_opencv([&] {
     count.reset(new ipex_count);
     count->mode = mode;
     count->source = ipex_mat_from_dib(image);
@@ -257,7 +257,7 @@ CountPtr ipex_count_create(const PackedDib& image, CountMode mode) {
     if (mode == CountMode::Hsv) cv::cvtColor(count->source, count->source_hsv, cv::COLOR_BGR2HSV_FULL);
     if (mode <= CountMode::OtsuBright) ipex_count_segment(*count);
   });
-  if (status != 0) count.reset();
+  if (result != Result::Done) count.reset();
   return count;
 }
 
@@ -287,7 +287,7 @@ std::vector<CountResult> ipex_count_results(const ipex_count* count) {
 bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, PackedDib& target) {
   if (!count) return false;
   bool written = false;
-  run_opencv([&] {
+  const Result result = run_opencv([&] {
     const auto all = [](const int32_t(&values)[3], int32_t value) {
       return std::all_of(values, values + 3, [&](int32_t v) { return v == value; });
     };
@@ -299,13 +299,13 @@ bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, Pa
     if (count->mode == CountMode::Rgb || count->mode == CountMode::Hsv) ipex_count_range_mask(*count);
     written = write_preview(*count, true, target);
   });
-  return written;
+  return result == Result::Done && written;
 }
 
 bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, PackedDib* target) {
   if (!count) return false;
   bool written = false;
-  run_opencv([&] {
+  const Result result = run_opencv([&] {
     const CubeAction action = options.cube_action;
     if (action == CubeAction::Mark) {
       count->box_mark = count->boxes.size();
@@ -330,7 +330,7 @@ bool ipex_count_colorcube_step(ipex_count* count, const CountOptions& options, P
     }
     if (target) written = write_preview(*count, !nothing, *target);
   });
-  return written;
+  return result == Result::Done && written;
 }
 
 bool ipex_count_histogram_rgb(const ipex_count* count, CountHistogram& levels, std::array<int, 3>& peaks) {

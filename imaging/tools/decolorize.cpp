@@ -153,17 +153,17 @@ void decolorize_mat(const cv::Mat& from, cv::Mat& to) {
 
 }  // namespace
 
-PackedDib ipex_decolorize(const PackedDib& image, ToolStatus& status) {
-  status = kToolFailed;
+Result ipex_decolorize(PackedDib& image) {
   const DibView in = image.view();
-  if (in.bits != 24 || image.raw()) return {};
+  if (in.bits != 24 || image.raw()) return Result::Failed;
   PackedDib grey = PackedDib::create(in.width, in.height, 8);
-  if (!grey) return {};
+  if (!grey) return Result::NoMemory;
   grey.set_resolution(image.resolution());
   const DibEdit out = grey.edit();
-  status = run_opencv([&] {
+  const Result result = run_opencv([&] {
     cv::Mat to(in.height, in.width, CV_8U, out.rows, out.stride);
     decolorize_mat(cv::Mat(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride), to);
   });
-  return status == kToolDone ? grey : PackedDib();
+  if (result == Result::Done) image = std::move(grey);
+  return result;
 }

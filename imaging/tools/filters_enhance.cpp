@@ -49,9 +49,9 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
 
 }  // namespace
 
-ToolStatus ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
+Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
+  if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
-    if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
     std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
     cv::split(from, planes);
     for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
@@ -62,9 +62,9 @@ ToolStatus ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int si
   });
 }
 
-ToolStatus ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
+Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
+  if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
   return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
-    if (sigma_s <= 0 || sigma_r <= 0) return from.copyTo(to);
     cv::Mat colours;
     from.convertTo(colours, CV_32F, 1 / 255.0);
     cv::cvtColor(colours, colours, cv::COLOR_BGR2Lab);
@@ -81,23 +81,23 @@ ToolStatus ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
   });
 }
 
-ToolStatus ipex_local_color_correction(PackedDib& image, int strength) {
+Result ipex_local_color_correction(PackedDib& image, int strength) {
   return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2},
                       [&](const cv::Mat& from, cv::Mat& to) { local_color_correction_mat(from, to, strength); });
 }
 
-ToolStatus ipex_clahe(PackedDib& image, int strength) {
+Result ipex_clahe(PackedDib& image, int strength) {
   return filter_plane(image, {cv::COLOR_BGR2Lab, cv::COLOR_Lab2BGR, 0}, [&](const cv::Mat& from, cv::Mat& to) {
     cv::createCLAHE(strength / 20.0, cv::Size(8, 8))->apply(from, to);
   });
 }
 
-ToolStatus ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
+Result ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
   return filter_image(image, false,
                       [&](const cv::Mat& from, cv::Mat& to) { unsharp_mask_mat(from, to, radius, threshold, amount); });
 }
 
-ToolStatus ipex_laplacian_sharpen(PackedDib& image) {
+Result ipex_laplacian_sharpen(PackedDib& image) {
   return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {
     const cv::Matx<schar, 3, 3> kernel(0, -1, 0, -1, 5, -1, 0, -1, 0);
     cv::filter2D(from, to, -1, kernel);

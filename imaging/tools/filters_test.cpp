@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <opencv2/core/ocl.hpp>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/photo.hpp>
@@ -48,7 +47,7 @@ cv::Mat scene(int width, int height) {
 struct Tool {
   const char* name;
   bool colour_only;
-  std::function<int(PackedDib&)> run;
+  Change run;
 };
 const Tool kTools[] = {
     {"nlm", false, [](PackedDib& i) { return ipex_nlm_denoise(i, 3, 3, 5, 7); }},
@@ -80,7 +79,7 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       image.set_resolution({100, 200});
       const PackedDib before = image;
       const bool taken = bits == 24 || (bits == 8 && !tool.colour_only);
-      EXPECT_EQ(tool.run(image), taken ? 0 : -1);
+      EXPECT_EQ(tool.run(image), taken ? Result::Done : Result::Failed);
       EXPECT_EQ(image.shares_with(before), !taken);  // and others who hold the image still see it as it was
       EXPECT_EQ(image.bits(), bits);
       EXPECT_EQ(image.resolution(), (Point32{100, 200}));
@@ -88,15 +87,15 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       EXPECT_TRUE(channel(image, 0) != channel(before, 0));
       // Whatever the number of threads.
       PackedDib again = before;
-      platform::Workers(1).run([&] { tool.run(again); });
+      platform::Workers(1).run([&] { EXPECT_EQ(tool.run(again), Result::Done); });
       EXPECT_TRUE(channel(again, 0) == channel(image, 0));
     }
     PackedDib none;
-    EXPECT_EQ(tool.run(none), -1);
+    EXPECT_EQ(tool.run(none), Result::Failed);
     for (const auto& [width, height] : {std::pair(1, 1), std::pair(1, 9), std::pair(2, 2), std::pair(9, 1)}) {
       PackedDib tiny = picture(Rows(static_cast<size_t>(height), std::vector<int>(static_cast<size_t>(width), 90)), 24);
       const bool field = tool.run == nullptr || std::string(tool.name) != "deinterlace" || height > 1;
-      EXPECT_EQ(tool.run(tiny), field ? 0 : -1) << width << " x " << height;
+      EXPECT_EQ(tool.run(tiny), field ? Result::Done : Result::Failed) << width << " x " << height;
     }
   }
 }
@@ -104,7 +103,7 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
 TEST(Filters, GiveTheirValues) {
   struct {
     const char* name;
-    std::function<int(PackedDib&)> run;
+    Change run;
     Rows from, to;
   } const cases[] = {
       {"surroundings of one pixel",
@@ -124,20 +123,15 @@ TEST(Filters, GiveTheirValues) {
        {{50, 50, 60, 50, 50, 50, 250, 50}},
        {{50, 50, 60, 50, 50, 0, 255, 0}}},
       {"no reach",
-       [](PackedDib& i) {
-         return i.bits() == 8 ? 0 : ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 0, 40);
-       },
+       [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 0, 40); },
        {{10, 200, 30}},
        {{10, 200, 30}}},
-      {"no range",
-       [](PackedDib& i) { return i.bits() == 8 ? 0 : ipex_detail_enhance(i, 60, 0); },
-       {{10, 200, 30}},
-       {{10, 200, 30}}},
+      {"no range", [](PackedDib& i) { return ipex_detail_enhance(i, 60, 0); }, {{10, 200, 30}}, {{10, 200, 30}}},
   };
   for (const auto& c : cases) {
     for (const int bits : {8, 24}) {
       PackedDib image = picture(c.from, bits);
-      EXPECT_EQ(c.run(image), 0);
+      EXPECT_TRUE(succeeded(c.run(image)));
       EXPECT_EQ(channel(image, bits / 8 - 1), c.to) << c.name << ", " << bits << " bits";
     }
   }
@@ -150,8 +144,8 @@ TEST(Filters, TreatGreyAndColourAlike) {
   for (int y = 0; y < 70; ++y) rows[static_cast<size_t>(y)].assign(grey.ptr(y), grey.ptr(y) + 90);
   for (const auto& run : {ipex_amsr, +[](PackedDib& i) { return ipex_local_color_correction(i, 60); }}) {
     PackedDib single = picture(rows, 8), triple = picture(rows, 24);
-    ASSERT_EQ(run(single), 0);
-    ASSERT_EQ(run(triple), 0);
+    ASSERT_EQ(run(single), Result::Done);
+    ASSERT_EQ(run(triple), Result::Done);
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(channel(triple, i) == channel(single, 0));
   }
 }
@@ -162,16 +156,16 @@ TEST(Filters, NonLocalMeansShowsNoTiles) {
   cv::Mat expected;
   cv::fastNlMeansDenoisingColored(from, expected, 20, 9, 5, 15);
   PackedDib image = ipex_mat_to_dib(from);
-  ASSERT_EQ(ipex_nlm_denoise(image, 20, 9, 5, 15), 0);
+  ASSERT_EQ(ipex_nlm_denoise(image, 20, 9, 5, 15), Result::Done);
   EXPECT_EQ(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 0);
 }
 
 TEST(Filters, AgreeWithTheLibrary) {
   const cv::Mat from = scene(400, 330);
   cv::Mat expected;
-  const auto compare = [&](const char* name, ToolStatus (*run)(PackedDib&)) {
+  const auto compare = [&](const char* name, Result (*run)(PackedDib&)) {
     PackedDib image = ipex_mat_to_dib(from);
-    ASSERT_EQ(run(image), 0);
+    ASSERT_EQ(run(image), Result::Done);
     EXPECT_LE(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 2) << name;
     EXPECT_LE(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_L1), 0.01 * static_cast<double>(from.total()));
   };
@@ -197,11 +191,13 @@ TEST(Filters, AgreeWithTheLibrary) {
 TEST(Filters, DecolorizeKeepsContrast) {
   cv::Mat colours = scene(500, 460), expected, boost;
   cv::decolor(colours, expected, boost);
+  const auto decolorized = [](PackedDib image) {
+    EXPECT_EQ(ipex_decolorize(image), Result::Done);
+    return image;
+  };
   PackedDib image = ipex_mat_to_dib(colours);
   image.set_resolution({7, 8});
-  ToolStatus status = kToolNoMemory;
-  const PackedDib grey = ipex_decolorize(image, status);
-  ASSERT_EQ(status, kToolDone);
+  PackedDib grey = decolorized(image);
   EXPECT_EQ(grey.resolution(), (Point32{7, 8}));
   EXPECT_EQ(grey.view().table[4 * 200], 200);
   cv::extractChannel(ipex_mat_from_dib(grey), boost, 0);
@@ -210,17 +206,16 @@ TEST(Filters, DecolorizeKeepsContrast) {
   // Pictures of few colours, where the library gives up: two of them, only greys, a single one.
   colours.setTo(cv::Scalar(0, 120, 0));
   colours.colRange(250, 500).setTo(cv::Scalar(0, 0, 235));
-  Rows rows = channel(ipex_decolorize(ipex_mat_to_dib(colours), status), 0);
+  Rows rows = channel(decolorized(ipex_mat_to_dib(colours)), 0);
   EXPECT_EQ(std::abs(rows[5][3] - rows[5][300]), 255);
   const PackedDib steps = picture({{0, 60, 120, 180, 255}}, 24);
-  rows = channel(ipex_decolorize(steps, status), 0);
+  rows = channel(decolorized(steps), 0);
   EXPECT_EQ(rows[0].front(), 0);
   EXPECT_NEAR(rows[0][2], 120, 15);
   EXPECT_EQ(rows[0].back(), 255);
-  EXPECT_EQ(channel(ipex_decolorize(picture({{77}}, 24), status), 0), (Rows{{77}}));
+  EXPECT_EQ(channel(decolorized(picture({{77}}, 24)), 0), (Rows{{77}}));
 
-  EXPECT_FALSE(ipex_decolorize(grey, status));
-  EXPECT_EQ(status, kToolFailed);
+  EXPECT_EQ(ipex_decolorize(grey), Result::Failed);
 }
 
 }  // namespace

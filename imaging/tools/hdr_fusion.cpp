@@ -60,7 +60,7 @@ PackedDib ipex_hdr_fuse(std::span<const PackedDib> images, const std::atomic<boo
   for (const PackedDib& image : images)
     if (image.width() != images[0].width() || image.height() != images[0].height()) return {};
   PackedDib fused;
-  run_opencv(
+  const Result result = run_opencv(
       [&] {
         const auto read = [&](const PackedDib& image) {
           cv::Mat m = ipex_mat_from_dib(image);
@@ -94,5 +94,5 @@ PackedDib ipex_hdr_fuse(std::span<const PackedDib> images, const std::atomic<boo
         fused = ipex_mat_to_dib(result);
       },
       cancel);
-  return fused;
+  return result == Result::Done ? fused : PackedDib();
 }

@@ -5,14 +5,14 @@
 #include "imaging/bitmap/bridge.h"
 #include "imaging/tools/opencv_run.h"
 
-ToolStatus filter_image(PackedDib& image, bool colour_only,
-                        const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+Result filter_image(PackedDib& image, bool colour_only,
+                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   const DibView in = image.view();
-  if (image.raw() || (in.bits != 24 && (in.bits != 8 || colour_only))) return kToolFailed;
+  if (image.raw() || (in.bits != 24 && (in.bits != 8 || colour_only))) return Result::Failed;
   PackedDib result = PackedDib::create_like(image, in.width, in.height);
-  if (!result) return kToolNoMemory;
+  if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
-  const ToolStatus status = run_opencv([&] {
+  const Result done = run_opencv([&] {
     const int type = in.bits == 24 ? CV_8UC3 : CV_8UC1;
     const cv::Mat from(in.height, in.width, type, const_cast<uint8_t*>(in.rows), in.stride);
     cv::Mat to(in.height, in.width, type, out.rows, out.stride);
@@ -21,12 +21,12 @@ ToolStatus filter_image(PackedDib& image, bool colour_only,
     CV_Assert(to.size() == from.size() && to.type() == type);
     ipex_mat_to_bits(to, out.rows);
   });
-  if (status == kToolDone) image = std::move(result);
-  return status;
+  if (done == Result::Done) image = std::move(result);
+  return done;
 }
 
-ToolStatus filter_plane(PackedDib& image, const PlaneOf& colour,
-                        const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+Result filter_plane(PackedDib& image, const PlaneOf& colour,
+                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
     if (from.channels() == 1) return filter(from, to);
     cv::Mat space, plane, filtered(from.size(), CV_8U);

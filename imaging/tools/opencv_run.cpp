@@ -121,18 +121,18 @@ void stop_if_cancelled() {
   if (platform::cancelled()) throw cv::Exception(cv::Error::StsError, "cancelled", "", "", 0);
 }
 
-ToolStatus run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel) {
+Result run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel) {
   const platform::CancelScope scope(cancel ? cancel : platform::cancel_flag());
   const Run run;
   try {
     stop_if_cancelled();
     f();
+    return Result::Done;
   } catch (const cv::Exception& e) {
-    return e.code == cv::Error::StsNoMem ? kToolNoMemory : kToolFailed;
+    if (e.code == cv::Error::StsNoMem) return Result::NoMemory;
   } catch (const std::bad_alloc&) {
-    return kToolNoMemory;
+    return Result::NoMemory;
   } catch (const std::exception&) {
-    return kToolFailed;
   }
-  return kToolDone;
+  return platform::cancelled() ? Result::Stopped : Result::Failed;
 }

@@ -3,14 +3,14 @@
 #include <atomic>
 #include <functional>
 
-#include "imaging/bitmap/tool_status.h"
+#include "platform/change.h"
 
-// kToolFailed after an error and when cancelled; f may throw any of the standard exceptions or OpenCV's.
+// Done, or why f did not come to its end; it may throw any of the standard exceptions or OpenCV's.
 //
 // A set flag stops f wherever it is inside OpenCV, within a fraction of a second: at the next matrix or parallel loop.
 // A matrix that the machine has no memory for is refused, where the system would grant it and later end the program.
 // OpenCV's loops share the threads of platform::for_rows, and so the limits of platform::Workers.
-ToolStatus run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel = nullptr);
+Result run_opencv(const std::function<void()>& f, const std::atomic<bool>* cancel = nullptr);
 
 // For long loops of one's own inside f: throws once the flag is set.
 void stop_if_cancelled();

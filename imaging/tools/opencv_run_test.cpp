@@ -13,7 +13,7 @@ namespace {
 TEST(OpencvRun, StopsInsideTheLibrary) {
   std::atomic<bool> cancel{false};
   int reached = 0;
-  EXPECT_EQ(run_opencv([&] { reached = cv::Mat(9, 9, CV_8U).rows; }, &cancel), 0);
+  EXPECT_EQ(run_opencv([&] { reached = cv::Mat(9, 9, CV_8U).rows; }, &cancel), Result::Done);
   EXPECT_EQ(reached, 9);
   // At the next matrix, also in work within the work.
   EXPECT_EQ(run_opencv(
@@ -23,12 +23,12 @@ TEST(OpencvRun, StopsInsideTheLibrary) {
                               cv::Mat(9, 9, CV_8U);
                               reached = 1;
                             }),
-                            -1);
+                            Result::Stopped);
                   cv::Mat(9, 9, CV_8U);
                   reached = 2;
                 },
                 &cancel),
-            -1);
+            Result::Stopped);
   EXPECT_EQ(reached, 9);
   // In the middle of a loop on all processors.
   cancel = false;
@@ -43,7 +43,7 @@ TEST(OpencvRun, StopsInsideTheLibrary) {
                   reached = 3;
                 },
                 &cancel),
-            -1);
+            Result::Stopped);
   EXPECT_LT(turns, kTurns / 2);
   EXPECT_EQ(reached, 9);
 }
@@ -53,17 +53,17 @@ TEST(OpencvRun, EveryBandOfOwnLoopsSeesTheFlag) {
   std::atomic<int> went_on{0};
   const auto band = [&](int, int) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));  // the other threads get their turn
-    went_on += run_opencv([] {}) == 0;
+    went_on += run_opencv([] {}) == Result::Done;
   };
-  run_opencv([&] { cancel = true, platform::for_rows(64, band); }, &cancel);
+  EXPECT_EQ(run_opencv([&] { cancel = true, platform::for_rows(64, band); }, &cancel), Result::Done);
   EXPECT_EQ(went_on, 0);
 }
 
 TEST(OpencvRun, TellsWhatWentWrong) {
-  EXPECT_EQ(run_opencv([] { cv::Mat(1 << 20, 1 << 20, CV_8UC4); }), -2);  // 4 terabytes
-  EXPECT_EQ(run_opencv([] { CV_Assert(false); }), -1);
-  EXPECT_EQ(run_opencv([] { throw std::bad_alloc(); }), -2);
-  EXPECT_EQ(run_opencv([] { throw std::runtime_error("x"); }), -1);
+  EXPECT_EQ(run_opencv([] { cv::Mat(1 << 20, 1 << 20, CV_8UC4); }), Result::NoMemory);  // 4 terabytes
+  EXPECT_EQ(run_opencv([] { CV_Assert(false); }), Result::Failed);
+  EXPECT_EQ(run_opencv([] { throw std::bad_alloc(); }), Result::NoMemory);
+  EXPECT_EQ(run_opencv([] { throw std::runtime_error("x"); }), Result::Failed);
 }
 
 TEST(OpencvRun, KeepsNoBlocksThatDoNotFit) {
@@ -76,18 +76,20 @@ TEST(OpencvRun, KeepsNoBlocksThatDoNotFit) {
     return resident / 256;
   };
   const int64_t before = megabytes();
-  run_opencv([&] {
+  const Result result = run_opencv([&] {
     for (int rows = 40; rows <= 50; ++rows) cv::Mat(rows, 1 << 20, CV_8U, cv::Scalar(1));
     EXPECT_LT(megabytes() - before, 150);
   });
+  EXPECT_EQ(result, Result::Done);
 }
 
 TEST(OpencvRun, MatricesOutliveTheWork) {
   cv::Mat kept;
-  run_opencv([&] {
+  const Result result = run_opencv([&] {
     for (int i = 0; i < 3; ++i) kept = cv::Mat(2500, 2000, CV_8U, cv::Scalar(i));  // large enough to be passed on
     cv::Mat other(2500, 2000, CV_8U, cv::Scalar(9));
   });
+  EXPECT_EQ(result, Result::Done);
   cv::Mat later(2500, 2000, CV_8U, cv::Scalar(7));
   EXPECT_EQ(cv::sum(kept)[0], 2. * 2500 * 2000);
 }

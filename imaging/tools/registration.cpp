@@ -92,21 +92,21 @@ struct RegistrationMatcher::State {
 RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel)
     : state_(std::make_unique<State>()) {
   if (reference.bits() != 24 || reference.raw()) return;
-  const ToolStatus status = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
-  if (status != kToolDone) return;
+  const Result result = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
+  if (result != Result::Done) return;
   state_->width = reference.width();
   state_->height = reference.height();
 }
 
 RegistrationMatcher::~RegistrationMatcher() = default;
 
-ToolStatus RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
-                                      const std::atomic<bool>* cancel) const {
+Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage,
+                                  const std::atomic<bool>* cancel) const {
   const DibView in = image.view();
-  if (in.bits != 24 || image.raw() || in.width != state_->width || in.height != state_->height) return kToolFailed;
+  if (in.bits != 24 || image.raw() || in.width != state_->width || in.height != state_->height) return Result::Failed;
   PackedDib aligned;
   std::vector<uint8_t> covered;
-  const ToolStatus status = run_opencv(
+  const Result result = run_opencv(
       [&] {
         const cv::Mat from(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
@@ -127,8 +127,8 @@ ToolStatus RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* co
         cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
       },
       cancel);
-  if (status != kToolDone) return status;
+  if (result != Result::Done) return result;
   image = std::move(aligned);
   if (coverage) *coverage = std::move(covered);
-  return kToolDone;
+  return result;
 }

@@ -27,7 +27,7 @@ TEST(Registration, LaysImagesOverTheReference) {
     PackedDib image = texture(moved.x, moved.y);
     const PackedDib before = image;
     std::vector<uint8_t> coverage;
-    ASSERT_EQ(matcher.align(image, &coverage), 0);
+    ASSERT_EQ(matcher.align(image, &coverage), Result::Done);
     cv::Mat difference, mask(240, 320, CV_8U, coverage.data());
     cv::absdiff(ipex_mat_from_dib(image), expected, difference);
     EXPECT_LT(cv::norm(difference, cv::NORM_L1, mask) / cv::countNonZero(mask) / 3, 2) << moved;
@@ -37,7 +37,7 @@ TEST(Registration, LaysImagesOverTheReference) {
     EXPECT_NEAR(cv::countNonZero(mask), whole, 2 * (320 + 240)) << moved;
     platform::Workers(1).run([&] {
       PackedDib again = before;
-      ASSERT_EQ(RegistrationMatcher(reference).align(again), 0);
+      ASSERT_EQ(RegistrationMatcher(reference).align(again), Result::Done);
       EXPECT_EQ(cv::norm(ipex_mat_from_dib(again), ipex_mat_from_dib(image), cv::NORM_INF), 0);
     });
   }
@@ -51,8 +51,8 @@ TEST(Registration, LeavesWhatItCannotAlign) {
   const auto refuses = [&](const PackedDib& first, const PackedDib& second, const std::atomic<bool>* cancel = nullptr) {
     PackedDib image = second;
     std::vector<uint8_t> coverage{1, 2};
-    return RegistrationMatcher(first).align(image, &coverage, cancel) == -1 && image.shares_with(second) &&
-           coverage.size() == 2;
+    return RegistrationMatcher(first).align(image, &coverage, cancel) == (cancel ? Result::Stopped : Result::Failed) &&
+           image.shares_with(second) && coverage.size() == 2;
   };
   EXPECT_TRUE(refuses(reference, flat));
   EXPECT_TRUE(refuses(flat, reference));
@@ -62,7 +62,7 @@ TEST(Registration, LeavesWhatItCannotAlign) {
   EXPECT_TRUE(refuses(PackedDib::create(1, 1, 24), PackedDib::create(1, 1, 24)));
   EXPECT_TRUE(refuses(reference, reference, &cancelled));
   PackedDib image = reference;
-  EXPECT_EQ(RegistrationMatcher(reference, &cancelled).align(image), -1);
+  EXPECT_EQ(RegistrationMatcher(reference, &cancelled).align(image), Result::Failed);
 }
 
 // Far from the reference's focus a handful of matches is left, which some homography always fits.
@@ -79,7 +79,7 @@ TEST(Registration, RefusesRatherThanMisplaces) {
     cv::GaussianBlur(sharp(in_focus), part, {}, 1.5);
     PackedDib image = ipex_mat_to_dib(blurred);
     std::vector<uint8_t> coverage;
-    if (matcher.align(image, &coverage) != 0)
+    if (matcher.align(image, &coverage) != Result::Done)
       ++refused;
     else
       EXPECT_GT(cv::countNonZero(coverage), 320 * 240 * 9 / 10) << side;

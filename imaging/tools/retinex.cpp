@@ -119,6 +119,6 @@ void amsr_mat(const cv::Mat& from, cv::Mat& to) {
 
 }  // namespace
 
-ToolStatus ipex_amsr(PackedDib& image) {
+Result ipex_amsr(PackedDib& image) {
   return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2}, amsr_mat);
 }

@@ -276,6 +276,6 @@ PackedDib ipex_stitch(std::span<const PackedDib> images, const StitchOptions& op
   progress(1);
   if (images.size() < 2) return panorama;
   without_opencl();
-  run_opencv([&] { panorama = stitch(images, options, progress); }, &cancel);
-  return cancel ? PackedDib() : panorama;
+  const Result result = run_opencv([&] { panorama = stitch(images, options, progress); }, &cancel);
+  return result == Result::Done && !cancel ? panorama : PackedDib();
 }

@@ -7,7 +7,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/setting.h"
-#include "app/capture/live_geometry.h"
+#include "app/capture/live_host.h"
 #include "ui/theme.h"
 
 namespace {
@@ -85,7 +85,7 @@ void AimingMarks::image_changed(const ImageChange& change) {
   const bool placed = overlay_centre != Point32{-1, -1};
   if (placed) overlay_centre = {overlay_centre.x - change.moved.x, overlay_centre.y - change.moved.y};
   if (!change.size || picture.isEmpty()) return;
-  LiveGeometry without_region = g_live_geometry;
+  LiveGeometry without_region = live_geometry();
   without_region.roi = {};
   const QSize whole = without_region.live_image();
   if (!placed) {

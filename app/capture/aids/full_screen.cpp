@@ -92,6 +92,6 @@ void FullScreen::image_changed(const ImageChange& change) {
 }
 
 // Only the frame's title tells why the picture stands still.
-void FullScreen::OnCameraFlags(bool, uint32_t bit) {
-  if (bit == kNoticeSourceLost) leave();
+void FullScreen::OnNotice(Notice notice) {
+  if (notice == Notice::SourceLost) leave();
 }

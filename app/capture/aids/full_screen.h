@@ -22,7 +22,7 @@ class FullScreen final : public ViewPart, public QObject, CameraListener {
   void leave();
   bool eventFilter(QObject*, QEvent*) override;
   void Detach() override { leave(); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnNotice(Notice) override;
 
   struct Before {
     QSize picture;

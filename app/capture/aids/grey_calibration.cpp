@@ -31,8 +31,8 @@ void GreyCalibration::close() {
   if (open()) dialog_->close();
 }
 
-void GreyCalibration::OnCameraFlags(bool, uint32_t bit) {
-  if (bit != kNoticeVideoSize) return;
+void GreyCalibration::OnNotice(Notice notice) {
+  if (notice != Notice::VideoSize) return;
   close();
   const QSizeF third = QSizeF(view_.picture_size()) / 3;
   rect_ = {QPointF(third.width(), third.height()), third};

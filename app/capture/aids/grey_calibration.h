@@ -23,7 +23,7 @@ class GreyCalibration final : public ViewPart, CameraListener {
   void close();
   QRect pixels() const;
   void Detach() override { close(); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnNotice(Notice) override;
 
   CScopeView& view_;
   QPointer<CGreycalibrationDlg> dialog_;

@@ -8,6 +8,10 @@ namespace panel {
 
 class CCameraPane;
 
+// While one of these is on, whatever restarts the camera or gives its frames another form would spoil a file, or lose
+// the still that is under way.
+constexpr uint32_t kFramesAreTaken = kFlagRecording | kFlagBroadcasting | kFlagSnapPending;
+
 // A property has one of these values; not known counts as one of them.
 struct When {
   P prop = P::None;     // None: always
@@ -18,7 +22,7 @@ struct When {
 // meanwhile.
 class CCameraBaseDlg : public ui::Form {
  public:
-  CameraPort* port() const { return port_; }  // of the present camera; null: none, or one without settings
+  CameraPort* port() const { return port_; }  // of the present source; null: none, or it was lost
 
   void attach(CameraPort* port) {
     port_ = port;
@@ -26,11 +30,12 @@ class CCameraBaseDlg : public ui::Form {
   }
   // The camera is about to close: callbacks given to it are removed here. Comes to every group, attached or not.
   virtual void Detach() { port_ = nullptr; }
-  virtual void Refresh() {}                                     // another camera, or none
-  virtual void ReadBack() {}                                    // any of the camera's settings may have changed
-  virtual void OnCameraFlags(bool /*on*/, uint32_t /*bit*/) {}  // the mask of camera_context() has it already
-  virtual void changed(P) {}                                    // by the camera, or in another group
-  virtual void opened(bool /*open*/) {}                         // or closed, or hidden; groups start closed
+  virtual void Refresh() {}        // another camera, or none
+  virtual void ReadBack() {}       // any of the camera's settings may have changed
+  virtual void OnCameraFlags() {}  // the mask of camera_context() has changed, or there was a notice
+  virtual void OnNotice(Notice) { OnCameraFlags(); }
+  virtual void changed(P) {}             // by the camera, or in another group
+  virtual void opened(bool /*open*/) {}  // or closed, or hidden; groups start closed
 
   virtual bool holds(const When&) const { return true; }  // with the values that it shows
 

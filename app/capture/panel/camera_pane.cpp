@@ -125,7 +125,7 @@ void CCameraPane::SyncGroupStates(bool all) {
   for (const Placed& p : placed_) {
     if (p.section->collapsed()) continue;
     open.insert(p.group);
-    if (p.spec->rect) wanted[static_cast<size_t>(*p.spec->rect)] = p.group->holds(p.spec->rect_when);
+    if (p.spec->rect) wanted[static_cast<size_t>(*p.spec->rect)] = port_ && p.group->holds(p.spec->rect_when);
   }
   open_.swap(open);
   for (const auto& [spec, group] : groups_) {
@@ -147,6 +147,14 @@ void CCameraPane::Detach() {
   port_.reset();
 }
 
+// It stays open until its window closes, but nothing that is set there shows any more.
+void CCameraPane::lose_camera() {
+  const std::vector<CCameraBaseDlg*> attached = attached_;
+  Detach();
+  attached_ = attached;
+  for (CCameraBaseDlg* const group : attached_) group->attach(nullptr);
+}
+
 void CCameraPane::SetCamera() {
   const CameraContext& context = camera_context();
   port_ = make_port(context);
@@ -165,8 +173,13 @@ void CCameraPane::SetCamera() {
   SyncGroupStates(true);
 }
 
-void CCameraPane::OnCameraFlags(bool on, uint32_t bit) {
-  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags(on, bit);
+void CCameraPane::OnCameraFlags() {
+  for (CCameraBaseDlg* const group : attached_) group->OnCameraFlags();
+  SyncGroupStates();
+}
+void CCameraPane::OnNotice(Notice notice) {
+  for (CCameraBaseDlg* const group : attached_) group->OnNotice(notice);
+  if (notice == Notice::SourceLost) lose_camera();
   SyncGroupStates();
 }
 

@@ -27,7 +27,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   // PaneHost
   void Detach() override;
   void SetCamera() override;
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override;
+  void OnNotice(Notice) override;
   void OnNetParamChanged(int id, int value) override;
   void OnCameraEvent(uint32_t event) override;
   void RefreshDeviceList() override;
@@ -48,6 +49,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   };
   CCameraBaseDlg* group_of(const GroupSpec&);
   void attach_groups();
+  void lose_camera();
   template <class G>
   G* attached() const;
   void changed(P, const CCameraBaseDlg* by);

@@ -30,10 +30,11 @@ CaptureGroup::CaptureGroup(const Setting<int>& format)
     : grid_(new QGridLayout(this)),
       snap_(add<QPushButton>("snap")),
       record_(add<QPushButton>("record")),
-      live_(add_list("live_size", kLiveLine, [this] { choose_live(); })),
+      live_(add_list("live_size", kLiveLine, [this] { choose_size(live_, false); })),
       formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
       stored_format_(format) {
   snap_->setIcon(ui::icon("camera"));
+  formats_->setToolTip(lintavo_string("ids_capture_bits"));
   auto* const buttons = new QHBoxLayout;
   buttons->addWidget(snap_, 1);
   buttons->addWidget(record_, 1);
@@ -51,23 +52,20 @@ QComboBox* CaptureGroup::add_list(const char* name, Line line, std::function<voi
   return list;
 }
 
-void CaptureGroup::fill_list(QComboBox* list, const std::vector<DovrinCapability>& sizes, QSize selected) {
+void CaptureGroup::fill_list(QComboBox* list, const std::vector<DovrinCapability>& sizes, int chosen) {
   list->clear();
-  for (const auto [width, height] : sizes) {
-    const QString text = size_text(width, height);
-    if (!camera_context().camera.zentrix && list->findText(text) >= 0) continue;
-    list->addItem(text, static_cast<uint32_t>(height & 0xFFFF) << 16 | static_cast<uint32_t>(width & 0xFFFF));
-  }
-  const int index = list->findText(size_text(selected.width(), selected.height()));
-  if (index >= 0) list->setCurrentIndex(index);
+  for (const auto [width, height] : sizes) list->addItem(size_text(width, height));
+  list->setCurrentIndex(chosen);
 }
 
 void CaptureGroup::fill_sizes() {
-  const CameraContext& c = camera_context();
-  fill_list(live_, dovrin_get_capability(c.handle), dovrin_video_size(c.handle));
-  uint32_t index = 0;
-  if (c.camera.zentrix && succeeded(c.camera.zentrix->get_eSize(&index)))
-    live_->setCurrentIndex(static_cast<int>(index));
+  sizes_ = port() ? port()->sizes() : Sizes{};
+  fill_list(live_, sizes_.live, sizes_.live_index);
+}
+
+void CaptureGroup::choose_size(QComboBox* list, bool still) {
+  if (port() && list->currentIndex() >= 0) port()->choose_size(list->currentIndex(), still);
+  fill_sizes();  // as the camera has it now, also when it refused
 }
 
 void CaptureGroup::fill_formats() {
@@ -86,30 +84,21 @@ void CaptureGroup::fill_formats() {
 
 void CaptureGroup::enable_capture() {
   const CameraContext& c = camera_context();
-  const bool idle = c.handle && !(c.mask & (kFlagSnapPending | kFlagTimeLapse));
+  const bool idle = c.handle && !(c.mask & (kFlagSnapPending | kFlagTimeLapse)), there = idle && port();
   const bool records = c.mask & kFlagRecording, video = records || c.mask & kFlagBroadcasting;
-  live_->setEnabled(idle && !video && live_->count() > 0);
-  formats_->setEnabled(idle);
-  snap_->setEnabled(idle && !(c.kind == kSourceVideo && video && NeedsStillCapture()));
+  live_->setEnabled(there && !video && live_->count() > 0);
+  formats_->setEnabled(there);
+  // The last picture of a source that was lost can still be taken.
+  const bool batch = c.mask & kFlagBatch;
+  snap_->setEnabled(idle && !batch && !(video && NeedsStillCapture() && !sizes_.stills_in_video));
   record_->setIcon(ui::icon(records ? "stop" : "record"));
   record_->setText(lintavo_string(records ? "ids_stop" : "ids_record"));
   const bool recordable = c.kind != kSourceFile && c.kind != kSourceBroadcast;
-  record_->setEnabled(idle && recordable && !(c.mask & kFlagBroadcasting));
+  record_->setEnabled(there && recordable && (records || !batch) && !(c.mask & kFlagBroadcasting));
 }
 
 void CaptureGroup::record() {
   shell().run_command(Cmd::Record);
-}
-
-void CaptureGroup::choose_live() {
-  const CameraContext& c = camera_context();
-  const int index = live_->currentIndex();
-  if (index < 0) return;
-  if (c.kind == kSourceVideo) return live_host().set_resolution(live_->currentData().toUInt(), false);
-  uint32_t now = 0;
-  if (!c.camera.zentrix || failed(c.camera.zentrix->get_eSize(&now)) || static_cast<int>(now) == index) return;
-  live_host().set_resolution(static_cast<uint32_t>(index), false);
-  fill_sizes();  // as the camera has it now, also when it refused
 }
 
 void CaptureGroup::choose_format() {

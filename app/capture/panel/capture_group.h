@@ -20,8 +20,8 @@ class CaptureGroup : public CCameraBaseDlg {
 
   // choose runs from the event loop: the list has closed by then, and a new size takes a moment.
   QComboBox* add_list(const char* name, Line, std::function<void()> choose);
-  // Each entry has its size as dovrin_set_esize takes it from a video device; only a camera may have one twice.
-  static void fill_list(QComboBox*, const std::vector<DovrinCapability>&, QSize selected);
+  void choose_size(QComboBox*, bool still);
+  static void fill_list(QComboBox*, const std::vector<DovrinCapability>&, int chosen);
   virtual void fill_sizes();  // a source may know them only when its first frame is there
   void fill_formats();
   void enable_capture();
@@ -30,9 +30,9 @@ class CaptureGroup : public CCameraBaseDlg {
   QGridLayout* const grid_;
   QPushButton *const snap_, *const record_;
   QComboBox *const live_, *const formats_;
+  Sizes sizes_;
 
  private:
-  void choose_live();
   void choose_format();
 
   const Setting<int> stored_format_;

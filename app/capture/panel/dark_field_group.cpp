@@ -56,19 +56,19 @@ void CCameraDfcDlg::Refresh() {
   const DovrinHandle handle = camera_context().handle;
   const bool has_image = dovrin_has_dfc(handle);
   enable_->setChecked(dovrin_is_dfc(handle));
-  enable_->setEnabled(has_image);
+  enable_->setEnabled(has_image && port());
   export_->setEnabled(has_image);
-  import_->setEnabled(handle);
-  quantity_->setEnabled(handle && !captures());
+  import_->setEnabled(port());
+  quantity_->setEnabled(port() && !captures());
   const bool frames_come = dovrin_get_state(handle) != kStateStopped;
   capture_->setEnabled(captures() || (frames_come && camera_pane().trigger().state == TriggerState::Idle));
   capture_->setText(lintavo_string(captures() ? "ids_stop" : "ids_capture"));
   if (!captures()) status_->clear();
 }
 
-void CCameraDfcDlg::OnCameraFlags(bool, uint32_t flag) {
+void CCameraDfcDlg::OnNotice(Notice notice) {
   // With another size the correction image is gone, and so is what was captured of a new one.
-  if (flag & (kNoticeVideoSize | kNoticeSourceLost) && captures()) return OnCaptureDone();
+  if ((notice == Notice::VideoSize || notice == Notice::SourceLost) && captures()) return OnCaptureDone();
   Refresh();
 }
 

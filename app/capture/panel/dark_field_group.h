@@ -16,7 +16,8 @@ class CCameraDfcDlg final : public CCameraBaseDlg {
   CCameraDfcDlg();
 
   void Refresh() override;
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override { Refresh(); }
+  void OnNotice(Notice) override;
   void progress(unsigned done, unsigned wanted);  // wanted 0: complete
 
  private:

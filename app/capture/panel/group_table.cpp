@@ -39,7 +39,7 @@ QString angle_text(int64_t degrees, const Info&) {
   return QString::number(degrees) + lintavo_string("ids_angle_sym1");
 }
 
-constexpr uint32_t kFormIsFixed = kFlagRecording | kFlagBroadcasting | kTriggerActs;
+constexpr uint32_t kFormIsFixed = kFramesAreTaken | kTriggerActs;
 constexpr When kWhiteByHand{P::WbAuto, 1 << kWbManual}, kWhiteInRect{P::WbAuto, 1 << kWbInRect};
 
 // clang-format off
@@ -56,7 +56,7 @@ constexpr Row one_push(P prop, When when = {}) {
   return {.kind = Kind::Push, .name = "one_push", .prop = prop, .value = 1, .when = when};
 }
 constexpr Row angle(const char* name, int16_t degrees) {
-  return {.kind = Kind::Radio, .name = name, .prop = P::Rotation, .value = degrees, .text = angle_text, .not_while = kTriggerActs};
+  return {.kind = Kind::Radio, .name = name, .prop = P::Rotation, .value = degrees, .text = angle_text, .not_while = kFlagSnapPending | kTriggerActs};
 }
 constexpr Row factor(const char* name, int16_t pixels) {
   return {.kind = Kind::Radio, .name = name, .prop = P::Binning, .value = pixels, .not_while = kFormIsFixed};
@@ -109,13 +109,13 @@ constexpr Row kMiscFbs[] = {kSharpness, kDenoise, kDefaults};
 
 // ---- The sensor
 constexpr Row kDepth[] = {
-    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text},
-    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text}};
+    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text, .not_while = kFramesAreTaken},
+    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text, .not_while = kFramesAreTaken}};
 constexpr Row kMains[] = {radio("ac50", P::Mains, k50Hz), radio("ac60", P::Mains, k60Hz), radio("dc", P::Mains, kDirectCurrent)};
 constexpr Row kMainsByHand[] = {radio("ac50", P::Mains, k50Hz, kByHand), radio("ac60", P::Mains, k60Hz, kByHand),
                                 radio("dc", P::Mains, kDirectCurrent, kByHand), kHelp};
 constexpr Row kSpeed[] = {{.kind = Kind::Slider, .name = "speed", .prop = P::Speed, .texts = Texts::LowHigh}, kHelp};
-constexpr Row kBitRate[] = {{.kind = Kind::Slider, .name = "bit_rate", .prop = P::BitRate, .texts = Texts::Range, .in_defaults = true},
+constexpr Row kBitRate[] = {{.kind = Kind::Slider, .name = "bit_rate", .prop = P::BitRate, .texts = Texts::ValueAndRange, .in_defaults = true},
                             kDefaults};
 constexpr Row kBlackLevel[] = {{.kind = Kind::Slider, .name = "level", .prop = P::BlackLevel, .texts = Texts::ValueAndRange}};
 constexpr Row kConversionGain[] = {radio("hcg", P::LowConversionGain, 0), radio("lcg", P::LowConversionGain, 1)};

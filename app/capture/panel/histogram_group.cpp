@@ -92,8 +92,8 @@ void CCameraHistogramDlg::opened(bool open) {
   feed(open_ = open);
 }
 
-void CCameraHistogramDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag & kNoticeVideoSize) feed(open_);
+void CCameraHistogramDlg::OnNotice(Notice notice) {
+  if (notice == Notice::VideoSize) feed(open_);
 }
 
 void CCameraHistogramDlg::changed(P p) {

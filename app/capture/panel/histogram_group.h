@@ -20,7 +20,7 @@ class CCameraHistogramDlg final : public CCameraBaseDlg, public ui::IHistogramGr
   void Detach() override;
   void Refresh() override;
   void ReadBack() override { Refresh(); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnNotice(Notice) override;
   void changed(P) override;
   void opened(bool open) override;
 

@@ -93,7 +93,7 @@ bool CCameraLiveStackDlg::start() {
                                              std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
   engine_->align = align_->isChecked();
   engine_->number = number().value_or(kDefaultNumber);
-  geometry_ = g_live_geometry;
+  geometry_ = live_geometry();
   frames_in_ = frames_out_ = 0;
   status_->clear();
   OnTimer();
@@ -168,9 +168,9 @@ void CCameraLiveStackDlg::Detach() {
 }
 
 // After a loss the stack stays on the screen, where it can still be saved.
-void CCameraLiveStackDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag == kNoticeSourceLost) stop();
-  if (flag == kNoticeVideoSize && engine_ && form_of(geometry_) != form_of(g_live_geometry)) start();
+void CCameraLiveStackDlg::OnNotice(Notice notice) {
+  if (notice == Notice::SourceLost) stop();
+  if (notice == Notice::VideoSize && engine_ && form_of(geometry_) != form_of(live_geometry())) start();
   UpdateControls();
 }
 

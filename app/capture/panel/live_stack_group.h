@@ -30,7 +30,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
 
   void Detach() override;
   void Refresh() override { UpdateControls(); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override { UpdateControls(); }
+  void OnNotice(Notice) override;
   void changed(P) override;
 
  private:

@@ -4,7 +4,6 @@
 #include "app/capture/panel/testing_sim.h"
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/testing_livestack.h"
-#include "lintavo/lintavo.h"
 
 namespace panel {
 namespace {
@@ -52,7 +51,6 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   for (const char* name : {"average", GetParam().type, "enable"}) push(group, name);
   for (const int frames : {16, 32, 48, 63})
     ASSERT_TRUE(eventually([&] { return at<QLabel>(group, "output")->text().toInt() >= frames; }));
-  EXPECT_EQ(at<QLabel>(group, "status")->text(), lintavo_string("ids_livestack_normal"));
   current_live_run()->CaptureImage();
   ASSERT_EQ(shell.views().size(), 2u);
   const PackedDib stack = shell.views()[1]->image();

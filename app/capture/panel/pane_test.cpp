@@ -147,24 +147,46 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
 }
 
 TEST_F(Pane, WhileRecordingTheFormOfThePictureStays) {
-  g_live_geometry.roi_supported = true;
+  window.shape.roi_supported = true;
   auto& camera = new_camera();
-  attach(camera);
+  attach(camera, ZENTRIX_FLAG_BITDEPTH12);
   const auto usable = [&] {
     return std::array{at<QWidget>("CCameraRoiDlg", "apply")->isEnabled(),
                       at<QWidget>("CCameraBinningDlg", "by2")->isEnabled(),
+                      at<QWidget>("CCameraBitDepthDlg", "high_depth")->isEnabled(),
+                      at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled(),
                       at<QWidget>("CCameraBinningDlg", "average")->isEnabled()};
   };
-  EXPECT_EQ(usable(), (std::array{true, true, true}));
+  EXPECT_EQ(usable(), (std::array{true, true, true, true, true}));
+  SetCameraFlag(true, kFlagSnapPending);  // a restart would lose the still
+  EXPECT_EQ(usable(), (std::array{false, false, false, false, true}));
+  SetCameraFlag(false, kFlagSnapPending);
   SetCameraFlag(true, kFlagRecording);
-  EXPECT_EQ(usable(), (std::array{false, false, true}));
+  EXPECT_EQ(usable(), (std::array{false, false, false, true, true}));
   camera.put_Option(ZENTRIX_OPTION_ROTATE, 90);
-  SetCameraFlag(false, kNoticeVideoSize);
+  tell_camera(Notice::VideoSize);
   EXPECT_TRUE(at<QWidget>("CCameraRotateDlg", "angle270")->isEnabled());
   EXPECT_FALSE(at<QWidget>("CCameraRotateDlg", "angle180")->isEnabled());
   SetCameraFlag(false, kFlagRecording);
   SetCameraFlag(true, kFlagTimeLapse);
-  EXPECT_EQ(usable(), (std::array{false, true, true}));
+  EXPECT_EQ(usable(), (std::array{false, true, true, true, true}));
+}
+
+TEST_F(Pane, OfALostCameraOnlyItsLastPictureIsLeft) {
+  attach(new_camera(), ZENTRIX_FLAG_BITDEPTH12);
+  click("CCameraWBNtvDlg");
+  tell_camera(Notice::SourceLost);
+  std::vector<QString> usable;
+  for (Section* s : pane->sections()) {
+    for (const auto* control : s->body()->findChildren<QAbstractButton*>())
+      if (control->isEnabled()) usable.push_back(control->objectName());
+    for (const auto* control : s->body()->findChildren<QSlider*>()) EXPECT_FALSE(control->isEnabled());
+  }
+  EXPECT_EQ(usable, std::vector<QString>{"snap"});
+  EXPECT_EQ(window.rects.back(), std::pair(CameraRect::WhiteBalance, false));
+  attach(new_camera());
+  EXPECT_TRUE(at("CCameraBinningDlg", "by2")->isEnabled());
+  EXPECT_TRUE(at("CCameraPreviewDlg", "record")->isEnabled());
 }
 
 TEST_F(Pane, DeviceListFollowsTheCameras) {
@@ -246,8 +268,8 @@ struct Sizes : Pane {
     dovrin_install(FakeCamera::api());
     const DovrinHandle handle = dovrin_device(target.window_id(), {"fake", "Fake", kSourceNative});
     EXPECT_EQ(dovrin_start(handle), S_OK);
-    g_live_geometry.video = dovrin_video_size(handle);
-    g_live_geometry.still = dovrin_stillimage_size(handle);
+    window.shape.video = dovrin_video_size(handle);
+    window.shape.still = dovrin_stillimage_size(handle);
     AttachCamera({.kind = kSourceNative, .handle = handle, .camera = dovrin_get_interface(handle)});
     EXPECT_EQ(dovrin_get_interface(handle).zentrix, &camera);
     return handle;
@@ -296,7 +318,7 @@ TEST_F(Sizes, OneStillSizeAndSeveralLiveOnes) {
   choose(list("snap_size"), 1);
   EXPECT_FALSE(pane->NeedsStillCapture());
   EXPECT_TRUE(window.sizes.empty());
-  SetCameraFlag(false, kNoticeVideoSize);
+  tell_camera(Notice::VideoSize);
   EXPECT_EQ(list("snap_size")->currentIndex(), 1);  // the choice survives another live size
   close(handle);
 }

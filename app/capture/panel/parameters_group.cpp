@@ -6,6 +6,7 @@
 #include "app/capture/panel/camera_pane.h"
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
+#include "app/capture/panel/trigger_group.h"
 #include "ui/modal.h"
 #include "ui/wait_cursor.h"
 
@@ -24,9 +25,7 @@ CCameraPgtDlg::CCameraPgtDlg() {
   connect(load_, &QPushButton::clicked, this, &CCameraPgtDlg::load);
   connect(save_, &QPushButton::clicked, this, &CCameraPgtDlg::save);
   connect(manage_, &QPushButton::clicked, this, &CCameraPgtDlg::manage);
-  connect(overwrite_, &QPushButton::clicked, this, [this] {
-    if (groups()) tell_pgt_error(this, groups()->OverwriteRecord(static_cast<uint32_t>(names_->currentIndex())));
-  });
+  connect(overwrite_, &QPushButton::clicked, this, &CCameraPgtDlg::overwrite);
 }
 
 IZentrixPgt* CCameraPgtDlg::groups() const {
@@ -50,17 +49,29 @@ void CCameraPgtDlg::fill(int selected) {
   names_->clear();
   for (const PgtRecord& record : records()) names_->addItem(name_of(record));
   if (selected > 0 && selected < names_->count()) names_->setCurrentIndex(selected);
+  enable();
+}
+
+// A group may bring another depth, and be turned.
+void CCameraPgtDlg::enable() {
   for (QWidget* const control : std::initializer_list<QWidget*>{names_, save_, manage_}) control->setEnabled(groups());
-  load_->setEnabled(names_->count() > 0);
+  load_->setEnabled(names_->count() > 0 && !(camera_context().mask & kFramesAreTaken));
   overwrite_->setEnabled(names_->count() > 0);
 }
 
 void CCameraPgtDlg::save() {
   ui::Modal<CPgtnameDlg> dialog(this, QString());
   if (dialog.run() != QDialog::Accepted) return;
+  if (CCameraTriggerDlg* const trigger = pane->trigger_group()) trigger->put_gain();
   const int result = groups() ? groups()->AddRecord(dialog->name().toStdU16String().c_str()) : kPgtGeneric;
   fill(names_->currentIndex());
   tell_pgt_error(this, result);
+}
+
+void CCameraPgtDlg::overwrite() {
+  if (!groups()) return;
+  if (CCameraTriggerDlg* const trigger = pane->trigger_group()) trigger->put_gain();
+  tell_pgt_error(this, groups()->OverwriteRecord(static_cast<uint32_t>(names_->currentIndex())));
 }
 
 void CCameraPgtDlg::load() {

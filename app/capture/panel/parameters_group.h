@@ -10,13 +10,16 @@ class CCameraPgtDlg final : public CCameraBaseDlg {
  public:
   CCameraPgtDlg();
   void Refresh() override { fill(0); }
+  void OnCameraFlags() override { enable(); }
 
  private:
   IZentrixPgt* groups() const;  // null: no camera; to be asked anew after a dialog
   std::vector<PgtRecord> records() const;
   std::u16string product() const;
   void fill(int selected);
+  void enable();
   void save();
+  void overwrite();
   void load();
   void manage();
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "app/capture/panel/port_video.h"
+#include "dovrin/device_items.h"
 
 namespace panel {
 namespace {
@@ -54,23 +55,23 @@ struct FbsItem {
   size_t part = 0;
 };
 constexpr FbsItem kFbsItems[] = {
-    {P::Colours, 1, kColour, kNegativeColours, kColour},
-    {P::FlipH, 3, 0, 1, 0},
-    {P::FlipV, 4, 0, 1, 0},
-    {P::Mains, 6, 0, 2, kDirectCurrent},
-    {P::AutoExpo, 7, 0, 1, 0},
-    {P::WbAuto, 8, kWbManual, kWbInRect, kWbAutomatic},
-    {P::WbOnePush, 8, 0, 0, 0},
-    {P::ExpoTime, 12, 1, 999, 16},
-    {P::Gain, 14, 0, 63, 0},
-    {P::Sharpness, 65, 0, 7, 3},
-    {P::Saturation, 66, 0, 15, 8},
-    {P::Contrast, 67, 0, 15, 8},
-    {P::ExpoTarget, 68, 0, 19, 9},
-    {P::WbGains, 69, 0, 63, 18},
-    {P::WbGains, 71, 0, 63, 20, 2},
-    {P::Gamma, 72, 0, 63, 32},
-    {P::Denoise, 73, 0, 15, 5},
+    {P::Colours, fbs::kColourMode, kColour, kNegativeColours, kColour},
+    {P::FlipH, fbs::kFlipH, 0, 1, 0},
+    {P::FlipV, fbs::kFlipV, 0, 1, 0},
+    {P::Mains, fbs::kMains, 0, 2, kDirectCurrent},
+    {P::AutoExpo, fbs::kAutoExposure, 0, 1, 0},
+    {P::WbAuto, fbs::kBalance, kWbManual, kWbInRect, kWbAutomatic},
+    {P::WbOnePush, fbs::kBalance, 0, 0, 0},
+    {P::ExpoTime, fbs::kTime, 1, 999, 16},
+    {P::Gain, fbs::kGain, 0, 63, 0},
+    {P::Sharpness, fbs::kSharpness, 0, 7, 3},
+    {P::Saturation, fbs::kSaturation, 0, 15, 8},
+    {P::Contrast, fbs::kContrast, 0, 15, 8},
+    {P::ExpoTarget, fbs::kTarget, 0, 19, 9},
+    {P::WbGains, fbs::kRed, 0, 63, 18},
+    {P::WbGains, fbs::kBlue, 0, 63, 20, 2},
+    {P::Gamma, fbs::kGamma, 0, 63, 32},
+    {P::Denoise, fbs::kDenoise, 0, 15, 5},
 };
 
 // Either way: these devices count 50 Hz first.
@@ -123,8 +124,9 @@ struct NxpItem {
   bool slider = false;  // the device is told while it is held
 };
 constexpr NxpItem kNxpItems[] = {
-    {P::FlipH, 2},          {P::FlipV, 3},   {P::ExpoTarget, 4, true}, {P::Denoise, 5, true},
-    {P::WbGains, 14, true}, {P::WbAuto, 16}, {P::WbOnePush, 16},       {P::ExpoTime, 17, true},
+    {P::FlipH, nxp::kFlipH},           {P::FlipV, nxp::kFlipV},         {P::ExpoTarget, nxp::kTarget, true},
+    {P::Denoise, nxp::kDenoise, true}, {P::WbGains, nxp::kGains, true}, {P::WbAuto, nxp::kBalance},
+    {P::WbOnePush, nxp::kBalance},     {P::ExpoTime, nxp::kTime, true},
 };
 const NxpItem* nxp_item(P p) {
   const auto* const found = std::ranges::find(kNxpItems, p, &NxpItem::prop);
@@ -170,12 +172,16 @@ class NxpPort final : public ItemPort {
       dovrin_put_nxp(handle_, held ? item->number | kItemDragging : item->number, to_nxp(p, v));
     } else if (p == P::AutoExpo) {
       controls_.set(kControlExposure, 0, v[0] ? kControlAuto : kControlManual);
-    } else if (p == P::Gain && part == kAllParts && value_of(P::AutoExpo) && can_be_automatic(kControlGain)) {
-      controls_.set(kControlGain, static_cast<int>(v[0]), kControlAuto);
     } else {
       VideoPort::write(p, v, part, held);
     }
     wrote(p);
+  }
+  V reset(P p) override {
+    const V v = ItemPort::reset(p);
+    if (p == P::Gain && value_of(P::AutoExpo) && can_be_automatic(kControlGain))
+      controls_.set(kControlGain, static_cast<int>(v[0]), kControlAuto);
+    return v;
   }
 
   void released(P p, const V& v) override {

@@ -37,7 +37,39 @@ const Plain* plain_of(P p) {
 class NativePort : public CameraPort {
  public:
   explicit NativePort(const CameraContext& context)
-      : camera_(context.camera.zentrix), flags_(context.model.flags), colour_(context.colour) {}
+      : CameraPort(context.handle),
+        camera_(context.camera.zentrix),
+        stills_(camera_face<IZentrixStillImage>(camera_, kIidZentrixStillImage)),
+        flags_(context.model.flags),
+        colour_(context.colour) {}
+
+  // A camera may have a live size twice, so the entries count.
+  Sizes sizes() override {
+    Sizes all = CameraPort::sizes();
+    uint32_t index = 0;
+    if (succeeded(camera_->get_eSize(&index))) all.live_index = static_cast<int>(index);
+    if (!all.own_stills) {
+      all.still_index = all.live_index;
+    } else if (has_one_still()) {
+      if (all.needs_still) all.still = all.live;
+      all.still_index = chosen_still_ < static_cast<int>(all.still.size()) ? chosen_still_ : 0;
+      all.needs_still = all.needs_still && all.still_index == 0;
+    } else {
+      if (succeeded(stills_->get_StillIndex(&index))) all.still_index = static_cast<int>(index);
+      const auto twice = [&](const DovrinCapability& size) { return std::ranges::count(all.live, size) > 1; };
+      if (all.live_index != all.still_index && std::ranges::any_of(all.live, twice)) all.needs_still = true;
+    }
+    return all;
+  }
+  void choose_size(int index, bool still) override {
+    if (still && has_one_still()) {
+      chosen_still_ = index;
+      return;
+    }
+    const Sizes now = sizes();
+    if (index != (still ? now.still_index : now.live_index))
+      live_host().set_resolution(static_cast<uint32_t>(index), still);
+  }
 
   Info info(P p) override {
     Info info = built_in_info(p);
@@ -75,7 +107,7 @@ class NativePort : public CameraPort {
         info.usable = flags_ & ZENTRIX_FLAG_CONVERSION_GAIN;
         break;
       case P::Roi:
-        info.usable = g_live_geometry.roi_supported;
+        info.usable = live_geometry().roi_supported;
         break;
       case P::WbTempTint:
       case P::WbGains:
@@ -242,6 +274,11 @@ class NativePort : public CameraPort {
  private:
   static constexpr int kAverage = 0x80;  // of the binning option
 
+  // And several live sizes: the list offers these. Its first entry takes the still, the others a live frame.
+  bool has_one_still() {
+    return stills_ && stills_->get_StillResolutionNumber() == 1 && camera_->get_ResolutionNumber() > 1;
+  }
+
   template <class T>
   bool get(HRESULT (IZentrix::*call)(T*), int64_t& to) {
     T value{};
@@ -280,9 +317,11 @@ class NativePort : public CameraPort {
   }
 
   const HZentrix camera_;
-  const uint32_t flags_;  // of its model
+  IZentrixStillImage* const stills_;  // null: it has none
+  const uint32_t flags_;              // of its model
   const bool colour_;
   uint32_t told_ = 0;
+  int chosen_still_ = 0;  // with one still
   bool average_ = false;  // the camera forgets it at factor 1, the user doesn't
 };
 

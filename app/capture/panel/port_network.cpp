@@ -54,7 +54,10 @@ const StreamSwitch* stream_switch(P p) {
 class NetworkPort : public CameraPort {
  public:
   explicit NetworkPort(const CameraContext& context)
-      : stream_(context.camera.quorlan), camera_(context.network), uvc_(camera_.flags & QUORLAN_FLAG_UVC) {}
+      : CameraPort(context.handle),
+        stream_(context.camera.quorlan),
+        camera_(context.network),
+        uvc_(camera_.flags & QUORLAN_FLAG_UVC) {}
 
   Info info(P p) override {
     if (stream_switch(p)) return kSwitch;

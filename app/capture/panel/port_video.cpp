@@ -50,6 +50,17 @@ bool VideoPort::can_be_automatic(DeviceControl id) const {
   return range && range->caps & kControlAuto;
 }
 
+Sizes VideoPort::sizes() {
+  Sizes all = CameraPort::sizes();
+  all.stills_in_video = false;
+  return all;
+}
+void VideoPort::choose_size(int index, bool still) {
+  const Sizes all = sizes();
+  const auto [width, height] = (still ? all.still : all.live).at(static_cast<size_t>(index));
+  live_host().set_resolution(static_cast<uint32_t>(height) << 16 | static_cast<uint32_t>(width), still);
+}
+
 Info VideoPort::info(P p) {
   if (p == P::FlipH || p == P::FlipV || p == P::Colours || p == P::Negative || p == P::SourceDialogs) return kSwitch;
   const Control* const control = control_of(p);
@@ -86,7 +97,7 @@ bool VideoPort::read(P p, V& v) {
   return true;
 }
 
-void VideoPort::write(P p, V& v, int part, bool) {
+void VideoPort::write(P p, V& v, int, bool) {
   int value = static_cast<int>(v[0]);
   if (p == P::FlipH || p == P::FlipV) return dovrin_put_flip(handle_, value ? flip_bit(p) : 0, flip_bit(p));
   if (p == P::Colours) return dovrin_put_chrome(handle_, value == kGrey);
@@ -99,11 +110,16 @@ void VideoPort::write(P p, V& v, int part, bool) {
     return changed(valued);
   }
   if (p == P::Mains) value = static_cast<int>(std::ranges::find(kMainsOfDevice, value) - kMainsOfDevice);
-  // By default white is balanced automatically, and the exposure is not automatic.
-  const bool defaults = part == kAllParts;
-  const bool automatic = defaults && p == P::WbTempTint && can_be_automatic(control->id);
-  controls_.set(control->id, value, automatic ? kControlAuto : kControlManual);
-  if (defaults && p == P::ExpoTime) changed(P::AutoExpo);
+  controls_.set(control->id, value, kControlManual);
+}
+
+// By default white is balanced automatically, and the exposure is not automatic.
+V VideoPort::reset(P p) {
+  const V v = CameraPort::reset(p);
+  if (p == P::WbTempTint && can_be_automatic(kControlWhiteBalance))
+    controls_.set(kControlWhiteBalance, static_cast<int>(v[0]), kControlAuto);
+  if (p == P::ExpoTime) changed(P::AutoExpo);
+  return v;
 }
 
 void VideoPort::poll() {

@@ -7,17 +7,20 @@ namespace panel {
 
 class VideoPort : public CameraPort {
  public:
-  explicit VideoPort(const CameraContext& context) : handle_(context.handle), controls_(*context.camera.controls) {}
+  explicit VideoPort(const CameraContext& context) : CameraPort(context.handle), controls_(*context.camera.controls) {}
+
+  Sizes sizes() override;
+  void choose_size(int index, bool still) override;
 
   Info info(P) override;
   bool read(P, V&) override;
   void write(P, V&, int part, bool held) override;
+  V reset(P) override;
   void poll() override;
 
  protected:
   bool can_be_automatic(DeviceControl) const;
 
-  const DovrinHandle handle_;
   DeviceControls& controls_;
 };
 

@@ -195,8 +195,8 @@ void PropertyGroup::Refresh() {
   enable();
 }
 
-void PropertyGroup::OnCameraFlags(bool, uint32_t flag) {
-  const bool values_too = flag & (kNoticeVideoSize | kNoticeSourceDialog);
+void PropertyGroup::OnNotice(Notice notice) {
+  const bool values_too = notice == Notice::VideoSize || notice == Notice::SourceDialog;
   values_too ? Refresh() : enable();
 }
 
@@ -250,7 +250,7 @@ void PropertyGroup::show_values(P p, const V* before) {
     if (row.kind == Kind::Check) line.button->setChecked(value != 0);
     if (row.kind == Kind::Radio) check_radio(line.button, value == row.value);
     if (!line.slider) continue;
-    const QString text = !port()                  ? QString()
+    const QString text = !state.known             ? QString()
                          : row.kind == Kind::Time ? format_exposure_short(static_cast<uint32_t>(state.value[1]))
                          : row.text               ? row.text(value, state.info)
                                                   : QString::number(value);
@@ -312,11 +312,7 @@ void PropertyGroup::write_defaults() {
     if (!port()) return;
     if (!line.row.in_defaults || done & bit(p)) continue;
     done |= bit(p);
-    const Info& info = states_.at(p).info;
-    if (!info.usable) continue;
-    V v = info.def;
-    port()->write(p, v, CameraPort::kAllParts, false);
-    wrote_values(p, v, false);
+    if (states_.at(p).info.usable) wrote_values(p, port()->reset(p), false);
   }
 }
 

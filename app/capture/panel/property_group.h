@@ -15,7 +15,7 @@ class QSlider;
 namespace panel {
 
 constexpr When kAutomatic{P::AutoExpo, 1 << 1}, kByHand{P::AutoExpo, 1 << 0};
-constexpr uint32_t kTriggerActs = kNoticeTrigger;  // for Row::not_while, beside the flags
+constexpr uint32_t kTriggerActs = 1 << 16;  // for Row::not_while, beside CameraFlag
 
 enum class Kind : uint8_t {
   Slider,
@@ -59,7 +59,8 @@ class PropertyGroup final : public CCameraBaseDlg {
 
   void Refresh() override;
   void ReadBack() override { Refresh(); }
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override { enable(); }
+  void OnNotice(Notice) override;
   void changed(P) override;
   bool holds(const When&) const override;
 

@@ -27,6 +27,14 @@ struct Cooled : Simulated {
     type(at(kTrigger, "seconds"), seconds);
     type(at(kTrigger, "milliseconds"), milliseconds);
   }
+  void save_parameters(const char* name) {
+    QTimer::singleShot(0, [name] {
+      auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+      type(control(*dialog, "name"), name);
+      dialog->accept();
+    });
+    push(kParameters, "save");
+  }
   bool idle() { return pane->trigger().state == TriggerState::Idle && !(camera_context().mask & kFlagDarkField); }
   static std::ptrdiff_t bright_bytes() {
     const PackedDib image = picture();
@@ -65,7 +73,7 @@ TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   trigger_mode("0", "5");
   push(kTrigger, "video_mode");
   Setting<int>{"CameraTrigger", "Source"}.write(1);
-  SetCameraFlag(false, kNoticeTrigger);
+  tell_camera(Notice::Trigger);
   for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);  // its message waits
   push(kTrigger, "trigger_mode");
   const unsigned before = frames();
@@ -154,27 +162,19 @@ TEST_F(Cooled, TheTemperatureFallsToItsTarget) {
 }
 
 TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
-  const auto save = [&](const char* name) {
-    QTimer::singleShot(0, [name] {
-      auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-      type(control(*dialog, "name"), name);
-      dialog->accept();
-    });
-    push(kParameters, "save");
-  };
-  const QSize upright = g_live_geometry.live_image();
-  save("plain");
+  const QSize upright = live_geometry().live_image();
+  save_parameters("plain");
   push("CCameraRotateDlg", "angle90");
   push("CCameraFlipDlg", "horizontal");
   at<QSlider>(kTrigger, "gain")->setValue(250);
-  save("turned");
-  save("turned");
+  save_parameters("turned");
+  save_parameters("turned");
   EXPECT_EQ(answers.asked, QStringList("That name is already in use."));
 
   const auto load = [&](int index, QSize size) {
     choose(at<QComboBox>(kParameters, "groups"), index);
     push(kParameters, "load");
-    EXPECT_EQ(g_live_geometry.live_image(), size);
+    EXPECT_EQ(live_geometry().live_image(), size);
     EXPECT_TRUE(eventually([&] { return picture() && picture().width() == size.width(); }));
     EXPECT_EQ(at<QCheckBox>("CCameraFlipDlg", "horizontal")->isChecked(), index == 1);
     EXPECT_EQ(at<QSlider>(kTrigger, "gain")->value() == 250, index == 1);
@@ -184,7 +184,28 @@ TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
   enable_group(Group::Rotate, false);
   pane->RebuildGroups();
   load(1, upright.transposed());
-  load(0, upright);  // the camera keeps its settings for the next test
+  load(0, upright);                     // the camera keeps its settings for the next test
+  SetCameraFlag(true, kFlagRecording);  // the file would get frames of another form
+  EXPECT_FALSE(at(kParameters, "load")->isEnabled());
+  SetCameraFlag(false, kFlagRecording);
+}
+
+TEST_F(Cooled, AGroupIsSavedWithTheGainThatWaitsForATrigger) {
+  auto* const gain = at<QSlider>(kTrigger, "gain");
+  gain->setValue(150);
+  push(kTrigger, "trigger_mode");
+  gain->setValue(250);
+  save_parameters("waiting");
+  auto* const groups = at<QComboBox>(kParameters, "groups");
+  choose(groups, groups->count() - 1);
+  gain->setValue(200);
+  push(kParameters, "load");
+  EXPECT_EQ(gain->value(), 250);
+  gain->setValue(200);
+  push(kParameters, "overwrite");
+  gain->setValue(250);
+  push(kParameters, "load");
+  EXPECT_EQ(gain->value(), 200);
 }
 
 // Under the sanitizers.

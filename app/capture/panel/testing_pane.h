@@ -47,10 +47,7 @@ struct WithPane : testing::Test {
 
 // Cameras that are attached come from new_camera(): the pane has a last word with them.
 struct Pane : WithPane {
-  ~Pane() override {
-    AttachCamera({});
-    g_live_geometry = {};
-  }
+  ~Pane() override { AttachCamera({}); }
   SetCameraFake& new_camera(FakeCameraOptions options = {}) { return cameras.emplace_back(std::move(options)); }
   void attach(SetCameraFake& camera, uint32_t flags = 0, bool colour = true) {
     // No source has this handle.

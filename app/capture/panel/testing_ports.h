@@ -74,12 +74,17 @@ struct FakeWindow : LiveHost {
   void ToggleRecord() override {
     SetCameraFlag(can_record && !(camera_context().mask & kFlagRecording), kFlagRecording);
   }
-  void set_resolution(uint32_t size, bool still) override { sizes.emplace_back(size, still); }
+  void set_resolution(uint32_t size, bool still) override {
+    sizes.emplace_back(size, still);
+    if (still) dovrin_set_esize(camera_context().handle, size, true);
+  }
   void SetBinning(int value) override {
     binnings.push_back(value);
     if (HZentrix camera = camera_context().camera.zentrix) camera->put_Option(ZENTRIX_OPTION_BINNING, value);
   }
   void ApplyRoi(bool apply) override { rois.push_back(apply); }
+  const LiveGeometry& geometry() const override { return shape; }
+  LiveGeometry shape;
   std::vector<uint32_t> exposures;
   std::vector<std::pair<CameraRect, bool>> rects;
   int flips = 0;

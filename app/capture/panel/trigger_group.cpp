@@ -47,8 +47,8 @@ class CCameraTriggerDlg::ExposurePort final : public CameraPort {
   }
   bool allows(P p, int, int64_t) override {
     if (p != P::Gain) return video();
-    if (!video())
-      return machine_.status().state == TriggerState::Idle || machine_.status().mode == TriggerMode::External;
+    const TriggerState state = machine_.status().state;
+    if (!video()) return state == TriggerState::Idle || state == TriggerState::Armed;
     V automatic{};
     camera_.read(P::AutoExpo, automatic);
     return !automatic[0];
@@ -101,7 +101,7 @@ CCameraTriggerDlg::CCameraTriggerDlg() : CaptureGroup(kFormat) {
     mode->setFont(heading);
     connect(mode, &QRadioButton::clicked, this, [this, mode] { choose_mode(mode == trigger_mode_); });
   }
-  machine_.changed = [] { SetCameraFlag(false, kNoticeTrigger); };
+  machine_.changed = [] { tell_camera(Notice::Trigger); };
   watchdog_.setInterval(kWatchInterval);
   watchdog_.callOnTimeout(this, [this] { machine_.watch(); });
 }
@@ -151,7 +151,6 @@ void CCameraTriggerDlg::Detach() {
 }
 
 void CCameraTriggerDlg::Refresh() {
-  lost_ = false;
   machine_.attach(native_camera() ? camera_context() : CameraContext{});
   if (native_camera()) {
     exposure_port_ = std::make_unique<ExposurePort>(*port(), machine_);
@@ -182,17 +181,20 @@ void CCameraTriggerDlg::StoreModeExposures() {
   machine_.put_video_time(machine_.video_time());
 }
 
-void CCameraTriggerDlg::OnCameraFlags(bool, uint32_t flag) {
-  if (flag & kNoticeVideoSize) {
+void CCameraTriggerDlg::OnNotice(Notice notice) {
+  if (notice == Notice::VideoSize) {
     machine_.restarted();
     read_time_range();
     fill_sizes();
   }
-  if (flag & kNoticeSourceLost) lost_ = true;
+  if (notice == Notice::SourceLost) machine_.stop();
+  OnCameraFlags();
+  if (notice == Notice::VideoSize || notice == Notice::Trigger) exposure_->Refresh();
+}
+
+void CCameraTriggerDlg::OnCameraFlags() {
   // A recording also ends at its limit, and by its command.
-  const bool records = camera_context().mask & kFlagRecording;
-  if (lost_ || (machine_.status().state == TriggerState::Recording && !records)) machine_.stop();
-  if (flag & (kNoticeVideoSize | kNoticeTrigger)) exposure_->Refresh();
+  if (machine_.status().state == TriggerState::Recording && !(camera_context().mask & kFlagRecording)) machine_.stop();
   UpdateModeControls();
 }
 
@@ -209,7 +211,7 @@ bool CCameraTriggerDlg::holds(const When& when) const {
 void CCameraTriggerDlg::UpdateModeControls() {
   const CameraContext& c = camera_context();
   const TriggerStatus now = machine_.status();
-  const bool there = native_camera() && !lost_, video = now.mode == TriggerMode::Video;
+  const bool there = native_camera(), video = now.mode == TriggerMode::Video;
   const bool has_input = c.model.flags & ZENTRIX_FLAG_TRIGGER_EXTERNAL;
   const bool software = there && now.mode == TriggerMode::Software && !(c.mask & kFlagDarkField);
   const bool external = there && now.mode == TriggerMode::External;
@@ -250,6 +252,12 @@ std::optional<TriggerMachine::Shot> CCameraTriggerDlg::shot() {
   return TriggerMachine::Shot{*time, static_cast<uint16_t>(gain[0])};
 }
 
+void CCameraTriggerDlg::put_gain() {
+  if (!exposure_port_ || !exposure_port_->gain) return;
+  V gain{*exposure_port_->gain};
+  port()->write(P::Gain, gain, 0, false);
+}
+
 void CCameraTriggerDlg::choose_mode(bool trigger) {
   if (trigger == (machine_.status().mode != TriggerMode::Video)) return;
   const bool has_software = camera_context().model.flags & ZENTRIX_FLAG_TRIGGER_SOFTWARE;
@@ -286,7 +294,7 @@ void CCameraTriggerDlg::sequence() {
   if (!next) return;
   kSequenceFrames.write(static_cast<int>(*count));
   const bool external = machine_.status().mode == TriggerMode::External;
-  machine_.start(external ? TriggerState::Single : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
+  machine_.start(external ? TriggerState::Armed : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
 }
 
 void CCameraTriggerDlg::record() {

@@ -26,11 +26,13 @@ class CCameraTriggerDlg final : public CaptureGroup {
   TriggerMachine& machine() { return machine_; }
   // Exposure and gain. Nothing: the time is none that the camera takes, and the user has been told.
   std::optional<TriggerMachine::Shot> shot();
+  void put_gain();  // the one that waits for the next action: now
 
   void Detach() override;
   void Refresh() override;
   void ReadBack() override;
-  void OnCameraFlags(bool on, uint32_t bit) override;
+  void OnCameraFlags() override;
+  void OnNotice(Notice) override;
   void changed(P) override;
   bool holds(const When&) const override;
 
@@ -49,7 +51,6 @@ class CCameraTriggerDlg final : public CaptureGroup {
 
   TriggerMachine machine_;
   std::unique_ptr<ExposurePort> exposure_port_;
-  bool lost_ = false;
   QTimer watchdog_;
 
   PropertyGroup* exposure_;

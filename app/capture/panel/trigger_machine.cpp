@@ -104,7 +104,7 @@ void TriggerMachine::stop() {
 void TriggerMachine::restarted() {
   if (status_.mode == TriggerMode::Video) return;
   camera_->put_Option(ZENTRIX_OPTION_TRIGGER, static_cast<int>(status_.mode));
-  if (status_.mode == TriggerMode::Software) stop();
+  if (status_.state != TriggerState::Armed) stop();
 }
 
 // ---- Dark field
@@ -127,8 +127,8 @@ void TriggerMachine::end_dark_field() {
 // ---- Frames
 
 bool TriggerMachine::awaits_frame() const {
-  if (status_.mode != TriggerMode::Software) return false;
   if (status_.state == TriggerState::Idle) return dark_field_;
+  if (status_.state == TriggerState::Armed) return false;
   return status_.state == TriggerState::Single || status_.state == TriggerState::Sequence || single_frames();
 }
 

@@ -31,7 +31,7 @@ class TriggerMachine {
   void apply_times();  // both were loaded: the camera exposes with that of its mode
 
   void set_mode(TriggerMode);  // ends what runs
-  // With a software trigger any action, with an external one Single, which arms it. frames: of those that count.
+  // With an external trigger Armed, with a software trigger any other action. frames: of those that count.
   void start(TriggerState, Shot, unsigned frames = 0);
   void stop();
   void restarted();  // the stream was, and has forgotten its triggers

@@ -70,12 +70,12 @@ TEST_F(Machine, AnOverdueTriggerIsSentAgain) {
 
 TEST_F(Machine, AnExternalTriggerStaysArmed) {
   begin(ZENTRIX_FLAG_TRIGGER, TriggerMode::External);
-  machine.start(Single, {1000, 100}, 2);
+  machine.start(Armed, {1000, 100}, 2);
   for (int i = 0; i < 3; ++i) machine.OnFrameArrived(true);
   now += 100000;
   machine.watch();
   machine.restarted();
-  EXPECT_EQ(machine.status().state, Single);
+  EXPECT_EQ(machine.status().state, Armed);
   EXPECT_EQ(camera.triggers, Counts{1});
 }
 
@@ -119,10 +119,10 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
 
   choose(at<QComboBox>(kGroup, "source"), 1);
   EXPECT_EQ(camera.option(ZENTRIX_OPTION_TRIGGER), 2);
-  EXPECT_EQ(pane->trigger().state, Single);
+  EXPECT_EQ(pane->trigger().state, Armed);
   EXPECT_EQ(enabled(), (Names{"video_mode", "gain", "source", "seconds", "sequence", "count", "options"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Loop");
-  SetCameraFlag(false, kNoticeSourceLost);
+  tell_camera(Notice::SourceLost);
   EXPECT_EQ(pane->trigger().state, Idle);
 
   enter_trigger_mode(kSingleFrames);  // the source was kept

@@ -17,7 +17,10 @@ namespace {
 constexpr Adjustment kAdjustments[] = {
     {Cmd::BrightnessContrast, "IDD_ADJUSTBC", "ids_pd_bcadj", 0, 10, false, {{{"brightness", -150, 150}, {"contrast", -150, 150}}},
      [](PackedDib& image, const AdjustValues& v) {
-       return static_cast<int>((v[0] == 0 || dib_brightness(image, v[0])) && (v[1] == 0 || dib_contrast(image, v[1])));
+       const Result brightness = dib_brightness(image, v[0]);
+       if (!succeeded(brightness)) return brightness;
+       const Result contrast = dib_contrast(image, v[1]);
+       return contrast == Result::Unchanged ? brightness : contrast;
      }},
     {Cmd::AdjustColor, "IDD_COLOR", "ids_pd_coloradj", 0, 10, false,
      {{{"first", -100, 100}, {"second", -100, 100}, {"third", -100, 100}}},
@@ -27,12 +30,10 @@ constexpr Adjustment kAdjustments[] = {
        return model == kDibHsi || model == kDibHls ? change_by_colour(image, change) : change(image);
      }},
     {Cmd::Gamma, "IDD_GAMMA", "ids_pd_gammaadj", 10, 1, true, {{{"gamma", 0, 30}}},
-     [](PackedDib& image, const AdjustValues& v) { return v[0] == 10 ? 1 : dib_gamma(image, v[0] / 10.0); }},
+     [](PackedDib& image, const AdjustValues& v) { return dib_gamma(image, v[0] / 10.0); }},
     {Cmd::AdjustHms, "IDD_HMS", "ids_pd_hmsadj", 0, 10, false,
      {{{"highlight", -100, 100}, {"midtone", -100, 100}, {"shadow", -100, 100}}},
-     [](PackedDib& image, const AdjustValues& v) {
-       return v[0] == 0 && v[1] == 0 && v[2] == 0 ? 1 : dib_adjust_hms(image, v[0], v[1], v[2]);
-     }},
+     [](PackedDib& image, const AdjustValues& v) { return dib_adjust_hms(image, v[0], v[1], v[2]); }},
 };
 // clang-format on
 

@@ -23,7 +23,7 @@ struct Adjustment {
   int opening, tick;  // of every slider
   bool tenths;        // the value is a tenth of the position, and the undo entry tells it
   std::array<AdjustSlider, 3> sliders;
-  int (*apply)(PackedDib&, const AdjustValues&);  // 0: it could not be done
+  Result (*apply)(PackedDib&, const AdjustValues&);
 };
 
 class CAdjustDlg : public PreviewDialog {

@@ -31,10 +31,9 @@ struct Adjust : CommandTest {
   bool shows(const PackedDib& image) {
     return QTest::qWaitFor([&] { return bytes_of(view.image()) == bytes_of(image); }, 60000);
   }
-  template <class F>
-  PackedDib changed(F change) {
+  PackedDib changed(const Change& change) {
     PackedDib image = original;
-    change(image);
+    EXPECT_TRUE(succeeded(change(image)));
     return image;
   }
 };
@@ -52,9 +51,9 @@ TEST_F(Adjust, cancel_leaves_no_trace) {
   run(view, Cmd::BrightnessContrast, [&](ui::Dialog& dialog) {
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     set(dialog, "brightness", 20);
-    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 20); })));
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_brightness(image, 20); })));
     set(dialog, "brightness", 40);
-    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_brightness(image, 40); })));
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_brightness(image, 40); })));
     set(dialog, "contrast", -30);  // still under way
     dialog.reject();
   });
@@ -69,23 +68,28 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
   const struct {
     Cmd command;
     std::vector<std::pair<const char*, int>> sliders;
-    std::function<void(PackedDib&)> expected;
+    Change expected;
     const char* name;
   } cases[] = {
       {Cmd::BrightnessContrast,
        {{"brightness", 20}, {"brightness", 40}, {"contrast", -30}},
-       [](PackedDib& image) { dib_brightness(image, 40), dib_contrast(image, -30); },
+       [](PackedDib& image) {
+         return dib_brightness(image, 40) == Result::Done ? dib_contrast(image, -30) : Result::Failed;
+       },
        "Brightness/Contrast"},
-      {Cmd::BrightnessContrast, {{"brightness", 20}, {"brightness", 0}}, [](PackedDib&) {}, "Brightness/Contrast"},
+      {Cmd::BrightnessContrast,
+       {{"brightness", 20}, {"brightness", 0}},
+       [](PackedDib&) { return Result::Unchanged; },
+       "Brightness/Contrast"},
       {Cmd::AdjustColor,
        {{"first", 10}, {"second", -20}, {"third", 30}},
-       [](PackedDib& image) { dib_adjust_color(image, kDibRgb, 10, -20, 30); },
+       [](PackedDib& image) { return dib_adjust_color(image, kDibRgb, 10, -20, 30); },
        "Color"},
-      {Cmd::Gamma, {{"gamma", 0}, {"gamma", 15}}, [](PackedDib& image) { dib_gamma(image, 1.5); }, "Gamma: 2"},
-      {Cmd::Gamma, {{"gamma", 15}, {"gamma", 10}}, [](PackedDib&) {}, "Gamma: 1"},
+      {Cmd::Gamma, {{"gamma", 0}, {"gamma", 15}}, [](PackedDib& image) { return dib_gamma(image, 1.5); }, "Gamma: 2"},
+      {Cmd::Gamma, {{"gamma", 15}, {"gamma", 10}}, [](PackedDib&) { return Result::Unchanged; }, "Gamma: 1"},
       {Cmd::AdjustHms,
        {{"highlight", -50}, {"midtone", 60}, {"shadow", 70}},
-       [](PackedDib& image) { dib_adjust_hms(image, -50, 60, 70); },
+       [](PackedDib& image) { return dib_adjust_hms(image, -50, 60, 70); },
        "Highlight/Midtone/Shadow"},
   };
   for (const auto& c : cases) {
@@ -111,7 +115,7 @@ TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
     EXPECT_EQ(text(dialog, "gamma_value"), "2.3");
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     slider->setSliderDown(false);
-    EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_gamma(image, 2.3); })));
+    EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_gamma(image, 2.3); })));
     set(dialog, "gamma", 10);
     EXPECT_TRUE(shows(original));
     dialog.reject();
@@ -121,7 +125,7 @@ TEST_F(Adjust, a_dragged_thumb_counts_when_it_is_let_go) {
 TEST_F(Adjust, another_colour_model_begins_anew) {
   run(view, Cmd::AdjustColor, [&](ui::Dialog& dialog) {
     set(dialog, "first", 50);
-    const PackedDib red = changed([](PackedDib& image) { dib_adjust_color(image, kDibRgb, 50, 0, 0); });
+    const PackedDib red = changed([](PackedDib& image) { return dib_adjust_color(image, kDibRgb, 50, 0, 0); });
     EXPECT_TRUE(shows(red));
     ui::control<QRadioButton>(dialog, "hls")->click();
     EXPECT_EQ(text(dialog, "first_letter") + text(dialog, "second_letter") + text(dialog, "third_letter"), "HLS");
@@ -131,7 +135,7 @@ TEST_F(Adjust, another_colour_model_begins_anew) {
     set(dialog, "second", 25);
     dialog.accept();
   });
-  EXPECT_TRUE(shows(changed([](PackedDib& image) { dib_adjust_color(image, kDibHls, 0, 25, 0); })));
+  EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_adjust_color(image, kDibHls, 0, 25, 0); })));
 }
 
 TEST_F(Adjust, the_window_closes_under_a_dialog) {
@@ -145,13 +149,15 @@ TEST_F(Adjust, choices) {
   const struct {
     Cmd command;
     const char* button;
-    std::function<void(PackedDib&)> expected;
+    Change expected;
     const char* name;  // null: nothing to do
   } cases[] = {
-      {Cmd::ColorQuantize, "bits_4", [](PackedDib& image) { dib_set_bit_count(image, 4); }, "Color Quantize: 4-bit"},
-      {Cmd::ColorQuantize, "bits_24", [](PackedDib&) {}, nullptr},
-      {Cmd::FilterColor, "blue", [](PackedDib& image) { dib_filter_color(image, kDibBlue); }, "Filter Color: Blue"},
-      {Cmd::ExtractColor, "green", [](PackedDib& image) { dib_extract_channel(image, kDibGreen); },
+      {Cmd::ColorQuantize, "bits_4", [](PackedDib& image) { return dib_set_bit_count(image, 4); },
+       "Color Quantize: 4-bit"},
+      {Cmd::ColorQuantize, "bits_24", [](PackedDib&) { return Result::Unchanged; }, nullptr},
+      {Cmd::FilterColor, "blue", [](PackedDib& image) { return dib_filter_color(image, kDibBlue); },
+       "Filter Color: Blue"},
+      {Cmd::ExtractColor, "green", [](PackedDib& image) { return dib_extract_channel(image, kDibGreen); },
        "Extract Color: Green"},
   };
   for (const auto& c : cases) {
@@ -188,11 +194,11 @@ TEST(ChangeByColour, gives_the_same_bytes) {
       return dib_adjust_color(image, kDibHsi, 30, 20, -10);
     };
     PackedDib expected = original, image = original;
-    change(expected);
-    EXPECT_EQ(change_by_colour(image, change), 1);
+    EXPECT_EQ(change(expected), Result::Done);
+    EXPECT_EQ(change_by_colour(image, change), Result::Done);
     EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
     EXPECT_EQ(worked_out < 10000, colours <= 5000);
-    EXPECT_EQ(change_by_colour(image, [](PackedDib&) { return 0; }), 0);
+    EXPECT_EQ(change_by_colour(image, [](PackedDib&) { return Result::Failed; }), Result::Failed);
     EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
   }
 }

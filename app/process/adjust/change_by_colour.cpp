@@ -46,7 +46,7 @@ void each_colour(const std::vector<uint64_t>& found, F f) {
 
 }  // namespace
 
-int change_by_colour(PackedDib& image, const std::function<int(PackedDib&)>& change) {
+Result change_by_colour(PackedDib& image, const Change& change) {
   const int64_t pixels = static_cast<int64_t>(image.width()) * image.height();
   if (image.bits() != 24 || image.raw() || pixels < kWorthwhile) return change(image);
   const std::vector<uint64_t> found = find_colours(image.view());
@@ -65,7 +65,7 @@ int change_by_colour(PackedDib& image, const std::function<int(PackedDib&)>& cha
     next[2] = static_cast<uint8_t>(colour >> 16);
     next += 3;
   });
-  if (const int result = change(colours); result <= 0) return result;
+  if (const Result result = change(colours); result != Result::Done) return result;
   const uint8_t* changed = colours.view().rows;
   each_colour(found, [&](uint32_t colour) {
     memcpy(&table[size_t{colour} * 4], changed, 3);
@@ -73,12 +73,12 @@ int change_by_colour(PackedDib& image, const std::function<int(PackedDib&)>& cha
   });
 
   const DibEdit out = image.edit();
-  if (!out.rows) return 0;
+  if (!out.rows) return Result::NoMemory;
   platform::for_rows(out.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* p = out.row(y);
       for (int x = 0; x < out.width; ++x, p += 3) memcpy(p, &table[size_t{colour_at(p)} * 4], 3);
     }
   });
-  return 1;
+  return Result::Done;
 }

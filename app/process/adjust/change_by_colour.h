@@ -1,9 +1,7 @@
 // For changes that cost much for each pixel and look at nothing but its colour.
 #pragma once
-#include <functional>
-
-#include "platform/packed_dib.h"
+#include "platform/change.h"
 
 // The same result as change(image), but each colour of a large 24-bit picture is worked out only once: photographs have
 // about ten times more pixels than colours. `change` gets an image of them, and the original where that gains nothing.
-int change_by_colour(PackedDib& image, const std::function<int(PackedDib&)>& change);
+Result change_by_colour(PackedDib& image, const Change& change);

@@ -29,9 +29,8 @@ namespace {
 struct GraphDialogs : CommandTest {
   GraphDialogs() : CommandTest(adjust_module()) {}
 
-  template <class F>
-  static std::vector<uint8_t> bytes_after(PackedDib image, F change) {
-    change(image);
+  static std::vector<uint8_t> bytes_after(PackedDib image, const Change& change) {
+    EXPECT_EQ(change(image), Result::Done);
     return bytes_of(image);
   }
   static bool shows(CScopeView& view, const std::vector<uint8_t>& bytes) {
@@ -127,7 +126,7 @@ TEST_F(GraphDialogs, curve_previews_from_the_start_and_cancel_returns_to_the_las
   CScopeView& view = open(original);
   const auto through = [&](Point32 p) {
     const DibCurves curves{table({{0, 0}, p, {255, 255}}), kIdentity, kIdentity, kIdentity};
-    return bytes_after(original, [&](PackedDib& image) { dib_apply_curves(image, curves); });
+    return bytes_after(original, [&](PackedDib& image) { return dib_apply_curves(image, curves); });
   };
   run(view, Cmd::Curve, [&](ui::Dialog& dialog) {
     drag(ui::control(dialog, "curves"), {102, 155}, {128, 75});
@@ -148,12 +147,12 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
     drag(graph, {qRound(graph->x_of(from)), 40}, {qRound(graph->x_of(to)), 40});
   };
   const auto range = [](int low, int high) {
-    return [=](PackedDib& image) mutable { dib_stretch_range(image, low, high); };
+    return [=](PackedDib& image) mutable { return dib_stretch_range(image, low, high); };
   };
   const struct {
     Cmd command;
     std::function<void(ui::Dialog&)> use;
-    std::function<void(PackedDib&)> expected;
+    Change expected;
     const char* name;
   } cases[] = {
       {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "200"); }, range(100, 200),
@@ -168,13 +167,13 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
       {Cmd::Range, [](ui::Dialog& d) { click(d, "best_fit"); },
        [](PackedDib& image) {
          int low, high;
-         dib_auto_range(image, low, high);
+         return dib_auto_range(image, low, high);
        },
        "Range: "},
-      {Cmd::Binary, [](ui::Dialog&) {}, [](PackedDib& image) { dib_binarize(image, dib_median_threshold(image)); },
-       "Binary: "},
+      {Cmd::Binary, [](ui::Dialog&) {},
+       [](PackedDib& image) { return dib_binarize(image, dib_median_threshold(image)); }, "Binary: "},
       {Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", "30"), marker(d, 30, 77); },
-       [](PackedDib& image) { dib_binarize(image, 77); }, "Binary: 77"},
+       [](PackedDib& image) { return dib_binarize(image, 77); }, "Binary: 77"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);
@@ -186,7 +185,7 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
       EXPECT_EQ(view.history().current(), 0);
       run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), click(dialog, "ok"); });
       PackedDib expected = original;
-      c.expected(expected);
+      EXPECT_EQ(c.expected(expected), Result::Done);
       EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
       EXPECT_EQ(testing_dib::colour_of(view.image(), 9, 9), testing_dib::colour_of(expected, 9, 9));
       EXPECT_THAT(names(view), ElementsAre("Open", testing::StartsWith(c.name)));

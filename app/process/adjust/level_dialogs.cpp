@@ -89,7 +89,7 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edi
   add_button("best_fit", [this, &edit] {
     PackedDib image = edit.before();
     int low = 0, high = 255;
-    dib_auto_range(image, low, high);
+    (void)dib_auto_range(image, low, high);  // only the levels are wanted
     set_levels({low, std::min(high, 255)});
   });
   add_button("invert", [this] { preview_.show(dib_invert); });  // only a look at the negative
@@ -97,7 +97,7 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edi
   set_levels({0, 255});
 }
 
-LivePreview::Change CRangeDlg::change() const {
+Change CRangeDlg::change() const {
   return
       [low = levels()[0], high = levels()[1]](PackedDib& image) mutable { return dib_stretch_range(image, low, high); };
 }
@@ -115,7 +115,7 @@ CThresholdDlg::CThresholdDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(par
   best_fit();
 }
 
-LivePreview::Change CThresholdDlg::change() const {
+Change CThresholdDlg::change() const {
   return [threshold = levels()[0]](PackedDib& image) { return dib_binarize(image, threshold); };
 }
 

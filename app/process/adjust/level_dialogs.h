@@ -20,7 +20,7 @@ class LevelDialog : public PreviewDialog {
   const std::vector<int>& levels() const;
   void set_levels(const std::vector<int>&);  // in the graph, the boxes and the picture
   std::vector<int> typed_in_order() const;
-  virtual LivePreview::Change change() const = 0;  // of levels()
+  virtual Change change() const = 0;  // of levels()
 
  private:
   void showEvent(QShowEvent*) override;
@@ -38,7 +38,7 @@ class CRangeDlg : public LevelDialog {
   QString undo_name() const override;
 
  private:
-  LivePreview::Change change() const override;
+  Change change() const override;
 };
 
 // Black and white at a threshold; opens on the automatic one.
@@ -48,5 +48,5 @@ class CThresholdDlg : public LevelDialog {
   QString undo_name() const override;
 
  private:
-  LivePreview::Change change() const override;
+  Change change() const override;
 };

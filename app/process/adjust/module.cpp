@@ -35,12 +35,12 @@ void OnColorQuantize(const Context& c) {
                [&](PackedDib& image) { return dib_set_bit_count(image, *bits); });
 }
 
-void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+void run(const Context& c, const char* undo_key, Result (*change)(PackedDib&)) {
   run_image_command(*c.view, lintavo_string(undo_key), change);
 }
 
 void stretch(const Context& c, const char* undo_key, const Clipping& clipping,
-             int (*change)(PackedDib&, double, double)) {
+             Result (*change)(PackedDib&, double, double)) {
   constexpr double kUnits = kClippingUnits;
   const double low_fraction = clipping.low.read() / kUnits, high_bound = 1 - clipping.high.read() / kUnits;
   run_image_command(*c.view, lintavo_string(undo_key),
@@ -49,7 +49,7 @@ void stretch(const Context& c, const char* undo_key, const Clipping& clipping,
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
-void change_channel(const Context& c, const char* undo_key, int (*change)(PackedDib&, DibChannel)) {
+void change_channel(const Context& c, const char* undo_key, Result (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
   const auto channel = ask_choice(c.view, CColorDlg, kDibRed);

@@ -71,7 +71,7 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   struct Item {
     PackedDib frame;
     std::vector<uint8_t> coverage = {};
-    ToolStatus status = kToolDone;
+    Result result = Result::Done;
   };
   for (;;) {
     std::vector<Item> items;
@@ -79,11 +79,11 @@ JobResult stack_video(const QString& path, ui::Job& job) {
     if (items.empty()) break;
     platform::for_rows(static_cast<int>(items.size()), [&](int first, int last) {
       for (auto i = static_cast<size_t>(first); i < static_cast<size_t>(last); ++i)
-        items[i].status = matcher.align(items[i].frame, &items[i].coverage, &job.cancel);
+        items[i].result = matcher.align(items[i].frame, &items[i].coverage, &job.cancel);
     });
     for (const Item& item : items) {
-      if (item.status == kToolNoMemory) throw std::bad_alloc();
-      if (item.status == kToolDone) mean.Accumulate(item.frame, item.coverage);
+      if (item.result == Result::NoMemory) throw std::bad_alloc();
+      if (item.result == Result::Done) mean.Accumulate(item.frame, item.coverage);
     }
     job.percent = video.percent();
   }

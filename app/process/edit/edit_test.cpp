@@ -6,6 +6,7 @@
 #include <atomic>
 #include <thread>
 
+#include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
 #include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
@@ -66,29 +67,39 @@ TEST_F(Preview, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_fai
   std::atomic<int> begun{0}, ended{0};
   const auto endless = [&](PackedDib&) {
     ++begun;
-    const ToolStatus status = run_opencv([] {
+    const Result result = run_opencv([] {
       for (;; std::this_thread::yield()) stop_if_cancelled();
     });
     ++ended;
-    return status;
+    return result;
   };
   const auto wait_for = [](const auto& condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60000)); };
   {
     LivePreview preview(edit, &dialog);
-    preview.show_tool(endless);
+    preview.show(endless);
     wait_for([&] { return begun == 1; });
-    preview.show_tool([](PackedDib&) { return kToolNoMemory; });
+    preview.show([](PackedDib&) { return Result::NoMemory; });
     wait_for([&] { return !answers.asked.empty(); });
     preview.when_shown([] { FAIL(); });  // OK tries again
     wait_for([&] { return answers.asked.size() == 2; });
-    preview.show_tool([](PackedDib&) { return kToolFailed; });
+    preview.show([](PackedDib&) { return Result::Failed; });
     wait_for([&] { return answers.asked.size() == 3; });
-    preview.show_tool(endless);
+    preview.show(endless);
     wait_for([&] { return begun == 2; });
   }
   wait_for([&] { return ended == 2; });
   const QString memory = lintavo_string("ids_memory");
   EXPECT_THAT(answers.asked, ElementsAre(memory, memory, lintavo_string("ids_action_failed")));
+}
+
+TEST_F(Preview, a_command_records_what_is_done_and_tells_what_has_failed) {
+  const ui::Answers answers;
+  CScopeView& view = open(picture_of("11/11"));
+  for (const Result result : {Result::Unchanged, Result::Stopped, Result::NoMemory, Result::Failed})
+    run_image_command(view, "nothing", [=](PackedDib&) { return result; });
+  run_image_command(view, "invert", dib_invert);
+  EXPECT_THAT(names(view), ElementsAre("Open", "invert"));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_memory"), lintavo_string("ids_action_failed")));
 }
 
 TEST_F(Preview, a_dialog_stands_clear_of_the_picture_where_there_is_room) {

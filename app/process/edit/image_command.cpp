@@ -8,19 +8,23 @@ State image_command_state(const Context& c, bool condition) {
   return c.view && c.view->may_edit() && condition ? State::Enabled : State::Disabled;
 }
 
-int apply_change(ImageEdit& edit, const QString& undo_name, const std::function<int(PackedDib&)>& change) {
-  const ui::WaitCursor wait;
-  const int result = edit.preview(change);
-  if (result > 0) edit.accept(undo_name);
-  return result;
+void tell_failure(QWidget* parent, Result result) {
+  if (result == Result::NoMemory) ui::ask(parent, lintavo_string("ids_memory"));
+  if (result == Result::Failed) ui::ask(parent, lintavo_string("ids_action_failed"));
 }
 
-void report_filter_status(QWidget* parent, ToolStatus status) {
-  if (status != kToolDone)
-    ui::ask(parent, lintavo_string(status == kToolNoMemory ? "ids_memory" : "ids_action_failed"));
+bool apply_change(ImageEdit& edit, const QString& undo_name, const Change& change) {
+  Result result;
+  {
+    const ui::WaitCursor wait;
+    result = edit.preview(change);
+    if (result == Result::Done) edit.accept(undo_name);
+  }
+  tell_failure(edit.view(), result);
+  return result == Result::Done;
 }
 
-int run_image_command(CScopeView& view, const QString& undo_name, const std::function<int(PackedDib&)>& change) {
+void run_image_command(CScopeView& view, const QString& undo_name, const Change& change) {
   ImageEdit edit(view);
-  return edit ? apply_change(edit, undo_name, change) : 0;
+  if (edit) apply_change(edit, undo_name, change);
 }

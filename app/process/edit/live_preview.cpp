@@ -38,7 +38,7 @@ void run_in_turn(const std::function<void()>& work) {
 struct LivePreview::Run {
   std::atomic<bool> stop{false};
   PackedDib image;  // these two are the thread's until its message comes
-  ToolStatus status = kToolDone;
+  Result result = Result::Done;
 };
 
 LivePreview::LivePreview(ImageEdit& edit, QWidget* dialog) : edit_(edit), dialog_(dialog) {
@@ -52,11 +52,7 @@ LivePreview::~LivePreview() {
 }
 
 void LivePreview::show(Change change) {
-  show_tool([change = std::move(change)](PackedDib& image) { return change(image) > 0 ? kToolDone : kToolNoMemory; });
-}
-
-void LivePreview::show_tool(Tool tool) {
-  last_ = std::move(tool);
+  last_ = std::move(change);
   then_ = nullptr;
   if (run_) {
     run_->stop = true;
@@ -75,29 +71,27 @@ void LivePreview::start() {
   run_ = std::make_shared<Run>();
   run_->image = edit_.before();
   busy_.start();
-  run_in_turn([run = run_, tool = last_, window = window_id(), opencl = g_opencl_enabled] {
+  run_in_turn([run = run_, change = last_, window = window_id(), opencl = g_opencl_enabled] {
     cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
-    const ToolStatus thrown = run_opencv([&] { run->status = tool(run->image); }, &run->stop);
-    if (thrown != kToolDone) run->status = thrown;
+    const Result ended = run_opencv([&] { run->result = change(run->image); }, &run->stop);
+    if (ended != Result::Done) run->result = ended;
     platform::post_message(window, kRunEnded);
   });
 }
 
 void LivePreview::on_message(platform::Message&) {
   const std::shared_ptr<Run> done = std::exchange(run_, nullptr);
-  failed_ = done->status != kToolDone;
+  failed_ = !succeeded(done->result);
   // An outdated result is still nearer to what is wanted than the picture shown: a drag is followed.
-  if (!failed_ || !done->stop) {
-    edit_.preview([&](PackedDib& image) {
-      image = std::move(done->image);
-      return failed_ ? 0 : 1;
-    });
-  }
+  if (!failed_) edit_.show(done->image);
   if (done->stop) return start();
   busy_.stop();
   dialog_->unsetCursor();
   const auto then = std::exchange(then_, nullptr);
-  if (failed_) return report_filter_status(dialog_, done->status);
+  if (failed_) {
+    edit_.restore();
+    return tell_failure(dialog_, done->result);
+  }
   if (then) then();
 }
 

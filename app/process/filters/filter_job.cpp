@@ -11,35 +11,31 @@
 namespace {
 
 struct FilterJob : ui::Job {
-  FilterJob(const Filter& work, PackedDib picture) : filter(work), image(std::move(picture)) { percent = -1; }
+  FilterJob(const Change& work, PackedDib picture) : filter(work), image(std::move(picture)) { percent = -1; }
   void run() override {
     cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
-    const ToolStatus thrown = run_opencv([this] { result = filter(image); }, &cancel);
-    if (thrown != kToolDone) result = thrown;
+    const Result ended = run_opencv([this] { result = filter(image); }, &cancel);
+    if (ended != Result::Done) result = ended;
   }
 
-  const Filter& filter;
+  const Change& filter;
   PackedDib image;
   const bool opencl = g_opencl_enabled;
-  int result = 0;
+  Result result = Result::Done;
 };
 
 }  // namespace
 
-Filtered run_filter(CScopeView& view, QWidget* parent, const QString& undo_name, const Filter& filter) {
+Result run_filter(CScopeView& view, QWidget* parent, const QString& undo_name, const Change& filter) {
   const QPointer<CScopeView> open = &view;
   ImageEdit edit(view);
-  if (!edit) return Filtered::Stopped;
+  if (!edit) return Result::Stopped;
   FilterJob job(filter, edit.before());
-  if (!ui::run_job(parent, undo_name, job) || !open) return Filtered::Stopped;
-  if (job.result == 0) return Filtered::Unchanged;
-  if (job.result < 0) {
-    report_filter_status(parent, static_cast<ToolStatus>(job.result));
-    return Filtered::Stopped;
+  if (!ui::run_job(parent, undo_name, job) || !open) return Result::Stopped;
+  if (job.result == Result::Done) {
+    edit.show(job.image);
+    edit.accept(undo_name);
   }
-  apply_change(edit, undo_name, [&job](PackedDib& image) {
-    image = std::move(job.image);
-    return 1;
-  });
-  return Filtered::Recorded;
+  tell_failure(parent, job.result);
+  return job.result;
 }

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "app/base/setting.h"
-#include "app/process/filters/filter_job.h"
+#include "platform/change.h"
 #include "ui/page_sheet.h"
 
 struct FilterSetting : Setting<int> {
@@ -20,7 +20,7 @@ inline constexpr FilterSetting kStrength{{"Brenlow/Share_Data", "Strength", 1, 1
 
 class FilterPage : public ui::SheetPage {
  public:
-  virtual Filter filter() const = 0;           // with the page's values
+  virtual Change filter() const = 0;           // with the page's values
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 

@@ -17,7 +17,7 @@ void FilterSample::set_image(const PackedDib& image) {
   move_to(offset_);
 }
 
-void FilterSample::set_filter(Filter filter) {
+void FilterSample::set_filter(Change filter) {
   filter_ = std::move(filter);
   update();
 }
@@ -33,7 +33,7 @@ void FilterSample::paintEvent(QPaintEvent*) {
   painter.fillRect(rect(), palette().dark());
   PackedDib part = dib_copy_rect(image_, offset_.x(), offset_.y(), std::min(width(), image_.width()),
                                  std::min(height(), image_.height()));
-  if (filter_) filter_(part);
+  if (filter_) (void)filter_(part);  // where it can't, the part shows as it is
   ui::render(painter, part, {}, 1, 1, rect());
 }
 

@@ -2,13 +2,13 @@
 #pragma once
 #include <QWidget>
 
-#include "app/process/filters/filter_job.h"
+#include "platform/change.h"
 
 class FilterSample : public QWidget {
  public:
   explicit FilterSample(QWidget* parent);
   void set_image(const PackedDib&);
-  void set_filter(Filter);
+  void set_filter(Change);
   void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside
 
  private:
@@ -17,6 +17,6 @@ class FilterSample : public QWidget {
   void mouseMoveEvent(QMouseEvent*) override;
 
   PackedDib image_;
-  Filter filter_;
+  Change filter_;
   QPoint offset_, held_;  // held_: the picture's pixel under the mouse
 };

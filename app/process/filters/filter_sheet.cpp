@@ -6,6 +6,7 @@
 #include "app/process/edit/choice_dialog.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
+#include "app/process/filters/filter_job.h"
 #include "app/process/filters/kernel_page.h"
 #include "app/process/filters/sample_pages.h"
 #include "imaging/bitmap/engine.h"
@@ -54,18 +55,17 @@ class CFilterSheet : public ui::PageSheet {
     if (!view_) return false;
     front().leave();
     const int bits = view_->image().bits();
-    const Filtered result =
+    const Result result =
         bits == 8 || bits == 24 ? run_filter(*view_, this, front().undo_name(), front().filter()) : offer_depth(bits);
-    if (result == Filtered::Recorded) ++apply_count_;
+    if (result == Result::Done) ++apply_count_;
     follow_picture();
-    return result != Filtered::Stopped;
+    return succeeded(result);
   }
 
-  Filtered offer_depth(int present) {
-    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No)
-      return Filtered::Unchanged;
+  Result offer_depth(int present) {
+    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No) return Result::Unchanged;
     const auto bits = ask_choice(this, CColorBitsDlg, present);
-    if (!bits || !view_) return Filtered::Unchanged;
+    if (!bits || !view_) return Result::Unchanged;
     return run_filter(*view_, this, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
                       [bits](PackedDib& image) { return dib_set_bit_count(image, *bits); });
   }

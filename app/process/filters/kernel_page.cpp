@@ -88,9 +88,9 @@ const CKerPage::Kernels& CKerPage::shown() const {
   return kernels_[value<size_t>(kKind)];
 }
 
-Filter CKerPage::filter() const {
+Change CKerPage::filter() const {
   const DibKernel* const chosen = shown().list.at(shown().row);
-  if (!chosen) return [](PackedDib&) { return 0; };
+  if (!chosen) return [](PackedDib&) { return Result::Unchanged; };
   using std::placeholders::_1;
   if (shown().list.kind() == KernelKind::Convolution)
     return std::bind(dib_convolve, _1, *chosen, value(kPasses), value(kStrength));

@@ -10,7 +10,7 @@ class QListWidget;
 class CKerPage : public FilterPage {
  public:
   CKerPage();
-  Filter filter() const override;
+  Change filter() const override;
   void init() override;
   bool leave() override;
 

@@ -32,18 +32,8 @@ void with_dialog(const Context& c) {
   if (IsFilterableImage(c)) run_tool_dialog(*c.view, c.id);
 }
 
-void direct(const Context& c, const char* undo_key, ToolStatus (*tool)(PackedDib&)) {
-  if (!IsFilterableImage(c)) return;
-  run_filter(*c.view, c.view, lintavo_string(undo_key), [tool](PackedDib& image) {
-    const ToolStatus status = tool(image);
-    return status == kToolDone ? 1 : status;
-  });
-}
-
-ToolStatus decolorize(PackedDib& image) {
-  ToolStatus status = kToolDone;
-  if (PackedDib grey = ipex_decolorize(image, status)) image = std::move(grey);
-  return status;
+void direct(const Context& c, const char* undo_key, Result (*tool)(PackedDib&)) {
+  if (IsFilterableImage(c)) (void)run_filter(*c.view, c.view, lintavo_string(undo_key), tool);
 }
 
 // clang-format off
@@ -73,7 +63,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Deinterlace, .where = Image, .text = "ids_menu_deinterlace", .state = grey_or_colour,
      .run = [](const Context& c) { direct(c, "ids_deinterlace", ipex_deinterlace); }},
     {.id = Cmd::Decolorize, .where = Image, .text = "ids_menu_decolorize", .state = colour,
-     .run = [](const Context& c) { direct(c, "ids_decolor", decolorize); }},
+     .run = [](const Context& c) { direct(c, "ids_decolor", ipex_decolorize); }},
 };
 // clang-format on
 

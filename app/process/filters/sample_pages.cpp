@@ -88,7 +88,7 @@ void CEnhancePage::show_options() {
   window_->setEnabled(value<bool>(kLocal));
 }
 
-Filter CEnhancePage::filter() const {
+Change CEnhancePage::filter() const {
   return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
                    value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
                    value<bool>(kLocal), value<DibEqualization>(kMapping));
@@ -110,7 +110,7 @@ void CEdgePage::show_options() {
   for (QWidget* const option : {passes_, strength_}) option->setVisible(!fixed && type != kEdgeVariance);
 }
 
-Filter CEdgePage::filter() const {
+Change CEdgePage::filter() const {
   return std::bind(dib_edge_filter, std::placeholders::_1, value<DibFilterSize>(kEdgeSize), value(kPasses),
                    value(kStrength), value<DibEdgeFilter>(kEdgeType));
 }
@@ -144,7 +144,7 @@ void CMorPage::show_options() {
   threshold_->setVisible(type >= kMorphDistance);
 }
 
-Filter CMorPage::filter() const {
+Change CMorPage::filter() const {
   return [passes = value(kPasses), strength = value(kStrength), shape = value<DibShape>(kMorphShape),
           size = value<DibFilterSize>(kMorphSize), type = value<DibMorphologyFilter>(kMorphType),
           threshold = value(kThreshold)](PackedDib& image) {

@@ -26,7 +26,7 @@ class SamplePage : public FilterPage {
 class CEnhancePage : public SamplePage {
  public:
   CEnhancePage();
-  Filter filter() const override;
+  Change filter() const override;
 
  private:
   void show_options() override;
@@ -37,7 +37,7 @@ class CEnhancePage : public SamplePage {
 class CEdgePage : public SamplePage {
  public:
   CEdgePage();
-  Filter filter() const override;
+  Change filter() const override;
 
  private:
   void show_options() override;
@@ -47,7 +47,7 @@ class CEdgePage : public SamplePage {
 class CMorPage : public SamplePage {
  public:
   CMorPage();
-  Filter filter() const override;
+  Change filter() const override;
   void set_image(const PackedDib&) override;
 
  private:

@@ -8,7 +8,6 @@
 
 #include "app/base/setting.h"
 #include "app/base/user_file.h"
-#include "app/process/filters/filter_job.h"
 #include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
 #include "ui/page_sheet.h"
@@ -70,7 +69,7 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
     std::vector<const char*> clicked;
     std::vector<std::pair<const char*, int>> numbers;
     const char* undo_key;
-    Filter expected;
+    Change expected;
   } cases[] = {
       {kEnhance,
        {"large", "high_gauss"},
@@ -206,7 +205,7 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
     QWidget* const sample = ui::control(page(), "sample");
     const auto expect = [&](int x, int strength) {
       PackedDib part = dib_copy_rect(view.image(), x, 0, sample->width(), 200);
-      dib_convolve(part, *dib_builtin_kernel("lopass 3x3"), 1, strength);
+      EXPECT_EQ(dib_convolve(part, *dib_builtin_kernel("lopass 3x3"), 1, strength), Result::Done);
       const PackedDib seen = ui::from_qimage(sample->grab({0, 0, sample->width(), 200}).toImage());
       EXPECT_TRUE(values_of(seen) == values_of(part)) << x << ' ' << strength;
     };

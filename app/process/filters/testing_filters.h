@@ -32,8 +32,8 @@ struct FiltersTest : CommandTest {
     EXPECT_EQ(std::exchange(answers.asked, {}).join('|').toStdString(), texts.join('|').toStdString());
   }
   // The pixels of an image after a change.
-  static std::vector<uint8_t> after(PackedDib image, const std::function<int(PackedDib&)>& change) {
-    change(image);
+  static std::vector<uint8_t> after(PackedDib image, const Change& change) {
+    EXPECT_TRUE(succeeded(change(image)));
     return testing_dib::values_of(image);
   }
 

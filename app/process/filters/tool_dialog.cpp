@@ -28,11 +28,11 @@ struct Tool {
   Cmd command;
   const char *texts, *undo_key;
   std::array<Slider, 3> sliders;
-  ToolStatus (*run)(PackedDib&, const ToolValues&);
+  Result (*run)(PackedDib&, const ToolValues&);
 };
 
-ToolStatus non_local_means(PackedDib& image, const ToolValues& v) {
-  if (v.at[0] == 1) return kToolDone;  // switched off
+Result non_local_means(PackedDib& image, const ToolValues& v) {
+  if (v.at[0] == 1) return Result::Unchanged;  // switched off
   const float h = static_cast<float>(v.at[0]) / 16.7f;
   return ipex_nlm_denoise(image, h, h, v.at[1] / 4 | 1, v.at[2] / 7 | 1);
 }
@@ -143,7 +143,7 @@ class CToolDlg : public PreviewDialog {
   void ApplyFilter() {
     ToolValues values{{}, kind_};
     for (size_t i = 0; i < rows_.size(); ++i) rows_[i].value->setNum(values.at[i] = rows_[i].slider->value());
-    preview_.show_tool([run = tool_.run, values](PackedDib& image) { return run(image, values); });
+    preview_.show([run = tool_.run, values](PackedDib& image) { return run(image, values); });
   }
 
   const Tool& tool_;

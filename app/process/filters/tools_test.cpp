@@ -30,7 +30,7 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
     Cmd command;
     const char* undo_key;
     std::vector<std::pair<const char*, int>> slid;
-    Filter expected;
+    Change expected;
     const char* clicked = nullptr;
   } cases[] = {
       {Cmd::NonLocalMeans,
@@ -41,7 +41,7 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
        "ids_den",
        {{"strength", 100}, {"template_window", 8}, {"search_window", 100}},
        [](PackedDib& i) { return ipex_nlm_denoise(i, 100 / 16.7f, 100 / 16.7f, 3, 15); }},
-      {Cmd::NonLocalMeans, "ids_den", {{"strength", 1}}, [](PackedDib&) { return 0; }},
+      {Cmd::NonLocalMeans, "ids_den", {{"strength", 1}}, [](PackedDib&) { return Result::Unchanged; }},
       {Cmd::NonLocalMeans,
        "ids_den",
        {{"strength", 90}, {"search_window", 1}},
@@ -106,18 +106,13 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
     Cmd command;
     int bits;
     const char* undo_key;
-    Filter expected;
+    Change expected;
   } cases[] = {
       {Cmd::WienerFilter, 8, "ids_den", ipex_adaptive_wiener},
       {Cmd::LaplacianSharpen, 24, "ids_sharpen", ipex_laplacian_sharpen},
       {Cmd::Amsr, 24, "ids_amsr", ipex_amsr},
       {Cmd::Deinterlace, 8, "ids_deinterlace", ipex_deinterlace},
-      {Cmd::Decolorize, 24, "ids_decolor",
-       [](PackedDib& i) {
-         ToolStatus status;
-         i = ipex_decolorize(i, status);
-         return status;
-       }},
+      {Cmd::Decolorize, 24, "ids_decolor", ipex_decolorize},
   };
   for (const auto& c : cases) {
     CScopeView& view = open(noisy(c.bits));
@@ -133,7 +128,7 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
 
 TEST_F(Tools, TakeLevelsNotIndexes) {
   PackedDib negative = noisy(8);
-  dib_invert(negative);
+  EXPECT_EQ(dib_invert(negative), Result::Done);
   CScopeView &indexed = open(negative), &few = open(random_image(9, 9, 4));
   for (const Command& command : module.commands) {
     EXPECT_EQ(state(few, command.id), State::Disabled);
@@ -148,17 +143,17 @@ TEST_F(Tools, TakeLevelsNotIndexes) {
 }
 
 TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
-  const Filter endless = [](PackedDib& image) {
+  const Change endless = [](PackedDib& image) {
     while (!platform::cancelled()) std::this_thread::yield();
     return dib_invert(image);
   };
   CScopeView& view = open(noisy(8));
   QTimer::singleShot(0, [] { click(*QApplication::activeModalWidget(), "cancel"); });
-  EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
+  EXPECT_EQ(run_filter(view, &view, "endless", endless), Result::Stopped);
   EXPECT_EQ(values_of(view.image()), values_of(noisy(8)));
   EXPECT_EQ(names(view).size(), 1u);
   QTimer::singleShot(0, [&] { delete shell.area.subWindowList().first(); });
-  EXPECT_EQ(run_filter(view, &view, "endless", endless), Filtered::Stopped);
+  EXPECT_EQ(run_filter(view, &view, "endless", endless), Result::Stopped);
   expect_told({});
 }
 

@@ -153,14 +153,12 @@ void run_rotate_command(CScopeView& view) {
   ui::Modal<CRotateDlg> dialog(&view);
   if (dialog.run() != QDialog::Accepted) return;
   const float angle = dialog->angle();
-  if (std::abs(std::remainder(angle, 360.0f)) < 0.01f) return;  // whole turns, as dib_rotate sees them
   const bool clockwise = dialog->clockwise();
   const QString name = format_text("%s: %.2f%s", lintavo_string(clockwise ? "ids_pd_rotatecw" : "ids_pd_rotateccw"),
                                    angle, lintavo_string("ids_angle_sym1"));
-  const auto rotate = [&](PackedDib& image) {
+  apply_change(edit, name, [&](PackedDib& image) {
     return dib_rotate(image, clockwise ? angle : -angle, dialog->interpolation());
-  };
-  if (apply_change(edit, name, rotate) <= 0) ui::ask(&view, lintavo_string("ids_memory"));
+  });
 }
 
 void run_scale_command(CScopeView& view) {
@@ -168,7 +166,7 @@ void run_scale_command(CScopeView& view) {
   if (!edit) return;
   const QSize present = view.picture_size();
   ui::Modal<CScaleDlg> dialog(&view, present);
-  if (dialog.run() != QDialog::Accepted || dialog->chosen() == present) return;
+  if (dialog.run() != QDialog::Accepted) return;
   const QSize size = dialog->chosen();
   const QString name = format_text("%s: %d %s %d", lintavo_string("ids_pd_imagescale"), size.width(),
                                    lintavo_string("ids_mul"), size.height());
@@ -176,9 +174,5 @@ void run_scale_command(CScopeView& view) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
                       dialog->interpolation());
   };
-  if (apply_change(edit, name, resize) > 0) {
-    view.scale_calibration(static_cast<double>(size.width()) / present.width());
-  } else {
-    ui::ask(&view, lintavo_string("ids_memory"));
-  }
+  if (apply_change(edit, name, resize)) view.scale_calibration(static_cast<double>(size.width()) / present.width());
 }

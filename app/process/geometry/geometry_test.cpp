@@ -154,15 +154,15 @@ TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_n
   const struct {
     Cmd command;
     std::function<void(ui::Dialog&)> use;
-    std::function<void(PackedDib&)> expected;
+    Change expected;
     const char* name;
   } cases[] = {
       {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
-       [](PackedDib& image) { dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
+       [](PackedDib& image) { return dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
       {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
-       [](PackedDib& image) { dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
+       [](PackedDib& image) { return dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
       {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
-       [](PackedDib& image) { dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
+       [](PackedDib& image) { return dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);
@@ -174,7 +174,7 @@ TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_n
       EXPECT_EQ(view.history().current(), 0);
       run(view, c.command, [&](ui::Dialog& dialog) { c.use(dialog), click(dialog, "ok"); });
       PackedDib expected = original;
-      c.expected(expected);
+      EXPECT_EQ(c.expected(expected), Result::Done);
       EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(expected));
       EXPECT_THAT(names(view), ElementsAre("Open", c.name));
       undo(view);

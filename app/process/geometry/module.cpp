@@ -10,7 +10,6 @@
 #include "app/process/geometry/geometry_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
-#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
@@ -19,14 +18,13 @@ State editable(const Context& c) {
   return image_command_state(c);
 }
 
-void run(const Context& c, const char* undo_key, int (*change)(PackedDib&)) {
+void run(const Context& c, const char* undo_key, Result (*change)(PackedDib&)) {
   run_image_command(*c.view, lintavo_string(undo_key), change);
 }
 
-void turn(const Context& c, int degrees, int (*change)(PackedDib&)) {
+void turn(const Context& c, int degrees, Result (*change)(PackedDib&)) {
   const QString name = format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
-  ImageEdit edit(*c.view);
-  if (edit && apply_change(edit, name, change) <= 0) ui::ask(c.view, lintavo_string("ids_memory"));
+  run_image_command(*c.view, name, change);
 }
 
 State croppable(const Context& c) {
@@ -43,7 +41,7 @@ void OnCrop(const Context& c) {
   const auto change = [=](PackedDib& image) {
     return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
   };
-  if (apply_change(edit, lintavo_string("ids_pd_crop"), change) <= 0) return;
+  if (!apply_change(edit, lintavo_string("ids_pd_crop"), change)) return;
   view.move_crop_origin({kept.left(), kept.top()});
   for (const auto& part : view.parts()) {
     if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved

@@ -3,8 +3,8 @@
 #pragma once
 #include <span>
 
-#include "camlib/models/plhlper.h"
 #include "camlib/models/registers.h"
+#include "camlib/models/sensor.h"
 
 // What a sensor needs beside its record.
 struct Usb2Ccd {
@@ -22,7 +22,7 @@ struct Usb2Ccd {
   bool brighter_binned = false;
 };
 
-class CUsb2CcdGroup : public PLHlper<CEzusbCcd> {
+class CUsb2CcdGroup : public PLHlper<CEzusb> {
  public:
   CUsb2CcdGroup(const MemberInfo& info, const CameraOpen& how, const Usb2Ccd& ccd)
       : PLHlper(info, how), ccd_(ccd), mode_(info.first_index) {}

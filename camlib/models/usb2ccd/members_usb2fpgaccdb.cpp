@@ -3,9 +3,9 @@
 #include <array>
 
 #include "camlib/models/colour_matrices.h"
+#include "camlib/models/member_list.h"
 #include "camlib/models/tone_curves.h"
 #include "camlib/models/usb2ccd/ccd.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

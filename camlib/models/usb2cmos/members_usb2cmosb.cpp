@@ -1,7 +1,7 @@
 #include "camlib/models/gain_codes.h"
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

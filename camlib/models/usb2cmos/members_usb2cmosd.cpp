@@ -1,7 +1,7 @@
 #include "camlib/models/gain_codes.h"
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 
@@ -32,13 +32,9 @@ class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
   }
   void WriteMode() { WriteWindow(window({}), {{kFrameLength, kFrame[mode()]}}); }
   void WriteLineTiming(uint16_t level) override {
-    written_line_ = kLines[mode()][level];
-    LoadRegisterTable(
-        {{kStream, 0}, {kMultiplier, 32}, {kLine, written_line_}, {kPause, 20}, {kStream, 0x100}, {kPause, 30}});
-  }
-  void SetExposureTime(uint32_t time) override {
-    line_ = binning() ? 2 * written_line_ : written_line_;
-    CUsb2Sensor8M0::SetExposureTime(time);
+    const int line = kLines[mode()][level];
+    LoadRegisterTable({{kStream, 0}, {kMultiplier, 32}, {kLine, line}, {kPause, 20}, {kStream, 0x100}, {kPause, 30}});
+    KeepLine(line);
   }
   void RewriteMode() override {
     Write(kStream, 0);
@@ -51,8 +47,6 @@ class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
     WriteMode();
     LoadRegisterTable({{kPause, 30}, {kRun, 0x10DE}});
   }
-
-  int written_line_ = 1;  // under the sensor's lock
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2CmosD9M8>};

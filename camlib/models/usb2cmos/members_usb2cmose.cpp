@@ -1,6 +1,6 @@
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb2cmos/records.h"
 #include "camlib/models/usb2cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 
@@ -33,7 +33,7 @@ class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
     InitSensor();
     ApplyGain();  // the sensor was reset
   }
-  void OnTriggerModeSet() override {
+  void OnRoiSet() override {
     if (IsTriggerMode()) bFX3DMAClear();
   }
 };

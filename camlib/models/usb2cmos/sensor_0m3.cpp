@@ -38,7 +38,7 @@ void CUsb2Sensor0M3::StopSensor() {
 
 void CUsb2Sensor0M3::WriteLineTiming(uint16_t level) {
   Write(kSlowness, 2 - level);
-  line_ = kLine[mode()][level];
+  KeepLine(kLine[mode()][level]);
 }
 
 int CUsb2Sensor0M3::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool) {

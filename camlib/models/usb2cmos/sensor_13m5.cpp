@@ -1,6 +1,4 @@
 // The sensor of 4096 x 3288 pixels.
-#include <algorithm>
-
 #include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/sensors.h"
@@ -64,7 +62,7 @@ void CUsb2Sensor13M5::WriteLineTiming(uint16_t level) {
   if (IsAltSensor()) {
     const int line = program_.second_line[mode()][level] * (binning() ? 2 : 1);
     LoadRegisterTable({{kLine, line}, {kPause, 20}});
-    line_ = line;
+    KeepLine(line);
     megahertz_ = kSecondMegahertz;
     return;
   }
@@ -73,13 +71,12 @@ void CUsb2Sensor13M5::WriteLineTiming(uint16_t level) {
   if (multiplier) Write(kMultiplier, multiplier);
   LoadRegisterTable(
       {{kLine, line}, {kPause, program_.stopped_pause}, {kStream, 0x100}, {kPause, program_.running_pause}});
-  line_ = line;
+  KeepLine(line);
   megahertz_ = multiplier ? program_.megahertz * multiplier / program_.pll.back() : program_.megahertz;
 }
 
-void CUsb2Sensor13M5::SetExposureTime(uint32_t time) {
-  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
-  Write(kExposure, static_cast<int>(std::min(exposure_lines(time, megahertz_, line_), 0xFFFFu)));
+uint32_t CUsb2Sensor13M5::ExposedLines(double time) const {
+  return exposure_lines(time, megahertz_, line());
 }
 
 void CUsb2Sensor13M5::RewriteMode() {

@@ -32,6 +32,8 @@ struct Mode {
 
 CUsb2Sensor1M3::CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how) : CDirectCmosGroup(info, how, kSensor) {
   megahertz_ = 24;
+  read_request_ = 0x12;
+  write_request_ = 0x13;
 }
 
 bool CUsb2Sensor1M3::InitSensor() {
@@ -53,7 +55,7 @@ void CUsb2Sensor1M3::StopSensor() {
 
 void CUsb2Sensor1M3::WriteLineTiming(uint16_t level) {
   VendorOrClassRequest({.in = false, .request = kRequestRead, .index = static_cast<uint16_t>(level ? 3 : 2)});
-  line_ = level ? 1676 : 3352;
+  KeepLine(level ? 1676 : 3352);
 }
 
 void CUsb2Sensor1M3::SetExposureTime(uint32_t time) {

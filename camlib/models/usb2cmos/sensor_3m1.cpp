@@ -18,7 +18,7 @@ struct Readout {
     {20, 32, 2, 0x11, 695, 1305},
     {22, 36, 3, 0x22, 1013, 1947},
 };
-constexpr int clock_code(int divider) {
+constexpr int clock_code(int divider) {  // 1, 2 or 4
   return 0x8000 | divider / 2;
 }
 constexpr int kStillDivider = 4;
@@ -26,6 +26,7 @@ constexpr CUsb2Sensor3M1::Blank kStillBlank[] = {{899, 100}, {349, 150}, {349, 1
 
 constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
+    .line = kClock,
     .gain = kGain,
     .next_gain = 1,
     .gain_code = gain_3m1,
@@ -98,7 +99,8 @@ void CUsb2Sensor3M1::WriteWindow(const RawRect& part, int divider, Blank blank) 
 
 void CUsb2Sensor3M1::CountLine(int readout, int width, int divider, Blank blank) {
   const Readout& r = kReadouts[readout];
-  line_ = std::max(r.shortest, width + blank.horizontal + r.overhead) * divider;
+  const int length = std::max(r.shortest, width + blank.horizontal + r.overhead);
+  KeepLine(length * divider, 2 * length, clock_code(1));
   megahertz_ = 48;
 }
 

@@ -11,6 +11,7 @@ constexpr int kRegionBlank = 468;
 
 constexpr DirectCmosSensor kSensor{
     .exposure = kExposure,
+    .exposure_high = kExposureHigh,
     .gain = kGain,
     .next_gain = 1,
     .gain_code = gain_5m0,
@@ -70,7 +71,7 @@ void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
                      {kColumnReduction, reduction},
                      {kHorizontalBlank, mode() == 0 && full_blank ? full_blank : blank}});
   if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
-  line_ = r.width() + 2 * blank;
+  KeepLine(r.width() + 2 * blank);
 }
 
 void CUsb2Sensor5M0::WriteRoi(const RawRect& region) {
@@ -87,11 +88,6 @@ void CUsb2Sensor5M0::WriteLineTiming(uint16_t level) {
                      {kPause, 30},
                      {kPll, kInUse}});
   megahertz_ = 24 * multiplier / (2 * divider);
-}
-
-void CUsb2Sensor5M0::SetExposureTime(uint32_t time) {
-  Write(kExposureHigh, 0);
-  CDirectCmosGroup::SetExposureTime(time);
 }
 
 void CUsb2Sensor5M0::ReinitMode(bool still) {

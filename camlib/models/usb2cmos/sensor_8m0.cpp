@@ -47,12 +47,17 @@ int CUsb2Sensor8M0::LineLength(int width, int blank) const {
   return binning() ? std::max({line, 1132, width / 2 + 1632}) : std::max({line, 1134, width / 2 + 1648});
 }
 
+// Binned rows take two lines.
+uint32_t CUsb2Sensor8M0::ExposedLines(double time) const {
+  return CLargeCmosGroup::ExposedLines(binning() ? time / 2 : time);
+}
+
 void CUsb2Sensor8M0::WriteRoi(const RawRect& region) {
   constexpr int kMoreLines[] = {143, 226, 216};
   const RawRect r = window(region);
   const int line = LineLength(r.width(), program_.blank[mode()][speed()]);
   WriteWindow(r, {{kFrameLength, r.height() + kMoreLines[mode()]}, {kLine, line}});
-  line_ = binning() ? 2 * line : line;
+  KeepLine(line);
   ApplyExposureTime();
 }
 
@@ -60,7 +65,7 @@ void CUsb2Sensor8M0::ReinitMode(bool still) {
   if (still) {
     const int line = 2 * size().width + program_.clock.still_blank[mode()];
     WriteWindow(window({}), {{kLine, line}, {kFrameLength, kFrame[mode()]}});
-    line_ = binning() ? 2 * line : line;
+    KeepLine(line);
     Pause(5);
     ApplyExposureTime();
   } else {

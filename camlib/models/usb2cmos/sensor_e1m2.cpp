@@ -101,9 +101,10 @@ void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
 void CUsb2SensorE1M2::WriteClock(uint32_t time) {
   const int level = speed(), quick = mode() ? 5 : 6, divider = level < 3 ? 8 : quick;
   slow_ = time > kLongest;
-  line_ = line_length(mode(), width_, level);
-  megahertz_ = 240 / divider;
-  written_line_ = static_cast<int>(time) > mul_div(line_, 0xFFFF, megahertz_) ? kLongestLine : line_.load();
+  const int clocks = 240 / divider;
+  KeepLine(line_length(mode(), width_, level));
+  megahertz_ = clocks;
+  written_line_ = static_cast<int>(time) > mul_div(line(), 0xFFFF, clocks) ? kLongestLine : line();
   LoadRegisterTable({{kMultiplier, slow_ ? 32 : 40},
                      {kPredivider, 2},
                      {kSystemDivider, slow_ ? 6 : 2},
@@ -118,10 +119,10 @@ void CUsb2SensorE1M2::SetExposureTime(uint32_t time) {
     WriteClock(time);
     LoadRegisterTable({{kPause, 20}, {kRun, kRunning}});
   }
-  const int line = slow_ || exposure_lines(time, megahertz_, line_) > 0xFFFF ? kLongestLine : line_.load();
-  if (std::exchange(written_line_, line) != line) Write(kLine, line);
-  const int lines =
-      slow_ ? mul_div(static_cast<int>(time), 16, 3 * line) : static_cast<int>(exposure_lines(time, megahertz_, line));
+  const int length = slow_ || exposure_lines(time, megahertz_, line()) > 0xFFFF ? kLongestLine : line();
+  if (std::exchange(written_line_, length) != length) Write(kLine, length);
+  const int lines = slow_ ? mul_div(static_cast<int>(time), 16, 3 * length)
+                          : static_cast<int>(exposure_lines(time, megahertz_, length));
   Write(kExposure, std::min(lines, 0xFFFF));
 }
 

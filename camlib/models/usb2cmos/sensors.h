@@ -40,8 +40,6 @@ class CUsb2SensorE1M2 : public CDirectCmosGroup {
 class CUsb2Sensor1M3 : public CDirectCmosGroup {
  public:
   CUsb2Sensor1M3(const MemberInfo& info, const CameraOpen& how);
-  uint8_t GetSensorReadRequest() const override { return 0x12; }
-  uint8_t GetSensorWriteRequest() const override { return 0x13; }
   void StopSensor() override;
 
  private:
@@ -133,7 +131,6 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
   void ReinitMode(bool still) override;
   int ColumnStep() const override { return 2 << mode(); }
   void WriteLineTiming(uint16_t level) override;
-  void SetExposureTime(uint32_t time) override;
   void WriteWindow(const RawRect& region, int full_blank);
   const Program& program_;
 };
@@ -162,6 +159,7 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
  protected:
   bool InitSensor() override;
   void ReinitMode(bool still) override;
+  uint32_t ExposedLines(double time) const override;
   static constexpr int kFrame[] = {2891, 1600, 900};  // length in lines, of whole pictures
   void WakeUp(int reads);                             // of its identity, at most
   void Run();
@@ -192,7 +190,7 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
   void ReinitMode(bool still) override;
   void RewriteMode() override;
   void WriteLineTiming(uint16_t level) override;
-  void SetExposureTime(uint32_t time) override;
+  uint32_t ExposedLines(double time) const override;
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
   void WriteMode();
   int run() const { return IsAltSensor() ? 30 : 0x10DE; }  // for kRun

@@ -5,8 +5,8 @@
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/fpga_camera.h"
 #include "camlib/models/gain_codes.h"
-#include "camlib/models/plhlper.h"
-#include "camlib/models/zentrix_impl.h"
+#include "camlib/models/member_list.h"
+#include "camlib/models/sensor.h"
 #include "platform/math.h"
 
 namespace {

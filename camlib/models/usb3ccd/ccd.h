@@ -3,7 +3,7 @@
 #pragma once
 #include <span>
 
-#include "camlib/models/plhlper.h"
+#include "camlib/models/sensor.h"
 
 struct CcdReg {
   uint16_t number;
@@ -41,7 +41,7 @@ struct Usb3Ccd {
   bool nearest = false;     // exposures are rounded to the nearest line
 };
 
-class CUsb3CcdGroup : public PLHlper<CEzusbSony> {
+class CUsb3CcdGroup : public PLHlper<CEzusbCmos> {
  public:
   CUsb3CcdGroup(const MemberInfo& info, const CameraOpen& how, const Usb3Ccd& ccd) : PLHlper(info, how), ccd_(ccd) {}
   bool StartSensor(uint32_t index) override;

@@ -1,6 +1,6 @@
 // CCD cameras without a cooler.
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3ccd/ccd_sizes.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

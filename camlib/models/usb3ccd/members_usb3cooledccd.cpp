@@ -1,5 +1,5 @@
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3ccd/ccd_sizes.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

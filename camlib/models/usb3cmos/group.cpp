@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "camlib/models/exposure.h"
-
 CUsb3CmosGroup::CUsb3CmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor, int lost)
     : CLargeCmosGroup(info, how, sensor), lost_(lost) {
   can_recover_ = true;
@@ -65,17 +63,11 @@ void CUsb3CmosGroup::WriteLineLength(int length) {
   KeepLine(length);
 }
 
-void CUsb3CmosGroup::KeepLine(int length) {
-  line_ = written_line_ = static_cast<uint32_t>(length);
+uint32_t CUsb3CmosGroup::ExposedLines(double time) const {
+  return static_cast<uint32_t>(std::max(time * megahertz_ - lost_, 0.0) / line());
 }
 
 void CUsb3CmosGroup::SetExposureTime(uint32_t time) {
-  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
-  const LineTiming t = doubled_lines(static_cast<uint64_t>(std::max(time * clocks_ - lost_, 0.0)), line_);
-  if (t.line != written_line_) {
-    written_line_ = t.line;
-    Write(kLine, static_cast<int>(t.line));
-  }
-  Write(kExposure, static_cast<int>(t.rows));
-  if (keeps_long_lines_) line_ = t.line;
+  CLargeCmosGroup::SetExposureTime(time);
+  if (keeps_long_lines_) KeepLine(present_line());
 }

@@ -1,5 +1,4 @@
 // USB3 cameras without an FPGA, or with one that only cuts the picture: the controller writes the sensor's registers.
-// The register for exposures holds 16 bits; longer ones make the lines longer.
 #pragma once
 #include "camlib/models/direct_cmos.h"
 
@@ -21,12 +20,10 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
   bool usb3() const { return has(ZENTRIX_FLAG_USB3); }  // and not at a USB2 port
   bool has_second_id() const;                           // of the model's two
   void WriteLineLength(int length);                     // as a step of its own; an exposure must follow
-  // For WriteLineTiming: what exposures count with from now on.
-  void KeepLine(int length);                            // it is written already
-  void KeepClocks(double clocks) { clocks_ = clocks; }  // in a microsecond
 
   bool AfterOpen() override;
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
+  uint32_t ExposedLines(double time) const override;
   void SetExposureTime(uint32_t time) override;
 
   // Of a sensor or member
@@ -35,7 +32,5 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
 
  private:
   const int lost_;
-  uint32_t line_ = 1, written_line_ = 1;  // under the sensor's lock, as the clocks
-  double clocks_ = 1;
   std::atomic<bool> extra_byte_{false};
 };

@@ -1,6 +1,6 @@
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3cmos/sensor_16m2.h"
 #include "camlib/models/usb3cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3cmos/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

@@ -13,7 +13,7 @@ CUsb3Sensor13M5::CUsb3Sensor13M5(const MemberInfo& info, const CameraOpen& how)
 }
 
 bool CUsb3Sensor13M5::StartSensor(uint32_t index) {
-  if (IsAltSensor()) {
+  if (has_second_id()) {
     WriteControl(3);
     Pause(30);
   }
@@ -25,7 +25,7 @@ bool CUsb3Sensor13M5::StartSensor(uint32_t index) {
 bool CUsb3Sensor13M5::InitSensor() {
   if (!WaitForSensor(0, 0x2E00, 0xFF00, 61, 50)) return false;
   LoadRegisterTable({{kReset, 0x0100}, {kPause, 30}});
-  if (IsAltSensor())
+  if (has_second_id())
     LoadRegisterTable({{kStream, 0},
                        {0x31C6, 0x8006},
                        {0x0112, 0x0C0C},
@@ -35,7 +35,10 @@ bool CUsb3Sensor13M5::InitSensor() {
                        {kPause, 30}});
   else
     LoadRegisterTable({{0x0112, 0x0C0C}, {kRun, 0x0010}, {0x3064, 0x0805}, {0x31AE, 0x0301}});
-  WritePll(IsAltSensor() ? Pll{4, 1, 12, 1, 8, 66} : usb3() ? Pll{4, 1, 8, 1, 6, 115} : Pll{8, 2, 8, 4, 4, 128}, 0, 5);
+  WritePll(has_second_id() ? Pll{4, 1, 12, 1, 8, 66}
+           : usb3()        ? Pll{4, 1, 8, 1, 6, 115}
+                           : Pll{8, 2, 8, 4, 4, 128},
+           0, 5);
   WriteMode();
   LoadRegisterTable({{kRun, run()}, {kPause, 30}});
   return true;
@@ -43,7 +46,7 @@ bool CUsb3Sensor13M5::InitSensor() {
 
 void CUsb3Sensor13M5::WriteMode() {
   constexpr int kFrame[] = {3432, 1844, 1000};
-  const int cut = IsAltSensor() ? 4 : 0;  // columns
+  const int cut = has_second_id() ? 4 : 0;  // columns
   if (cut) {
     bFX2WriteFpga(0, static_cast<uint16_t>((size().width + cut) / 4 - 3));
     Pause(30);
@@ -63,11 +66,11 @@ void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
       {5700, 3600, 2400, 3300}, {5100, 3000, 2100, 3000}, {4800, 2700, 1800, 2700}, {4500, 2400, 1500, 2400}};
   constexpr uint16_t kUsb2[4][4] = {
       {15000, 8700, 7200, 8700}, {13200, 7800, 6300, 7800}, {12300, 6900, 5400, 6900}, {11400, 6000, 4500, 6000}};
-  const auto& lines = !usb3() ? kUsb2 : IsAltSensor() ? kUsb3Second : kUsb3;
+  const auto& lines = !usb3() ? kUsb2 : has_second_id() ? kUsb3Second : kUsb3;
   const int line = lines[level][mode() == 2 && binning() ? 3 : mode()];
   LoadRegisterTable({{kLine, line}, {kPause, 20}});
   KeepLine(line);
-  KeepClocks(IsAltSensor() ? 99 : 95.83);
+  megahertz_ = has_second_id() ? 99 : 95.83;
 }
 
 void CUsb3Sensor13M5::ReinitMode(bool still) {

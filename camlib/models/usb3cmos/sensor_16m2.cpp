@@ -89,7 +89,7 @@ FrameTiming CUsb3Sensor16M2::Expose(uint32_t time) const {
 }
 
 void CUsb3Sensor16M2::SetExposureTime(uint32_t time) {
-  const FrameTiming t = Expose(std::clamp(time, info().exposure.minimum, info().exposure.maximum));
+  const FrameTiming t = MakeFrame(time);
   bFX3WritePanasSPI(0x63, 0);
   bFX3WritePanasSPI(0x64, t.shutter & 0x1FFF);
   WriteFrameLength(t.frame);

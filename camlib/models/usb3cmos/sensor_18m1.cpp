@@ -4,7 +4,7 @@
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
-constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
+constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .line = 0x300C};
 constexpr int kFrameLines = 0x0340, kLineLength = 0x0342;
 }  // namespace
 
@@ -71,7 +71,7 @@ void CUsb3Sensor18M1::WriteLine(int length, double clocks) {
     Write(kLineLength, length);
   }
   KeepLine(length);
-  KeepClocks(clocks);
+  megahertz_ = clocks;
 }
 
 void CUsb3Sensor18M1::WriteLineTiming(uint16_t level) {
@@ -120,6 +120,11 @@ HRESULT CUsb3Sensor18M1::GetTemperature(int16_t* tenths) {
 }
 
 // ---- With an image processor
+
+CUsb3SensorIsp18M1::CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3Sensor18M1(info, how) {
+  read_request_ = kRequestRead32;
+  write_request_ = kRequestWriteOld;
+}
 
 HRESULT CUsb3SensorIsp18M1::get_FpgaVersion(char version[16]) {
   return Open() ? ReadFpgaVersion(version) : E_UNEXPECTED;

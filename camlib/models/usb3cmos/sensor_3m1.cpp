@@ -3,7 +3,7 @@
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
-constexpr DirectCmosSensor kSensor{.exposure = 0x3012};
+constexpr DirectCmosSensor kSensor{.exposure = 0x3012, .line = 0x300C};
 }
 
 CUsb3Sensor3M1::CUsb3Sensor3M1(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {}
@@ -46,7 +46,7 @@ void CUsb3Sensor3M1::WriteLineTiming(uint16_t level) {
   constexpr struct { int multiplier, clocks; } kLevels[] = {{120, 40}, {135, 45}, {147, 49}};
   const auto& l = kLevels[level];
   LoadRegisterTable({{kRun, 0x10D8}, {kPause, 100}, {0x3030, l.multiplier}, {kPause, 100}, {kRun, 0x10DC}});
-  KeepClocks(l.clocks);
+  megahertz_ = l.clocks;
 }
 
 void CUsb3Sensor3M1::SetGain(uint16_t percent) {

@@ -1,6 +1,4 @@
 // The sensor of 2560 x 1922 pixels.
-#include <algorithm>
-
 #include "camlib/models/exposure.h"
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3cmos/sensors.h"
@@ -8,6 +6,7 @@
 namespace {
 
 constexpr DirectCmosSensor kSensor{.exposure = 0x09,
+                                   .exposure_high = 0x08,
                                    .gain = 0x2B,
                                    .next_gain = 1,
                                    .gain_code = gain_5m0,
@@ -19,8 +18,6 @@ enum Register : uint16_t {
   kColumns = 0x04,
   kHorizontalBlank = 0x05,
   kVerticalBlank = 0x06,
-  kExposedHigh = 0x08,
-  kExposed = 0x09,
   kRestart = 0x0B,
   kResetAll = 0x0D,
   kClock = 0x10,
@@ -30,7 +27,9 @@ enum Register : uint16_t {
 
 }  // namespace
 
-CUsb3Sensor4M9::CUsb3Sensor4M9(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {}
+CUsb3Sensor4M9::CUsb3Sensor4M9(const MemberInfo& info, const CameraOpen& how) : CUsb3CmosGroup(info, how, kSensor) {
+  megahertz_ = 96;
+}
 
 bool CUsb3Sensor4M9::InitSensor() {
   LoadRegisterTable({{kResetAll, 1},
@@ -70,14 +69,11 @@ void CUsb3Sensor4M9::WriteLineTiming(uint16_t level) {
   constexpr int kMultiplier[] = {54, 56, 56, 58, 60, 62, 64};
   LoadRegisterTable(
       {{kClock, 0x0051}, {0x11, kMultiplier[level] << 8 | 1}, {0x12, 0x0007}, {kPause, 30}, {kClock, 0x0053}});
-  clocks_ = 78 + 3 * level;
+  megahertz_ = 78 + 3 * level;
 }
 
-void CUsb3Sensor4M9::SetExposureTime(uint32_t time) {
-  time = std::clamp(time, info().exposure.minimum, info().exposure.maximum);
-  const uint32_t lines = exposure_lines(time, clocks_, size().width + 2 * blank());
-  Write(kExposedHigh, static_cast<int>(lines >> 16 & 0xF));
-  Write(kExposed, static_cast<int>(lines & 0xFFFF));
+uint32_t CUsb3Sensor4M9::ExposedLines(double time) const {
+  return exposure_lines(time, megahertz_, size().width + 2 * blank());
 }
 
 void CUsb3Sensor4M9::ReinitMode(bool still) {

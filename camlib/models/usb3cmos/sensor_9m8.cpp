@@ -41,7 +41,7 @@ int CUsb3Sensor9M8::line_length() const {
 
 void CUsb3Sensor9M8::WriteLineTiming(uint16_t level) {
   LoadRegisterTable({{kStream, 0}, {kMultiplier, 40 + 8 * level}, {kPause, 20}, {kStream, 0x0100}, {kPause, 30}});
-  KeepClocks(50 + 10 * level);
+  megahertz_ = 50 + 10 * level;
 }
 
 void CUsb3Sensor9M8::ReinitMode(bool still) {

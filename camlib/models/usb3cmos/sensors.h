@@ -84,10 +84,9 @@ class CUsb3Sensor4M9 : public CUsb3CmosGroup {
   void RewriteMode() override;
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
-  void SetExposureTime(uint32_t time) override;
+  uint32_t ExposedLines(double time) const override;
   void SetGain(uint16_t percent) override { CDirectCmosGroup::SetGain(percent); }
   int blank() const;
-  std::atomic<int> clocks_{96};  // in a microsecond
 };
 
 // 3328 x 2548 and 3584 x 2746
@@ -178,7 +177,6 @@ class CUsb3Sensor13M5 : public CUsb3CmosGroup {
   };
   CUsb3Sensor13M5(const MemberInfo& info, const CameraOpen& how);
   bool StartSensor(uint32_t index) override;
-  bool IsAltSensor() const override { return has_second_id(); }
 
  private:
   bool InitSensor() override;
@@ -187,7 +185,7 @@ class CUsb3Sensor13M5 : public CUsb3CmosGroup {
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
   void WriteMode();
-  int run() const { return IsAltSensor() ? 0x001E : 0x10DE; }  // for kRun
+  int run() const { return has_second_id() ? 0x001E : 0x10DE; }  // for kRun
 };
 
 // 4912 x 3684, behind an FPGA that cuts off four columns and two rows.
@@ -220,9 +218,7 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
 // The same with an FPGA that has an image processor, cuts regions and passes the sensor's registers on.
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
-  using CUsb3Sensor18M1::CUsb3Sensor18M1;
-  uint8_t GetSensorReadRequest() const override { return kRequestRead32; }
-  uint8_t GetSensorWriteRequest() const override { return kRequestWriteOld; }
+  CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);
   bool StartSensor(uint32_t index) override {
     return CLargeCmosGroup::StartSensor(index);
   }  // its window sets the speed

@@ -4,7 +4,7 @@
 #include <initializer_list>
 
 #include "camlib/models/fpga_camera.h"
-#include "camlib/models/plhlper.h"
+#include "camlib/models/sensor.h"
 
 using SonyLine = std::array<uint16_t, 2>;  // its length in clocks: with 8 bits, with the sensor's depth
 constexpr SonyLine both(uint16_t clocks) {
@@ -25,7 +25,7 @@ struct SonyMember {
   std::span<const SonySpeed> speeds{};  // by level; empty: the sensor's program knows
 };
 
-class CUsb3SonyGroup : public PLHlper<CEzusbSony, FpgaCamera> {
+class CUsb3SonyGroup : public PLHlper<CEzusbCmos, FpgaCamera> {
  public:
   enum Bus : bool { I2C, Relay };
   CUsb3SonyGroup(const MemberInfo& info, const CameraOpen& how, Bus bus, const FpgaSensor& sensor,

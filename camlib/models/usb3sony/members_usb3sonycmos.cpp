@@ -1,6 +1,6 @@
 #include "camlib/models/colour_matrices.h"
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3sony/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // An image processor in the FPGA balances the colours.
 #include "camlib/models/colour_matrices.h"
+#include "camlib/models/member_list.h"
 #include "camlib/models/usb3sony/sensors.h"
-#include "camlib/models/zentrix_impl.h"
 
 namespace {
 

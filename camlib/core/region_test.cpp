@@ -1,0 +1,55 @@
+// Regions of interest beside what goes on meanwhile: other sizes, images that wait, other threads.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "camlib/core/testing_core.h"
+#include "platform/testing/wait.h"
+
+namespace {
+
+// Under the address sanitizer no picture may leave its block.
+TEST(ChangedRegion, OfTheLargeSizeNeverReachesAStreamOfASmallOne) {
+  for (const char16_t* prefix : {u"@", u"$"}) {  // restarts for a region; changes it while it streams
+    OpenCameraForTest c(u"Usb2CmosF3M1", prefix);
+    std::atomic<bool> over{false};
+    std::thread other([&] {
+      for (int edge = 0; !over; edge = (edge + 2) % 64) {
+        Zentrix_put_Roi(c.camera, edge, edge, 2048 - 2 * edge, 1536 - 2 * edge);
+        std::this_thread::sleep_for(std::chrono::microseconds(500));
+      }
+    });
+    for (uint32_t start = 0; start < 40; start++) {
+      std::atomic<int> frames{0};
+      const auto count = [](const void* image, const BitmapInfoHeader*, int, void* ctx) {
+        EXPECT_TRUE(image) << "the stream has ended";
+        ++*static_cast<std::atomic<int>*>(ctx);
+      };
+      EXPECT_EQ(Zentrix_put_eSize(c.camera, start % 3), S_OK);
+      EXPECT_EQ(Zentrix_StartPushMode(c.camera, count, &frames), S_OK);
+      EXPECT_TRUE(eventually([&] { return frames >= 2; }));
+      EXPECT_EQ(Zentrix_Stop(c.camera), S_OK);
+    }
+    over = true;
+    other.join();
+  }
+}
+
+// Callers take their buffer from it.
+TEST(ChangedRegion, IsThatOfEveryImageFromThenOn) {
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  for (const int side : {64, 128, 32}) {
+    ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 3)) << "as many as can wait";
+    ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, side, side), S_OK);
+    for (int i = 0; i < 5; i++) {
+      int width = 0, height = 0;
+      ASSERT_FALSE(c.pull(24, &width, &height).empty());
+      EXPECT_EQ(std::pair(width, height), std::pair(side, side)) << i;
+    }
+    Zentrix_Flush(c.camera);
+  }
+}
+
+}  // namespace

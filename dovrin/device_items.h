@@ -1,0 +1,43 @@
+// The numbered settings of video devices of the two families, for dovrin_get_fbs and dovrin_get_nxp.
+#pragma once
+
+namespace fbs {
+enum Item {
+  kColourMode = 1,  // colour, grey, negative
+  kFlipH = 3,
+  kFlipV = 4,
+  kMains = 6,
+  kAutoExposure = 7,
+  kBalance = 8,
+  kTime = 12,  // ms
+  kGain = 14,
+  kSharpness = 65,
+  kSaturation = 66,
+  kContrast = 67,
+  kTarget = 68,
+  kRed = 69,
+  kBlue = 71,
+  kGamma = 72,
+  kDenoise = 73,
+  kLeft = 113,  // of the rectangle in which white is measured
+  kRight = 114,
+  kTop = 115,
+  kBottom = 116,
+};
+}  // namespace fbs
+
+namespace nxp {
+enum Item {
+  kFlipH = 2,
+  kFlipV = 3,
+  kTarget = 4,
+  kDenoise = 5,
+  kLeft = 6,  // of the rectangle in which white is measured
+  kWidth = 7,
+  kTop = 8,
+  kHeight = 10,
+  kGains = 14,  // blue << 8 | red
+  kBalance = 16,
+  kTime = 17,  // ms
+};
+}  // namespace nxp
