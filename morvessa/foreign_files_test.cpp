@@ -136,7 +136,11 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
     std::ranges::copy(to, std::ranges::search(bytes, from).begin());
     return bytes;
   };
-  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT", "FILTER")).holds_more);
+  const ImageFile fits = opened(changed(encode_fits, "OBJECT  =", "FILTER  ="));
+  EXPECT_FALSE(fits.holds_more);
+  const Bytes again = encode_fits(fits, {}, error);
+  EXPECT_FALSE(std::ranges::search(again, std::string_view("FILTER  = 'M 31")).empty());
+  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", "BAYERPAT=")).holds_more);
   EXPECT_FALSE(opened(changed(encode_jpeg, "ZQFI", "XXXX")).holds_more);  // now the EXIF data is somebody else's
   EXPECT_FALSE(opened(test_tiff({1, 2, 3}, 3, 8)).holds_more);
   EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);

@@ -17,6 +17,7 @@ struct KeptData {
   Bytes profile;                                      // of the colours, as the ICC defines it
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
+  std::string cards;                                  // of FITS
 };
 const KeptData& kept_of(const ImageFile&);
 
