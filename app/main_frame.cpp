@@ -213,6 +213,9 @@ void CMainFrame::when_sized(std::function<void()> work) {
 void CMainFrame::save_places() {
   // Hidden with the main frame, floating panes would be hidden at the next start.
   if (closing_ || g_full_screen) return;
+  for (const auto& [id, pane] : docks_) {
+    if (pane->auto_hide()) pane->hide();  // back to its place in the layout
+  }
   const platform::SettingsBatch batch;
   const auto store = [](const Setting<Bytes>& setting, const QByteArray& data) {
     setting.write({reinterpret_cast<const uint8_t*>(data.constData()), static_cast<size_t>(data.size())});

@@ -65,7 +65,7 @@ TEST(Whole, EveryEntryHasABody) {
     }
     for (const MenuRow& row : menu_layout()) {
       if (row.id == Cmd::None || !(row.modes & mode)) continue;
-      for (int i = 0; i < row.count; ++i) EXPECT_TRUE(router(frame).known(row.id + i)) << row.id + i - Cmd::None;
+      EXPECT_TRUE(router(frame).known(row.id)) << row.id - Cmd::None;  // a range may be longer than its commands
     }
     for (const ToolRow& row : tool_layout()) {
       if (!(row.modes & mode)) continue;
@@ -328,8 +328,11 @@ void run_commands(CMainFrame& frame, User& user, Modes mode, Scene scene, std::s
 void require_all_ran(CMainFrame& frame, Modes mode, const std::set<Cmd>& ran) {
   QStringList left;
   for (const MenuRow& row : menu_layout()) {
-    if (row.id != Cmd::None && row.id != Cmd::Exit && (row.modes & mode) && row.count == 1 && !ran.contains(row.id))
-      left << router(frame).text(row.id);
+    if (row.id == Cmd::None || row.id == Cmd::Exit || !(row.modes & mode)) continue;
+    for (int index = 0; index < row.count; ++index) {
+      if (const QString text = router(frame).text(row.id + index); !text.isEmpty() && !ran.contains(row.id + index))
+        left << text;
+    }
   }
   require(left.isEmpty(), qPrintable("never enabled: " + left.join(", ")));
 }

@@ -81,8 +81,7 @@ void Session::set_state(DovrinState wanted) {
   state_.compare_exchange_strong(now, wanted);  // unless it has just ended
 }
 
-// A file that plays goes on to the next key frame. So it never reaches its first one, and shows nothing while it
-// stands.
+// A file that plays can't go to its very start, and one that stands would not show the new place: they are opened anew.
 void Session::seek(int64_t position) {
   const DovrinState now = state_;
   if (now == kStateRunning && position > 0) {

@@ -6,6 +6,7 @@ extern "C" {
 #include <mutex>
 
 #include "netcam/core/dev.h"
+#include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/mgr.h"
 #include "netcam/core/network.h"
 #include "netcam/core/own_stack.h"

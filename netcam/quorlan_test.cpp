@@ -32,7 +32,6 @@ QuorlanApi load() {
 }
 const QuorlanApi api = load();
 
-
 std::u16string wide(const std::string& text) {
   return platform::to_utf16(text);
 }

@@ -124,6 +124,7 @@ TEST(DockPane, SeenMeansInFront) {
   undo->set_auto_hide(false);
   EXPECT_FALSE(edge->isVisible());
   EXPECT_FALSE(undo->isHidden());
+  EXPECT_EQ(window.tabifiedDockWidgets(undo), QList<QDockWidget*>{camera});
 }
 
 namespace {

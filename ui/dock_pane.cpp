@@ -8,6 +8,8 @@
 #include <QStylePainter>
 #include <QToolBar>
 #include <QToolButton>
+#include <algorithm>
+#include <functional>
 
 #include "lintavo/lintavo.h"
 
@@ -44,6 +46,24 @@ class EdgeButton : public QToolButton {
   const bool upright_;
 };
 
+bool is_side(Qt::DockWidgetArea area) {
+  return area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
+}
+
+// The inner edge of a pane that lies over the middle, to be dragged.
+class InnerEdge : public QWidget {
+ public:
+  InnerEdge(QWidget* pane, bool side, std::function<void(QPoint)> drag) : QWidget(pane), drag_(std::move(drag)) {
+    setCursor(side ? Qt::SplitHCursor : Qt::SplitVCursor);
+  }
+
+ protected:
+  void mouseMoveEvent(QMouseEvent* event) override { drag_(event->globalPosition().toPoint()); }
+
+ private:
+  const std::function<void(QPoint)> drag_;
+};
+
 QToolBar* edge_bar(QMainWindow& window, Qt::DockWidgetArea area) {
   const Qt::ToolBarArea place = area == Qt::RightDockWidgetArea    ? Qt::RightToolBarArea
                                 : area == Qt::TopDockWidgetArea    ? Qt::TopToolBarArea
@@ -63,6 +83,7 @@ QToolBar* edge_bar(QMainWindow& window, Qt::DockWidgetArea area) {
 
 DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(title, parent), id_(id) {
   setObjectName(QStringLiteral("dock%1").arg(id));
+  setAutoFillBackground(true);
   connect(this, &QDockWidget::visibilityChanged, this, [this](bool seen) {
     if (seen_ == seen) return;
     seen_ = seen;
@@ -89,6 +110,44 @@ void DockPane::left_for(QWidget* now) {
   if (now->window() == window() && !QApplication::activePopupWidget()) hide();
 }
 
+void DockPane::setVisible(bool visible) {
+  auto* const main = qobject_cast<QMainWindow*>(parentWidget());
+  if (!edge_button_ || !main || visible != isHidden()) return QDockWidget::setVisible(visible);
+  if (visible) {
+    main->removeDockWidget(this);  // until it goes
+    main->centralWidget()->installEventFilter(this);
+    lie_over_middle();
+    return QDockWidget::setVisible(true);
+  }
+  QDockWidget::setVisible(false);
+  main->centralWidget()->removeEventFilter(this);
+  if (main->dockWidgetArea(this) == Qt::NoDockWidgetArea) main->addDockWidget(edge_, this);
+}
+
+void DockPane::lie_over_middle() {
+  constexpr int kLeast = 80, kEdge = 4;
+  const QRect middle = static_cast<QMainWindow*>(parentWidget())->centralWidget()->geometry();
+  const bool side = is_side(edge_);
+  const int room = side ? middle.width() : middle.height();
+  const int depth = std::min(std::max(depth_ ? depth_ : room / 3, kLeast), room);
+  QRect place = middle, inner = QRect(QPoint(), side ? QSize(kEdge, middle.height()) : QSize(middle.width(), kEdge));
+  if (edge_ == Qt::LeftDockWidgetArea) place.setWidth(depth);
+  if (edge_ == Qt::RightDockWidgetArea) place.setLeft(middle.right() + 1 - depth);
+  if (edge_ == Qt::TopDockWidgetArea) place.setHeight(depth);
+  if (edge_ == Qt::BottomDockWidgetArea) place.setTop(middle.bottom() + 1 - depth);
+  setGeometry(place);
+  if (edge_ == Qt::LeftDockWidgetArea) inner.moveRight(place.width() - 1);
+  if (edge_ == Qt::TopDockWidgetArea) inner.moveBottom(place.height() - 1);
+  inner_edge_->setGeometry(inner);
+  inner_edge_->show();
+  inner_edge_->raise();
+}
+
+bool DockPane::eventFilter(QObject* object, QEvent* event) {
+  if (event->type() == QEvent::Resize || event->type() == QEvent::Move) lie_over_middle();
+  return QDockWidget::eventFilter(object, event);
+}
+
 void DockPane::set_auto_hide(bool on) {
   auto* const main = qobject_cast<QMainWindow*>(parentWidget());
   if (on == auto_hide() || !main) return;
@@ -96,19 +155,36 @@ void DockPane::set_auto_hide(bool on) {
     setFloating(false);
     Qt::DockWidgetArea area = main->dockWidgetArea(this);
     if (area == Qt::NoDockWidgetArea) area = Qt::LeftDockWidgetArea;
-    const bool upright = area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
+    edge_ = area;
     QToolBar* const bar = edge_bar(*main, area);
     edge_button_ = new QAction(windowTitle(), this);
     edge_button_->setCheckable(true);
     connect(edge_button_, &QAction::triggered, this, [this](bool open) { open ? reveal() : hide(); });
-    edge_place_ = bar->addWidget(new EdgeButton(edge_button_, upright));
+    edge_place_ = bar->addWidget(new EdgeButton(edge_button_, is_side(area)));
+    inner_edge_ = new InnerEdge(this, is_side(area), [this](QPoint to) {
+      const QRect seen(mapToGlobal(QPoint()), size());
+      depth_ = edge_ == Qt::LeftDockWidgetArea    ? to.x() - seen.left()
+               : edge_ == Qt::RightDockWidgetArea ? seen.right() - to.x()
+               : edge_ == Qt::TopDockWidgetArea   ? to.y() - seen.top()
+                                                  : seen.bottom() - to.y();
+      lie_over_middle();
+    });
+    setFeatures(DockWidgetClosable);
     bar->show();
     hide();
   } else {
+    hide();  // back into the layout
+    setFeatures(DockWidgetClosable | DockWidgetMovable | DockWidgetFloatable);
+    delete std::exchange(inner_edge_, nullptr);
     auto* const bar = qobject_cast<QToolBar*>(edge_place_->parent());
     delete std::exchange(edge_place_, nullptr);  // with its button
     delete std::exchange(edge_button_, nullptr);
     if (bar) bar->setVisible(!bar->actions().isEmpty());
+    for (auto* const pane : main->findChildren<DockPane*>()) {  // a tab again, where there are some
+      if (pane == this || pane->isHidden() || pane->isFloating() || main->dockWidgetArea(pane) != edge_) continue;
+      main->tabifyDockWidget(pane, this);
+      break;
+    }
     reveal();
   }
 }

@@ -18,10 +18,13 @@ class DockPane : public QDockWidget {
   bool seen() const { return seen_; }
   void reveal();  // shows it, in front of the other tabs
 
-  // Out of the way: only a button at the window's edge shows; a click opens the pane until the user goes elsewhere.
-  // The main window stores this together with its layout.
+  // Out of the way: only a button at the window's edge shows; a click opens the pane until the user goes elsewhere. It
+  // then lies over the middle of the window, which keeps its size: what is drawn or dragged there must not move under
+  // the mouse. The main window stores this together with its layout.
   bool auto_hide() const { return edge_button_ != nullptr; }
   void set_auto_hide(bool on);
+
+  void setVisible(bool) override;
 
   // Floating, docked, automatic hiding, hide: also the menu of its title.
   void add_pane_entries(QMenu& menu);
@@ -31,13 +34,18 @@ class DockPane : public QDockWidget {
 
  protected:
   void contextMenuEvent(QContextMenuEvent* event) override;
+  bool eventFilter(QObject*, QEvent*) override;
 
  private:
   void left_for(QWidget* now);
+  void lie_over_middle();
 
   const int id_;
   bool seen_ = false;
   QAction *edge_button_ = nullptr, *edge_place_ = nullptr;
+  Qt::DockWidgetArea edge_ = Qt::NoDockWidgetArea;  // where that button is
+  QWidget* inner_edge_ = nullptr;                   // of the pane then, to be dragged
+  int depth_ = 0;                                   // how far it reaches into the middle; 0: a third
 };
 
 }  // namespace ui

@@ -121,8 +121,6 @@ constexpr Drawing kDrawings[] = {
     {"left", "<path d='M19 12H5M11 6l-6 6 6 6'/>"},
     {"right", "<path d='M5 12h14M13 6l6 6-6 6'/>"},
     {"up", "<path d='M12 19V5M6 11l6-6 6 6'/>"},
-    {"left", "<path d='M19 12H5M11 6l-6 6 6 6'/>"},
-    {"right", "<path d='M5 12h14M13 6l6 6-6 6'/>"},
     {"down", "<path d='M12 5v14M6 13l6 6 6-6'/>"},
     {"rotate", "<path d='M15 3l3 3-3 3'/><path d='M18 6h-6a7 7 0 1 0 7 7'/>"},
     {"flip-horizontal", "<path d='M12 3v18M9 7L3.500 17H9zM15 7l5.500 10H15z'/>"},

@@ -2,7 +2,7 @@
 #pragma once
 #include "app/base/units.h"
 
-constexpr int kDockCommands = 32, kWindowCommands = 100;  // lengths of the ranges
+constexpr int kDockCommands = 32, kWindowCommands = 100, kFilterCommands = 16;  // lengths of the ranges
 
 enum class Cmd {
   None,
@@ -104,17 +104,10 @@ enum class Cmd {
   ImageStacking,
   ColorComposite,
   Filter,
-  NonLocalMeans,
-  BilateralFilter,
-  WienerFilter,
-  EdgePreservingSmooth,
-  UnsharpMask,
-  LaplacianSharpen,
-  DetailEnhance,
-  HistogramEqualization,
-  LocalColorCorrection,
-  Amsr,
-  Deinterlace,
+  Denoise,  // + place in the menu of that name, like the next two; app/process/filters/module.cpp has the places
+  Sharpen = Denoise + kFilterCommands,
+  Enhance = Sharpen + kFilterCommands,
+  Deinterlace = Enhance + kFilterCommands,
   Range,
   Binary,
   PseudoColor,

@@ -79,7 +79,15 @@ void set_magnification(int index) {
   if (index < -1 || index >= static_cast<int>(g_magnifications.size())) return;
   g_magnification = index;
   magn_save();
-  if (has_shell()) shell().broadcast(UM_MAGNIFICATION_CHANGED);
+  if (!has_shell()) return;
+  shell().broadcast(UM_MAGNIFICATION_CHANGED);
+  shell().refresh_boxes();
+}
+
+void add_magnification(const MagnEntry& entry, bool in_use) {
+  if (g_magnifications.size() == kMagnLimit) return;
+  g_magnifications.push_back(entry);
+  set_magnification(in_use ? static_cast<int>(g_magnifications.size()) - 1 : g_magnification);
 }
 
 double magn_calibration_for_size(int num, int den) {

@@ -25,5 +25,7 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& inde
 bool magn_save();                   // the per-user file
 void magn_load();                   // a damaged file is set aside and told
 void set_magnification(int index);  // stores the choice and tells all windows
+// in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
+void add_magnification(const MagnEntry&, bool in_use);
 // Pixels per metre of the current magnification x den / num when both are not 0; 0 without one.
 double magn_calibration_for_size(int num, int den);

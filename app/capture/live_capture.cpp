@@ -181,7 +181,7 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
   const bool layers = !snap.layers.empty();
   CScopeView* const view = shell().open_image(std::move(snap));
   // The shapes stand where they stood in the whole picture.
-  if (view && layers && !area.topLeft().isNull()) view->move_crop_origin({area.x(), area.y()});
+  if (view && layers && !area.topLeft().isNull()) view->image_moved(QTransform::fromTranslate(-area.x(), -area.y()));
 }
 
 // Raw frames go to a file at once; the user names it.

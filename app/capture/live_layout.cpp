@@ -172,7 +172,7 @@ void LiveRun::ApplyRoi(bool apply) {
   });
   // Measurements stay on the same places of the sensor.
   const QPoint moved = rects().roi_place() - before;
-  if (!moved.isNull()) view_.tell_parts({.moved = {moved.x(), moved.y()}});
+  if (!moved.isNull()) view_.tell_parts({.moved = QTransform::fromTranslate(-moved.x(), -moved.y())});
   if (refused) ui::ask(&view_, lintavo_string("ids_roi_refused"), ui::Ask::Error);
 }
 

@@ -88,7 +88,7 @@ struct Pane : PaneHost {
 struct Layers : ViewPart {
   void image_changed(const ImageChange& change) override {
     restarts += change.live_restart;
-    moved = {moved.x + change.moved.x, moved.y + change.moved.y};
+    moved -= QPointF(change.moved.dx(), change.moved.dy());
   }
   std::vector<uint8_t> save() const override { return {1, 2, 3}; }
   Loaded load(std::span<const uint8_t> block) override {
@@ -96,7 +96,7 @@ struct Layers : ViewPart {
     return loaded ? Loaded::Yes : Loaded::Damaged;
   }
   int restarts = 0;
-  Point32 moved;
+  QPointF moved;
   bool loaded = false;
 };
 
@@ -217,7 +217,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   ASSERT_EQ(images().size(), 1);
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
-  EXPECT_EQ(copied.moved, (Point32{100, 80}));
+  EXPECT_EQ(copied.moved, QPointF(100, 80));
   Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
@@ -227,9 +227,9 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   drag(rects, {kWidth, kHeight}, {400, 240});
   live.ApplyRoi(true);
   EXPECT_EQ(camera.roi, QRect(kWidth - 400, 40, 300, 200));
-  EXPECT_EQ(layers.moved, (Point32{100, 40}));
+  EXPECT_EQ(layers.moved, QPointF(100, 40));
   live.ApplyRoi(false);
-  EXPECT_EQ(layers.moved, Point32{});
+  EXPECT_EQ(layers.moved, QPointF());
   EXPECT_EQ(layers.restarts, 1);
 }
 

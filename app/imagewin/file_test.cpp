@@ -220,7 +220,7 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
       place = {30, 10};
       return true;
     }
-    void image_changed(const ImageChange& change) override { x -= change.moved.x; }
+    void image_changed(const ImageChange& change) override { x += static_cast<int>(change.moved.dx()); }
     std::vector<uint8_t> save() const override { return {static_cast<uint8_t>(x)}; }
     int x = 34;
   };

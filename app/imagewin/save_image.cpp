@@ -43,9 +43,9 @@ std::vector<uint8_t> layers_from(CScopeView& view, Point32 place) {
   if (place == Point32{}) return view.save_layers();
   for (const auto& part : view.parts()) {
     if (part->save().empty()) continue;
-    part->image_changed({.moved = place});
+    part->image_changed({.moved = QTransform::fromTranslate(-place.x, -place.y)});
     std::vector<uint8_t> block = part->save();
-    part->image_changed({.moved = {-place.x, -place.y}});
+    part->image_changed({.moved = QTransform::fromTranslate(place.x, place.y)});
     return block;
   }
   return {};

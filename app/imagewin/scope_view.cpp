@@ -3,6 +3,8 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/imagewin/scope_frame.h"
@@ -45,7 +47,7 @@ void CScopeView::SetImage(NewImage n) {
     if (n.image.resolution() != Point32{whole, whole}) n.image.set_resolution({whole, whole});
   }
   d->image = std::move(n.image);
-  d->crop_origin = {};
+  d->place = {};
   d->scale = 1;
   d->selection.reset();
   d->path = n.path;
@@ -136,21 +138,26 @@ void CScopeView::set_saved(bool image, bool layers) {
   UpdateTitle();
 }
 
-Point32 CScopeView::crop_origin() const {
-  return d->crop_origin;
+void CScopeView::image_moved(const QTransform& moved) {
+  place_image(moved, d->place * moved, d->scale * std::hypot(moved.m11(), moved.m12()));
 }
 
-void CScopeView::move_crop_origin(Point32 by) {
-  d->crop_origin = {d->crop_origin.x + by.x, d->crop_origin.y + by.y};
-  if (UrEntry* entry = d->history.at(d->history.current())) entry->crop_origin = d->crop_origin;
-  d->each([&](ViewPart& part) { part.image_changed({.moved = by}); });
+void CScopeView::image_restored() {
+  place_image(d->place.inverted(), {}, 1);
 }
 
-void CScopeView::scale_calibration(double factor) {
-  if (!(factor > 0) || factor == 1) return;
-  d->scale *= factor;
-  if (UrEntry* entry = d->history.at(d->history.current())) entry->scale = d->scale;
-  if (d->calibration > 0) set_calibration(d->calibration * factor);
+void CScopeView::place_image(const QTransform& moved, const QTransform& place, double scale) {
+  const double factor = scale / std::exchange(d->scale, scale);
+  d->place = place;
+  if (UrEntry* const entry = d->history.at(d->history.current())) {
+    entry->place = place;
+    entry->scale = scale;
+  }
+  if (!moved.isIdentity()) {
+    if (!save_layers().empty()) d->layers_modified = true;  // what they store has moved
+    d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
+  }
+  if (factor != 1 && d->calibration > 0) set_calibration(d->calibration * factor);
 }
 
 bool CScopeView::may_edit() const {

@@ -39,9 +39,10 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified
-  Point32 crop_origin() const;
-  void move_crop_origin(Point32 by);      // after a crop: parts follow, the newest undo entry takes it over
-  void scale_calibration(double factor);  // after the image was resized: likewise
+  // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
+  // follow, and so they do in undo and redo.
+  void image_moved(const QTransform&);
+  void image_restored();  // it lies again as it was opened
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
@@ -139,6 +140,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();
+  void place_image(const QTransform& moved, const QTransform& place, double scale);
   void paint_parts(QPainter&, const ViewMap&);
   bool offer(const ViewMouse&);
   void end_hand();

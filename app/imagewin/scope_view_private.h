@@ -16,8 +16,8 @@ struct CScopeView::Private {
   CaptureInfo info;
   bool image_modified = false, layers_modified = false, locked = false;
   double calibration = 0;
-  double scale = 1;  // by which the image was resized since opening
-  Point32 crop_origin;
+  QTransform place;  // from the image first opened to this one
+  double scale = 1;  // by which it was resized since
   QString path;
   FileStamp stamp;
   std::shared_ptr<const morvessa::KeptData> kept;

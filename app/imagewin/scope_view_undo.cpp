@@ -1,7 +1,6 @@
 // CScopeView: undo.
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/imagewin/scope_view_private.h"
 
 UrHistory& CScopeView::history() {
@@ -13,7 +12,7 @@ bool CScopeView::may_undo() const {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.crop_origin = d->crop_origin, .scale = d->scale, .name = name, .owner = owner};
+  UrEntry entry{.place = d->place, .scale = d->scale, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
@@ -63,22 +62,14 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   }
 }
 
-// The picture, its origin and its scale become those of the current entry.
+// The picture, its place and its scale become those of the current entry.
 void CScopeView::undo_apply_current() {
   const UrEntry* const found = d->history.at(d->history.current());
   if (!found) return;
   const UrEntry entry = *found;  // parts may add entries of their own
   if (entry.image) {
     d->image = entry.image;
-    const Point32 by{entry.crop_origin.x - d->crop_origin.x, entry.crop_origin.y - d->crop_origin.y};
-    d->crop_origin = entry.crop_origin;
-    if (by != Point32{}) {
-      d->each([&](ViewPart& part) { part.image_changed({.moved = by}); });
-      if (!g_astro_mode) d->layers_modified = true;
-    }
-    const double factor = entry.scale / d->scale;
-    d->scale = entry.scale;
-    if (factor != 1 && d->calibration > 0) set_calibration(d->calibration * factor);
+    place_image(d->place.inverted() * entry.place, entry.place, entry.scale);
     UpdateLayout();
   }
   // Whoever records entries without images brings the picture to the state of this one.

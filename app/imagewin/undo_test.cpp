@@ -26,11 +26,11 @@ Result invert(PackedDib& image) {
 // Notes what the view tells it; records entries of its own as a count does.
 struct Witness : ViewPart {
   void image_changed(const ImageChange& change) override {
-    if (change.moved != Point32{}) moves.push_back({-change.moved.x, -change.moved.y});
+    if (!change.moved.isIdentity()) moves.push_back(change.moved.map(QPointF()));
   }
   void undone(int entries) override { counts.push_back(entries); }
   void undo_removed(std::span<const int> entries) override { removed.assign(entries.begin(), entries.end()); }
-  std::vector<Point32> moves;
+  std::vector<QPointF> moves;
   std::vector<int> counts, removed;
 };
 
@@ -47,7 +47,7 @@ struct UndoTest : testing::Test {
     return list;
   }
   void step(int by) { view.undo_to(view.history().current() + by); }
-  std::vector<Point32> moves() { return std::exchange(witness->moves, {}); }
+  std::vector<QPointF> moves() { return std::exchange(witness->moves, {}); }
 
   FakeShell shell;
   CScopeView& view =
@@ -61,8 +61,8 @@ TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   ImageEdit crop(view);
   EXPECT_EQ(crop.preview([](PackedDib& image) { return image = plain(10, 10, 20), Result::Done; }), Result::Done);
   crop.accept("crop");
-  view.move_crop_origin({10, 10});
-  EXPECT_THAT(moves(), ElementsAre(Point32{-10, -10}));
+  view.image_moved(QTransform::fromTranslate(-10, -10));
+  EXPECT_THAT(moves(), ElementsAre(QPointF(-10, -10)));
   ImageEdit negative(view);
   EXPECT_EQ(negative.preview(invert), Result::Done);
   negative.accept("invert");
@@ -70,11 +70,11 @@ TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   EXPECT_THAT(moves(), ElementsAre());
   EXPECT_EQ(first_byte(view), 20);
   step(-1);
-  EXPECT_THAT(moves(), ElementsAre(Point32{10, 10}));
+  EXPECT_THAT(moves(), ElementsAre(QPointF(10, 10)));
   EXPECT_EQ(view.picture_size(), QSize(20, 20));
   EXPECT_EQ(first_byte(view), 10);
   step(1);
-  EXPECT_THAT(moves(), ElementsAre(Point32{-10, -10}));
+  EXPECT_THAT(moves(), ElementsAre(QPointF(-10, -10)));
   step(1);
   EXPECT_THAT(moves(), ElementsAre());
   EXPECT_EQ(first_byte(view), 20 ^ 0xFF);
@@ -123,7 +123,7 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   ImageEdit edit(view);
   edit.show(plain(10, 10, 1));
   edit.accept("half");
-  view.scale_calibration(0.5);
+  view.image_moved(QTransform::fromScale(0.5, 0.5));
   EXPECT_EQ(view.calibration(), 500);
   view.set_calibration(600);  // set since: kept, in its scale
   step(-1);

@@ -3,6 +3,7 @@
 #pragma once
 #include <QList>
 #include <QStringList>
+#include <QTransform>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -33,7 +34,9 @@ struct ImageChange {
   bool size = false;          // another size, or another image
   bool calibration = false;   // pixels per metre
   bool live_restart = false;  // the source started anew
-  Point32 moved;              // the crop origin moved by this much: what is drawn on the image moves by the opposite
+  // Where the image's points went when it was cropped, resized, flipped or turned by a quarter: what is drawn on it
+  // goes along.
+  QTransform moved;
 };
 
 // What became of stored data. Unless Yes, nothing of it was taken.

@@ -16,13 +16,13 @@ class Angle final : public Shape {
   bool IsComplete() const override { return points.size() == needed_; }
   Measures GetMeasures() const override {
     Measures m;
-    for (const Point32& p : points) m.points.push_back(value(exact(p)));
+    for (const PointD& p : points) m.points.push_back(value(p));
     if (!IsComplete()) return m;
     if (needed_ == 4) {
       m.angle[0] = angle_between_lines(first().direction(), second().direction());
       return m;
     }
-    const PointD a = exact(points[0]), b = exact(points[1]), c = exact(points[2]);
+    const PointD a = points[0], b = points[1], c = points[2];
     m.angle[0] = angle_at_vertex(a, b, c);
     m.sheet7 = value(a);
     m.sheet8 = value(c);
@@ -47,9 +47,7 @@ class Angle final : public Shape {
   void Draw(Drawing& d) const override {
     d.pen(logpen);
     if (needed_ == 3) {
-      std::vector<PointD> arms;
-      for (const Point32& p : points) arms.push_back(exact(p));
-      d.polygon(arms, false);
+      d.polygon(points, false);
       return;
     }
     if (points.size() > 1) d.line(first().a, first().b);
@@ -68,7 +66,7 @@ class Angle final : public Shape {
     QString text = pair_text(GetMeasures().angle, angle_factor(g_angle_unit));
     if (g_layer_settings.DrawSize_Unit) text += angle_symbol(g_angle_unit);
     if (needed_ == 3) {  // on the other side of the arms
-      const PointD v = exact(points[1]), a = exact(points[0]) - v, b = exact(points[2]) - v;
+      const PointD v = points[1], a = points[0] - v, b = points[2] - v;
       const bool arms_below = a.y * length(b) + b.y * length(a) > 0;
       return LabelText{.text = text, .anchor = v, .place = arms_below ? TextPlace::Above : TextPlace::Below};
     }
@@ -88,10 +86,10 @@ class Angle final : public Shape {
     for (size_t i = 0; i < 4; ++i) {
       if (i == 3 && needed_ == 3) break;
       if (i == 3) out.u8(1);
-      write_point(out, i < points.size() ? points[i] : Point32{});
+      write_point(out, i < points.size() ? points[i] : PointD{});
     }
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32&, uint32_t size, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners&, uint32_t size, int version) override {
     points.clear();
     for (int i = 0; i < 3; ++i) points.push_back(read_point(in));
     needed_ = size == (version < 4 ? 84u : 221u) ? 3 : 4;
@@ -102,8 +100,8 @@ class Angle final : public Shape {
   }
 
  private:
-  Line first() const { return {exact(points[0]), exact(points[1])}; }
-  Line second() const { return {exact(points[2]), exact(points[3])}; }
+  Line first() const { return {points[0], points[1]}; }
+  Line second() const { return {points[2], points[3]}; }
   // Where the lines meet, when that is on the image.
   std::optional<PointD> crossing() const {
     const auto p = line_intersection(first(), second());

@@ -47,11 +47,11 @@ void fill(FakeWindow& window) {
     if (tool.command == Cmd::Circle2Points) window.set.AddLayer({});
     auto shape = make_shape(tool.type, tool.sub_kind);
     shape->StartAt({10, 10});
-    for (int i = 1; i < 9 && shape->AddCreatePoint({10 + 13 * i, 10 + (i * i * 7) % 50}); ++i) {
+    for (int i = 1; i < 9 && shape->AddCreatePoint(exact({10 + 13 * i, 10 + (i * i * 7) % 50})); ++i) {
     }
     const int place = static_cast<int>(&tool - tools().data());
     shape->name = QString::number(place);
-    shape->labelOffset[0] = {place, -place};
+    shape->labelOffset[0] = exact({place, -place});
     window.set.AddShape(std::move(shape));
   }
   window.set.AddShape(make_scalebar({50, 50}, 0.001, 0));
@@ -154,11 +154,11 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
 TEST_F(Blob, a_crop_takes_its_shapes_along) {
   FakeWindow window({300, 300});
   Shape* const line = window.draw(3, 7, {{100, 100}, {200, 100}, {150, 150}});
-  const std::vector<Point32> moved = {{50, 50}, {150, 50}, {100, 100}};
-  window.part.image_changed({.moved = {50, 50}});  // a crop
+  const std::vector<PointD> moved = {{50, 50}, {150, 50}, {100, 100}};
+  window.part.image_changed({.moved = QTransform::fromTranslate(-50, -50)});  // a crop
   EXPECT_EQ(line->points, moved);
-  window.part.image_changed({.moved = {-50, -50}});  // and its undo
-  EXPECT_EQ(line->points[2], (Point32{150, 150}));
+  window.part.image_changed({.moved = QTransform::fromTranslate(50, 50)});  // and its undo
+  EXPECT_EQ(line->points[2], (PointD{150, 150}));
 }
 
 TEST_F(Blob, curves_on_large_images_keep_their_place) {
@@ -173,7 +173,7 @@ TEST_F(Blob, old_versions) {
     int version;
     Bytes record;
     size_t size;
-    std::vector<Point32> points;
+    std::vector<PointD> points;
     int label;
   };
   Record text(7, {1, 2, 30, 40}, 2);
@@ -182,7 +182,7 @@ TEST_F(Blob, old_versions) {
   text.out.zeros(27);
   text.tail({255, 0, 3});
   text.out.text8({"\xE4\x62\0", 3});  // in the code page of western Europe
-  const std::vector<Point32> line2 = {{0, 0}, {30, 40}, {50, 0}, {85, 46}};
+  const std::vector<PointD> line2 = {{0, 0}, {30, 40}, {50, 0}, {85, 46}};
   const Row rows[] = {
       {1, Record(0, {5, 6, 5, 6}, 1).tail({4}).done(), 64, {{5, 6}}, 1},
       {3, Record(1, {}, 3).tail({10, 0, 0, 0, 0, 10}).done(), 84, {{10, 0}, {0, 0}, {0, 10}}, 8},

@@ -85,7 +85,7 @@ class Circle final : public Shape {
     for (const Centre& c : computed_centres()) handles.push_back(c.at);
     return handles;
   }
-  void MoveHandleTo(int handle, Point32 to, bool ctrl) override {
+  void MoveHandleTo(int handle, PointD to, bool ctrl) override {
     const size_t i = static_cast<size_t>(handle) - 1;
     std::optional<Centre> held;
     if (i >= points.size()) {
@@ -94,10 +94,10 @@ class Circle final : public Shape {
       held = centres[i - points.size()];
     } else if (((subKind_ == CircleCenterRadius || subKind_ == CircleAnnulus) && i == 0) ||
                (subKind_ == TwoCirclesCenterRadius && i % 2 == 0)) {
-      held = Centre{exact(points[i]), is_pair() ? static_cast<int>(i / 2) : -1};
+      held = Centre{points[i], is_pair() ? static_cast<int>(i / 2) : -1};
     }
     if (!held) return Shape::MoveHandleTo(handle, to, ctrl);
-    const Point32 by = rounded(exact(to) - held->at);
+    const PointD by = on_pixel(to - held->at);
     if (held->part < 0) {
       MoveBy(by);
     } else {
@@ -195,7 +195,7 @@ class Circle final : public Shape {
       if (first && second) d.line(first->centre, second->centre);
     } else if (first) {
       d.part(Drawing::kDecoration);
-      const PointD end = exact(points.back());
+      const PointD end = points.back();
       d.line(first->centre * 2 - end, end);  // a diameter
     }
   }
@@ -205,9 +205,8 @@ class Circle final : public Shape {
     const Measures m = GetMeasures();
     const auto first = ring(0), second = ring(1);
     if (subKind_ == CircleArc)
-      return LabelText{.text = m.sheet5[0] ? length_text(*m.sheet5[0]) : QString(),
-                       .anchor = exact(points[0]),
-                       .place = TextPlace::Above};
+      return LabelText{
+          .text = m.sheet5[0] ? length_text(*m.sheet5[0]) : QString(), .anchor = points[0], .place = TextPlace::Above};
     if (is_pair()) {
       if (!first || !second) return std::nullopt;
       return LabelText{.text = length_text(*m.sheet9),
@@ -218,7 +217,7 @@ class Circle final : public Shape {
       const double top = std::max(first->radius, second->radius);
       return LabelText{.anchor = first->centre - PointD{0, top}, .place = TextPlace::Above};
     }
-    const PointD anchor = first ? first->centre : (exact(points[0]) + exact(points[1]) + exact(points[2])) * (1.0 / 3);
+    const PointD anchor = first ? first->centre : (points[0] + points[1] + points[2]) * (1.0 / 3);
     return LabelText{.text = first ? size_text(first->radius) : QString(), .anchor = anchor, .place = TextPlace::Above};
   }
 
@@ -227,7 +226,7 @@ class Circle final : public Shape {
     for (int i = 0; i < 2; ++i) {
       const auto r = ring(i);
       if (!r) continue;
-      const PointD rim = exact(points[static_cast<size_t>(i) + 1]);
+      const PointD rim = points[static_cast<size_t>(i) + 1];
       d.line(label == kLabelRadius ? r->centre : r->centre * 2 - rim, rim);
       texts.push_back({.index = i + 1,
                        .text = size_text(r->radius),
@@ -240,7 +239,7 @@ class Circle final : public Shape {
     out.i32(subKind_);
     const auto write = [&](size_t place) {
       const size_t i = index_of_place(place);
-      write_point(out, i < points.size() ? points[i] : Point32{});
+      write_point(out, i < points.size() ? points[i] : PointD{});
     };
     for (size_t place = 0; place < 3; ++place) write(place);
     out.i32(subKind_ < CircleThreePoints ? 0 : static_cast<int>(points.size()));
@@ -248,10 +247,10 @@ class Circle final : public Shape {
     write_point(out, labelOffset[1]);
     write_point(out, labelOffset[2]);
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32&, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners&, uint32_t, int version) override {
     subKind_ = in.i32();
     if (subKind_ < CircleCenterRadius || subKind_ > TwoCirclesThreePoints) return false;
-    Point32 stored[6]{};
+    PointD stored[6]{};
     for (int place = 0; place < 3; ++place) stored[place] = read_point(in);
     const int count = in.i32();
     for (int place = 3; place < 6 && version >= 2; ++place) stored[place] = read_point(in);
@@ -284,11 +283,11 @@ class Circle final : public Shape {
 
   std::optional<Ring> through(size_t first) const {
     if (points.size() < first + 3) return std::nullopt;
-    return circle_through_points(exact(points[first]), exact(points[first + 1]), exact(points[first + 2]));
+    return circle_through_points(points[first], points[first + 1], points[first + 2]);
   }
   std::optional<Ring> around(size_t centre, size_t rim) const {
     if (points.size() <= std::max(centre, rim)) return std::nullopt;
-    return Ring{exact(points[centre]), distance(exact(points[centre]), exact(points[rim]))};
+    return Ring{points[centre], distance(points[centre], points[rim])};
   }
   // The first or the second circle, as far as its points are placed.
   std::optional<Ring> ring(int which) const {
@@ -297,7 +296,7 @@ class Circle final : public Shape {
         return which == 0 ? around(0, 1) : std::nullopt;
       case CircleTwoPoints: {
         if (which != 0 || points.size() < 2) return std::nullopt;
-        const PointD a = exact(points[0]), b = exact(points[1]);
+        const PointD a = points[0], b = points[1];
         return Ring{middle(a, b), distance(a, b) / 2};
       }
       case CircleAnnulus:
@@ -326,12 +325,12 @@ class Circle final : public Shape {
     const auto r = through(0);
     if (!r) return std::nullopt;
     const auto direction = [&](size_t i) {
-      const PointD to = exact(points[i]) - r->centre;
+      const PointD to = points[i] - r->centre;
       return std::atan2(to.y, to.x);
     };
     const auto turn = [](double from, double to) { return to < from ? to - from + 2 * kPi : to - from; };
     const double first = direction(0), between = direction(1), last = direction(2);
-    const PointD a = exact(points[0]), b = exact(points[2]);
+    const PointD a = points[0], b = points[2];
     if (turn(first, between) <= turn(first, last)) return Arc{*r, first, turn(first, last), a, b};
     return Arc{*r, last, turn(last, first), b, a};
   }
@@ -352,9 +351,8 @@ class Circle final : public Shape {
 
   // The placed points of a circle that isn't one yet.
   void draw_point_chain(Drawing& d, size_t first, size_t count) const {
-    std::vector<PointD> placed;
-    for (size_t i = first; i < std::min(first + count, points.size()); ++i) placed.push_back(exact(points[i]));
-    d.polygon(placed, false);
+    if (first < points.size())
+      d.polygon(std::span(points).subspan(first, std::min(count, points.size() - first)), false);
   }
 
   int subKind_;

@@ -1,10 +1,12 @@
 // Plane geometry of the shapes, in doubles: stitched images are too large for products of whole numbers.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <span>
 
-#include "platform/math.h"
 #include "platform/types.h"
 
 namespace measure {
@@ -31,16 +33,37 @@ inline double distance(PointD a, PointD b) {
   return length(a - b);
 }
 constexpr PointD exact(Point32 p) {
-  return {static_cast<double>(p.x), static_cast<double>(p.y)};
+  return {1.0 * p.x, 1.0 * p.y};
+}
+inline PointD on_pixel(PointD p) {
+  return {std::floor(p.x + 0.5), std::floor(p.y + 0.5)};
 }
 inline Point32 rounded(PointD p) {
-  return {round_int(p.x), round_int(p.y)};
+  constexpr double kFar = 1 << 30;
+  const PointD whole = on_pixel(p);
+  return {static_cast<int>(std::clamp(whole.x, -kFar, kFar)), static_cast<int>(std::clamp(whole.y, -kFar, kFar))};
 }
 constexpr PointD middle(PointD a, PointD b) {
   return (a + b) * 0.5;
 }
 constexpr PointD across(PointD direction) {
   return {-direction.y, direction.x};
+}
+
+using Corners = std::array<PointD, 2>;  // of a box
+// The smallest upright box around at least one point, from its top-left corner.
+inline Corners box_around(std::span<const PointD> points) {
+  Corners box{points[0], points[0]};
+  for (const PointD& p : points) {
+    box = {PointD{std::min(box[0].x, p.x), std::min(box[0].y, p.y)},
+           PointD{std::max(box[1].x, p.x), std::max(box[1].y, p.y)}};
+  }
+  return box;
+}
+
+inline PointD moved_into(PointD p, const Rect32& r) {
+  return {std::clamp<double>(p.x, std::min(r.left, r.right), std::max(r.left, r.right)),
+          std::clamp<double>(p.y, std::min(r.top, r.bottom), std::max(r.top, r.bottom))};
 }
 
 struct Line {

@@ -245,8 +245,7 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
   const QFontMetricsF metrics(font);
   for (const LabelText& t : texts) {
     if (t.text.isEmpty()) continue;
-    const Point32 offset = labelOffset[static_cast<size_t>(t.index)];
-    const PointD at = look.drawing.to_view({t.anchor.x + offset.x, t.anchor.y + offset.y});
+    const PointD at = look.drawing.to_view(t.anchor + labelOffset[static_cast<size_t>(t.index)]);
     const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * kLabelMargin, std::ceil(metrics.height()));
     QRectF rect = place_text({at.x, at.y}, t.place, size);
     const QPointF shift = into_image(rect, {at.x, at.y}, look.drawing);

@@ -289,10 +289,10 @@ size_t CLayerSet::GetShapeCount() const {
   return count;
 }
 
-void CLayerSet::OffsetShapes(Point32 by) {
-  if (layers_.empty() || by == Point32{}) return;
+void CLayerSet::Follow(const QTransform& moved) {
+  if (layers_.empty()) return;
   for (const auto& layer : layers_) {
-    for (const auto& shape : layer->shapes) shape->Offset(by);
+    for (const auto& shape : layer->shapes) shape->Follow(moved);
   }
   SetModified();
   Invalidate();
@@ -317,7 +317,8 @@ void CLayerSet::MoveSelected(Order order) {
   layer_notify(this, LN_SHAPE_ORDER);
 }
 
-bool CLayerSet::MoveSelection(Point32 delta) {
+bool CLayerSet::MoveSelection(PointD delta) {
+  for (const Shape* shape : selection_) shape->CanMove(delta);
   for (Shape* shape : std::vector(selection_)) shape->MoveBy(delta);
   return !selection_.empty();
 }
@@ -341,7 +342,7 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
-void CLayerSet::AddScaleBar(Point32 at, QWidget* parent) {
+void CLayerSet::AddScaleBar(PointD at, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;

@@ -63,15 +63,15 @@ class CLayerSet {
   Shape* AddShape(std::unique_ptr<Shape>);  // null without a current layer
   void RemoveShape(Shape*);                 // of any layer; null: nothing
   size_t GetShapeCount() const;             // over all layers
-  void OffsetShapes(Point32 by);            // moves all by its opposite, after a crop
+  void Follow(const QTransform& moved);     // all go with the image, which was cropped, resized, flipped or turned
   enum class Order { Top, Up, Down, Bottom };
-  void MoveSelected(Order);           // the only selected one
-  bool MoveSelection(Point32 delta);  // false: nothing is selected
+  void MoveSelected(Order);          // the only selected one
+  bool MoveSelection(PointD delta);  // all by the same; false: nothing is selected
   bool DeleteSelected(bool cut, bool ask, QWidget* parent);
   void CopySelection() const;
   void Paste();
   static bool CanPaste();
-  void AddScaleBar(Point32 at, QWidget* parent);  // asks for its length
+  void AddScaleBar(PointD at, QWidget* parent);  // asks for its length
 
   // Selection, in the order in which shapes were chosen; of the current layer only.
   const std::vector<Shape*>& selection() const { return selection_; }

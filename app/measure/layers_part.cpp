@@ -14,6 +14,7 @@
 #include "app/measure/geometry.h"
 #include "app/measure/settings.h"
 #include "app/measure/tool_filter.h"
+#include "lintavo/lintavo.h"
 
 namespace measure {
 
@@ -21,9 +22,8 @@ Cmd g_current_tool = Cmd::None;
 
 namespace {
 
-Point32 whole(QPointF image) {
-  return {static_cast<int>(std::lround(image.x())), static_cast<int>(std::lround(image.y()))};
-}
+constexpr double kDragged = 4;  // view pixels: a hand that clicks moves less
+
 PointD exact(QPointF image) {
   return {image.x(), image.y()};
 }
@@ -114,25 +114,31 @@ void LayersPart::mode_ended() {
   finish();
 }
 
-bool LayersPart::can_draw_at(Point32 at) const {
-  const Rect32& image = set_.imageBounds();
-  return at.x >= image.left && at.x <= image.right && at.y >= image.top && at.y <= image.bottom;
+bool LayersPart::can_draw_at(PointD at) const {
+  return at == moved_into(at, set_.imageBounds());
 }
 
 void LayersPart::click(const ViewMouse& mouse) {
-  const Point32 at = whole(mouse.image);
-  if (!can_draw_at(at)) {
-    QApplication::beep();
-    return;
-  }
-  Shape* const shape = in_progress();
-  if (shape && mouse.view == lastClick_) return;  // the same point again
-  lastClick_ = mouse.view;
-  if (!shape) return begin(at);
-  if (!shape->AddCreatePoint(at)) complete();
+  const bool again = std::exchange(lastClick_, mouse.view) == mouse.view;
+  const PointD at = on_pixel(exact(mouse.image));
+  if (!can_draw_at(at)) return QApplication::beep();
+  if (!drawing()) return begin(at);
+  if (!again) set_point(at);
 }
 
-void LayersPart::begin(Point32 at) {
+// Drawn by dragging: the next point lies where the button is let go.
+void LayersPart::let_go(const ViewMouse& mouse) {
+  const Shape* const shape = in_progress();
+  if (!shape || shape->type == kKindFreehand || QLineF(lastClick_, mouse.view).length() <= kDragged) return;
+  lastClick_ = mouse.view;
+  set_point(moved_into(on_pixel(exact(mouse.image)), set_.imageBounds()));
+}
+
+void LayersPart::set_point(PointD at) {
+  if (!in_progress()->AddCreatePoint(at)) complete();
+}
+
+void LayersPart::begin(PointD at) {
   const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);
   end_progress();
   set_.EnsureLayer();
@@ -143,7 +149,9 @@ void LayersPart::begin(Point32 at) {
   set_.Select(shape);
   if (shape->GetKind() == kKindPoint) return;
   inProgress_ = shape->serial;
-  begin_tool_capture(window_of(set_.host), shape->serial);
+  const bool open_ended = tool->type == kKindPolygon || tool->type == kKindFreehand || tool->type == kKindPolyline;
+  begin_tool_capture(window_of(set_.host), shape->serial,
+                     lintavo_string(open_ended ? "ids_drawing_vertices" : "ids_drawing_points"));
 }
 
 void LayersPart::complete() {
@@ -183,7 +191,7 @@ void LayersPart::right_click(const ViewMouse& mouse) {
 void LayersPart::press(const ViewMouse& mouse) {
   const PointD at = exact(mouse.image);
   const bool ctrl = mouse.modifiers & Qt::ControlModifier, shift = mouse.modifiers & Qt::ShiftModifier;
-  lastImagePoint_ = whole(mouse.image);
+  lastImagePoint_ = on_pixel(at);
   drag_ctrl_ = ctrl;
   if (Shape* const only = set_.single_selected()) {
     drag_index_ = only->HitTestHandle(at, set_.host.map().scale());
@@ -212,8 +220,8 @@ void LayersPart::press(const ViewMouse& mouse) {
 
 void LayersPart::drag_to(const ViewMouse& mouse) {
   if (dragMode_ == Drag::Band) return move_band(mouse.view);
-  const Point32 to = whole(mouse.image), by{to.x - lastImagePoint_.x, to.y - lastImagePoint_.y};
-  if (by == Point32{}) return;
+  const PointD to = on_pixel(exact(mouse.image)), by = to - lastImagePoint_;
+  if (by == PointD{}) return;
   lastImagePoint_ = to;
   if (dragMode_ == Drag::Shapes) {
     set_.MoveSelection(by);
@@ -289,7 +297,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
         hover(mouse);
         return true;
       }
-      const Point32 at = whole(mouse.image);
+      const PointD at = on_pixel(exact(mouse.image));
       const bool inside = can_draw_at(at);
       host.widget()->setCursor(inside ? drawing_cursor() : QCursor(Qt::ArrowCursor));
       Shape* const shape = in_progress();
@@ -302,7 +310,10 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
       return true;
     }
     case ViewMouse::Release:
-      if (mouse.button == Qt::LeftButton) end_drag();
+      if (mouse.button == Qt::LeftButton) {
+        end_drag();
+        let_go(mouse);
+      }
       return true;
   }
   return false;
@@ -310,8 +321,12 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
 
 bool LayersPart::key(QKeyEvent& event) {
   if (set_.host.mode() != this || !set_.current()) return false;
-  const int n = std::max(1, event.count());
+  const double n = std::max(1, event.count());
   switch (event.key()) {
+    case Qt::Key_Escape:
+      if (!drawing()) return false;
+      drop_unfinished();
+      return true;
     case Qt::Key_Delete:
       if (drawing()) {
         drop_unfinished();
@@ -355,7 +370,7 @@ void LayersPart::image_changed(const ImageChange& change) {
   const QSize size = set_.host.picture_size();
   const Rect32 bounds{0, 0, size.width(), size.height()};
   if (change.live_restart) return set_.Restart(bounds, set_.host.calibration());
-  if (change.moved != Point32{}) set_.OffsetShapes(change.moved);
+  if (!change.moved.isIdentity()) set_.Follow(change.moved);
   if (change.size) set_.SetImageBounds(bounds);
   if (change.calibration && set_.calibration() != set_.host.calibration()) set_.SetCalibration(set_.host.calibration());
 }

@@ -37,9 +37,11 @@ class LayersPart final : public ViewPart {
   Shape* in_progress() const;
   void end_progress();
   void drop_unfinished();
-  bool can_draw_at(Point32) const;
+  bool can_draw_at(PointD) const;
   void click(const ViewMouse&);
-  void begin(Point32);
+  void let_go(const ViewMouse&);
+  void begin(PointD);
+  void set_point(PointD);
   void complete();
   void right_click(const ViewMouse&);
   void press(const ViewMouse&);
@@ -54,7 +56,7 @@ class LayersPart final : public ViewPart {
   Drag dragMode_ = Drag::None;
   int drag_index_ = 0;      // of the handle, part or label
   bool drag_ctrl_ = false;  // Ctrl was down at the press
-  Point32 lastImagePoint_;  // image point of the last move
+  PointD lastImagePoint_;   // image point of the last move
   QPointF bandStart_, bandCurrent_;
 };
 

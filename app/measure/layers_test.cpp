@@ -237,7 +237,7 @@ TEST_F(Layers, relations) {
     const auto add = [&](int type, int sub, const std::vector<Point32>& clicks) {
       if (type != 7) return window.draw(type, sub, clicks);
       auto text = make_shape(7);
-      text->StartAt(clicks[0]);
+      text->StartAt(exact(clicks[0]));
       return window.set.AddShape(std::move(text));
     };
     const Shape &a = *add(row.type1, row.sub1, row.clicks1), &b = *add(row.type2, row.sub2, row.clicks2);

@@ -46,7 +46,7 @@ class Line2 final : public Shape {
         m.points = {value(c.a), value(c.b), value(d.a), value(d.b)};
       }
     } else {
-      for (const Point32& p : points) m.points.push_back(value(exact(p)));
+      for (const PointD& p : points) m.points.push_back(value(p));
       if (subKind_ != Line2Foot) m.sheet5[0] = length(segment(0).direction()) / f;
       if (four) m.sheet5[subKind_ == Line2Foot ? 0 : 1] = length(segment(2).direction()) / f;
     }
@@ -63,14 +63,14 @@ class Line2 final : public Shape {
   void BeginHandleDrag(int, bool ctrl) override {
     if (ctrl) before_drag_ = points;
   }
-  void MoveHandleTo(int handle, Point32 to, bool ctrl) override {
+  void MoveHandleTo(int handle, PointD to, bool ctrl) override {
     if (subKind_ != Line2Foot || handle != 4) return Shape::MoveHandleTo(handle, to, ctrl);
     // The foot slides along the line and takes the whole perpendicular along.
     if (points.size() < 4) return;
-    const Point32 now = points[3], then = rounded(foot(exact(to), segment(0).a, segment(0).direction()));
-    Shape::MoveHandleTo(3, {points[2].x + then.x - now.x, points[2].y + then.y - now.y}, false);
+    const PointD then = on_pixel(foot(to, segment(0).a, segment(0).direction()));
+    Shape::MoveHandleTo(3, points[2] + then - points[3], false);
   }
-  bool AddCreatePoint(Point32 p) override {
+  bool AddCreatePoint(PointD p) override {
     if (Shape::AddCreatePoint(p)) return true;
     if (subKind_ == Line2Foot && points.size() == 3) {
       points.push_back({});
@@ -84,8 +84,8 @@ class Line2 final : public Shape {
     if (!IsComplete() || row < 0 || static_cast<size_t>(row) >= points.size() || to.points.size() != 1) return false;
     const size_t i = static_cast<size_t>(row);
     const bool along_x = axis == Axis::X;
-    const int wanted = along_x ? to.points[0].x : to.points[0].y;
-    int Point32::*const typed = along_x ? &Point32::x : &Point32::y;
+    double PointD::*const typed = along_x ? &PointD::x : &PointD::y;
+    const double wanted = to.points[0].*typed;
     if (points[i].*typed == wanted) return true;
     if (subKind_ != Line2Foot) {
       const size_t other = reference(i);
@@ -96,7 +96,7 @@ class Line2 final : public Shape {
     } else {  // the foot slides along the line, the measured point goes with it
       const PointD d = segment(0).direction();
       const double part = along_x ? d.x : d.y, by = wanted - points[3].*typed;
-      if (part != 0) points[2] = rounded(exact(points[2]) + d * (by / part));
+      if (part != 0) points[2] = on_pixel(points[2] + d * (by / part));
     }
     UpdateDerived();
     Changed();
@@ -143,7 +143,7 @@ class Line2 final : public Shape {
   }
   void UpdateDerived() override {
     if (subKind_ == Line2Foot && points.size() == 4)
-      points[3] = rounded(foot(exact(points[2]), segment(0).a, segment(0).direction()));
+      points[3] = on_pixel(foot(points[2], segment(0).a, segment(0).direction()));
   }
   std::vector<size_t> PartPoints(int part) const override {
     std::vector<size_t> moved;
@@ -162,7 +162,7 @@ class Line2 final : public Shape {
         align(moved, segment(reference(moved)).direction());
       return;
     }
-    const Point32 to = points[moved];
+    const PointD to = points[moved];
     points = before_drag_;
     points[moved] = to;
     const PointD direction = segment(moved & ~size_t{1}).direction();
@@ -252,13 +252,13 @@ class Line2 final : public Shape {
     out.i32(subKind_);
     out.i32(static_cast<int>(points.size()));
     for (size_t i = 0; i < 8; ++i) {
-      write_point(out, i < points.size() ? points[i] : Point32{});
+      write_point(out, i < points.size() ? points[i] : PointD{});
     }
     out.i32(blogpenx_);
     write_pen(out, logpenx_);
     write_point(out, labelOffset[kMarker]);
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32&, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners&, uint32_t, int version) override {
     subKind_ = in.i32();
     if (subKind_ < Line2Parallel || subKind_ > Line2TwoParallels) return false;
     const int count = in.i32();
@@ -274,24 +274,24 @@ class Line2 final : public Shape {
   }
 
  private:
-  Line segment(size_t first) const { return {exact(points[first]), exact(points[first + 1])}; }
+  Line segment(size_t first) const { return {points[first], points[first + 1]}; }
   // The first point of the segment that point i is held parallel or perpendicular to.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
 
   // Brings point i onto the line through the other end of its segment.
   void align(size_t i, PointD direction) {
     if (subKind_ == Line2Perpendicular) direction = across(direction);
-    points[i] = rounded(foot(exact(points[i]), exact(points[i ^ 1]), direction));
+    points[i] = on_pixel(foot(points[i], points[i ^ 1], direction));
   }
   // The same for a typed coordinate. One across the line moves the whole segment.
-  void slide(size_t i, PointD direction, bool along_x, int wanted) {
-    Point32 &p = points[i], &partner = points[i ^ 1];
+  void slide(size_t i, PointD direction, bool along_x, double wanted) {
+    PointD &p = points[i], &partner = points[i ^ 1];
     const double part = along_x ? direction.x : direction.y;
-    int Point32::*const typed = along_x ? &Point32::x : &Point32::y;
+    double PointD::*const typed = along_x ? &PointD::x : &PointD::y;
     if (part == 0) {
       p.*typed = partner.*typed = wanted;
     } else {
-      p = rounded(exact(partner) + direction * ((wanted - partner.*typed) / part));
+      p = on_pixel(partner + direction * ((wanted - partner.*typed) / part));
       p.*typed = wanted;
     }
   }
@@ -304,8 +304,7 @@ class Line2 final : public Shape {
 
   // Midway between two parallel segments, whichever way each was drawn.
   Line centre_line(size_t first) const {
-    const PointD a = exact(points[first]), b = exact(points[first + 1]), c = exact(points[first + 2]),
-                 d = exact(points[first + 3]);
+    const PointD a = points[first], b = points[first + 1], c = points[first + 2], d = points[first + 3];
     const bool same_side = cross(c - a, b - a) * cross(c - a, d - a) >= 0;
     return same_side ? Line{middle(a, c), middle(b, d)} : Line{middle(a, d), middle(b, c)};
   }
@@ -328,7 +327,7 @@ class Line2 final : public Shape {
   // Across from the first line, where the user has put it, to the second.
   Line distance_marker() const {
     const Line along = first_line(), target = second_line();
-    const PointD d = along.direction(), by = exact(labelOffset[kMarker]);
+    const PointD d = along.direction(), by = labelOffset[kMarker];
     PointD start = middle(along.a, along.b);
     start = start + d * (std::abs(d.x) >= std::abs(d.y) ? by.x / d.x : by.y / d.y);
     return {start, foot(start, target.a, target.direction())};
@@ -337,7 +336,7 @@ class Line2 final : public Shape {
   int subKind_;
   bool blogpenx_;  // extensions and centre lines are drawn
   LogPen logpenx_;
-  std::vector<Point32> before_drag_;
+  std::vector<PointD> before_drag_;
 };
 
 }  // namespace

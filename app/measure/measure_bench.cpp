@@ -61,7 +61,7 @@ int main(int argc, char** argv) {
   const measure::Shape& dragged = *set.current()->shapes[1023];  // a rectangle in the middle
   const QPointF corner(dragged.points[0].x + 20, dragged.points[0].y);
   send(QEvent::MouseButtonPress, corner, Qt::LeftButton);
-  const Point32 before = dragged.points[0];
+  const PointD before = dragged.points[0];
   const double drag = median_ms(kRuns, [&, i = 0]() mutable {
     send(QEvent::MouseMove, corner + QPointF(5, 3) * ++i, Qt::LeftButton);
     settle();

@@ -61,8 +61,8 @@ void move_selected(const Context& c) {
 void add_scale_bar(const Context& c) {
   const QPointF middle = c.view->map().to_image(QRectF(c.view->viewport()->rect()).center());
   const QSize size = c.view->picture_size();
-  layers(c).AddScaleBar({std::clamp(static_cast<int>(middle.x()), 0, size.width()),
-                         std::clamp(static_cast<int>(middle.y()), 0, size.height())},
+  layers(c).AddScaleBar({std::floor(std::clamp<double>(middle.x(), 0, size.width())),
+                         std::floor(std::clamp<double>(middle.y(), 0, size.height()))},
                         c.view);
 }
 

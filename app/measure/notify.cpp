@@ -1,15 +1,31 @@
 #include "app/measure/notify.h"
 
+#include <QApplication>
+#include <QTimer>
+
 #include "app/base/messages.h"
 #include "app/base/shell.h"
 #include "app/measure/layers.h"
 #include "app/measure/settings.h"
+#include "app/measure/tool_filter.h"
 
 namespace measure {
 namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
 bool g_broadcasting = false;
+
+// Not before the mouse is free and the shape complete: a pane that comes moves the picture.
+void show_properties() {
+  static bool waiting = false;
+  if (waiting) return;
+  if (QApplication::mouseButtons() == Qt::NoButton && !tool_holds_input()) return shell().show_pane(Dock::Properties);
+  waiting = true;
+  QTimer::singleShot(50, &LayerNotifier::instance(), [] {
+    waiting = false;
+    if (has_shell() && g_active_layer_set && !g_active_layer_set->selection().empty()) show_properties();
+  });
+}
 
 // What the rest of the program needs to know.
 void tell_program(CLayerSet* set, LayerNotifyCode code) {
@@ -27,7 +43,7 @@ void tell_program(CLayerSet* set, LayerNotifyCode code) {
       break;
     case LN_SHAPES_ADDED:
     case LN_SELECTION_NONEMPTY:
-      if (kAutoPane.read()) shell().show_pane(Dock::Properties);
+      if (kAutoPane.read()) show_properties();
       break;
     default:
       break;

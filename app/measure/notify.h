@@ -34,7 +34,7 @@ enum LayerNotifyCode : int {
   LN_DECIMALS = 20,
   LN_ANGLE_UNITS_SHOWN = 21,
   // 22 is LN_RESERVED: nobody sends it.
-  LN_SHAPES_OFFSET = 23,  // all shapes of all layers were moved, after a crop
+  LN_SHAPES_OFFSET = 23,  // all shapes of all layers went with the image
 };
 
 // Panes connect to it. With the first three codes everything they show may have changed.

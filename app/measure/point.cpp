@@ -11,7 +11,7 @@ class Point final : public Shape {
   Point() : Shape(kKindPoint, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
 
   Measures GetMeasures() const override {
-    const PointD p = value(exact(points[0]));
+    const PointD p = value(points[0]);
     return {.points = {p}, .position = p};
   }
   bool IsInsideRect(QRectF image) const override {
@@ -22,12 +22,12 @@ class Point final : public Shape {
     rows.add_number(kItemSize, len_, 2, 16);
     rows.add_colour(kItemLineColour, logpen.color, style_of(Style::POINT).logpen().color);
     rows.coordinates = {{.points = points}};
-    AddPointRow(rows, lintavo_string("ids_layer_position"), exact(points[0]));
+    AddPointRow(rows, lintavo_string("ids_layer_position"), points[0]);
   }
 
  protected:
   void Draw(Drawing& d) const override {
-    const PointD p = exact(points[0]);
+    const PointD p = points[0];
     const double len = len_;
     d.area(p - PointD{len, len}, p + PointD{len, len});
     d.pen(logpen);
@@ -35,7 +35,7 @@ class Point final : public Shape {
     d.line(p - PointD{len, 0}, p + PointD{len, 0});
   }
   std::optional<LabelText> GetLabel() const override {
-    const PointD p = exact(points[0]);
+    const PointD p = points[0];
     QString text = point_text(value(p));
     return LabelText{
         .text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .place = TextPlace::Above};
@@ -45,10 +45,10 @@ class Point final : public Shape {
     len_ = row.number();
     return true;
   }
-  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
+  Corners RecordBounds() const override { return {points[0], points[0]}; }
   void WriteTail(platform::ByteWriter& out) const override { out.i32(len_); }
-  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
-    points = {{bounds.left, bounds.top}};
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int) override {
+    points = {bounds[0]};
     len_ = std::clamp(in.i32(), 0, 1000);
     return true;
   }

@@ -22,7 +22,7 @@ class Poly final : public Shape {
     m.sheet5[0] = path_length() / f;
     if (type != kKindPolygon || points.empty()) return m;
     PointD sum;
-    for (const Point32& p : points) sum = sum + exact(p);
+    for (const PointD& p : points) sum = sum + p;
     m.position = sum * (1 / (f * static_cast<double>(points.size())));
     if (points.size() > 2) m.sheet4[0] = area() / (f * f);
     return m;
@@ -35,12 +35,12 @@ class Poly final : public Shape {
 
   // A curve drawn by hand takes a vertex whenever the mouse has gone far enough; the others have a last one that
   // follows it.
-  void TrackCreate(Point32 p) override {
+  void TrackCreate(PointD p) override {
     if (type != kKindFreehand) Shape::TrackCreate(p);
   }
-  bool AddCreatePoint(Point32 p) override {
+  bool AddCreatePoint(PointD p) override {
     if (type == kKindFreehand) {
-      if (!points.empty() && distance(exact(points.back()), exact(p)) < kFreehandStep) return true;
+      if (!points.empty() && distance(points.back(), p) < kFreehandStep) return true;
     } else {
       TrackCreate(p);
     }
@@ -82,16 +82,13 @@ class Poly final : public Shape {
 
  protected:
   void Draw(Drawing& d) const override {
-    std::vector<PointD> corners;
-    corners.reserve(points.size());
-    for (const Point32& p : points) corners.push_back(exact(p));
     d.pen(logpen);
     d.fill(bBrush, logbrush);
-    d.polygon(corners, type == kKindPolygon);
+    d.polygon(points, type == kKindPolygon);
     if (type != kKindFreehand) return;
     d.part(Drawing::kDecoration);
     d.hairline(logpen.color);
-    d.crosses(corners);
+    d.crosses(points);
   }
   std::optional<LabelText> GetLabel() const override {
     if (points.empty()) return std::nullopt;
@@ -102,31 +99,24 @@ class Poly final : public Shape {
     } else if (m.sheet4[0]) {
       size = area_text(*m.sheet4[0]);
     }
-    return LabelText{.text = size, .anchor = exact(points[0]), .place = TextPlace::BelowLeft};
+    return LabelText{.text = size, .anchor = points[0], .place = TextPlace::BelowLeft};
   }
   size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }
 
-  Rect32 RecordBounds() const override {
-    if (points.empty()) return {};
-    Rect32 box{points[0].x, points[0].y, points[0].x, points[0].y};
-    for (const Point32& p : points) {
-      box = {std::min(box.left, p.x), std::min(box.top, p.y), std::max(box.right, p.x), std::max(box.bottom, p.y)};
-    }
-    return box;
-  }
+  Corners RecordBounds() const override { return points.empty() ? Corners{} : box_around(points); }
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(static_cast<int>(points.size()));
-    for (const Point32& p : points) {
+    for (const PointD& p : points) {
       if (type == kKindFreehand) {
-        out.i16(static_cast<int16_t>(p.x));
-        out.i16(static_cast<int16_t>(p.y));
+        out.i16(static_cast<int16_t>(rounded(p).x));
+        out.i16(static_cast<int16_t>(rounded(p).y));
       } else {
         write_point(out, p);
       }
     }
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int version) override {
     const uint32_t count = in.u32();
     const bool small = type == kKindFreehand && version >= 6;
     if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
@@ -136,11 +126,12 @@ class Poly final : public Shape {
       const int wide = v + turns * 65536;
       return v >= low && v <= high ? v : wide >= low && wide <= high ? wide : v;
     };
+    const Point32 low = rounded(bounds[0]), high = rounded(bounds[1]);
     points.reserve(count);
     for (uint32_t i = 0; i < count; ++i) {
       if (small) {
         const int x = in.i16(), y = in.i16();
-        points.push_back({widened(x, bounds.left, bounds.right), widened(y, bounds.top, bounds.bottom)});
+        points.push_back(exact({widened(x, low.x, high.x), widened(y, low.y, high.y)}));
       } else {
         points.push_back(read_point(in));
       }
@@ -151,14 +142,14 @@ class Poly final : public Shape {
  private:
   double path_length() const {
     double sum = 0;
-    for (size_t i = 1; i < points.size(); ++i) sum += distance(exact(points[i - 1]), exact(points[i]));
-    if (type == kKindPolygon && points.size() > 2) sum += distance(exact(points.back()), exact(points.front()));
+    for (size_t i = 1; i < points.size(); ++i) sum += distance(points[i - 1], points[i]);
+    if (type == kKindPolygon && points.size() > 2) sum += distance(points.back(), points.front());
     return sum;
   }
   double area() const {
     double sum = 0;
-    const PointD first = exact(points[0]);
-    for (size_t i = 2; i < points.size(); ++i) sum += cross(exact(points[i - 1]) - first, exact(points[i]) - first);
+    const PointD first = points[0];
+    for (size_t i = 2; i < points.size(); ++i) sum += cross(points[i - 1] - first, points[i] - first);
     return std::abs(sum) / 2;
   }
 };

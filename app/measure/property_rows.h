@@ -55,9 +55,9 @@ enum class Axis { X, Y };
 
 // Editable points, in image pixels.
 struct CoordinateRow {
-  QString label;                // may be empty
-  std::vector<Point32> points;  // one, unless `list`
-  bool list = false;            // all vertices of a polygon
+  QString label;               // may be empty
+  std::vector<PointD> points;  // one, unless `list`
+  bool list = false;           // all vertices of a polygon
 };
 
 struct CalcRow {

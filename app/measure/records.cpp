@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/measure/geometry.h"
 #include "platform/math.h"
 
 namespace measure {
@@ -31,7 +32,7 @@ const char* code_page() {
   }
 }
 
-int near(int v) {
+double near(int v) {
   return std::clamp(v, -kFarthest, kFarthest);
 }
 
@@ -64,14 +65,14 @@ LogFont from_qfont(const QFont& font) {
   return f;
 }
 
-Point32 read_point(platform::ByteReader& in) {
+PointD read_point(platform::ByteReader& in) {
   const int x = in.i32(), y = in.i32();
   return {near(x), near(y)};
 }
 
-void write_point(platform::ByteWriter& out, Point32 p) {
-  out.i32(p.x);
-  out.i32(p.y);
+void write_point(platform::ByteWriter& out, PointD p) {
+  out.i32(rounded(p).x);
+  out.i32(rounded(p).y);
 }
 
 LogPen read_pen(platform::ByteReader& in) {

@@ -40,9 +40,9 @@ LogFont from_qfont(const QFont&);
 
 // Coordinates far outside any image are brought nearer when they are read, so that sums of a few never overflow.
 constexpr int kFarthest = 1 << 28;
-Point32 read_point(platform::ByteReader&);
-void write_point(platform::ByteWriter&, Point32);
-LogPen read_pen(platform::ByteReader&);  // 16 bytes
+PointD read_point(platform::ByteReader&);
+void write_point(platform::ByteWriter&, PointD);  // in whole pixels
+LogPen read_pen(platform::ByteReader&);           // 16 bytes
 void write_pen(platform::ByteWriter&, const LogPen&);
 // `wide`: the face in UTF-16, else in the code page of the user's language (60 bytes).
 LogFont read_font(platform::ByteReader&, bool wide);

@@ -114,7 +114,7 @@ class Rect final : public Shape {
     return m;
   }
 
-  void MoveHandleTo(int handle, Point32 p, bool ctrl) override {
+  void MoveHandleTo(int handle, PointD p, bool ctrl) override {
     if (subKind_ != RectLine3P || handle != 3) return Shape::MoveHandleTo(handle, p, ctrl);
     // The dimension line may stand beside the image.
     if (points.size() < 3 || points[2] == p) return;
@@ -124,11 +124,21 @@ class Rect final : public Shape {
   bool SetCoordinate(int row, CoordinateRow to, Axis axis) override {
     // Only along the line: the other coordinate belongs to both ends.
     if (row >= 0 && static_cast<size_t>(row) < points.size() && to.points.size() == 1) {
-      const Point32 now = points[static_cast<size_t>(row)];
+      const PointD now = points[static_cast<size_t>(row)];
       if (subKind_ == RectVerticalLine) to.points[0].x = now.x;
       if (subKind_ == RectHorizontalLine) to.points[0].y = now.y;
     }
     return Shape::SetCoordinate(row, std::move(to), axis);
+  }
+
+  void Follow(const QTransform& moved) override {
+    Shape::Follow(moved);
+    if (std::abs(moved.m11()) >= std::abs(moved.m12())) return;  // no quarter turn: what was upright still is
+    if (subKind_ == RectVerticalLine) {
+      subKind_ = RectHorizontalLine;
+    } else if (subKind_ == RectHorizontalLine) {
+      subKind_ = RectVerticalLine;
+    }
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
@@ -185,8 +195,8 @@ class Rect final : public Shape {
   void Constrain(size_t moved, bool ctrl) override {
     if (subKind_ != RectVerticalLine && subKind_ != RectHorizontalLine) return;
     // The end slides along the line; with Ctrl it takes the whole line along.
-    const Point32 kept = points[ctrl ? moved : 1 - moved];
-    Point32& follows = points[ctrl ? 1 - moved : moved];
+    const PointD kept = points[ctrl ? moved : 1 - moved];
+    PointD& follows = points[ctrl ? 1 - moved : moved];
     if (subKind_ == RectVerticalLine) {
       follows.x = kept.x;
     } else {
@@ -279,7 +289,7 @@ class Rect final : public Shape {
     }
   }
 
-  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
+  Corners RecordBounds() const override { return {points[0], points[1]}; }
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(subKind_);
     out.i32(arrow1_);
@@ -289,8 +299,8 @@ class Rect final : public Shape {
     if (subKind_ != RectLine3P) return;
     write_point(out, points.back());  // the third point, or the second while that is missing
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
-    points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int version) override {
+    points = {bounds[0], bounds[1]};
     subKind_ = in.i32();
     if (version < 4) in.skip(8);
     const LineEnd first{in.i32()}, second{in.i32()};
@@ -312,8 +322,8 @@ class Rect final : public Shape {
   }
 
  private:
-  PointD a() const { return exact(points[0]); }
-  PointD b() const { return exact(points[1]); }
+  PointD a() const { return points[0]; }
+  PointD b() const { return points[1]; }
   bool is_line() const { return subKind_ >= RectLine && subKind_ <= RectHorizontalLine; }
 
   // Ramanujan's second approximation.
@@ -325,7 +335,7 @@ class Rect final : public Shape {
 
   // Both ends, carried across to the third point.
   Line dimension_line() const {
-    const PointD along = b() - a(), third = exact(points[2]);
+    const PointD along = b() - a(), third = points[2];
     return {foot(a(), third, along), foot(b(), third, along)};
   }
 

@@ -91,10 +91,10 @@ class Scalebar final : public Shape {
   void Draw(Drawing& d) const override {
     const int length = GetPixelLength();
     if (length <= 0) return;
-    const PointD at = exact(points[0]);
+    const PointD at = points[0];
     const double half = length / 2, w = std::max(1, logpen.width), left = at.x - half, right = left + length;
-    // The ticks stand just outside, so that the length lies between them.
-    const PointD corner{left - w, at.y - w}, opposite{right + w, at.y + w};
+    // With its ticks it is as long as it says.
+    const PointD corner{left, at.y - w}, opposite{right, at.y + w};
     constexpr double kMargin = kHandleSize;
 
     QRectF words;  // in view pixels
@@ -124,7 +124,7 @@ class Scalebar final : public Shape {
     d.area(corner, opposite);
     d.pen(logpen);
     d.line({left, at.y}, {right, at.y});
-    for (const double x : {left - w / 2, right + w / 2}) d.line({x, at.y - w}, {x, at.y + w});
+    for (const double x : {left + w / 2, right - w / 2}) d.line({x, at.y - w}, {x, at.y + w});
     if (words.isNull()) return;
     d.area(to_image(words.topLeft()), to_image(words.bottomRight()));
     d.text(text, font, color_, words, Qt::AlignHCenter | Qt::AlignBottom | Qt::TextSingleLine | Qt::TextDontClip);
@@ -152,7 +152,7 @@ class Scalebar final : public Shape {
     }
   }
 
-  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[0].x, points[0].y}; }
+  Corners RecordBounds() const override { return {points[0], points[0]}; }
   void WriteTail(platform::ByteWriter& out) const override {
     out.i32(fontsize_);
     out.u32(color_);
@@ -161,8 +161,8 @@ class Scalebar final : public Shape {
     out.i32(lengthPixels_);
     out.i32(flags_);
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int) override {
-    points = {{bounds.left, bounds.top}};
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int) override {
+    points = {bounds[0]};
     fontsize_ = std::clamp(in.i32(), 0, 1000);
     color_ = in.u32();
     bkcolor_ = in.u32();
@@ -202,7 +202,7 @@ std::unique_ptr<Shape> make_scalebar() {
   return std::make_unique<Scalebar>();
 }
 
-std::unique_ptr<Shape> make_scalebar(Point32 at, double metres, int pixels) {
+std::unique_ptr<Shape> make_scalebar(PointD at, double metres, int pixels) {
   auto bar = std::make_unique<Scalebar>();
   bar->points = {at};
   bar->set_length(metres, pixels);

@@ -8,7 +8,6 @@
 #include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "app/measure/tool_filter.h"
-#include "platform/math.h"
 
 namespace measure {
 namespace {
@@ -24,22 +23,17 @@ std::vector<size_t> first_indexes(size_t count) {
   return all;
 }
 
-Point32 moved_into(Point32 p, const Rect32& r) {
-  return {std::clamp(p.x, std::min(r.left, r.right), std::max(r.left, r.right)),
-          std::clamp(p.y, std::min(r.top, r.bottom), std::max(r.top, r.bottom))};
-}
-
 }  // namespace
 
-bool clamp_move(Point32& delta, const Rect32& moving, const Rect32& limit) {
-  const auto clamp = [](int d, int m1, int m2, int l1, int l2) {
-    const int from = std::min(m1, m2), to = std::max(m1, m2);
-    const int low = std::min({from, l1, l2}) - from, high = std::max({to, l1, l2}) - to;
+bool clamp_move(PointD& delta, const Corners& moving, const Rect32& limit) {
+  const auto clamp = [](double d, double m1, double m2, double l1, double l2) {
+    const double from = std::min(m1, m2), to = std::max(m1, m2);
+    const double low = std::min({from, l1, l2}) - from, high = std::max({to, l1, l2}) - to;
     return std::clamp(d, low, high);
   };
-  delta = {clamp(delta.x, moving.left, moving.right, limit.left, limit.right),
-           clamp(delta.y, moving.top, moving.bottom, limit.top, limit.bottom)};
-  return delta != Point32{};
+  delta = {clamp(delta.x, moving[0].x, moving[1].x, limit.left, limit.right),
+           clamp(delta.y, moving[0].y, moving[1].y, limit.top, limit.bottom)};
+  return delta != PointD{};
 }
 
 Shape::Shape(ShapeKind type, Style style)
@@ -62,19 +56,19 @@ void Shape::Changed(LayerNotifyCode code) {
 }
 
 ShapeGeometry Shape::GetGeometry() const {
-  return {IsComplete() ? GetKind() : kKindNone, points, GetName()};
+  ShapeGeometry geometry{.kind = IsComplete() ? GetKind() : kKindNone, .name = GetName()};
+  for (const PointD& p : points) geometry.points.push_back(rounded(p));
+  return geometry;
 }
 
 // ---- Handles and moves
 
 std::vector<PointD> Shape::GetHandles() const {
-  std::vector<PointD> handles;
   if (HasBox()) {
     const double l = points[0].x, t = points[0].y, r = points[1].x, b = points[1].y, x = (l + r) / 2, y = (t + b) / 2;
     return {{l, t}, {x, t}, {r, t}, {r, y}, {r, b}, {x, b}, {l, b}, {l, y}};
   }
-  for (const Point32& p : points) handles.push_back({static_cast<double>(p.x), static_cast<double>(p.y)});
-  return handles;
+  return points;
 }
 
 Qt::CursorShape Shape::GetHandleCursor(int handle) const {
@@ -95,11 +89,11 @@ int Shape::HitTestHandle(PointD image, double scale) const {
   return 0;
 }
 
-void Shape::MoveHandleTo(int handle, Point32 p, bool ctrl) {
+void Shape::MoveHandleTo(int handle, PointD p, bool ctrl) {
   if (layer) p = moved_into(p, layer->set.imageBounds());
-  const std::vector<Point32> before = points;
+  const std::vector<PointD> before = points;
   if (HasBox()) {
-    Point32 &a = points[0], &b = points[1];
+    PointD &a = points[0], &b = points[1];
     if (handle == 1 || handle == 7 || handle == 8) a.x = p.x;
     if (handle >= 1 && handle <= 3) a.y = p.y;
     if (handle >= 3 && handle <= 5) b.x = p.x;
@@ -112,66 +106,70 @@ void Shape::MoveHandleTo(int handle, Point32 p, bool ctrl) {
   if (points != before) Changed();
 }
 
-bool Shape::CanMove(Point32& delta, std::span<const size_t> moving) const {
+bool Shape::CanMove(PointD& delta, std::span<const size_t> moving) const {
   if (moving.empty() || !layer) return false;
   const Rect32& image = layer->set.imageBounds();
-  const auto outside = [&](Point32 p) { return p != moved_into(p, image); };
+  const auto outside = [&](PointD p) { return p != moved_into(p, image); };
   const auto own_end = points.begin() + static_cast<ptrdiff_t>(OwnPoints());
-  if (MovesFreely() && std::any_of(points.begin(), own_end, outside)) return delta != Point32{};
-  const Point32 first = points[moving.front()];
-  Rect32 box{first.x, first.y, first.x, first.y};
-  for (const size_t i : moving) {
-    box = {std::min(box.left, points[i].x), std::min(box.top, points[i].y), std::max(box.right, points[i].x),
-           std::max(box.bottom, points[i].y)};
-  }
-  return clamp_move(delta, box, image);
+  if (MovesFreely() && std::any_of(points.begin(), own_end, outside)) return delta != PointD{};
+  std::vector<PointD> going;
+  for (const size_t i : moving) going.push_back(points[i]);
+  return clamp_move(delta, box_around(going), image);
 }
 
-void Shape::shift(Point32 delta, std::span<const size_t> moving) {
+bool Shape::CanMove(PointD& delta) const {
+  return CanMove(delta, first_indexes(OwnPoints()));
+}
+
+void Shape::shift(PointD delta, std::span<const size_t> moving) {
   if (!CanMove(delta, moving)) return;
-  for (const size_t i : moving) points[i] = {points[i].x + delta.x, points[i].y + delta.y};
+  for (const size_t i : moving) points[i] = points[i] + delta;
   UpdateDerived();
   Changed();
 }
 
-bool Shape::MoveBy(Point32 delta) {
-  const std::vector<Point32> before = points;
+bool Shape::MoveBy(PointD delta) {
+  const std::vector<PointD> before = points;
   shift(delta, first_indexes(OwnPoints()));
   return points != before;
 }
 
-void Shape::MoveExtraHandle(Point32 delta, int part) {
+void Shape::MoveExtraHandle(PointD delta, int part) {
   shift(delta, PartPoints(part));
 }
 
-void Shape::MoveLabelBy(Point32 delta, int index) {
+void Shape::MoveLabelBy(PointD delta, int index) {
   if (!layer || index < 0 || index >= static_cast<int>(labelOffset.size())) return;
   const auto placed =
       std::find_if(layout.labels.begin(), layout.labels.end(), [&](const PlacedLabel& l) { return l.index == index; });
   if (placed != layout.labels.end()) {
-    const Zoom zoom = layout.drawing.zoom();
-    const Rect32& image = layer->set.imageBounds();
-    const QRect r = placed->rect.toRect();
-    const Rect32 limit{mul_div(image.left, zoom.num, zoom.den), mul_div(image.top, zoom.num, zoom.den),
-                       mul_div(image.right, zoom.num, zoom.den), mul_div(image.bottom, zoom.num, zoom.den)};
-    if (!clamp_move(delta, {r.x(), r.y(), r.x() + r.width(), r.y() + r.height()}, limit)) return;
-  }
-  Point32& offset = labelOffset[static_cast<size_t>(index)];
-  offset = {offset.x + delta.x, offset.y + delta.y};
-  if (placed != layout.labels.end()) {  // it goes on from where it is seen
     const double scale = layout.drawing.scale();
-    offset = {offset.x + round_int(placed->shift.x() / scale), offset.y + round_int(placed->shift.y() / scale)};
+    const QRectF seen(placed->rect.topLeft() / scale, placed->rect.size() / scale);
+    if (!clamp_move(delta, {PointD{seen.left(), seen.top()}, PointD{seen.right(), seen.bottom()}},
+                    layer->set.imageBounds()))
+      return;
+    delta = delta + PointD{placed->shift.x() / scale, placed->shift.y() / scale};  // it goes on from where it is seen
   }
+  PointD& offset = labelOffset[static_cast<size_t>(index)];
+  offset = offset + delta;
   layer->set.Invalidate(*this);
   layer->set.SetModified();
 }
 
-void Shape::Offset(Point32 by) {
-  for (Point32& p : points) p = {p.x - by.x, p.y - by.y};
+void Shape::Follow(const QTransform& moved) {
+  // There and back again is where it was, to the last bit.
+  const auto snapped = [](double v) { return std::abs(v - std::round(v)) < 1e-6 ? std::round(v) : v; };
+  const auto map = [&](PointD& p, const QTransform& by) {
+    const QPointF to = by.map(QPointF(p.x, p.y));
+    p = {snapped(to.x()), snapped(to.y())};
+  };
+  for (PointD& p : points) map(p, moved);
+  const QTransform direction(moved.m11(), moved.m12(), moved.m21(), moved.m22(), 0, 0);
+  for (PointD& offset : labelOffset) map(offset, direction);
 }
 
 bool Shape::IsInsideRect(QRectF image) const {
-  return std::all_of(points.begin(), points.begin() + static_cast<ptrdiff_t>(OwnPoints()), [&](Point32 p) {
+  return std::all_of(points.begin(), points.begin() + static_cast<ptrdiff_t>(OwnPoints()), [&](PointD p) {
     return p.x >= image.left() && p.x <= image.right() && p.y >= image.top() && p.y <= image.bottom();
   });
 }
@@ -202,18 +200,18 @@ int Shape::HitTestLabel(PointD image) const {
 
 // ---- Drawing it point by point
 
-void Shape::StartAt(Point32 p) {
+void Shape::StartAt(PointD p) {
   points.assign(std::min<size_t>(PointsNeeded(), 2), p);
 }
 
-void Shape::TrackCreate(Point32 p) {
+void Shape::TrackCreate(PointD p) {
   if (points.empty() || points.back() == p) return;
   points.back() = p;
   Constrain(points.size() - 1, false);
   Changed();
 }
 
-bool Shape::AddCreatePoint(Point32 p) {
+bool Shape::AddCreatePoint(PointD p) {
   TrackCreate(p);
   if (points.size() >= PointsNeeded()) return false;
   points.push_back(p);
@@ -256,7 +254,7 @@ bool Shape::Apply(const AppearanceRow& row) {
 
 bool Shape::SetCoordinate(int row, CoordinateRow value, Axis) {
   if (row < 0 || static_cast<size_t>(row) >= points.size() || value.points.size() != 1) return false;
-  Point32& p = points[static_cast<size_t>(row)];
+  PointD& p = points[static_cast<size_t>(row)];
   if (p == value.points[0]) return false;
   p = value.points[0];
   UpdateDerived();
@@ -279,9 +277,7 @@ void Shape::Write(platform::ByteWriter& out) const {
   const size_t start = out.size();
   out.u32(0);  // the record's size, when it is known
   out.i32(type);
-  const Rect32 bounds = RecordBounds();
-  write_point(out, {bounds.left, bounds.top});
-  write_point(out, {bounds.right, bounds.bottom});
+  for (const PointD& corner : RecordBounds()) write_point(out, corner);
   out.i32(bPen);
   write_pen(out, logpen);
   out.i32(bBrush);
@@ -332,7 +328,7 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
     in.skip(size - 8);
     return nullptr;
   }
-  const Point32 from = read_point(in), to = read_point(in);
+  const Corners bounds{read_point(in), read_point(in)};
   shape->bPen = in.i32() != 0;
   shape->logpen = read_pen(in);
   shape->bBrush = in.i32() != 0;
@@ -347,7 +343,7 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
   } else if (shape->type != kKindPoint && shape->type != kKindAngle) {  // those keep their default
     shape->label = kLabelNone;
   }
-  const bool ok = shape->ReadTail(in, {from.x, from.y, to.x, to.y}, size, version);
+  const bool ok = shape->ReadTail(in, bounds, size, version);
   return ok && in.ok() ? std::move(shape) : nullptr;
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 #include <QRectF>
 #include <QString>
+#include <QTransform>
 #include <array>
 #include <memory>
 #include <optional>
@@ -13,6 +14,7 @@
 
 #include "app/base/units.h"
 #include "app/measure/drawing.h"
+#include "app/measure/geometry.h"
 #include "app/measure/kind_style.h"
 #include "app/measure/notify.h"
 #include "app/measure/property_rows.h"
@@ -52,7 +54,7 @@ struct ShapeGeometry {
 
 // Keeps a moving box from leaving the limit: a box that sticks out may stay there, but not go further out. False:
 // nothing is left of the move.
-bool clamp_move(Point32& delta, const Rect32& moving, const Rect32& limit);
+bool clamp_move(PointD& delta, const Corners& moving, const Rect32& limit);
 
 struct LabelText {
   int index = 0;  // which displacement and which rectangle belong to it
@@ -69,15 +71,15 @@ class Shape {
   const ShapeKind type;   // of its record, never changes
   const uint64_t serial;  // never used again
 
-  // Image pixels, in the order in which they were placed.
-  std::vector<Point32> points;
+  // Image pixels, in the order in which they were placed. Whole ones, unless the image was resized since.
+  std::vector<PointD> points;
   LogPen logpen;
   bool bPen = false;    // a text's frame
   bool bBrush = false;  // filled
   ColorRef logbrush = 0;
   LabelKind label = kLabelNone;
-  std::array<Point32, 3> labelOffset{};  // from their anchors; the main label's comes first
-  QString name;                          // the user's; 63 characters at most
+  std::array<PointD, 3> labelOffset{};  // from their anchors; the main label's comes first
+  QString name;                         // the user's; 63 characters at most
   CLayer* layer = nullptr;
 
   virtual ShapeKind GetKind() const { return type; }
@@ -99,16 +101,17 @@ class Shape {
   int HitTestLabel(PointD image) const;        // index of the label, -1: none
   virtual bool IsInsideRect(QRectF image) const;
   virtual void BeginHandleDrag(int /*handle*/, bool /*ctrl*/) {}
-  virtual void MoveHandleTo(int handle, Point32, bool ctrl);
-  bool MoveBy(Point32 delta);
-  void MoveExtraHandle(Point32 delta, int part);
-  void MoveLabelBy(Point32 delta, int index);
+  virtual void MoveHandleTo(int handle, PointD, bool ctrl);
+  bool CanMove(PointD& delta) const;  // shortens it to what the image has room for; false: nothing is left
+  bool MoveBy(PointD delta);
+  void MoveExtraHandle(PointD delta, int part);
+  void MoveLabelBy(PointD delta, int index);
 
-  void StartAt(Point32);  // the first click
+  void StartAt(PointD);  // the first click
   // While it is being drawn: the last point follows the mouse; a click fixes it and starts the next one, or gives false
   // when the shape is complete.
-  virtual void TrackCreate(Point32);
-  virtual bool AddCreatePoint(Point32);
+  virtual void TrackCreate(PointD);
+  virtual bool AddCreatePoint(PointD);
   virtual bool EndCreate() { return false; }  // the right button: true when it is complete as it stands
   virtual bool RemoveVertex(int /*handle*/) { return false; }
 
@@ -120,7 +123,8 @@ class Shape {
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
   void Write(platform::ByteWriter&) const;  // its stored form
-  void Offset(Point32 by);                  // moves by its opposite, without telling anybody
+  // The image was cropped, resized, flipped or turned by a quarter: the shape stays on its object. Tells nobody.
+  virtual void Follow(const QTransform& moved);
 
   // The look at the zoom of the last layout, kept by the layer set.
   struct PlacedLabel {
@@ -162,9 +166,9 @@ class Shape {
   virtual std::vector<size_t> PartPoints(int /*part*/) const { return {}; }
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
-  virtual Rect32 RecordBounds() const { return {}; }
+  virtual Corners RecordBounds() const { return {}; }
   virtual void WriteTail(platform::ByteWriter&) const = 0;
-  virtual bool ReadTail(platform::ByteReader&, const Rect32& bounds, uint32_t record_size, int version) = 0;
+  virtual bool ReadTail(platform::ByteReader&, const Corners& bounds, uint32_t record_size, int version) = 0;
   friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 
   void Changed(LayerNotifyCode = LN_SHAPE_GEOMETRY);  // Invalidate and Notify
@@ -183,14 +187,14 @@ class Shape {
  private:
   friend class CLayer;
   QPointF into_image(const QRectF& rect, QPointF anchor, const Drawing&) const;
-  bool CanMove(Point32& delta, std::span<const size_t> moving) const;
-  void shift(Point32 delta, std::span<const size_t> moving);
+  bool CanMove(PointD& delta, std::span<const size_t> moving) const;
+  void shift(PointD delta, std::span<const size_t> moving);
   mutable int number_ = 0;  // among those of its name class; counted by the layer
 };
 
 // New shapes with the defaults of their group. Types and sub-kinds are those of stored records.
-std::unique_ptr<Shape> make_shape(int type, int sub_kind = 0);                // null for a type that names no class
-std::unique_ptr<Shape> make_scalebar(Point32 at, double metres, int pixels);  // one of them is 0
+std::unique_ptr<Shape> make_shape(int type, int sub_kind = 0);               // null for a type that names no class
+std::unique_ptr<Shape> make_scalebar(PointD at, double metres, int pixels);  // one of them is 0
 // Advances by the record. Null: damaged, or of an unknown type.
 std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 Shape* find_shape(uint64_t serial);  // null: it is gone

@@ -152,32 +152,32 @@ TEST_F(Shapes, automatic_names_count_their_kind) {
 
 TEST_F(Shapes, moves_stay_on_the_image) {
   struct Row {
-    Rect32 box;
-    Point32 delta, left;
+    Corners box;
+    PointD delta, left;
   };
-  for (const Row& row : {Row{{90, 90, 100, 100}, {5, -5}, {0, -5}}, Row{{50, 10, 50, 90}, {60, 0}, {50, 0}},
-                         Row{{-20, 0, 10, 10}, {-5, 0}, {0, 0}}, Row{{-20, 0, 10, 10}, {5, 0}, {5, 0}}}) {
-    Point32 delta = row.delta;
-    EXPECT_EQ(clamp_move(delta, row.box, {0, 0, 100, 100}), row.left != Point32{});
+  for (const Row& row : {Row{{{{90, 90}, {100, 100}}}, {5, -5}, {0, -5}}, Row{{{{50, 10}, {50, 90}}}, {60, 0}, {50, 0}},
+                         Row{{{{-20, 0}, {10, 10}}}, {-5, 0}, {0, 0}}, Row{{{{-20, 0}, {10, 10}}}, {5, 0}, {5, 0}}}) {
+    PointD delta = row.delta;
+    EXPECT_EQ(clamp_move(delta, row.box, {0, 0, 100, 100}), row.left != PointD{});
     EXPECT_EQ(delta, row.left);
   }
   FakeWindow window;
   Shape* const line = window.draw(8, 2, {{0, 0}, {30, 40}, {50, 0}});
   line->MoveBy({80, 5});
-  EXPECT_THAT(line->points, ElementsAre(Point32{50, 5}, Point32{80, 45}, Point32{100, 5}, Point32{68, 29}));
+  EXPECT_THAT(line->points, ElementsAre(PointD{50, 5}, PointD{80, 45}, PointD{100, 5}, PointD{68, 29}));
 }
 
 TEST_F(Shapes, handles_keep_lines_in_their_relation) {
   FakeWindow window({400, 400});
   Shape* const parallel = window.draw(8, 0, {{100, 100}, {200, 100}, {100, 200}, {200, 200}});
   parallel->MoveHandleTo(2, {260, 180}, false);  // only longer
-  EXPECT_EQ(parallel->points[1], (Point32{260, 100}));
+  EXPECT_EQ(parallel->points[1], (PointD{260, 100}));
   parallel->BeginHandleDrag(1, true);
   for (const int y : {150, 180}) {  // turns both
-    parallel->MoveHandleTo(1, {100, y}, true);
+    parallel->MoveHandleTo(1, {100, 1.0 * y}, true);
     const auto& p = parallel->points;
-    EXPECT_NEAR(angle_between_lines(exact(p[1]) - exact(p[0]), exact(p[3]) - exact(p[2])), 0, 0.01);
-    EXPECT_EQ(p[3], (Point32{200, 200}));
+    EXPECT_NEAR(angle_between_lines(p[1] - p[0], p[3] - p[2]), 0, 0.01);
+    EXPECT_EQ(p[3], (PointD{200, 200}));
   }
   Shape* const perpendicular = window.draw(8, 1, {{100, 100}, {200, 100}, {150, 50}, {150, 150}});
   perpendicular->BeginHandleDrag(1, true);
@@ -186,17 +186,15 @@ TEST_F(Shapes, handles_keep_lines_in_their_relation) {
 
   Shape* const foot = window.draw(8, 2, {{100, 100}, {200, 100}, {150, 50}});
   foot->MoveHandleTo(4, {180, 130}, false);
-  EXPECT_EQ(foot->points[2], (Point32{180, 50}));
-  EXPECT_EQ(foot->points[3], (Point32{180, 100}));
+  EXPECT_EQ(foot->points[2], (PointD{180, 50}));
+  EXPECT_EQ(foot->points[3], (PointD{180, 100}));
 
   Shape* const four =
       window.draw(8, 3, {{10, 10}, {110, 10}, {10, 20}, {110, 20}, {10, 60}, {110, 60}, {10, 70}, {110, 70}});
   four->BeginHandleDrag(1, true);
   four->MoveHandleTo(1, {10, 60}, true);
   for (size_t i = 2; i < 8; i += 2) {
-    EXPECT_NEAR(angle_between_lines(exact(four->points[1]) - exact(four->points[0]),
-                                    exact(four->points[i + 1]) - exact(four->points[i])),
-                0, 0.01);
+    EXPECT_NEAR(angle_between_lines(four->points[1] - four->points[0], four->points[i + 1] - four->points[i]), 0, 0.01);
   }
 }
 
@@ -206,11 +204,11 @@ TEST_F(Shapes, each_handle_of_two_circles_moves_its_own) {
     FakeWindow window({300, 300});
     Shape* const circles = window.draw(10, 6, clicks);
     const PointD at = circles->GetHandles()[static_cast<size_t>(handle) - 1];
-    circles->MoveHandleTo(handle, {static_cast<int>(at.x) + 3, static_cast<int>(at.y) + 4}, false);
+    circles->MoveHandleTo(handle, {std::floor(at.x) + 3, std::floor(at.y) + 4}, false);
     for (int i = 0; i < 6; ++i) {
       const bool moved = handle <= 6 ? i == handle - 1 : handle == 7 ? i < 3 : i >= 3;
-      const Point32 before = clicks[static_cast<size_t>(i)];
-      EXPECT_EQ(circles->points[static_cast<size_t>(i)], (moved ? Point32{before.x + 3, before.y + 4} : before))
+      const PointD before = exact(clicks[static_cast<size_t>(i)]);
+      EXPECT_EQ(circles->points[static_cast<size_t>(i)], (moved ? PointD{before.x + 3, before.y + 4} : before))
           << handle;
     }
   }
@@ -223,7 +221,7 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
     int row;
     char axis;
     int value;
-    std::vector<Point32> points;
+    std::vector<PointD> points;
   };
   const Row rows[] = {
       {3, 5, {{10, 20}, {50, 20}}, 0, 'Y', 70, {{10, 20}, {50, 20}}},  // level lines stay level
@@ -235,7 +233,7 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
   for (const Row& row : rows) {
     FakeWindow window;
     Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
-    Point32 typed = shape->points[static_cast<size_t>(row.row)];
+    PointD typed = shape->points[static_cast<size_t>(row.row)];
     (row.axis == 'X' ? typed.x : typed.y) = row.value;
     shape->SetCoordinate(row.row, {.points = {typed}}, row.axis == 'X' ? Axis::X : Axis::Y);
     EXPECT_EQ(shape->points, row.points) << row.type << ' ' << row.sub_kind << row.axis;

@@ -36,7 +36,7 @@ class Text final : public Shape {
   }
 
   bool IsComplete() const override { return !text_.isEmpty(); }
-  Measures GetMeasures() const override { return {.position = value(middle(exact(points[0]), exact(points[1])))}; }
+  Measures GetMeasures() const override { return {.position = value(middle(points[0], points[1]))}; }
 
   bool EditProperties(QWidget* parent) override {
     const uint64_t self = serial;
@@ -47,6 +47,14 @@ class Text final : public Shape {
     text_ = text;
     Changed(LN_SHAPE_APPEARANCE);
     return true;
+  }
+
+  // Its middle goes with the image; the words stay as large as they are, and level.
+  void Follow(const QTransform& moved) override {
+    const PointD half = (points[1] - points[0]) * 0.5;
+    Shape::Follow(moved);
+    const PointD mid = middle(points[0], points[1]);
+    points = {mid - half, mid + half};
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
@@ -69,7 +77,7 @@ class Text final : public Shape {
 
   void Draw(Drawing& d) const override {
     if (points.size() < 2) return;
-    const PointD a = exact(points[0]), b = exact(points[1]);
+    const PointD a = points[0], b = points[1];
     d.area(a, b);
     if (bPen) d.pen(logpen);
     d.fill(bBrush, logbrush);
@@ -102,7 +110,7 @@ class Text final : public Shape {
     }
   }
 
-  Rect32 RecordBounds() const override { return {points[0].x, points[0].y, points[1].x, points[1].y}; }
+  Corners RecordBounds() const override { return {points[0], points[1]}; }
   void WriteTail(platform::ByteWriter& out) const override {
     write_font(out, logfont_);
     out.u32(color_);
@@ -111,9 +119,9 @@ class Text final : public Shape {
     out.u32(static_cast<uint32_t>(text.size()) + 1);
     out.text16(text, text.size() + 1);
   }
-  bool ReadTail(platform::ByteReader& in, const Rect32& bounds, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int version) override {
     const bool wide = version >= 3;
-    points = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
+    points = {bounds[0], bounds[1]};
     logfont_ = read_font(in, wide);
     color_ = in.u32();
     format_ = text_align(in.i32());

@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QStatusTipEvent>
 #include <QWidget>
 
 namespace measure {
@@ -31,10 +32,16 @@ bool is_input(QEvent::Type type) {
 
 class ToolFilter final : public QObject {
  public:
-  void capture(QWidget* window) {
-    qApp->removeEventFilter(this);
+  void capture(QWidget* window, const QString& awaits) {
+    release();
     window_ = window;
-    if (window) qApp->installEventFilter(this);
+    qApp->installEventFilter(this);
+    tell(awaits);
+  }
+  void release() {
+    qApp->removeEventFilter(this);
+    tell({});
+    window_ = nullptr;
   }
 
   bool eventFilter(QObject* to, QEvent* event) override {
@@ -59,6 +66,10 @@ class ToolFilter final : public QObject {
   }
 
  private:
+  void tell(const QString& tip) {
+    QStatusTipEvent event(tip);
+    if (window_) QCoreApplication::sendEvent(window_, &event);
+  }
   QPointer<QWidget> window_;
 };
 
@@ -69,15 +80,19 @@ ToolFilter& filter() {
 
 }  // namespace
 
-void begin_tool_capture(QWidget* window, uint64_t shape) {
-  filter().capture(window);
+void begin_tool_capture(QWidget* window, uint64_t shape, const QString& awaits) {
+  filter().capture(window, awaits);
   g_shape = shape;
 }
 
 void tool_forget_shape(uint64_t shape) {
   if (shape == 0 || shape != g_shape) return;
   g_shape = 0;
-  filter().capture(nullptr);
+  filter().release();
+}
+
+bool tool_holds_input() {
+  return g_shape != 0;
 }
 
 }  // namespace measure

@@ -8,6 +8,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QStatusTipEvent>
 #include <QTimer>
 
 #include "app/base/units.h"
@@ -79,6 +80,60 @@ TEST_F(Tools, each_takes_its_clicks) {
   }
 }
 
+// The way of most other programs. A click may shake, and a drag may end beside the image.
+TEST_F(Tools, dragging_draws_like_two_clicks) {
+  FakeWindow window;
+  for (const Cmd tool : {Cmd::Line, Cmd::Ellipse, Cmd::CircleCenterRadius}) {
+    window.part.SelectTool(tool);
+    window.drag({20, 30}, {150, 60});
+    EXPECT_FALSE(window.part.drawing());
+    EXPECT_TRUE(others_get_input());
+    EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{20, 30}, PointD{100, 60}));
+  }
+  window.part.SelectTool(Cmd::Circle3Points);
+  window.drag({20, 30}, {60, 30});
+  EXPECT_TRUE(window.part.drawing());
+  window.click({40, 50});
+  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{20, 30}, PointD{60, 30}, PointD{40, 50}));
+
+  window.part.SelectTool(Cmd::Line);
+  window.drag({20, 30}, {22, 31});
+  EXPECT_TRUE(window.part.drawing());
+  window.drag({60, 30}, {61, 32});
+  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{20, 30}, PointD{60, 30}));
+}
+
+TEST_F(Tools, escape_drops_an_unfinished_shape) {
+  FakeWindow window;
+  struct : QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+      if (event->type() == QEvent::StatusTip) tip = static_cast<QStatusTipEvent*>(event)->tip();
+      return false;
+    }
+    QString tip;
+  } status;
+  window.host.area.installEventFilter(&status);
+  window.part.SelectTool(Cmd::Line);
+  EXPECT_FALSE(press_key(window.part, Qt::Key_Escape));
+  window.click({20, 30});
+  EXPECT_EQ(status.tip, lintavo_string("ids_drawing_points"));
+  EXPECT_TRUE(press_key(window.part, Qt::Key_Escape));
+  EXPECT_EQ(status.tip, "");
+  EXPECT_EQ(window.set.GetShapeCount(), 0u);
+  EXPECT_TRUE(others_get_input());
+}
+
+TEST_F(Tools, shapes_moved_together_keep_their_arrangement) {
+  FakeWindow window;
+  window.draw(3, 3, {{10, 10}, {40, 10}});
+  window.draw(0, 0, {{60, 20}});
+  window.set.SelectAll();
+  window.set.MoveSelection({-50, 5});
+  const auto& shapes = window.set.current()->shapes;
+  EXPECT_EQ(shapes[0]->points[0], (PointD{0, 15}));
+  EXPECT_EQ(shapes[1]->points[0], (PointD{50, 25}));
+}
+
 TEST_F(Tools, polygon_ends_with_the_right_button) {
   const auto draw = [](FakeWindow& window, std::vector<QPointF> clicks) {
     window.part.SelectTool(Cmd::Polygon);
@@ -100,7 +155,7 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   Shape* const square = draw(window, {{10, 10}, {50, 10}, {50, 50}, {10, 50}});
   window.click({50, 50}, Qt::RightButton);
   window.click({50, 10}, Qt::RightButton);
-  EXPECT_THAT(square->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{10, 50}));
+  EXPECT_THAT(square->points, ElementsAre(PointD{10, 10}, PointD{50, 10}, PointD{10, 50}));
   // With another tool the right button only ends that tool.
   Shape* const kept = draw(window, {{10, 10}, {50, 10}, {50, 50}, {10, 50}});
   window.part.SelectTool(Cmd::Line);
@@ -159,7 +214,8 @@ TEST_F(Tools, long_polygons_are_painted_whole) {
     Shape* const polygon = window.draw(6, 0, {{10, 10}, {50, 10}, {50, 50}});
     polygon->points.clear();
     for (int i = 0; i < (crossing ? 32768 : 70); ++i)
-      polygon->points.push_back(crossing ? Point32{i * 7919 % 800, i * 4729 % 599} : Point32{50 + 10 * i, 300});
+      polygon->points.push_back(crossing ? PointD{1.0 * (i * 7919 % 800), 1.0 * (i * 4729 % 599)}
+                                         : PointD{50.0 + 10 * i, 300});
     polygon->SetProperty({.id = kItemLineWidth, .value = 3});
     polygon->SetProperty({.id = kItemLineStyle, .value = crossing ? 2 : 0});
     const QImage painted = window.paint(ViewMap::Use::Export);
@@ -175,8 +231,8 @@ TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
   window.mouse(ViewMouse::Release, {60, 10});
   window.mouse(ViewMouse::Move, {200, 200}, Qt::NoButton);
   window.click({300, 300}, Qt::RightButton);
-  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(Point32{10, 10}, Point32{19, 10}, Point32{28, 10},
-                                                                Point32{37, 10}, Point32{46, 10}, Point32{55, 10}));
+  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{10, 10}, PointD{19, 10}, PointD{28, 10},
+                                                                PointD{37, 10}, PointD{46, 10}, PointD{55, 10}));
 }
 
 TEST_F(Tools, nothing_begins_beside_the_image) {
@@ -198,18 +254,18 @@ TEST_F(Tools, select_drag_and_reshape) {
   Shape* const circles = window.draw(10, 5, {{250, 100}, {250, 130}, {350, 100}, {350, 130}});
   EXPECT_TRUE(window.part.SelectTool(Cmd::ObjectSelect));
   window.drag({150, 100}, {160, 110});  // the frame, not a handle
-  EXPECT_THAT(box->points, ElementsAre(Point32{110, 110}, Point32{210, 210}));
+  EXPECT_THAT(box->points, ElementsAre(PointD{110, 110}, PointD{210, 210}));
   window.drag({210, 210}, {220, 205});  // a handle of what is selected
-  EXPECT_THAT(box->points, ElementsAre(Point32{110, 110}, Point32{220, 205}));
+  EXPECT_THAT(box->points, ElementsAre(PointD{110, 110}, PointD{220, 205}));
   window.click({70, 300}, Qt::LeftButton, Qt::ShiftModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(box, line));
   EXPECT_TRUE(press_key(window.part, Qt::Key_Left));
-  EXPECT_EQ(box->points[0], (Point32{109, 110}));
-  EXPECT_EQ(line->points[0], (Point32{19, 300}));
+  EXPECT_EQ(box->points[0], (PointD{109, 110}));
+  EXPECT_EQ(line->points[0], (PointD{19, 300}));
   // With Ctrl one circle of two.
   window.drag({350, 70}, {340, 80}, Qt::ControlModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(circles));
-  EXPECT_THAT(circles->points, ElementsAre(Point32{250, 100}, Point32{250, 130}, Point32{340, 110}, Point32{340, 140}));
+  EXPECT_THAT(circles->points, ElementsAre(PointD{250, 100}, PointD{250, 130}, PointD{340, 110}, PointD{340, 140}));
   // A label.
   const QPointF label = line->layout.labels[0].rect.center();
   window.drag(label, label + QPointF(30, -20));

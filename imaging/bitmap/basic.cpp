@@ -1,12 +1,19 @@
 #include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/row_function.h"
 
 using namespace bitmap;
 
 namespace {
 
-int luminance(const uint8_t* bgr) {
-  return (30 * bgr[2] + 59 * bgr[1] + 11 * bgr[0]) / 100;
+int luminance_of(const uint8_t* bgr) {
+  return luminance(bgr[0], bgr[1], bgr[2]);
+}
+
+ROW_FUNCTION void luminance_row(const uint8_t* bgr, int width, uint8_t* levels) {
+  for (int x = 0; x < width; ++x)
+    levels[x] = static_cast<uint8_t>(luminance(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]));
 }
 
 bool is_component(DibChannel channel) {
@@ -16,19 +23,15 @@ int offset_of(DibChannel channel) {
   return kDibBlue - channel;
 }  // in blue, green, red
 
-// A 24-bit image as 8 bits: value(bgr) of each pixel.
+// A 24-bit image as 8 bits: reduce(bgr, width, levels) makes a row.
 template <class F>
-Result reduce_to_8(PackedDib& image, const F& value) {
+Result reduce_to_8(PackedDib& image, const F& reduce) {
   const DibView in = image.view();
   PackedDib result = PackedDib::create(in.width, in.height, 8);
   if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
   platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      const uint8_t* from = in.row(y);
-      uint8_t* to = out.row(y);
-      for (int x = 0; x < in.width; ++x) to[x] = static_cast<uint8_t>(value(from + 3 * x));
-    }
+    for (int y = first; y < last; ++y) reduce(in.row(y), in.width, out.row(y));
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
@@ -53,11 +56,29 @@ int dib_is_color(const PackedDib& image) {
 }
 
 bool is_grey8_dib(const PackedDib& image) {
-  if (depth_of(image) != 8) return false;
-  const uint8_t* entry = image.view().table;
-  for (int i = 0; i < 256; ++i, entry += 4)
-    if (entry[0] != i || entry[1] != i || entry[2] != i) return false;
-  return true;
+  return depth_of(image) == 8 && !dib_is_color(image);
+}
+
+Result dib_to_levels(PackedDib& image) {
+  const int depth = depth_of(image);
+  if (depth == 0) return Result::Failed;
+  if (depth == 24) return Result::Unchanged;
+  if (dib_is_color(image)) return dib_set_bit_count(image, 24);
+  const DibView in = image.view();
+  PackedDib levels = PackedDib::create(in.width, in.height, 8);  // its table is a ramp
+  if (!levels) return Result::NoMemory;
+  const DibEdit out = levels.edit();
+  if (depth == 8 && memcmp(in.table, out.table, 4 * 256) == 0) return Result::Unchanged;
+  platform::for_rows(in.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      uint8_t* const row = out.row(y);
+      unpack_row(in.row(y), 0, in.width, depth, row);
+      for (int x = 0; x < in.width; ++x) row[x] = in.table[4 * row[x]];
+    }
+  });
+  levels.set_resolution(image.resolution());
+  image = std::move(levels);
+  return Result::Done;
 }
 
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
@@ -81,7 +102,7 @@ int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibC
   } else if (channel == kDibLuminance && depth != 24) {
     const Counts indexes = count_indexes(view);
     for (int i = 0; i < view.table_size(); ++i)
-      counts[static_cast<size_t>(luminance(view.table + 4 * i))] +=
+      counts[static_cast<size_t>(luminance_of(view.table + 4 * i))] +=
           static_cast<int32_t>(indexes[static_cast<size_t>(i)]);
   } else if (channel == kDibLuminance) {
     PackedDib grey = image;
@@ -160,8 +181,8 @@ Result dib_invert(PackedDib& image) {
 }
 
 Result dib_to_gray(PackedDib& image) {
-  if (depth_of(image) == 24) return reduce_to_8(image, luminance);
-  return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
+  if (depth_of(image) == 24) return reduce_to_8(image, luminance_row);
+  return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance_of(bgr), 3); });
 }
 
 Result dib_filter_color(PackedDib& image, DibChannel channel) {
@@ -173,7 +194,9 @@ Result dib_extract_channel(PackedDib& image, DibChannel channel) {
   if (!is_component(channel)) return Result::Failed;
   const int at = offset_of(channel);
   if (depth_of(image) == 24) {
-    const Result reduced = reduce_to_8(image, [at](const uint8_t* bgr) { return bgr[at]; });
+    const Result reduced = reduce_to_8(image, [at](const uint8_t* bgr, int width, uint8_t* levels) {
+      for (int x = 0; x < width; ++x) levels[x] = bgr[3 * x + at];
+    });
     if (reduced != Result::Done) return reduced;
   }
   return change_colours(image, [at](uint8_t* bgr) {

@@ -97,6 +97,30 @@ TEST(Basic, KnowsGreyTablesAndReplacesThem) {
   EXPECT_EQ(dib_is_color({}), 0);
 }
 
+TEST(Basic, GreysOfATableBecomeLevels) {
+  for (const int depth : {1, 4, 8}) {
+    PackedDib image = random_image(23, 5, depth);
+    image.set_resolution({5, 6});
+    ASSERT_EQ(dib_invert(image), Result::Done);
+    if (depth == 8) image.set_colours(100);
+    PackedDib levels = image;
+    ASSERT_EQ(dib_to_levels(levels), Result::Done);
+    EXPECT_EQ(levels.bits(), 8);
+    EXPECT_EQ(levels.resolution(), (Point32{5, 6}));
+    for (int x = 0; x < 23; ++x) {
+      EXPECT_EQ(colour_of(levels, x, 3), colour_of(image, x, 3));
+      EXPECT_EQ(index_of(levels, x, 3), colour_of(image, x, 3).r);
+    }
+    EXPECT_EQ(dib_to_levels(levels), Result::Unchanged);
+
+    set_entry(image, 1, {1, 2, 3});
+    levels = image;
+    ASSERT_EQ(dib_to_levels(levels), Result::Done);
+    EXPECT_EQ(levels.bits(), 24);
+    for (int x = 0; x < 23; ++x) EXPECT_EQ(colour_of(levels, x, 3), colour_of(image, x, 3));
+  }
+}
+
 TEST(Basic, HistogramsCountEveryPixelAndChangeNone) {
   for (const int depth : {1, 4, 8, 24}) {
     PackedDib image = random_image(1301, 97, depth);

@@ -3,13 +3,16 @@
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
-#include "imaging/bitmap/grey_levels.h"
-#include "imaging/bitmap/palette.h"
+#include "imaging/bitmap/pixels.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
 
 namespace {
+
+int level_at(int percent) {
+  return std::clamp(percent, 0, 100) * 255 / 100;
+}
 
 // --- Distance
 
@@ -116,27 +119,11 @@ void thin(const DibEdit& mask) {
 
 }  // namespace
 
-GreyLevels::GreyLevels(const PackedDib& image) {
-  const DibView view = image.view();
-  const int used = view.colours;
-  plain = used == 256;
-  for (size_t i = 0; i < 256; ++i) levels[i] = indexes[i] = static_cast<uint8_t>(i);
-  if (plain) return;
-  levels.fill(0);
-  for (int i = 0; i < used; ++i) levels[static_cast<size_t>(i)] = view.table[4 * i + 2];
-  const auto [low, high] = std::minmax_element(levels.begin(), levels.begin() + used);
-  lowest = *low;
-  highest = *high;
-  PaletteMatcher nearest(view);
-  for (int i = 0; i < 256; ++i) indexes[static_cast<size_t>(i)] = nearest.index(i, i, i);
-}
-
 Result dib_distance_map(PackedDib& image, int threshold) {
   if (depth_of(image) != 8) return Result::Failed;
-  const GreyLevels grey(image);
-  const int limit = grey.part(threshold), outside = static_cast<int>(std::sqrt(image.width()));
+  const int limit = level_at(threshold), outside = static_cast<int>(std::sqrt(image.width()));
   ByteTable bright;
-  for (size_t i = 0; i < 256; ++i) bright[i] = grey.levels[i] > limit;
+  for (int i = 0; i < 256; ++i) bright[static_cast<size_t>(i)] = i > limit;
   PackedDib distances = PackedDib::create_like(image, image.width(), image.height());
   PackedDib result = PackedDib::create_like(image, image.width(), image.height());
   if (!distances || !result) return Result::NoMemory;
@@ -147,7 +134,7 @@ Result dib_distance_map(PackedDib& image, int threshold) {
   });
   std::array<uint8_t, kFar * kFar + 1> values;
   for (size_t i = 0; i < values.size(); ++i)
-    values[i] = grey.indexes[static_cast<size_t>(std::min(255, static_cast<int>(std::sqrt(i)) * 10))];
+    values[i] = static_cast<uint8_t>(std::min(255, static_cast<int>(std::sqrt(i)) * 10));
   platform::for_rows(in.height, [&](int first, int last) {
     std::vector<uint16_t> squares(static_cast<size_t>(in.width));
     for (int y = first; y < last; ++y) {
@@ -164,13 +151,9 @@ Result dib_distance_map(PackedDib& image, int threshold) {
 
 Result dib_thin(PackedDib& image, int threshold) {
   if (depth_of(image) != 8) return Result::Failed;
-  const GreyLevels grey(image);
-  // The threshold counts from the bright end.
-  const int limit = grey.highest - grey.part(threshold);
-  ByteTable object, result;
-  for (size_t i = 0; i < 256; ++i) object[i] = grey.levels[i] >= limit;
-  result.fill(grey.indexes[0]);
-  result[1] = grey.indexes[255];
+  const int limit = 255 - level_at(threshold);  // counts from the bright end
+  ByteTable object, result{0, 255};
+  for (int i = 0; i < 256; ++i) object[static_cast<size_t>(i)] = i >= limit;
   PackedDib mask = image;
   if (const Result marked = map_bytes(mask, object); marked != Result::Done) return marked;
   if (mask.width() > 4 && mask.height() > 4) thin(mask.edit());

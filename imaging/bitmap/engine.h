@@ -15,7 +15,10 @@ enum DibChannel { kDibRed = 1, kDibGreen = 2, kDibBlue = 3, kDibLuminance = 4 };
 
 int dib_palette_size(const PackedDib& image);  // bytes of the table's entries in use
 int dib_is_color(const PackedDib& image);      // 0: no image, or every entry of its table is grey
-bool is_grey8_dib(const PackedDib& image);     // 8 bits, and entry i of its table is i, i, i: pixels are levels
+bool is_grey8_dib(const PackedDib& image);     // 8 bits without colours
+// For all that takes pixels for levels, such as filters: tone changes leave an image whose table is grey, but no ramp
+// from 0 to 255. It becomes one of 8 bits with the ramp, and one with colours becomes one of 24 bits. Looks the same.
+Result dib_to_levels(PackedDib& image);
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. Fails when the image is in colour or the table
 // short.
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table);
@@ -78,7 +81,8 @@ Result dib_crop(PackedDib& image, int left, int top, int right, int bottom);
 Result dib_set_bit_count(PackedDib& image, int bits);  // 1, 4, 8 or 24, with a table made for the image
 
 // --- Filters, for 8 and 24 bits. Strength 10 is the filter as it stands, 0 the image as it was. 8-bit pixels are taken
-// as numbers, whatever their table says. Filters and morphology end soon after platform::cancelled() holds.
+// for levels, whatever their table says: see dib_to_levels. Filters and morphology end soon after platform::cancelled()
+// holds.
 
 enum DibFilterSize : int { kSizeSmall, kSizeMedium, kSizeLarge };  // 3 x 3 to 7 x 7; High Gauss 5 x 5 to 9 x 9
 
@@ -147,7 +151,7 @@ enum DibShape : int {
 Result dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                              DibMorphologyFilter filter, int threshold);
 
-// Thresholds are percentages of the range of levels; what lies above is bright.
+// Thresholds are percentages of the highest level; what lies above is bright.
 Result dib_distance_map(PackedDib& image,
                         int threshold);            // ten times the distance of bright pixels to the next dark one
 Result dib_thin(PackedDib& image, int threshold);  // bright regions become lines of one pixel

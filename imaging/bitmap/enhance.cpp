@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
 #include "platform/row_function.h"
 
@@ -14,13 +15,9 @@ namespace {
 
 using Shares = std::array<double, 256>;  // of the pixels up to each level
 
-double luminance(const uint8_t* bgr) {
-  return 0.299 * bgr[2] + 0.587 * bgr[1] + 0.114 * bgr[0];
-}
-
 ROW_FUNCTION void level_row(const uint8_t* bgr, int width, uint8_t* levels) {
   for (int x = 0; x < width; ++x)
-    levels[x] = static_cast<uint8_t>(0.299 * bgr[3 * x + 2] + 0.587 * bgr[3 * x + 1] + 0.114 * bgr[3 * x]);
+    levels[x] = static_cast<uint8_t>(luma_in_thousandths(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]) / 1000);
 }
 
 uint8_t cut(double value) {
@@ -79,11 +76,14 @@ class TileEqualizer {
     // A pixel keeps its hue: its luminance goes to the new level.
     for (int y = 0; y < tile.height; ++y) {
       for (uint8_t *p = row(tile, y), *end = p + 3 * tile.width; p < end; p += 3) {
-        const double level = luminance(p);
-        if (level == 0) continue;
-        double wanted = target_[static_cast<size_t>(level)];
-        if (fits) wanted = level < low ? 0 : level > high ? 255 : (level - low) * 255 / (high - low);
-        const double factor = wanted / level;
+        const int luma = luma_in_thousandths(p[0], p[1], p[2]);
+        if (luma == 0) continue;
+        double wanted = target_[static_cast<size_t>(luma / 1000)];
+        if (fits) {
+          const double level = luma / 1000.0;
+          wanted = level < low ? 0 : level > high ? 255 : (level - low) * 255 / (high - low);
+        }
+        const double factor = 1000 * wanted / luma;
         for (int c = 0; c < 3; ++c) p[c] = cut(p[c] * factor);
       }
     }
@@ -155,8 +155,7 @@ Result dib_equalize(PackedDib& image, DibEqualization mapping) {
 Result dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side) {
   const int depth = depth_of(image);
   if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit || tile_side < 1) return Result::Failed;
-  const int columns = image.width() / tile_side, rows = image.height() / tile_side;
-  if (columns == 0 || rows == 0) return Result::Unchanged;
+  const int columns = std::max(1, image.width() / tile_side), rows = std::max(1, image.height() / tile_side);
   PackedDib result = image;
   const DibEdit edit = result.edit();
   if (!edit.rows) return Result::NoMemory;

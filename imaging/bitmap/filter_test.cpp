@@ -225,9 +225,9 @@ TEST(Equalize, Tiles) {
   PackedDib flat = make_indexed(9, 9, 8, [](int, int) { return 77; });
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Unchanged);
-  EXPECT_EQ(index_of(flat, 4, 4), 77);
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), Result::Failed);
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);  // one tile that is smaller
+  EXPECT_EQ(index_of(flat, 4, 4), 255);
 }
 
 TEST(Filters, LeaveTheImageAsItWasWhenCancelled) {

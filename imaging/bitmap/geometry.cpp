@@ -289,7 +289,7 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   PackedDib result = PackedDib::create_like(image, static_cast<int>(width), static_cast<int>(height));
   if (!result) return Result::NoMemory;
   const DibEdit out = result.edit();
-  const int fill = in.bits == 24 ? 255 : in.colours - 1;
+  const int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
   const Result sampled = sample_image(image, out, rotation, method, fill);
   if (sampled == Result::Done) image = std::move(result);

@@ -111,12 +111,17 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
     ASSERT_EQ(dib_resize(larger, 80, 60, kDibBilinear), Result::Done);
     for (int x = 0; x < 40; ++x) EXPECT_EQ(index_of(larger, 2 * x, 20), index_of(image, x, 10));
   }
-  // A shorter table of a foreign image: corners get one of its colours.
+  // Corners get the colour next to white that the table has.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);
   EXPECT_EQ(dib_rotate(few, 20, kDibBicubic), Result::Done);
   EXPECT_EQ(index_of(few, 0, 0), 15);
+  PackedDib sorted_otherwise = make_indexed(40, 30, 8, [](int, int) { return 0; });
+  set_entry(sorted_otherwise, 7, {255, 255, 254});
+  set_entry(sorted_otherwise, 255, {120, 60, 20});
+  EXPECT_EQ(dib_rotate(sorted_otherwise, 20, kDibBilinear), Result::Done);
+  EXPECT_EQ(index_of(sorted_otherwise, 0, 0), 7);
   for (const auto& [w, h] : {std::pair{1, 1}, {1, 5}, {5, 1}}) {
     for (const DibInterpolation method : {kDibBilinear, kDibBicubic}) {
       PackedDib thin = random_image(w, h, 24), thin8 = random_image(w, h, 8);

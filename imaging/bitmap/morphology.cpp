@@ -1,7 +1,7 @@
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
-#include "imaging/bitmap/grey_levels.h"
+#include "imaging/bitmap/pixels.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
@@ -163,11 +163,8 @@ Result dib_close(PackedDib& image, const DibKernel& element, int passes) {
 // The brightest less the darkest neighbour.
 Result dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   if (depth_of(image) != 8) return Result::Failed;
-  const GreyLevels grey(image);
-  PackedDib brightest = image;
-  Result done = grey.plain ? Result::Done : map_bytes(brightest, grey.levels);
-  PackedDib darkest = brightest;
-  if (done == Result::Done) done = run<Dilation>(brightest, element, 1, true);
+  PackedDib brightest = image, darkest = image;
+  Result done = run<Dilation>(brightest, element, 1, true);
   if (done == Result::Done) done = run<Erosion>(darkest, element, 1);
   if (done != Result::Done) return done;
   const DibEdit edit = brightest.edit();
@@ -175,9 +172,8 @@ Result dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   platform::for_rows(edit.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) subtract_row(dark.row(y), edit.width, edit.row(y));
   });
-  if (!grey.plain) done = map_bytes(brightest, grey.indexes);
-  if (done == Result::Done) image = std::move(brightest);
-  return done;
+  image = std::move(brightest);
+  return Result::Done;
 }
 
 Result dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,

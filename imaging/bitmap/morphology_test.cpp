@@ -80,21 +80,10 @@ TEST(Morphology, RefusesWhatItCannotDo) {
   EXPECT_EQ(dib_morphology_filter(colour, 1, 10, kShapeSquare2, kSizeLarge, kMorphWell, 50), Result::Done);
 }
 
-// An 8-bit image whose table had 16 entries.
-PackedDib few_greys(int width, int height, const std::function<int(int, int)>& index) {
-  PackedDib image = make_indexed(width, height, 8, index);
-  for (int i = 0; i < 16; ++i) set_entry(image, i, {i * 17, i * 17, i * 17});
-  image.set_colours(16);
-  return image;
-}
-
 TEST(Binary, ThresholdOfTheRange) {
   PackedDib image = make_indexed(256, 1, 8, [](int x, int) { return x; });
   ASSERT_EQ(dib_distance_map(image, 50), Result::Done);
   for (int x = 0; x < 256; ++x) EXPECT_EQ(index_of(image, x, 0) != 0, x >= 128);
-  PackedDib few = few_greys(16, 1, [](int x, int) { return x; });
-  ASSERT_EQ(dib_distance_map(few, 50), Result::Done);
-  for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(few, x, 0) != 0, x >= 8);
   PackedDib colour = random_image(4, 4, 24);
   EXPECT_EQ(dib_distance_map(colour, 50), Result::Failed);
 }
@@ -114,9 +103,6 @@ TEST(Binary, Distances) {
   const std::vector<uint8_t> map = run(make_indexed(61, 61, 8, [&](int x, int y) { return disc(x, y) ? 255 : 0; }));
   EXPECT_EQ(map[30 * 61 + 30], 200);
   EXPECT_EQ(crc32(map), 0x96586e00u);
-  const std::vector<uint8_t> few = run(few_greys(61, 61, [&](int x, int y) { return disc(x, y) ? 15 : 3; }));
-  EXPECT_EQ(few[30 * 61 + 30], 12);  // 204 is next to 200
-  EXPECT_EQ(few[0], 0);
 
   // Far inside: all distances that a byte can't tell.
   const PackedDib random = make_indexed(90, 80, 8, [](int x, int y) { return (x * 7 + y * 13) % 1999 == 0 ? 0 : 255; });
@@ -179,10 +165,6 @@ TEST(Binary, ThinsToLines) {
     ASSERT_EQ(dib_thin(image, 50), Result::Done);
     EXPECT_EQ(values_of(image), thinned(67, 53, object)) << holes;
   }
-  PackedDib few = few_greys(40, 30, [](int x, int y) { return x >= 10 && x < 30 && y >= 10 && y < 20 ? 12 : 2; });
-  ASSERT_EQ(dib_thin(few, 50), Result::Done);
-  EXPECT_EQ(index_of(few, 15, 14), 15);
-  EXPECT_EQ(index_of(few, 15, 13), 0);
   for (const auto& [w, h] : {std::pair{12, 12}, {4, 9}, {1, 1}}) {
     PackedDib full = make_indexed(w, h, 8, [](int, int) { return 255; });
     EXPECT_EQ(dib_thin(full, 100), Result::Done);

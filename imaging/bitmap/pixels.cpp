@@ -100,15 +100,6 @@ std::array<Counts, 3> count_colours(const PackedDib& image) {
   return counts;
 }
 
-std::array<Counts, 3> count_entries(const PackedDib& image) {
-  const DibView view = image.view();
-  if (view.bits == 24) return count_pixels(view);
-  std::array<Counts, 3> counts{};
-  for (size_t i = 0; i < static_cast<size_t>(view.colours); ++i)
-    for (size_t c = 0; c < 3; ++c) ++counts[c][view.table[4 * i + c]];
-  return counts;
-}
-
 Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) {
   Levels levels{-1, 255};
   int64_t up_to = 0;

@@ -70,10 +70,9 @@ Result change_colours(PackedDib& image, const F& change) {
     return Result::Done;
   }
   platform::for_rows(edit.height, [&](int first, int last) {
-    F own = change;  // it may remember colours
     for (int y = first; y < last; ++y) {
       uint8_t* p = edit.row(y);
-      for (int x = 0; x < edit.width; ++x, p += 3) own(p);
+      for (int x = 0; x < edit.width; ++x, p += 3) change(p);
     }
   });
   return Result::Done;
@@ -82,8 +81,6 @@ Result change_colours(PackedDib& image, const F& change) {
 // How often each value of blue, green and red occurs, in the pixels' own colours.
 using Counts = std::array<int64_t, 256>;
 std::array<Counts, 3> count_colours(const PackedDib& image);
-// The same over the entries of the table, each counted once; over the pixels at 24 bits.
-std::array<Counts, 3> count_entries(const PackedDib& image);
 // How often each index occurs, at 1, 4 and 8 bits.
 Counts count_indexes(const DibView& view);
 

@@ -1,7 +1,7 @@
-#include <mutex>
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
+#include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
 #include "platform/row_function.h"
 
@@ -9,21 +9,11 @@ using namespace bitmap;
 
 namespace {
 
-// Thresholds use single precision: some greys fall just below their own level.
-float luminance(const uint8_t* bgr) {
-  return 0.3f * bgr[2] + 0.59f * bgr[1] + 0.11f * bgr[0];
-}
-
-ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, float threshold, bool tie, uint8_t* white) {
-  for (int x = 0; x < width; ++x) {
-    const float l = 0.3f * bgr[3 * x + 2] + 0.59f * bgr[3 * x + 1] + 0.11f * bgr[3 * x];
-    white[x] = (l > threshold) | ((l == threshold) & tie);
-  }
-}
-
-ROW_FUNCTION void level_row(const uint8_t* bgr, int width, uint8_t* levels) {
+// White is what lies above the threshold, or with `tie` on it.
+ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, int threshold, bool tie, uint8_t* white) {
+  const int below = 100 * threshold - tie;
   for (int x = 0; x < width; ++x)
-    levels[x] = static_cast<uint8_t>(0.3f * bgr[3 * x + 2] + 0.59f * bgr[3 * x + 1] + 0.11f * bgr[3 * x]);
+    white[x] = luminance_in_hundredths(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]) > below;
 }
 
 ByteTable curve_table(const std::array<int32_t, 256>& curve) {
@@ -53,11 +43,10 @@ Result dib_stretch_range(PackedDib& image, int& low, int& high) {
 }
 
 Result dib_auto_range(PackedDib& image, int& low, int& high) {
-  const int depth = depth_of(image);
-  if (depth == 0) return Result::Failed;
-  const double samples = depth == 24 ? static_cast<double>(image.width()) * image.height() : image.view().colours;
+  if (depth_of(image) == 0) return Result::Failed;
+  const double samples = static_cast<double>(image.width()) * image.height();
   Levels common{255, 255};
-  for (const Counts& counts : count_entries(image)) {
+  for (const Counts& counts : count_colours(image)) {
     const Levels levels =
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
@@ -76,14 +65,14 @@ Result dib_binarize(PackedDib& image, int threshold) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
   const DibView in = image.view();
-  const auto level = static_cast<float>(threshold);
   if (depth == 1) {
     image.set_colours(2);
     const DibEdit edit = image.edit();
     if (!edit.rows) return Result::NoMemory;
     for (uint8_t* entry : {edit.table, edit.table + 4}) {
-      const float l = luminance(entry);
-      memset(entry, l > level || (l == level && threshold >= 128) ? 255 : 0, 3);
+      uint8_t white = 0;
+      whiten_row(entry, 1, threshold, threshold >= 128, &white);
+      memset(entry, white ? 255 : 0, 3);
     }
     return Result::Done;
   }
@@ -92,12 +81,13 @@ Result dib_binarize(PackedDib& image, int threshold) {
   const DibEdit out = result.edit();
   const bool tie = threshold > 128;
   std::array<uint8_t, 256> white{};
-  for (int i = 0; i < in.table_size(); ++i) whiten_row(in.table + 4 * i, 1, level, tie, &white[static_cast<size_t>(i)]);
+  for (int i = 0; i < in.table_size(); ++i)
+    whiten_row(in.table + 4 * i, 1, threshold, tie, &white[static_cast<size_t>(i)]);
   platform::for_rows(in.height, [&](int first, int last) {
     std::vector<uint8_t> pixels(static_cast<size_t>(in.width));
     for (int y = first; y < last; ++y) {
       if (depth == 24) {
-        whiten_row(in.row(y), in.width, level, tie, pixels.data());
+        whiten_row(in.row(y), in.width, threshold, tie, pixels.data());
       } else {
         unpack_row(in.row(y), 0, in.width, depth, pixels.data());
         for (uint8_t& p : pixels) p = white[p];
@@ -111,24 +101,9 @@ Result dib_binarize(PackedDib& image, int threshold) {
 }
 
 int dib_median_threshold(const PackedDib& image) {
-  const int depth = depth_of(image);
-  if (depth == 0) return 0;
-  const DibView in = image.view();
-  Counts counts{};
-  if (depth == 24) {
-    PackedDib levels = PackedDib::create(in.width, in.height, 8);
-    if (!levels) return 0;
-    const DibEdit out = levels.edit();
-    platform::for_rows(in.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) level_row(in.row(y), in.width, out.row(y));
-    });
-    counts = count_indexes(levels.view());
-  } else {
-    const Counts indexes = count_indexes(in);
-    for (int i = 0; i < in.table_size(); ++i)
-      counts[static_cast<size_t>(luminance(in.table + 4 * i))] += indexes[static_cast<size_t>(i)];
-  }
-  const int64_t half = int64_t{in.width} * in.height / 2;
+  std::array<int32_t, 256> counts;
+  if (!dib_histogram(image, counts, kDibLuminance)) return 0;
+  const int64_t half = int64_t{image.width()} * image.height() / 2;
   int64_t before = counts[0], up_to = before;
   int level = 1;
   for (;; ++level) {
@@ -137,6 +112,6 @@ int dib_median_threshold(const PackedDib& image) {
     before = up_to;
   }
   // Only images without a table take the distance of the lower level by its amount.
-  const int64_t below = depth == 24 ? std::abs(half - before) : half - before;
+  const int64_t below = image.bits() == 24 ? std::abs(half - before) : half - before;
   return below < up_to - half ? level - 1 : level;
 }

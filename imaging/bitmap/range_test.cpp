@@ -60,11 +60,12 @@ TEST(Range, Stretches) {
   EXPECT_EQ(colour_of(image, 219, 1).g, 0);
   EXPECT_EQ(colour_of(image, 220, 1).g, 255);
 
-  PackedDib ramp = make_indexed(4, 4, 8, [](int x, int) { return x; });
-  for (int i = 0; i < 256; ++i) set_entry(ramp, i, {0, i, 0});
-  ASSERT_EQ(dib_auto_range(ramp, low, high), Result::Done);
-  EXPECT_EQ(low, 0);
-  EXPECT_EQ(high, 253);
+  for (PackedDib narrow :
+       {greys24(41, [](int x) { return 90 + x; }), make_indexed(41, 2, 8, [](int x, int) { return 90 + x; })}) {
+    ASSERT_EQ(dib_auto_range(narrow, low, high), Result::Done);
+    EXPECT_EQ(low, 90);
+    EXPECT_EQ(high, 129);
+  }
 
   PackedDib flat = greys24(9, [](int) { return 100; });
   const PackedDib before = flat;
@@ -84,6 +85,11 @@ TEST(Range, Binarizes) {
     ASSERT_EQ(image.bits(), 1);
     EXPECT_EQ(image.resolution(), (Point32{5, 6}));
     for (int x = 0; x < 16; ++x) EXPECT_EQ(colour_of(image, x, 1).g, x * 15 > 100 ? 255 : 0) << depth << ' ' << x;
+  }
+  for (int v = 0; v < 256; ++v) {  // the luminance of a grey is that grey
+    PackedDib on = greys24(1, [v](int) { return v; });
+    ASSERT_EQ(dib_binarize(on, v), Result::Done);
+    EXPECT_EQ(colour_of(on, 0, 0).r, v > 128 ? 255 : 0) << v;
   }
   // A tie is black up to 128, except in 1-bit images.
   PackedDib grey = greys24(1, [](int) { return 128; }), white = greys24(1, [](int) { return 255; });

@@ -1,9 +1,13 @@
+#include <atomic>
+#include <bit>
 #include <cmath>
+#include <vector>
 
 #include "imaging/bitmap/colour_models.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/palette.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/memory.h"
 
 using namespace bitmap;
 
@@ -30,31 +34,53 @@ Result shift_channels(PackedDib& image, double red, double green, double blue) {
   return map_values(image, table(blue), table(green), table(red));
 }
 
-// Keeps the answers for colours that it met lately: conversions cost far more than a look at a table.
-template <class F>
-class Remembered {
- public:
-  explicit Remembered(const F& f) : f_(f) {}
-  Remembered(const Remembered& other) : f_(other.f_) {}  // a thread starts with nothing
-  void operator()(uint8_t* bgr) const {
-    const uint32_t colour = static_cast<uint32_t>(bgr[0] | bgr[1] << 8 | bgr[2] << 16);
-    Answer& answer = answers_[(colour * 0x9E3779B1u) >> 20];
-    if (answer.colour != colour) {
-      answer.colour = colour;
-      memcpy(answer.bgr, bgr, 3);
-      f_(answer.bgr);
-    }
-    memcpy(bgr, answer.bgr, 3);
-  }
+constexpr size_t kColours = size_t{1} << 24, kWords = kColours / 64;
 
- private:
-  struct Answer {
-    uint32_t colour = 0xFFFFFFFFu;
-    uint8_t bgr[4];
-  };
-  F f_;
-  mutable std::array<Answer, 4096> answers_;
-};
+size_t colour_at(const uint8_t* bgr) {
+  return static_cast<size_t>(bgr[0] | bgr[1] << 8 | bgr[2] << 16);
+}
+
+// One bit for each colour that occurs.
+std::vector<uint64_t> find_colours(const DibView& in) {
+  std::vector<uint64_t> found(kWords);
+  platform::for_rows(in.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const uint8_t* p = in.row(y);
+      for (int x = 0; x < in.width; ++x, p += 3) {
+        const size_t colour = colour_at(p);
+        const std::atomic_ref<uint64_t> word(found[colour / 64]);
+        const uint64_t bit = uint64_t{1} << colour % 64;
+        if (!(word.load(std::memory_order_relaxed) & bit)) word.fetch_or(bit, std::memory_order_relaxed);
+      }
+    }
+  });
+  return found;
+}
+
+// change_colours for what costs much. Photographs have about ten times more pixels than colours: of a large one each
+// colour is worked out once.
+template <class F>
+Result change_each_colour(PackedDib& image, const F& change) {
+  constexpr int64_t kWorthwhile = 1 << 20;  // pixels; below, the tables cost more than they save
+  const int64_t pixels = int64_t{image.width()} * image.height();
+  if (depth_of(image) != 24 || pixels < kWorthwhile) return change_colours(image, change);
+  const std::vector<uint64_t> found = find_colours(image.view());
+  int64_t colours = 0;
+  for (const uint64_t word : found) colours += std::popcount(word);
+  platform::BigBlock table;  // only the entries of `found` are set
+  if (colours <= pixels / 3) table = platform::big_block(4 * kColours);
+  if (!table) return change_colours(image, change);
+  platform::for_rows(static_cast<int>(kWords), [&](int first, int last) {
+    for (auto i = static_cast<size_t>(first); i < static_cast<size_t>(last); ++i) {
+      for (uint64_t word = found[i]; word != 0; word &= word - 1) {
+        const size_t colour = 64 * i + static_cast<size_t>(std::countr_zero(word));
+        for (size_t c = 0; c < 3; ++c) table[4 * colour + c] = static_cast<uint8_t>(colour >> 8 * c);
+        change(&table[4 * colour]);
+      }
+    }
+  });
+  return change_colours(image, [&](uint8_t* bgr) { memcpy(bgr, &table[4 * colour_at(bgr)], 3); });
+}
 
 double changed_saturation(double saturation, double change) {
   return std::clamp(change < 0 ? saturation * (1 + change) : saturation + change, 0.0, 1.0);
@@ -63,26 +89,24 @@ double changed_saturation(double saturation, double change) {
 // A neutral colour has no hue of its own: it takes one only when the hue is shifted.
 Result adjust_hsi(PackedDib& image, double hue, double saturation, double intensity) {
   const double shift = hue < 0 ? hue + 360 : hue;
-  return change_colours(image, Remembered([=](uint8_t* bgr) {
-                          Hsi colour = rgb_to_hsi(bgr);
-                          if (colour.hue >= 0 || hue != 0)
-                            colour.saturation = changed_saturation(colour.saturation, saturation);
-                          colour.intensity = std::clamp(colour.intensity + intensity, 0.0, 1.0);
-                          colour.hue += shift;
-                          hsi_to_rgb(colour, bgr);
-                        }));
+  return change_each_colour(image, [=](uint8_t* bgr) {
+    Hsi colour = rgb_to_hsi(bgr);
+    if (colour.hue >= 0 || hue != 0) colour.saturation = changed_saturation(colour.saturation, saturation);
+    colour.intensity = std::clamp(colour.intensity + intensity, 0.0, 1.0);
+    colour.hue += shift;
+    hsi_to_rgb(colour, bgr);
+  });
 }
 
 Result adjust_hls(PackedDib& image, double hue, double lightness, double saturation) {
   const double shift = hue < 0 ? hue + 360 : hue;
-  return change_colours(image, Remembered([=](uint8_t* bgr) {
-                          Hls colour = rgb_to_hls(bgr);
-                          if (colour.hue >= 0 || hue != 0)
-                            colour.saturation = changed_saturation(colour.saturation, saturation);
-                          colour.lightness = std::clamp(colour.lightness * (1 + lightness), 0.0, 1.0);
-                          colour.hue += shift;
-                          hls_to_rgb(colour, bgr);
-                        }));
+  return change_each_colour(image, [=](uint8_t* bgr) {
+    Hls colour = rgb_to_hls(bgr);
+    if (colour.hue >= 0 || hue != 0) colour.saturation = changed_saturation(colour.saturation, saturation);
+    colour.lightness = std::clamp(colour.lightness * (1 + lightness), 0.0, 1.0);
+    colour.hue += shift;
+    hls_to_rgb(colour, bgr);
+  });
 }
 
 int64_t share_of(int64_t samples, double fraction) {
@@ -143,10 +167,9 @@ Result dib_adjust_color(PackedDib& image, DibColorModel model, double first, dou
 }
 
 Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
-  const int depth = depth_of(image);
-  if (depth == 0) return Result::Failed;
-  const int64_t samples = depth == 24 ? int64_t{image.width()} * image.height() : image.view().colours;
-  const std::array<Counts, 3> counts = count_entries(image);
+  if (depth_of(image) == 0) return Result::Failed;
+  const int64_t samples = int64_t{image.width()} * image.height();
+  const std::array<Counts, 3> counts = count_colours(image);
   std::array<ByteTable, 3> tables;
   bool any = false;
   for (size_t c = 0; c < 3; ++c) {

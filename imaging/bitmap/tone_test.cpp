@@ -77,16 +77,24 @@ TEST(Tone, ColourModels) {
   EXPECT_EQ(dib_adjust_color(tinted, kDibHls, 61, 0, 50), Result::Done);
   EXPECT_EQ(colour_of(tinted, 0, 0), (Colour{192, 192, 65}));
   EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), Result::Failed);
+}
 
-  // Answers that are kept for colours seen before: as for each pixel alone.
-  const PackedDib image = random_image(301, 29, 24);
-  for (const DibColorModel model : {kDibHsi, kDibHls}) {
-    PackedDib whole = image;
-    EXPECT_EQ(dib_adjust_color(whole, model, 20, 30, -10), Result::Done);
-    for (int x = 0; x < 301; x += 50) {
-      PackedDib pixel = one_pixel(colour_of(image, x, 17));
-      EXPECT_EQ(dib_adjust_color(pixel, model, 20, 30, -10), Result::Done);
-      EXPECT_EQ(colour_of(whole, x, 17), colour_of(pixel, 0, 0));
+TEST(Tone, LargePicturesChangeAsTheirPartsDo) {
+  for (const int colours : {1, 5000, 1 << 24}) {  // of few colours each is worked out once
+    SCOPED_TRACE(colours);
+    const PackedDib before = make24(1501, 701, [&](int x, int y) {
+      const int v =
+          static_cast<int>((static_cast<unsigned>(x + 1501 * y) * 2654435761u >> 8) % static_cast<unsigned>(colours));
+      return Colour{v & 255, v >> 8 & 255, v >> 16};
+    });
+    for (const DibColorModel model : {kDibHsi, kDibHls}) {
+      PackedDib whole = before;
+      ASSERT_EQ(dib_adjust_color(whole, model, 30, 20, -10), Result::Done);
+      for (const int y : {0, 350}) {
+        PackedDib part = dib_copy_rect(before, 0, y, 1501, 351);
+        ASSERT_EQ(dib_adjust_color(part, model, 30, 20, -10), Result::Done);
+        EXPECT_TRUE(values_of(dib_copy_rect(whole, 0, y, 1501, 351)) == values_of(part));
+      }
     }
   }
 }
@@ -108,6 +116,11 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(colour_of(image, 0, 0).r, 0);
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
   EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // a channel of one level
+
+  PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });  // the pixels count, not the table
+  EXPECT_EQ(dib_auto_level(narrow, 0.005, 0.995), Result::Done);
+  EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);
+  EXPECT_EQ(colour_of(narrow, 40, 0).r, 255);
 
   PackedDib flat = make24(10, 10, [](int x, int) { return Colour{100 + x / 5, 100 + x / 5, 100 + x / 5}; });
   const PackedDib before = flat;

@@ -1,6 +1,6 @@
-// Denoising and enhancement of a whole image. Each tool replaces the pixels of an image of 24 bits, or of 8 bits whose
-// table is a grey ramp; size, table and resolution stay. Those marked "colour" take 24 bits only.
-// Another depth and a null image give Failed.
+// Denoising and enhancement of a whole image. Each tool replaces the pixels of an image of 24 bits, or of a grey one of
+// 8 bits, whose table becomes a ramp; size and resolution stay. Those marked "colour" take 24 bits only. All other
+// images give Failed.
 // Any thread; with OpenCL switched on for the calling thread, non-local means runs there.
 #pragma once
 #include "platform/change.h"

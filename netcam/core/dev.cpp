@@ -1,89 +1,51 @@
 #include "netcam/core/dev.h"
 
 #include <algorithm>
-#include <chrono>
-#include <system_error>
+#include <cstring>
 
+#include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/network.h"
+#include "netcam/core/own_stack.h"
 #include "netcam/usys/usys_log.h"
-#include "platform/clock.h"
 #include "platform/text.h"
 
 namespace quorlan {
 namespace {
 
-constexpr int kStalled = 3000;       // ms without any progress of the network
-constexpr int kGoodbye = 200;        // ms to tell the camera that the stream is over
-constexpr int kLastPictures = 1000;  // ms
-constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
-constexpr int kPacedThreads = 4;  // each delays the picture by one frame
-constexpr int64_t kLongestInterval = 3'000'000;
+constexpr int kLastPictures = 1000;  // ms: a slow caller must not hold the reactor up for long
+constexpr int kPullImages = 3;
 
-// What a stream's own words (a playlist, a session description) may make the media library open.
-constexpr char kFileProtocols[] = "file,crypto,data";
-constexpr char kCameraProtocols[] = "rtp,srtp,udp,tcp,http,httpproxy";
-constexpr char kNetworkProtocols[] =
-    "rtp,srtp,udp,udplite,tcp,tls,http,https,httpproxy,crypto,data,ftp,sctp,srt,rist,mmsh,mmst,gopher,gophers,"
-    "rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,ffrtmpcrypt,ffrtmphttp";
-
-bool is_url(std::string_view source) {
-  return source.find("://") != std::string_view::npos;
-}
-bool is_unpaced_file(std::string_view source) {
-  return !is_url(source) && source.starts_with('*');
-}
-
-uint32_t codec_fourcc(AVCodecID codec) {
-  switch (codec) {
-    case AV_CODEC_ID_H261:
-      return make_fourcc('H', '2', '6', '1');
-    case AV_CODEC_ID_H263:
-      return make_fourcc('H', '2', '6', '3');
-    case AV_CODEC_ID_MJPEG:
-      return make_fourcc('M', 'J', 'P', 'G');
-    case AV_CODEC_ID_MPEG4:
-      return make_fourcc('X', 'V', 'I', 'D');
-    case AV_CODEC_ID_WMV1:
-      return make_fourcc('W', 'M', 'V', '1');
-    case AV_CODEC_ID_WMV2:
-      return make_fourcc('W', 'M', 'V', '2');
-    case AV_CODEC_ID_H264:
-      return make_fourcc('H', '2', '6', '4');
-    case AV_CODEC_ID_VC1:
-      return make_fourcc('W', 'V', 'C', '1');
-    case AV_CODEC_ID_WMV3:
-      return make_fourcc('W', 'M', 'V', '3');
-    case AV_CODEC_ID_HEVC:
-      return make_fourcc('H', '2', '6', '5');
-    default:
-      return 0;
-  }
+Pace pace_of(std::string_view source, bool camera) {
+  if (camera || source.find("://") != std::string_view::npos) return Pace::Live;
+  return source.starts_with('*') ? Pace::Free : Pace::Timed;
 }
 
 }  // namespace
 
 StreamSwitches g_stream_switches;
 
-bool is_camera_url(std::string_view url) {
-  return (url.starts_with("rtsp://") || url.starts_with("http://")) &&
-         std::all_of(url.begin(), url.end(), [](char c) { return static_cast<uint8_t>(c) > ' ' && c != 0x7F; });
-}
-
-CQuorlan::CQuorlan(std::string source, const Device* device)
-    : source_(std::move(source)),
-      queue_(!device && is_unpaced_file(source_) ? PacketQueue::Full::Wait : PacketQueue::Full::Drop) {
+CQuorlan::CQuorlan(std::string name, const Device* device) : decoder_(*this, pace_of(name, device)) {
+  FfmpegInput input;
   if (device) {
     device_ = *device;
     serial_ = platform::to_utf8(platform::until_zero(device_.inst.serial));
-    own_stack_ = g_stream_switches.own_stack && source_.starts_with("rtsp://");
-    if (device_.video.count == 1) open_at_construction_ = !set_size(device_.video.width[0], device_.video.height[0]);
-  } else if (!is_url(source_)) {
-    local_file_ = true;
+    input.opens_again = device_.video.count == 1 && take_size(device_.video.width[0], device_.video.height[0]);
+    window_is_fixed_ = input.opens_again;
+    if (g_stream_switches.own_stack && name.starts_with("rtsp://")) {
+      source_ = make_counted<OwnStackSource>(std::move(name), serial_, decoder_);
+      return;
+    }
+  } else if (decoder_.pace != Pace::Live) {
     window_ = 0;
-    paced_ = !is_unpaced_file(source_);
-    if (!paced_) source_.erase(0, 1);
+    window_is_fixed_ = true;
+    if (decoder_.pace == Pace::Free) name.erase(0, 1);
   }
-  if (open_at_construction_ && !own_stack_) open();
+  input.name = std::move(name);
+  input.serial = serial_;
+  input.multicast = device_.inst.flags & QUORLAN_FLAG_MULTICAST;
+  const auto source = make_counted<FfmpegSource>(input, decoder_, window_);
+  source_ = source;
+  if (!input.opens_again) source->open();
 }
 
 CQuorlan::~CQuorlan() {
@@ -118,19 +80,9 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
     std::lock_guard guard(para_lock_);
     delivery_ = delivery;
   }
-  paused_ = false;
+  pause(false);
   started_ = true;  // a callback may come, and pull, before this returns
-  bool accepted;
-  if (own_stack_) {
-    ChannelParams channel;
-    channel.name = channel.url = source_;
-    channel.context = this;
-    channel_ = CChannelMgr::AddChannel(channel);
-    accepted = channel_ != 0;
-  } else {
-    accepted = start_thread(reader_, &CQuorlan::thread_readpacket);
-  }
-  if (!accepted) {
+  if (!source_->start()) {
     started_ = false;
     std::lock_guard guard(para_lock_);
     delivery_ = {};
@@ -144,23 +96,14 @@ HRESULT CQuorlan::stop(bool notify_end) {
   std::lock_guard control(control_lock_);  // whoever comes second waits until no callback can run any more
   if (stopped_.exchange(true)) return S_FALSE;
   USYS_LOG("CQuorlan::stop, enter");
-  running_ = paused_ = false;
-  limit_.stop();
-  queue_.close();
-  wake();
+  decoder_.stop();
   if (const auto reactor = network_reactor()) stills_->stop(reactor);
   if (const auto table = has_device() ? device_table() : nullptr) {
     table->leave(this);
     table->handle_timeout(false);
   }
-  if (channel_) CChannelMgr::DelChannel(std::exchange(channel_, 0));
-  {
-    std::lock_guard guard(own_stack_lock_);  // no frame of the own stack starts the decoder from here on
-  }
-  if (own_stack_decoder_.joinable()) own_stack_decoder_.join();
-  if (reader_.joinable()) reader_.join();
-  cleanup();
-  if (notify_end) end_notification();
+  source_->stop();
+  if (notify_end) on_end();
   started_ = false;
   {
     std::lock_guard guard(para_lock_);
@@ -173,121 +116,7 @@ HRESULT CQuorlan::stop(bool notify_end) {
   return S_OK;
 }
 
-bool CQuorlan::open() {
-  if (has_device() && !is_camera_url(source_)) {
-    USYS_LOG("CQuorlan::open, the camera names no stream that may be opened");
-    return false;
-  }
-  input_ = avformat_alloc_context();
-  if (!input_) return false;
-  input_->interrupt_callback = limit_.interrupt();
-  input_->probesize = kProbeBytes;
-  input_->max_analyze_duration = kProbeTime;
-  if (!local_file_) input_->fps_probe_size = 0;  // counting frames would take a second
-  const bool file = local_file_ || source_.starts_with("file:");
-  input_->protocol_whitelist = av_strdup(file ? kFileProtocols : has_device() ? kCameraProtocols : kNetworkProtocols);
-
-  const bool http = source_.starts_with("http://");
-  const char* transport = has_device() && device_.inst.flags & QUORLAN_FLAG_MULTICAST         ? "udp_multicast"
-                          : g_stream_switches.rtsp_over_tcp && source_.starts_with("rtsp://") ? "tcp"
-                                                                                              : nullptr;
-  AVDictionary* options = nullptr;
-  if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
-  network_waits();
-  // The prefix keeps a name with a colon in it from being taken for a protocol.
-  int error = avformat_open_input(&input_, ((local_file_ ? "file:" : "") + source_).c_str(),
-                                  http ? av_find_input_format("mjpeg") : nullptr, &options);
-  av_dict_free(&options);
-  if (error >= 0) {
-    opened_at_ = platform::tick_ms();
-    network_waits();
-    error = avformat_find_stream_info(input_, nullptr);
-  }
-  if (error >= 0) {
-    for (unsigned i = 0; i < input_->nb_streams && stream_index_ < 0; ++i) {
-      AVStream& stream = *input_->streams[i];
-      if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO) continue;
-      if (!take_stream(stream)) break;
-      stream_index_ = static_cast<int>(i);
-    }
-  }
-  if (stream_index_ < 0) {
-    USYS_LOG("CQuorlan::open, failed: %s", error < 0 ? media::error_text(error).c_str() : "no video");
-    cleanup();
-    return false;
-  }
-  for (unsigned i = 0; local_file_ && i < input_->nb_streams; ++i) {
-    if (static_cast<int>(i) != stream_index_) input_->streams[i]->discard = AVDISCARD_ALL;
-  }
-  opened_ = true;
-  return true;
-}
-
-// The first video stream, or none.
-bool CQuorlan::take_stream(const AVStream& stream) {
-  const AVCodecParameters& codec = *stream.codecpar;
-  if (codec.format < 0 || !set_size(codec.width, codec.height)) return false;
-  codec_.reset(avcodec_parameters_alloc());
-  if (!codec_ || avcodec_parameters_copy(codec_.get(), &codec) < 0) return false;
-  video_ = {codec_.get(), stream.time_base, stream.avg_frame_rate};
-  if (!open_decoder()) return false;
-  fourcc_ = codec_fourcc(codec.codec_id);
-  if (!local_file_) return true;
-
-  const AVRational time = stream.time_base, rate = stream.avg_frame_rate;
-  const bool timed = time.num > 0 && time.den > 0 && stream.duration > 0;
-  duration_ =
-      static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
-                             : std::max<int64_t>(input_->duration, 0) / 1000);
-  start_time_ = input_->start_time == AV_NOPTS_VALUE ? 0 : input_->start_time;
-  frame_interval_us_ = rate.num > 0 && rate.den > 0
-                           ? std::clamp<int64_t>(av_rescale(1'000'000, rate.den, rate.num), 1, kLongestInterval)
-                           : 40'000;
-  return true;
-}
-
-bool CQuorlan::open_decoder() {
-  const AVCodec* codec = avcodec_find_decoder(codec_->codec_id);
-  if (!codec) {
-    USYS_LOG("CQuorlan::thread_decode, avcodec_find_decoder failed");
-    return false;
-  }
-  decoder_.reset(avcodec_alloc_context3(codec));
-  if (!decoder_ || avcodec_parameters_to_context(decoder_.get(), codec_.get()) < 0) {
-    USYS_LOG("CQuorlan::thread_decode, avcodec_alloc_context3 failed");
-    return false;
-  }
-  decoder_->pkt_timebase = video_.time_base;
-  // Threads for whole frames delay the picture, which matters only live.
-  decoder_->thread_type = local_file_ ? FF_THREAD_FRAME | FF_THREAD_SLICE : FF_THREAD_SLICE;
-  decoder_->thread_count = local_file_ && !paced_ ? 0 : kPacedThreads;
-  if (const int error = avcodec_open2(decoder_.get(), codec, nullptr); error < 0) {
-    USYS_LOG("CQuorlan::thread_decode, avcodec_open2 error = %d", error);
-    decoder_.reset();
-    return false;
-  }
-  return true;
-}
-
-void CQuorlan::cleanup() {
-  USYS_LOG("CQuorlan::cleanup, enter");
-  opened_ = false;
-  stream_index_ = -1;
-  decoder_.reset();
-  if (input_) {
-    USYS_LOG("CQuorlan::cleanup, avformat_close_input");
-    limit_.farewell(kGoodbye);
-    avformat_close_input(&input_);
-  }
-  USYS_LOG("CQuorlan::cleanup, leave");
-}
-
-void CQuorlan::network_waits() {
-  limit_.begin(local_file_ ? media::WaitLimit::kForEver : kStalled);
-}
-
-// False: the size differs from the one that callers know, or is none they can be given.
-bool CQuorlan::set_size(int64_t width, int64_t height) {
+bool CQuorlan::take_size(int64_t width, int64_t height) {
   const uint32_t bytes = dib_size(width, height);
   if (!bytes) return false;
   {
@@ -307,30 +136,14 @@ Point32 CQuorlan::size() const {
   return {header_.biWidth, header_.biHeight};
 }
 
-// Once, when nothing can come any more. Only push delivery is told.
-void CQuorlan::end_notification() {
+// Once. Only push delivery is told.
+void CQuorlan::on_end() {
   if (!end_notified_.exchange(true) && delivery_.image) delivery_.image(nullptr, nullptr, delivery_.ctx);
 }
 
-bool CQuorlan::start_thread(std::thread& thread, void (CQuorlan::*body)()) {
-  try {
-    thread = std::thread(body, this);
-    return true;
-  } catch (const std::system_error& error) {
-    USYS_LOG("CQuorlan, no thread: %s", error.what());
-    return false;
-  }
-}
-
-void CQuorlan::wake() {
-  { std::lock_guard guard(sleep_lock_); }  // a sleeper has either seen the change or waits already
-  changed_.notify_all();
-}
-
-void CQuorlan::sleep(int milliseconds) {
-  const bool paused = paused_;
-  std::unique_lock guard(sleep_lock_);
-  changed_.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return !running_ || paused_ != paused; });
+void CQuorlan::on_lost() {
+  decoder_.drain(kLastPictures);
+  stop(true);
 }
 
 std::atomic<int>* CQuorlan::setting(int id) {
@@ -349,24 +162,19 @@ std::atomic<int>* CQuorlan::setting(int id) {
 }
 
 HRESULT CQuorlan::set_window(int milliseconds) {
-  if (local_file_ || !open_at_construction_ || stopped_) return E_UNEXPECTED;
+  if (window_is_fixed_ || stopped_) return E_UNEXPECTED;
   window_ = milliseconds;
   return S_OK;
-}
-
-void CQuorlan::pause(bool on) {
-  paused_ = on;
-  wake();
 }
 
 HRESULT CQuorlan::record(std::string path) {
   USYS_LOG("CQuorlan::record, %s", path.c_str());
   if (path.empty()) {
-    recorder_.stop();
-    queue_.put(PacketQueue::Kind::RecordEnd);
+    decoder_.recorder.stop();
+    decoder_.queue.put(PacketQueue::Kind::RecordEnd);
     return S_OK;
   }
-  return local_file_ ? E_INVALIDARG : recorder_.request(std::move(path));
+  return decoder_.pace != Pace::Live ? E_INVALIDARG : decoder_.recorder.request(std::move(path));
 }
 
 HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
@@ -384,40 +192,91 @@ void CQuorlan::on_para_changed(int id, int value) {
   if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_PARA, id);
 }
 
-// What has come is still shown and recorded, but a slow caller must not hold the reactor up for long.
-void CQuorlan::end_own_stream() {
-  if (opened_) {
-    queue_.put(PacketQueue::Kind::End);
-    std::unique_lock guard(sleep_lock_);
-    changed_.wait_for(guard, std::chrono::milliseconds(kLastPictures),
-                      [&] { return decoded_all_ || paused_ || !running_; });
+// ---- Images
+
+void CQuorlan::on_picture(const AVFrame& picture) {
+  // A camera may change its resolution in mid-stream; callers are prepared for the one they were told.
+  if (!take_size(picture.width, picture.height)) return;
+  BitmapInfoHeader header;
+  platform::BigBlock image;
+  uint8_t* out = nullptr;
+  {
+    std::lock_guard guard(frame_lock_);
+    header = header_;
+    if (!delivery_.push) {
+      if (!free_.empty()) {
+        image = std::move(free_.front());
+        free_.pop_front();
+      } else if (pool_ < kPullImages) {
+        image = platform::big_block(header.biSizeImage);
+        pool_ += image != nullptr;
+      }
+      out = image.get();
+    }
   }
-  stop(true);
+  if (delivery_.provider) {
+    out = static_cast<uint8_t*>(delivery_.provider(delivery_.ctx));
+  } else if (delivery_.push) {
+    if (!push_image_) push_image_ = platform::big_block(header.biSizeImage);
+    out = push_image_.get();
+  }
+  if (!out) return;
+  const PictureSettings settings{{grey_ != 0, hflip_ != 0, negative_ != 0}, vflip_ != 0};
+  const bool converted = converter_.convert(picture, settings, &dark_, out);
+  if (delivery_.push) {
+    if (converted && delivery_.image) delivery_.image(out, &header, delivery_.ctx);
+    return;
+  }
+  {
+    std::lock_guard guard(frame_lock_);
+    (converted ? ready_ : free_).push_back(std::move(image));
+  }
+  if (converted) notify_frame();
 }
 
-void CQuorlan::n2fnotify(ChannelEvent event, const ChannelEventData& data) {
-  switch (event) {
-    case ChannelEvent::Added:
-      USYS_LOG("n2fnotify, start");
-      break;
-    case ChannelEvent::Closed: {
-      USYS_LOG("n2fnotify, close");
-      bool own;
-      {
-        std::lock_guard control(control_lock_);  // a start that still learns its channel's id
-        own = channel_ && channel_ == data.id;
-      }
-      if (own) end_own_stream();
-      break;
+// An image waits in the ready queue.
+void CQuorlan::notify_frame() {
+  if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_IMAGE);
+  if (delivery_.event) delivery_.event(QUORLAN_EVENT_IMAGE, 0, delivery_.ctx);
+}
+
+HRESULT CQuorlan::PullImage(void* buffer, int bits, int* width, int* height) {
+  if (!started_ || !opened()) return E_UNEXPECTED;
+  BitmapInfoHeader header;
+  platform::BigBlock image;
+  {
+    std::lock_guard guard(frame_lock_);
+    header = header_;
+    if (buffer) {
+      if (ready_.empty()) return E_UNEXPECTED;
+      image = std::move(ready_.front());
+      ready_.pop_front();
     }
-    case ChannelEvent::Connected:
-      USYS_LOG("n2fnotify, connect, addr = %s, port = %hu", data.address.c_str(), data.port);
-      break;
-    case ChannelEvent::Statistics:
-      break;
-    default:
-      USYS_LOG("n2fnotify, unknown, ev = %u", static_cast<unsigned>(event));
   }
+  if (width) *width = header.biWidth;
+  if (height) *height = header.biHeight;
+  if (!buffer) return S_OK;
+
+  auto* to = static_cast<uint8_t*>(buffer);
+  const size_t pitch = dib_pitch(header.biWidth);
+  if (bits == 24) {
+    memcpy(to, image.get(), header.biSizeImage);
+  } else {
+    for (int y = 0; y < header.biHeight; ++y) {
+      const uint8_t* from = image.get() + y * pitch;
+      if (bits == 32) {
+        for (int x = 0; x < header.biWidth; ++x, from += 3, to += 4) {
+          const uint32_t pixel = from[0] | from[1] << 8 | from[2] << 16;
+          memcpy(to, &pixel, 4);
+        }
+      } else {
+        for (int x = 0; x < header.biWidth; ++x, from += 3) *to++ = *from;
+      }
+    }
+  }
+  std::lock_guard guard(frame_lock_);
+  free_.push_back(std::move(image));
+  return S_OK;
 }
 
 }  // namespace quorlan

@@ -9,6 +9,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "netcam/core/ffmpeg_source.h"
+#include "netcam/core/stream_frames.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
 #include "netcam/n2f/testing_n2f.h"
@@ -109,27 +111,37 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
   platform::pause_ms(500);                 // twelve frames
   EXPECT_LE(player.count, paused_at + 2);  // what was under way
   EXPECT_GE(platform::tick_ms() - start, 500u + (paused_at - 1) * 40);
-  stream->seek(7010);  // the next key frame is number 180
+  stream->seek(7010);
   stream->pause(false);
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();
   // On a busy machine some are left out.
   EXPECT_TRUE(std::ranges::is_sorted(player.frames));
   EXPECT_EQ(player.frames.front(), 0);
-  EXPECT_EQ(std::ranges::count_if(player.frames, [](int n) { return n >= 150 && n < 180; }), 0);
+  EXPECT_EQ(*std::ranges::find_if(player.frames, [](int n) { return n >= 150; }), 176);
   EXPECT_GE(player.frames.back(), 180);
 }
 
-TEST(Stream, ASeekBetweenKeyFramesGoesOnAtOnce) {
-  const std::string path = temp_path("seek.ts");
-  testing::write_video(path, {.frames = 152, .rate = 1, .key_every = 150, .global_header = false});
-  Player player;
-  const auto stream = open(path);
-  stream->seek(20'000);  // more than two minutes before the next one
-  ASSERT_EQ(player.start(*stream), S_OK);
-  ASSERT_TRUE(eventually([&] { return player.count > 0; }));
-  stream->stop();
-  EXPECT_EQ(player.frames.front(), 150);
+// One picture a second, and key frames 0 and 150: nobody could wait for the next one.
+TEST(Stream, ASeekShowsTheWantedPictureAtOnce) {
+  for (const std::string name : {"seek.mp4", "seek.ts", "seek.flv", "seek.mkv", "seek.avi"}) {
+    const bool in_order = name.ends_with("avi");  // it has no times for pictures out of order
+    const std::string path = temp_path(name);
+    testing::write_video(path, {.frames = 152,
+                                .rate = 1,
+                                .key_every = 150,
+                                .b_frames = in_order ? 0 : 2,
+                                .global_header = !name.ends_with("ts")});
+    for (const int wanted : {1, 20, 149, 151}) {
+      Player player;
+      const auto stream = open(path);
+      stream->seek(wanted * 1000);
+      ASSERT_EQ(player.start(*stream), S_OK);
+      ASSERT_TRUE(eventually([&] { return player.count > 0; }));
+      stream->stop();
+      EXPECT_EQ(player.frames.front(), wanted) << name;
+    }
+  }
 }
 
 TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
@@ -286,10 +298,23 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   EXPECT_EQ(player.ends, 0);
 }
 
+struct Nobody : PictureReceiver {
+  bool take_size(int64_t, int64_t) override { return true; }
+  void on_picture(const AVFrame&) override {}
+  void on_end() override {}
+  void on_lost() override {}
+};
+
 // Frames as the own RTSP stack hands them over, cut into packets.
-void feed(CQuorlan& stream, const VideoSpec& spec, const std::function<void(int)>& before) {
+void feed(StreamDecoder& decoder, const VideoSpec& spec, const std::function<void(int)>& before) {
   int number = 0;
+  FrameAssembler assembler;
   testing::encode_video(spec, [&](AVPacket& packet, AVCodecContext& context) {
+    if (number == 0) {
+      const media::Owned<AVCodecParameters> codec(avcodec_parameters_alloc());
+      avcodec_parameters_from_context(codec.get(), &context);
+      ASSERT_TRUE(decoder.open(*codec, {1, 90000}, {0, 1}) && decoder.begin());
+    }
     before(number);
     const uint8_t* head = context.extradata;  // SPS, PPS and a note of the encoder
     const auto set_end = [&](int from) {
@@ -310,7 +335,7 @@ void feed(CQuorlan& stream, const VideoSpec& spec, const std::function<void(int)
     frame.fourcc = make_fourcc('H', '2', '6', '4');
     frame.key = packet.flags & AV_PKT_FLAG_KEY;
     frame.timestamp = 0xFFFFFF00u + static_cast<uint32_t>(number) * 3600;  // passes its end
-    stream.outframe(&frame, frame.key ? &sets : nullptr, &first);
+    decoder.put(assembler.assemble(frame, frame.key ? &sets : nullptr, &first));
     ++number;
   });
 }
@@ -344,19 +369,16 @@ TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
 TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
   for (const std::string name : {"record.mp4", "10:30 record.avi", "record.mkv"}) {
     const std::string path = temp_path(name);
-    g_stream_switches.own_stack = true;
-    const Device camera = camera_with(320, 240);
-    const auto stream = open("rtsp://127.0.0.1/live", &camera);
-    g_stream_switches.own_stack = false;
-    feed(*stream, {.frames = 60}, [&](int number) {  // at 25 frames a second, which nobody tells
+    const auto nobody = make_counted<Nobody>();
+    StreamDecoder decoder(*nobody, Pace::Live);
+    feed(decoder, {.frames = 60}, [&](int number) {  // at 25 frames a second, which nobody tells
       if (number == 5) {
-        EXPECT_EQ(stream->record(path), S_OK);
-        EXPECT_EQ(stream->record(path), E_UNEXPECTED);
+        EXPECT_EQ(decoder.recorder.request(path), S_OK);
+        EXPECT_EQ(decoder.recorder.request(path), E_UNEXPECTED);
       }
     });
-    stream->record("");
-    while (stream->record(path + ".second") == E_UNEXPECTED) platform::pause_ms(1);
-    stream->stop();
+    decoder.recorder.stop();
+    decoder.finish();
     const testing::Recording recorded = testing::read_recording(path);
     ASSERT_GE(recorded.times.size(), 50u) << name;  // from number 10 on, or from 0 when that still waited
     EXPECT_EQ(recorded.times.size() % 10, 0u);

@@ -1,5 +1,12 @@
-// Joins the library's own RTSP stack to the stream objects and to the reactor.
+// Packets of a listed camera that the library's own RTSP stack receives.
 #pragma once
+#include <mutex>
+#include <string>
+
+#include "netcam/core/packet_source.h"
+#include "netcam/core/stream_decoder.h"
+#include "netcam/core/stream_frames.h"
+#include "netcam/n2f/n2f_api.h"
 
 namespace quorlan {
 
@@ -7,5 +14,30 @@ namespace quorlan {
 void own_stack_start();
 // Before network_stop, which then gives the open streams their end. Does nothing when it was not started.
 void own_stack_stop();
+
+// Nothing is opened again: once the camera is gone, the stream is lost.
+class OwnStackSource final : public PacketSource, public ChannelClient {
+ public:
+  OwnStackSource(std::string url, std::string serial, StreamDecoder& decoder)
+      : url_(std::move(url)), serial_(std::move(serial)), decoder_(decoder) {}
+
+  bool start() override;
+  void stop() override;
+
+  void on_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first) override;
+  void on_event(ChannelEvent event, const ChannelEventData& data) override;
+
+ private:
+  bool begin(uint32_t codec);
+
+  const std::string url_, serial_;
+  StreamDecoder& decoder_;
+
+  std::mutex lock_;                        // for all below
+  usys_smartptr<PictureReceiver> stream_;  // from start to stop: the decoder is there
+  uint32_t channel_ = 0, frames_ = 0;
+  uint64_t bytes_ = 0;
+  FrameAssembler assembler_;
+};
 
 }  // namespace quorlan

@@ -1,5 +1,6 @@
 #include "netcam/core/stream_queue.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "netcam/usys/usys_log.h"
@@ -50,6 +51,7 @@ void PacketQueue::append(Entry entry) {
   if (entry.packet) bytes_ += static_cast<size_t>(entry.packet->size);
   to_decode_ += entry.packet && entry.decode;
   entries_.push_back(std::move(entry));
+  idle_ = false;
   changed_.notify_all();
 }
 
@@ -58,12 +60,24 @@ void PacketQueue::put(Kind mark) {
   if (!closed_) append({mark, nullptr, true});
 }
 
-void PacketQueue::restart() {
+void PacketQueue::restart(int64_t from) {
   std::lock_guard guard(lock_);
   entries_.clear();
   to_decode_ = bytes_ = 0;
-  wait_key_ = true;
-  if (!closed_) append({Kind::Restart, nullptr, true});
+  wait_key_ = under_way_ = true;
+  if (!closed_) append({Kind::Restart, nullptr, true, from});
+}
+
+void PacketQueue::arrived() {
+  std::lock_guard guard(lock_);
+  under_way_ = std::ranges::count(entries_, Kind::Restart, &Entry::kind);  // it may have left again
+  changed_.notify_all();
+}
+
+bool PacketQueue::under_way() {
+  std::unique_lock guard(lock_);
+  changed_.wait(guard, [&] { return closed_ || idle_ || !under_way_; });
+  return under_way_;
 }
 
 void PacketQueue::gap() {
@@ -74,7 +88,10 @@ void PacketQueue::gap() {
 bool PacketQueue::take(Entry& out, int milliseconds) {
   std::unique_lock guard(lock_);
   caught_up_ |= started_ && entries_.empty();
+  idle_ = entries_.empty();
+  if (idle_) changed_.notify_all();
   changed_.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return closed_ || !entries_.empty(); });
+  idle_ = false;
   if (closed_ || entries_.empty()) return false;
   out = std::move(entries_.front());
   entries_.pop_front();
@@ -99,7 +116,7 @@ void PacketQueue::open() {
   to_decode_ = bytes_ = 0;
   closed_ = false;
   wait_key_ = true;
-  skip_to_key_ = started_ = caught_up_ = false;
+  skip_to_key_ = started_ = caught_up_ = under_way_ = false;
 }
 
 }  // namespace quorlan

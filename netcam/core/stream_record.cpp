@@ -129,22 +129,23 @@ AVRational StreamRecorder::frame_rate(const VideoStream& video) const {
 
 void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& video) {
   measure(packet, video);
-  if (packet.flags & AV_PKT_FLAG_KEY) record_init(video);
+  const bool key = packet.flags & AV_PKT_FLAG_KEY;
+  if (key) record_init(video);
   if (!file_) return;
   const AVStream& stream = *file_->streams[0];
   const bool first = last_out_ == INT64_MIN;
   const int64_t frame = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(stream.avg_frame_rate), video.time_base));
 
-  int64_t dts = packet.dts, pts = packet.pts;
-  if (dts == AV_NOPTS_VALUE && pts == AV_NOPTS_VALUE) dts = first ? 0 : last_in_ + frame;
-  // Pictures out of order without decoding times: the container works them out.
-  if (dts == AV_NOPTS_VALUE && video.codec->video_delay == 0) dts = pts;
-  if (pts == AV_NOPTS_VALUE) pts = dts;
-  if (first) {
-    origin_ = pts;
-  } else if (dts != AV_NOPTS_VALUE && dts < last_in_) {
-    origin_ += dts - (last_in_ + frame);  // the camera's clock was set back
-  }
+  // Where pictures come out of order, the first decoding times are guesses. The container works them out better.
+  const bool in_order = video.codec->video_delay == 0;
+  int64_t pts = packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts;
+  if (pts == AV_NOPTS_VALUE) pts = first ? 0 : last_in_ + frame;
+  const int64_t time = in_order && packet.dts != AV_NOPTS_VALUE ? packet.dts : pts;
+  const bool set_back = !first && time < last_in_ && (in_order || key);  // the camera's clock
+  if (first) origin_ = pts;
+  if (set_back) origin_ += time - (last_in_ + frame);
+  last_in_ = first || set_back ? time : std::max(last_in_, time);
+  if (pts < origin_) return;  // it refers to pictures before the first one
 
   if (av_packet_ref(copy_.get(), &packet) < 0) return;
   copy_->stream_index = 0;
@@ -152,15 +153,12 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   copy_->duration = av_rescale_q(packet.duration, video.time_base, stream.time_base);
   copy_->pts = av_rescale_q(pts - origin_, video.time_base, stream.time_base);
   copy_->dts = AV_NOPTS_VALUE;
-  if (dts != AV_NOPTS_VALUE) {
-    last_in_ = dts;
-    copy_->dts = av_rescale_q(dts - origin_, video.time_base, stream.time_base);
+  if (in_order) {
+    copy_->dts = av_rescale_q(time - origin_, video.time_base, stream.time_base);
     if (!first) copy_->dts = std::max(copy_->dts, last_out_ + 1);  // two frames in one tick: both are kept
     copy_->pts = std::max(copy_->pts, copy_->dts);
-    last_out_ = copy_->dts;
-  } else {
-    last_out_ = std::max<int64_t>(last_out_, -1);
   }
+  last_out_ = in_order ? copy_->dts : 0;
   const int error = av_write_frame(file_, copy_.get());
   av_packet_unref(copy_.get());
   if (error < 0 && !std::exchange(write_failed_, true)) {

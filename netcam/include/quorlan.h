@@ -46,8 +46,9 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // Bits of Quorlan_PriFlag.
 #define QUORLAN_SWITCH_RTSP_OVER_TCP 1u  // acts whenever a stream is opened; not on the own stack
 #define QUORLAN_SWITCH_NETWORK 2u        // cameras are looked for; on unless it is cleared before the first Init
-// Cameras play through the library's own RTSP stack, a frame earlier, but without a login, and a lost one is not
-// opened again. To be set before the first Init; acts whenever a camera is opened.
+// Cameras play through the library's own RTSP stack, a frame earlier, but without a login. A lost camera is not opened
+// again, and a lost packet costs the pictures up to the next key frame. To be set before the first Init; acts whenever
+// a camera is opened.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
 // Events of the pull modes: first argument of the event callback, w of the window message.
@@ -81,9 +82,9 @@ enum QuorlanPara QUORLAN_INT32 {
   QUORLAN_PARA_VFLIP = 129,
   QUORLAN_PARA_HFLIP = 130,
   QUORLAN_PARA_NEGATIVE = 131,
-  // Milliseconds from the start of decoding, 60000 at first. A camera that lists one resolution is opened again when
-  // it is lost within that time, and not later. It can be set only for other cameras and for URLs, which are never
-  // opened again: their end is told no sooner than this.
+  // Milliseconds, 60000 at first. For so long a camera that lists one resolution is opened again when it was lost. It
+  // can be set only for other cameras and for URLs, which are never opened again: their end is told no sooner than this
+  // after the start of decoding.
   QUORLAN_PARA_RECONNECT = 224,
 };
 #define QUORLAN_PARA_LAST 22  // of the camera's own
@@ -172,7 +173,7 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(HRESULT, Quorlan_get_HFlip, (HQuorlan stream, int* on))                                                    \
   F(HRESULT, Quorlan_put_Negative, (HQuorlan stream, int on))                                                  \
   F(HRESULT, Quorlan_get_Negative, (HQuorlan stream, int* on))                                                 \
-  /* Playback of files, in milliseconds; a seek to 0 does nothing. */                                          \
+  /* Files, in milliseconds. A seek shows the first picture from there on; to 0 it does nothing. */            \
   F(HRESULT, Quorlan_Pause, (HQuorlan stream, int pause))                                                      \
   F(HRESULT, Quorlan_Seek, (HQuorlan stream, int position))                                                    \
   F(HRESULT, Quorlan_get_Pos, (HQuorlan stream, int* position))                                                \

@@ -7,8 +7,9 @@
 #include <cstring>
 #include <utility>
 
-#include "netcam/n2f/hooks.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/bytes.h"
+#include "platform/clock.h"
 
 namespace quorlan {
 namespace {
@@ -22,15 +23,15 @@ constexpr uint64_t kReportEvery = 2048;                  // packets
 }  // namespace
 
 CBaseSocket::CBaseSocket(const CAddChMsg& request, CPtrQue& pool)
-    : request_(request), ring_(pool, format, request_.context.get()) {
+    : request_(request), ring_(pool, format, *request_.client) {
   format.depacketise = request.depacketise;
   request_.peer_address = request.peer_address.substr(0, request.peer_address.find('%'));
 }
 
 CBaseSocket::~CBaseSocket() {
   companion.reset();
-  N2F_PROGRESS("CBaseSocket::CloseSocket: local = %s:%hu, peer = %s:%hu", request_.local_address.c_str(),
-               request_.local_port, request_.peer_address.c_str(), request_.peer_port);
+  USYS_LOG("CBaseSocket::CloseSocket: local = %s:%hu, peer = %s:%hu", request_.local_address.c_str(),
+           request_.local_port, request_.peer_address.c_str(), request_.peer_port);
   if (handle_ < 0) return;
   shutdown(handle_, SHUT_RDWR);
   close(handle_);
@@ -53,7 +54,7 @@ bool CBaseSocket::Connect(const std::string& address, uint16_t port) {
   auto peer = CSocketAddrInfo::Resolve(address, port);
   if (!peer) return false;
   if (connect(handle_, peer->raw(), sizeof peer->address) != 0 && errno != EINPROGRESS) {
-    N2F_ERROR("tcp connect failed, ret=[%d]", errno);
+    USYS_LOG("tcp connect failed, ret=[%d]", errno);
     return false;
   }
   set_peer(*peer);
@@ -66,7 +67,7 @@ bool CBaseSocket::finish_connect() {
   int error = 0;
   socklen_t size = sizeof error;
   if (getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0) {
-    N2F_ERROR("tcp connect failed, ret=[%d]", error);
+    USYS_LOG("tcp connect failed, ret=[%d]", error);
     return false;
   }
   mark_connected();
@@ -88,12 +89,11 @@ bool CBaseSocket::is_stranger(const CSocketAddrInfo& source) const {
 }
 
 void CBaseSocket::raise_local(ChannelEvent event) const {
-  raise_event(event, {request_.channel, request_.local_address, request_.local_port}, request_.context.get());
+  request_.client->on_event(event, {request_.channel, request_.local_address, request_.local_port});
 }
 
 void CBaseSocket::raise_connected() const {
-  raise_event(ChannelEvent::Connected, {request_.channel, request_.peer_address, request_.peer_port},
-              request_.context.get());
+  request_.client->on_event(ChannelEvent::Connected, {request_.channel, request_.peer_address, request_.peer_port});
 }
 
 bool CBaseSocket::Send(std::span<const uint8_t> bytes) {
@@ -113,7 +113,7 @@ CBaseSocket::Got CBaseSocket::fill(StreamBuffer& stream) {
     return Got::Other;
   }
   if (length < 0 && (errno == EAGAIN || errno == EINTR)) return Got::Nothing;
-  N2F_WARNING("This connection is reset by peer! ChannelID=[%u]", request_.channel);
+  USYS_LOG("This connection is reset by peer! ChannelID=[%u]", request_.channel);
   LogChannel();
   return Got::Closed;
 }
@@ -130,8 +130,8 @@ std::optional<ControlType> CBaseSocket::ParseControl(std::span<const uint8_t> pa
   if (control->type == ControlType::Active) {
     keep_alive_count_ = 0;
   } else if (control->type == ControlType::Close) {
-    N2F_WARNING("Peer request CLOSE channel, ChannelID=[%u], DataDir=[%s], PeerIp = %s, Name = %s", request_.channel,
-                DirectionName(request_.direction).c_str(), request_.peer_address.c_str(), request_.name.c_str());
+    USYS_LOG("Peer request CLOSE channel, ChannelID=[%u], DataDir=[%s], PeerIp = %s, Name = %s", request_.channel,
+             DirectionName(request_.direction).c_str(), request_.peer_address.c_str(), request_.name.c_str());
   } else if (control->type == ControlType::ParameterSets && format.sets.pps.bytes().empty()) {
     format.sets = unpack_parameter_sets(control->payload).value_or(format.sets);
   }
@@ -156,8 +156,8 @@ bool CBaseSocket::CountAndQueue(RtpPacketBuf* received) {
                                        .packets = packets_,
                                        .loss = sent > 0 ? (sent - double{kReportEvery}) / (sent / 100) : 0};
     if (packets_) {
-      raise_event(ChannelEvent::Statistics, {.id = request_.channel, .statistics = statistics}, request_.context.get());
-      N2F_DETAIL(
+      request_.client->on_event(ChannelEvent::Statistics, {.id = request_.channel, .statistics = statistics});
+      USYS_LOG(
           "\t\t INID=[%u][%s], Local=[%s|%hu], Peer[%s|%hu], %c, Recv=[%lld], Miss=[%.3f%%], Rfc3984Error = %u, "
           "Name = %s",
           request_.channel, ProtocolName(statistics.kind).c_str(), request_.local_address.c_str(), request_.local_port,
@@ -166,30 +166,28 @@ bool CBaseSocket::CountAndQueue(RtpPacketBuf* received) {
     }
   }
   ++packets_;
-  ring_.Put(received);
+  ring_.Put(received, platform::tick_ms());
   return true;
 }
 
 bool CBaseSocket::CheckAlive() {
   if (connected_ ? receive_idle_count_++ < kIdleChecks : connect_wait_count_++ < kConnectChecks) return true;
-  N2F_WARNING(connected_
-                  ? "Recv data timeout, Close this channel,ID=[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s"
-                  : "Wait channel connect timeout, Close this channel[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s",
-              request_.channel, request_.local_address.c_str(), request_.local_port, request_.peer_address.c_str(),
-              request_.peer_port, request_.name.c_str());
+  USYS_LOG(connected_ ? "Recv data timeout, Close this channel,ID=[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s"
+                      : "Wait channel connect timeout, Close this channel[%u], Bind = %s:%hu, Peer = %s:%hu, Name = %s",
+           request_.channel, request_.local_address.c_str(), request_.local_port, request_.peer_address.c_str(),
+           request_.peer_port, request_.name.c_str());
   return false;
 }
 
 void CBaseSocket::LogChannel() const {
   tm t{};
   localtime_r(&connect_time_, &t);
-  N2F_PROGRESS("\t\t ChID=[%u], IsConnect=[%d], ActiveTime=[%04d-%02d-%02d %02d:%02d:%02d], Name = %s",
-               request_.channel, connected_, t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec,
-               request_.name.c_str());
-  N2F_PROGRESS("\t\t DataDir=[%s], AddrMode=[%s], Protocol=[%s], Local=[%s|%hu], Peer=[%s|%hu]",
-               DirectionName(request_.direction).c_str(), AddrModeName(request_.address_mode).c_str(),
-               ProtocolName(request_.kind()).c_str(), request_.local_address.c_str(), request_.local_port,
-               request_.peer_address.c_str(), request_.peer_port);
+  USYS_LOG("\t\t ChID=[%u], IsConnect=[%d], ActiveTime=[%04d-%02d-%02d %02d:%02d:%02d], Name = %s", request_.channel,
+           connected_, t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec, request_.name.c_str());
+  USYS_LOG("\t\t DataDir=[%s], AddrMode=[%s], Protocol=[%s], Local=[%s|%hu], Peer=[%s|%hu]",
+           DirectionName(request_.direction).c_str(), AddrModeName(request_.address_mode).c_str(),
+           ProtocolName(request_.kind()).c_str(), request_.local_address.c_str(), request_.local_port,
+           request_.peer_address.c_str(), request_.peer_port);
 }
 
 }  // namespace quorlan

@@ -45,7 +45,7 @@ class CBaseSocket {
   int handle() const { return handle_; }
   CRtpDataRing& ring() { return ring_; }
 
-  RtpFormat format;                        // with the context: CFGBase
+  RtpFormat format;
   std::unique_ptr<CBaseSocket> companion;  // for RTCP, on the next port; not watched
 
  protected:

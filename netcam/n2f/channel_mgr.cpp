@@ -6,9 +6,9 @@
 #include <mutex>
 #include <utility>
 
-#include "netcam/n2f/hooks.h"
 #include "netcam/n2f/net_thread.h"
 #include "netcam/n2f/rtsp_message.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {
@@ -34,15 +34,15 @@ Manager* g_channel_mgr = nullptr;  // no static owner: a process may end while t
 
 N2fResult CheckChannelParams(const ChannelParams& request) {
   if (request.protocol != Protocol::Udp && request.protocol != Protocol::Tcp) {
-    N2F_ERROR("Unknown Protocol type=[%u]", static_cast<unsigned>(request.protocol));
+    USYS_LOG("Unknown Protocol type=[%u]", static_cast<unsigned>(request.protocol));
     return N2fResult::BadProtocol;
   }
   if (request.direction != Direction::In && request.direction != Direction::InOut) {
-    N2F_ERROR("Unknown data direction=[%u]", static_cast<unsigned>(request.direction));
+    USYS_LOG("Unknown data direction=[%u]", static_cast<unsigned>(request.direction));
     return N2fResult::BadDirection;
   }
   if (request.protocol == Protocol::Udp && request.address_mode > AddrMode::RActive) {
-    N2F_ERROR("Unknown destination addr mode=[%d]", static_cast<int>(request.address_mode));
+    USYS_LOG("Unknown destination addr mode=[%d]", static_cast<int>(request.address_mode));
     return N2fResult::BadAddrMode;
   }
   return is_plain_word(request.url) ? N2fResult::Ok : N2fResult::BadAddress;
@@ -62,7 +62,7 @@ N2fResult PostAddChannel(Manager& manager, CAddChMsg& request) {
   if (!request.local_port) return N2fResult::NotPosted;
   request.channel = next_channel_id();
   manager.channels[request.channel] = record;
-  N2F_PROGRESS("unChID=[%u], unBindPort=[%hu] On Add Channel success!", request.channel, request.local_port);
+  USYS_LOG("unChID=[%u], unBindPort=[%hu] On Add Channel success!", request.channel, request.local_port);
   manager.threads[record.thread]->PostMsg(request);
   return N2fResult::Ok;
 }
@@ -73,20 +73,20 @@ bool CChannelMgr::Startup() {
   const std::lock_guard guard(g_lock);
   if (g_channel_mgr) return true;
   auto manager = std::make_unique<Manager>();
-  N2F_PROGRESS("Channel manager init success");
-  N2F_PROGRESS("Startup all DISTRIBUTE THREAD,begin:");
+  USYS_LOG("Channel manager init success");
+  USYS_LOG("Startup all DISTRIBUTE THREAD,begin:");
   for (uint32_t i = 0; i < kThreads; ++i) {
     try {
       manager->threads[i] = std::make_unique<CNetThread>(i, manager->ports);
     } catch (const std::exception&) {
-      N2F_ERROR("new distribute thread[%u] object failed!", i);
-      N2F_ERROR("Create dist thread FAILED! num=[%u]", kThreads);
+      USYS_LOG("new distribute thread[%u] object failed!", i);
+      USYS_LOG("Create dist thread FAILED! num=[%u]", kThreads);
       return false;
     }
-    N2F_PROGRESS("Startup [Dist thread %u] success!", i);
+    USYS_LOG("Startup [Dist thread %u] success!", i);
   }
-  N2F_PROGRESS("Startup all DISTRIBUTE THREAD. end.\n\n");
-  N2F_PROGRESS("Create dist thread success, num=[%u]", kThreads);
+  USYS_LOG("Startup all DISTRIBUTE THREAD. end.\n\n");
+  USYS_LOG("Create dist thread success, num=[%u]", kThreads);
   g_channel_mgr = manager.release();
   return true;
 }
@@ -106,18 +106,16 @@ uint32_t CChannelMgr::AddChannel(const ChannelParams& params) {
     request.peer_address = std::move(peer.address);
     request.peer_port = peer.port;
   }
-  std::unique_lock guard(g_lock);
+  const std::lock_guard guard(g_lock);
   if (!g_channel_mgr) return 0;
   uint32_t waiting = 0;
   for (const auto& thread : g_channel_mgr->threads) waiting += thread->waiting();
   if (waiting >= kMostWaiting) {
-    N2F_ERROR("Pop Msg Failed!CAddChMsg");
-    guard.unlock();
-    raise_event(ChannelEvent::Fatal, {}, nullptr);
+    USYS_LOG("Pop Msg Failed!CAddChMsg");
     return 0;
   }
   const N2fResult result = PostAddChannel(*g_channel_mgr, request);
-  if (result != N2fResult::Ok) N2F_ERROR("On Add Channel Failed, return=[0x%08x]", static_cast<unsigned>(result));
+  if (result != N2fResult::Ok) USYS_LOG("On Add Channel Failed, return=[0x%08x]", static_cast<unsigned>(result));
   return request.channel;
 }
 
@@ -126,13 +124,13 @@ N2fResult CChannelMgr::DelChannel(uint32_t id) {
   if (!g_channel_mgr) return N2fResult::NoSuchChannel;
   const auto entry = g_channel_mgr->channels.extract(id);
   if (!entry) {
-    N2F_WARNING("DELETE channel warning: channel(ID=%u) no exist!", id);
+    USYS_LOG("DELETE channel warning: channel(ID=%u) no exist!", id);
     return N2fResult::NoSuchChannel;
   }
   const ChannelRecord& record = entry.mapped();
   if (record.taken_port) g_channel_mgr->ports.Release(kAnyAddress, record.protocol, record.taken_port);
   g_channel_mgr->threads[record.thread]->PostMsg(CDelChMsg{id});
-  N2F_PROGRESS("Send DELETE channel(ID=%u) msg to DIST thread(%u) SUCCESS!", id, record.thread);
+  USYS_LOG("Send DELETE channel(ID=%u) msg to DIST thread(%u) SUCCESS!", id, record.thread);
   return N2fResult::Ok;
 }
 

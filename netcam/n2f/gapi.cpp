@@ -5,7 +5,7 @@
 
 #include <cerrno>
 
-#include "netcam/n2f/hooks.h"
+#include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 
 namespace quorlan {
@@ -13,8 +13,8 @@ namespace quorlan {
 std::optional<CSocketAddrInfo> CSocketAddrInfo::Resolve(const std::string& host, uint16_t port) {
   const auto number = usys_parse_ipv4(host);
   if (!number) {
-    N2F_ERROR("getaddrinfo() failed! IP=[%s],port=[%u]. [%s]", host.empty() ? "none" : host.c_str(), port,
-              "not a numeric address");
+    USYS_LOG("getaddrinfo() failed! IP=[%s],port=[%u]. [%s]", host.empty() ? "none" : host.c_str(), port,
+             "not a numeric address");
     return {};
   }
   return CSocketAddrInfo{{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(*number)}}};
@@ -28,8 +28,8 @@ N2fResult GApi::CreateSocket(int& handle, const std::string& address, uint16_t p
   handle = -1;
   auto local = CSocketAddrInfo::Resolve(address, port);
   if (!local) {
-    N2F_ERROR("Init addr failed, ip=[%s], port=[%u], sockettype=[%s]", address.c_str(), port,
-              ProtocolName(kind).c_str());
+    USYS_LOG("Init addr failed, ip=[%s], port=[%u], sockettype=[%s]", address.c_str(), port,
+             ProtocolName(kind).c_str());
     return N2fResult::BadAddress;
   }
   const int made =
@@ -38,8 +38,8 @@ N2fResult GApi::CreateSocket(int& handle, const std::string& address, uint16_t p
   if (made >= 0 && kind != Protocol::Udp && port) setsockopt(made, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   if (made < 0 || bind(made, local->raw(), sizeof local->address) != 0) {
     const int error = errno;
-    N2F_ERROR("Socket bind failed, ip=[%s], port=[%u], sockettype=[%s]. err=[%d]", address.c_str(), port,
-              ProtocolName(kind).c_str(), error);
+    USYS_LOG("Socket bind failed, ip=[%s], port=[%u], sockettype=[%s]. err=[%d]", address.c_str(), port,
+             ProtocolName(kind).c_str(), error);
     if (made >= 0) close(made);
     return N2fResult::BindFailed;
   }
@@ -49,10 +49,10 @@ N2fResult GApi::CreateSocket(int& handle, const std::string& address, uint16_t p
 
 void GApi::SetSocketBuffers(int handle, int send_size, int receive_size) {
   if (setsockopt(handle, SOL_SOCKET, SO_SNDBUF, &send_size, sizeof send_size) != 0) {
-    N2F_ERROR("Set sock send_buf failed, SendSize=[%u], RecvSize=[%u]", send_size, receive_size);
+    USYS_LOG("Set sock send_buf failed, SendSize=[%u], RecvSize=[%u]", send_size, receive_size);
   }
   if (setsockopt(handle, SOL_SOCKET, SO_RCVBUF, &receive_size, sizeof receive_size) != 0) {
-    N2F_ERROR("Set sock recv_buf failed, SendSize=[%u], RecvSize=[%u]", send_size, receive_size);
+    USYS_LOG("Set sock recv_buf failed, SendSize=[%u], RecvSize=[%u]", send_size, receive_size);
   }
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "netcam/n2f/gapi.h"
-#include "netcam/n2f/hooks.h"
+#include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "platform/clock.h"
 
@@ -12,7 +12,7 @@ namespace quorlan {
 CIpPortMgr::CIpPortMgr(uint16_t lowest, uint16_t highest)
     : lowest_(lowest), highest_(highest), random_(static_cast<uint32_t>(platform::tick_us())) {
   for (const uint32_t address : usys_get_ipv4_list()) {
-    N2F_DETAIL("IP address=[%s]\n", ipv4_text(address).c_str());
+    USYS_LOG("IP address=[%s]\n", ipv4_text(address).c_str());
     blocks_[ipv4_text(address)];
   }
   blocks_[kAnyAddress];
@@ -29,12 +29,12 @@ uint16_t CIpPortMgr::Get(const std::string& address, Protocol protocol, uint16_t
   PortBlock* const ports = block(address, protocol);
   if (!ports) return 0;
   const uint16_t port = TakeInRange(*ports, lowest, highest);
-  N2F_DETAIL("Get: port=[%hu], LocalAddr=[%s|%hu->%hu], Protocol=[%s]", port, address.c_str(), lowest, highest,
-             ProtocolName(protocol).c_str());
+  USYS_LOG("Get: port=[%hu], LocalAddr=[%s|%hu->%hu], Protocol=[%s]", port, address.c_str(), lowest, highest,
+           ProtocolName(protocol).c_str());
   if (!port) {
     ports->reset();
-    N2F_WARNING("All port is marked at ip=[%s], protocol=[%s]. Clear all mark", address.c_str(),
-                ProtocolName(protocol).c_str());
+    USYS_LOG("All port is marked at ip=[%s], protocol=[%s]. Clear all mark", address.c_str(),
+             ProtocolName(protocol).c_str());
   }
   return port;
 }
@@ -43,7 +43,7 @@ bool CIpPortMgr::Release(const std::string& address, Protocol protocol, uint16_t
   const std::lock_guard guard(lock_);
   PortBlock* const ports = block(address, protocol);
   if (!ports) return false;
-  N2F_DETAIL("Rlease: port=[%u], ip=[%s], protocol=[%s]", port, address.c_str(), ProtocolName(protocol).c_str());
+  USYS_LOG("Rlease: port=[%u], ip=[%s], protocol=[%s]", port, address.c_str(), ProtocolName(protocol).c_str());
   if (port % 2 == 0) ports->reset(port / 2);
   return true;
 }

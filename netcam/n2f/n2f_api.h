@@ -1,8 +1,10 @@
-// The library's own RTSP and RTP stack. Stream objects ask for a channel here and get whole video frames through the
-// hooks. Two distribute threads own all its sockets.
+// The library's own RTSP and RTP stack: whoever asks for a channel gets whole video frames. Two distribute threads own
+// all its sockets.
+//
+// Quorlan itself plays RTSP URLs over UDP without a login. Plain channels, both directions, logins and RTP inside the
+// RTSP connection are for programs that are built with this folder.
 #pragma once
 #include <array>
-#include <cstdarg>
 #include <cstdint>
 #include <string>
 
@@ -13,6 +15,38 @@
 namespace quorlan {
 
 using ChannelGuid = std::array<uint8_t, 16>;
+
+struct FrameInfo {
+  uint32_t fourcc = 0;             // kH264 or kH265
+  uint16_t width = 0, height = 0;  // H.264 only, in whole blocks: 1088 for 1080
+  bool key = false;                // any of its units is a key picture or a parameter set
+  uint32_t timestamp = 0;          // 90 kHz
+  uint32_t packets = 0, bytes = 0;
+};
+
+enum class ChannelEvent : uint32_t { Added = 1, Closed = 2, Connected = 3, Statistics = 4 };
+struct ChannelStatistics {
+  Protocol kind{};
+  char letter = 'V';  // video: packets of any other payload type are refused before they count
+  uint64_t packets = 0;
+  double loss = 0;  // percent, since the last report
+};
+struct ChannelEventData {
+  uint32_t id = 0;      // a session's RTP channel has one of its own
+  std::string address;  // Added, Closed: local; Connected: the peer's
+  uint16_t port = 0;
+  ChannelStatistics statistics;  // every 2048 packets
+};
+
+// Whom a channel serves. Called on the stack's own threads, which it must not hold up. What it is given is valid during
+// the call only.
+class ChannelClient : public virtual usys_smartptr_mtbase {
+ public:
+  // A chain of packets with start codes. A key frame comes with the parameter sets that were told outside the stream,
+  // if there are any.
+  virtual void on_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first) = 0;
+  virtual void on_event(ChannelEvent event, const ChannelEventData& data) = 0;
+};
 
 struct ChannelParams {
   Protocol protocol = Protocol::Udp;    // with a URL: how its RTP stream travels
@@ -28,44 +62,14 @@ struct ChannelParams {
   std::string peer_address;
   ChannelGuid id{};
   uint16_t lowest_port = 0, highest_port = 65535;
-  usys_smartptr<usys_smartptr_mtbase> context;  // held by the channel, handed to the hooks
+  usys_smartptr<ChannelClient> client;  // never null; held as long as there is the channel
 };
 
-struct FrameInfo {
-  uint32_t fourcc = 0;             // kH264 or kH265
-  uint16_t width = 0, height = 0;  // H.264 only, in whole blocks: 1088 for 1080
-  bool key = false;                // any of its units is a key picture or a parameter set
-  uint32_t timestamp = 0;          // 90 kHz
-  uint32_t packets = 0, bytes = 0;
-};
-
-enum class ChannelEvent : uint32_t { Added = 1, Closed = 2, Connected = 3, Statistics = 4, Fatal = 5 };
-struct ChannelStatistics {
-  Protocol kind{};
-  char letter = 'V';  // video: packets of any other payload type are refused before they count
-  uint64_t packets = 0;
-  double loss = 0;  // percent, since the last report
-};
-struct ChannelEventData {
-  uint32_t id = 0;      // a session's RTP channel has one of its own
-  std::string address;  // Added, Closed: local; Connected: the peer's
-  uint16_t port = 0;
-  ChannelStatistics statistics;  // every 2048 packets
-};
-
-// Set before Startup; called on the stack's own threads, which they must not hold up. A frame is a chain of packets
-// with start codes. A key frame comes with the parameter sets that were told outside the stream, if there are any.
-// Frame, sets and packets are valid during the call only. The log's lines may hold a URL with its login.
-extern void (*g_n2f_log_hook)(char level, const char* file, int line, const char* format, va_list arguments);
-extern void (*g_n2f_frame_hook)(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first,
-                                usys_smartptr_mtbase* context);
-extern int (*g_n2f_notify_hook)(ChannelEvent event, const ChannelEventData& data, usys_smartptr_mtbase* context);
-
-// Any thread, at any time; Startup and Shutdown not from a hook.
+// Any thread, at any time; Startup and Shutdown not from a client.
 class CChannelMgr {
  public:
   static bool Startup();   // false: not started; every AddChannel then gives 0
-  static void Shutdown();  // every channel gets its Closed; no hook is called afterwards
+  static void Shutdown();  // every channel gets its Closed; no client is called afterwards
   // The channel's id, 0 when it was not accepted. The outcome follows as Added or Closed.
   static uint32_t AddChannel(const ChannelParams&);
   static N2fResult DelChannel(uint32_t id);  // also after Closed, to give its port back; no event follows

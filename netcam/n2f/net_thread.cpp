@@ -8,10 +8,10 @@
 #include <cerrno>
 #include <utility>
 
-#include "netcam/n2f/hooks.h"
 #include "netcam/n2f/rtsp_sock.h"
 #include "netcam/n2f/tcp_sock.h"
 #include "netcam/n2f/udp_sock.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 
 namespace quorlan {
@@ -30,10 +30,10 @@ constexpr uint64_t kForEver = UINT64_MAX;
 CNetThread::CNetThread(uint32_t index, CIpPortMgr& ports)
     : index_(index), ports_(ports), pool_(kBuffersAtFirst, kMostBuffers), thread_([this] {
         pthread_setname_np(pthread_self(), "quorlan n2f");
-        N2F_PROGRESS("Init distribute thread[%u] success!", index_);
+        USYS_LOG("Init distribute thread[%u] success!", index_);
         DistributeLoop();
         while (!channels_.empty()) CloseChannel(channels_.begin()->first);  // UnInit
-        N2F_PROGRESS("UnInit distribute thread[%u] success!", index_);
+        USYS_LOG("UnInit distribute thread[%u] success!", index_);
       }) {}
 
 CNetThread::~CNetThread() {
@@ -64,7 +64,7 @@ void CNetThread::DistributeLoop() {
     }
     watched[count] = {posted_.descriptor(), POLLIN, 0};
     if (poll(watched.data(), count + 1, wait == kForEver ? -1 : static_cast<int>(wait)) < 0 && errno != EINTR) {
-      N2F_ERROR("Distribute Thread[%u] select error!", index_);
+      USYS_LOG("Distribute Thread[%u] select error!", index_);
       platform::pause_ms(10);  // memory is short
     }
     if (watched[count].revents && !OnMessages()) return;
@@ -117,10 +117,10 @@ bool CNetThread::OnMessages() {
 void CNetThread::OnAddChannel(const CAddChMsg& request) {
   const N2fResult result = open_channel(request);
   --waiting_;
-  N2F_PROGRESS("CAddChMsg::Response: unRet = %d, unChID=%u, strBindIp = %s, usBindPort=%hu", static_cast<int>(result),
-               request.channel, request.local_address.c_str(), request.local_port);
-  raise_event(result == N2fResult::Ok ? ChannelEvent::Added : ChannelEvent::Closed,
-              {request.channel, request.local_address, request.local_port}, request.context.get());
+  USYS_LOG("CAddChMsg::Response: unRet = %d, unChID=%u, strBindIp = %s, usBindPort=%hu", static_cast<int>(result),
+           request.channel, request.local_address.c_str(), request.local_port);
+  request.client->on_event(result == N2fResult::Ok ? ChannelEvent::Added : ChannelEvent::Closed,
+                           {request.channel, request.local_address, request.local_port});
 }
 
 N2fResult CNetThread::open_channel(const CAddChMsg& request) {
@@ -129,8 +129,8 @@ N2fResult CNetThread::open_channel(const CAddChMsg& request) {
   N2fResult result = open_socket(request, 0, socket);
   if (result == N2fResult::Ok && request.need_rtcp && request.url.empty()) result = CreateRtcpChannel(*socket);
   if (result != N2fResult::Ok) return result;
-  N2F_DETAIL("setlect set=[%u], ChannelID=[%u], sock=[%d], thread index=[%u]", open_ + 1, request.channel,
-             socket->handle(), index_);
+  USYS_LOG("setlect set=[%u], ChannelID=[%u], sock=[%d], thread index=[%u]", open_ + 1, request.channel,
+           socket->handle(), index_);
   channels_[request.channel].socket = std::move(socket);
   ++open_;
   return result;
@@ -143,8 +143,8 @@ N2fResult CNetThread::open_socket(const CAddChMsg& request, size_t beside, std::
     if (channel.socket->request().kind() == kind) beside += channel.socket->companion ? 2 : 1;
   }
   if (kind != Protocol::Rtsp && beside >= kMostOfAKind) {
-    N2F_ERROR("[%s] socket exceed the max num! ChID=[%u], Thread=[%u]", ProtocolName(kind).c_str(), request.channel,
-              index_);
+    USYS_LOG("[%s] socket exceed the max num! ChID=[%u], Thread=[%u]", ProtocolName(kind).c_str(), request.channel,
+             index_);
     return N2fResult::TooManySockets;
   }
   if (kind == Protocol::Rtsp) {
@@ -155,17 +155,17 @@ N2fResult CNetThread::open_socket(const CAddChMsg& request, size_t beside, std::
     socket = std::make_unique<CTcpSock>(request, pool_);
   }
   if (const N2fResult result = socket->Create(); result != N2fResult::Ok) {
-    N2F_ERROR("ChID=[%u], Create or Bind Socket failed!", request.channel);
+    USYS_LOG("ChID=[%u], Create or Bind Socket failed!", request.channel);
     return result;
   }
   if (!socket->Listen()) {
-    N2F_ERROR("ChID=[%u], Listen failed!", request.channel);
+    USYS_LOG("ChID=[%u], Listen failed!", request.channel);
     return N2fResult::ListenFailed;
   }
   const bool connects = request.address_mode != AddrMode::RActive && request.peer_port != 0;
   if (connects && !socket->Connect(socket->request().peer_address, request.peer_port)) {
-    N2F_ERROR("ChID=[%u], Connect FAILED,dst addr=[%s],port=[%u]", request.channel, request.peer_address.c_str(),
-              request.peer_port);
+    USYS_LOG("ChID=[%u], Connect FAILED,dst addr=[%s],port=[%u]", request.channel, request.peer_address.c_str(),
+             request.peer_port);
     return N2fResult::ConnectFailed;
   }
   return N2fResult::Ok;
@@ -173,7 +173,7 @@ N2fResult CNetThread::open_socket(const CAddChMsg& request, size_t beside, std::
 
 N2fResult CNetThread::CreateRtcpChannel(CBaseSocket& socket) {
   CAddChMsg request = socket.request();
-  N2F_PROGRESS("ChID=[%u], need rtcp channel", request.channel);
+  USYS_LOG("ChID=[%u], need rtcp channel", request.channel);
   if (request.address_mode != AddrMode::RActive && request.peer_port == 0) return N2fResult::ConnectFailed;
   ++request.local_port;
   ++request.peer_port;
@@ -188,7 +188,7 @@ uint16_t CNetThread::open_rtp_channel(const CBaseSocket& session) {
                      .local_address = kAnyAddress,
                      .peer_address = parent.peer_address,
                      .id = parent.id,
-                     .context = parent.context},
+                     .client = parent.client},
                     next_channel_id(),
                     parent.channel};
   N2fResult result = N2fResult::BindFailed;

@@ -33,6 +33,7 @@ struct RtpPacketBuf {
   RtpPacketBuf* next = nullptr;  // of a frame, or of the free ones
 
   uint16_t received = 0, sequence = 0;
+  uint64_t arrived = 0;  // ms, of one that waits for its turn
   uint32_t timestamp = 0, codec = 0;
   bool marker = false;
   bool key = false;      // holds a key picture or a parameter set

@@ -9,10 +9,11 @@ namespace {
 constexpr uint16_t kLate = 4096;          // further behind: the sender counts anew
 constexpr uint16_t kFarAhead = 1024;      // likewise
 constexpr uint32_t kLongestFrame = 4096;  // packets
+constexpr uint64_t kOverdue = 100;        // ms
 
 }  // namespace
 
-void CRtpDataRing::Put(RtpPacketBuf* packet) {
+void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
   if (state_ == State::Collecting && ahead(*packet) == 0) {
     ++expected_;
     Append(packet);
@@ -30,8 +31,22 @@ void CRtpDataRing::Put(RtpPacketBuf* packet) {
     ++expected_;
     Flush();
   }
+  packet->arrived = now;
   pool_.PushFront(std::exchange(slots_[packet->sequence % kSlots], packet));
   Flush();
+  SkipOverdue(now);
+}
+
+void CRtpDataRing::SkipOverdue(uint64_t now) {
+  for (uint16_t gap = 0; gap < kSlots; ++gap) {
+    const RtpPacketBuf* const next = slots_[(expected_ + gap) % kSlots];
+    if (!next) continue;
+    if (now < next->arrived + kOverdue) return;
+    DropFrame();
+    expected_ += gap;
+    Flush();
+    gap = 0;  // there may be another one
+  }
 }
 
 void CRtpDataRing::Flush() {
@@ -59,11 +74,11 @@ void CRtpDataRing::Append(RtpPacketBuf* packet) {
   // Some cameras mark each parameter set: those belong to the picture that follows.
   if (!packet->marker || !has_picture_) return;
   if (frame_.key) state_ = State::Collecting;
-  if (state_ == State::Collecting && g_n2f_frame_hook) {
+  if (state_ == State::Collecting) {
     frame_.fourcc = first_->codec;
     frame_.width = format_.size.width;
     frame_.height = format_.size.height;
-    g_n2f_frame_hook(frame_, frame_.key && format_.sets.complete() ? &format_.sets : nullptr, first_, context_);
+    client_.on_frame(frame_, frame_.key && format_.sets.complete() ? &format_.sets : nullptr, first_);
   }
   end_frame();
 }

@@ -1,5 +1,6 @@
-// Puts a channel's packets in order and hands whole frames to the frame hook, beginning with a key frame. A packet that
-// is missing is waited for until one comes that is 512 further; then it goes on with the next key frame.
+// Puts a channel's packets in order and hands whole frames to its client, beginning with a key frame. A packet that is
+// missing is given up when the one behind it has waited for 100 ms, or when one comes that is 512 further; then it goes
+// on with the next key frame.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -12,12 +13,12 @@ namespace quorlan {
 class CRtpDataRing {
  public:
   // All three outlive it.
-  CRtpDataRing(CPtrQue& pool, const RtpFormat& format, usys_smartptr_mtbase* context)
-      : pool_(pool), format_(format), context_(context) {}
+  CRtpDataRing(CPtrQue& pool, const RtpFormat& format, ChannelClient& client)
+      : pool_(pool), format_(format), client_(client) {}
   CRtpDataRing(const CRtpDataRing&) = delete;
   ~CRtpDataRing() { Reset(); }
 
-  void Put(RtpPacketBuf* packet);  // a parsed one; it goes back to the pool in time
+  void Put(RtpPacketBuf* packet, uint64_t now);  // a parsed one, which goes back to the pool in time; now in ms
   void Reset();
   size_t held() const;  // packets
 
@@ -32,13 +33,14 @@ class CRtpDataRing {
 
   uint16_t ahead(const RtpPacketBuf& packet) const { return static_cast<uint16_t>(packet.sequence - expected_); }
   void Flush();
+  void SkipOverdue(uint64_t now);
   void Append(RtpPacketBuf* packet);
   void DropFrame();
   void end_frame();
 
   CPtrQue& pool_;
   const RtpFormat& format_;
-  usys_smartptr_mtbase* const context_;
+  ChannelClient& client_;
   State state_ = State::Unseen;
   uint16_t expected_ = 0;
   std::array<RtpPacketBuf*, kSlots> slots_{};  // by sequence number

@@ -84,14 +84,11 @@ TEST(Sps, TellsTheSizeInWholeBlocks) {
 
 class Ring : public ::testing::Test {
  protected:
-  Ring() {
-    Listener::install();
-    format_.SetPayloadCodec(96, kH264);
-  }
+  Ring() { format_.SetPayloadCodec(96, kH264); }
   void put(int sequence, const std::string& payload, bool marker = false) {
     RtpPacketBuf* const buffer = pool_.Pop();
     ASSERT_TRUE(buffer && parse(*buffer, rtp(sequence, payload, marker), format_));
-    ring_.Put(buffer);
+    ring_.Put(buffer, now_);
   }
   // Frames of one packet, each with the low byte of its number; every hundredth is a key frame.
   void put_frames(int first, int end) {
@@ -106,7 +103,8 @@ class Ring : public ::testing::Test {
   const usys_smartptr<Listener> listener_ = make_counted<Listener>();
   CPtrQue pool_{0, 4200};
   RtpFormat format_;
-  CRtpDataRing ring_{pool_, format_, listener_.get()};
+  CRtpDataRing ring_{pool_, format_, *listener_};
+  uint64_t now_ = 1000;  // ms
 };
 
 TEST_F(Ring, PutsPacketsInOrderAcrossTheWrap) {
@@ -153,7 +151,7 @@ TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
   padding[0] |= 0x20;
   RtpPacketBuf* const buffer = pool_.Pop();
   ASSERT_TRUE(parse(*buffer, padding, format_));
-  ring_.Put(buffer);
+  ring_.Put(buffer, now_);
   put(4, "7C 45", true);
   put(6, "7C 41 02", true);
   put(5, "7C 81 01");  // completes its frame, without another packet
@@ -177,6 +175,23 @@ TEST_F(Ring, GoesOnWithTheNextKeyFrameAfterAGap) {
   put_frames(20'000, 20'002);
   EXPECT_EQ(delivered(), 437u);
   EXPECT_EQ(ring_.held(), 0u);
+}
+
+TEST_F(Ring, WaitsForAMissingPacketNoLongerThanATenthOfASecond) {
+  put_frames(0, 10);
+  put_frames(11, 12);
+  now_ += 99;
+  put_frames(12, 13);
+  put_frames(10, 11);  // just in time
+  EXPECT_EQ(delivered(), 13u);
+  put_frames(14, 20);  // two are missing
+  put_frames(21, 100);
+  now_ += 100;
+  put_frames(100, 101);
+  EXPECT_EQ(delivered(), 14u);
+  EXPECT_TRUE(listener_->frames().back().info.key);
+  put_frames(101, 103);
+  EXPECT_EQ(delivered(), 16u);
 }
 
 TEST_F(Ring, DropsAFrameThatNeverEnds) {

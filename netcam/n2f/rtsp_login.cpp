@@ -5,8 +5,8 @@ extern "C" {
 }
 #include <optional>
 
-#include "netcam/n2f/hooks.h"
 #include "netcam/n2f/rtsp_message.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/bytes.h"
 #include "platform/md5.h"
 #include "platform/text.h"
@@ -46,7 +46,7 @@ std::string base64(const std::string& text) {
 
 bool RtspLogin::InitAuthorization(std::string_view head) {
   const auto challenges = rtsp_headers(head, "WWW-Authenticate");
-  if (challenges.empty()) N2F_ERROR("ParseDescribeAck: failed to parse WWW-Authenticate");
+  if (challenges.empty()) USYS_LOG("ParseDescribeAck: failed to parse WWW-Authenticate");
   for (std::string_view rest : challenges) {
     const std::string word(take_until(rest, " \t"));
     if (platform::same_text(word, "Basic")) {
@@ -55,12 +55,12 @@ bool RtspLogin::InitAuthorization(std::string_view head) {
     }
     if (!platform::same_text(word, "Digest") ||
         !platform::same_text(parameter(rest, "algorithm").value_or("MD5"), "MD5")) {
-      N2F_ERROR("CalcAuthorization: bad auth, %s", word.c_str());
+      USYS_LOG("CalcAuthorization: bad auth, %s", word.c_str());
       continue;
     }
     const auto realm = parameter(rest, "realm"), nonce = parameter(rest, "nonce");
     if (!realm || !nonce) {
-      N2F_ERROR("InitAuthorization: RtspParseString failed, %s", std::string(rest).c_str());
+      USYS_LOG("InitAuthorization: RtspParseString failed, %s", std::string(rest).c_str());
       continue;
     }
     realm_ = *realm;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "netcam/n2f/hooks.h"
+#include "netcam/n2f/rtp_packet.h"
+#include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "platform/bytes.h"
 #include "platform/text.h"
@@ -21,14 +22,14 @@ StreamItem interleaved_packet(std::span<const uint8_t> stream, const RtspPeer& f
   const uint8_t channel = in.u8();
   const uint16_t length = in.u16();
   if (in.ok() && in.position() + length > kLongestHead) {
-    N2F_ERROR("rtp over rtsp, rtp length is too large: %hu, peer=%s:%hu", length, from.address.c_str(), from.port);
+    USYS_LOG("rtp over rtsp, rtp length is too large: %hu, peer=%s:%hu", length, from.address.c_str(), from.port);
     return {Kind::Broken};
   }
   const auto packet = in.bytes(length);
   if (!in.ok()) return {};
   if (channel != 0 && channel != 2) return {Kind::Skipped, in.position()};  // RTCP
   if (length > kLongestPacket) {
-    N2F_ERROR("CRtspSock::RecvTcpPacket, buffer too small, peer=%s:%hu", from.address.c_str(), from.port);
+    USYS_LOG("CRtspSock::RecvTcpPacket, buffer too small, peer=%s:%hu", from.address.c_str(), from.port);
     return {Kind::Broken};
   }
   return {Kind::Packet, in.position(), {}, packet};
@@ -48,17 +49,17 @@ StreamItem message(std::span<const uint8_t> stream, const RtspPeer& from) {
   const auto head = in.bytes(head_length(as_text(stream).substr(0, kLongestHead)));
   if (head.empty()) {
     if (stream.size() < kLongestHead) return {};
-    N2F_ERROR("Rtsp ack len > %u", static_cast<unsigned>(kLongestHead));
+    USYS_LOG("Rtsp ack len > %u", static_cast<unsigned>(kLongestHead));
     return {Kind::Broken};
   }
   const std::string_view told = rtsp_header(as_text(head), "Content-Length");
   const int64_t length = told.empty() ? 0 : platform::parse_integer(told).value_or(-1);  // ParseContentLength
   if (length < 0) {
-    N2F_ERROR("CRtspSock::RecvTcpPacket, ParseContentLength failed, peer=%s:%hu", from.address.c_str(), from.port);
+    USYS_LOG("CRtspSock::RecvTcpPacket, ParseContentLength failed, peer=%s:%hu", from.address.c_str(), from.port);
     return {Kind::Broken};
   }
   if (length > static_cast<int64_t>(kLongestBody)) {
-    N2F_ERROR("Content-Length: [%u] too long", static_cast<unsigned>(std::min<int64_t>(length, UINT32_MAX)));
+    USYS_LOG("Content-Length: [%u] too long", static_cast<unsigned>(std::min<int64_t>(length, UINT32_MAX)));
     return {Kind::Broken};
   }
   const auto body = in.bytes(static_cast<size_t>(length));
@@ -94,7 +95,7 @@ StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from)
   if (first == '$') return interleaved_packet(stream, from);
   if (first == '\r' || first == '\n' || first == 0) return {Kind::Skipped, 1};  // a body that was counted too short
   if ((first >= '0' && first <= '9') || ((first | 32) >= 'a' && (first | 32) <= 'z')) return message(stream, from);
-  N2F_ERROR("CRtspSock::RecvTcpPacket, bad header, peer=%s:%hu", from.address.c_str(), from.port);
+  USYS_LOG("CRtspSock::RecvTcpPacket, bad header, peer=%s:%hu", from.address.c_str(), from.port);
   return {Kind::Broken};
 }
 

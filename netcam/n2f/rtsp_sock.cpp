@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "netcam/n2f/hooks.h"
 #include "netcam/n2f/sdp.h"
+#include "netcam/usys/usys_log.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/text.h"
@@ -66,7 +66,7 @@ CBaseSocket::Got CRtspSock::Recv(RtpPacketBuf& buffer) {
       return interleaved() ? Accept(item.body, buffer) : Got::Other;
     case StreamItem::Kind::Message:
       if (ParseAck(as_text(item.head), as_text(item.body))) return Got::Other;
-      N2F_ERROR("Rtsp ParseAck failed");
+      USYS_LOG("Rtsp ParseAck failed");
       break;
     case StreamItem::Kind::Broken:
       break;
@@ -90,7 +90,7 @@ bool CRtspSock::ParseAck(std::string_view head, std::string_view body) {
       if (status == kOk) {
         state_ = State::Playing;
       } else {
-        N2F_ERROR("ParsePlayAck, failed");
+        USYS_LOG("ParsePlayAck, failed");
       }
       return status == kOk;
     default:
@@ -100,12 +100,12 @@ bool CRtspSock::ParseAck(std::string_view head, std::string_view body) {
 
 bool CRtspSock::SendDescribeCmd(State state) {
   state_ = state;
-  N2F_PROGRESS("SendDescribeCmd, step = %u, auth = %s", static_cast<unsigned>(state), login_.scheme());
+  USYS_LOG("SendDescribeCmd, step = %u, auth = %s", static_cast<unsigned>(state), login_.scheme());
   return send_request("DESCRIBE", request_.url, "Accept: application/sdp\r\n");
 }
 
 bool CRtspSock::ParseDescribeAck(int status, std::string_view head, std::string_view body) {
-  N2F_PROGRESS("ParseDescribeAck: %s", std::string(head).c_str());
+  USYS_LOG("ParseDescribeAck: %s", std::string(head).c_str());
   if (status == kUnauthorized && state_ == State::Describe) {
     return login_.InitAuthorization(head) && SendDescribeCmd(State::DescribeWithLogin);
   }
@@ -129,7 +129,7 @@ bool CRtspSock::RequestTransport(const std::string& track) {
 
 bool CRtspSock::ParseSetupAck(int status, std::string_view head) {
   if (status != kOk) {
-    N2F_ERROR("ParseSetupAck, failed");
+    USYS_LOG("ParseSetupAck, failed");
     return false;
   }
   std::string_view line = rtsp_header(head, "Session");
@@ -156,7 +156,7 @@ std::optional<uint64_t> CRtspSock::do_what_is_due() {
 bool CRtspSock::CheckAlive() {
   if (state_ != State::Playing) {
     if (++checks_before_play_ < kChecksToPlay) return true;
-    N2F_WARNING("Rtsp session does not play, Close this channel, ID=[%u]", request_.channel);
+    USYS_LOG("Rtsp session does not play, Close this channel, ID=[%u]", request_.channel);
     return false;
   }
   send_in_session("GET_PARAMETER");

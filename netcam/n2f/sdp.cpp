@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "netcam/n2f/hooks.h"
 #include "netcam/n2f/rtsp_message.h"
+#include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "platform/text.h"
 
@@ -55,7 +55,7 @@ void read_parameter_sets(std::string_view parameters, uint32_t codec, ParamSets&
       ParamSet& set = kind == NalKind::Vps ? sets.vps : kind == NalKind::Sps ? sets.sps : sets.pps;
       if (!is_parameter_set(kind) || !set.bytes().empty()) continue;
       if ((kind == NalKind::Sps && unit->size() <= 3) || !set.store(*unit)) {
-        N2F_ERROR("ParseDescribeSdpAck, bad sps len, %d", static_cast<int>(unit->size()));
+        USYS_LOG("ParseDescribeSdpAck, bad sps len, %d", static_cast<int>(unit->size()));
       }
     }
   }
@@ -64,7 +64,7 @@ void read_parameter_sets(std::string_view parameters, uint32_t codec, ParamSets&
 }  // namespace
 
 std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_view head, std::string_view sdp) {
-  N2F_PROGRESS("ParseDescribeSdpAck: %s", std::string(sdp).c_str());
+  USYS_LOG("ParseDescribeSdpAck: %s", std::string(sdp).c_str());
   Lines session, video;
   for (Lines* section = &session; !sdp.empty();) {
     const std::string_view line = take_until(sdp, {"\r\n", 3});  // some end it with a zero
@@ -72,7 +72,7 @@ std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_vi
     if (section) section->push_back(line);
   }
   if (video.empty()) {
-    N2F_ERROR("ParseDescribeSdpAck, m=video missing");
+    USYS_LOG("ParseDescribeSdpAck, m=video missing");
     return {};
   }
   std::string_view media = video.front();
@@ -81,20 +81,20 @@ std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_vi
   media = platform::trim(media);
   const int64_t type = platform::parse_integer(take_until(media, " \t")).value_or(-1);
   if (type < 0 || type > 127) {
-    N2F_ERROR("ParseDescribeSdpAck, failed to find RTP/AVP");
+    USYS_LOG("ParseDescribeSdpAck, failed to find RTP/AVP");
     return {};
   }
 
   const std::string map = "a=rtpmap:" + std::to_string(type);
   auto encoding = attribute(video, map + ' ');
   if (!encoding) {
-    N2F_ERROR("ParseDescribeSdpAck, failed to find %s", map.c_str());
+    USYS_LOG("ParseDescribeSdpAck, failed to find %s", map.c_str());
     return {};
   }
   const std::string name(take_until(*encoding, "/"));
   const uint32_t codec = platform::same_text(name, "H264") ? kH264 : platform::same_text(name, "H265") ? kH265 : 0;
   if (!codec) {
-    N2F_ERROR("ParseDescribeSdpAck, bad video codec, %s", name.c_str());
+    USYS_LOG("ParseDescribeSdpAck, bad video codec, %s", name.c_str());
     return {};
   }
 
@@ -103,17 +103,17 @@ std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_vi
   result.track_control = ResolveControl(track, url, head);
   result.session_control = ResolveControl(attribute(session, "a=control:").value_or(track), url, head);
   if (!is_plain_word(result.track_control) || !is_plain_word(result.session_control)) {
-    N2F_ERROR("ParseDescribeSdpAck, bad control");
+    USYS_LOG("ParseDescribeSdpAck, bad control");
     return {};
   }
   RtpFormat& format = result.format;
   format.SetPayloadCodec(static_cast<int>(type), codec);
   read_parameter_sets(attribute(video, "a=fmtp:" + std::to_string(type) + ' ').value_or(""), codec, format.sets);
   if (format.sets.sps.bytes().empty()) {
-    N2F_PROGRESS("ParseDescribeSdpAck, failed to parse sps");
+    USYS_LOG("ParseDescribeSdpAck, failed to parse sps");
   } else if (codec == kH264) {
     format.size = ReadSpsSize(format.sets.sps.bytes());
-    N2F_PROGRESS("ParseDescribeSdpAck, width = %hu, height = %hu", format.size.width, format.size.height);
+    USYS_LOG("ParseDescribeSdpAck, width = %hu, height = %hu", format.size.width, format.size.height);
   }
   return result;
 }

@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <utility>
 
-#include "netcam/n2f/hooks.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 
@@ -15,7 +15,7 @@ N2fResult CTcpSock::Create() {
   const N2fResult result = CBaseSocket::Create();
   const int on = 1;
   if (result == N2fResult::Ok && setsockopt(handle_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0) {
-    N2F_WARNING("setsockopt TCP_NODELAY failed!");
+    USYS_LOG("setsockopt TCP_NODELAY failed!");
   }
   return result;
 }
@@ -23,7 +23,7 @@ N2fResult CTcpSock::Create() {
 bool CTcpSock::Listen() {
   if (request_.address_mode == AddrMode::Give) return true;
   listening_ = listen(handle_, 1) == 0;
-  if (!listening_) N2F_ERROR("Tcp Socket listen failed");
+  if (!listening_) USYS_LOG("Tcp Socket listen failed");
   return listening_;
 }
 
@@ -46,9 +46,9 @@ CBaseSocket::Got CTcpSock::accept_peer() {
   const int accepted = accept4(handle_, peer.raw(), &size, SOCK_NONBLOCK | SOCK_CLOEXEC);
   if (accepted < 0) {
     if (errno == EAGAIN || errno == EINTR) return Got::Nothing;
-    N2F_ERROR("tcp socket accept failed, channelID=[%u]", request_.channel);
-    N2F_ERROR("TCP %s channel accept FAILED, ChannelID=[%u], Channel closed", DirectionName(request_.direction).c_str(),
-              request_.channel);
+    USYS_LOG("tcp socket accept failed, channelID=[%u]", request_.channel);
+    USYS_LOG("TCP %s channel accept FAILED, ChannelID=[%u], Channel closed", DirectionName(request_.direction).c_str(),
+             request_.channel);
     return Got::Closed;
   }
   if (is_stranger(peer)) {
@@ -60,8 +60,8 @@ CBaseSocket::Got CTcpSock::accept_peer() {
   set_peer(peer);
   SetBuffersByDirection();
   raise_connected();
-  N2F_PROGRESS("TCP %s channel accept SUCCESS, ChannelID=[%u], Wait active", DirectionName(request_.direction).c_str(),
-               request_.channel);
+  USYS_LOG("TCP %s channel accept SUCCESS, ChannelID=[%u], Wait active", DirectionName(request_.direction).c_str(),
+           request_.channel);
   return Got::Other;
 }
 
@@ -73,11 +73,11 @@ CBaseSocket::Got CTcpSock::ReadFrame(RtpPacketBuf& buffer) {
 
   const std::string direction = DirectionName(request_.direction);
   if (ParseControl(frame.body) != ControlType::Active) {
-    N2F_WARNING("TCP %s channel active FAILED, Invalid GUID, ChannelID=[%u]", direction.c_str(), request_.channel);
+    USYS_LOG("TCP %s channel active FAILED, Invalid GUID, ChannelID=[%u]", direction.c_str(), request_.channel);
     return Got::Closed;
   }
   mark_connected();
-  N2F_PROGRESS("TCP %s channel active SUCCESS, ChannelID=[%u]", direction.c_str(), request_.channel);
+  USYS_LOG("TCP %s channel active SUCCESS, ChannelID=[%u]", direction.c_str(), request_.channel);
   LogChannel();
   return Got::Other;
 }

@@ -1,9 +1,8 @@
-// For tests: the stack with hooks that note everything.
+// For tests: the stack with clients that note everything.
 #pragma once
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <functional>
 #include <iterator>
 #include <mutex>
@@ -37,41 +36,30 @@ inline Bytes rtp(int sequence, const std::string& payload, bool marker = false) 
 }
 inline const std::string kSps = "67 42C01EDA0280F6C044000003000400000300CA3C58BA80";  // 640 x 480
 
-// A channel's context.
-class Listener : public usys_smartptr_mtbase {
+class Listener : public ChannelClient {
  public:
   struct Frame {
     FrameInfo info;
     Bytes bytes, sets;
   };
 
-  static void install() {
-    g_n2f_log_hook = [](char, const char*, int, const char* format, va_list arguments) {
-      char line[256];
-      vsnprintf(line, sizeof line, format, arguments);  // for the sanitizers to see
-    };
-    g_n2f_frame_hook = [](const FrameInfo& info, const ParamSets* sets, const RtpPacketBuf* p, auto* context) {
-      Frame frame{info};
-      for (; p; p = p->next) frame.bytes.insert(frame.bytes.end(), p->data, p->data + p->length);
-      for (const auto set : {&ParamSets::vps, &ParamSets::sps, &ParamSets::pps}) {
-        if (sets) std::ranges::copy((sets->*set).bytes(), std::back_inserter(frame.sets));
-      }
-      auto& self = *static_cast<Listener*>(context);
-      const std::lock_guard guard(self.lock_);
-      self.frames_.push_back(std::move(frame));
-    };
-    g_n2f_notify_hook = [](ChannelEvent event, const ChannelEventData& data, auto* context) {
-      if (auto* self = static_cast<Listener*>(context)) {
-        const std::lock_guard guard(self->lock_);
-        self->events_.emplace_back(event, data);
-      }
-      return 0;
-    };
+  void on_frame(const FrameInfo& info, const ParamSets* sets, const RtpPacketBuf* p) override {
+    Frame frame{info};
+    for (; p; p = p->next) frame.bytes.insert(frame.bytes.end(), p->data, p->data + p->length);
+    for (const auto set : {&ParamSets::vps, &ParamSets::sps, &ParamSets::pps}) {
+      if (sets) std::ranges::copy((sets->*set).bytes(), std::back_inserter(frame.sets));
+    }
+    const std::lock_guard guard(lock_);
+    frames_.push_back(std::move(frame));
+  }
+  void on_event(ChannelEvent event, const ChannelEventData& data) override {
+    const std::lock_guard guard(lock_);
+    events_.emplace_back(event, data);
   }
 
   // Returns its id.
   uint32_t add(ChannelParams params) {
-    params.context = this;
+    params.client = this;
     return id = CChannelMgr::AddChannel(params);
   }
   std::vector<Frame> frames() {
@@ -104,10 +92,7 @@ class Listener : public usys_smartptr_mtbase {
 
 // Runs for the length of a test.
 struct Stack {
-  Stack() {
-    Listener::install();
-    CChannelMgr::Startup();
-  }
+  Stack() { CChannelMgr::Startup(); }
   ~Stack() { CChannelMgr::Shutdown(); }
 };
 

@@ -4,7 +4,7 @@
 
 #include <cerrno>
 
-#include "netcam/n2f/hooks.h"
+#include "netcam/usys/usys_log.h"
 
 namespace quorlan {
 namespace {
@@ -21,7 +21,7 @@ bool CUdpSock::Connect(const std::string& address, uint16_t port) {
 
 bool CUdpSock::ConnectTo(CSocketAddrInfo peer) {
   if (connect(handle_, peer.raw(), sizeof peer.address) != 0) {
-    N2F_ERROR("udp connect failed, ret=[%d]", errno);
+    USYS_LOG("udp connect failed, ret=[%d]", errno);
     return false;
   }
   set_peer(peer);
@@ -39,7 +39,7 @@ CBaseSocket::Got CUdpSock::Recv(RtpPacketBuf& buffer) {
   const ssize_t length = recvfrom(handle_, room.data(), room.size(), MSG_TRUNC, source.raw(), &size);
   if (length < 0) {
     if (errno != ECONNREFUSED) return Got::Nothing;
-    N2F_WARNING("This connection is reset by peer! ChannelID=[%u]", request_.channel);
+    USYS_LOG("This connection is reset by peer! ChannelID=[%u]", request_.channel);
     LogChannel();
     return Got::Closed;
   }
@@ -55,17 +55,16 @@ CBaseSocket::Got CUdpSock::RecvFirst(std::span<const uint8_t> packet, const CSoc
   if (packet.size() <= kRtpHeader || is_stranger(source)) return Got::Other;
   if (request_.direction == Direction::In && !is_control(packet)) {
     if (!ConnectTo(source)) return Got::Other;
-    N2F_PROGRESS("UDP IN channel connected! ChannelID=[%u]", request_.channel);
+    USYS_LOG("UDP IN channel connected! ChannelID=[%u]", request_.channel);
     LogChannel();
     if (companion && companion->Connect(source.host(), static_cast<uint16_t>(source.port() + 1))) {
-      N2F_PROGRESS("UDP IN channel, rtcp connected, ChID=[%u]", request_.channel);
+      USYS_LOG("UDP IN channel, rtcp connected, ChID=[%u]", request_.channel);
       SendRtcp();
     }
     return Accept(packet, buffer);
   }
   if (ParseControl(packet) == ControlType::Active && request_.direction == Direction::InOut && ConnectTo(source)) {
-    N2F_PROGRESS("UDP %s channel connected, ChannelID=[%u]", DirectionName(request_.direction).c_str(),
-                 request_.channel);
+    USYS_LOG("UDP %s channel connected, ChannelID=[%u]", DirectionName(request_.direction).c_str(), request_.channel);
     LogChannel();
   }
   return Got::Other;
@@ -88,7 +87,7 @@ bool CUdpSock::CheckAlive() {
     SendRtcp();
   }
   if (request_.direction == Direction::InOut && keep_alive_count_++ >= kSilentChecks) {
-    N2F_WARNING("Keep alive timeout, Close this channel, ID=[%u]", request_.channel);
+    USYS_LOG("Keep alive timeout, Close this channel, ID=[%u]", request_.channel);
     return false;
   }
   SendControl(ControlType::Active);

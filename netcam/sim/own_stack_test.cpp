@@ -1,4 +1,4 @@
-// Streams on the own RTSP stack, against the simulated camera and against GStreamer's server.
+// Streams of the simulated camera and of GStreamer's server, most of them on the own RTSP stack.
 #include "netcam/core/own_stack.h"
 
 #include <fcntl.h>
@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "netcam/core/dev.h"
+#include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/network.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
@@ -126,6 +127,64 @@ TEST(OwnStack, PlaysAndRecordsEveryFrameHoweverItIsPacked) {
   }
 }
 
+TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
+  const Library library;
+  for (const bool own_stack : {false, true}) {
+    g_stream_switches.own_stack = own_stack;
+    for (const char* const ending : {".mp4", ".mkv"}) {
+      SCOPED_TRACE(std::string(own_stack ? "own stack, " : "FFmpeg, ") + ending);
+      netsim::CameraOptions options;
+      options.rtp.adjust_clip = [](VideoSpec& spec) { spec.b_frames = 2; };
+      netsim::Camera camera(1, options);
+      const std::string path = temp_path(ending);
+      {
+        Player player(camera.rtsp_url(), path);
+        ASSERT_TRUE(player.plays(20));
+      }
+      Recording recorded = read_recording(path);
+      std::filesystem::remove(path);
+      ASSERT_GE(recorded.times.size(), 20u);
+      recorded.times.resize(20);  // whole groups of pictures
+      std::ranges::sort(recorded.times);
+      for (size_t i = 0; i < 20; ++i) {
+        EXPECT_EQ(recorded.numbers[i], recorded.numbers[0] + static_cast<int>(i));
+        EXPECT_NEAR(recorded.times[i], static_cast<double>(i) * 0.04, 0.002);
+      }
+    }
+  }
+}
+
+TEST(Reconnect, TheTimeForItCountsFromTheLoss) {
+  struct : PictureReceiver {
+    bool take_size(int64_t, int64_t) override { return true; }
+    void on_picture(const AVFrame&) override { ++pictures; }
+    void on_end() override { ++ends; }
+    void on_lost() override {}
+    std::atomic<int> pictures{0}, ends{0};
+  } caller;
+  av_log_set_level(AV_LOG_FATAL);
+  std::optional<netsim::Camera> camera(1);
+  const std::string url = camera->rtsp_url();
+  camera->prepare_video();
+  const std::atomic<int> window = 1500;
+  StreamDecoder decoder(caller, Pace::Live);
+  FfmpegSource source({.name = url, .opens_again = true}, decoder, window);
+  g_stream_switches.rtsp_over_tcp = true;  // its end is noticed at once
+  ASSERT_TRUE(source.start());
+  ASSERT_TRUE(eventually([&] { return caller.pictures > 50; }));  // 2 s
+  camera.reset();
+  platform::pause_ms(500);
+  const int before = caller.pictures;
+  camera.emplace(1);
+  EXPECT_TRUE(eventually([&] { return caller.pictures > before + 5 || caller.ends; }));
+  EXPECT_EQ(caller.ends, 0);
+  camera.reset();
+  EXPECT_TRUE(eventually([&] { return caller.ends == 1; }));
+  decoder.stop();
+  source.stop();
+  g_stream_switches.rtsp_over_tcp = false;
+}
+
 TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
   const Library library;
   netsim::CameraOptions options;
@@ -200,7 +259,8 @@ TEST(OwnStack, NoLoginReachesTheLog) {
     const std::string in_url = "rtsp://admin:4711@127.0.0.2:8554/live";
     Player player(in_url);
     EXPECT_TRUE(eventually([&] { return player.ends == 1; }));
-    CChannelMgr::AddChannel({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
+    const auto listener = make_counted<Listener>();
+    listener->add({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
     EXPECT_TRUE(eventually([&] { return plays.load(); }));
   }
   platform::set_log_level(0);

@@ -24,6 +24,7 @@ namespace netsim {
 namespace {
 
 constexpr int kRate = 25;
+constexpr uint32_t kFirstTime = 0xFFFF0000;  // of RTP: passes its end soon
 
 // The numbered picture with a rough strip below its middle: a key frame then takes many packets, as a camera's does.
 std::vector<uint8_t> paint(int width, int height, int number) {
@@ -278,7 +279,7 @@ bool RtspClient::send_frame() {
   for (const auto& payload : payloads) {
     const bool last = &payload == &payloads.back();
     if (last && rtp.before_last_packet) rtp.before_last_packet();
-    if (!send_packet(payload, (frame_ + frame.shown_later) * (90000 / kRate), last)) return false;
+    if (!send_packet(payload, kFirstTime + (frame_ + frame.shown_later) * (90000 / kRate), last)) return false;
   }
   ++frame_;
   return true;

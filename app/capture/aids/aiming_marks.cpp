@@ -83,7 +83,7 @@ bool AimingMarks::mouse(const ViewMouse& mouse) {
 void AimingMarks::image_changed(const ImageChange& change) {
   const QSize picture = host_.picture_size();
   const bool placed = overlay_centre != Point32{-1, -1};
-  if (placed) overlay_centre = {overlay_centre.x - change.moved.x, overlay_centre.y - change.moved.y};
+  if (placed) change.moved.map(overlay_centre.x, overlay_centre.y, &overlay_centre.x, &overlay_centre.y);
   if (!change.size || picture.isEmpty()) return;
   LiveGeometry without_region = live_geometry();
   without_region.roi = {};

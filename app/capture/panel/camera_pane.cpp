@@ -147,14 +147,6 @@ void CCameraPane::Detach() {
   port_.reset();
 }
 
-// It stays open until its window closes, but nothing that is set there shows any more.
-void CCameraPane::lose_camera() {
-  const std::vector<CCameraBaseDlg*> attached = attached_;
-  Detach();
-  attached_ = attached;
-  for (CCameraBaseDlg* const group : attached_) group->attach(nullptr);
-}
-
 void CCameraPane::SetCamera() {
   const CameraContext& context = camera_context();
   port_ = make_port(context);
@@ -179,7 +171,10 @@ void CCameraPane::OnCameraFlags() {
 }
 void CCameraPane::OnNotice(Notice notice) {
   for (CCameraBaseDlg* const group : attached_) group->OnNotice(notice);
-  if (notice == Notice::SourceLost) lose_camera();
+  if (notice == Notice::SourceLost) {  // still open, but nothing that is set there shows any more
+    Detach();
+    attach_groups();
+  }
   SyncGroupStates();
 }
 

@@ -49,7 +49,6 @@ class CCameraPane final : public TaskPane, public PaneHost {
   };
   CCameraBaseDlg* group_of(const GroupSpec&);
   void attach_groups();
-  void lose_camera();
   template <class G>
   G* attached() const;
   void changed(P, const CCameraBaseDlg* by);

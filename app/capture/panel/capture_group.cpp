@@ -103,8 +103,7 @@ void CaptureGroup::record() {
 
 void CaptureGroup::choose_format() {
   format_ = formats_->currentIndex() == kFormatRaw ? kFormatRaw : kFormatRgb;
-  const CameraContext& c = camera_context();
-  if (c.kind == kSourceNative) dovrin_put_capture(c.handle, format_);
+  dovrin_put_capture(camera_context().handle, format_);
   stored_format_.write(format_);
 }
 

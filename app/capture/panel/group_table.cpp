@@ -133,8 +133,10 @@ constexpr Row kBinning[] = {
     {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1},
     {.kind = Kind::Title, .name = "number"}, factor("by1", 1), factor("by2", 2), factor("by3", 3), factor("by4", 4)};
 constexpr Row kSourceDialogs[] = {
-    {.kind = Kind::Push, .name = "properties", .prop = P::SourceDialogs, .icon = "settings", .command = Cmd::SourceProperties},
-    {.kind = Kind::Push, .name = "format", .prop = P::SourceDialogs, .icon = "image", .command = Cmd::SourceFormat}};
+    {.kind = Kind::Push, .name = "properties", .prop = P::SourceDialogs,
+     .not_while = kFlagSnapPending | kFlagTimeLapse, .icon = "settings", .command = Cmd::SourceProperties},
+    {.kind = Kind::Push, .name = "format", .prop = P::SourceDialogs,
+     .not_while = kFlagSnapPending | kFlagTimeLapse | kFlagRecording, .icon = "image", .command = Cmd::SourceFormat}};
 
 using enum DeviceType;
 template <class... T>

@@ -301,7 +301,14 @@ TEST_F(Sizes, WithoutStillsSnapsHaveTheLiveSize) {
   EXPECT_EQ(pane->GetCaptureFormat(), kFormatRaw);
   SetCameraFlag(true, kFlagRecording);
   EXPECT_FALSE(list("live_size")->isEnabled());
-  EXPECT_TRUE(at<QPushButton>("CCameraPreviewDlg", "record")->isEnabled());
+  const auto can = [&](const char* name) { return at<QPushButton>("CCameraPreviewDlg", name)->isEnabled(); };
+  EXPECT_TRUE(can("record"));
+  SetCameraFlag(true, kFlagBatch);
+  EXPECT_TRUE(can("record") && !can("snap"));
+  SetCameraFlag(false, kFlagRecording);  // between two videos
+  EXPECT_FALSE(can("record") || can("snap"));
+  SetCameraFlag(false, kFlagBatch);
+  EXPECT_TRUE(can("record") && can("snap"));
   SetCameraFlag(true, kFlagTimeLapse);
   for (const char* name : {"snap", "record", "format"})
     EXPECT_FALSE(at<QWidget>("CCameraPreviewDlg", name)->isEnabled());

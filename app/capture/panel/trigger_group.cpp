@@ -35,7 +35,7 @@ constexpr Row kExposure[] = {
 }  // namespace
 
 // The camera as the exposure rows see it. They are those of video mode; with a trigger only the gain can be set, and
-// that waits for the next action.
+// that waits for the next action when none runs.
 class CCameraTriggerDlg::ExposurePort final : public CameraPort {
  public:
   ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}
@@ -66,7 +66,10 @@ class CCameraTriggerDlg::ExposurePort final : public CameraPort {
   }
   void write(P p, V& v, int part, bool held) override {
     if (video()) return camera_.write(p, v, part, held);
-    if (p == P::Gain) gain = v[0];
+    if (p != P::Gain) return;
+    gain = v[0];
+    if (machine_.status().state == TriggerState::Armed)
+      camera_.write(p, v, part, held);  // a frame may come at any time
   }
 
   std::optional<int64_t> gain;  // for the next action

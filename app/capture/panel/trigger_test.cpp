@@ -147,6 +147,9 @@ TEST_F(TriggerGroup, VideoKeepsItsExposureAndTheGainWaitsForAnAction) {
   EXPECT_EQ(camera.ExpoAGain, 100);
   push(kGroup, "single");
   EXPECT_EQ(camera.ExpoAGain, 300);
+  choose(at<QComboBox>(kGroup, "source"), 1);
+  at<QSlider>(kGroup, "gain")->setValue(200);  // armed: the next frame may come at once
+  EXPECT_EQ(camera.ExpoAGain, 200);
 }
 
 TEST_F(TriggerGroup, WrongEntriesStartNothing) {

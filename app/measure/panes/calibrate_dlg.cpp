@@ -12,9 +12,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "app/base/magn.h"
 #include "app/base/setting_keys.h"
-#include "app/base/shell.h"
 #include "app/base/units.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
@@ -182,12 +180,7 @@ void CCalibrateDlg::accept() {
   QString symbol;
   const double per_metre = Compute(&symbol);
   if (!(per_metre > 0)) return;
-  if (g_magnifications.size() < kMagnLimit) {
-    g_magnifications.push_back({name, per_metre, symbol});
-    set_magnification(g_magnification);  // stores the table and tells of it; the objective in use stays
-    shell().refresh_boxes();
-    emit stored(per_metre);
-  }
+  emit measured({name, per_metre, symbol});
   QDialog::accept();
 }
 

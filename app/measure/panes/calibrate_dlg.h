@@ -2,6 +2,7 @@
 #pragma once
 #include <QPointF>
 
+#include "app/base/magn.h"
 #include "ui/form.h"
 
 class QComboBox;
@@ -21,11 +22,11 @@ class CCalibrateDlg final : public ui::Dialog {
   double Compute(QString* symbol = nullptr);
   QString GetMagnificationName() const;    // "10" and "10x" are "10X"
   bool asking() const { return asking_; }  // with a message box of its own: it must not be closed now
-  void accept() override;                  // adds the magnification
+  void accept() override;
 
  signals:
-  void line_changed();  // its label or its ends look different
-  void stored(double pixels_per_metre);
+  void line_changed();              // its label or its ends look different
+  void measured(const MagnEntry&);  // with OK; its name is new
 
  private:
   void refuse(const QString& text);

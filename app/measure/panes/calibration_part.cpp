@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "app/base/app_state.h"
-#include "app/base/magn.h"
 #include "app/measure/drawing.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -61,7 +60,7 @@ void CalibrationPart::OnCalibrate() {
   dialog_ = new CCalibrateDlg(host_.widget());
   dialog_->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
-  QObject::connect(dialog_, &CCalibrateDlg::stored, dialog_, [this](double scale) { keep_scale(scale); });
+  QObject::connect(dialog_, &CCalibrateDlg::measured, dialog_, [this](const MagnEntry& entry) { keep_scale(entry); });
   QObject::connect(dialog_, &QDialog::finished, dialog_, [this] {
     dialog_ = nullptr;
     dragged_ = kNone;
@@ -79,13 +78,10 @@ void CalibrationPart::OnCalibrate() {
 }
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
-void CalibrationPart::keep_scale(double pixels_per_metre) {
-  if (live_) {
-    if (g_magnification < 0) set_magnification(static_cast<int>(g_magnifications.size()) - 1);
-    if (has_shell()) shell().refresh_boxes();
-    return;
-  }
-  host_.set_calibration(pixels_per_metre);
+void CalibrationPart::keep_scale(const MagnEntry& entry) {
+  add_magnification(entry, live_);
+  if (live_) return;
+  host_.set_calibration(entry.pixelsPerMetre);
   host_.set_modified(nullptr);
 }
 

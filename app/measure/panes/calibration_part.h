@@ -28,7 +28,7 @@ class CalibrationPart final : public ViewPart {
   int hit(QPointF view) const;
   void drag_to(QPointF image);
   void ResetCalibrationLine();
-  void keep_scale(double pixels_per_metre);
+  void keep_scale(const MagnEntry&);
 
   ViewHost& host_;
   const bool live_;

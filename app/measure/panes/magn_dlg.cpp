@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
-#include "app/base/shell.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
@@ -128,7 +127,6 @@ void edit_magnifications(QWidget* parent) {
   const auto found = std::ranges::find(g_magnifications, current, &MagnEntry::name);
   set_magnification(
       current.isEmpty() || found == g_magnifications.end() ? -1 : static_cast<int>(found - g_magnifications.begin()));
-  shell().refresh_boxes();
 }
 
 }  // namespace measure

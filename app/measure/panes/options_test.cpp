@@ -272,6 +272,29 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_TRUE(part->dialog());
 }
 
+TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
+  FakeShell shell([](ViewHost& host, Where kind) {
+    std::vector<std::unique_ptr<ViewPart>> parts;
+    parts.push_back(std::make_unique<CalibrationPart>(host, kind));
+    return parts;
+  });
+  CScopeView& live = shell.new_frame(Live)->view();
+  live.set_picture({600, 400}, [](QPainter&, const ViewMap&) {});
+  live.SetZoom({1, 1});
+  CScopeView& still = *shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
+  for (const auto& [view, name, in_use] :
+       {std::tuple(&live, "40X", 0), {&live, "10X", 1}, {&still, "4X", 1}}) {  // a still picture has its own scale
+    auto* const part = view->part<CalibrationPart>();
+    part->OnCalibrate();
+    ASSERT_TRUE(part->dialog());
+    ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText(name);
+    ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("1");
+    part->dialog()->accept();
+    EXPECT_EQ(g_magnification, in_use) << name;
+  }
+  EXPECT_EQ(g_magnifications.size(), 3u);
+}
+
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   FakeShell shell;
   const std::vector<MagnEntry> table = {{"4X", 1e5, "mm"}, {"10X", 2e5, "mm"}, {"40X", 8e5, "mm"}};

@@ -322,7 +322,7 @@ TEST_F(Panes, properties_are_edited_by_value) {
   Shape* const point = window.draw(0, 0, {{10, 20}});
   settle();
   type(grid, 2, 0, "500");
-  EXPECT_EQ(point->points[0], (Point32{100, 20}));
+  EXPECT_EQ(point->points[0], (PointD{100, 20}));
   EXPECT_EQ(grid.items(2)[0].number(), 100);
   const int size = item_of(grid, 0, lintavo_string("ids_layer_size"));
   type(grid, 0, size, "40");
@@ -337,7 +337,7 @@ TEST_F(Panes, properties_are_edited_by_value) {
   EXPECT_EQ(grid.items(2)[0].number(), 3);
   EXPECT_EQ(grid.items(2)[2].number(), 50);
   type(grid, 2, 1, "60");
-  EXPECT_THAT(triangle->points, ElementsAre(Point32{10, 10}, Point32{50, 10}, Point32{60, 50}));
+  EXPECT_THAT(triangle->points, ElementsAre(PointD{10, 10}, PointD{50, 10}, PointD{60, 50}));
 }
 
 TEST_F(Panes, the_relation_of_two_shapes_stays_while_the_pane_is_away) {

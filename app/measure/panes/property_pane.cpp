@@ -64,7 +64,7 @@ void CPropertyPane::show_coordinates() {
                        .lo = 1,
                        .hi = last + 1});
     }
-    const Point32& p = row.points[static_cast<size_t>(vertex_)];
+    const Point32 p = rounded(row.points[static_cast<size_t>(vertex_)]);
     const QString label = row.label.isEmpty() ? QString() : row.label + '.';
     items.push_back(
         {.kind = GridItem::Number, .caption = label + 'X', .value = p.x, .lo = image.left, .hi = image.right});
@@ -91,7 +91,7 @@ void CPropertyPane::edit_coordinate(Shape& shape, int item, int value) {
   const int row = list ? 0 : item / 2;
   const Axis axis{list ? item - 1 : item % 2};
   CoordinateRow changed = cachedRows_.coordinates[static_cast<size_t>(row)];
-  Point32& p = changed.points[static_cast<size_t>(vertex_)];
+  PointD& p = changed.points[static_cast<size_t>(vertex_)];
   (axis == Axis::X ? p.x : p.y) = value;
   shape.SetCoordinate(row, std::move(changed), axis);
 }

@@ -7,7 +7,6 @@
 #include <QTest>
 
 #include "app/process/adjust/auto_clipping_dialog.h"
-#include "app/process/adjust/change_by_colour.h"
 #include "app/process/adjust/module.h"
 #include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
@@ -85,8 +84,8 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
        {{"first", 10}, {"second", -20}, {"third", 30}},
        [](PackedDib& image) { return dib_adjust_color(image, kDibRgb, 10, -20, 30); },
        "Color"},
-      {Cmd::Gamma, {{"gamma", 0}, {"gamma", 15}}, [](PackedDib& image) { return dib_gamma(image, 1.5); }, "Gamma: 2"},
-      {Cmd::Gamma, {{"gamma", 15}, {"gamma", 10}}, [](PackedDib&) { return Result::Unchanged; }, "Gamma: 1"},
+      {Cmd::Gamma, {{"gamma", 0}, {"gamma", 15}}, [](PackedDib& image) { return dib_gamma(image, 1.5); }, "Gamma: 1.5"},
+      {Cmd::Gamma, {{"gamma", 15}, {"gamma", 10}}, [](PackedDib&) { return Result::Unchanged; }, "Gamma: 1.0"},
       {Cmd::AdjustHms,
        {{"highlight", -50}, {"midtone", 60}, {"shadow", 70}},
        [](PackedDib& image) { return dib_adjust_hms(image, -50, 60, 70); },
@@ -179,31 +178,7 @@ TEST_F(Adjust, choices) {
   }
 }
 
-TEST(ChangeByColour, gives_the_same_bytes) {
-  // Few colours, as many as pixels, and a list of them that fills its last row.
-  for (const int colours : {1, 4096, 5000, 1 << 24}) {
-    SCOPED_TRACE(colours);
-    const PackedDib original = testing_dib::make24(1501, 701, [&](int x, int y) {
-      const int v =
-          static_cast<int>((static_cast<unsigned>(x + 1501 * y) * 2654435761u >> 8) % static_cast<unsigned>(colours));
-      return testing_dib::Colour{v & 255, v >> 8 & 255, v >> 16};
-    });
-    int worked_out = 0;
-    const auto change = [&](PackedDib& image) {
-      worked_out = image.width() * image.height();
-      return dib_adjust_color(image, kDibHsi, 30, 20, -10);
-    };
-    PackedDib expected = original, image = original;
-    EXPECT_EQ(change(expected), Result::Done);
-    EXPECT_EQ(change_by_colour(image, change), Result::Done);
-    EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
-    EXPECT_EQ(worked_out < 10000, colours <= 5000);
-    EXPECT_EQ(change_by_colour(image, [](PackedDib&) { return Result::Failed; }), Result::Failed);
-    EXPECT_EQ(bytes_of(image) == bytes_of(expected), true);
-  }
-}
-
-TEST_F(Adjust, auto_correction_keeps_fractions) {
+TEST_F(Adjust, clipping_keeps_fractions) {
   ui::Answers answers;
   CAutoClippingDlg dialog(nullptr);
   auto* const box = ui::control<ui::NumberBox>(dialog, "low_level");

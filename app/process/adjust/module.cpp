@@ -1,6 +1,5 @@
 #include "app/process/adjust/module.h"
 
-#include "app/process/adjust/adjust_dialog.h"
 #include "app/process/adjust/auto_clipping.h"
 #include "app/process/adjust/auto_clipping_dialog.h"
 #include "app/process/adjust/curve_dialog.h"
@@ -8,6 +7,7 @@
 #include "app/process/adjust/pseudo_color_dialog.h"
 #include "app/process/edit/choice_dialog.h"
 #include "app/process/edit/image_command.h"
+#include "app/process/edit/tool.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -17,9 +17,35 @@ namespace {
 State editable(const Context& c) {
   return image_command_state(c);
 }
-void adjust(const Context& c) {
-  run_adjustment(*c.view, c.id);
-}
+
+// clang-format off
+constexpr Tool kTools[] = {
+    {.command = Cmd::BrightnessContrast, .text = "ids_menu_brightness_contrast", .state = editable,
+     .undo_key = "ids_pd_bcadj",
+     .run = [](PackedDib& image, const ToolValues& v) {
+       const Result brightness = dib_brightness(image, v.at[0]);
+       if (!succeeded(brightness)) return brightness;
+       const Result contrast = dib_contrast(image, v.at[1]);
+       return contrast == Result::Unchanged ? brightness : contrast;
+     },
+     .dialog = "IDD_ADJUSTBC", .sliders = {{{"brightness", -150, 150, 0}, {"contrast", -150, 150, 0}}},
+     .neutral = true},
+    {.command = Cmd::AdjustColor, .text = "ids_menu_adjust_color", .state = editable, .undo_key = "ids_pd_coloradj",
+     .run = [](PackedDib& image, const ToolValues& v) {
+       return dib_adjust_color(image, static_cast<DibColorModel>(v.choice), v.at[0], v.at[1], v.at[2]);
+     },
+     .dialog = "IDD_COLOR", .sliders = {{{"first", -100, 100, 0}, {"second", -100, 100, 0}, {"third", -100, 100, 0}}},
+     .group = "models", .choices = {{{"rgb", "RGB"}, {"cmyk", "CMY"}, {"hsi", "HSI"}, {"hls", "HLS"}}},
+     .neutral = true},
+    {.command = Cmd::Gamma, .text = "ids_menu_gamma", .state = editable, .undo_key = "ids_pd_gammaadj",
+     .run = [](PackedDib& image, const ToolValues& v) { return dib_gamma(image, v.at[0] / 10.0); },
+     .dialog = "IDD_GAMMA", .sliders = {{{"gamma", 0, 30, 10}}}, .neutral = true, .tenths = true},
+    {.command = Cmd::AdjustHms, .text = "ids_menu_adjust_hms", .state = editable, .undo_key = "ids_pd_hmsadj",
+     .run = [](PackedDib& image, const ToolValues& v) { return dib_adjust_hms(image, v.at[0], v.at[1], v.at[2]); },
+     .dialog = "IDD_HMS",
+     .sliders = {{{"highlight", -100, 100, 0}, {"midtone", -100, 100, 0}, {"shadow", -100, 100, 0}}}, .neutral = true},
+};
+// clang-format on
 
 template <class D>
 void with_preview(const Context& c) {
@@ -60,11 +86,6 @@ void change_channel(const Context& c, const char* undo_key, Result (*change)(Pac
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {.id = Cmd::BrightnessContrast, .where = Image, .text = "ids_menu_brightness_contrast", .state = editable,
-     .run = adjust},
-    {.id = Cmd::AdjustColor, .where = Image, .text = "ids_menu_adjust_color", .state = editable, .run = adjust},
-    {.id = Cmd::Gamma, .where = Image, .text = "ids_menu_gamma", .state = editable, .run = adjust},
-    {.id = Cmd::AdjustHms, .where = Image, .text = "ids_menu_adjust_hms", .state = editable, .run = adjust},
     {.id = Cmd::AutoLevel, .where = Image, .text = "ids_menu_auto_level", .state = editable,
      .run = [](const Context& c) { stretch(c, "ids_pd_autolevel", kLevelClipping, dib_auto_level); }},
     {.id = Cmd::AutoContrast, .where = Image, .text = "ids_menu_auto_contrast", .state = editable,
@@ -89,7 +110,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::PseudoColor, .where = Image, .text = "ids_menu_pseudo_color",
      .state = [](const Context& c) { return image_command_state(c, c.view && !dib_is_color(c.view->image())); },
      .run = with_preview<CPseudoColorDlg>},
-    {.id = Cmd::AutoClipping, .text = "ids_menu_auto_correction",
+    {.id = Cmd::AutoClipping, .text = "ids_menu_auto_clipping",
      .run = [](const Context&) { ui::Modal<CAutoClippingDlg>(shell().window()).run(); }},
 };
 // clang-format on
@@ -97,6 +118,8 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 const Module& adjust_module() {
-  static const Module module{.commands = kCommands};
+  static const std::vector<Command> commands = with_tools(
+      kTools, [](const Context& c) { run_tool_dialog(*c.view, find_tool(kTools, c.id)); }, kCommands);
+  static const Module module{.commands = commands};
   return module;
 }

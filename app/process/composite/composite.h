@@ -17,13 +17,13 @@ struct CompositeAdjustment {
 };
 
 struct CompositeChannel {
-  PackedDib image;  // 8-bit grey
+  PackedDib image;  // of composite_grey
   ColorRef colour = make_color(255, 255, 255);
   CompositeAdjustment adjustment;
   bool background = false;  // shows only where the others leave the picture dark
 };
 
-// An 8-bit grey image as it is, the luminance of one of 24 bits. Null without memory.
+// The levels of an 8-bit grey image, the luminance of one of 24 bits. Null without memory.
 PackedDib composite_grey(const PackedDib& image);
 
 // 24 bits, of the size that all channels have; black without any. Null without memory.

@@ -39,7 +39,7 @@ constexpr struct {
 
 bool is_composite_source(const CScopeView& view) {
   const PackedDib& image = view.image();
-  return view.kind() & (Image | Ser) && image && !image.raw() && (image.bits() == 24 || is_grey8_dib(image));
+  return view.kind() == Image && !image.raw() && (image.bits() == 24 || is_grey8_dib(image));
 }
 
 CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeView& first)
@@ -386,5 +386,5 @@ void CDialogColorComposite::on_new() {
   for (CompositeSource& source : sources_) source.channel.reset();
   whole_ = {};
   fill_lists(0, -1);
-  result_.close();
+  result_.release();  // the next composite gets a window of its own
 }

@@ -211,7 +211,9 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   CScopeView& first = open(picture_of("15"));
   open(picture_of("123"));
   open(testing_dib::make_indexed(2, 1, 4, [](int, int) { return 1; }));
-  open(testing_dib::make_indexed(2, 1, 8, [](int x, int) { return 7 + x; }));
+  PackedDib grey = testing_dib::make_indexed(2, 1, 8, [](int x, int) { return 248 - x; });
+  EXPECT_EQ(dib_invert(grey), Result::Done);  // 7 and 8
+  open(grey);
   first.set_calibration(5000);
   begin(first);
   EXPECT_EQ(control<QComboBox>(*dialog, "source")->count(), 2);
@@ -261,10 +263,11 @@ TEST_F(ColorComposite, TakesEightChannelsAndNewBeginsAgain) {
   add("blue");
   const QPointer<CScopeView> former = &result();
   press("new");
-  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-  EXPECT_FALSE(former);
   add("red");
-  EXPECT_EQ(shell.views().size(), 10u);
+  ASSERT_TRUE(former);  // the finished picture stays
+  EXPECT_FALSE(former->locked());
+  EXPECT_EQ(testing_dib::colour_of(former->image(), 0, 0), (Colour{0, 0, 160}));
+  EXPECT_EQ(shell.views().size(), 11u);
   EXPECT_EQ(pixel(), (Colour{20, 0, 0}));
   EXPECT_TRUE(answers.asked.isEmpty());
 }
@@ -286,7 +289,7 @@ TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {
   undo(result());
   EXPECT_EQ(digits_of(result().image()), "012");
   result().ReplaceImage(picture_of("000000"), "scale");
-  result().scale_calibration(2);
+  result().image_moved(QTransform::fromScale(2, 2));
   press("right");
   EXPECT_EQ(digits_of(result().image()), "001");
   EXPECT_EQ(result().calibration(), 1000);

@@ -31,7 +31,7 @@ void OnEditDyeList(const Context&) {
 
 constexpr Command kCommands[] = {
     {.id = Cmd::ColorComposite,
-     .where = Image | Ser,
+     .where = Image,
      .text = "ids_menu_color_composite",
      .state = composite_state,
      .run = OnColorComposite},

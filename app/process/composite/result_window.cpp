@@ -1,7 +1,5 @@
 #include "app/process/composite/result_window.h"
 
-#include "app/imagewin/scope_frame.h"
-
 CompositeResult::CompositeResult(const CScopeView& source)
     : calibration_(source.calibration()), resolution_(source.image().resolution()) {}
 
@@ -14,16 +12,7 @@ void CompositeResult::show(PackedDib composite) {
     return;
   }
   view_->ReplaceImage(std::move(composite), {});
-  // The picture is whole again, even if the user had cropped or scaled the last one.
-  if (const UrEntry* const entry = view_->history().at(view_->history().current()))
-    view_->scale_calibration(1 / entry->scale);
-  if (const Point32 origin = view_->crop_origin(); origin != Point32{}) view_->move_crop_origin({-origin.x, -origin.y});
-}
-
-void CompositeResult::close() {
-  CScopeView* const view = view_;
-  release();
-  if (view) view->frame()->close_now();
+  view_->image_restored();  // even if the user had cropped or scaled the last one
 }
 
 void CompositeResult::release() {

@@ -10,7 +10,6 @@ class CompositeResult {
   ~CompositeResult() { release(); }
 
   void show(PackedDib);
-  void close();    // without a question
   void release();  // the window stays, as an image like any other
 
  private:

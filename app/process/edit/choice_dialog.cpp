@@ -12,7 +12,6 @@
 namespace {
 
 constexpr Choice kQuantise[] = {{"bits_24", 24}, {"bits_8", 8}, {"bits_4", 4}, {"bits_1", 1}};
-constexpr Choice kFilterBits[] = {{"bits_24", 24}, {"bits_8", 8}, {"bits_4", 4, false}, {"bits_1", 1, false}};
 constexpr Choice kChannels[] = {{"red", kDibRed}, {"green", kDibGreen}, {"blue", kDibBlue}};
 
 class Dialog : public ui::Dialog {
@@ -25,7 +24,6 @@ class Dialog : public ui::Dialog {
     auto* const group = new QButtonGroup(this);
     for (const Choice& choice : kind.choices) {
       auto* const button = add<QRadioButton>(choice.name);
-      button->setEnabled(choice.enabled);
       button->setChecked(choice.value == present);
       group->addButton(button, choice.value);
       rows->addWidget(button);
@@ -41,7 +39,6 @@ class Dialog : public ui::Dialog {
 }  // namespace
 
 const ChoiceDlg CClrQuantDlg{"IDD_CLRQUANT", kQuantise};
-const ChoiceDlg CColorBitsDlg{"IDD_COLORBITS", kFilterBits};
 const ChoiceDlg CColorDlg{"IDD_COLORSELECT", kChannels};
 
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg& kind, int present) {

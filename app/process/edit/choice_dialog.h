@@ -8,16 +8,14 @@ class QWidget;
 struct Choice {
   const char* name;
   int value;
-  bool enabled = true;
 };
 struct ChoiceDlg {
   const char* texts;
   std::span<const Choice> choices;
 };
 
-extern const ChoiceDlg CClrQuantDlg;   // a new depth: 24, 8, 4 or 1 bits
-extern const ChoiceDlg CColorBitsDlg;  // a depth for filters: 24 or 8 bits; shows the others too
-extern const ChoiceDlg CColorDlg;      // a DibChannel: red, green or blue
+extern const ChoiceDlg CClrQuantDlg;  // a new depth: 24, 8, 4 or 1 bits
+extern const ChoiceDlg CColorDlg;     // a DibChannel: red, green or blue
 
 // The value chosen; nothing when cancelled. `present` is checked at first, if it is among them.
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg&, int present);

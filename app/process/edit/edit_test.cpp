@@ -2,12 +2,15 @@
 
 #include <QDialog>
 #include <QScreen>
+#include <QSlider>
 #include <QTest>
+#include <QVBoxLayout>
 #include <atomic>
 #include <thread>
 
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
+#include "app/process/edit/preview_dialog.h"
 #include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
@@ -26,7 +29,43 @@ struct Preview : CommandTest {
   Preview() : CommandTest(kNone) {}
 };
 
+class SlowDialog : public PreviewDialog {
+ public:
+  SlowDialog(QWidget* parent, ImageEdit& edit, const std::atomic<bool>* done) : PreviewDialog(parent, edit) {
+    auto* const page = new QVBoxLayout(this);
+    page->addWidget(add<QSlider>("slider"));
+    page->addWidget(add_buttons());
+    preview_.show([done](PackedDib& image) {
+      for (; !*done; std::this_thread::yield()) stop_if_cancelled();
+      return dib_invert(image);
+    });
+  }
+  QString undo_name() const override { return "slow"; }
+};
+
 }  // namespace
+
+TEST_F(Preview, ok_shows_that_it_waits_and_leaves_cancel) {
+  CScopeView& view = open(picture_of("11/11"));
+  std::atomic<bool> done{false};
+  for (const char* end : {"cancel", "ok"}) {
+    QTimer::singleShot(0, &view, [&, end] {
+      QWidget& dialog = *QApplication::activeModalWidget();
+      const auto enabled = [&](const char* name) { return ui::control(dialog, name)->isEnabled(); };
+      ui::control<QPushButton>(dialog, "ok")->click();
+      EXPECT_TRUE(QTest::qWaitFor([&] { return !enabled("slider"); }, 60000));
+      EXPECT_TRUE(ui::control(dialog, "progress")->isVisible());
+      EXPECT_FALSE(enabled("ok"));
+      EXPECT_TRUE(enabled("cancel"));
+      QTest::keyClick(dialog.focusWidget() ? dialog.focusWidget() : &dialog, Qt::Key_Return);  // impatient
+      EXPECT_TRUE(dialog.isVisible());
+      done = *end == 'o';
+      if (!done) ui::control<QPushButton>(dialog, end)->click();
+    });
+    run_with_preview<SlowDialog>(view, &std::as_const(done));
+  }
+  EXPECT_THAT(names(view), ElementsAre("Open", "slow"));
+}
 
 TEST_F(Preview, a_newer_preview_replaces_the_one_that_waits) {
   CScopeView& view = open(picture_of("11/11"));

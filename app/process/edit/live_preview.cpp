@@ -17,7 +17,7 @@
 namespace {
 
 constexpr uint32_t kRunEnded = 1;
-constexpr int kBusyAfterMs = 200;
+constexpr int kLongMs = 500;
 
 // After the run before, also one whose dialog has gone. The program's end waits for the last.
 void run_in_turn(const std::function<void()>& work) {
@@ -42,9 +42,9 @@ struct LivePreview::Run {
 };
 
 LivePreview::LivePreview(ImageEdit& edit, QWidget* dialog) : edit_(edit), dialog_(dialog) {
-  busy_.setSingleShot(true);
-  busy_.setInterval(kBusyAfterMs);
-  busy_.callOnTimeout([dialog] { dialog->setCursor(Qt::BusyCursor); });
+  long_.setSingleShot(true);
+  long_.setInterval(kLongMs);
+  long_.callOnTimeout([this] { tell_long_run(); });
 }
 
 LivePreview::~LivePreview() {
@@ -64,13 +64,21 @@ void LivePreview::show(Change change) {
 void LivePreview::when_shown(std::function<void()> then) {
   if (!run_ && !failed_) return then();
   then_ = std::move(then);
-  if (!run_) start();
+  if (!run_) {
+    start();
+  } else if (!long_.isActive()) {
+    tell_long_run();
+  }
+}
+
+void LivePreview::tell_long_run() {
+  on_progress(then_ ? Progress::Awaited : Progress::Long);
 }
 
 void LivePreview::start() {
   run_ = std::make_shared<Run>();
   run_->image = edit_.before();
-  busy_.start();
+  long_.start();
   run_in_turn([run = run_, change = last_, window = window_id(), opencl = g_opencl_enabled] {
     cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
     const Result ended = run_opencv([&] { run->result = change(run->image); }, &run->stop);
@@ -85,8 +93,8 @@ void LivePreview::on_message(platform::Message&) {
   // An outdated result is still nearer to what is wanted than the picture shown: a drag is followed.
   if (!failed_) edit_.show(done->image);
   if (done->stop) return start();
-  busy_.stop();
-  dialog_->unsetCursor();
+  long_.stop();
+  on_progress(Progress::Ended);
   const auto then = std::exchange(then_, nullptr);
   if (failed_) {
     edit_.restore();

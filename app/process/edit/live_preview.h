@@ -17,7 +17,7 @@ class QDialog;
 
 class LivePreview : ui::MessageTarget {
  public:
-  LivePreview(ImageEdit& edit, QWidget* dialog);  // the dialog gets the messages and, in long runs, the busy cursor
+  LivePreview(ImageEdit& edit, QWidget* dialog);  // the dialog owns the message boxes
   ~LivePreview() override;                        // stops the run under way without waiting; the picture stays as it is
 
   // Starts from the picture before the command and returns at once. The change runs on another thread and may outlast
@@ -27,9 +27,17 @@ class LivePreview : ui::MessageTarget {
   // fails (one that had failed is tried again), nor after a newer request.
   void when_shown(std::function<void()> then);
 
+  enum class Progress {
+    Long,     // half a second has passed
+    Awaited,  // the same, and when_shown waits for the end
+    Ended,
+  };
+  std::function<void(Progress)> on_progress = [](Progress) {};
+
  private:
   struct Run;
   void start();
+  void tell_long_run();
   void on_message(platform::Message&) override;
 
   ImageEdit& edit_;
@@ -38,7 +46,7 @@ class LivePreview : ui::MessageTarget {
   std::shared_ptr<Run> run_;  // under way; when it is told to stop, `last_` waits
   bool failed_ = false;
   std::function<void()> then_;
-  QTimer busy_;
+  QTimer long_;
 };
 
 // Before a dialog with a preview shows: beside or below the image window, or the picture in it, where the screen has

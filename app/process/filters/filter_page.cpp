@@ -7,6 +7,7 @@
 #include <QSpinBox>
 #include <algorithm>
 
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
 namespace {
@@ -30,11 +31,20 @@ QString FilterPage::undo_name() const {
   return lintavo_string(undo_key_);
 }
 
+Change FilterPage::filter() const {
+  return [run = level_filter()](PackedDib& image) {
+    PackedDib levels = image;
+    if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
+    const Result result = run(levels);
+    if (result == Result::Done) image = std::move(levels);
+    return result;
+  };
+}
+
 void FilterPage::activated() {
   kCurrentPage.write(sheet()->current());
   for (auto& [setting, value] : values_) {
     set_value(*setting, setting->read());
-    if (setting->unstored) value.now = setting->read(*setting->unstored);
   }
   values_changed();
 }
@@ -52,7 +62,7 @@ void FilterPage::changed() {
   if (!showing_) FilterPage::leave();
 }
 
-void FilterPage::set_value(const FilterSetting& setting, int number) {
+void FilterPage::set_value(const Setting<int>& setting, int number) {
   const QScopedValueRollback quiet(showing_, true);
   Value& value = values_.at(&setting);
   value.show(value.now = number);
@@ -72,7 +82,7 @@ void FilterPage::keep_room(QBoxLayout* group) {
   box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
 }
 
-FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const FilterSetting& setting,
+FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const Setting<int>& setting,
                                             std::initializer_list<const char*> names) {
   auto* const column = add_part<QVBoxLayout>(to);
   auto* const buttons = new QButtonGroup(this);
@@ -89,7 +99,7 @@ FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const FilterSetting&
   return {column->parentWidget(), buttons};
 }
 
-QWidget* FilterPage::add_number(QBoxLayout* to, const FilterSetting& setting, const char* name) {
+QWidget* FilterPage::add_number(QBoxLayout* to, const Setting<int>& setting, const char* name) {
   auto* const row = add_part<QHBoxLayout>(to);
   auto* const box = add<QSpinBox>(name);
   box->setRange(setting.low, setting.high);
@@ -102,7 +112,7 @@ QWidget* FilterPage::add_number(QBoxLayout* to, const FilterSetting& setting, co
   return row->parentWidget();
 }
 
-QWidget* FilterPage::add_check(QBoxLayout* to, const FilterSetting& setting, const char* name) {
+QWidget* FilterPage::add_check(QBoxLayout* to, const Setting<int>& setting, const char* name) {
   auto* const box = add<QCheckBox>(name);
   to->addWidget(box);
   values_[&setting] = {[box] { return static_cast<int>(box->isChecked()); }, [box](int on) { box->setChecked(on); }};

@@ -5,22 +5,18 @@
 #include <functional>
 #include <initializer_list>
 #include <map>
-#include <optional>
 
 #include "app/base/setting.h"
 #include "platform/change.h"
 #include "ui/page_sheet.h"
 
-struct FilterSetting : Setting<int> {
-  std::optional<int> unstored = {};  // what the page's sample takes while nothing is stored, if not `otherwise`
-};
 inline constexpr Setting<int> kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 0, 3};
-inline constexpr FilterSetting kPasses{{"Brenlow/Share_Data", "Passes", 1, 1, 10}};
-inline constexpr FilterSetting kStrength{{"Brenlow/Share_Data", "Strength", 1, 1, 10}, 10};
+inline constexpr Setting<int> kPasses{"Brenlow/Share_Data", "Passes", 1, 1, 10};
+inline constexpr Setting<int> kStrength{"Brenlow/Share_Data", "Strength", 1, 1, 10};
 
 class FilterPage : public ui::SheetPage {
  public:
-  virtual Change filter() const = 0;           // with the page's values
+  Change filter() const;                       // with the page's values, for any image: see dib_to_levels
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
 
@@ -38,20 +34,21 @@ class FilterPage : public ui::SheetPage {
     QWidget* all;
     QButtonGroup* buttons;  // their ids are the values
   };
-  Choices add_choices(QBoxLayout* to, const FilterSetting&, std::initializer_list<const char*> names);
-  QWidget* add_number(QBoxLayout* to, const FilterSetting&, const char* name);
-  QWidget* add_check(QBoxLayout* to, const FilterSetting&, const char* name);
+  Choices add_choices(QBoxLayout* to, const Setting<int>&, std::initializer_list<const char*> names);
+  QWidget* add_number(QBoxLayout* to, const Setting<int>&, const char* name);
+  QWidget* add_check(QBoxLayout* to, const Setting<int>&, const char* name);
 
   template <class T = int>
-  T value(const FilterSetting& setting) const {
+  T value(const Setting<int>& setting) const {
     return static_cast<T>(values_.at(&setting).now);
   }
-  void set_value(const FilterSetting&, int);
+  void set_value(const Setting<int>&, int);
 
   // After the texts were set: keeps room for whatever the page may show, so that nothing jumps.
   static void keep_room(QBoxLayout* group);
 
   virtual void values_changed() = 0;  // after loading and after each change: show what belongs to the values
+  virtual Change level_filter() const = 0;
 
  private:
   struct Value {
@@ -63,6 +60,6 @@ class FilterPage : public ui::SheetPage {
 
   const char* undo_key_;
   QHBoxLayout* columns_;
-  std::map<const FilterSetting*, Value> values_;
+  std::map<const Setting<int>*, Value> values_;
   bool showing_ = false;  // the controls change, but not by the user
 };

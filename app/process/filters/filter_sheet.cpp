@@ -3,7 +3,6 @@
 #include <QPointer>
 #include <QPushButton>
 
-#include "app/process/edit/choice_dialog.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
 #include "app/process/filters/filter_job.h"
@@ -53,21 +52,16 @@ class CFilterSheet : public ui::PageSheet {
   // false: the user has cancelled, or was told why not.
   bool ApplyCurrentPage() {
     if (!view_) return false;
+    const PackedDib& image = view_->image();
+    if (image.bits() != 24 && dib_is_color(image) &&
+        ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No)
+      return false;
+    if (!view_) return false;
     front().leave();
-    const int bits = view_->image().bits();
-    const Result result =
-        bits == 8 || bits == 24 ? run_filter(*view_, this, front().undo_name(), front().filter()) : offer_depth(bits);
+    const Result result = run_filter(*view_, this, front().undo_name(), front().filter());
     if (result == Result::Done) ++apply_count_;
     follow_picture();
     return succeeded(result);
-  }
-
-  Result offer_depth(int present) {
-    if (ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No) return Result::Unchanged;
-    const auto bits = ask_choice(this, CColorBitsDlg, present);
-    if (!bits || !view_) return Result::Unchanged;
-    return run_filter(*view_, this, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
-                      [bits](PackedDib& image) { return dib_set_bit_count(image, *bits); });
   }
 
   void undo() {

@@ -14,8 +14,8 @@
 namespace {
 
 constexpr char kSection[] = "Brenlow/Kernel_Page";
-constexpr FilterSetting kKind{{kSection, "FilterType", 0, 0, static_cast<int>(KernelKind::Morphological)}};
-constexpr FilterSetting kOperation{{kSection, "KerFilterType", 0, 0, kMorphClose}};
+constexpr Setting<int> kKind{kSection, "FilterType", 0, 0, static_cast<int>(KernelKind::Morphological)};
+constexpr Setting<int> kOperation{kSection, "KerFilterType", 0, 0, kMorphClose};
 constexpr Setting<bool> kFirstOpen{"Brenlow/Share_Data", "FirstOpen", true};
 constexpr int kNoRow = -1;
 
@@ -88,7 +88,7 @@ const CKerPage::Kernels& CKerPage::shown() const {
   return kernels_[value<size_t>(kKind)];
 }
 
-Change CKerPage::filter() const {
+Change CKerPage::level_filter() const {
   const DibKernel* const chosen = shown().list.at(shown().row);
   if (!chosen) return [](PackedDib&) { return Result::Unchanged; };
   using std::placeholders::_1;

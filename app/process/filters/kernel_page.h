@@ -10,7 +10,6 @@ class QListWidget;
 class CKerPage : public FilterPage {
  public:
   CKerPage();
-  Change filter() const override;
   void init() override;
   bool leave() override;
 
@@ -23,6 +22,7 @@ class CKerPage : public FilterPage {
   Kernels& shown();
   const Kernels& shown() const;
   void values_changed() override;
+  Change level_filter() const override;
   void fill();
   void open_editor(const DibKernel&);
   void OnEdit();

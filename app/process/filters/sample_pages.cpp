@@ -11,23 +11,23 @@ namespace {
 
 constexpr const char *kEnhance = "Brenlow/Enhance_Page", *kEdge = "Brenlow/Edge_Page",
                      *kMorphological = "Brenlow/Morphological_Page";
-constexpr FilterSetting kEnhanceType{{kEnhance, "FilterType", 0, 0, kEnhanceRank}};
-constexpr FilterSetting kEnhanceSize{{kEnhance, "StructType", 0, 0, kSizeLarge}};
-constexpr FilterSetting kWindow{{kEnhance, "WindowSize", 128, 1, 256}, 56};
-constexpr FilterSetting kRank{{kEnhance, "MedianRank", 50, 1, 100}};
-constexpr FilterSetting kLocal{{kEnhance, "LocalEqualizeOrNot", 0, 0, 1}};
-constexpr FilterSetting kMapping{{kEnhance, "LocalEqualizeSelection", 0, 0, kEqualizeBestFit}};
-constexpr FilterSetting kEdgeType{{kEdge, "FilterType", 0, 0, kEdgeVertical}};
-constexpr FilterSetting kEdgeSize{{kEdge, "StructType", 0, 0, kSizeLarge}};
-constexpr FilterSetting kMorphType{{kMorphological, "FilterType", 0, 0, kMorphWatershed}};
-constexpr FilterSetting kMorphShape{{kMorphological, "StructTypeOne", 0, 0, kShapeCircle11}};
-constexpr FilterSetting kMorphSize{{kMorphological, "StructTypeTwo", 0, 0, kSizeLarge}};
-constexpr FilterSetting kThreshold{{kMorphological, "Threshold", 50, 1, 100}};
+constexpr Setting<int> kEnhanceType{kEnhance, "FilterType", 0, 0, kEnhanceRank};
+constexpr Setting<int> kEnhanceSize{kEnhance, "StructType", 0, 0, kSizeLarge};
+constexpr Setting<int> kWindow{kEnhance, "WindowSize", 128, 1, 256};
+constexpr Setting<int> kRank{kEnhance, "MedianRank", 50, 1, 100};
+constexpr Setting<int> kLocal{kEnhance, "LocalEqualizeOrNot", 0, 0, 1};
+constexpr Setting<int> kMapping{kEnhance, "LocalEqualizeSelection", 0, 0, kEqualizeBestFit};
+constexpr Setting<int> kEdgeType{kEdge, "FilterType", 0, 0, kEdgeVertical};
+constexpr Setting<int> kEdgeSize{kEdge, "StructType", 0, 0, kSizeLarge};
+constexpr Setting<int> kMorphType{kMorphological, "FilterType", 0, 0, kMorphWatershed};
+constexpr Setting<int> kMorphShape{kMorphological, "StructTypeOne", 0, 0, kShapeCircle11};
+constexpr Setting<int> kMorphSize{kMorphological, "StructTypeTwo", 0, 0, kSizeLarge};
+constexpr Setting<int> kThreshold{kMorphological, "Threshold", 50, 1, 100};
 
 }  // namespace
 
-SamplePage::SamplePage(const char* undo_key, const FilterSetting& type, std::initializer_list<const char*> filters)
-    : FilterPage(undo_key) {
+SamplePage::SamplePage(const char* undo_key, const Setting<int>& type, std::initializer_list<const char*> filters)
+    : FilterPage(undo_key), type_(type) {
   QVBoxLayout* const column = add_group("filters");
   filters_ = add_choices(column, type, filters).buttons;
   column->addStretch();
@@ -52,6 +52,7 @@ void SamplePage::activated() {
 }
 
 void SamplePage::values_changed() {
+  if (!filters_->checkedButton()->isEnabled()) set_value(type_, 0);
   show_options();
   sample_->set_filter(filter());
 }
@@ -70,6 +71,7 @@ CEnhancePage::CEnhancePage()
   static_cast<QAbstractButton*>(local_)->setText(lintavo_string("ids_pd_equalize"));
   for (int id = kEqualizeLinear; const char* key : {"ids_linear", "ids_exp", "ids_log", "ids_pd_bestfit"})
     mappings_.buttons->button(id++)->setText(lintavo_string(key));
+  filters_->button(kEnhanceFlatten)->setEnabled(false);  // computes nothing, like the next two
   finish("IDD_ENHANCE");
 }
 
@@ -88,7 +90,7 @@ void CEnhancePage::show_options() {
   window_->setEnabled(value<bool>(kLocal));
 }
 
-Change CEnhancePage::filter() const {
+Change CEnhancePage::level_filter() const {
   return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
                    value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
                    value<bool>(kLocal), value<DibEqualization>(kMapping));
@@ -100,6 +102,7 @@ CEdgePage::CEdgePage()
   sizes_ = add_choices(options_, kEdgeSize, {"small", "medium", "large"}).all;
   passes_ = add_number(options_, kPasses, "passes");
   strength_ = add_number(options_, kStrength, "strength");
+  filters_->button(kEdgeVariance)->setEnabled(false);
   finish("IDD_EDGE");
 }
 
@@ -107,10 +110,10 @@ void CEdgePage::show_options() {
   const auto type = value<DibEdgeFilter>(kEdgeType);
   const bool fixed = type == kEdgeSobel || type == kEdgeRoberts;
   sizes_->setVisible(!fixed && type != kEdgeSculpt);
-  for (QWidget* const option : {passes_, strength_}) option->setVisible(!fixed && type != kEdgeVariance);
+  for (QWidget* const option : {passes_, strength_}) option->setVisible(!fixed);
 }
 
-Change CEdgePage::filter() const {
+Change CEdgePage::level_filter() const {
   return std::bind(dib_edge_filter, std::placeholders::_1, value<DibFilterSize>(kEdgeSize), value(kPasses),
                    value(kStrength), value<DibEdgeFilter>(kEdgeType));
 }
@@ -125,17 +128,17 @@ CMorPage::CMorPage()
   passes_ = add_number(options_, kPasses, "passes");
   strength_ = add_number(options_, kStrength, "strength");
   threshold_ = add_number(options_, kThreshold, "threshold");
+  filters_->button(kMorphWatershed)->setEnabled(false);
   finish("IDD_MORPAGE");
 }
 
 void CMorPage::set_image(const PackedDib& image) {
-  colour_ = image.bits() == 24;
-  for (int type = kMorphGradient; type <= kMorphWatershed; ++type) filters_->button(type)->setEnabled(!colour_);
+  for (int type = kMorphGradient; type < kMorphWatershed; ++type)
+    filters_->button(type)->setEnabled(!dib_is_color(image));
   SamplePage::set_image(image);
 }
 
 void CMorPage::show_options() {
-  if (colour_ && value(kMorphType) >= kMorphGradient) set_value(kMorphType, kMorphErode);
   const auto type = value<DibMorphologyFilter>(kMorphType);
   shapes_->setVisible(type <= kMorphClose);
   sizes_->setVisible(type >= kMorphTopHat && type <= kMorphGradient);
@@ -144,7 +147,7 @@ void CMorPage::show_options() {
   threshold_->setVisible(type >= kMorphDistance);
 }
 
-Change CMorPage::filter() const {
+Change CMorPage::level_filter() const {
   return [passes = value(kPasses), strength = value(kStrength), shape = value<DibShape>(kMorphShape),
           size = value<DibFilterSize>(kMorphSize), type = value<DibMorphologyFilter>(kMorphType),
           threshold = value(kThreshold)](PackedDib& image) {

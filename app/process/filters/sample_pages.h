@@ -11,7 +11,7 @@ class SamplePage : public FilterPage {
   void activated() override;
 
  protected:
-  SamplePage(const char* undo_key, const FilterSetting& type, std::initializer_list<const char*> filters);
+  SamplePage(const char* undo_key, const Setting<int>& type, std::initializer_list<const char*> filters);
   void finish(const char* texts);  // after the options were added
   virtual void show_options() = 0;
   void values_changed() override;
@@ -20,16 +20,17 @@ class SamplePage : public FilterPage {
   QVBoxLayout* options_;
 
  private:
+  const Setting<int>& type_;
   FilterSample* sample_ = nullptr;
 };
 
 class CEnhancePage : public SamplePage {
  public:
   CEnhancePage();
-  Change filter() const override;
 
  private:
   void show_options() override;
+  Change level_filter() const override;
   Choices sizes_, mappings_;
   QWidget *passes_, *strength_, *rank_, *local_, *window_;
 };
@@ -37,21 +38,20 @@ class CEnhancePage : public SamplePage {
 class CEdgePage : public SamplePage {
  public:
   CEdgePage();
-  Change filter() const override;
 
  private:
   void show_options() override;
+  Change level_filter() const override;
   QWidget *sizes_, *passes_, *strength_;
 };
 
 class CMorPage : public SamplePage {
  public:
   CMorPage();
-  Change filter() const override;
   void set_image(const PackedDib&) override;
 
  private:
   void show_options() override;
+  Change level_filter() const override;
   QWidget *shapes_, *sizes_, *passes_, *strength_, *threshold_;
-  bool colour_ = false;
 };

@@ -132,6 +132,59 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
   }
 }
 
+TEST_F(Sheet, FiltersLevelsWhateverHoldsThem) {
+  // A bright bar, inverted: the dark one that is left must grow.
+  const auto level = [](int x, int) { return x > 9 && x < 15 ? 200 : 40; };
+  PackedDib at8 = testing_dib::make_indexed(40, 30, 8, level), at24 = at8, coloured = at8;
+  EXPECT_EQ(dib_set_bit_count(at24, 24), Result::Done);
+  testing_dib::set_entry(coloured, 3, {1, 2, 3});
+  const auto pixels = [](CScopeView& view) {
+    PackedDib image = view.image();
+    EXPECT_TRUE(succeeded(dib_set_bit_count(image, 24)));
+    return values_of(image);
+  };
+  store("Morphological_Page", "StructTypeOne", kShapeCircle11);
+  std::vector<std::vector<uint8_t>> shown;
+  for (PackedDib image : {at24, at8, coloured}) {
+    EXPECT_EQ(dib_invert(image), Result::Done);
+    CScopeView& view = open(image);
+    in_sheet(
+        view,
+        [&] {
+          sheet->show_page(kMorphological);
+          if (shown.size() < 2) return;
+          click(*sheet, "ok");  // asks, and is told no
+          EXPECT_TRUE(view.image().shares_with(image));
+          answers.boxes = {ui::Answer::Yes};
+        },
+        "ok");
+    shown.push_back(pixels(view));
+    EXPECT_EQ(view.image().bits(), shown.size() == 2 ? 8 : 24);
+    EXPECT_EQ(names(view).size(), 2u);
+  }
+  EXPECT_EQ(shown[0][3 * 5], 55);
+  EXPECT_EQ(shown[1], shown[0]);
+  EXPECT_EQ(shown[2], shown[0]);
+  expect_told({"ids_pd_convertbit", "ids_pd_convertbit"});
+}
+
+TEST_F(Sheet, OffersNoFilterThatDoesNothing) {
+  for (const char* section : {"Enhance_Page", "Edge_Page", "Morphological_Page"})
+    store(section, "FilterType",
+          std::string_view(section) == "Enhance_Page" ? kEnhanceFlatten
+          : std::string_view(section) == "Edge_Page"  ? int{kEdgeVariance}
+                                                      : int{kMorphWatershed});
+  in_sheet(open(random_image(9, 9, 8)), [&] {
+    for (const auto& [number, off, chosen] : {std::tuple{kEnhance, "flatten", "low_pass"},
+                                              {kEdge, "variance", "sobel"},
+                                              {kMorphological, "watershed", "erode"}}) {
+      sheet->show_page(number);
+      EXPECT_FALSE(ui::control(page(), off)->isEnabled());
+      EXPECT_TRUE(ui::control<QAbstractButton>(page(), chosen)->isChecked());
+    }
+  });
+}
+
 TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   const PackedDib original = random_image(31, 27, 24);
   CScopeView& view = open(original);
@@ -146,9 +199,6 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
     EXPECT_EQ(names(view).size(), 4u);
     click(*sheet, "undo");
     EXPECT_EQ(values_of(view.image()), once);
-    click(*sheet, "undo");
-    click(page(), "variance");  // does nothing, so there is nothing to undo
-    click(*sheet, "apply");
     click(*sheet, "undo");
     EXPECT_EQ(values_of(view.image()), before);
     EXPECT_EQ(names(view).size(), 2u);
@@ -172,7 +222,6 @@ TEST_F(Sheet, ShowsTheOptionsOfTheFilter) {
       {kEnhance, "rank", "small passes rank_percent "},
       {kEdge, "roberts", ""},
       {kEdge, "sculpt", "passes strength "},
-      {kEdge, "variance", "small "},
       {kMorphological, "open", "square passes "},
       {kMorphological, "well", "small passes strength "},
       {kMorphological, "gradient", "small passes "},
@@ -213,7 +262,7 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
       QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, {});
       QApplication::sendEvent(sample, &event);
     };
-    expect(0, 10);  // until a strength is stored
+    expect(0, 1);
     spin("strength")->setValue(5);
     mouse(QEvent::MouseButtonPress, {100, 100});
     mouse(QEvent::MouseMove, {90, 50});
@@ -247,6 +296,7 @@ TEST_F(Sheet, LimitsWhatWasStored) {
       click(page(), "delete");
       expect_told({"ids_pd_muststructure", "ids_pd_selectstructure"});
     }
+    EXPECT_FALSE(ui::control(*sheet, "undo")->isEnabled());  // nothing was done
   });
   EXPECT_EQ(names(view).size(), 1u);
 }

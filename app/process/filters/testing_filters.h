@@ -25,6 +25,13 @@ struct FiltersTest : CommandTest {
         settings_section("Brenlow").sub(section).remove(name);
     }
   }
+  Cmd tool(std::string_view menu_key) const {
+    for (const Command& row : module.commands) {
+      if (row.text.key == menu_key) return row.id;
+    }
+    ADD_FAILURE() << menu_key;
+    return Cmd::None;
+  }
   static void click(const QWidget& window, const char* name) { ui::control<QAbstractButton>(window, name)->click(); }
   void expect_told(std::initializer_list<const char*> keys) {
     QStringList texts;

@@ -33,43 +33,46 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
     Change expected;
     const char* clicked = nullptr;
   } cases[] = {
-      {Cmd::NonLocalMeans,
+      {tool("ids_menu_non_local_means"),
        "ids_den",
        {},
        [](PackedDib& i) { return ipex_nlm_denoise(i, 50 / 16.7f, 50 / 16.7f, 13, 7); }},
-      {Cmd::NonLocalMeans,
+      {tool("ids_menu_non_local_means"),
        "ids_den",
        {{"strength", 100}, {"template_window", 8}, {"search_window", 100}},
        [](PackedDib& i) { return ipex_nlm_denoise(i, 100 / 16.7f, 100 / 16.7f, 3, 15); }},
-      {Cmd::NonLocalMeans, "ids_den", {{"strength", 1}}, [](PackedDib&) { return Result::Unchanged; }},
-      {Cmd::NonLocalMeans,
+      {tool("ids_menu_non_local_means"), "ids_den", {{"strength", 1}}, [](PackedDib&) { return Result::Unchanged; }},
+      {tool("ids_menu_non_local_means"),
        "ids_den",
        {{"strength", 90}, {"search_window", 1}},
        [](PackedDib& i) { return ipex_nlm_denoise(i, 50 / 16.7f, 50 / 16.7f, 13, 7); },
        "defaults"},
-      {Cmd::BilateralFilter, "ids_den", {{"value_domain", 7}}, [](PackedDib& i) { return ipex_bilateral(i, 7, 20); }},
-      {Cmd::HistogramEqualization,
+      {tool("ids_menu_bilateral"),
+       "ids_den",
+       {{"value_domain", 7}},
+       [](PackedDib& i) { return ipex_bilateral(i, 7, 20); }},
+      {tool("ids_menu_histogram_equalization"),
        "ids_pd_histogram",
        {{"strength", 150}},
        [](PackedDib& i) { return ipex_clahe(i, 150); }},
-      {Cmd::UnsharpMask,
+      {tool("ids_menu_unsharp_mask"),
        "ids_sharpen",
        {{"radius", 2}, {"amount", 3}},
        [](PackedDib& i) { return ipex_unsharp_mask(i, 2, 5, 3); }},
-      {Cmd::LocalColorCorrection,
+      {tool("ids_menu_local_color_correction"),
        "ids_llc",
        {{"strength", 80}},
        [](PackedDib& i) { return ipex_local_color_correction(i, 21); }},
-      {Cmd::EdgePreservingSmooth,
+      {tool("ids_menu_edge_preserving_smooth"),
        "ids_smooth",
        {{"range_sigma", 10}},
        [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 60, 10); }},
-      {Cmd::EdgePreservingSmooth,
+      {tool("ids_menu_edge_preserving_smooth"),
        "ids_smooth",
        {},
        [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 60, 40); },
        "normalized_convolution"},
-      {Cmd::DetailEnhance,
+      {tool("ids_menu_detail_enhance"),
        "ids_detailenhance",
        {{"spatial_sigma", 9}},
        [](PackedDib& i) { return ipex_detail_enhance(i, 9, 40); }},
@@ -108,9 +111,9 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
     const char* undo_key;
     Change expected;
   } cases[] = {
-      {Cmd::WienerFilter, 8, "ids_den", ipex_adaptive_wiener},
-      {Cmd::LaplacianSharpen, 24, "ids_sharpen", ipex_laplacian_sharpen},
-      {Cmd::Amsr, 24, "ids_amsr", ipex_amsr},
+      {tool("ids_menu_wiener"), 8, "ids_den", ipex_adaptive_wiener},
+      {tool("ids_menu_laplacian_sharpen"), 24, "ids_sharpen", ipex_laplacian_sharpen},
+      {tool("ids_menu_amsr"), 24, "ids_amsr", ipex_amsr},
       {Cmd::Deinterlace, 8, "ids_deinterlace", ipex_deinterlace},
       {Cmd::Decolorize, 24, "ids_decolor", ipex_decolorize},
   };
@@ -126,20 +129,34 @@ TEST_F(Tools, WithoutADialogRecordOneEntryOrTellWhyNot) {
   EXPECT_EQ(names(line).size(), 1u);
 }
 
-TEST_F(Tools, TakeLevelsNotIndexes) {
-  PackedDib negative = noisy(8);
+TEST_F(Tools, WorkOnLevelsNotOnIndexes) {
+  PackedDib negative = noisy(8), levels = negative;
   EXPECT_EQ(dib_invert(negative), Result::Done);
-  CScopeView &indexed = open(negative), &few = open(random_image(9, 9, 4));
+  const DibEdit edit = levels.edit();
+  for (int y = 0; y < edit.height; ++y)
+    std::transform(edit.row(y), edit.row(y) + edit.width, edit.row(y), [](uint8_t v) { return 255 - v; });
+  PackedDib coloured = negative;
+  testing_dib::set_entry(coloured, 3, {1, 2, 3});
+  CScopeView &few = open(random_image(9, 9, 4)), &indexed = open(coloured);
   for (const Command& command : module.commands) {
+    SCOPED_TRACE(command.text.key);
     EXPECT_EQ(state(few, command.id), State::Disabled);
-    if (command.id == Cmd::Decolorize || command.id == Cmd::EdgePreservingSmooth || command.id == Cmd::DetailEnhance) {
-      EXPECT_EQ(state(indexed, command.id), State::Disabled);
-    } else if (command.id != Cmd::Filter) {
-      run(indexed, command.id);
-      expect_told({"ids_unsupport_format"});
+    CScopeView &grey = open(negative), &same = open(levels);
+    if (command.id == Cmd::Filter || state(grey, command.id) == State::Disabled) continue;
+    for (CScopeView* const view : {&grey, &same}) {
+      const Cmd id = command.id;
+      QTimer::singleShot(0, view, [] {
+        if (QWidget* const dialog = QApplication::activeModalWidget()) click(*dialog, "ok");
+      });
+      run(*view, id);
     }
+    EXPECT_NE(values_of(grey.image()), values_of(levels));
+    EXPECT_EQ(values_of(grey.image()), values_of(same.image()));
+    EXPECT_EQ(testing_dib::colour_of(grey.image(), 9, 9), testing_dib::colour_of(same.image(), 9, 9));
+    run(indexed, command.id);
+    expect_told({"ids_unsupport_format"});
   }
-  EXPECT_EQ(values_of(indexed.image()), values_of(negative));
+  EXPECT_EQ(values_of(indexed.image()), values_of(coloured));
 }
 
 TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {

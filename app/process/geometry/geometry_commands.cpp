@@ -174,5 +174,8 @@ void run_scale_command(CScopeView& view) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
                       dialog->interpolation());
   };
-  if (apply_change(edit, name, resize)) view.scale_calibration(static_cast<double>(size.width()) / present.width());
+  if (apply_change(edit, name, resize)) {
+    view.image_moved(
+        QTransform::fromScale(1.0 * size.width() / present.width(), 1.0 * size.height() / present.height()));
+  }
 }

@@ -4,4 +4,4 @@
 class CScopeView;
 
 void run_rotate_command(CScopeView&);
-void run_scale_command(CScopeView&);  // the window's calibration follows the width
+void run_scale_command(CScopeView&);  // lengths stay true: calibration and shapes follow

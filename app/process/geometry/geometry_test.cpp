@@ -7,6 +7,8 @@
 
 #include "app/base/setting.h"
 #include "app/base/units.h"
+#include "app/measure/layers_part.h"
+#include "app/measure/module.h"
 #include "app/process/edit/testing_commands.h"
 #include "app/process/geometry/module.h"
 #include "imaging/bitmap/engine.h"
@@ -27,11 +29,11 @@ struct ImageCommands : CommandTest {
 
 // Notes how far the shapes on the picture move; may stand for a count, or for a source with frames.
 struct Witness : ViewPart {
-  void image_changed(const ImageChange& change) override { at = {at.x - change.moved.x, at.y - change.moved.y}; }
+  void image_changed(const ImageChange& change) override { at = change.moved.map(at); }
   bool edits_image() const override { return counting; }
   bool can_grab() const override { return true; }
   std::vector<uint8_t> save() const override { return {1}; }
-  Point32 at;
+  QPointF at;
   bool counting = false;
 };
 Witness& add_witness(CScopeView& view) {
@@ -77,7 +79,7 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
   const struct {
     QRectF selection;
     const char* result;
-    Point32 moved;
+    QPointF moved;
   } cases[] = {
       {{QPointF(1.4, 0), QPointF(3.4, 2)}, "23/67", {-1, 0}},
       {{QPointF(1.6, 1), QPointF(9, 7)}, "78/01", {-2, -1}},  // beyond the picture
@@ -102,13 +104,66 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
     EXPECT_EQ(shapes.at, c.moved);
     run(view, Cmd::FlipVertical);
     const auto flipped = bytes_of(view.image());
+    const QPointF flipped_at = shapes.at;
     undo(view), undo(view);
     EXPECT_EQ(bytes_of(view.image()), before);
-    EXPECT_EQ(shapes.at, Point32{});
+    EXPECT_EQ(shapes.at, QPointF());
     redo(view), redo(view);
     EXPECT_EQ(bytes_of(view.image()), flipped);
-    EXPECT_EQ(shapes.at, c.moved);
+    EXPECT_EQ(shapes.at, flipped_at);
   }
+}
+
+struct MeasuredPicture : CommandTest {
+  MeasuredPicture() : CommandTest(geometry_module(), measure_module().parts) {}
+};
+
+TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
+  using namespace measure;
+  load_unit_file({});
+  set_current_unit(4);  // micrometres
+  const auto near = [](int x, int y, int px, int py) { return std::abs(x - px) < 8 && std::abs(y - py) < 8; };
+  const PackedDib two_dots = testing_dib::make24(400, 200, [&](int x, int y) {
+    const int v = near(x, 199 - y, 31, 40) || near(x, 199 - y, 292, 40) ? 0 : 255;
+    return testing_dib::Colour{v, v, v};
+  });
+  CScopeView& view = *shell.open_image({.image = two_dots, .calibration = 5e6});
+  CLayerSet& set = view.part<LayersPart>()->set();
+  set.EnsureLayer();
+  const auto draw = [&](int sub_kind, PointD from, PointD to) {
+    auto shape = make_shape(kKindRectangle, sub_kind);
+    shape->StartAt(from);
+    shape->AddCreatePoint(to);
+    return set.AddShape(std::move(shape));
+  };
+  const Shape& line = *draw(RectLine, {31, 40}, {292, 40});
+  Shape& upright = *draw(RectVerticalLine, {50, 60}, {50, 100});
+  const auto check = [&](const std::string& after) {
+    EXPECT_EQ(cell_text(line, kColumnLength), "52.20") << after;
+    for (const PointD& end : line.points) {
+      const int row = view.image().height() - 1 - static_cast<int>(end.y);
+      EXPECT_LT(testing_dib::colour_of(view.image(), static_cast<int>(end.x), row).r, 50) << after;
+    }
+  };
+  const auto drawn = line.points;
+  check("nothing");
+  run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "200"), click(dialog, "ok"); });
+  check("Scale");
+  for (const Cmd command : {Cmd::FlipHorizontal, Cmd::Rotate90, Cmd::FlipVertical, Cmd::Rotate180, Cmd::Rotate270}) {
+    run(view, command);
+    check(names(view).back());
+  }
+  run(view, Cmd::Rotate90);
+  upright.MoveHandleTo(2, {90, 30}, false);  // it has become a level line
+  EXPECT_EQ(upright.points[0].y, upright.points[1].y);
+  while (view.history().current() > 0) {
+    undo(view);
+    check("undo");
+  }
+  EXPECT_EQ(line.points, drawn);
+  view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
+  check("redo");
+  set_current_unit(0);
 }
 
 TEST_F(ImageCommands, crop_in_a_live_window_captures) {

@@ -18,13 +18,32 @@ State editable(const Context& c) {
   return image_command_state(c);
 }
 
-void run(const Context& c, const char* undo_key, Result (*change)(PackedDib&)) {
-  run_image_command(*c.view, lintavo_string(undo_key), change);
+// moved: where the points of an image of this size go.
+void turn(const Context& c, const QString& name, Result (*change)(PackedDib&), QTransform (*moved)(QSizeF)) {
+  const QSizeF size = c.view->picture_size();
+  ImageEdit edit(*c.view);
+  if (edit && apply_change(edit, name, change)) c.view->image_moved(moved(size));
+}
+QString turned(int degrees) {
+  return format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
 }
 
-void turn(const Context& c, int degrees, Result (*change)(PackedDib&)) {
-  const QString name = format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
-  run_image_command(*c.view, name, change);
+void turn_90(const Context& c) {
+  turn(c, turned(90), dib_turn_90, [](QSizeF size) { return QTransform(0, 1, -1, 0, size.height(), 0); });
+}
+void turn_180(const Context& c) {
+  turn(c, turned(180), dib_turn_180, [](QSizeF size) { return QTransform(-1, 0, 0, -1, size.width(), size.height()); });
+}
+void turn_270(const Context& c) {
+  turn(c, turned(270), dib_turn_270, [](QSizeF size) { return QTransform(0, -1, 1, 0, 0, size.width()); });
+}
+void flip_horizontal(const Context& c) {
+  turn(c, lintavo_string("ids_pd_fliphorz"), dib_flip_horizontal,
+       [](QSizeF size) { return QTransform(-1, 0, 0, 1, size.width(), 0); });
+}
+void flip_vertical(const Context& c) {
+  turn(c, lintavo_string("ids_pd_flipvert"), dib_flip_vertical,
+       [](QSizeF size) { return QTransform(1, 0, 0, -1, 0, size.height()); });
 }
 
 State croppable(const Context& c) {
@@ -42,10 +61,7 @@ void OnCrop(const Context& c) {
     return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
   };
   if (!apply_change(edit, lintavo_string("ids_pd_crop"), change)) return;
-  view.move_crop_origin({kept.left(), kept.top()});
-  for (const auto& part : view.parts()) {
-    if (!part->save().empty()) view.set_modified(part.get());  // what it stores has moved
-  }
+  view.image_moved(QTransform::fromTranslate(-kept.left(), -kept.top()));
 }
 
 // In a live window the selected part is captured as an image of its own.
@@ -70,18 +86,15 @@ void OnResolution(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {.id = Cmd::Rotate90, .where = Image, .text = "ids_menu_rotate_90", .state = editable,
-     .run = [](const Context& c) { turn(c, 90, dib_turn_90); }},
-    {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable,
-     .run = [](const Context& c) { turn(c, 180, dib_turn_180); }},
-    {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable,
-     .run = [](const Context& c) { turn(c, 270, dib_turn_270); }},
+    {.id = Cmd::Rotate90, .where = Image, .text = "ids_menu_rotate_90", .state = editable, .run = turn_90},
+    {.id = Cmd::Rotate180, .where = Image, .text = "ids_menu_rotate_180", .state = editable, .run = turn_180},
+    {.id = Cmd::Rotate270, .where = Image, .text = "ids_menu_rotate_270", .state = editable, .run = turn_270},
     {.id = Cmd::RotateArbitrary, .where = Image, .text = "ids_menu_rotate_arbitrary", .icon = "rotate", .state = editable,
      .run = [](const Context& c) { run_rotate_command(*c.view); }},
     {.id = Cmd::FlipHorizontal, .where = Image, .text = "ids_menu_flip_horizontal", .icon = "flip-horizontal",
-     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_fliphorz", dib_flip_horizontal); }},
+     .state = editable, .run = flip_horizontal},
     {.id = Cmd::FlipVertical, .where = Image, .text = "ids_menu_flip_vertical", .icon = "flip-vertical",
-     .state = editable, .run = [](const Context& c) { run(c, "ids_pd_flipvert", dib_flip_vertical); }},
+     .state = editable, .run = flip_vertical},
     {.id = Cmd::Scale, .where = Image, .text = "ids_menu_scale_image", .state = editable,
      .run = [](const Context& c) { run_scale_command(*c.view); }},
     {.id = Cmd::Crop, .where = Image, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop", .state = croppable,

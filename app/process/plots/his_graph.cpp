@@ -5,13 +5,14 @@
 #include <algorithm>
 #include <mutex>
 
+#include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
 #include "platform/parallel.h"
 
 namespace {
 
 void count_colour(Histograms& counts, const uint8_t* bgr, int64_t times) {
-  counts[kChannelAll][static_cast<uint8_t>((0.53 * bgr[1] + 0.36 * bgr[2]) + 0.11 * bgr[0])] += times;
+  counts[kChannelAll][static_cast<size_t>(bitmap::luminosity(bgr[0], bgr[1], bgr[2]))] += times;
   counts[kChannelRed][bgr[2]] += times;
   counts[kChannelGreen][bgr[1]] += times;
   counts[kChannelBlue][bgr[0]] += times;

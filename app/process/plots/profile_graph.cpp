@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app/base/ruler_steps.h"
+#include "imaging/bitmap/luminance.h"
 #include "lintavo/lintavo.h"
 #include "platform/math.h"
 #include "ui/render.h"
@@ -24,7 +25,7 @@ int tick_distance(int pixels, int span, int least) {
 
 int profile_value(ColorRef sample, Channel channel) {
   const int red = red_of(sample), green = green_of(sample), blue = blue_of(sample);
-  if (channel == kChannelAll) return std::min(255, static_cast<int>((0.587 * green + 0.299 * red) + 0.114 * blue));
+  if (channel == kChannelAll) return bitmap::luma_in_thousandths(blue, green, red) / 1000;
   return channel == kChannelRed ? red : channel == kChannelGreen ? green : blue;
 }
 

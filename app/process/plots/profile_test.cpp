@@ -33,7 +33,7 @@ PackedDib places() {
 struct Graphs : CommandTest {
   Graphs() : CommandTest(plots_module(), measure_module().parts) {}
 
-  static measure::CLayerSet& select(CScopeView& view, int kind, std::vector<Point32> points) {
+  static measure::CLayerSet& select(CScopeView& view, int kind, std::vector<PointD> points) {
     measure::CLayerSet& set = *measure::find_layer_set(&view);
     set.EnsureLayer();
     auto shape = kind == measure::kKindLine ? measure::make_shape(3, 3) : measure::make_shape(kind);
@@ -59,7 +59,7 @@ void move_to(QWidget* widget, QPoint at, Qt::MouseButtons held = Qt::LeftButton)
 TEST_F(Graphs, samples_lie_along_the_shape_and_inside_the_picture) {
   const struct {
     int kind;
-    std::vector<Point32> points;
+    std::vector<PointD> points;
     const char* places;
   } cases[] = {
       {measure::kKindLine, {{1, 1}, {6, 3}}, "1,1 2,1 3,2 4,2 5,3 "},
@@ -101,7 +101,8 @@ TEST_F(Graphs, the_profile_follows_line_undo_and_window) {
   EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
 
   CScopeView& other = open(places());
-  EXPECT_TRUE(QTest::qWaitFor([&] { return !graph->HasData(); }, 20000));
+  QTest::qWait(100);
+  EXPECT_EQ(graph->GetPackedSamples()[0], make_color(4, 6, 0));  // until the new window has a line
   select(other, measure::kKindLine, {{9, 9}, {9, 20}});
   EXPECT_TRUE(begins_with(make_color(9, 9, 0)));
   delete other.frame()->parentWidget();
@@ -133,8 +134,10 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
     });
     return use("export", file);
   };
-  EXPECT_EQ(exported("a.txt"), "1\t0\r\n255\t255\r\n");
+  EXPECT_EQ(exported("a.txt"), "1\t1\r\n255\t255\r\n");
   EXPECT_THAT(use("save", "a.bmp"), testing::StartsWith("BM"));
+  use("save", "p 1.5");
+  EXPECT_TRUE(QFile::exists(folder.filePath("p 1.5.png")));
   EXPECT_THAT(answers.asked, ElementsAre());
   exported("missing/a.txt");
   use("save", "missing/a.png");
@@ -172,13 +175,12 @@ TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {
   EXPECT_FALSE(graph.CanZoomOut(Samples) || graph.CanZoomOut(Values));
 }
 
-TEST(Histogram, has_its_own_luminosity_at_every_depth) {
+TEST(Histogram, counts_alike_at_every_depth) {
   PackedDib ramp = testing_dib::make24(256, 3, [](int x, int) { return testing_dib::Colour{x, x, x}; });
-  LevelCounts each, luminosity;
+  LevelCounts each;
   each.fill(3);
-  luminosity = each;
-  for (const size_t level : {107u, 189u, 214u, 239u}) luminosity[level] = 0, luminosity[level - 1] = 6;
-  EXPECT_EQ(his_compute(ramp), (Histograms{luminosity, each, each, each}));
+  EXPECT_EQ(his_compute(ramp), (Histograms{each, each, each, each}));
+  for (unsigned v = 0; v < 256; ++v) EXPECT_EQ(profile_value(make_color(v, v, v), kChannelAll), static_cast<int>(v));
   EXPECT_EQ(his_compute(testing_dib::make_indexed(256, 3, 8, [](int x, int) { return x; })), his_compute(ramp));
   for (const int bits : {1, 4}) {
     const PackedDib indexed = testing_dib::random_image(13, 5, bits);

@@ -1,0 +1,24 @@
+// How bright a colour is, 0 to 255. All sums are whole numbers: the luminance of a grey is that grey.
+#pragma once
+
+namespace bitmap {
+
+// Of pictures that become grey, of thresholds and heights.
+constexpr int luminance_in_hundredths(int blue, int green, int red) {
+  return 30 * red + 59 * green + 11 * blue;
+}
+constexpr int luminance(int blue, int green, int red) {
+  return luminance_in_hundredths(blue, green, red) / 100;
+}
+
+// With the weights of television: of equalization, the line profile and the colour composite.
+constexpr int luma_in_thousandths(int blue, int green, int red) {
+  return 299 * red + 587 * green + 114 * blue;
+}
+
+// Of the histogram, where red counts for more.
+constexpr int luminosity(int blue, int green, int red) {
+  return (36 * red + 53 * green + 11 * blue) / 100;
+}
+
+}  // namespace bitmap

@@ -1,0 +1,264 @@
+#include "netcam/core/ffmpeg_source.h"
+
+#include <algorithm>
+
+#include "netcam/core/network.h"
+#include "netcam/usys/usys_log.h"
+#include "platform/clock.h"
+
+namespace quorlan {
+namespace {
+
+constexpr int kStalled = 3000;  // ms without any progress of the network
+constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
+constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
+constexpr int64_t kLongestInterval = 3'000'000;
+constexpr std::chrono::milliseconds kRetry{100};  // between two tries to open a lost camera
+constexpr std::chrono::milliseconds kPause{30}, kError{10};
+constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
+constexpr uint64_t kLate = 200'000;  // us behind the clock: a file goes on from here instead of catching up
+
+// What a stream's own words (a playlist, a session description) may make FFmpeg open.
+constexpr char kFileProtocols[] = "file,crypto,data";
+constexpr char kCameraProtocols[] = "rtp,srtp,udp,tcp,http,httpproxy";
+constexpr char kNetworkProtocols[] =
+    "rtp,srtp,udp,udplite,tcp,tls,http,https,httpproxy,crypto,data,ftp,sctp,srt,rist,mmsh,mmst,gopher,gophers,"
+    "rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,ffrtmpcrypt,ffrtmphttp";
+
+}  // namespace
+
+bool is_camera_url(std::string_view url) {
+  return (url.starts_with("rtsp://") || url.starts_with("http://")) &&
+         std::all_of(url.begin(), url.end(), [](char c) { return static_cast<uint8_t>(c) > ' ' && c != 0x7F; });
+}
+
+// ---- Opening
+
+bool FfmpegSource::open() {
+  const std::string& name = input_.name;
+  const bool camera = !input_.serial.empty();
+  if (camera && !is_camera_url(name)) {
+    USYS_LOG("CQuorlan::open, the camera names no stream that may be opened");
+    return false;
+  }
+  file_ = avformat_alloc_context();
+  if (!file_) return false;
+  file_->interrupt_callback = limit_.interrupt();
+  file_->probesize = kProbeBytes;
+  file_->max_analyze_duration = kProbeTime;
+  if (!is_file()) file_->fps_probe_size = 0;  // counting frames would take a second
+  file_->protocol_whitelist = av_strdup(is_file() || name.starts_with("file:") ? kFileProtocols
+                                        : camera                               ? kCameraProtocols
+                                                                               : kNetworkProtocols);
+
+  const bool http = name.starts_with("http://");
+  const char* transport = input_.multicast                                                 ? "udp_multicast"
+                          : g_stream_switches.rtsp_over_tcp && name.starts_with("rtsp://") ? "tcp"
+                                                                                           : nullptr;
+  AVDictionary* options = nullptr;
+  if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
+  may_wait();
+  // The prefix keeps a name with a colon in it from being taken for a protocol.
+  int error = avformat_open_input(&file_, ((is_file() ? "file:" : "") + name).c_str(),
+                                  http ? av_find_input_format("mjpeg") : nullptr, &options);
+  av_dict_free(&options);
+  if (error >= 0) {
+    opened_at_ = platform::tick_ms();
+    may_wait();
+    error = avformat_find_stream_info(file_, nullptr);
+  }
+  if (error >= 0) {
+    for (unsigned i = 0; i < file_->nb_streams && stream_index_ < 0; ++i) {
+      AVStream& stream = *file_->streams[i];
+      if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO) continue;
+      if (!take_stream(stream)) break;
+      stream_index_ = static_cast<int>(i);
+    }
+  }
+  if (stream_index_ < 0) {
+    USYS_LOG("CQuorlan::open, failed: %s", error < 0 ? media::error_text(error).c_str() : "no video");
+    close();
+    return false;
+  }
+  for (unsigned i = 0; is_file() && i < file_->nb_streams; ++i) {
+    if (static_cast<int>(i) != stream_index_) file_->streams[i]->discard = AVDISCARD_ALL;
+  }
+  return true;
+}
+
+// The first video stream, or none.
+bool FfmpegSource::take_stream(const AVStream& stream) {
+  const AVCodecParameters& codec = *stream.codecpar;
+  if (codec.format < 0 || codec.width <= 0 || !decoder_.open(codec, stream.time_base, stream.avg_frame_rate))
+    return false;
+  if (!is_file()) return true;
+
+  const AVRational time = stream.time_base, rate = stream.avg_frame_rate;
+  const bool timed = time.num > 0 && time.den > 0 && stream.duration > 0;
+  duration_ =
+      static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
+                             : std::max<int64_t>(file_->duration, 0) / 1000);
+  start_time_ = file_->start_time == AV_NOPTS_VALUE ? 0 : file_->start_time;
+  frame_interval_us_ = rate.num > 0 && rate.den > 0
+                           ? std::clamp<int64_t>(av_rescale(1'000'000, rate.den, rate.num), 1, kLongestInterval)
+                           : 40'000;
+  return true;
+}
+
+void FfmpegSource::close() {
+  decoder_.close();
+  stream_index_ = -1;
+  if (!file_) return;
+  USYS_LOG("CQuorlan::cleanup, avformat_close_input");
+  limit_.farewell(kGoodbye);
+  avformat_close_input(&file_);
+}
+
+void FfmpegSource::may_wait() {
+  limit_.begin(is_file() ? media::WaitLimit::kForEver : kStalled);
+}
+
+bool FfmpegSource::start() {
+  return start_thread(reader_, [this] { thread_readpacket(); });
+}
+
+void FfmpegSource::stop() {
+  limit_.stop();
+  if (reader_.joinable()) reader_.join();
+  close();
+}
+
+// ---- Reading
+
+void FfmpegSource::thread_readpacket() {
+  USYS_LOG("CQuorlan::thread_readpacket, enter");
+  const RunState& run = decoder_.run;
+  uint64_t since = platform::tick_ms();
+  while (run.running()) {
+    if (input_.opens_again) open();
+    if (decoder_.opened()) {
+      since = platform::tick_ms();
+      if (!decoder_.begin()) break;
+      read_loop();
+      decoder_.finish();
+      if (input_.opens_again) since = platform::tick_ms();  // it may have played for days
+      if (window_ == 0) break;
+    } else if (platform::tick_ms() < since + static_cast<uint64_t>(std::max(window_.load(), 0))) {
+      decoder_.run.sleep(kRetry);
+    } else {
+      break;
+    }
+    close();
+  }
+  if (run.running()) decoder_.receiver.on_end();
+}
+
+void FfmpegSource::read_loop() {
+  RunState& run = decoder_.run;
+  PacketQueue& queue = decoder_.queue;
+  const bool timed = decoder_.pace == Pace::Timed;
+  const auto table = input_.serial.empty() ? nullptr : device_table();
+  media::Owned<AVPacket> packet;
+  uint64_t last_video = platform::tick_ms(), due = 0;
+  if (timed) queue.restart(INT64_MIN);  // the first picture comes at once
+  while (run.running()) {
+    if (timed) {
+      if (const int position = seek_.exchange(0)) go_to(position);
+    }
+    if (run.paused()) {
+      if (!is_file()) queue.gap();  // a file stays where it is, a camera does not
+      run.sleep(kPause);
+      last_video = platform::tick_ms();
+      continue;
+    }
+    if (!packet) packet.reset(av_packet_alloc());
+    may_wait();
+    const int error = packet ? av_read_frame(file_, packet.get()) : AVERROR(ENOMEM);
+    if (error == AVERROR_EOF) {
+      if (seek_further_back()) continue;
+      break;
+    }
+    if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {
+      if (packet) av_packet_unref(packet.get());
+      if (platform::tick_ms() > last_video + kSilent) break;
+      if (error < 0) run.sleep(kError);
+      continue;
+    }
+    if (packet->flags & AV_PKT_FLAG_CORRUPT) {
+      USYS_LOG("corrupt flag");
+      queue.gap();
+      av_packet_unref(packet.get());
+      continue;
+    }
+    if (table) table->heard(input_.serial);
+    if (input_.name.starts_with("http://")) {  // pictures without a time: that of their arrival
+      const auto time = static_cast<int64_t>(platform::tick_ms() - opened_at_);
+      packet->pts = packet->dts = av_rescale_q(time, {1, 1000}, file_->streams[stream_index_]->time_base);
+    }
+    if (packet->flags & AV_PKT_FLAG_KEY) {
+      const int64_t time = packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts;
+      if (time > wanted_ && seek_further_back()) {
+        av_packet_unref(packet.get());
+        continue;
+      }
+      wants_key_ = false;
+    }
+    decoder_.put(std::move(packet));
+    if (timed && queue.under_way()) {
+      due = platform::tick_us();
+    } else if (timed) {
+      pace(due);
+    }
+    last_video = platform::tick_ms();  // waiting for the caller is no silence of the source
+  }
+}
+
+// Waits until the next frame of a file is due.
+void FfmpegSource::pace(uint64_t& due) {
+  due += frame_interval_us_;
+  const uint64_t now = platform::tick_us();
+  if (now > due + kLate) due = now;
+  decoder_.run.sleep(std::chrono::microseconds(due > now ? due - now : 0));
+  if (decoder_.run.paused()) due = platform::tick_us();
+}
+
+// ---- Places in a file
+
+int FfmpegSource::position() const {
+  const int64_t time = decoder_.time();
+  return is_file() && time > start_time_ ? static_cast<int>((time - start_time_) / 1000) : 0;
+}
+
+int64_t FfmpegSource::to_ticks(int64_t microseconds) const {
+  return av_rescale_q(microseconds, AV_TIME_BASE_Q, file_->streams[stream_index_]->time_base);
+}
+
+int64_t FfmpegSource::decoding_delay() const {
+  const int pictures = file_->streams[stream_index_]->codecpar->video_delay;
+  return to_ticks(static_cast<int64_t>(frame_interval_us_) * pictures);
+}
+
+// Decoding must begin with a key frame in front of the picture. Demuxers go by decoding times, which come before those
+// of the pictures when these are out of order; and some go to any packet, not to a key frame.
+void FfmpegSource::go_to(int milliseconds) {
+  wanted_ = to_ticks(start_time_ + int64_t{1000} * milliseconds);
+  if (!seek_back(decoding_delay())) USYS_LOG("CQuorlan::read_loop, no seek to %d", milliseconds);
+}
+
+bool FfmpegSource::seek_back(int64_t distance) {
+  const int64_t place = wanted_ - distance;  // which may lie in front of the first packet
+  if (av_seek_frame(file_, stream_index_, place, AVSEEK_FLAG_BACKWARD) < 0 &&
+      av_seek_frame(file_, stream_index_, place, 0) < 0)
+    return false;
+  distance_ = distance;
+  wants_key_ = true;
+  decoder_.queue.restart(wanted_);
+  return true;
+}
+
+bool FfmpegSource::seek_further_back() {
+  if (!wants_key_ || wanted_ - distance_ <= to_ticks(start_time_) - decoding_delay()) return false;
+  return seek_back(std::max(2 * distance_, to_ticks(AV_TIME_BASE)));
+}
+
+}  // namespace quorlan

@@ -1,0 +1,171 @@
+#include "netcam/core/stream_decoder.h"
+
+#include <utility>
+
+#include "netcam/usys/usys_log.h"
+#include "platform/types.h"
+
+namespace quorlan {
+namespace {
+
+constexpr int kFileThreads = 4;  // each delays the picture by one frame
+constexpr std::chrono::milliseconds kPause{30}, kDrain{10};
+
+uint32_t codec_fourcc(AVCodecID codec) {
+  switch (codec) {
+    case AV_CODEC_ID_H261:
+      return make_fourcc('H', '2', '6', '1');
+    case AV_CODEC_ID_H263:
+      return make_fourcc('H', '2', '6', '3');
+    case AV_CODEC_ID_MJPEG:
+      return make_fourcc('M', 'J', 'P', 'G');
+    case AV_CODEC_ID_MPEG4:
+      return make_fourcc('X', 'V', 'I', 'D');
+    case AV_CODEC_ID_WMV1:
+      return make_fourcc('W', 'M', 'V', '1');
+    case AV_CODEC_ID_WMV2:
+      return make_fourcc('W', 'M', 'V', '2');
+    case AV_CODEC_ID_H264:
+      return make_fourcc('H', '2', '6', '4');
+    case AV_CODEC_ID_VC1:
+      return make_fourcc('W', 'V', 'C', '1');
+    case AV_CODEC_ID_WMV3:
+      return make_fourcc('W', 'M', 'V', '3');
+    case AV_CODEC_ID_HEVC:
+      return make_fourcc('H', '2', '6', '5');
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+StreamDecoder::StreamDecoder(PictureReceiver& r, Pace p)
+    : pace(p), receiver(r), queue(p == Pace::Free ? PacketQueue::Full::Wait : PacketQueue::Full::Drop) {}
+
+bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, AVRational frame_rate) {
+  if (codec.width && !receiver.take_size(codec.width, codec.height)) return false;
+  const AVCodec* const kind = avcodec_find_decoder(codec.codec_id);
+  codec_.reset(avcodec_parameters_alloc());
+  decoder_.reset(kind ? avcodec_alloc_context3(kind) : nullptr);
+  if (!codec_ || !decoder_ || !picture_ || !before_ || avcodec_parameters_copy(codec_.get(), &codec) < 0 ||
+      avcodec_parameters_to_context(decoder_.get(), &codec) < 0) {
+    USYS_LOG("CQuorlan::thread_decode, no decoder or no memory");
+    return false;
+  }
+  video_ = {codec_.get(), time_base, frame_rate};
+  decoder_->pkt_timebase = time_base;
+  // Threads for whole frames delay the picture, which matters only live.
+  decoder_->thread_type = pace == Pace::Live ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
+  decoder_->thread_count = pace == Pace::Free ? 0 : kFileThreads;
+  if (const int error = avcodec_open2(decoder_.get(), kind, nullptr); error < 0) {
+    USYS_LOG("CQuorlan::thread_decode, avcodec_open2 error = %d", error);
+    return false;
+  }
+  fourcc_ = codec_fourcc(codec.codec_id);
+  opened_ = true;
+  return true;
+}
+
+bool StreamDecoder::begin() {
+  queue.open();
+  recorder.begin();
+  if (start_thread(thread_, [this] { thread_decode(); })) return true;
+  recorder.end();
+  return false;
+}
+
+void StreamDecoder::finish() {
+  queue.put(PacketQueue::Kind::End);
+  if (thread_.joinable()) thread_.join();
+}
+
+void StreamDecoder::close() {
+  opened_ = false;
+  decoder_.reset();
+}
+
+void StreamDecoder::stop() {
+  run.stop();
+  queue.close();
+}
+
+void StreamDecoder::drain(int milliseconds) {
+  if (!opened_) return;
+  queue.put(PacketQueue::Kind::End);
+  for (auto left = std::chrono::milliseconds(milliseconds); left > kDrain && !decoded_all_; left -= kDrain) {
+    if (!run.running() || run.paused()) return;
+    run.sleep(kDrain);
+  }
+}
+
+void StreamDecoder::thread_decode() {
+  USYS_LOG("CQuorlan::thread_decode, enter");
+  PacketQueue::Entry entry;
+  for (bool more = true; more && run.running();) {
+    if (run.paused()) {
+      recorder.settle();
+      run.sleep(kPause);
+      continue;
+    }
+    if (!queue.take(entry, 100)) continue;
+    switch (entry.kind) {
+      case PacketQueue::Kind::Packet:
+        if (entry.decode) decode(entry.packet.get());
+        if (codec_->format < 0) describe();
+        recorder.record_write(*entry.packet, video_);
+        entry.packet.reset();
+        break;
+      case PacketQueue::Kind::RecordEnd:
+        recorder.settle();
+        break;
+      case PacketQueue::Kind::Restart:
+        avcodec_flush_buffers(decoder_.get());
+        from_ = entry.from;
+        av_frame_unref(before_.get());
+        break;
+      case PacketQueue::Kind::End:
+        decode(nullptr);
+        if (from_ && before_->buf[0]) show(*before_);  // the source ended before that time
+        more = false;
+        break;
+    }
+  }
+  recorder.end();
+  decoded_all_ = true;
+  USYS_LOG("CQuorlan::thread_decode, leave");
+}
+
+// A packet that can't be decoded costs its own picture only.
+void StreamDecoder::decode(const AVPacket* packet) {
+  if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
+  while (run.running() && avcodec_receive_frame(decoder_.get(), picture_.get()) >= 0) {
+    const int64_t time = picture_->best_effort_timestamp;
+    if (from_ && time != AV_NOPTS_VALUE && time < *from_) {
+      std::swap(picture_, before_);
+    } else {
+      show(*picture_);
+    }
+  }
+}
+
+void StreamDecoder::show(const AVFrame& picture) {
+  int64_t time = picture.best_effort_timestamp;
+  if (from_) {
+    if (time == AV_NOPTS_VALUE) time = *from_;
+    from_.reset();
+    queue.arrived();
+  }
+  if (time != AV_NOPTS_VALUE) time_ = av_rescale_q(time, video_.time_base, AV_TIME_BASE_Q);
+  receiver.on_picture(picture);
+}
+
+// What a recording must know and no demuxer has told: the decoder learns it from its first packet.
+void StreamDecoder::describe() {
+  if (decoder_->width == 0) return;
+  codec_->width = decoder_->width;
+  codec_->height = decoder_->height;
+  codec_->video_delay = decoder_->has_b_frames;
+}
+
+}  // namespace quorlan

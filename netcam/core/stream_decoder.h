@@ -1,0 +1,79 @@
+// What happens to a stream's packets: they are recorded as they came, decoded, and handed over as pictures, all on one
+// thread.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <thread>
+
+#include "media/owned.h"
+#include "netcam/core/run_state.h"
+#include "netcam/core/stream_queue.h"
+#include "netcam/core/stream_record.h"
+#include "netcam/usys/usys_smartptr.h"
+
+namespace quorlan {
+
+// How packets come.
+enum class Pace {
+  Live,   // each picture matters only now
+  Timed,  // from a file, at its own rate
+  Free,   // from a file, as fast as they are decoded: every picture counts
+};
+
+// Who gets the pictures. Called on the threads of the stream.
+class PictureReceiver : public virtual usys_smartptr_mtbase {
+ public:
+  // The first size holds for the stream's whole life. False: it is another one, or none that callers can be given.
+  virtual bool take_size(int64_t width, int64_t height) = 0;
+  virtual void on_picture(const AVFrame& picture) = 0;
+  virtual void on_end() = 0;   // nothing can come any more
+  virtual void on_lost() = 0;  // likewise, and the stream is to be stopped; on the reactor's thread
+};
+
+// open, begin, finish and close: the source's thread.
+class StreamDecoder {
+ public:
+  StreamDecoder(PictureReceiver& receiver, Pace pace);
+
+  // False: it is no video for this stream, or there is no decoder for it.
+  bool open(const AVCodecParameters& codec, AVRational time_base, AVRational frame_rate);
+  bool begin();   // packets may come; false: there is no thread to be had
+  void finish();  // returns when all that came is decoded, or the stream was stopped
+  void close();
+  void put(media::Owned<AVPacket> packet) { queue.put(std::move(packet), recorder.active()); }
+
+  // Any thread.
+  bool opened() const { return opened_; }
+  uint32_t fourcc() const { return fourcc_; }
+  int64_t time() const { return time_; }  // of the last picture, in microseconds; before it INT64_MIN
+  void stop();                            // whoever waits for the queue returns
+  void drain(int milliseconds);           // no packet will come: waits so long for the last pictures
+
+  const Pace pace;
+  PictureReceiver& receiver;
+  RunState run;
+  PacketQueue queue;
+  StreamRecorder recorder;
+
+ private:
+  void thread_decode();
+  void decode(const AVPacket* packet);  // null: what the decoder still holds
+  void show(const AVFrame& picture);
+  void describe();
+
+  std::atomic<bool> opened_{false};
+  std::atomic<uint32_t> fourcc_{0};
+  std::atomic<int64_t> time_{INT64_MIN};
+  media::Owned<AVCodecParameters> codec_;
+  VideoStream video_;
+  media::Owned<AVCodecContext> decoder_;
+  std::thread thread_;
+  std::atomic<bool> decoded_all_{false};
+
+  // The thread's own.
+  media::Owned<AVFrame> picture_{av_frame_alloc()}, before_{av_frame_alloc()};
+  std::optional<int64_t> from_;  // pictures before this time are not shown; before_ is the last of them
+};
+
+}  // namespace quorlan
