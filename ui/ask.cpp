@@ -111,6 +111,12 @@ QStringList qt_filters(const QString& filter) {
   return out;
 }
 
+static QString last_folder;
+
+QString file_folder() {
+  return last_folder.isEmpty() ? QDir::currentPath() : last_folder;
+}
+
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   if (installed) {
     installed->file_questions.push_back(question);
@@ -119,7 +125,6 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     installed->files.pop_front();
     return answer;
   }
-  static QString last_folder;
   Modal<QFileDialog> run(owner(parent), question.title);
   QFileDialog& dialog = *run.get();
   const QStringList filters = qt_filters(question.filter);
@@ -142,14 +147,14 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   }
   const QFileInfo start(question.start);
   if (question.start.isEmpty()) {
-    if (!last_folder.isEmpty()) dialog.setDirectory(last_folder);
+    dialog.setDirectory(file_folder());
   } else if (start.isDir()) {
     dialog.setDirectory(question.start);
   } else {
     if (start.dir() != QDir() || question.start.contains('/')) {
       dialog.setDirectory(start.absolutePath());
-    } else if (!last_folder.isEmpty()) {
-      dialog.setDirectory(last_folder);
+    } else {
+      dialog.setDirectory(file_folder());
     }
     dialog.selectFile(start.fileName());
   }

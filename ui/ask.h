@@ -43,6 +43,7 @@ struct FileAnswer {
 };
 // Save: a name without an extension gets the first one of the chosen filter; replacing a file has been confirmed.
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question);
+QString file_folder();  // where it begins with a bare name
 
 std::optional<ColorRef> choose_color(QWidget* parent, ColorRef initial);
 

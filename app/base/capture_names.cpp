@@ -154,13 +154,3 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   return RecordPath{free_path(join(folder, stem + '.' + extension), 1), c.limitTimeOn ? c.limitTime : 0,
                     c.limitFrameOn ? c.limitFrame : 0};
 }
-
-std::optional<QString> save_capture_file(const QString& folder, const PackedDib& image, const CaptureInfo& info,
-                                         QString* error) {
-  const auto path =
-      MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw(), 0);
-  std::string why;
-  if (path && write_image_file(nullptr, *path, {.image = image, .info = info}, save_options(), why)) return path;
-  if (error) *error = path ? QString::fromStdString(why) : folder;
-  return {};
-}

@@ -7,7 +7,6 @@
 #include "app/base/setting.h"
 #include "lintavo/lintavo.h"
 #include "ui/job.h"
-#include "ui/wait_cursor.h"
 
 namespace {
 
@@ -123,11 +122,8 @@ bool write_image_file(QWidget* parent, const QString& path, const ImageFile& fil
   const auto write = [&] { written = Morvessa_Save(path.toStdString(), file, options, error); };
   if (qint64{file.image.width()} * file.image.height() < kWaitPixels) {
     write();
-  } else if (parent) {
-    ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()), write);
   } else {
-    const ui::WaitCursor wait;
-    write();
+    ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()), write);
   }
   return written;
 }

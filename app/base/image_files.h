@@ -33,6 +33,5 @@ QString GetSaveExtension(size_t layer_bytes, QSize image);
 
 // The path with "(2)", "(3)" ... or from `first` on before the extension, when such a file exists.
 QString free_path(const QString& path, unsigned first = 2);
-// Morvessa_Save. A large picture takes long: it is written on a thread, under a progress dialog; without a parent here,
-// under a busy cursor. It tells nobody of `error`.
+// Morvessa_Save; a large picture is written on a thread, under a progress dialog. It tells nobody of `error`.
 bool write_image_file(QWidget* parent, const QString& path, const ImageFile&, const SaveOptions&, std::string& error);

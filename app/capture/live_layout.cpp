@@ -109,14 +109,14 @@ void LiveRun::UpdateLiveCalibration() {
   update_status();
 }
 
-// The one order of all changes: what is drawn or dragged lets go, frames of the old form are dropped, record and camera
-// change, the rectangles are read back, the picture is laid out.
+// The one order of all changes: what is drawn or dragged lets go, record and camera change, frames of the old form are
+// dropped, the rectangles are read back, the picture is laid out.
 void LiveRun::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
   view_.set_selection({});
-  dovrin_reset(handle_);
   change();
+  dovrin_reset(handle_);
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);

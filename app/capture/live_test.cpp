@@ -255,7 +255,8 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   LiveRun& live = open();
   dovrin_put_capture(live.handle(), kFormatRaw);
   frame();
-  for (const char* name : {"a.fit", "a.dng"}) {
+  QDir(place.path()).mkdir("elsewhere");
+  for (const char* name : {"elsewhere/a.fit", "a.dng"}) {
     g_astro_mode = QString(name).endsWith("fit");
     answers.files.push_back({.paths = {place.filePath(name)}});
     live.CaptureImage();
@@ -266,6 +267,41 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
     EXPECT_EQ(file.info.exposure_value * 100, file.info.exposure_scale) << name;
   }
   EXPECT_TRUE(images().empty());
+  EXPECT_EQ(QFileInfo(answers.file_questions[1].start).path(), place.filePath("elsewhere"));
+
+  const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
+  show(PackedDib::create(10, 10, 24));
+  EXPECT_TRUE(live.CanCaptureImage());
+  live.CaptureImage();
+  ASSERT_EQ(images().size(), 1) << "a stack is taken in any format";
+  EXPECT_EQ(images()[0]->picture_size(), QSize(10, 10));
+}
+
+TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
+  pane.still = camera.lose_stills = true;
+  LiveRun& live = open();
+  frame();
+  live.CaptureImage();
+  camera.send(40);
+  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
+  EXPECT_TRUE(live.CanCaptureImage());
+}
+
+// The states of commands are asked for once, with the first frame of a new form.
+TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
+  LiveRun& live = open();
+  bool usable = false;
+  shell.refreshed = [&] { usable = live.CanCaptureImage(); };
+  frame();
+  EXPECT_TRUE(usable);
+  for (const int binning : {2, 1}) {
+    camera.send();  // its message still waits when the form changes
+    live.SetBinning(binning);
+    settle();
+    frame();
+    EXPECT_TRUE(usable);
+  }
+  shell.refreshed = [] {};
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
@@ -278,6 +314,7 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   live.CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());
   for (int i = 0; i < 5; ++i) frame();
+  EXPECT_TRUE(eventually([&] { return !live.auto_capture(); }));
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
   EXPECT_TRUE(answers.asked.isEmpty());
@@ -285,7 +322,8 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   app().capture.astroFolder = "/dev/null/none";  // can't be saved: told once, and it ends
   live.ToggleAutoCapture();
   for (int i = 0; i < 3; ++i) frame();
-  EXPECT_EQ(answers.asked.size(), 1);
+  ASSERT_EQ(answers.asked.size(), 1);
+  EXPECT_TRUE(answers.asked[0].contains("/dev/null/none"));
   EXPECT_FALSE(live.auto_capture());
 }
 
@@ -316,6 +354,22 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   live.ToggleBatchRecord();
   EXPECT_FALSE(live.batch());
   EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
+  Setting<int>{"BatchRecord", "Inteval"}.write(3600);
+  app().capture.limitFrameOn = true;
+  app().capture.limitFrame = 1;
+  LiveRun& live = open();
+  frame();
+  live.ToggleBatchRecord();
+  camera.send();
+  ASSERT_TRUE(eventually([&] { return !dovrin_fcapturing(live.handle()); }));
+  settle();
+  EXPECT_EQ(camera_context().mask, kFlagBatch);
+  EXPECT_FALSE(live.can_record() || live.CanCaptureImage() || live.can_auto_capture() || live.can_broadcast());
+  live.ToggleBatchRecord();
+  EXPECT_TRUE(live.can_record() && live.CanCaptureImage());
 }
 
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
@@ -552,11 +606,8 @@ TEST_F(OverlaidWindow, AMarkerStoresTheFieldsOfItsFigure) {
 
 TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   const DovrinHandle handle = run()->handle();
-  std::string error;
-  for (const int bits : {8, 24}) {
-    const std::string path = place.filePath(QString("%1.bmp").arg(bits)).toStdString();
-    ASSERT_TRUE(Morvessa_Save(path, {.image = PackedDib::create(16, 16, bits)}, {}, error)) << error;
-  }
+  for (const int bits : {8, 24})
+    ASSERT_TRUE(ui::to_qimage(PackedDib::create(16, 16, bits)).save(place.filePath(QString("%1.bmp").arg(bits))));
   ASSERT_TRUE(QFile::copy(place.filePath("24.bmp"), place.filePath("cut.bmp")) &&
               QFile::resize(place.filePath("cut.bmp"), 30));
   const auto choose = [&](const QString& file, const char* percent) {
@@ -627,10 +678,14 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
   frame();
   EXPECT_EQ(images().size(), 1);
+  g_full_screen = true;  // no window can open
+  frame();
+  g_full_screen = false;
   app().capture.seqMode = SequenceMode::Save;
   frame();
-  EXPECT_EQ(pane.arrivals, 2);
+  EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
+  EXPECT_EQ(files().size(), 2);
   app().capture.seqMode = SequenceMode::Show;
 }
 
@@ -692,11 +747,15 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   open_source({"rtsp://somewhere", "rtsp://somewhere", kSourceUrl});
   EXPECT_EQ(answers.asked.size(), 1);
   EXPECT_EQ(run()->source().kind, kSourceNative);
+  setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
+  unsetenv("DOVRIN_SIM_VIDEO");
   shell.activate(nullptr);
   choose_device(0);  // brings it to the front
   EXPECT_EQ(shell.active_view(), &view());
   EXPECT_EQ(answers.asked.size(), 1);
+  choose_device(1);
+  EXPECT_EQ(answers.asked.size(), 2);
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ class FakeShell : public Shell {
     for (CScopeView* view : views()) view->notify_parts(number, w, l);
   }
   void run_command(Cmd id) override { commands.push_back(id); }
-  void refresh_commands() override {}
+  void refresh_commands() override { refreshed(); }
   void refresh_boxes() override {}
   void set_full_screen(bool) override {}
   QWidget* window() override { return &area; }
@@ -95,6 +95,7 @@ class FakeShell : public Shell {
   std::vector<Cmd> commands;
   std::vector<uint32_t> broadcasts;
   std::map<StatusPane, QString> status;
+  std::function<void()> refreshed = [] {};  // the states of all commands are asked anew
 
  private:
   std::function<std::vector<std::unique_ptr<ViewPart>>(ViewHost&, Where)> more_parts_;
