@@ -80,4 +80,4 @@ struct CScopeApp {
 CScopeApp& app();
 
 void load_app_state();  // from the settings, after the configuration has given names and mode
-void save_app_state();  // what is kept at exit: prefix, extension, name format
+void save_app_state();  // what is kept at exit: prefix, extension, name format, the folder used last

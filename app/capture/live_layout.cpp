@@ -96,9 +96,9 @@ void LiveRun::lay_out(bool fit) {
 
 void LiveRun::UpdateLiveCalibration() {
   LiveGeometry& g = geometry_;
-  const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
-  const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && chosen;
-  g.calibration = known ? g_magnifications[static_cast<size_t>(g_magnification)].pixelsPerMetre : 0;
+  const MagnEntry* const entry = magnifications().current();
+  const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && entry;
+  g.calibration = known ? entry->pixelsPerMetre : 0;
   view_.set_calibration(known ? capture_calibration(false) : 0);
   if (camera_.zentrix) {  // it knows which of its sizes are cut out of the sensor, and so have the scale of the largest
     frame().SetRulerCalibration(view_.calibration(), view_.calibration());

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
+#include "app/base/magn.h"
 #include "app/capture/keep_awake.h"
 #include "app/capture/net_snapshot.h"
 #include "app/imagewin/scope_frame.h"
@@ -57,6 +57,7 @@ LiveRun::LiveRun(CScopeView& view)
   status_timer_.callOnTimeout(&context_, [this] { tick(); });
   countdown_timer_.setInterval(100);
   countdown_timer_.callOnTimeout(&context_, [this] { show_exposure_countdown(); });
+  QObject::connect(&magnifications(), &Magnifications::changed, &context_, [this] { UpdateLiveCalibration(); });
   QObject::connect(&frame(), &CScopeFrame::closed, &context_, [this] { close(); });
   QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int percent) { seek(percent); });
 }
@@ -233,9 +234,8 @@ void LiveRun::on_message(platform::Message& message) {
   }
 }
 
-void LiveRun::notify(uint32_t number, uintptr_t w, intptr_t) {
-  if (number == UM_MAGNIFICATION_CHANGED) UpdateLiveCalibration();
-  if (number == UM_STATUS_CLICKED && static_cast<StatusPane>(w) == StatusPane::Source) click_source();
+void LiveRun::status_clicked(StatusPane pane) {
+  if (pane == StatusPane::Source) click_source();
 }
 
 void LiveRun::OnNewFrame() {

@@ -66,7 +66,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   // ---- ViewPart
   void activated() override { update_status(); }
-  void notify(uint32_t number, uintptr_t w, intptr_t l) override;
+  void status_clicked(StatusPane) override;
   bool can_calibrate() override;
   bool can_grab() const override;
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;

@@ -30,8 +30,7 @@ void LiveRun::update_status() {
   show_status(StatusPane::Size, handle_ && !size.isEmpty()
                                     ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
                                     : QString());
-  const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
-  const MagnEntry* const entry = chosen ? &g_magnifications[static_cast<size_t>(g_magnification)] : nullptr;
+  const MagnEntry* const entry = magnifications().current();
   show_status(StatusPane::Magnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
                                                : format_text("%s: 0", lintavo_string("ids_pixel")));
   show_exposure_countdown();

@@ -15,7 +15,6 @@
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/base/magn.h"
-#include "app/base/messages.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_overlay.h"
@@ -122,8 +121,7 @@ struct LiveWindow : testing::Test {
   ~LiveWindow() override {
     settle();
     g_astro_mode = false;
-    g_magnifications.clear();
-    g_magnification = -1;
+    magnifications().put({}, -1);
   }
   // Opens the camera and waits until its size is known.
   LiveRun& open() {
@@ -183,8 +181,7 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
 
 TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   g_astro_mode = false;
-  g_magnifications = {{"10X", 500000, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   LiveRun& live = open();
   EXPECT_FALSE(live.CanCaptureImage());  // no frame yet
   frame();
@@ -388,10 +385,9 @@ TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
 
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   g_astro_mode = false;
-  g_magnifications = {{"10X", 500000, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   load_unit_file({});
-  g_current_unit = 4;  // micrometres
+  units().choose(4);  // micrometres
   camera.cuts_out = true;
   LiveRun& live = open();
   const auto ruler = [&] {
@@ -403,7 +399,7 @@ TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_EQ(view().calibration(), 500000);
   EXPECT_EQ(ruler(), largest);
-  g_current_unit = 0;
+  units().choose(0);
 }
 
 TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
@@ -493,17 +489,16 @@ struct OverlaidWindow : LiveWindow {
   OverlaidWindow()
       : LiveWindow({.sizes = {{kWidth * 2, kHeight * 2}, {kWidth, kHeight}}, .stills = {{kWidth * 2, kHeight * 2}}}) {
     g_astro_mode = false;
-    g_magnifications = {{"10X", 500000, "mm"}};
-    g_magnification = 0;
-    g_unit_table[1] = {.used = true, .factor = 1e6, .symbol = "um"};
-    g_current_unit = 1;
+    magnifications().put({{"10X", 500000, "mm"}}, 0);
+    load_unit_file({});
+    units().choose(4);  // micrometres
     camera.put_eSize(1);
     open();
     frame();
   }
   ~OverlaidWindow() override {
     marker_fini();
-    g_current_unit = 0;
+    units().choose(0);
     g_grid_mode = GridMode::None;
     Setting<int>{"Settings", "CaptureWithGrid"}.write(0);
   }

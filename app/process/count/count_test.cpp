@@ -43,7 +43,7 @@ QImage pixels(const CScopeView& view) {
 struct Counting : CommandTest {
   Counting() : CommandTest(count_module()) {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     save_count_setup({});
   }
 
@@ -144,7 +144,7 @@ TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
 }
 
 TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
-  set_current_unit(3);  // millimetres, of ten pixels each
+  units().choose(3);  // millimetres, of ten pixels each
   ui::Answers answers;
   CScopeView& view = count(source(10000), [&](ui::Dialog& dialog) {
     EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (mm²)");
@@ -159,10 +159,10 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
   EXPECT_THAT(column(view, 2), ElementsAre("1.00"));
   EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 6.40)"));
   const QImage labelled = pixels(view);
-  set_current_unit(0);
+  units().choose(0);
   EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
   EXPECT_NE(pixels(view), labelled);
-  set_current_unit(3);
+  units().choose(3);
   EXPECT_EQ(pixels(view), labelled);
   view.set_calibration(5000);
   EXPECT_THAT(column(view, 2), ElementsAre("4.00"));
