@@ -78,10 +78,12 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
   const FramePtr frame = on(h, [](Session& s) { return s.current(false); });
   return frame && (format == kFormatRgb || frame->raw_bits);
 }
-PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live) {
+PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
+                         DovrinBalance* balance) {
   Session* const s = session(h);
   const Taken taken(s, still);
   if (!taken.frame) return {};
+  if (balance) *balance = {taken.frame->red_gain, taken.frame->blue_gain};
   if (format == kFormatRaw) return copy_raw(*taken.frame);
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};

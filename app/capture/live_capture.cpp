@@ -62,10 +62,15 @@ PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, Captur
   QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
-  PackedDib frame = dovrin_grabber(handle_, format, still, part, place);
+  DovrinBalance balance;
+  PackedDib frame = dovrin_grabber(handle_, format, still, part, place, &balance);
   if (!frame) return {};
   if (frame.resolution() != Point32{}) frame.set_resolution({});
-  if (info) *info = read_capture_info(source_.name, still);
+  if (info) {
+    *info = read_capture_info(source_.name, still);
+    info->red_gain = static_cast<float>(balance.red);
+    info->blue_gain = static_cast<float>(balance.blue);
+  }
   if (area) *area = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
   return frame;
 }
@@ -140,10 +145,6 @@ void LiveRun::CaptureImage() {
   if (!asked) no_still();
 }
 
-void LiveRun::OnStillImageReady() {
-  take_snap(true);
-}
-
 void LiveRun::OnNetSnapshot(const std::any& payload) {
   const auto* const snapshot = std::any_cast<NetSnapshot>(&payload);
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
@@ -202,10 +203,9 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   static QString folder;  // where the last one went
   if (!QFileInfo(folder).isDir()) folder = capture_folder();
-  const QString extension = g_astro_mode ? "fit" : "dng";
-  const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + extension;
+  const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
-  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {extension});
+  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
   if (!dialog.exec()) return;
   folder = QFileInfo(dialog.path()).path();
   ImageFile file;

@@ -103,7 +103,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void OnCameraEvent(uint32_t event, int value);
   void OnCaptureState(DovrinCaptureEnd, const std::any& payload);
   void OnVideoSizeChanged();
-  void OnStillImageReady();
   void OnNetSnapshot(const std::any& payload);
   void OnFrameForCapture();
 
