@@ -682,6 +682,11 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   EXPECT_EQ(images().size(), 1);
   EXPECT_EQ(files().size(), 2);
   app().capture.seqMode = SequenceMode::Show;
+  const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
+  show(PackedDib::create(10, 10, 24));
+  frame();
+  ASSERT_EQ(images().size(), 2);
+  EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";
 }
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
