@@ -18,6 +18,7 @@
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
+#include "platform/clock.h"
 #include "platform/math.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
@@ -67,7 +68,8 @@ PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, Captur
   if (!frame) return {};
   if (frame.resolution() != Point32{}) frame.set_resolution({});
   if (info) {
-    *info = read_capture_info(source_.name, still);
+    const qint64 age = still ? 0 : static_cast<qint64>(platform::tick_ms() - last_frame_);  // a picture may stand
+    *info = read_capture_info(source_.name, still, QDateTime::currentDateTime().addMSecs(-age));
     info->red_gain = static_cast<float>(balance.red);
     info->blue_gain = static_cast<float>(balance.blue);
   }

@@ -274,6 +274,18 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   EXPECT_EQ(images()[0]->picture_size(), QSize(10, 10));
 }
 
+TEST_F(LiveWindow, APictureHasTheDateWhenItsExposureBegan) {
+  LiveRun& live = open();
+  camera.ExpoTime = 300'000'000;
+  frame();
+  CaptureInfo info;
+  live.GrabFrameWithMetadata(false, kFormatRgb, &info);
+  const auto time = [](const std::string& text) {
+    return QDateTime::fromString(QString::fromStdString(text), Qt::ISODate);
+  };
+  EXPECT_EQ(time(info.date_original).secsTo(time(info.date_digitised)), 300);
+}
+
 TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
   pane.still = camera.lose_stills = true;
   LiveRun& live = open();
