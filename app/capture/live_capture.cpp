@@ -204,7 +204,8 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   static QString folder;  // where the last one went
   if (!QFileInfo(folder).isDir()) folder = capture_folder();
-  const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
+  const QString name =
+      capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
   CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
   if (!dialog.exec()) return;
