@@ -196,6 +196,7 @@ TEST_F(FileTest, save_keeps_what_others_wrote_beside_the_picture) {
 
 TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
   PackedDib inverted = PackedDib::create(8, 6, 8);
+  memset(inverted.edit().rows, 0, 8 * 6);
   ASSERT_EQ(dib_invert(inverted), Result::Done);
   CScopeView& view = *shell.open_image({.image = inverted});
   for (const char* name : {"a.png", "a.tif", "a.jpg"}) {
