@@ -32,6 +32,7 @@
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/ser_part.h"
 #include "app/imagewin/testing_shell.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
@@ -191,6 +192,19 @@ TEST_F(FileTest, save_keeps_what_others_wrote_beside_the_picture) {
   const QImage saved(path("a.png"));
   EXPECT_EQ(saved.text("Description"), "Slide 7");
   EXPECT_EQ(saved.pixelColor(0, 0), QColor(60, 60, 60));
+}
+
+TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
+  PackedDib inverted = PackedDib::create(8, 6, 8);
+  memset(inverted.edit().rows, 0, 8 * 6);
+  ASSERT_EQ(dib_invert(inverted), Result::Done);
+  CScopeView& view = *shell.open_image({.image = inverted});
+  for (const char* name : {"a.png", "a.tif", "a.jpg"}) {
+    ASSERT_TRUE(SaveImageAs(view, path(name), save_options())) << name;
+    const PackedDib saved = read(path(name)).image;
+    EXPECT_EQ(saved.bits(), 8) << name;
+    EXPECT_EQ(saved.view().row(0)[0], 255) << name;
+  }
 }
 
 TEST_F(FileTest, a_file_that_somebody_else_has_changed) {

@@ -218,5 +218,10 @@ TEST_F(GraphDialogs, pseudo_colour_spreads_its_ramp_over_the_colours_in_use) {
     EXPECT_EQ(testing_dib::colour_of(view.image(), 0, 0), (Colour{255, 0, 0}));
     EXPECT_EQ(testing_dib::colour_of(view.image(), 1, 0), (Colour{255, 128, 64}));
     EXPECT_EQ(state(view, Cmd::PseudoColor), State::Disabled);
+
+    ASSERT_EQ(dib_invert(image), Result::Done);
+    CScopeView& inverted = open(image);
+    run(inverted, Cmd::PseudoColor, [](ui::Dialog& dialog) { dialog.accept(); });
+    EXPECT_EQ(testing_dib::colour_of(inverted.image(), 0, 0), (Colour{255, 128, 64}));
   }
 }

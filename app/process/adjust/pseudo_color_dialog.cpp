@@ -1,6 +1,7 @@
 #include "app/process/adjust/pseudo_color_dialog.h"
 
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "app/process/plots/gradient_strip.h"
 #include "imaging/bitmap/engine.h"
@@ -15,9 +16,15 @@ CPseudoColorDlg::CPseudoColorDlg(QWidget* parent, ImageEdit& edit) : PreviewDial
   page->addWidget(add_buttons());
   localise("IDD_PSEUDOCOLOR");
 
-  const auto show_ramp = [this, ramp, count = edit.before().view().colours] {
+  std::vector<uint8_t> greys;  // of the table's entries: in any order, once the tone was changed
+  const DibView image = edit.before().view();
+  for (int i = 0; i < image.colours; ++i) greys.push_back(image.table[4 * i]);
+  const auto show_ramp = [this, ramp, greys] {
+    const auto [darkest, brightest] = std::ranges::minmax(greys);
+    const std::vector<ColorRef> colours = ramp->BuildPalette(brightest - darkest + 1);
     std::vector<uint8_t> table;
-    for (const ColorRef c : ramp->BuildPalette(count)) {
+    for (const uint8_t grey : greys) {
+      const ColorRef c = colours[static_cast<size_t>(grey - darkest)];
       for (const int byte : {blue_of(c), green_of(c), red_of(c), 0}) table.push_back(static_cast<uint8_t>(byte));
     }
     preview_.show([table](PackedDib& image) { return dib_set_palette(image, table); });
