@@ -481,6 +481,14 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   pane.still = true;
   LiveRun& live = open();
   frame();
+  live.ToggleAutoCapture();  // as before a trigger: no more frames come by themselves
+  settle();
+  EXPECT_TRUE(files().isEmpty());
+  frame();
+  ASSERT_TRUE(eventually([&] { return !files().isEmpty(); }));
+  settle();
+  EXPECT_EQ(files().size(), 1);
+  live.ToggleAutoCapture();
   live.TogglePause();
   live.CaptureImage();
   ASSERT_EQ(images().size(), 1);
@@ -491,7 +499,7 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.auto_capture(); }));
   EXPECT_FALSE(live.can_auto_capture());
-  EXPECT_TRUE(files().isEmpty());
+  EXPECT_EQ(files().size(), 1);
   live.CaptureImage();
   EXPECT_EQ(images().size(), 2);
 }
