@@ -236,6 +236,7 @@ void LiveRun::ToggleAutoCapture() {
     plan = dialog->choices();
   }
   time_lapse_folder_ = capture_folder();
+  fresh_ = false;
   left_out_ = 0;
   series_failed_ = false;
   time_lapse_.start(plan);
@@ -248,12 +249,15 @@ void LiveRun::end_auto_capture() {
 }
 
 bool LiveRun::take_time_lapse_image() {
-  if (!time_lapse_.every_frame() && dovrin_get_state(handle_) != kStateRunning) {
+  // A picture that stands must not be saved again and again: in a pause, during a long exposure, before a trigger.
+  const bool stands = dovrin_get_state(handle_) != kStateRunning || !fresh_;
+  if (!time_lapse_.every_frame() && stands) {
     if (!running()) end_auto_capture();
-    return false;  // the picture that stands must not be saved again and again
+    return false;
   }
   if (!dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat())) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
+  fresh_ = false;
   return save_series_image(time_lapse_folder_, camera_pane().GetCaptureFormat());
 }
 

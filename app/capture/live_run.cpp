@@ -241,6 +241,7 @@ void LiveRun::status_clicked(StatusPane pane) {
 void LiveRun::OnNewFrame() {
   if (!dovrin_can_grabber(handle_, kFormatRgb)) return;  // it had the former size
   last_frame_ = platform::tick_ms();
+  fresh_ = true;
   if (!std::exchange(frames_come_, true)) shell().refresh_commands();
   if (source_.kind == kSourceNative && exposure_.tenths) {
     exposure_.since = platform::tick_ms();

@@ -161,6 +161,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   TimeLapseRun time_lapse_;
   QString time_lapse_folder_;  // as it was at the start
+  bool fresh_ = false;         // a frame has come since its last image
   unsigned left_out_ = 0;      // images of the time-lapse for which there was no time
   BatchRun batch_;
   SeriesWriter writer_;

@@ -126,8 +126,8 @@ void LiveRun::UpdateFrameRateStatus() {
 
 void LiveRun::UpdateTemperatureStatus() {
   int16_t tenths = 0;
-  if (!camera_.zentrix || camera_.zentrix->get_Temperature(&tenths) != S_OK) return;
-  show_status(StatusPane::Temperature, temperature_text(tenths, g_temperature_celsius));
+  const bool known = camera_.zentrix && camera_.zentrix->get_Temperature(&tenths) == S_OK;
+  show_status(StatusPane::Temperature, known ? temperature_text(tenths, g_temperature_celsius) : QString());
 }
 
 // ---- Long exposures

@@ -54,9 +54,13 @@ struct Camera : FakeCamera {
   HRESULT put_AEAuxRect(const PictureRect* r) override { return exposure = *r, S_OK; }
   HRESULT get_AEAuxRect(PictureRect* r) override { return *r = exposure, S_OK; }
   HRESULT get_Field() override { return 1; }
+  HRESULT get_Temperature(int16_t* tenths) override {
+    return thermometer ? FakeCamera::get_Temperature(tenths) : E_NOTIMPL;
+  }
   HRESULT get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) override {
     return FakeCamera::get_ResolutionRatio(cuts_out ? 0 : index, numerator, denominator);
   }
+  bool thermometer = true;
   bool cuts_out = false;  // its smaller sizes, in place of binning
   QRect roi;
   int roi_step = 1;  // of its width; 0: it refuses
@@ -477,6 +481,14 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   pane.still = true;
   LiveRun& live = open();
   frame();
+  live.ToggleAutoCapture();  // as before a trigger: no more frames come by themselves
+  settle();
+  EXPECT_TRUE(files().isEmpty());
+  frame();
+  ASSERT_TRUE(eventually([&] { return !files().isEmpty(); }));
+  settle();
+  EXPECT_EQ(files().size(), 1);
+  live.ToggleAutoCapture();
   live.TogglePause();
   live.CaptureImage();
   ASSERT_EQ(images().size(), 1);
@@ -487,7 +499,7 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.auto_capture(); }));
   EXPECT_FALSE(live.can_auto_capture());
-  EXPECT_TRUE(files().isEmpty());
+  EXPECT_EQ(files().size(), 1);
   live.CaptureImage();
   EXPECT_EQ(images().size(), 2);
 }
@@ -672,11 +684,14 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   ASSERT_TRUE(eventually([&] { return !live.running() && !live.auto_capture(); }));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
   EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
-  // The same window takes the camera again.
+  // The same window takes the next camera.
+  EXPECT_NE(shell.status[StatusPane::Temperature], "");
+  camera.thermometer = false;
   open_source(dovrin_enum().at(0));
   EXPECT_TRUE(eventually([&] { return live.running(); }));
   frame();
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
+  EXPECT_EQ(shell.status[StatusPane::Temperature], "");
 }
 
 TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
