@@ -51,3 +51,6 @@ uint32_t dovrin_dwframelimit(DovrinHandle h) {
 uint32_t dovrin_dwframecount(DovrinHandle h) {
   return on(h, [](Session& s) { return s.recorder.frames(); });
 }
+uint32_t dovrin_frames_left_out(DovrinHandle h) {
+  return on(h, [](Session& s) { return s.recorder.left_out(); });
+}

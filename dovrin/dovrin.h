@@ -238,11 +238,12 @@ bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seco
 void dovrin_stop_capture(DovrinHandle);  // the file is complete when it returns
 // Of the present recording, else of the last one.
 QString dovrin_filepath(DovrinHandle);
-uint64_t dovrin_filesize(DovrinHandle);       // KiB
-uint64_t dovrin_lcapstarttime(DovrinHandle);  // platform::tick_ms()
-uint32_t dovrin_dwtimelimit(DovrinHandle);    // seconds, 0: none
-uint32_t dovrin_dwframelimit(DovrinHandle);   // 0: none
-uint32_t dovrin_dwframecount(DovrinHandle);   // written so far
+uint64_t dovrin_filesize(DovrinHandle);         // KiB
+uint64_t dovrin_lcapstarttime(DovrinHandle);    // platform::tick_ms()
+uint32_t dovrin_dwtimelimit(DovrinHandle);      // seconds, 0: none
+uint32_t dovrin_dwframelimit(DovrinHandle);     // 0: none
+uint32_t dovrin_dwframecount(DovrinHandle);     // written so far
+uint32_t dovrin_frames_left_out(DovrinHandle);  // since the disk was too slow
 // Sends the picture to an address, which it asks for. False: cancelled, or it can't, which the user has been told.
 bool dovrin_broadcast(DovrinHandle, bool on, QWidget* parent);
 

@@ -196,6 +196,24 @@ TEST(Record, ASetClockChangesNoRate) {
   EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
 }
 
+TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
+  QTemporaryDir folder;
+  dovrin::Recorder recorder;
+  QString error;
+  ASSERT_TRUE(recorder.start(
+      {.target = folder.filePath("a.avi").toStdString()}, 1, [](const QString&) {}, error));  // room for one to wait
+  constexpr uint32_t kPushed = 200;
+  for (uint32_t i = 0; i < kPushed; ++i) {
+    const auto frame = std::make_shared<dovrin::Frame>();
+    frame->width = 640, frame->height = 480;
+    ASSERT_TRUE(frame->pixels.reserve(640 * 480 * 3));
+    recorder.push(frame);
+  }
+  recorder.stop();
+  EXPECT_GT(recorder.left_out(), 0u);
+  EXPECT_EQ(recorder.frames() + recorder.left_out(), kPushed);
+}
+
 TEST(Record, WithoutAFrameItSaysSo) {
   Recording r;
   ASSERT_TRUE(r.start("limit.ser", 1));

@@ -134,7 +134,7 @@ bool Recorder::start(RecordPlan plan, uint64_t most_bytes, Ended ended, QString&
   plan_ = std::move(plan);
   ended_ = std::move(ended);
   most_bytes_ = most_bytes;
-  frames_ = 0;
+  frames_ = left_out_ = 0;
   bytes_ = 0;
   {
     const std::lock_guard guard(lock_);
@@ -170,7 +170,11 @@ void Recorder::push(const FramePtr& frame) {
   const uint64_t bytes = frame->pixels.size + frame->raw.size;
   {
     const std::lock_guard guard(lock_);
-    if (stop_ || reason_ || (!waiting_.empty() && waiting_bytes_ + bytes > most_bytes_)) return;
+    if (stop_ || reason_) return;
+    if (!waiting_.empty() && waiting_bytes_ + bytes > most_bytes_) {
+      ++left_out_;
+      return;
+    }
     waiting_.push_back(frame);
     waiting_bytes_ += bytes;
   }

@@ -47,6 +47,7 @@ class Recorder {
   const RecordPlan& plan() const { return plan_; }  // of the last start
   uint64_t started() const { return started_; }     // tick_ms
   uint32_t frames() const { return frames_; }
+  uint32_t left_out() const { return left_out_; }  // of a file's frames, since the disk was too slow
   uint64_t bytes() const { return bytes_; }
 
  private:
@@ -57,7 +58,7 @@ class Recorder {
   Ended ended_;
   uint64_t started_ = 0, most_bytes_ = 0;
   std::atomic<bool> running_ = false;
-  std::atomic<uint32_t> frames_ = 0;
+  std::atomic<uint32_t> frames_ = 0, left_out_ = 0;
   std::atomic<uint64_t> bytes_ = 0;
   std::unique_ptr<Writer> writer_;  // the thread's, while it runs
   std::thread thread_;

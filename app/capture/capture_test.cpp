@@ -38,7 +38,8 @@ TEST(StatusText, Recording) {
        "Record: Time=00:12/01:30; Frame=40/100; File=0.0M; Free=0.0G"},
       {{.elapsed = 12, .time_limit = 3600}, "Record: Time=00:00:12/01:00:00; Frame=0; File=0.0M; Free=0.0G"},
       {{.elapsed = 12}, "Record: Time=00:12; File=0.0M; Free=0.0G"},
-      {{.elapsed = 4000, .frames = 3}, "Record: Time=01:06:40; Frame=3; File=0.0M; Free=0.0G"},
+      {{.elapsed = 4000, .frames = 3, .left_out = 2},
+       "Record: Time=01:06:40; Frame=3; Left out=2; File=0.0M; Free=0.0G"},
   };
   for (const auto& c : cases) EXPECT_EQ(recording_text(c.status).toStdString(), c.text);
   EXPECT_EQ(batch_recording_text(2, 5, {.elapsed = 5}).toStdString(),

@@ -101,6 +101,7 @@ QString LiveRun::source_text() {
       .time_limit = dovrin_dwtimelimit(handle_),
       .frames = dovrin_dwframecount(handle_),
       .frame_limit = dovrin_dwframelimit(handle_),
+      .left_out = dovrin_frames_left_out(handle_),
       .file_kib = dovrin_filesize(handle_),
       .free_mib = free_mib_};
   return batch() ? batch_recording_text(batch_.done() + 1, batch_.count(), status) : recording_text(status);

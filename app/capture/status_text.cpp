@@ -42,6 +42,7 @@ QStringList recording_parts(const RecordingStatus& s, bool always_frames) {
   } else if (s.frames || s.time_limit || always_frames) {
     parts += labelled("ids_frame", format_text("%u", s.frames));
   }
+  if (s.left_out) parts += labelled("ids_leftout", QString::number(s.left_out));
   parts += labelled("ids_file", format_text("%.1fM", static_cast<double>(s.file_kib) / 1024));
   parts += free_text(s.free_mib);
   return parts;

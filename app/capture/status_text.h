@@ -5,7 +5,7 @@
 
 struct RecordingStatus {
   uint32_t elapsed = 0, time_limit = 0;  // seconds; limits: 0 none
-  uint32_t frames = 0, frame_limit = 0;
+  uint32_t frames = 0, frame_limit = 0, left_out = 0;
   uint64_t file_kib = 0;
   uint64_t free_mib = 0;  // on the disk
 };
