@@ -187,7 +187,11 @@ bool dovrin_set_esize(DovrinHandle, uint32_t size, bool still);
 void dovrin_draw(DovrinHandle, QPainter&, QPoint origin, int num, int den, const QRect& area);
 QSize dovrin_picture_size(DovrinHandle);  // of what it paints: with rotation, binning and region
 
-enum DovrinFormat { kFormatRgb = 0, kFormatRaw = 1 };
+enum DovrinFormat {
+  kFormatRgb = 0,
+  kFormatRaw = 1,
+  kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
+};
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
 // With these, against green, grey is neutral in a raw frame. 0: not known, or a frame without colours.

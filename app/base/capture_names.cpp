@@ -73,9 +73,9 @@ QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDat
 
 QString subfolder_scheme_text(SubFolder scheme) {
   if (scheme == SubFolder::None) return lintavo_string("ids_none");
-  const QString days = QString("%1(YYYY)\\%2(MM)\\%3(DD)")
+  const QString days = QString("%1(YYYY)/%2(MM)/%3(DD)")
                            .arg(lintavo_string("ids_year"), lintavo_string("ids_month"), lintavo_string("ids_day"));
-  return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('\\');
+  return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('/');
 }
 
 QStringList name_format_texts() {
