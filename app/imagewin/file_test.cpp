@@ -15,7 +15,9 @@
 #include <QPdfWriter>
 #include <QPrinter>
 #include <QSlider>
+#include <QTableWidget>
 #include <QTemporaryDir>
+#include <QTest>
 #include <csignal>
 #include <cstring>
 
@@ -205,6 +207,19 @@ TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
     EXPECT_EQ(saved.bits(), 8) << name;
     EXPECT_EQ(saved.view().row(0)[0], 255) << name;
   }
+}
+
+TEST_F(FileTest, a_value_that_is_being_typed_counts) {
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
+  QTableWidget pane(1, 1);
+  pane.setItem(0, 0, new QTableWidgetItem("1"));
+  pane.show();
+  pane.activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&pane, 60'000));
+  pane.editItem(pane.item(0, 0));
+  QTest::keyClicks(QApplication::focusWidget(), "2");
+  EXPECT_TRUE(view.finish_parts());
+  EXPECT_EQ(pane.item(0, 0)->text(), "2");
 }
 
 TEST_F(FileTest, a_file_that_somebody_else_has_changed) {

@@ -1,4 +1,7 @@
 // CScopeView: its parts.
+#include <QAbstractItemView>
+#include <QApplication>
+
 #include "app/imagewin/scope_view_private.h"
 
 void CScopeView::add_parts(std::vector<std::unique_ptr<ViewPart>> parts) {
@@ -16,6 +19,13 @@ bool CScopeView::handling() const {
 }
 
 bool CScopeView::finish_parts() {
+  // A value that is still being typed into a pane's list counts: the list takes it when its editor loses the focus.
+  QWidget* const focus = QApplication::focusWidget();
+  for (QWidget* w = focus ? focus->parentWidget() : nullptr; w; w = w->parentWidget()) {
+    if (!qobject_cast<QAbstractItemView*>(w)) continue;
+    focus->clearFocus();
+    break;
+  }
   bool all = true;
   d->each([&](ViewPart& part) { all &= part.finish(); });
   d->grabbed = nullptr;
