@@ -206,45 +206,25 @@ class Mean {
 PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib&)>& describe) {
   // Smoothing needs three rows and columns, and a mean more than one image.
   if (stack.count() < 2 || stack.width() < 3 || stack.height() < 3) throw EdfStop{kEdfFailed};
-  struct Item {
-    PackedDib image;
-    std::vector<uint8_t> coverage;
-    Result result = Result::Done;
-  };
-  // Laying an image over another takes much memory, and long on a few processors only.
-  const uint64_t each = 200 * static_cast<uint64_t>(stack.width()) * static_cast<uint64_t>(stack.height());
-  const size_t side_by_side = std::clamp<uint64_t>(platform::memory_available() / each, 1, 3);
+  EdfStack::Pass images(stack, true);
+  const PackedDib reference = images.next();
+  const EdfRegister lay_over = describe(reference);
+  stack.check();
   Mean mean(stack.width(), stack.height());
-  PackedDib reference;
-  EdfRegister lay_over;
-  std::vector<Item> waiting;
-  int registered = 0;
-  stack.each(true, [&](int i, const PackedDib& image) {
-    if (i == 0) {
-      reference = image;
-      lay_over = describe(reference);
-      stack.check();
-      mean.add(reference, {}, reference);
-      stack.progress(20, 100, 1, stack.count() + 1);
-      return;
-    }
-    waiting.push_back({image, {}});
-    if (waiting.size() < side_by_side && i + 1 < stack.count()) return;
-    platform::for_rows(static_cast<int>(waiting.size()), [&](int first, int last) {
-      for (auto k = static_cast<size_t>(first); k < static_cast<size_t>(last); ++k)
-        waiting[k].result = lay_over(waiting[k].image, waiting[k].coverage);
-    });
-    for (const Item& item : waiting) {
-      stack.check();
-      if (item.result == Result::NoMemory) throw std::bad_alloc();
-      if (item.result != Result::Done) continue;
-      mean.add(item.image, item.coverage, reference);
-      ++registered;
-    }
-    waiting.clear();
-    stack.progress(20, 100, i + 1, stack.count() + 1);
-  });
-  if (registered == 0) throw EdfStop{kEdfFailed};
+  mean.add(reference, {}, reference);
+  int seen = 0, used = 0;
+  align_side_by_side(
+      lay_over, [&] { return images.next(); },
+      [&](const AlignedImage& aligned) {
+        stack.check();
+        // One that lies better as it is has moved little, if at all.
+        if (succeeded(aligned.result)) {
+          mean.add(aligned.image, aligned.coverage, reference);
+          ++used;
+        }
+        stack.progress(20, 100, ++seen + 1, stack.count() + 1);
+      });
+  if (used == 0) throw EdfStop{kEdfFailed};
   return mean.result();
 }
 
