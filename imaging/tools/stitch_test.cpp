@@ -173,19 +173,33 @@ TEST(Stitch, JoinsPhotographsOfATurningCamera) {
   EXPECT_EQ(straightened.height(), as_it_is.height());
 }
 
-// There are too few features to be sure of at first.
-TEST(Stitch, JoinsSoftTilesWithNarrowOverlaps) {
+std::vector<PackedDib> soft_tiles(int seed, double blur, int count) {
   cv::Mat scene;
-  cv::resize(specimen(900, 675, 16), scene, {}, 2, 2, cv::INTER_CUBIC);
-  cv::GaussianBlur(scene, scene, {}, 1.5);
+  cv::resize(specimen(900, 675, seed), scene, {}, 2, 2, cv::INTER_CUBIC);
+  cv::GaussianBlur(scene, scene, {}, blur);
   cv::RNG random(6);
   std::vector<PackedDib> tiles;
-  for (int i = 0; i < 6; ++i)
+  for (int i = 0; i < count; ++i)
     tiles.push_back(photograph(scene({i % 3 * 510 + i * 3, i / 3 * 410 + i * 2, 600, 480}), random));
+  return tiles;
+}
+
+TEST(Stitch, JoinsSoftTilesWithNarrowOverlaps) {
   const Panorama panorama = ipex_stitch(
-      tiles, {}, [](int) {}, kGoOn);
+      soft_tiles(16, 1.5, 6), {}, [](int) {}, kGoOn);
   EXPECT_EQ(panorama.joined, 6);
   EXPECT_NEAR(panorama.image.width(), 5 * 3 + 2 * 510 + 600, 4);
+}
+
+// Pairs that agree by chance are trusted here. They lay the first tiles out one pixel wide, and the others 17000 high.
+TEST(Stitch, GivesNoCollapsedPanorama) {
+  for (const int seed : {18, 23}) {
+    const PackedDib panorama = ipex_stitch(
+                                   soft_tiles(seed, 3, 3), {.confthresh = 30}, [](int) {}, kGoOn)
+                                   .image;
+    EXPECT_NEAR(panorama.width(), 2 * 3 + 2 * 510 + 600, 8) << seed;
+    EXPECT_NEAR(panorama.height(), 2 * 2 + 480, 8) << seed;
+  }
 }
 
 TEST(Stitch, StandsUprightWhateverTheProjection) {
