@@ -201,6 +201,23 @@ class Mean {
   uint8_t tone_[256];         // bright tones are pressed together a little
 };
 
+// In the mean of images that differ in brightness, one would see where each of them ends.
+PackedDib as_bright_as(const PackedDib& reference, const AlignedImage& aligned) {
+  const auto matrix = [](const DibView& v) {
+    return cv::Mat(v.height, v.width, CV_8UC3, const_cast<uint8_t*>(v.rows), v.stride);
+  };
+  const cv::Mat from = matrix(aligned.image.view()), onto = matrix(reference.view());
+  cv::Mat covered;
+  if (!aligned.coverage.empty()) covered = cv::Mat(from.size(), CV_8U, const_cast<uint8_t*>(aligned.coverage.data()));
+  cv::Scalar gains;
+  cv::divide(cv::mean(onto, covered), cv::mean(from, covered) + cv::Scalar::all(1e-3), gains);
+  PackedDib image = PackedDib::create(from.cols, from.rows, 24);
+  const DibEdit out = image.edit();
+  if (!out.rows) throw std::bad_alloc();
+  cv::multiply(from, gains, cv::Mat(from.size(), CV_8UC3, out.rows, out.stride));
+  return image;
+}
+
 }  // namespace
 
 PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib&)>& describe) {
@@ -219,7 +236,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
         stack.check();
         // One that lies better as it is has moved little, if at all.
         if (succeeded(aligned.result)) {
-          mean.add(aligned.image, aligned.coverage, reference);
+          mean.add(as_bright_as(reference, aligned), aligned.coverage, reference);
           ++used;
         }
         stack.progress(20, 100, ++seen + 1, stack.count() + 1);
