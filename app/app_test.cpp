@@ -11,6 +11,7 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMouseEvent>
+#include <QScreen>
 #include <QSignalSpy>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -246,19 +247,52 @@ TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {
   EXPECT_DOUBLE_EQ(view->zoom().ratio(), 0.67);
 }
 
-TEST(MainFrame, PathOfASecondStartWaitsForTheDialog) {
+// Left on a large screen, started on a small one.
+TEST(MainFrame, DoesNotHangOutOfTheScreen) {
+  {
+    CMainFrame frame(all_modules());
+    frame.show();
+    frame.setGeometry(161, 99, 1600, 1000);
+    frame.save_places();
+  }
+  CMainFrame frame(all_modules());
+  frame.restore_places();
+  EXPECT_LE(frame.geometry().bottom(), frame.screen()->availableGeometry().bottom());
+}
+
+TEST(MainFrame, PaneThatTheBrowserCoveredComesBack) {
+  const auto in_front = [](CMainFrame& frame, Dock id) {
+    return QTest::qWaitFor([&] { return frame.dock(id)->seen(); }, 10'000);
+  };
+  {
+    CMainFrame frame(all_modules());
+    frame.restore_places();
+    frame.dock(Dock::Camera)->reveal();
+    EXPECT_TRUE(in_front(frame, Dock::Camera));
+    for (const Dock id : {Dock::Folders, Dock::Camera, Dock::Folders}) {
+      frame.run_command(Cmd::Browser);  // opens and closes it
+      EXPECT_TRUE(in_front(frame, id));
+    }
+    frame.save_places();
+  }
+  CMainFrame frame(all_modules());
+  frame.restore_places();
+  EXPECT_TRUE(in_front(frame, Dock::Camera));
+}
+
+TEST(MainFrame, FilesOfASecondStartWaitForTheDialog) {
   const QTemporaryDir folder;
   QImage image(8, 8, QImage::Format_RGB32);
   image.fill(Qt::gray);
-  ASSERT_TRUE(image.save(folder.filePath("a.png")));
+  for (const char* name : {"a.png", "b.png"}) ASSERT_TRUE(image.save(folder.filePath(name)));
   CMainFrame frame(all_modules());
   frame.show();
   QDialog dialog(&frame);
   dialog.open();
-  frame.started_again(folder.filePath("a.png"));
+  frame.started_again({folder.filePath("a.png"), folder.filePath("b.png")});
   EXPECT_TRUE(frame.views().empty());
   dialog.reject();
-  EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 2; }, 60'000));
 }
 
 // Several files opened at once in a file manager: one program, with all of them.
@@ -275,15 +309,15 @@ TEST(Instance, StartsAtTheSameMomentBecomeOne) {
     starts.emplace_back([&, i] {
       QEventLoop loop;  // sockets need it
       Instance instance("/somewhere/settings.db");
-      if (instance.hand_over(QString("/a\n%1.png").arg(i), 60000)) {
+      if (instance.hand_over({QString("/a\n%1.png").arg(i), "/b.png"}, 60000)) {
         ++handed;
         return;
       }
       EXPECT_FALSE(up.exchange(true)) << "two first ones";
-      QTimer::singleShot(50, &loop, [&] { instance.listen([&](const QString& path) { opened << path; }); });
+      QTimer::singleShot(50, &loop, [&] { instance.listen([&](const QStringList& paths) { opened << paths; }); });
       QTimer poll;
       QObject::connect(&poll, &QTimer::timeout, &loop, [&] {
-        if (opened.size() >= kStarts - 1) loop.quit();
+        if (opened.size() >= 2 * (kStarts - 1)) loop.quit();
       });
       poll.start(5);
       loop.exec();
@@ -292,7 +326,7 @@ TEST(Instance, StartsAtTheSameMomentBecomeOne) {
   for (std::thread& start : starts) start.join();
   EXPECT_EQ(handed, kStarts - 1);
   opened.removeDuplicates();
-  EXPECT_EQ(opened.size(), kStarts - 1);
+  EXPECT_EQ(opened.size(), kStarts);  // the other picture is the same for all
   EXPECT_TRUE(opened.value(0).startsWith("/a\n"));
   qputenv("XDG_RUNTIME_DIR", former);
 }

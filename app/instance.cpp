@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
+#include <QDataStream>
 #include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QLocalServer>
@@ -15,8 +16,7 @@
 
 namespace {
 constexpr int kWait = 3000;
-constexpr qsizetype kLongestPath = 1 << 16;
-constexpr char kEnd = '\0';  // behind a path, which may hold anything else
+constexpr qint64 kMostBytes = 16 << 20;  // of all paths that one start may bring
 }  // namespace
 
 Instance::Instance(const QString& settings_file) {
@@ -34,12 +34,12 @@ Instance::~Instance() {
   if (lock_ >= 0) close(lock_);
 }
 
-bool Instance::hand_over(const QString& path, int patience) {
+bool Instance::hand_over(const QStringList& paths, int patience) {
   if (name_.isEmpty()) return false;
   const QDeadlineTimer end(patience);
   while (flock(lock_, LOCK_EX | LOCK_NB) != 0) {
     // It may only just have started, or be about to end.
-    if (send(path, static_cast<int>(end.remainingTime()))) return true;
+    if (send(paths, static_cast<int>(end.remainingTime()))) return true;
     if (end.hasExpired()) {
       name_.clear();  // it hangs: two programs are better than none
       return false;
@@ -54,11 +54,12 @@ bool Instance::hand_over(const QString& path, int patience) {
   return false;
 }
 
-bool Instance::send(const QString& path, int patience) {
+bool Instance::send(const QStringList& paths, int patience) {
   QLocalSocket socket;
   socket.connectToServer(name_);
   if (!socket.waitForConnected(patience)) return false;
-  socket.write(path.toUtf8() + kEnd);
+  QDataStream out(&socket);
+  out << paths;
   // The answer says that somebody really reads. It may be there already when the last byte has gone.
   return (socket.bytesToWrite() == 0 || socket.waitForBytesWritten(patience)) &&
          (socket.bytesAvailable() > 0 || socket.waitForReadyRead(patience)) && socket.read(1) == "+";
@@ -69,15 +70,17 @@ void Instance::take_connections() {
     connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
     QTimer::singleShot(kWait, socket, &QObject::deleteLater);
     const auto read = [this, socket] {
-      const QByteArray so_far = socket->peek(kLongestPath);
-      if (!so_far.endsWith(kEnd)) {
-        if (so_far.size() == kLongestPath) socket->abort();
+      QDataStream in(socket);
+      QStringList paths;
+      in.startTransaction();
+      in >> paths;
+      if (!in.commitTransaction()) {  // the rest is still to come
+        if (socket->bytesAvailable() > kMostBytes) socket->abort();
         return;
       }
-      socket->readAll();
       socket->write("+");
       socket->flush();
-      waiting_ << QString::fromUtf8(so_far.chopped(1));
+      waiting_ << paths;
       if (opened_) listen(opened_);
     };
     connect(socket, &QLocalSocket::readyRead, this, read);
@@ -85,10 +88,10 @@ void Instance::take_connections() {
   }
 }
 
-void Instance::listen(std::function<void(const QString&)> opened) {
+void Instance::listen(std::function<void(const QStringList&)> opened) {
   opened_ = std::move(opened);
   // From the event loop: opening may show a message box.
-  for (const QString& path : std::exchange(waiting_, {})) {
-    QTimer::singleShot(0, this, [this, path] { opened_(path); });
+  for (const QStringList& paths : std::exchange(waiting_, {})) {
+    QTimer::singleShot(0, this, [this, paths] { opened_(paths); });
   }
 }

@@ -1,4 +1,4 @@
-// One running program for each settings file: a second start hands its path over and ends.
+// One running program for each settings file: a second start hands its paths over and ends.
 #pragma once
 #include <QObject>
 #include <QString>
@@ -13,20 +13,20 @@ class Instance : public QObject {
   explicit Instance(const QString& settings_file);
   ~Instance() override;
 
-  // True: another program runs, or is about to, and has taken the path (or an empty one: it only comes to the front).
+  // True: another program runs, or is about to, and has taken the paths (or none: it only comes to the front).
   // False: this is the first one, or the other doesn't answer for `patience` milliseconds. From then on it is
   // reachable.
-  bool hand_over(const QString& path, int patience = 10000);
-  // `opened` runs for every later start, with its path or an empty text, and at once for those that came meanwhile.
-  void listen(std::function<void(const QString&)> opened);
+  bool hand_over(const QStringList& paths, int patience = 10000);
+  // `opened` runs for every later start, with its paths, and at once for those that came meanwhile.
+  void listen(std::function<void(const QStringList&)> opened);
 
  private:
-  bool send(const QString& path, int patience);
+  bool send(const QStringList& paths, int patience);
   void take_connections();
 
   QString name_;   // of the socket; empty: none
   int lock_ = -1;  // held as long as the first program lives, however it ends
   QLocalServer* server_ = nullptr;
-  std::function<void(const QString&)> opened_;
-  QStringList waiting_;
+  std::function<void(const QStringList&)> opened_;
+  QList<QStringList> waiting_;
 };

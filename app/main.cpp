@@ -16,30 +16,30 @@ int main(int argc, char** argv) {
   QApplication application(argc, argv);
 
   bool astronomy = false;
-  QString path;
+  QStringList paths;
   for (const QString& word : QApplication::arguments().mid(1)) {
     if (word == "--pellumar") {
       astronomy = true;
     } else if (word.startsWith("--")) {
       fprintf(stderr, "%s: unknown option\n", qPrintable(word));
       return 2;
-    } else if (path.isEmpty()) {
-      path = QFileInfo(word).absoluteFilePath();
+    } else {
+      paths << QFileInfo(word).absoluteFilePath();
     }
   }
 
   Instance instance(QString::fromStdString(platform::settings_file()));
-  if (instance.hand_over(path)) return 0;
+  if (instance.hand_over(paths)) return 0;
 
   start_application(platform::find_exe_side_file(".exml"), astronomy);
   end_on_signals();
   std::optional<CMainFrame> frame(std::in_place, all_modules());
   end_with_session(*frame);
-  instance.listen([&](const QString& other) {
-    if (frame) frame->started_again(other);
+  instance.listen([&](const QStringList& others) {
+    if (frame) frame->started_again(others);
   });
   QObject::connect(&*frame, &CMainFrame::closed, &application, &QApplication::quit, Qt::QueuedConnection);
-  show_application(*frame, path);
+  show_application(*frame, paths);
 
   // The end of the session comes here without a close of the main frame.
   QObject::connect(&application, &QApplication::aboutToQuit, [&] {

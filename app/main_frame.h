@@ -30,8 +30,8 @@ class CMainFrame : public QMainWindow, public Shell {
   void restore_places();
   void when_sized(std::function<void()>);  // after that: once the desktop has shown the frame at its size
   void save_places();
-  // A second start: comes to the front and opens its path, if it has one, as soon as no dialog is in the way.
-  void started_again(const QString& path);
+  // A second start: comes to the front and opens its files, if it has any, as soon as no dialog is in the way.
+  void started_again(const QStringList& paths);
   bool close_all_windows();  // asks for changed images; false: the user wants to stay
   ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
@@ -45,9 +45,8 @@ class CMainFrame : public QMainWindow, public Shell {
   CScopeFrame* live_window() const override;
   void activate(QWidget* child) override;
   void open_path(const QString& path) override;
-  void show_pane(Dock id) override;
+  void show_pane(Dock id, QWidget* with) override;
   void set_status(StatusPane pane, const QString&, int percent = -1) override;
-  void broadcast(uint32_t number, uintptr_t w = 0, intptr_t l = 0) override;
   void run_command(Cmd id) override;
   void refresh_commands() override;
   void refresh_boxes() override;
@@ -75,16 +74,20 @@ class CMainFrame : public QMainWindow, public Shell {
   QMdiSubWindow* place(QWidget* content, Where kind);
   CommandRouter::Active active() const;
   void window_activated(QMdiSubWindow*);
+  void cancel_tools();  // a menu or dialog opens, a window is created
   void make_docks();
   void make_tool_bars();
   void destroy_windows();
   void open_waiting_paths();
+  void uncover_pane();
+  void fit_screen();
 
   std::span<const Module* const> modules_;
   QMdiArea* area_;
   StatusBar* status_;
   CommandRouter* router_;
   std::map<Dock, ui::DockPane*> docks_;
+  QPointer<ui::DockPane> covered_, covers_;  // for as long as a child window needs the second
   std::vector<QToolBar*> tool_bars_;
   std::vector<Child> children_;  // in opening order
   QPointer<QMdiSubWindow> active_;

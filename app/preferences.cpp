@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <opencv2/core/ocl.hpp>
 
-#include "app/base/messages.h"
 #include "app/base/setting_keys.h"
 #include "app/capture/setting_keys.h"
 #include "app/measure/settings.h"
@@ -78,7 +77,7 @@ class CMiscPage : public ui::SheetPage {
     const platform::SettingsBatch batch;
     g_temperature_celsius = temperature_->currentIndex() == 0;
     kCelsius.write(g_temperature_celsius);
-    shell().broadcast(UM_TEMPERATURE_UNIT);
+    emit units().changed();
     kScreenAwake.write(awake_->isChecked());
     kOpenCamera.write(open_camera_->isChecked());
     if (measure_pane_) measure::kAutoPane.write(measure_pane_->isChecked());
@@ -120,7 +119,9 @@ void run_preferences(QWidget* parent, std::span<const Module* const> modules, co
     if (first && std::string_view(first) == row->title) start = index;
   }
   const uint64_t failures = platform::settings_failures();
-  if (sheet.run(start) == QDialog::Accepted && platform::settings_failures() != failures)
+  sheet.add_apply();
+  sheet.run(start);
+  if (platform::settings_failures() != failures)
     ui::ask(parent, format_text(lintavo_string("ids_settings_notsaved"), platform::settings_file()), ui::Ask::Error);
 }
 

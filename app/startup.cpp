@@ -91,7 +91,8 @@ void start_application(const std::string& config_file, bool astronomy) {
     ui::ask(nullptr, format_text(lintavo_string("ids_config_damaged"), config_file, config_error), ui::Ask::Warning);
   }
   if (const std::string error = platform::settings_error(); !error.empty()) {
-    ui::ask(nullptr, format_text(lintavo_string("ids_settings_damaged"), error), ui::Ask::Warning);
+    const char* const text = platform::settings_forgotten() ? "ids_settings_forgotten" : "ids_settings_damaged";
+    ui::ask(nullptr, format_text(lintavo_string(text), error), ui::Ask::Warning);
   }
   if (g_astro_mode) {
     load_targets();
@@ -104,13 +105,13 @@ void start_application(const std::string& config_file, bool astronomy) {
   }
 }
 
-void show_application(CMainFrame& frame, const QString& path) {
+void show_application(CMainFrame& frame, const QStringList& paths) {
   frame.restore_places();
-  frame.when_sized([&frame, path] {
+  frame.when_sized([&frame, paths] {
     for (const Module* module : frame.modules()) {
-      if (module->shown) module->shown(!path.isEmpty());
+      if (module->shown) module->shown(!paths.isEmpty());
     }
-    if (!path.isEmpty()) frame.open_path(path);
+    for (const QString& path : paths) frame.open_path(path);
   });
 }
 

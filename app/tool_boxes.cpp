@@ -112,12 +112,12 @@ QWidget* make_unit() {
       110,
       [](QComboBox& box) {
         for (int slot = 0; slot < unit_count(); ++slot) {
-          const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
+          const UnitRecord& unit = units().table()[static_cast<size_t>(slot)];
           box.addItem(QString("%1 (%2)").arg(unit.name, unit_symbol(unit)), slot);
         }
-        select_data(box, g_current_unit);
+        select_data(box, units().slot());
       },
-      [](QComboBox& box, int index) { set_current_unit(box.itemData(index).toInt()); });
+      [](QComboBox& box, int index) { units().choose(box.itemData(index).toInt()); });
 }
 
 QWidget* make_magnification() {
@@ -126,12 +126,12 @@ QWidget* make_magnification() {
       80,
       [](QComboBox& box) {
         box.addItem(lintavo_string("ids_none"), -1);
-        for (int i = 0; i < static_cast<int>(g_magnifications.size()); ++i) {
-          box.addItem(g_magnifications[static_cast<size_t>(i)].name, i);
+        for (int i = 0; i < static_cast<int>(magnifications().table().size()); ++i) {
+          box.addItem(magnifications().table()[static_cast<size_t>(i)].name, i);
         }
-        select_data(box, g_magnification);
+        select_data(box, magnifications().index());
       },
-      [](QComboBox& box, int index) { set_magnification(box.itemData(index).toInt()); });
+      [](QComboBox& box, int index) { magnifications().choose(box.itemData(index).toInt()); });
   // A still image measures with its own scale.
   QObject::connect(&ActiveView::instance(), &ActiveView::changed, list,
                    [list](const CScopeView* view) { list->setEnabled(!view || !(view->kind() & (Image | Ser))); });

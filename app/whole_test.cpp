@@ -346,15 +346,15 @@ void use_everything(Modes mode) {
     if (!text.startsWith("This plugin does not support")) fprintf(stderr, "%s\n", qPrintable(text));
   });
   QDir::setCurrent(home.path());
-  QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
   qputenv("DOVRIN_SIM_VIDEO", "1");
   {
     const QString picture = write_picture();
     User user(picture);
     start_application(write_configuration(), mode == kAstronomy);
-    require(mode == kAstronomy || g_unit_table[1].name == "Mikrometer", "configured units speak the user's language");
+    require(mode == kAstronomy || units().table()[1].name == "Mikrometer",
+            "configured units speak the user's language");
     CMainFrame frame(all_modules());
-    show_application(frame, picture);
+    show_application(frame, {picture});
     wait_for("the command line's picture opens", [&] { return frame.active_view() != nullptr; });
     settle();
     require(user.painted == 0, "the start has no complaint");

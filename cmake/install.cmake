@@ -39,9 +39,9 @@ endfunction()
 
 # installed_program(TARGET LIBRARIES files...)
 #
-# Installs a program with the files of its folder that are named after it: .exml, .dye, .svg and .desktop.in. It looks
-# for its configuration, its dye list and the libraries that it loads by name beside itself, so it gets a folder of its
-# own beside the libraries, with links to these; bin/ has a link to it.
+# Installs a program with the files of its folder that are named after it: .exml, .dye, .svg, .mime (file types of its
+# own) and .desktop.in. It looks for its configuration, its dye list and the libraries that it loads by name beside
+# itself, so it gets a folder of its own beside the libraries, with links to these; bin/ has a link to it.
 function(installed_program program)
   cmake_parse_arguments(P "" "" "LIBRARIES" ${ARGN})
   set(home ${CMAKE_INSTALL_LIBDIR}/${program})
@@ -51,6 +51,7 @@ function(installed_program program)
   install(TARGETS ${program} RUNTIME DESTINATION ${home})
   install(FILES ${program}.exml ${program}.dye DESTINATION ${home})
   install(FILES ${program}.svg DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
+  install(FILES ${program}.mime DESTINATION ${CMAKE_INSTALL_DATADIR}/mime/packages RENAME ${program}.xml)
 
   file(MAKE_DIRECTORY ${made})
   foreach(library IN LISTS P_LIBRARIES)

@@ -21,7 +21,7 @@ pkg(usb libusb-1.0)
 pkg(hid hidapi-libusb)
 pkg(fits cfitsio)
 pkg(xml pugixml)
-pkg(xlsx xlsxwriter)
+pkg(xlsx xlsxwriter minizip)
 pkg(fftw fftw3f)
 target_link_libraries(PkgConfig::fftw INTERFACE fftw3f_threads)  # its planner takes calls from several threads only so
 pkg(lbfgs liblbfgs)

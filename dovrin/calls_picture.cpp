@@ -7,6 +7,7 @@
 
 using dovrin::Frame;
 using dovrin::FramePtr;
+using dovrin::on;
 using dovrin::Session;
 using dovrin::session;
 
@@ -68,15 +69,13 @@ void dovrin_draw(DovrinHandle h, QPainter& painter, QPoint origin, int num, int 
   painter.restore();
 }
 QSize dovrin_picture_size(DovrinHandle h) {
-  Session* const s = session(h);
-  return s ? s->picture.size() : QSize();
+  return on(h, [](Session& s) { return s.picture.size(); });
 }
 void dovrin_put_capture(DovrinHandle h, DovrinFormat format) {
-  if (Session* const s = session(h)) s->keep_raw = format == kFormatRaw;
+  on(h, [=](Session& s) { s.keep_raw = format == kFormatRaw; });
 }
 bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
-  Session* const s = session(h);
-  const FramePtr frame = s ? s->current(false) : nullptr;
+  const FramePtr frame = on(h, [](Session& s) { return s.current(false); });
   return frame && (format == kFormatRgb || frame->raw_bits);
 }
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live) {
@@ -95,12 +94,10 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   return image;
 }
 bool dovrin_grabber_stillimage(DovrinHandle h) {
-  Session* const s = session(h);
-  return s && s->snap();
+  return on(h, [](Session& s) { return s.snap(); });
 }
 QSize dovrin_still_size(DovrinHandle h) {
-  Session* const s = session(h);
-  const FramePtr frame = s ? s->current(true) : nullptr;
+  const FramePtr frame = on(h, [](Session& s) { return s.current(true); });
   return frame ? QSize(frame->width, frame->height) : QSize();
 }
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle h, int x, int y) {
@@ -121,15 +118,15 @@ std::optional<DovrinMean> dovrin_get_mean(DovrinHandle h, const QRect& area) {
   return DovrinMean{mean(red), mean(green), mean(blue)};
 }
 DovrinProperty dovrin_get_property(DovrinHandle h) {
-  Session* const s = session(h);
-  if (!s || s->state() == kStateStopped || !s->frames()) return {};
-  return {QString::number(s->frames()), QString::number(s->rate(), 'f', 1)};
+  return on(h, [](Session& s) -> DovrinProperty {
+    if (s.state() == kStateStopped || !s.frames()) return {};
+    return {QString::number(s.frames()), QString::number(s.rate(), 'f', 1)};
+  });
 }
 bool dovrin_fstacked(DovrinHandle h) {
-  Session* const s = session(h);
-  return s && s->picture.image();
+  return on(h, [](Session& s) { return bool(s.picture.image()); });
 }
 DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook) {
-  Session* const s = session(h);
-  return s ? s->put_hook(std::move(hook)) : [](const PackedDib&) {};
+  return on(
+      h, [&](Session& s) { return s.put_hook(std::move(hook)); }, [](const PackedDib&) {});
 }

@@ -3,57 +3,54 @@
 
 #include "dovrin/session.h"
 
+using dovrin::on;
 using dovrin::Session;
-using dovrin::session;
 
 HRESULT dovrin_get_fbs(DovrinHandle h, int item, int& value) {
-  Session* const s = session(h);
-  return s ? s->source->item(dovrin::kFbs, item, value) : E_INVALIDARG;
+  return on(
+      h, [&](Session& s) { return s.source->item(dovrin::kFbs, item, value); }, E_INVALIDARG);
 }
 HRESULT dovrin_put_fbs(DovrinHandle h, int item, int value) {
-  Session* const s = session(h);
-  return s ? s->source->put_item(dovrin::kFbs, item, value) : E_INVALIDARG;
+  return on(
+      h, [=](Session& s) { return s.source->put_item(dovrin::kFbs, item, value); }, E_INVALIDARG);
 }
 HRESULT dovrin_get_nxp(DovrinHandle h, int item, int& value) {
-  Session* const s = session(h);
-  return s ? s->source->item(dovrin::kNxp, item, value) : E_INVALIDARG;
+  return on(
+      h, [&](Session& s) { return s.source->item(dovrin::kNxp, item, value); }, E_INVALIDARG);
 }
 HRESULT dovrin_put_nxp(DovrinHandle h, int item, int value) {
-  Session* const s = session(h);
-  return s ? s->source->put_item(dovrin::kNxp, item & ~kItemDragging, value) : E_INVALIDARG;
+  const int number = item & ~kItemDragging;
+  return on(
+      h, [=](Session& s) { return s.source->put_item(dovrin::kNxp, number, value); }, E_INVALIDARG);
 }
 HRESULT dovrin_range_nxp(DovrinHandle h, int item, int& min, int& max, int& def) {
-  Session* const s = session(h);
-  return s ? s->source->item_range(item, min, max, def) : E_INVALIDARG;
+  return on(
+      h, [&](Session& s) { return s.source->item_range(item, min, max, def); }, E_INVALIDARG);
 }
 int dovrin_get_flip(DovrinHandle h) {
-  Session* const s = session(h);
-  return s ? s->source->flip() : 0;
+  return on(h, [](Session& s) { return s.source->flip(); });
 }
 void dovrin_put_flip(DovrinHandle h, int value, int mask) {
-  if (Session* const s = session(h)) s->source->put_flip((s->source->flip() & ~mask) | (value & mask));
+  on(h, [=](Session& s) { s.source->put_flip((s.source->flip() & ~mask) | (value & mask)); });
 }
 bool dovrin_get_chrome(DovrinHandle h) {
-  Session* const s = session(h);
-  return s && s->source->chrome();
+  return on(h, [](Session& s) { return s.source->chrome(); });
 }
 void dovrin_put_chrome(DovrinHandle h, bool grey) {
-  if (Session* const s = session(h)) s->source->put_chrome(grey);
+  on(h, [=](Session& s) { s.source->put_chrome(grey); });
 }
 bool dovrin_get_negative(DovrinHandle h) {
-  Session* const s = session(h);
-  return s && s->source->negative();
+  return on(h, [](Session& s) { return s.source->negative(); });
 }
-void dovrin_put_negative(DovrinHandle h, bool on) {
-  if (Session* const s = session(h)) s->source->put_negative(on);
+void dovrin_put_negative(DovrinHandle h, bool negative) {
+  on(h, [=](Session& s) { s.source->put_negative(negative); });
 }
 
 // ---- Dark field
 
 namespace {
 IDfc* dark_field(DovrinHandle h) {
-  Session* const s = session(h);
-  return s ? s->source->dark_field() : nullptr;
+  return on(h, [](Session& s) { return s.source->dark_field(); });
 }
 const char16_t* utf16(const QString& path) {
   return reinterpret_cast<const char16_t*>(path.utf16());
@@ -72,8 +69,7 @@ void dovrin_dfc_enable(DovrinHandle h, bool on) {
   if (IDfc* const d = dark_field(h)) d->Enable(on);
 }
 bool dovrin_dfc_capture(DovrinHandle h, int frames) {
-  Session* const s = session(h);
-  return s && s->capture_dark(frames);
+  return on(h, [=](Session& s) { return s.capture_dark(frames); });
 }
 HRESULT dovrin_dfc_import(DovrinHandle h, const QString& path) {
   IDfc* const d = dark_field(h);
@@ -86,6 +82,6 @@ HRESULT dovrin_dfc_export(DovrinHandle h, const QString& path) {
 void dovrin_dfc_reset(DovrinHandle h, int width, int height) {
   IDfc* const d = dark_field(h);
   if (!d) return;
-  if (session(h)->source->turned()) std::swap(width, height);
+  if (on(h, [](Session& s) { return s.source->turned(); })) std::swap(width, height);
   d->Reset(width, height);
 }

@@ -96,9 +96,10 @@ std::vector<DovrinDeviceInfo> dovrin_enum();  // cameras, network cameras, video
 // 0: can't be opened. The window gets the messages above.
 DovrinHandle dovrin_device(platform::WindowId window, const DovrinDeviceInfo&);
 DovrinHandle dovrin_file(platform::WindowId window, const QString& path);
-// Once for each handle. Negative: failed, stop it. The flags are those of the device table in the configuration.
+// Once for each handle. Negative: failed, stop it; E_ACCESSDENIED: the user has no right to it, kSourceBusy: another
+// program holds it. The flags are those of the device table in the configuration.
+constexpr HRESULT kSourceBusy = static_cast<HRESULT>(0x800700AAu);
 struct DovrinStartFlags {
-  bool trigger = false;     // taken as the table has it; no kind of source needs it
   bool stillmatch = false;  // stills have the live size
   bool retry = false;       // a first start may fail: try once more
 };
@@ -157,7 +158,7 @@ bool dovrin_fpreviewing(DovrinHandle);             // frames are being shown
 bool dovrin_fcapturing(DovrinHandle);              // a video is being recorded
 bool dovrin_fbroadcasting(DovrinHandle);
 
-void dovrin_reset(DovrinHandle);                         // before a change of geometry: drops the frames of the old one
+void dovrin_reset(DovrinHandle);                         // after a change of geometry: drops the frames of the old one
 void dovrin_notify(DovrinHandle, int event, int value);  // a UM_CAMERA_EVENT that the window hands back
 enum class TriggerMode { Video, Software, External };    // as the camera library counts them
 void dovrin_put_trigger(DovrinHandle, TriggerMode);      // that the camera has been put into
@@ -289,7 +290,6 @@ void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
-Point32 dovrin_markergeo_move(DovrinHandle, int dx, int dy);  // by so many percent; gives the offset, (0, 0) only reads
 // The watermark: 24 bits, how transparent it is in percent; a null image removes it.
 void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
 bool dovrin_water_can(DovrinHandle);                      // there is one

@@ -409,16 +409,18 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     for (int y = 0; y < numbered; ++y)
       for (int x = 0; x < width; ++x)
         (top - stride * static_cast<size_t>(y))[3 * x + 2] = static_cast<uint8_t>(number_);
+    int deep = 0;
+    get_Option(ZENTRIX_OPTION_BITDEPTH, &deep);
     if (raw)
       for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-          static_cast<uint8_t*>(raw)[y * width + x] = static_cast<uint8_t>(x + (height - 1 - y));
+          static_cast<uint8_t*>(raw)[(y * width + x) * (deep ? 2 : 1)] = static_cast<uint8_t>(x + (height - 1 - y));
     BitmapInfoHeader header;
     header.biWidth = width;
     header.biHeight = height;
     header.biBitCount = 24;
     header.biSizeImage = static_cast<uint32_t>(bytes);
-    how_.frame(image, &header, still, raw, user, 0, kFourcc, how_.ctx);
+    how_.frame(image, &header, still, raw, user, deep, kFourcc, how_.ctx);
   }
 
   const FakeCameraOptions options_;

@@ -146,7 +146,7 @@ struct VideoWriter::State {
   AVBufferPool* pictures = nullptr;
   int width = 0, height = 0;
   int64_t next = 0;
-  std::chrono::system_clock::time_point first, last;
+  std::chrono::steady_clock::time_point first, last;
   std::string error;
   uint64_t written = 0;
 };
@@ -243,18 +243,18 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 
-bool VideoWriter::write(const DibView& from, std::chrono::system_clock::time_point taken) {
+bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
   if (!state_ || !state_->error.empty()) return false;
   limit_.begin(kNobodyReads, kLastData);
   State& s = *state_;
   if (from.width != s.width || from.height != s.height || from.bits != 24) return false;
-  if (s.next == 0) s.first = taken;
+  if (s.next == 0) s.first = came;
   int64_t time = s.next;
   if (s.kind == kStream) {  // in time: frames between are left out
-    time = std::chrono::duration_cast<std::chrono::milliseconds>(taken - s.first).count() * kStreamRate / 1000;
+    time = std::chrono::duration_cast<std::chrono::milliseconds>(came - s.first).count() * kStreamRate / 1000;
     if (time < s.next) return true;
   }
-  s.last = taken;
+  s.last = came;
   s.next = time + 1;
 
   const Owned<AVFrame> picture(av_frame_alloc());

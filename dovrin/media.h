@@ -37,7 +37,7 @@ class VideoWriter {
   // frames_per_second: what is expected; 0: not known
   bool open(const std::string& path_or_url, Kind kind, int width, int height, double frames_per_second,
             std::string& error);
-  bool write(const DibView& frame, std::chrono::system_clock::time_point taken);  // 24 bits, of that size
+  bool write(const DibView& frame, std::chrono::steady_clock::time_point came);  // 24 bits, of that size
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
   uint64_t bytes() const;

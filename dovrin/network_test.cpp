@@ -50,7 +50,7 @@ TEST(Network, PlaysAFile) {
   std::string error;
   ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, 64, 48, 25, error));
   PackedDib frame = PackedDib::create(64, 48, 24);
-  const auto start = std::chrono::system_clock::now();
+  const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < 250; ++i) {  // 10 s
     const DibEdit e = frame.edit();
     memset(e.rows, i, e.stride * 48);

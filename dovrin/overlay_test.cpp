@@ -129,9 +129,8 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
   TestWindow window;
   const DovrinHandle h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
   dovrin_start(h);
-  dovrin_set_markergeo(h, {.type = MarkerGeo::kRectangle, .colour = 0xFFFFFF, .size1 = 50, .size2 = 50});
-  EXPECT_EQ(dovrin_markergeo_move(h, 5, -3), (Point32{5, -3}));
-  EXPECT_EQ(dovrin_markergeo_move(h, 0, 0), (Point32{5, -3}));
+  dovrin_set_markergeo(h,
+                       {.type = MarkerGeo::kRectangle, .colour = 0xFFFFFF, .size1 = 50, .size2 = 50, .x = 5, .y = -3});
   camera.send();
   for (const bool on : {false, true}) {
     marker_set_captureafter(on);
@@ -139,7 +138,6 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
     EXPECT_EQ(near(coloured(taken, qRgb(255, 255, 255)), {20, 66, 180, 150}), on);
   }
   marker_set_captureafter(false);
-  marker_set_markergeo({});
 
   EXPECT_FALSE(dovrin_water_can(h));
   dovrin_set_water(h, 10, black(4, 4));

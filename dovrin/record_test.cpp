@@ -8,6 +8,7 @@ extern "C" {
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -128,12 +129,19 @@ TEST(Record, EndsByTimeAndWithItsSource) {
 }
 
 TEST(Record, OneThatBreaksOffSaysSoAndKeepsItsFrames) {
-  for (const bool raw : {true, false}) {
+  using Change = void (*)(Recording&);
+  const struct {
+    bool raw;
+    Change change;
+  } rows[] = {{true, [](Recording& r) { dovrin_put_capture(r.h, kFormatRgb); }},
+              {true, [](Recording& r) { r.camera.put_Option(ZENTRIX_OPTION_BITDEPTH, 1); }},
+              {false, [](Recording& r) { dovrin_set_esize(r.h, 1, false); }}};
+  for (const auto& [raw, change] : rows) {
     Recording r;
     dovrin_put_capture(r.h, raw ? kFormatRaw : kFormatRgb);
     ASSERT_TRUE(r.start(raw ? "a.ser" : "a.avi"));
     r.camera.send(2);
-    raw ? dovrin_put_capture(r.h, kFormatRgb) : void(dovrin_set_esize(r.h, 1, false));
+    change(r);
     r.camera.send();
     ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
     const auto told = std::ranges::find(r.window.messages, UM_CAPTURE_STATE, &platform::Message::number);
@@ -166,15 +174,45 @@ TEST(Record, APauseCountsInNoRate) {
   EXPECT_GE(read_video(dovrin_filepath(r.h)).rate, least * 0.98);
 }
 
-TEST(Record, RefusesWhatItCannotWriteAndLeavesNoEmptyFile) {
+TEST(Record, ASetClockChangesNoRate) {
+  QTemporaryDir folder;
+  const std::string path = folder.filePath("a.avi").toStdString();
+  dovrin::Recorder recorder;
+  QString error;
+  ASSERT_TRUE(recorder.start(
+      {.target = path}, 1 << 30, [](const QString&) {}, error));
+  for (int i = 0; i < 20; ++i) {
+    const auto frame = std::make_shared<dovrin::Frame>();
+    frame->width = 64, frame->height = 48;
+    frame->came += std::chrono::milliseconds(40 * i);
+    frame->taken += std::chrono::hours(i / 10);
+    ASSERT_TRUE(frame->pixels.reserve(64 * 48 * 3));
+    recorder.push(frame);
+  }
+  recorder.stop();
+  EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
+}
+
+TEST(Record, WithoutAFrameItSaysSo) {
+  Recording r;
+  ASSERT_TRUE(r.start("limit.ser", 1));
+  ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
+  ASSERT_TRUE(r.start("hand.avi"));
+  dovrin_stop_capture(r.h);
+  ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 2; }));
+  for (const platform::Message& m : r.window.messages) {
+    if (m.number != UM_CAPTURE_STATE) continue;
+    EXPECT_EQ(m.w, kCaptureFailed);
+    EXPECT_TRUE(std::any_cast<QString>(m.payload).startsWith("Nothing"));
+  }
+  EXPECT_TRUE(QDir(r.folder.path()).isEmpty());
+}
+
+TEST(Record, RefusesWhatItCannotWrite) {
   Recording r;
   EXPECT_FALSE(r.start("no/such/folder.avi"));
   EXPECT_FALSE(r.error.isEmpty());
   EXPECT_FALSE(dovrin_fcapturing(r.h));
-  ASSERT_TRUE(r.start("empty.avi"));
-  dovrin_stop_capture(r.h);
-  EXPECT_FALSE(QFile::exists(r.folder.filePath("empty.avi")));
-
   // What was pushed before the stop is in the file.
   ASSERT_TRUE(r.start("short.avi"));
   r.camera.send(7);
@@ -214,7 +252,7 @@ struct Broadcast : testing::Test {
     for (int i = 0; i < 40; ++i) {
       const auto frame = std::make_shared<dovrin::Frame>();
       frame->width = 640, frame->height = 480;
-      frame->taken += std::chrono::milliseconds(40 * i);
+      frame->came += std::chrono::milliseconds(40 * i);
       ASSERT_TRUE(frame->pixels.reserve(640 * 480 * 3));
       for (size_t b = 0; b < 640 * 480 * 3; ++b)
         frame->pixels.data[b] = static_cast<uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);

@@ -25,19 +25,18 @@ class Recorder::Writer {
   bool write(const Frame& frame, const Overlay* overlay, std::string& error) {
     const bool raw = plan_.raw && frame.raw_bits;
     DibView view = raw ? frame.raw_view() : frame.view();
-    const QSize size(view.width, view.height);
-    if (size_.isEmpty()) {
-      if (!open(view, raw ? frame.fourcc : 0, error)) return false;
-      size_ = size;
-      raw_ = raw;
-    } else if (size != size_ || raw != raw_) {
+    const Form form{view.width, view.height, view.bits, raw ? frame.fourcc : 0};
+    if (!form_) {
+      if (!open(view, form.fourcc, error)) return false;
+      form_ = form;
+    } else if (form != *form_) {
       error = lintavo_string("ids_dovrin_newsize").toStdString();
       return false;
     }
     if (plan_.kind != RecordPlan::kSer) {
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
       // A file plays on without a gap, and at the rate of its frames.
-      return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.taken - frame.paused : frame.taken) ||
+      return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.came - frame.paused : frame.came) ||
              refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
@@ -46,7 +45,7 @@ class Recorder::Writer {
 
   // An error that is there stays: it is the cause.
   void close(std::string& error) {
-    if (std::exchange(size_, {}).isEmpty()) return;
+    if (!std::exchange(form_, std::nullopt)) return;
     std::string closing;
     plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
     if (error.empty()) error = closing;
@@ -55,6 +54,12 @@ class Recorder::Writer {
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
 
  private:
+  struct Form {  // of the first frame, and so of all
+    int width, height, bits;
+    uint32_t fourcc;  // 0: no raw frames
+    bool operator==(const Form&) const = default;
+  };
+
   bool refuse(std::string& error) {
     close(error);
     if (error.empty()) error = lintavo_string("ids_err_generic").toStdString();
@@ -75,6 +80,7 @@ class Recorder::Writer {
   }
   static DibView to_view(const DibEdit& e) { return {e.width, e.height, e.bits, 0, e.stride, nullptr, e.rows}; }
 
+  // Colours that the user switches on meanwhile are grey in the file.
   DibView one_byte(const DibView& from) {
     const DibEdit to = scratch(from, 8);
     if (!to.rows) return from;
@@ -82,7 +88,8 @@ class Recorder::Writer {
       for (int y = first; y < last; ++y) {
         const uint8_t* const row = from.row(y);
         uint8_t* const out = to.row(y);
-        for (int x = 0; x < from.width; ++x) out[x] = row[3 * x + 1];
+        for (int x = 0; x < from.width; ++x)
+          out[x] = static_cast<uint8_t>((row[3 * x] * 29 + row[3 * x + 1] * 150 + row[3 * x + 2] * 77) >> 8);
       }
     });
     return to_view(to);
@@ -99,8 +106,7 @@ class Recorder::Writer {
   const RecordPlan& plan_;
   SerWriter ser_;
   VideoWriter video_;
-  QSize size_;
-  bool raw_ = false;
+  std::optional<Form> form_;
   Block block_;
 };
 
@@ -186,10 +192,7 @@ void Recorder::run() {
   for (;;) {
     changed_.wait_until(lock, until, [this] { return stop_ || reason_ || !waiting_.empty(); });
     // What came in time is still written, however slow the disk is.
-    if (!stop_ && (reason_ || Clock::now() >= until)) {
-      by_itself = stop_ = true;
-      if (reason_) failure = *reason_;
-    }
+    if (!stop_ && (reason_ || Clock::now() >= until)) by_itself = stop_ = true;
     if (waiting_.empty()) break;
     const FramePtr frame = std::move(waiting_.front());
     waiting_.pop_front();
@@ -209,18 +212,20 @@ void Recorder::run() {
   std::deque<FramePtr> rest;
   rest.swap(waiting_);
   waiting_bytes_ = 0;
+  if (reason_) failure = *reason_;
   lock.unlock();
   rest.clear();
   writer_->close(error);
   if (!error.empty()) failure = QString::fromStdString(error);
-  struct stat file {};
-  if (plan_.kind != RecordPlan::kStream) {
-    if (stat(plan_.target.c_str(), &file) == 0) bytes_ = static_cast<uint64_t>(file.st_size);
-    if (frames_ == 0 && file.st_size == 0) unlink(plan_.target.c_str());  // no empty file stays behind
+  const bool file = plan_.kind != RecordPlan::kStream;
+  if (struct stat now{}; file && stat(plan_.target.c_str(), &now) == 0) {
+    bytes_ = static_cast<uint64_t>(now.st_size);
+    if (frames_ == 0 && now.st_size == 0) unlink(plan_.target.c_str());  // no empty file stays behind
   }
   running_ = false;
   // Whoever ends a broadcast doesn't care for its last frames.
-  if (by_itself || (!failure.isEmpty() && plan_.kind != RecordPlan::kStream)) ended_(failure);
+  if (file && frames_ == 0 && failure.isEmpty()) failure = lintavo_string("ids_dovrin_noframe");
+  if (by_itself || (file && !failure.isEmpty())) ended_(failure);
 }
 
 }  // namespace dovrin

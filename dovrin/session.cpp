@@ -122,6 +122,7 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 
 void Session::deliver(FramePtr frame) {
   frame->taken = std::chrono::system_clock::now();
+  frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
     const std::lock_guard guard(lock_);
@@ -175,6 +176,12 @@ void Session::take_announced(FramePtr frame) {
 FramePtr Session::current(bool still) {
   const std::lock_guard guard(lock_);
   return still ? still_ : current_ ? current_ : newest_;
+}
+
+bool Session::set_size(uint32_t size, bool still) {
+  const bool taken = source->set_size(size, still);
+  if (taken && !still) reset();
+  return taken;
 }
 
 void Session::reset() {
@@ -261,16 +268,14 @@ bool Session::start_recorder(Recorder& which, RecordPlan p, QString& error) {
     return false;
   }
   overlay_changed();
-  const QString broken =
-      lintavo_string(p.kind == RecordPlan::kStream ? "ids_dovrin_sendbroken" : "ids_dovrin_recordbroken");
   return which.start(
       std::move(p), memory_ / 2,
-      [w = window, broken](const QString& failure) {
-        if (failure.isEmpty()) {
-          platform::post_message(w, UM_CAPTURE_STATE, kCaptureAtLimit);
-        } else {
-          platform::post_message(w, UM_CAPTURE_STATE, kCaptureFailed, 0, broken + '\n' + failure);
-        }
+      [this, &which](const QString& failure) {
+        if (failure.isEmpty()) return post(UM_CAPTURE_STATE, kCaptureAtLimit);
+        const char* const what = which.plan().kind == RecordPlan::kStream ? "ids_dovrin_sendbroken"
+                                 : which.frames()                         ? "ids_dovrin_recordbroken"
+                                                                          : "ids_dovrin_norecording";
+        platform::post_message(window, UM_CAPTURE_STATE, kCaptureFailed, 0, lintavo_string(what) + '\n' + failure);
       },
       error);
 }

@@ -4,6 +4,7 @@
 #include <deque>
 #include <mutex>
 #include <string>
+#include <type_traits>
 
 #include "dovrin/frame.h"
 #include "dovrin/overlay.h"
@@ -27,6 +28,7 @@ class Session : public Sink {
   void set_state(DovrinState state);
   void seek(int64_t position);
   DovrinState state() const { return state_; }
+  bool set_size(uint32_t size, bool still);
   void reset();
   void notify(int event);
   void put_trigger(TriggerMode mode);
@@ -96,5 +98,13 @@ class Session : public Sink {
 };
 
 Session* session(DovrinHandle);  // null: none, or stopped
+
+// f of the handle's source; when that is gone, `otherwise` or an empty value.
+template <class F, class... Otherwise>
+auto on(DovrinHandle handle, F f, Otherwise... otherwise) {
+  using Result = std::invoke_result_t<F, Session&>;
+  Session* const s = session(handle);
+  return s ? f(*s) : Result(otherwise...);
+}
 
 }  // namespace dovrin

@@ -51,9 +51,9 @@ class SimulatedDevice : public VideoDevice {
     if (stills_) return {{1280, 960}, {640, 480}};
     return {};
   }
-  bool begin(int width, int height) override {
+  int begin(int width, int height) override {
     picture_ = {width, height, false};
-    return true;
+    return 0;
   }
   void end() override {}
 
@@ -313,20 +313,24 @@ class NxpDevice : public ItemDevice {
 
 }  // namespace
 
-std::unique_ptr<VideoDevice> open_simulated(Simulated kind) {
+std::shared_ptr<VideoDevice> open_simulated(Simulated kind) {
   using Absent = std::initializer_list<DeviceControl>;
-  switch (kind) {
-    case Simulated::Fbs:
-      return std::make_unique<FbsDevice>();
-    case Simulated::Nxp:
-      return std::make_unique<NxpDevice>();
-    case Simulated::WithoutBalance:
-      return std::make_unique<SimulatedDevice>(Absent{kControlWhiteBalance});
-    case Simulated::Plain:
-    case Simulated::WithStills:
-      break;
-  }
-  return std::make_unique<SimulatedDevice>(Absent{}, kind == Simulated::WithStills);
+  const auto make = [&]() -> std::shared_ptr<VideoDevice> {
+    switch (kind) {
+      case Simulated::Fbs:
+        return std::make_shared<FbsDevice>();
+      case Simulated::Nxp:
+        return std::make_shared<NxpDevice>();
+      case Simulated::WithoutBalance:
+        return std::make_shared<SimulatedDevice>(Absent{kControlWhiteBalance});
+      default:
+        return std::make_shared<SimulatedDevice>(Absent{}, kind == Simulated::WithStills);
+    }
+  };
+  static std::map<Simulated, std::shared_ptr<VideoDevice>> devices;
+  std::shared_ptr<VideoDevice>& device = devices[kind];
+  if (!device) device = make();
+  return device;
 }
 
 }  // namespace dovrin

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -42,9 +43,28 @@ QString device_path(const QString& id) {
   return number ? path : QString();
 }
 
+HRESULT result_of(int error) {
+  if (error == EBUSY) return kSourceBusy;
+  if (error == EACCES || error == EPERM) return E_ACCESSDENIED;
+  return error ? E_FAIL : S_OK;
+}
+
+// A device that is there, but not for this user or not now: its start says so.
+class Refused : public Source {
+ public:
+  explicit Refused(HRESULT why) : why_(why) {}
+  HRESULT start(const DovrinStartFlags&) override { return why_; }
+  void stop() override {}
+  void pause(bool) override {}
+  QSize size(bool) override { return {}; }
+
+ private:
+  const HRESULT why_;
+};
+
 class VideoSource : public Source {
  public:
-  VideoSource(std::unique_ptr<VideoDevice> device, Sink& sink) : device_(std::move(device)), sink_(sink) {
+  VideoSource(std::shared_ptr<VideoDevice> device, Sink& sink) : device_(std::move(device)), sink_(sink) {
     const auto all = device_->sizes(false);
     if (!all.empty()) size_ = {all.front().width, all.front().height};
     const auto stills = device_->sizes(true);
@@ -54,8 +74,9 @@ class VideoSource : public Source {
 
   HRESULT start(const DovrinStartFlags& flags) override {
     still_matches_ = flags.stillmatch;
-    if (begin() || (flags.retry && begin())) return S_OK;
-    return E_FAIL;
+    int error = begin();
+    if (error && flags.retry) error = begin();
+    return result_of(error);
   }
   void stop() override {
     if (!device_) return;
@@ -86,10 +107,10 @@ class VideoSource : public Source {
     if (wanted == size_) return true;
     halt();
     const QSize before = std::exchange(size_, wanted);
-    const bool taken = begin();
+    const bool taken = begin() == 0;
     if (!taken) {
       size_ = before;
-      if (!begin()) {
+      if (begin() != 0) {
         sink_.ended(kStateStopped);
         return false;
       }
@@ -159,12 +180,12 @@ class VideoSource : public Source {
     look_ = look;
   }
 
-  bool begin() {
-    if (size_.isEmpty() || !device_->begin(size_.width(), size_.height())) return false;
+  int begin() {  // as VideoDevice's
+    if (const int error = device_->begin(size_.width(), size_.height())) return error;
     dark_.engine.reset(size_.width(), size_.height());
     stop_.reset();
     thread_ = std::thread([this] { stream(); });
-    return true;
+    return 0;
   }
   void halt() {
     if (!thread_.joinable()) return;
@@ -199,7 +220,7 @@ class VideoSource : public Source {
     }
   }
 
-  std::unique_ptr<VideoDevice> device_;
+  std::shared_ptr<VideoDevice> device_;
   Sink& sink_;
   QSize size_, still_;
   bool still_matches_ = false;
@@ -240,12 +261,15 @@ void apply_look(const DibEdit& picture, const Look& look) {
 }
 
 std::unique_ptr<Source> open_video(const DovrinDeviceInfo& info, Sink& sink) {
-  std::unique_ptr<VideoDevice> device;
+  std::shared_ptr<VideoDevice> device;
   const auto* const row = std::ranges::find_if(kSimulated, [&](const SimulatedRow& r) { return info.id == r.id; });
   if (row != std::end(kSimulated)) {
     device = open_simulated(row->kind);
   } else if (const QString path = device_path(info.id); !path.isEmpty()) {
-    device = open_v4l2(open(path.toUtf8().constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
+    const int fd = open(path.toUtf8().constData(), O_RDWR | O_CLOEXEC | O_NONBLOCK);
+    const HRESULT why = result_of(fd < 0 ? errno : 0);
+    if (why == kSourceBusy || why == E_ACCESSDENIED) return std::make_unique<Refused>(why);
+    device = open_v4l2(fd);
   }
   if (!device) platform::log_line(1, "dovrin: a video device can't be opened");
   return device ? std::make_unique<VideoSource>(std::move(device), sink) : nullptr;

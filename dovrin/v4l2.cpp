@@ -106,7 +106,7 @@ class V4l2Device : public VideoDevice {
     return all;
   }
 
-  bool begin(int width, int height) override {
+  int begin(int width, int height) override {
     const Format* best = nullptr;
     for (const Size& s : all_sizes()) {
       if (s.size != DovrinCapability{width, height}) continue;
@@ -115,35 +115,23 @@ class V4l2Device : public VideoDevice {
       };
       if (!best || rank(s.format) < rank(best)) best = s.format;
     }
-    if (!best) return false;
+    if (!best) return EINVAL;
     v4l2_format format{};
     format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     format.fmt.pix.width = static_cast<uint32_t>(width);
     format.fmt.pix.height = static_cast<uint32_t>(height);
     format.fmt.pix.pixelformat = best->fourcc;
     format.fmt.pix.field = V4L2_FIELD_ANY;
-    if (!call(VIDIOC_S_FMT, &format)) return false;
+    if (!call(VIDIOC_S_FMT, &format)) return errno;
     format_ = find_format(format.fmt.pix.pixelformat);
     picture_ = {static_cast<int>(format.fmt.pix.width), static_cast<int>(format.fmt.pix.height), false};
     stride_ = static_cast<int>(format.fmt.pix.bytesperline);
-    if (!format_ || picture_.width <= 0 || picture_.height <= 0) return false;
-
-    v4l2_requestbuffers wanted{};
-    wanted.count = 4;
-    wanted.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    wanted.memory = V4L2_MEMORY_MMAP;
-    if (!call(VIDIOC_REQBUFS, &wanted)) return false;
-    for (uint32_t i = 0; i < wanted.count; ++i) {
-      v4l2_buffer buffer = buffer_of(i);
-      if (!call(VIDIOC_QUERYBUF, &buffer)) return end(), false;
-      void* const mapped = mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED, fd_, buffer.m.offset);
-      if (mapped == MAP_FAILED) return end(), false;
-      buffers_.emplace_back(static_cast<uint8_t*>(mapped), buffer.length);
-      if (!call(VIDIOC_QBUF, &buffer)) return end(), false;
-    }
-    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    if (buffers_.empty() || !call(VIDIOC_STREAMON, &type)) return end(), false;
-    return true;
+    if (!format_ || picture_.width <= 0 || picture_.height <= 0) return EINVAL;
+    choose_rate(format.fmt.pix);
+    if (start_stream()) return 0;
+    const int wrong = errno;
+    end();
+    return wrong;
   }
 
   void end() override {
@@ -244,6 +232,46 @@ class V4l2Device : public VideoDevice {
       }
     }
     return all;
+  }
+
+  // Devices begin at any rate, so the highest one that they offer for this format is taken.
+  void choose_rate(const v4l2_pix_format& format) const {
+    v4l2_frmivalenum offered{};
+    offered.pixel_format = format.pixelformat;
+    offered.width = format.width;
+    offered.height = format.height;
+    v4l2_fract shortest{};
+    for (; call(VIDIOC_ENUM_FRAMEINTERVALS, &offered); ++offered.index) {
+      const bool one = offered.type == V4L2_FRMIVAL_TYPE_DISCRETE;
+      const v4l2_fract time = one ? offered.discrete : offered.stepwise.min;
+      const bool shorter =
+          uint64_t{time.numerator} * shortest.denominator < uint64_t{shortest.numerator} * time.denominator;
+      if (time.numerator && time.denominator && (!shortest.denominator || shorter)) shortest = time;
+      if (!one) break;
+    }
+    if (!shortest.denominator) return;
+    v4l2_streamparm rate{};
+    rate.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    rate.parm.capture.timeperframe = shortest;
+    call(VIDIOC_S_PARM, &rate);
+  }
+
+  bool start_stream() {  // false: errno tells why
+    v4l2_requestbuffers wanted{};
+    wanted.count = 4;
+    wanted.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    wanted.memory = V4L2_MEMORY_MMAP;
+    if (!call(VIDIOC_REQBUFS, &wanted)) return false;
+    for (uint32_t i = 0; i < wanted.count; ++i) {
+      v4l2_buffer buffer = buffer_of(i);
+      if (!call(VIDIOC_QUERYBUF, &buffer)) return false;
+      void* const mapped = mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED, fd_, buffer.m.offset);
+      if (mapped == MAP_FAILED) return false;
+      buffers_.emplace_back(static_cast<uint8_t*>(mapped), buffer.length);
+      if (!call(VIDIOC_QBUF, &buffer)) return false;
+    }
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    return call(VIDIOC_STREAMON, &type);
   }
 
   static v4l2_buffer buffer_of(uint32_t index) {

@@ -19,7 +19,7 @@ struct VideoPicture {
 class VideoDevice : public DeviceControls {
  public:
   virtual std::vector<DovrinCapability> sizes(bool still) = 0;
-  virtual bool begin(int width, int height) = 0;
+  virtual int begin(int width, int height) = 0;  // 0, or what is wrong, as the system counts errors
   virtual void end() = 0;
   enum Next { kFrame, kNothing, kLost };
   virtual Next next(platform::Event& stop, VideoPicture& picture) = 0;  // waits; kNothing: stop is set, or a bad frame
@@ -40,7 +40,7 @@ class VideoDevice : public DeviceControls {
 using Ioctl = std::function<int(int fd, unsigned long request, void* argument)>;
 std::unique_ptr<VideoDevice> open_v4l2(int fd, Ioctl system = {});  // owns fd; null: no camera
 enum class Simulated { Fbs, Nxp, WithoutBalance, Plain, WithStills };
-std::unique_ptr<VideoDevice> open_simulated(Simulated);
+std::shared_ptr<VideoDevice> open_simulated(Simulated);  // there is one of each kind, which keeps its settings
 
 // How the picture is shown, done here since the devices can't.
 struct Look {

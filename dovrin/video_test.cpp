@@ -5,9 +5,11 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <map>
 
+#include "dovrin/device_items.h"
 #include "dovrin/testing_dovrin.h"
 #include "dovrin/video_device.h"
 
@@ -115,6 +117,16 @@ TEST(Video, SimulatedDevicesShowTheirSettingsAndMoveThem) {
               device->get(kControlWhiteBalance).value_or(DeviceControls::Value{}).value};
     };
     device->set(kControlGain, 60, kControlManual);
+    // It keeps what it was set to, so begin where no automatic mode stays.
+    for (const DeviceControl id : {kControlExposure, kControlWhiteBalance}) {
+      if (const auto range = device->range(id)) device->set(id, range->max, kControlAuto);
+    }
+    for (const int number : {fbs::kTime, fbs::kRed, fbs::kBlue}) {
+      if (kind == Simulated::Fbs) device->put_item(number, 1);
+    }
+    for (const int number : {nxp::kTime, nxp::kGains}) {
+      if (kind == Simulated::Nxp) device->put_item(number, 1);
+    }
     const auto first = moved();
     settled();
     EXPECT_NE(moved().first, first.first);
@@ -159,7 +171,19 @@ struct Kernel {
         f.discrete = {16, 8};
         return f.index == 0 ? 0 : -1;
       }
+      case VIDIOC_ENUM_FRAMEINTERVALS: {
+        auto& f = *static_cast<v4l2_frmivalenum*>(p);
+        constexpr v4l2_fract kOffered[] = {{1, 5}, {1, 60}, {1, 30}};
+        if (f.index >= std::size(kOffered)) return -1;
+        f.type = V4L2_FRMIVAL_TYPE_DISCRETE;
+        f.discrete = kOffered[f.index];
+        return 0;
+      }
+      case VIDIOC_S_PARM:
+        rate = static_cast<v4l2_streamparm*>(p)->parm.capture.timeperframe.denominator;
+        return 0;
       case VIDIOC_S_FMT:
+        if (held) return errno = EBUSY, -1;
         static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 16 * 2;
         return 0;
       case VIDIOC_REQBUFS:
@@ -206,8 +230,9 @@ struct Kernel {
         return 0;
     }
   }
+  bool held = false;  // by another program
   int queued = 0;
-  uint32_t bytes = 256;
+  uint32_t bytes = 256, rate = 5;
   std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
 };
 
@@ -218,7 +243,11 @@ TEST(Video, SpeaksWithTheKernel) {
   const auto device = dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); });
   ASSERT_TRUE(device);
   EXPECT_THAT(device->sizes(false), ElementsAre(DovrinCapability{16, 8}));
-  ASSERT_TRUE(device->begin(16, 8));
+  kernel.held = true;
+  EXPECT_EQ(device->begin(16, 8), EBUSY);
+  kernel.held = false;
+  ASSERT_EQ(device->begin(16, 8), 0);
+  EXPECT_EQ(kernel.rate, 60);
   platform::Event stop(true);
   dovrin::VideoPicture picture;
   ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);

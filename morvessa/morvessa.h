@@ -113,7 +113,7 @@ class SerReader {
 PackedDib ser_read_frame(SerReader& reader, int32_t code);
 
 // Writes such a series while it is recorded. Not for several threads at once. The file can be opened at any moment,
-// also when the program ends without close().
+// also when the program ends without close(): then other programs find all frames but those of the last second.
 class SerWriter {
  public:
   SerWriter();
@@ -123,8 +123,8 @@ class SerWriter {
   // Raw frames: fourcc and the sensor's depth; pictures: fourcc 0 and 8 (grey) or 24 bits.
   bool open(const std::string& path, int width, int height, int bits, uint32_t fourcc, const CaptureInfo& info,
             std::string& error);
-  // A frame of the size and depth given to open(); only width, height, stride and rows are looked at. False: the disk
-  // is full or the like, nothing more is written, close() tells why.
+  // A frame of the size and depth given to open(). False: it has others, the disk is full or the like; nothing more is
+  // written, and close() tells why.
   bool write(const DibView& frame, std::chrono::system_clock::time_point taken = std::chrono::system_clock::now());
   bool close(std::string& error);  // the file is complete when this returns true; a second call says the same
   uint64_t bytes() const;          // written so far

@@ -61,6 +61,24 @@ TEST(Ser, RecordsFramesAndTheirTimes) {
   EXPECT_TRUE(Morvessa_Thumbnail(folder / "a.ser", 32));
 }
 
+// Other programs go by the header, also after a power loss.
+TEST(Ser, TheHeaderCountsAllButTheLastSecond) {
+  const TestFolder folder;
+  SerWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(folder / "a.ser", 64, 48, 12, kMono, {}, error)) << error;
+  for (const int tenths : {0, 4, 9, 13, 19}) {
+    ASSERT_TRUE(writer.write(frame_of(0).view(), kStart + std::chrono::milliseconds(100 * tenths)));
+  }
+  const auto bytes = platform::read_file(folder / "a.ser");
+  platform::ByteReader in(*bytes);
+  in.skip(38);
+  EXPECT_EQ(in.u32(), 4u);
+  in.skip(170 - 42);
+  EXPECT_EQ(in.i64(), 638452156280000000);
+  EXPECT_FALSE(writer.write(frame_of(0, 64, 48, 8).view())) << "half as many bytes";
+}
+
 TEST(Ser, StepsAndSeeksWithinTheFramesThatAreThere) {
   const TestFolder folder;
   record(folder / "a.ser", 5);

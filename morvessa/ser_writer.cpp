@@ -21,13 +21,14 @@ struct SerWriter::State {
     if (fd >= 0) ::close(fd);
   }
   bool append(std::span<const uint8_t> data);  // all of it, or none and `error`
+  bool tell_frames();                          // in the header: how many there are, and when the first one came
 
   int fd = -1;
   int width = 0, height = 0, bits = 0;
   size_t row_size = 0;  // in the file
   Bytes frame;
-  std::vector<int64_t> times;  // UTC, one for each frame
-  int64_t local_start = 0;
+  std::vector<int64_t> times;         // UTC, one for each frame
+  int64_t local_start = 0, told = 0;  // told: the time of the last frame that the header counts
   uint64_t size = 0;
   std::string error;
 };
@@ -62,6 +63,14 @@ bool SerWriter::State::append(std::span<const uint8_t> data) {
   error = platform::error_text(errno);
   if (ftruncate(fd, static_cast<off_t>(size)) != 0) error += " ";  // a part of a frame at the end does no harm
   return false;
+}
+
+bool SerWriter::State::tell_frames() {
+  platform::ByteWriter count, start;
+  count.u32(static_cast<uint32_t>(times.size()));
+  start.i64(local_start);
+  start.i64(times.empty() ? 0 : times.front());
+  return put(fd, kSerCountAt, count.data()) && put(fd, kSerTimesAt, start.data());
 }
 
 SerWriter::SerWriter() = default;
@@ -107,7 +116,7 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   header.i32(width);
   header.i32(height);
   header.i32(colour ? 8 : bits);
-  header.u32(0);  // frames: told at the end, and counted by readers until then
+  header.u32(0);  // frames
   put_text(header, info.observer);
   put_text(header, info.model);
   put_text(header, {});
@@ -120,7 +129,7 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
 bool SerWriter::write(const DibView& frame, std::chrono::system_clock::time_point taken) {
   if (!state_ || state_->fd < 0 || !state_->error.empty()) return false;
   State& s = *state_;
-  if (frame.width != s.width || frame.height != s.height || s.times.size() == INT32_MAX) {
+  if (frame.width != s.width || frame.height != s.height || frame.bits != s.bits || s.times.size() == INT32_MAX) {
     return refuse(s.error, "ids_file_newsize");
   }
   platform::for_rows(s.height, 64, [&](int first, int last) {
@@ -137,6 +146,11 @@ bool SerWriter::write(const DibView& frame, std::chrono::system_clock::time_poin
   const RecordTime time = record_time(taken);
   if (s.times.empty()) s.local_start = time.local;
   s.times.push_back(time.utc);
+  // Other programs go by the header, also when this one is killed. The clock may be set back meanwhile.
+  if (s.times.size() == 1 || time.utc < s.told || time.utc - s.told >= kSecond) {
+    s.told = time.utc;
+    s.tell_frames();  // close() tells what is wrong
+  }
   return true;
 }
 
@@ -144,14 +158,10 @@ bool SerWriter::close(std::string& error) {
   if (!state_) return refuse(error, "ids_file_norecording");
   State& s = *state_;
   if (s.fd >= 0) {
-    platform::ByteWriter times, count, start;
+    platform::ByteWriter times;
     for (const int64_t time : s.times) times.i64(time);
-    count.u32(static_cast<uint32_t>(s.times.size()));
-    start.i64(s.local_start);
-    start.i64(s.times.empty() ? 0 : s.times.front());
     // What was recorded stays usable when there is no room for the times.
-    const bool told = put(s.fd, kSerCountAt, count.data()) && put(s.fd, kSerTimesAt, start.data());
-    if (!told && s.error.empty()) s.error = platform::error_text(errno);
+    if (!s.tell_frames() && s.error.empty()) s.error = platform::error_text(errno);
     if (s.error.empty()) s.append(times.data());
     if (::close(s.fd) != 0 && s.error.empty()) s.error = platform::error_text(errno);
     s.fd = -1;

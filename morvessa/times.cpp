@@ -6,7 +6,7 @@ namespace morvessa {
 namespace {
 
 constexpr const char* kFormat = "%Y-%m-%dT%H:%M:%S";
-constexpr int64_t kSecond = 10000000, kYear1970 = 621355968000000000;
+constexpr int64_t kYear1970 = 621355968000000000;
 
 std::string text_of(const tm& parts) {
   char text[32];

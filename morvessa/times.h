@@ -11,6 +11,7 @@ std::string utc_from_local(const std::string& text);
 std::string local_from_utc(const std::string& text);
 
 // Units of 100 ns since 0001-01-01, as recordings count them.
+constexpr int64_t kSecond = 10'000'000;
 struct RecordTime {
   int64_t local = 0, utc = 0;
 };

@@ -121,4 +121,13 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
   return true;
 }
 
+std::string set_aside(const std::string& path, std::string* error) {
+  std::string aside = path + ".damaged";
+  struct stat there;
+  for (int n = 2; lstat(aside.c_str(), &there) == 0; ++n) aside = path + ".damaged" + std::to_string(n);
+  if (rename(path.c_str(), aside.c_str()) == 0) return aside;
+  tell(error, errno);
+  return {};
+}
+
 }  // namespace platform

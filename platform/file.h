@@ -20,5 +20,8 @@ std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t 
 // lasting: on the disk for good when this returns. Files that can be made anew needn't wait for that.
 bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error = nullptr,
                 bool lasting = true);
+// Renames a damaged file, so that somebody can still look at it: <path>.damaged, or .damaged2 and so on where there is
+// one already. The new path; empty: it could not be renamed.
+std::string set_aside(const std::string& path, std::string* error = nullptr);
 
 }  // namespace platform

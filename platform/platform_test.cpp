@@ -1,6 +1,11 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -117,6 +122,62 @@ TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
            !settings_error().empty();
   };
   EXPECT_EXIT(_Exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+// A start while the disk is full, on files of this version and on older ones, whose journal needs room to be read.
+TEST(Settings, AStartOnAFullDiskKeepsThem) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto keeps = [](const std::string& journal) {
+    std::string folder = std::filesystem::temp_directory_path() / "settingsXXXXXX";
+    const std::string file = mkdtemp(folder.data()) + std::string("/settings.db");
+    setenv("PLATFORM_SETTINGS", file.c_str(), 1);
+    const auto rows = [&](const std::string& sql) {
+      sqlite3* db = nullptr;
+      int count = 0;
+      sqlite3_open(file.c_str(), &db);
+      const auto add = [](void* sum, int, char**, char**) { return ++*static_cast<int*>(sum), 0; };
+      sqlite3_exec(db, sql.c_str(), add, &count, nullptr);
+      return count;
+    };
+    if (fork() == 0) {  // a session that ends without closing the file
+      rows("PRAGMA journal_mode=" + journal +
+           ";CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
+           " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Number', 7)");
+      _exit(0);
+    }
+    wait(nullptr);
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    SettingsKey key("Software/Test");
+    const bool read = key.dword("Number") == 7u, refused = !key.put_dword("Number", 8);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    const bool kept = rows("SELECT 1 FROM settings WHERE value=7") == 1 && !std::filesystem::exists(file + ".damaged");
+    std::filesystem::remove_all(folder);
+    return !read ? 1 : !refused ? 2 : !kept ? 3 : 0;
+  };
+  EXPECT_EXIT(_exit(keeps("DELETE")), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(_exit(keeps("WAL")), testing::ExitedWithCode(0), "");
+}
+
+TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnes) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto holds = [] {
+    std::string folder = std::filesystem::temp_directory_path() / "settingsXXXXXX";
+    const std::string file = mkdtemp(folder.data()) + std::string("/settings.db");
+    setenv("PLATFORM_SETTINGS", file.c_str(), 1);
+    const std::vector<uint8_t> now(5000, 'n'), before(5000, 'b');
+    write_file(file, now);
+    write_file(file + ".damaged", before);
+    const bool sound = SettingsKey("Software/Test").put_dword("Number", 7) && !settings_forgotten() &&
+                       settings_error() == file + ".damaged2" && read_file(file + ".damaged") == before &&
+                       read_file(file + ".damaged2") == now;
+    std::filesystem::remove_all(folder);
+    return sound;
+  };
+  EXPECT_EXIT(_exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(Bytes, StopAtTheEndAndKeepTheOrder) {

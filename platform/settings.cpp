@@ -3,15 +3,19 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
 #include <utility>
 
+#include "platform/file.h"
 #include "platform/log.h"
 
 namespace platform {
 namespace {
+
+constexpr int kOpenFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
 
 class Store {
  public:
@@ -72,6 +76,10 @@ class Store {
     std::lock_guard lock(mutex_);
     return error_;
   }
+  bool forgets() {
+    std::lock_guard lock(mutex_);
+    return forgets_;
+  }
 
  private:
   static void bind(sqlite3_stmt* s, int at, std::string_view text) {
@@ -118,54 +126,57 @@ class Store {
     return (folder / "halvoria" / "settings.db").string();
   }
 
-  bool open_file() {
-    if (sqlite3_open_v2(forgets_ ? ":memory:" : file_.c_str(), &db_,
-                        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr) != SQLITE_OK) {
-      return false;
-    }
+  // Opens the file, or a store in memory, with the table of settings. SQLITE_CORRUPT and SQLITE_NOTADB alone mean
+  // damage: a full disk, a server that is away or a missing right say nothing about what the file holds.
+  int open_file(const std::string& name) {
+    sqlite3_close(db_);
+    db_ = nullptr;
+    if (const int code = sqlite3_open_v2(name.c_str(), &db_, kOpenFlags, nullptr); code != SQLITE_OK) return code;
     sqlite3_busy_timeout(db_, 5000);
     bool sound = false;
-    sqlite3_exec(
+    const int checked = sqlite3_exec(
         db_, "PRAGMA quick_check(1)",
         [](void* p, int, char** values, char**) {
           *static_cast<bool*>(p) = values[0] && std::string_view(values[0]) == "ok";
           return 0;
         },
         &sound, nullptr);
-    return sound &&
-           sqlite3_exec(db_,
-                        "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;"
-                        "CREATE TABLE IF NOT EXISTS settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
-                        " PRIMARY KEY(path, name)) WITHOUT ROWID",
-                        nullptr, nullptr, nullptr) == SQLITE_OK;
+    if (checked != SQLITE_OK) return checked;
+    if (!sound) return SQLITE_CORRUPT;
+    // Older files have a journal (WAL) that is not for file systems of a network, and needs room to be read.
+    const int made = sqlite3_exec(db_,
+                                  "PRAGMA journal_mode=DELETE;"
+                                  "CREATE TABLE IF NOT EXISTS settings(path TEXT COLLATE NOCASE,"
+                                  " name TEXT COLLATE NOCASE, value, PRIMARY KEY(path, name)) WITHOUT ROWID",
+                                  nullptr, nullptr, nullptr);
+    return made == SQLITE_OK && sqlite3_db_readonly(db_, "main") == 1 ? SQLITE_READONLY : made;
   }
 
   void open() {
     file_ = choose_file();
-    const bool in_memory = file_ == ":memory:";
-    if (!in_memory) {
+    if (file_ != ":memory:") {
       std::error_code ignored;
       std::filesystem::create_directories(std::filesystem::path(file_).parent_path(), ignored);
     }
-    if (!open_file()) {
-      const int code = db_ ? sqlite3_errcode(db_) : SQLITE_CANTOPEN;
-      error_ = file_ + ": " + (db_ ? sqlite3_errmsg(db_) : "no memory");
-      sqlite3_close(db_);
-      db_ = nullptr;
-      std::error_code failed;
-      if (!in_memory && code != SQLITE_CANTOPEN && code != SQLITE_BUSY && code != SQLITE_READONLY &&
-          code != SQLITE_PERM && std::filesystem::is_regular_file(file_, failed)) {
-        error_ = file_ + ".damaged";  // set aside, so that somebody can still look at it
-        std::filesystem::rename(file_, error_, failed);
-        for (const char* more : {"-wal", "-shm"}) std::filesystem::remove(file_ + more, failed);
-        if (!open_file()) sqlite3_close(db_), db_ = nullptr;
-      }
-      if (!db_) {
-        forgets_ = true;
-        if (!open_file()) return;
+    int code = open_file(file_);
+    if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
+      sqlite3_close(std::exchange(db_, nullptr));
+      if (const std::string aside = set_aside(file_, &error_); !aside.empty()) {
+        error_ = aside;
+        // What belongs to the damaged file must not be taken for the new one's.
+        for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());
+        code = open_file(file_);
       }
     }
-    if (!in_memory && !forgets_) chmod(file_.c_str(), 0600);
+    if (code != SQLITE_OK) {
+      error_ = file_ + ": " + sqlite3_errstr(code);
+      log_line(1, "settings: " + error_);
+      forgets_ = true;
+      if (open_file(":memory:") != SQLITE_OK) return;
+      copy_values();
+    } else if (file_ != ":memory:") {
+      chmod(file_.c_str(), 0600);
+    }
     prepare("SELECT value FROM settings WHERE path=? AND name=?", select_);
     // Written only when something changes; the value's type counts too.
     prepare(
@@ -173,6 +184,19 @@ class Store {
         " WHERE value IS NOT ?3 OR typeof(value)<>typeof(?3)",
         insert_);
     prepare("DELETE FROM settings WHERE path=? AND name=?", delete_);
+  }
+
+  // Into memory, as far as a file that can't be written can be read.
+  void copy_values() {
+    execute("PRAGMA locking_mode=EXCLUSIVE");  // a file with the older journal is read without more room on the disk
+    sqlite3_stmt* attach = nullptr;
+    prepare("ATTACH ? AS file", attach);
+    bind(attach, 1, file_);
+    const bool attached = sqlite3_step(attach) == SQLITE_DONE;
+    sqlite3_finalize(attach);
+    if (!attached) return;
+    execute("INSERT INTO main.settings SELECT path, name, value FROM file.settings");
+    execute("DETACH file");
   }
 
   void prepare(const char* sql, sqlite3_stmt*& s) {
@@ -280,6 +304,9 @@ std::string settings_file() {
 }
 std::string settings_error() {
   return store().error();
+}
+bool settings_forgotten() {
+  return store().forgets();
 }
 
 }  // namespace platform

@@ -1,6 +1,7 @@
 // Typed values of the user, on SQLite. Names ignore case; a value of another type or size counts as missing; an
 // unchanged value is not written. PLATFORM_SETTINGS names the file; tests use ":memory:".
-// Any thread. A store that can't be opened or written behaves as an empty one that forgets; see settings_error().
+// Any thread. Where the file can't be used, the values that can be read from it hold, and what is set is forgotten at
+// the end; see settings_error().
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -49,6 +50,7 @@ class SettingsBatch {
 uint64_t settings_failures();
 
 std::string settings_file();   // also one that can't be used; ":memory:" where none is wanted
-std::string settings_error();  // why the file could not be used; empty: all is well. A damaged file was set aside.
+std::string settings_error();  // why the file could not be used; empty: all is well
+bool settings_forgotten();     // at the end, for that reason; else the file was damaged, and a new one took its place
 
 }  // namespace platform

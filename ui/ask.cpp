@@ -7,6 +7,7 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QMessageBox>
+#include <QStandardPaths>
 
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -16,6 +17,7 @@ namespace ui {
 namespace {
 
 Answers* installed = nullptr;
+QString g_last_folder;
 
 // A box without a parent would fall behind the windows of the program.
 QWidget* owner(QWidget* parent) {
@@ -111,6 +113,21 @@ QStringList qt_filters(const QString& filter) {
   return out;
 }
 
+// The folder used last may be gone, with the disk that it was on.
+QString file_folder() {
+  const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+  for (const QString& folder : {g_last_folder, documents}) {
+    if (!folder.isEmpty() && QFileInfo(folder).isDir()) return folder;
+  }
+  return QDir::homePath();
+}
+QString last_folder() {
+  return g_last_folder;
+}
+void set_last_folder(const QString& path) {
+  g_last_folder = path;
+}
+
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   if (installed) {
     installed->file_questions.push_back(question);
@@ -119,9 +136,11 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     installed->files.pop_front();
     return answer;
   }
-  static QString last_folder;
   Modal<QFileDialog> run(owner(parent), question.title);
   QFileDialog& dialog = *run.get();
+  // The desktop's own asks before it replaces a file, but about a name that has no extension yet; it minds the case of
+  // extensions, and has no place for own choices.
+  dialog.setOption(QFileDialog::DontUseNativeDialog);
   const QStringList filters = qt_filters(question.filter);
   const bool save = question.kind == FileQuestion::Save, folder = question.kind == FileQuestion::Folder;
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
@@ -141,20 +160,10 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, extend);
   }
   const QFileInfo start(question.start);
-  if (question.start.isEmpty()) {
-    if (!last_folder.isEmpty()) dialog.setDirectory(last_folder);
-  } else if (start.isDir()) {
-    dialog.setDirectory(question.start);
-  } else {
-    if (start.dir() != QDir() || question.start.contains('/')) {
-      dialog.setDirectory(start.absolutePath());
-    } else if (!last_folder.isEmpty()) {
-      dialog.setDirectory(last_folder);
-    }
-    dialog.selectFile(start.fileName());
-  }
+  const bool is_folder = !question.start.isEmpty() && start.isDir();
+  dialog.setDirectory(is_folder ? question.start : question.start.contains('/') ? start.absolutePath() : file_folder());
+  if (!is_folder) dialog.selectFile(start.fileName());
   if (question.options) {
-    dialog.setOption(QFileDialog::DontUseNativeDialog);  // the desktop's own has no place for them
     if (auto* grid = qobject_cast<QGridLayout*>(dialog.layout()))
       grid->addWidget(question.options, grid->rowCount(), 0, 1, grid->columnCount());
     question.options->show();
@@ -165,7 +174,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   if (!accepted) return {};
   FileAnswer answer{dialog.selectedFiles(),
                     static_cast<int>(std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0))};
-  last_folder = folder ? answer.path() : QFileInfo(answer.path()).absolutePath();
+  g_last_folder = folder ? answer.path() : QFileInfo(answer.path()).absolutePath();
   return answer;
 }
 
@@ -176,7 +185,7 @@ std::optional<ColorRef> choose_color(QWidget* parent, ColorRef initial) {
     installed->colors.pop_front();
     return color;
   }
-  const QColor color = QColorDialog::getColor(to_qcolor(initial), owner(parent));
+  const QColor color = QColorDialog::getColor(to_qcolor(initial), owner(parent), {}, QColorDialog::DontUseNativeDialog);
   if (!color.isValid()) return {};
   return to_color_ref(color);
 }

@@ -43,6 +43,10 @@ struct FileAnswer {
 };
 // Save: a name without an extension gets the first one of the chosen filter; replacing a file has been confirmed.
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question);
+QString file_folder();  // where it begins with a bare name
+// The folder used last, which the application keeps from one session to the next.
+QString last_folder();
+void set_last_folder(const QString& path);
 
 std::optional<ColorRef> choose_color(QWidget* parent, ColorRef initial);
 

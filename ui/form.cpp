@@ -1,11 +1,8 @@
 #include "ui/form.h"
 
 #include <QAbstractButton>
-#include <QComboBox>
 #include <QGroupBox>
 #include <QLineEdit>
-#include <QPushButton>
-#include <QSpinBox>
 #include <climits>
 
 #include "lintavo/lintavo.h"
@@ -59,6 +56,12 @@ void localise(QWidget* form, const Controls& all, std::string_view key) {
       control->setAccessibleName(QString(text).remove('&'));
     }
   }
+}
+
+QStringList texts_of(std::initializer_list<const char*> keys) {
+  QStringList texts;
+  for (const char* key : keys) texts << lintavo_string(key);
+  return texts;
 }
 
 QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButtons which) {

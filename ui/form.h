@@ -16,14 +16,19 @@
 // silently goes back to its former value: a recording would run to a limit that the user believes to have changed. It
 // is for values whose effect shows at once.
 #pragma once
+#include <QCheckBox>
+#include <QComboBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QHash>
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
+#include <QSpinBox>
+#include <QStringList>
 #include <QWidget>
 #include <concepts>
+#include <initializer_list>
 #include <optional>
 #include <string_view>
 #include <type_traits>
@@ -40,6 +45,7 @@ struct Controls {
   QHash<QString, QPointer<QLabel>> labels;
 };
 void localise(QWidget* form, const Controls&, std::string_view key);
+QStringList texts_of(std::initializer_list<const char*> keys);
 QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButtons);
 }  // namespace detail
 
@@ -62,6 +68,40 @@ class Named : public Base {
     control->setObjectName(name);
     controls_.controls.insert(name, control);
     return control;
+  }
+
+  // The usual ones with their first value. A list's texts are given as they are or by their keys, `chosen` is a row or
+  // an enum that counts them.
+  template <class Choice = int>
+  QComboBox* add_list(const QString& name, const QStringList& texts, Choice chosen = {}) {
+    auto* const list = add<QComboBox>(name);
+    list->addItems(texts);
+    list->setCurrentIndex(static_cast<int>(chosen));
+    return list;
+  }
+  template <class Choice = int>
+  QComboBox* add_list(const QString& name, std::initializer_list<const char*> keys, Choice chosen = {}) {
+    return add_list(name, detail::texts_of(keys), chosen);
+  }
+  QCheckBox* add_check(const QString& name, bool on) {
+    auto* const check = add<QCheckBox>(name);
+    check->setChecked(on);
+    return check;
+  }
+  QSpinBox* add_number(const QString& name, int value, int low, int high, const QString& suffix = {}) {
+    auto* const box = add<QSpinBox>(name);
+    box->setRange(low, high);
+    box->setValue(value);
+    box->setSuffix(suffix);
+    return box;
+  }
+  // Enter in another control never presses it.
+  template <class Run>
+  QPushButton* add_button(const QString& name, Run run) {
+    auto* const button = add<QPushButton>(name);
+    button->setAutoDefault(false);
+    this->connect(button, &QPushButton::clicked, this, std::move(run));
+    return button;
   }
 
   // The label beside a control that shows no text of its own (slider, box, list); its text is that of the control.

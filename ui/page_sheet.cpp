@@ -1,8 +1,11 @@
 #include "ui/page_sheet.h"
 
+#include <QComboBox>
 #include <QHBoxLayout>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QSignalBlocker>
 #include <QStackedWidget>
 #include <QStyleOptionTabWidgetFrame>
@@ -12,6 +15,7 @@
 #include <algorithm>
 
 #include "lintavo/lintavo.h"
+#include "ui/color_button.h"
 
 namespace ui {
 namespace {
@@ -182,6 +186,7 @@ void PageSheet::bring(int index) {
   if (!entry.shown) {
     entry.shown = true;
     entry.page->init();
+    watch(entry.page);
   }
   {
     const QSignalBlocker quiet_tabs(tabs_), quiet_list(list_);
@@ -195,6 +200,20 @@ void PageSheet::bring(int index) {
     set_buttons(Back | (more ? Next : Finish));
   }
   entry.page->activated();
+}
+
+void PageSheet::watch(SheetPage* page) {
+  const auto wake = [page] { page->set_modified(); };
+  for (QWidget* const control : page->findChildren<QWidget*>()) {
+    if (auto* const button = qobject_cast<QAbstractButton*>(control))
+      connect(button, &QAbstractButton::toggled, page, wake);
+    if (auto* const colour = qobject_cast<CColorButton*>(control))
+      connect(colour, &CColorButton::color_picked, page, wake);
+    if (auto* const box = qobject_cast<QComboBox*>(control)) connect(box, &QComboBox::currentIndexChanged, page, wake);
+    if (auto* const text = qobject_cast<QLineEdit*>(control)) connect(text, &QLineEdit::textChanged, page, wake);
+    if (auto* const slider = qobject_cast<QAbstractSlider*>(control); slider && !qobject_cast<QScrollBar*>(slider))
+      connect(slider, &QAbstractSlider::valueChanged, page, wake);
+  }
 }
 
 void PageSheet::set_buttons(int buttons) {

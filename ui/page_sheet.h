@@ -31,7 +31,9 @@ class SheetPage : public Form {
   virtual int next_page() const { return -1; }  // wizard: page behind Next; -1: the one that follows
 
   PageSheet* sheet() const;
-  void set_modified() { emit modified(); }  // wakes the sheet's Apply button
+  void set_modified() {
+    emit modified();
+  }  // wakes the sheet's Apply button, as each change of a control does by itself
 
  signals:
   void modified();
@@ -72,6 +74,7 @@ class PageSheet : public QDialog {
   void select(int index);
   void bring(int index);
   bool apply_pages();
+  void watch(SheetPage*);
   void go_next();
   void go_back();
 

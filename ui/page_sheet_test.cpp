@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
@@ -68,6 +69,7 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
     PageSheet sheet("title", look);
     Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
     for (Page* page : {a, b, c}) sheet.add("page", page);
+    auto* const box = new QCheckBox(a);
     sheet.add_apply();
     auto* const apply = sheet.findChild<QPushButton*>("apply");
     const auto choose = [&](int row) {
@@ -93,7 +95,7 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
           story.clear();
 
           EXPECT_FALSE(apply->isEnabled());
-          a->set_modified();
+          box->click();
           b->may_apply = false;  // behind the page in front: it comes forward
           apply->click();
           EXPECT_EQ(story, "al ap bP ba ");

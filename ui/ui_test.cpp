@@ -6,9 +6,11 @@
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QSlider>
 #include <QSpinBox>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <fstream>
 #include <functional>
@@ -182,6 +184,32 @@ TEST(Modal, ParentEndsFirst) {
   QTimer::singleShot(0, [&] { delete window; });
   EXPECT_EQ(dialog.run(), QDialog::Rejected);
   EXPECT_EQ(dialog.get(), nullptr);
+}
+
+TEST(Ask, ReplacesNoFileUnasked) {
+  const QTemporaryDir folder;
+  QFile(folder.filePath("report.pdf")).open(QIODevice::WriteOnly);
+  int questions = 0;
+  QTimer press;
+  QObject::connect(&press, &QTimer::timeout, [&] {
+    QWidget* const shown = QApplication::activeModalWidget();
+    if (auto* const question = qobject_cast<QMessageBox*>(shown)) {
+      ++questions;
+      return question->button(QMessageBox::No)->click();
+    }
+    auto* const dialog = qobject_cast<QFileDialog*>(shown);
+    if (!dialog || !dialog->isVisible()) return;
+    // That of a desktop would ask about the name as it was typed.
+    EXPECT_TRUE(dialog->testOption(QFileDialog::DontUseNativeDialog));
+    auto* const buttons = dialog->findChild<QDialogButtonBox*>();
+    // Later: the timer rests while a handler of it runs.
+    QMetaObject::invokeMethod(buttons->button(questions ? QDialogButtonBox::Cancel : QDialogButtonBox::Save),
+                              &QPushButton::click, Qt::QueuedConnection);
+  });
+  press.start(5);
+  EXPECT_FALSE(ui::choose_file(
+      nullptr, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||", .start = folder.filePath("report")}));
+  EXPECT_EQ(questions, 1);
 }
 
 // The real dialog: a bare name gets the extension of the chosen filter, and the caller's own choices come back alive.

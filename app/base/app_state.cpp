@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "app/base/setting_keys.h"
+#include "ui/ask.h"
 
 QString g_company_name = "Halvoria", g_app_name = "Ortelan";
 bool g_astro_mode = false;
@@ -24,6 +25,7 @@ constexpr SubFolder kMicroscopeSchemes[] = {None, Date, Days};
 constexpr SubFolder kAstronomySchemes[] = {None, Target, Date, Days, TargetDate, TargetDays, DateTarget, DaysTarget};
 
 constexpr Setting<QString> kPrefix{"titleext", "title"}, kExtension{"titleext", "ext"};
+constexpr Setting<QString> kFolderUsedLast{"Settings", "LastFolder"};
 constexpr Setting<NameFormat> kNameFormat{"Auto", "filenameFormat", NameFormat::Number, NameFormat::Number};
 
 }  // namespace
@@ -58,6 +60,8 @@ void load_app_state() {
   g_grid_style = style > GridStyle::DashDot ? GridStyle::Solid : style;
   g_reticule_colour = static_cast<ColorRef>(kReticuleColour.read()) & 0xFFFFFF;
 
+  ui::set_last_folder(kFolderUsedLast.read());
+
   CaptureSettings& c = app().capture;
   c.prefix = kPrefix.read().trimmed();
   c.extension = kExtension.read().trimmed().section(' ', 0, 0).toLower();
@@ -90,4 +94,5 @@ void save_app_state() {
   kPrefix.write(c.prefix);
   if (!c.extension.isEmpty()) kExtension.write(c.extension);
   kNameFormat.write(c.nameFormat);
+  kFolderUsedLast.write(ui::last_folder());
 }

@@ -41,7 +41,7 @@ extern bool g_full_screen;         // commands that open a window refuse meanwhi
 struct VideoDeviceRow {
   std::string pidvid;  // "vid_5349&pid_4d32"
   QString name;
-  bool trigger = false, stillmatch = false, fbs = false, nxp = false, retry = false;
+  bool stillmatch = false, fbs = false, nxp = false, retry = false;
 };
 
 // Where captured images and recordings go and what they are called.
@@ -80,4 +80,4 @@ struct CScopeApp {
 CScopeApp& app();
 
 void load_app_state();  // from the settings, after the configuration has given names and mode
-void save_app_state();  // what is kept at exit: prefix, extension, name format
+void save_app_state();  // what is kept at exit: prefix, extension, name format, the folder used last

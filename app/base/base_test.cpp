@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
+#include <QFileInfo>
 #include <QTemporaryDir>
 #include <cmath>
 
@@ -11,6 +12,7 @@
 #include "app/base/ruler_steps.h"
 #include "app/base/targets.h"
 #include "app/base/units.h"
+#include "app/base/user_file.h"
 #include "platform/md5.h"
 #include "ui/ask.h"
 
@@ -85,11 +87,10 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
                 table, index));
   EXPECT_EQ(table.size(), 2u);
   EXPECT_EQ(index, 1);
-  g_magnifications = {{"10X", 500, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500, "mm"}}, 0);
   EXPECT_EQ(magn_calibration_for_size(2, 1), 250);
   EXPECT_EQ(magn_calibration_for_size(0, 1), 500);
-  g_magnification = -1;
+  magnifications().choose(-1);
   EXPECT_EQ(magn_calibration_for_size(1, 1), 0);
 }
 
@@ -114,15 +115,16 @@ TEST(Targets, FileIsCheckedToTheLastByte) {
 TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
   load_unit_file({});
   EXPECT_EQ(unit_count(), 6);
-  g_unit_table[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
-  const auto file = write_units(g_unit_table, kMultiplesOfPi, 6);
+  UnitTable own = units().table();
+  own[6] = {false, true, 4.97e-3, "Furlong", "fur", "fur"};
+  const auto file = write_units(own, kMultiplesOfPi, 6);
   EXPECT_EQ(file.size(), 2682u);
-  UnitTable table = g_unit_table;
+  UnitTable table = own;
   table[6] = {};
   AngleUnit angle = kDegrees;
   int current = 0;
   EXPECT_TRUE(read_units(file, table, angle, current));
-  EXPECT_EQ(table, g_unit_table);
+  EXPECT_EQ(table, own);
   EXPECT_EQ(angle, kMultiplesOfPi);
   EXPECT_EQ(current, 6);
   auto changed = file;
@@ -131,10 +133,10 @@ TEST(Units, OwnUnitsFollowTheBuiltInOnes) {
   EXPECT_EQ(unit_count(table), 6);
   EXPECT_EQ(current, 0);
   QString text = "5 ";
-  g_current_unit = 4;
+  units().choose(4);
   append_area_unit_symbol(text, true);
   EXPECT_EQ(text, "5 um²");
-  g_current_unit = 0;
+  units().choose(0);
 }
 
 TEST(Rulers, StepsEndForEveryNumber) {
@@ -147,8 +149,30 @@ TEST(Rulers, StepsEndForEveryNumber) {
   EXPECT_EQ(step(1e6, 1e6, 1, 1, 20), std::pair(20.0, 2));
   for (const double bad : {0.0, -1.0, double(INFINITY), double(NAN)})
     EXPECT_EQ(step(1, bad, 1, 1, 1), std::pair(1.0, 0));
-  const std::vector<std::array<int, 3>> pixels{{1, 1, 10}, {2, 1, 5}, {1, 4, 50}, {1, 100, 500}, {16, 1, 1}};
+  const std::vector<std::array<int, 3>> pixels{{1, 1, 10}, {2, 1, 5},     {1, 4, 50},    {1, 100, 500},
+                                               {16, 1, 1}, {3, 100, 200}, {1, 200, 1000}};
   for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
+}
+
+// What the disk, a missing right or a file of another program's making keeps from being read is not damaged.
+TEST(UserFile, OnlyADamagedOneIsSetAside) {
+  const QTemporaryDir data;
+  const QByteArray former = qgetenv("XDG_DATA_HOME");
+  qputenv("XDG_DATA_HOME", data.path().toUtf8());
+  ui::Answers answers;
+  const std::vector<uint8_t> five(5);
+  const QString path = QString::fromStdString(user_file_path("my.dat"));
+  ASSERT_TRUE(write_user_file("my.dat", five));
+  read_user_file("my.dat", 4, [](auto) { return true; });  // it is too large
+  EXPECT_FALSE(write_user_file("my.dat", {}));
+  EXPECT_EQ(QFileInfo(path).size(), 5);
+  EXPECT_EQ(answers.asked.size(), 2);
+  for (const char* aside : {".damaged", ".damaged2"}) {
+    read_user_file("my.dat", 5, [](auto) { return false; });
+    EXPECT_TRUE(QFileInfo::exists(path + aside));
+    EXPECT_TRUE(write_user_file("my.dat", five));
+  }
+  qputenv("XDG_DATA_HOME", former);
 }
 
 class Names : public testing::Test {

@@ -8,7 +8,6 @@
 #include "app/base/record_rename_dlg.h"
 #include "lintavo/lintavo.h"
 #include "platform/paths.h"
-#include "ui/wait_cursor.h"
 
 namespace {
 
@@ -18,8 +17,6 @@ constexpr Setting<FitsCompression> kFitsCompression{"filefmt", "FitsCompress", F
 constexpr Setting<bool> kFitsStretch{"Settings", "FitsStretch", true};
 constexpr Setting<ContainerVariant> kContainer{"Settings", "ZqfCompress", ContainerVariant::Compressed,
                                                ContainerVariant::Jpeg};
-
-constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
 
 QString safe(const QString& part) {
   return QString::fromStdString(platform::safe_file_name(part.toStdString()));
@@ -224,27 +221,4 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   }
   return RecordPath{unique_path(folder, stem, extension, 1), c.limitTimeOn ? c.limitTime : 0,
                     c.limitFrameOn ? c.limitFrame : 0};
-}
-
-bool save_image_file(const QString& path, const PackedDib& image, const CaptureInfo& info, QString* error) {
-  std::optional<ui::WaitCursor> wait;
-  if (qint64{image.width()} * image.height() >= kWaitPixels) wait.emplace();
-  ImageFile file;
-  file.image = image;
-  file.info = info;
-  std::string why;
-  if (Morvessa_Save(path.toStdString(), file, save_options(), why)) return true;
-  if (error) *error = QString::fromStdString(why);
-  return false;
-}
-
-std::optional<QString> save_capture_file(const QString& folder, const PackedDib& image, const CaptureInfo& info,
-                                         QString* error) {
-  const auto path =
-      MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw(), 0);
-  if (!path || !save_image_file(*path, image, info, error)) {
-    if (!path && error) *error = folder;
-    return {};
-  }
-  return path;
 }

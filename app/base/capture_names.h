@@ -51,9 +51,3 @@ struct RecordPath {
 };
 // Of the next recording; nothing: the user gave up. ask: lets the user name it, where the settings say so.
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent);
-
-// One image file with the user's options; false: it failed, nothing was shown.
-bool save_image_file(const QString& path, const PackedDib&, const CaptureInfo&, QString* error = nullptr);
-// Names and saves a captured image; the path, or nothing.
-std::optional<QString> save_capture_file(const QString& folder, const PackedDib&, const CaptureInfo&,
-                                         QString* error = nullptr);

@@ -56,7 +56,6 @@ Config parse_config(std::string_view xml, QString& error) {
     const auto flag = [&](const char* name) { return std::string_view(item.attribute(name).value()) == "true"; };
     VideoDeviceRow row{item.attribute("pidvid").value(),
                        item.attribute("name").value(),
-                       flag("trigger"),
                        flag("stillmatch"),
                        flag("fbs"),
                        flag("nxp"),

@@ -3,29 +3,36 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/base/record_text.h"
 #include "app/base/user_file.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
 #include "platform/md5.h"
 #include "platform/paths.h"
 
-std::vector<MagnEntry> g_magnifications;
-int g_magnification = -1;
-
 namespace {
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
-
-std::u16string_view utf16(const QString& text) {
-  return {reinterpret_cast<const char16_t*>(text.utf16()), static_cast<size_t>(text.size())};
-}
-QString until_zero(const std::u16string& units, int most) {
-  const QString text = QString::fromStdU16String(units);
-  const qsizetype end = text.indexOf(QChar(0));
-  return (end < 0 ? text : text.left(end)).left(most);
-}
 }  // namespace
+
+Magnifications& magnifications() {
+  static Magnifications magnifications;
+  return magnifications;
+}
+
+void Magnifications::put(std::vector<MagnEntry> table, int index) {
+  if (index < -1 || index >= std::ssize(table) || (index == index_ && table == table_)) return;
+  table_ = std::move(table);
+  index_ = index;
+  emit changed();
+}
+
+void add_magnification(const MagnEntry& entry, bool in_use) {
+  std::vector<MagnEntry> table = magnifications().table();
+  if (table.size() == kMagnLimit) return;
+  table.push_back(entry);
+  const int added = static_cast<int>(table.size()) - 1;
+  magnifications().put(std::move(table), in_use ? added : magnifications().index());
+}
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) {
   platform::ByteWriter out;
@@ -34,9 +41,9 @@ std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) 
       out.zeros(kEntryBytes);
       continue;
     }
-    out.text16(utf16(table[i].name.left(31)), 32);
+    write_text(out, table[i].name, 32);
     out.f64(table[i].pixelsPerMetre);
-    out.text16(utf16(table[i].symbol.left(15)), 16);
+    write_text(out, table[i].symbol, 16);
   }
   out.i32(index);
   const platform::Md5Digest digest = platform::md5(out.data());
@@ -53,9 +60,9 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   std::vector<int> places;  // where each stood
   for (int i = 0; i < kMagnLimit; ++i) {
     MagnEntry entry;
-    entry.name = until_zero(in.text16(32), 31);
+    entry.name = read_text(in, 32);
     entry.pixelsPerMetre = in.f64();
-    entry.symbol = until_zero(in.text16(16), 15);
+    entry.symbol = read_text(in, 16);
     if (entry.name.isEmpty() || !std::isfinite(entry.pixelsPerMetre) || entry.pixelsPerMetre <= 0) continue;
     found.push_back(entry);
     places.push_back(i);
@@ -66,32 +73,18 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   return true;
 }
 
-bool magn_save() {
-  return write_user_file(".magn", magn_write(g_magnifications, g_magnification));
-}
-
 void magn_load() {
-  read_user_file(".magn", kFileBytes,
-                 [](std::span<const uint8_t> file) { return magn_read(file, g_magnifications, g_magnification); });
-}
-
-void set_magnification(int index) {
-  if (index < -1 || index >= static_cast<int>(g_magnifications.size())) return;
-  g_magnification = index;
-  magn_save();
-  if (!has_shell()) return;
-  shell().broadcast(UM_MAGNIFICATION_CHANGED);
-  shell().refresh_boxes();
-}
-
-void add_magnification(const MagnEntry& entry, bool in_use) {
-  if (g_magnifications.size() == kMagnLimit) return;
-  g_magnifications.push_back(entry);
-  set_magnification(in_use ? static_cast<int>(g_magnifications.size()) - 1 : g_magnification);
+  std::vector<MagnEntry> table;
+  int index = -1;
+  read_user_file(".magn", kFileBytes, [&](std::span<const uint8_t> file) { return magn_read(file, table, index); });
+  Magnifications& all = magnifications();
+  all.put(std::move(table), index);
+  QObject::connect(&all, &Magnifications::changed, &all,
+                   [&all] { write_user_file(".magn", magn_write(all.table(), all.index())); });
 }
 
 double magn_calibration_for_size(int num, int den) {
-  if (g_magnification < 0 || g_magnification >= static_cast<int>(g_magnifications.size())) return 0;
-  const double value = g_magnifications[static_cast<size_t>(g_magnification)].pixelsPerMetre;
-  return num && den ? value * den / num : value;
+  const MagnEntry* const entry = magnifications().current();
+  if (!entry) return 0;
+  return num && den ? entry->pixelsPerMetre * den / num : entry->pixelsPerMetre;
 }

@@ -1,5 +1,6 @@
 // Named magnifications, each with the image pixels that make a metre. User-interface thread only.
 #pragma once
+#include <QObject>
 #include <QString>
 #include <cstdint>
 #include <span>
@@ -14,18 +15,35 @@ struct MagnEntry {
 };
 
 constexpr int kMagnLimit = 1024;
-extern std::vector<MagnEntry> g_magnifications;
-extern int g_magnification;  // the current one, -1: none
+
+class Magnifications : public QObject {
+  Q_OBJECT
+ public:
+  const std::vector<MagnEntry>& table() const { return table_; }
+  int index() const { return index_; }  // of the objective in use; -1: none
+  const MagnEntry* current() const { return index_ < 0 ? nullptr : &table_[static_cast<size_t>(index_)]; }
+
+  // The only ways to change them. An index without an entry: nothing happens.
+  void put(std::vector<MagnEntry>, int index);
+  void choose(int index) { put(table_, index); }
+
+ signals:
+  void changed();
+
+ private:
+  std::vector<MagnEntry> table_;
+  int index_ = -1;
+};
+Magnifications& magnifications();
+// in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
+void add_magnification(const MagnEntry&, bool in_use);
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);
 // false: another size or digest; table and index stay as they were. Entries without a name or a usable value are left
 // out, the index follows its entry.
 bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& index);
 
-bool magn_save();                   // the per-user file
-void magn_load();                   // a damaged file is set aside and told
-void set_magnification(int index);  // stores the choice and tells all windows
-// in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
-void add_magnification(const MagnEntry&, bool in_use);
+void magn_load();  // from the user's file, which each change goes into from then on. A damaged one is set aside and
+                   // told
 // Pixels per metre of the current magnification x den / num when both are not 0; 0 without one.
 double magn_calibration_for_size(int num, int den);

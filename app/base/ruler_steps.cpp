@@ -1,8 +1,14 @@
 #include "app/base/ruler_steps.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <initializer_list>
+#include <iterator>
+
+namespace {
+constexpr int kNumberRoom = 40;  // pixels
+}
 
 RulerStep ruler_tick_step(double factor, double calibration, double a, double b, int c) {
   RulerStep result;
@@ -26,8 +32,11 @@ int ruler_pixel_step(int num, int den) {
   static constexpr struct {
     int most, step;
   } kSteps[] = {{1, 500}, {5, 100}, {25, 50}, {40, 20}, {100, 10}, {200, 5}, {400, 2}};
-  for (const auto& row : kSteps) {
-    if (v <= row.most) return row.step;
+  const auto* const row = std::ranges::find_if(kSteps, [v](const auto& r) { return v <= r.most; });
+  int64_t step = row == std::end(kSteps) ? 1 : row->step;
+  // Every tenth tick has a number, of up to six digits.
+  for (const int wider : {100, 200, 500, 1000, 2000, 5000, 10000, 20000}) {
+    if (10 * step * num < int64_t{kNumberRoom} * den) step = std::max<int64_t>(step, wider);
   }
-  return 1;
+  return static_cast<int>(step);
 }

@@ -87,7 +87,9 @@ TEST(Sheet, cells_and_pictures) {
     EXPECT_THAT(files["xl/sharedStrings.xml"], HasSubstr(text));
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>4</xdr:row>"));  // below the table
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>7</xdr:row>"));
-  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("cx=\"508000\""));  // 40 points, whatever its resolution
+  // 40 points wide, whatever its resolution and the columns' widths.
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:ext cx=\"508000\""));
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], testing::Not(HasSubstr("<xdr:to>")));
   EXPECT_FALSE(write_sheet(nullptr, folder.filePath("none/a.xlsx"), sheet));
   EXPECT_EQ(answers.asked.size(), 1);
 }

@@ -1,10 +1,15 @@
 #include "app/base/sheet_writer.h"
 
+#include <unzip.h>
 #include <xlsxwriter.h>
+#include <zip.h>
 
 #include <QDesktopServices>
 #include <QDir>
+#include <QMainWindow>
 #include <QPointer>
+#include <QRegularExpression>
+#include <QStatusBar>
 #include <QTemporaryFile>
 #include <QUrl>
 #include <QWidget>
@@ -15,6 +20,7 @@
 #include <map>
 #include <memory>
 
+#include "app/base/shell.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
 #include "platform/text.h"
@@ -24,8 +30,9 @@
 namespace {
 
 constexpr double kRowHeight = 15, kPointsPerPixel = 2.0 / 3;
-constexpr double kSheetDpi = 96;  // what a picture without a resolution is taken for
-constexpr int kWidest = 60;       // characters
+constexpr double kSheetDpi = 96;   // what a picture without a resolution is taken for
+constexpr int kWidest = 60;        // characters
+constexpr int kPathShown = 60000;  // ms
 
 // As many decimals as the text has, so that 12.50 stays 12.50.
 lxw_format* number_format(lxw_workbook* book, std::map<int, lxw_format*>& formats, const QString& text) {
@@ -67,6 +74,42 @@ void write_cells(lxw_workbook* book, lxw_worksheet* page, const Sheet& sheet) {
   }
 }
 
+// The library ties the right edge of a picture to a column, and LibreOffice gives columns another width than it
+// expects. The upper left corner and the size are enough.
+QByteArray untie_pictures(const QByteArray& drawing) {
+  static const QRegularExpression tied(
+      "<xdr:twoCellAnchor[^>]*>(<xdr:from>.*?</xdr:from>)<xdr:to>.*?</xdr:to>(.*?<a:ext( "
+      "[^>]*/>).*?)</xdr:twoCellAnchor>");
+  return QString::fromUtf8(drawing).replace(tied, "<xdr:oneCellAnchor>\\1<xdr:ext\\3\\2</xdr:oneCellAnchor>").toUtf8();
+}
+
+// Copies a workbook with such pictures; all else as it is packed.
+bool copy_untied(const QString& from, const QString& to) {
+  const std::unique_ptr<void, int (*)(unzFile)> in(unzOpen64(QFile::encodeName(from).constData()), unzClose);
+  const zipFile out = in ? zipOpen64(QFile::encodeName(to).constData(), APPEND_STATUS_CREATE) : nullptr;
+  if (!out) return false;
+  bool whole = true;
+  for (int at = unzGoToFirstFile(in.get()); whole && at == UNZ_OK; at = unzGoToNextFile(in.get())) {
+    char name[256];
+    unz_file_info64 info;
+    unzGetCurrentFileInfo64(in.get(), &info, name, sizeof name, nullptr, 0, nullptr, 0);
+    const bool packed = !QByteArrayView(name).startsWith("xl/drawings/drawing");
+    int method, level;
+    QByteArray data(static_cast<qsizetype>(packed ? info.compressed_size : info.uncompressed_size), '\0');
+    const auto size = [&data] { return static_cast<unsigned>(data.size()); };
+    whole = unzOpenCurrentFile2(in.get(), &method, &level, packed) == UNZ_OK &&
+            unzReadCurrentFile(in.get(), data.data(), size()) == data.size();
+    if (!packed) data = untie_pictures(data);
+    const zip_fileinfo same{{}, info.dosDate, 0, 0};
+    whole = whole &&
+            zipOpenNewFileInZip2_64(out, name, &same, nullptr, 0, nullptr, 0, nullptr, method, level, packed, 0) ==
+                ZIP_OK &&
+            zipWriteInFileInZip(out, data.constData(), size()) == ZIP_OK &&
+            (packed ? zipCloseFileInZipRaw64(out, info.uncompressed_size, info.crc) : zipCloseFileInZip(out)) == ZIP_OK;
+  }
+  return zipClose(out, nullptr) == ZIP_OK && whole;
+}
+
 class SheetJob final : public ui::Job {
  public:
   // The first picture is made here: a job with only one never waits for the main thread.
@@ -76,11 +119,18 @@ class SheetJob final : public ui::Job {
   void run() override {
     const size_t count = sheet_.pictures.size();
     if (count < 2) percent = -1;
-    std::unique_ptr<lxw_workbook, void (*)(lxw_workbook*)> book(workbook_new(QFile::encodeName(path_).constData()),
-                                                                lxw_workbook_free);
+    QTemporaryFile tied;
+    if (!tied.open()) {
+      result = LXW_ERROR_CREATING_TMPFILE;
+      return;
+    }
+    std::unique_ptr<lxw_workbook, void (*)(lxw_workbook*)> book(
+        workbook_new(QFile::encodeName(tied.fileName()).constData()), lxw_workbook_free);
     lxw_worksheet* const page = book ? workbook_add_worksheet(book.get(), nullptr) : nullptr;
     if (!page) throw std::bad_alloc();
     write_cells(book.get(), page, sheet_);
+    worksheet_set_landscape(page);
+    worksheet_fit_to_pages(page, 1, 0);  // one wide, as many as it takes
     auto top = static_cast<lxw_row_t>(sheet_.rows.size()) + 2;
     for (size_t i = 0; i < count && !cancel && result == LXW_NO_ERROR; ++i) {
       if (PackedDib picture = i == 0 ? std::move(first_) : fetch(i)) top += insert(page, top, std::move(picture));
@@ -88,6 +138,7 @@ class SheetJob final : public ui::Job {
     }
     percent = -1;
     if (!cancel && result == LXW_NO_ERROR) result = workbook_close(book.release());
+    if (!cancel && result == LXW_NO_ERROR && !copy_untied(tied.fileName(), path_)) result = LXW_ERROR_ZIP_CLOSE;
   }
 
   lxw_error result = LXW_NO_ERROR;
@@ -147,6 +198,10 @@ void open_sheet(QWidget* parent, const Sheet& sheet) {
   if (!file.open()) return tell_failure(parent, file.errorString());
   const QString path = file.fileName();
   file.close();
-  if (write_sheet(parent, path, sheet) && !QDesktopServices::openUrl(QUrl::fromLocalFile(path)))
-    ui::ask(owner, format_text(lintavo_string("ids_noexcel"), path), ui::Ask::Warning);
+  if (!write_sheet(parent, path, sheet)) return;
+  const bool opened = QDesktopServices::openUrl(QUrl::fromLocalFile(path));
+  // Also then: many desktops say yes and find no program.
+  if (auto* const frame = has_shell() ? qobject_cast<QMainWindow*>(shell().window()) : nullptr)
+    frame->statusBar()->showMessage(format_text(lintavo_string("ids_sheet_path"), path), kPathShown);
+  if (!opened) ui::ask(owner, format_text(lintavo_string("ids_noexcel"), path), ui::Ask::Warning);
 }

@@ -96,7 +96,6 @@ struct Module {
   void (*start)() = nullptr;                 // after the settings are read, before the main frame exists
   void (*shown)(bool opens_file) = nullptr;  // once, when the main frame has been shown
   void (*stop)() = nullptr;                  // after the main frame is gone, highest floor first
-  void (*notify)(uint32_t number, uintptr_t w, intptr_t l) = nullptr;  // what Shell::broadcast sends, for panes
   // A file of a kind that this folder opens by itself (videos, say): true when taken.
   bool (*open_path)(const QString& path) = nullptr;
 };
@@ -112,13 +111,12 @@ class Shell {
   virtual CScopeFrame* live_window() const = 0;     // the live or playback window, if there is one
   virtual void activate(QWidget* child) = 0;        // a frame, or a child of new_child
   virtual void open_path(const QString& path) = 0;  // by content and mode, as "Open..." does; tells the user what fails
-  virtual void show_pane(Dock id) = 0;
+  // with: a child window that the pane serves. When it goes, the pane that was in front comes back.
+  virtual void show_pane(Dock id, QWidget* with = nullptr) = 0;
   virtual void set_status(StatusPane pane, const QString&, int percent = -1) = 0;
-  virtual void broadcast(uint32_t number, uintptr_t w = 0,
-                         intptr_t l = 0) = 0;  // to all parts of all views, then Module::notify
   virtual void run_command(Cmd id) = 0;
   virtual void refresh_commands() = 0;     // states are asked again, soon and once for many calls
-  virtual void refresh_boxes() = 0;        // units, magnifications or targets have changed: tool-bar boxes fill again
+  virtual void refresh_boxes() = 0;        // targets have changed: tool-bar boxes fill again
   virtual void set_full_screen(bool) = 0;  // hides or shows menu bar, tool bars and the main frame itself
   virtual QWidget* window() = 0;           // parent for message boxes without a view
 };

@@ -1,6 +1,7 @@
 // Length units of the whole program, the user's own among them, and the file that keeps those.
 // User-interface thread only.
 #pragma once
+#include <QObject>
 #include <QString>
 #include <array>
 #include <span>
@@ -20,16 +21,36 @@ enum AngleUnit : int { kRadians, kDegrees, kMultiplesOfPi };  // stored
 
 constexpr int kUnitSlots = 12;
 using UnitTable = std::array<UnitRecord, kUnitSlots>;  // slot 0 is pixels; used slots are contiguous
-extern UnitTable g_unit_table;
-extern int g_current_unit;
-extern AngleUnit g_angle_unit;
-extern bool g_layer_blob_loading;  // stored layers are being read: no notification about units meanwhile
 
-int unit_count(const UnitTable& = g_unit_table);
+// What measured values are shown in.
+class Units : public QObject {
+  Q_OBJECT
+ public:
+  const UnitTable& table() const { return table_; }
+  int slot() const { return slot_; }  // of the current unit
+  const UnitRecord& current() const { return table_[static_cast<size_t>(slot_)]; }
+  AngleUnit angle() const { return angle_; }
+
+  // The only ways to change them. A slot without a unit: nothing happens.
+  void put(const UnitTable&, int slot);
+  void choose(int slot) { put(table_, slot); }
+  void choose_angle(AngleUnit);
+
+ signals:
+  // Values read differently now. Whoever changes the number of decimals or the scale of temperatures emits it too.
+  void changed();
+
+ private:
+  UnitTable table_{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels
+  int slot_ = 0;
+  AngleUnit angle_ = kDegrees;
+};
+Units& units();
+
+int unit_count(const UnitTable& = units().table());
 // The built-in units (those of the configuration, else six), then the user's own and both choices from the unit file.
 void load_unit_file(std::span<const UnitRecord> configured);
 bool save_unit_file();
-void set_current_unit(int slot);  // broadcasts code 18 (LN_CURRENT_UNIT); out of range: nothing
 
 const QString& unit_symbol(const UnitRecord&);            // symbol, else abbr, else name
 void append_unit_symbol(QString& text, bool calibrated);  // the current unit's, or that of pixels

@@ -1,12 +1,16 @@
 #include "app/base/user_file.h"
 
-#include <cstdio>
 #include <filesystem>
+#include <map>
 
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "ui/ask.h"
+
+namespace {
+std::map<std::string, std::string> unread;  // paths with the reason
+}
 
 std::string user_file_path(std::string_view name) {
   std::filesystem::path path = platform::get_user_data_path(name);
@@ -14,22 +18,37 @@ std::string user_file_path(std::string_view name) {
   return path.string();
 }
 
-bool write_user_file(std::string_view name, std::span<const uint8_t> data) {
+bool store_user_file(std::string_view name, std::span<const uint8_t> data, std::string& error) {
   const std::string path = user_file_path(name);
-  std::string error = "no data folder";
-  if (!path.empty() && platform::write_file(path, data, &error)) return true;
-  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), path, error), ui::Ask::Warning);
+  if (const auto reason = unread.find(path); reason != unread.end()) {
+    error = reason->second;
+    return false;
+  }
+  error = "no data folder";
+  return !path.empty() && platform::write_file(path, data, &error);
+}
+
+bool write_user_file(std::string_view name, std::span<const uint8_t> data) {
+  std::string error;
+  if (store_user_file(name, data, error)) return true;
+  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), user_file_path(name), error), ui::Ask::Warning);
   return false;
 }
 
 void read_user_file(std::string_view name, uint64_t limit, const std::function<bool(std::span<const uint8_t>)>& take,
                     const char* message_key) {
   const std::string path = user_file_path(name);
+  unread.erase(path);
   std::error_code ignored;
   if (path.empty() || !std::filesystem::exists(path, ignored)) return;
-  const auto data = platform::read_file(path, limit);
+  std::string error;
+  const auto data = platform::read_file(path, limit, &error);
   if (data && take(*data)) return;
-  const std::string aside = path + ".damaged";
-  std::filesystem::rename(path, aside, ignored);
-  ui::ask(nullptr, format_text(lintavo_string(message_key), path, aside), ui::Ask::Warning);
+  const std::string aside = data ? platform::set_aside(path, &error) : std::string();
+  if (aside.empty()) {
+    unread[path] = error;
+    ui::ask(nullptr, format_text(lintavo_string("ids_userfile_unread"), path, error), ui::Ask::Warning);
+  } else {
+    ui::ask(nullptr, format_text(lintavo_string(message_key), path, aside), ui::Ask::Warning);
+  }
 }

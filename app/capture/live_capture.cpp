@@ -1,6 +1,8 @@
 // Pictures out of a live window: snaps, stills, time-lapse, frames of trigger sequences.
 #include <QDateTime>
+#include <QFileInfo>
 #include <QTransform>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -95,64 +97,81 @@ bool LiveRun::can_calibrate() {
 
 // ---- Snaps
 
-// A camera that is paused or lost sends none: then the frame that is shown is taken. So is a stack.
+void LiveRun::set_doing(Doing now) {
+  const Doing before = std::exchange(doing_, now);
+  if (before == now) return;
+  const auto tell = [](Doing which, bool on) {
+    if (which == Doing::Snap) SetCameraFlag(on, kFlagSnapPending);
+    if (which == Doing::TimeLapse) SetCameraFlag(on, kFlagTimeLapse);
+    if (which == Doing::Batch) SetCameraFlag(on, kFlagBatch);
+  };
+  tell(before, false);
+  tell(now, true);
+  shell().refresh_commands();
+  tick();
+}
+
+// A stack that is shown is what a snap takes, and that has 24 bits.
+DovrinFormat LiveRun::snap_format() const {
+  return dovrin_fstacked(handle_) ? kFormatRgb : camera_pane().GetCaptureFormat();
+}
+
+// A camera that is paused or lost sends none: then the frame that is shown is taken.
 bool LiveRun::takes_still() const {
-  if (dovrin_get_state(handle_) != kStateRunning) return false;
-  if (dovrin_fstacked(handle_) && camera_pane().GetCaptureFormat() == kFormatRgb) return false;
+  if (dovrin_get_state(handle_) != kStateRunning || dovrin_fstacked(handle_)) return false;
   if (camera_.quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
   return camera_.zentrix && camera_pane().NeedsStillCapture();
 }
 
 bool LiveRun::CanCaptureImage() const {
-  if (!idle() || g_full_screen) return false;
+  if (doing_ != Doing::Nothing || g_full_screen) return false;
   if (source_.kind == kSourceVideo && dovrin_fcapturing(handle_) && camera_pane().NeedsStillCapture()) return false;
   // A still has samples of its own.
-  return dovrin_can_grabber(handle_, takes_still() ? kFormatRgb : camera_pane().GetCaptureFormat());
-}
-
-void LiveRun::set_snap_pending(bool on) {
-  snap_pending_ = on;
-  SetCameraFlag(on, kFlagSnapPending);
-  shell().refresh_commands();
+  return dovrin_can_grabber(handle_, takes_still() ? kFormatRgb : snap_format());
 }
 
 void LiveRun::CaptureImage() {
-  if (!handle_ || !idle() || g_full_screen) return;
-  if (takes_still()) {
-    set_snap_pending(true);
-    const bool asked = camera_.quorlan ? succeeded(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback,
-                                                                             reinterpret_cast<void*>(window_id())))
-                                       : dovrin_grabber_stillimage(handle_);
-    if (!asked) set_snap_pending(false);
-    return;
-  }
-  const DovrinFormat format = camera_pane().GetCaptureFormat();
-  CaptureInfo info;
-  QRect area;
-  PackedDib frame = GrabFrameWithMetadata(false, format, &info, &area, true);
-  if (!frame) return;
-  if (format == kFormatRaw) return save_raw(frame, info);
-  open_snap(std::move(frame), info, area, false);
+  if (!CanCaptureImage()) return;
+  if (!takes_still()) return take_snap(false);
+  set_doing(Doing::Snap);
+  const bool asked = camera_.quorlan ? succeeded(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback,
+                                                                           reinterpret_cast<void*>(window_id())))
+                                     : dovrin_grabber_stillimage(handle_);
+  if (!asked) no_still();
 }
 
 void LiveRun::OnStillImageReady() {
-  const DovrinFormat format = camera_pane().GetCaptureFormat();
-  CaptureInfo info;
-  QRect area;
-  PackedDib frame = GrabFrameWithMetadata(true, format, &info, &area, true);
-  set_snap_pending(false);  // before a dialog opens
-  if (!frame) return;
-  if (format == kFormatRaw) return save_raw(frame, info);
-  open_snap(std::move(frame), info, area, true);
+  take_snap(true);
 }
 
 void LiveRun::OnNetSnapshot(const std::any& payload) {
-  set_snap_pending(false);
   const auto* const snapshot = std::any_cast<NetSnapshot>(&payload);
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
-  if (!image) return;
+  if (!image) return no_still();
+  set_doing(Doing::Nothing);
   image.set_resolution({});
   shell().open_image({.image = std::move(image), .calibration = capture_calibration(false)});
+}
+
+// What a network camera takes is what the window shows, so that frame stands in for it.
+void LiveRun::no_still() {
+  take_snap(!camera_.quorlan);
+}
+
+// The frame that is shown, or the still that has come.
+void LiveRun::take_snap(bool still) {
+  const DovrinFormat format = still ? camera_pane().GetCaptureFormat() : snap_format();
+  CaptureInfo info;
+  QRect area;
+  PackedDib frame = GrabFrameWithMetadata(still, format, &info, &area, true);
+  if (doing_ == Doing::Snap) set_doing(Doing::Nothing);  // before a dialog opens
+  if (!frame) {
+    ui::ask(&view_, lintavo_string("ids_snap_failed"), ui::Ask::Error);
+  } else if (format == kFormatRaw) {
+    save_raw(frame, info);
+  } else {
+    open_snap(std::move(frame), info, area, still);
+  }
 }
 
 // Into a new image window. A live frame takes measurements and zoom along; a still has another size.
@@ -181,13 +200,14 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
 
 // Raw frames go to a file at once; the user names it.
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
+  static QString folder;  // where the last one went
+  if (!QFileInfo(folder).isDir()) folder = capture_folder();
   const QString extension = g_astro_mode ? "fit" : "dng";
+  const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + extension;
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
-  CSaveDlg dialog(parent,
-                  get_capture_folder(kAutoFolder) + '/' +
-                      capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + extension,
-                  save_options(), {extension});
+  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {extension});
   if (!dialog.exec()) return;
+  folder = QFileInfo(dialog.path()).path();
   ImageFile file;
   file.image = frame;
   file.info = info;
@@ -199,13 +219,13 @@ void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
 // ---- Time-lapse
 
 bool LiveRun::can_auto_capture() const {
-  if (auto_.running) return true;
-  return running() && !snap_pending_ && !batch_.active && !g_full_screen &&
+  if (auto_capture()) return true;
+  return doing_ == Doing::Nothing && running() && !g_full_screen &&
          dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat());
 }
 
 void LiveRun::ToggleAutoCapture() {
-  if (auto_.running) return end_auto_capture(false);
+  if (auto_capture()) return end_auto_capture();
   if (!can_auto_capture()) return;
   TimeLapse plan = load_autoastro_settings();
   if (!g_astro_mode) {
@@ -213,43 +233,26 @@ void LiveRun::ToggleAutoCapture() {
     if (dialog.run() != QDialog::Accepted || !can_auto_capture()) return;
     plan = dialog->choices();
   }
-  auto_.folder = capture_folder();
-  auto_.each_frame = plan.every_frame;
-  auto_.total = plan.limited ? plan.images : 0;
-  auto_timer_.setInterval(plan.interval * 1000);
-  auto_.steps = 0;
-  auto_.running = true;
-  if (!auto_.each_frame) auto_timer_.start();
-  SetCameraFlag(true, kFlagTimeLapse);
-  shell().refresh_commands();
-  tick();
+  time_lapse_folder_ = capture_folder();
+  left_out_ = 0;
+  series_failed_ = false;
+  time_lapse_.start(plan);
+  set_doing(Doing::TimeLapse);
 }
 
-void LiveRun::end_auto_capture(bool failed) {
-  if (!auto_.running) return;
-  auto_.running = false;
-  auto_timer_.stop();
-  SetCameraFlag(false, kFlagTimeLapse);
-  shell().refresh_commands();
-  tick();
-  if (failed) ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information);
+void LiveRun::end_auto_capture() {
+  time_lapse_.stop();
+  if (auto_capture()) set_doing(Doing::Nothing);
 }
 
-void LiveRun::AutoCaptureStep() {
-  if (!auto_.running) return;
-  if (!auto_.each_frame) {  // the picture that stands must not be saved again and again
-    if (!running()) return end_auto_capture(false);
-    if (dovrin_get_state(handle_) == kStatePaused) return;
+bool LiveRun::take_time_lapse_image() {
+  if (!time_lapse_.every_frame() && dovrin_get_state(handle_) != kStateRunning) {
+    if (!running()) end_auto_capture();
+    return false;  // the picture that stands must not be saved again and again
   }
-  if (auto_.total && auto_.steps >= auto_.total) return end_auto_capture(false);
-  ++auto_.steps;  // a step that finds a snap pending counts as well
-  const DovrinFormat format = camera_pane().GetCaptureFormat();
-  if (!dovrin_can_grabber(handle_, format)) return end_auto_capture(false);
-  if (snap_pending_) return;
-  CaptureInfo info;
-  const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
-  if (!frame || !save_capture_file(auto_.folder, frame, info)) return end_auto_capture(true);
-  if (auto_.total && auto_.steps >= auto_.total) end_auto_capture(false);
+  if (!dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat())) return false;  // it changes its size
+  if (writer_.full()) return ++left_out_, false;
+  return save_series_image(time_lapse_folder_);
 }
 
 // ---- Frames as they come
@@ -262,20 +265,30 @@ void LiveRun::OnFrameForCapture() {
     camera_pane().OnFrameArrived(true);
     if (trigger.mode != TriggerMode::Video) UpdateFrameRateStatus();
   }
-  if (auto_.running && auto_.each_frame) AutoCaptureStep();
+  if (auto_capture() && time_lapse_.every_frame()) time_lapse_.step();
 }
 
-// To a window or to disk, as the sequence's options say.
+// To a window or to disk, as the sequence's options say. In full screen no window can open.
 void LiveRun::sequence_frame() {
-  const TriggerStatus trigger = camera_pane().trigger();
-  if (trigger.frames == 0) sequence_failed_ = false;
-  const DovrinFormat format = camera_pane().GetCaptureFormat();
-  if (app().capture.seqMode == SequenceMode::Show && format == kFormatRgb) return CaptureImage();
+  if (camera_pane().trigger().frames == 0) series_failed_ = false;
+  const bool show = app().capture.seqMode == SequenceMode::Show && camera_pane().GetCaptureFormat() == kFormatRgb;
+  show && !g_full_screen ? take_snap(false) : void(save_series_image(capture_folder()));
+}
+
+bool LiveRun::save_series_image(const QString& folder) {
   CaptureInfo info;
-  const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
-  if ((frame && save_capture_file(capture_folder(), frame, info)) || sequence_failed_) return;
-  sequence_failed_ = true;
-  // Later: the sequence goes on while the box is open.
-  platform::post_call(window_id(),
-                      [this] { ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information); });
+  QString error = lintavo_string("ids_snap_failed");
+  const PackedDib frame = GrabFrameWithMetadata(false, camera_pane().GetCaptureFormat(), &info, nullptr, true);
+  if (frame && writer_.save(folder, frame, info, error)) return true;
+  series_failed(error);
+  return false;
+}
+
+void LiveRun::series_failed(const QString& why) {
+  if (std::exchange(series_failed_, true)) return;
+  const char* const what = auto_capture() ? "ids_video_autofail" : "ids_savefilefail3";
+  end_auto_capture();
+  // Later: a sequence goes on while the box is open, and this window may be closing.
+  QTimer::singleShot(0, shell().window(),
+                     [text = lintavo_string(what) + '\n' + why] { ui::ask(shell().window(), text, ui::Ask::Error); });
 }

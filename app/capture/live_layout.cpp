@@ -96,9 +96,9 @@ void LiveRun::lay_out(bool fit) {
 
 void LiveRun::UpdateLiveCalibration() {
   LiveGeometry& g = geometry_;
-  const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
-  const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && chosen;
-  g.calibration = known ? g_magnifications[static_cast<size_t>(g_magnification)].pixelsPerMetre : 0;
+  const MagnEntry* const entry = magnifications().current();
+  const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && entry;
+  g.calibration = known ? entry->pixelsPerMetre : 0;
   view_.set_calibration(known ? capture_calibration(false) : 0);
   if (camera_.zentrix) {  // it knows which of its sizes are cut out of the sensor, and so have the scale of the largest
     frame().SetRulerCalibration(view_.calibration(), view_.calibration());
@@ -109,14 +109,14 @@ void LiveRun::UpdateLiveCalibration() {
   update_status();
 }
 
-// The one order of all changes: what is drawn or dragged lets go, frames of the old form are dropped, record and camera
-// change, the rectangles are read back, the picture is laid out.
+// The one order of all changes: what is drawn or dragged lets go, record and camera change, frames of the old form are
+// dropped, the rectangles are read back, the picture is laid out.
 void LiveRun::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
   view_.set_selection({});
-  dovrin_reset(handle_);
   change();
+  dovrin_reset(handle_);
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);

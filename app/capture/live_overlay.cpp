@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "app/base/magn.h"
-#include "app/base/messages.h"
 #include "app/base/ruler_steps.h"
 #include "app/capture/capture_details.h"
 #include "app/capture/live_run.h"
@@ -15,10 +14,6 @@ namespace {
 
 constexpr double kShortestBar = 8;  // pixels
 constexpr int kUsualHeight = 768;   // higher videos get longer bars
-
-const UnitRecord& current_unit() {
-  return g_unit_table[static_cast<size_t>(g_current_unit)];
-}
 
 double pixels_of(const RulerStep& step, const UnitRecord& unit, double calibration) {
   return step.step * std::pow(10.0, step.exponent) * calibration / unit.factor;
@@ -44,13 +39,37 @@ std::vector<DovrinBar> scale_bars(const UnitRecord& unit, double calibration, in
   return bars;
 }
 
+Markers& markers() {
+  static Markers markers;
+  return markers;
+}
+
+void Markers::put(const MarkerTxt& marker) {
+  marker_set_markertxt(marker);
+  emit changed();
+}
+
+void Markers::put(const MarkerGeo& marker) {
+  marker_set_markergeo(marker);
+  emit changed();
+}
+
+void Markers::put_into_captures(bool on) {
+  marker_set_captureafter(on);
+  emit changed();
+}
+
+LiveOverlay::LiveOverlay(CScopeView& view) : view_(view) {
+  QObject::connect(&markers(), &Markers::changed, &view, [this] { take_markers(); });
+}
+
 DovrinHandle LiveOverlay::handle() const {
   const LiveRun* const run = live_run(&view_);
   return run ? run->handle() : 0;
 }
 
 bool LiveOverlay::calibrated() const {
-  return view_.calibration() > 0 && current_unit().factor > 0;
+  return view_.calibration() > 0 && units().current().factor > 0;
 }
 
 // With the calibrations that snaps and stills take along: measured there, a bar has the length of its label.
@@ -59,11 +78,10 @@ void LiveOverlay::UpdateLiveScale() {
   const LiveGeometry& g = live_geometry();
   DovrinScale scale;
   if (calibrated()) {
-    scale.live = scale_bars(current_unit(), view_.calibration(), g.video.height());
-    if (!g.still.isEmpty()) scale.still = scale_bars(current_unit(), capture_calibration(true), g.video.height());
+    scale.live = scale_bars(units().current(), view_.calibration(), g.video.height());
+    if (!g.still.isEmpty()) scale.still = scale_bars(units().current(), capture_calibration(true), g.video.height());
   }
-  if (g_magnification >= 0 && g_magnification < std::ssize(g_magnifications))
-    scale.magnification = g_magnifications[static_cast<size_t>(g_magnification)].name;
+  if (const MagnEntry* const entry = magnifications().current()) scale.magnification = entry->name;
   dovrin_set_scale(handle(), scale);
   view_moved();
 }
@@ -73,15 +91,14 @@ void LiveOverlay::view_moved() {
   const Zoom zoom = view_.zoom();
   double tick = ruler_pixel_step(zoom.num, zoom.den);
   if (calibrated()) {
-    const RulerStep step = ruler_tick_step(current_unit().factor, view_.calibration(), zoom.num, zoom.den, 1);
-    tick = pixels_of(step, current_unit(), view_.calibration()) / 10;
+    const RulerStep step = ruler_tick_step(units().current().factor, view_.calibration(), zoom.num, zoom.den, 1);
+    tick = pixels_of(step, units().current(), view_.calibration()) / 10;
   }
   dovrin_set_tick(handle(), tick);
 }
 
-void LiveOverlay::notify(uint32_t number, uintptr_t, intptr_t) {
-  if (number == UM_LAYER_NOTIFY) UpdateLiveScale();
-  if (number != UM_MARKERS_CHANGED || !handle()) return;
+void LiveOverlay::take_markers() {
+  if (!handle()) return;
   dovrin_set_markergeo(handle(), marker_get_markergeo());
   dovrin_set_markertxt(handle(), marker_get_markertxt());
   live_run(&view_)->update_status();

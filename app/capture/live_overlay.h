@@ -1,6 +1,7 @@
 // Keeps what the capture library draws over a live picture in step with the window: scale bar, graduation, markers.
 // Shift and the arrow keys move the watermark.
 #pragma once
+#include <QObject>
 #include <vector>
 
 #include "app/base/units.h"
@@ -9,16 +10,30 @@
 
 class CScopeView;
 
+// What is drawn over live pictures, and whether captures have it.
+class Markers : public QObject {
+  Q_OBJECT
+ public:
+  void put(const MarkerTxt&);
+  void put(const MarkerGeo&);
+  void put_into_captures(bool);
+
+ signals:
+  void changed();
+};
+Markers& markers();
+
 class LiveOverlay final : public ViewPart {
  public:
-  explicit LiveOverlay(CScopeView& view) : view_(view) {}
+  explicit LiveOverlay(CScopeView&);
   void UpdateLiveScale();  // after every change of a size, the calibration or the unit
 
-  void notify(uint32_t number, uintptr_t w, intptr_t l) override;
+  void units_changed() override { UpdateLiveScale(); }
   void view_moved() override;
   bool key(QKeyEvent&) override;
 
  private:
+  void take_markers();
   DovrinHandle handle() const;
   bool calibrated() const;
   CScopeView& view_;

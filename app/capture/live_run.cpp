@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
+#include "app/base/magn.h"
 #include "app/capture/keep_awake.h"
 #include "app/capture/net_snapshot.h"
 #include "app/imagewin/scope_frame.h"
@@ -19,7 +19,6 @@ namespace {
 constexpr uint32_t UM_START_SOURCE = 1130;
 constexpr uint32_t UM_CAMERA_CALLBACK = 2136;  // w: the camera's error code
 
-constexpr int kIoError = -4;
 constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
 // On a thread of the camera library. The context is the window's number: a window that is gone gets nothing.
@@ -42,20 +41,23 @@ QString why(HRESULT result, SourceKind kind) {
   if (kind == kSourceUrl || kind == kSourceBroadcast) return lintavo_string("ids_source_noaddress");
   if (result == kNotOpened) return lintavo_string("ids_source_notopened");
   if (result == E_ACCESSDENIED) return lintavo_string("ids_source_denied");
+  if (result == kSourceBusy) return lintavo_string("ids_source_busy");
   return format_text("%s (%08x)", lintavo_string("ids_err_generic"), static_cast<uint32_t>(result));
 }
 
 }  // namespace
 
-LiveRun::LiveRun(CScopeView& view) : view_(view), awake_(std::make_unique<KeepAwake>()) {
+LiveRun::LiveRun(CScopeView& view)
+    : view_(view),
+      awake_(std::make_unique<KeepAwake>()),
+      time_lapse_([this] { return take_time_lapse_image(); }, [this] { end_auto_capture(); }),
+      batch_([this] { next_of_batch(); }) {
   set_live_host(this);
-  auto_timer_.callOnTimeout(&context_, [this] { AutoCaptureStep(); });
-  batch_timer_.setSingleShot(true);
-  batch_timer_.callOnTimeout(&context_, [this] { next_of_batch(); });
   status_timer_.setInterval(1000);
   status_timer_.callOnTimeout(&context_, [this] { tick(); });
   countdown_timer_.setInterval(100);
   countdown_timer_.callOnTimeout(&context_, [this] { show_exposure_countdown(); });
+  QObject::connect(&magnifications(), &Magnifications::changed, &context_, [this] { UpdateLiveCalibration(); });
   QObject::connect(&frame(), &CScopeFrame::closed, &context_, [this] { close(); });
   QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int percent) { seek(percent); });
 }
@@ -88,7 +90,7 @@ HRESULT LiveRun::open_source() {
   handle_ = source_.kind == kSourceFile ? dovrin_file(window_id(), source_.id) : dovrin_device(window_id(), source_);
   if (!handle_) return kNotOpened;
   DovrinStartFlags flags;
-  if (const VideoDeviceRow* row = device_row(source_)) flags = {row->trigger, row->stillmatch, row->retry};
+  if (const VideoDeviceRow* row = device_row(source_)) flags = {row->stillmatch, row->retry};
   return dovrin_start(handle_, flags);
 }
 
@@ -97,7 +99,8 @@ void LiveRun::StartCaptureSession() {
   title_ = source_.kind == kSourceFile ? source_.name.section('/', -1) : source_.name;
   const HRESULT result = open_source();
   if (failed(result)) return fail(result);
-  lost_ = frames_come_ = false;
+  lost_ = frames_come_ = silent_ = false;
+  last_frame_ = platform::tick_ms();
   UpdateLiveTitle();
   attach();
   show_position();  // the seek bar takes room that the picture doesn't get
@@ -126,7 +129,7 @@ void LiveRun::attach() {
     geometry_.roi_supported = succeeded(camera->get_Roi(&x, &y, &width, &height));
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(window_id()));
-      inner->EnableNotify(kIoError);
+      inner->EnableNotify(kGrabRecoverable);
       const ZentrixModel* model = nullptr;
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
@@ -146,11 +149,13 @@ void LiveRun::attach() {
 void LiveRun::stop_source() {
   if (!handle_) return;
   const ui::WaitCursor wait;
-  auto_timer_.stop();
-  batch_timer_.stop();
+  time_lapse_.stop();
+  batch_.stop();
   status_timer_.stop();
   countdown_timer_.stop();
-  auto_.running = batch_.active = snap_pending_ = false;
+  doing_ = Doing::Nothing;
+  writer_.finish();
+  if (const QString why = writer_.take_error(); !why.isEmpty()) series_failed(why);
   exposure_ = {};
   awake_->hold(false, false);
   if (closed_) tell_camera(Notice::LiveClosed);  // the pane may still have a word with the camera
@@ -180,16 +185,18 @@ void LiveRun::source_lost() {
   lost_ = true;
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();
-  end_auto_capture(false);
-  if (batch_.active) return end_batch(true);
+  end_auto_capture();
+  const bool between_videos = batch_.waits();  // a recording tells of its end itself
+  if (batch()) end_batch();
   tick();
   shell().refresh_commands();
+  if (between_videos) ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information);
 }
 
 void LiveRun::UpdateLiveTitle() {
   const QString video = lintavo_string("ids_video");
   QString name = title_;
-  if (lost_ && handle_) name = format_text(lintavo_string("ids_source_lost"), title_);
+  if ((lost_ || silent_) && handle_) name = format_text(lintavo_string("ids_source_lost"), title_);
   frame().setWindowTitle(name.isEmpty() ? video : format_text("%s [%s]", video, name));
 }
 
@@ -227,12 +234,13 @@ void LiveRun::on_message(platform::Message& message) {
   }
 }
 
-void LiveRun::notify(uint32_t number, uintptr_t w, intptr_t) {
-  if (number == UM_MAGNIFICATION_CHANGED) UpdateLiveCalibration();
-  if (number == UM_STATUS_CLICKED && static_cast<StatusPane>(w) == StatusPane::Source) click_source();
+void LiveRun::status_clicked(StatusPane pane) {
+  if (pane == StatusPane::Source) click_source();
 }
 
 void LiveRun::OnNewFrame() {
+  if (!dovrin_can_grabber(handle_, kFormatRgb)) return;  // it had the former size
+  last_frame_ = platform::tick_ms();
   if (!std::exchange(frames_come_, true)) shell().refresh_commands();
   if (source_.kind == kSourceNative && exposure_.tenths) {
     exposure_.since = platform::tick_ms();

@@ -4,6 +4,7 @@
 #include <QSlider>
 #include <QStorageInfo>
 #include <QUrl>
+#include <algorithm>
 #include <utility>
 
 #include "app/base/app_state.h"
@@ -29,8 +30,7 @@ void LiveRun::update_status() {
   show_status(StatusPane::Size, handle_ && !size.isEmpty()
                                     ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
                                     : QString());
-  const bool chosen = g_magnification >= 0 && g_magnification < static_cast<int>(g_magnifications.size());
-  const MagnEntry* const entry = chosen ? &g_magnifications[static_cast<size_t>(g_magnification)] : nullptr;
+  const MagnEntry* const entry = magnifications().current();
   show_status(StatusPane::Magnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
                                                : format_text("%s: 0", lintavo_string("ids_pixel")));
   show_exposure_countdown();
@@ -40,6 +40,8 @@ void LiveRun::update_status() {
 // Each second while a source runs.
 void LiveRun::tick() {
   if (closed_) return;
+  if (const QString why = writer_.take_error(); !why.isEmpty()) series_failed(why);
+  notice_silence();
   const bool busy = dovrin_fpreviewing(handle_) || dovrin_fcapturing(handle_);
   awake_->hold(busy, busy && kScreenAwake.read());
   UpdateFrameRateStatus();
@@ -49,7 +51,15 @@ void LiveRun::tick() {
   const DovrinState state = dovrin_get_state(handle_);
   if (std::exchange(state_, state) != state) shell().refresh_commands();
   ++ticks_;
-  if (state == kStateEnd) end_auto_capture(false);
+  if (state == kStateEnd) end_auto_capture();
+}
+
+// A network camera that has vanished is opened again for a while, before it counts as lost.
+void LiveRun::notice_silence() {
+  constexpr uint64_t kSilence = 3000;  // ms
+  const bool gone = source_.kind == kSourceNetwork && platform::tick_ms() - last_frame_ > kSilence &&
+                    std::ranges::find(device_list(), source_.id, &DovrinDeviceInfo::id) == device_list().end();
+  if (std::exchange(silent_, gone) != gone) UpdateLiveTitle();
 }
 
 // Of files: how far they are, and the seek bar once their length is known. Else where marker and watermark stand.
@@ -57,7 +67,8 @@ void LiveRun::show_position() {
   const int64_t duration = dovrin_get_seek(handle_);
   if (duration <= 0) {
     if (source_.kind == kSourceFile || !dovrin_fpreviewing(handle_)) return show_status(StatusPane::Position, {});
-    const Point32 marker = dovrin_markergeo_move(handle_, 0, 0), water = dovrin_water_move(handle_, 0, 0);
+    const MarkerGeo marker = marker_get_markergeo();
+    const Point32 water = dovrin_water_move(handle_, 0, 0);
     return show_status(StatusPane::Position, format_text(lintavo_string("ids_video_marker"), marker.x, marker.y,
                                                          water.x, water.y, dovrin_water_rotate(handle_, 0) / 1000.0));
   }
@@ -73,18 +84,18 @@ void LiveRun::show_position() {
 
 QString LiveRun::source_text() {
   if (!handle_) return {};
-  if (lost_) return format_text(lintavo_string("ids_source_lost"), title_);
-  if (auto_.running) return auto_capture_text(static_cast<unsigned>(auto_.steps), static_cast<unsigned>(auto_.total));
+  if (lost_ || silent_) return format_text(lintavo_string("ids_source_lost"), title_);
+  if (auto_capture())
+    return auto_capture_text(static_cast<unsigned>(time_lapse_.taken()), static_cast<unsigned>(time_lapse_.total()),
+                             left_out_);
   const bool recording = dovrin_fcapturing(handle_);
-  if (!recording && !batch_.active) return title_;
+  if (!recording && !batch()) return title_;
   if (ticks_ % 2 == 0) {  // asking the disk takes a while
     const QString path = recording ? QFileInfo(dovrin_filepath(handle_)).path() : get_record_folder();
     free_mib_ = static_cast<uint64_t>(std::max<qint64>(0, QStorageInfo(path).bytesAvailable())) >> 20;
   }
-  if (!recording) {
-    const uint64_t waited = (platform::tick_ms() - batch_.waits_since) / 1000;
-    return batch_waiting_text(batch_.done, batch_.count, static_cast<uint32_t>(waited), batch_.interval, free_mib_);
-  }
+  if (!recording)
+    return batch_waiting_text(batch_.done(), batch_.count(), batch_.waited(), batch_.interval(), free_mib_);
   const RecordingStatus status{
       .elapsed = static_cast<uint32_t>((platform::tick_ms() - dovrin_lcapstarttime(handle_)) / 1000),
       .time_limit = dovrin_dwtimelimit(handle_),
@@ -92,7 +103,7 @@ QString LiveRun::source_text() {
       .frame_limit = dovrin_dwframelimit(handle_),
       .file_kib = dovrin_filesize(handle_),
       .free_mib = free_mib_};
-  return batch_.active ? batch_recording_text(batch_.done + 1, batch_.count, status) : recording_text(status);
+  return batch() ? batch_recording_text(batch_.done() + 1, batch_.count(), status) : recording_text(status);
 }
 
 void LiveRun::UpdateFrameRateStatus() {
@@ -101,7 +112,7 @@ void LiveRun::UpdateFrameRateStatus() {
   if (t.state == TriggerState::Sequence) {
     text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
   } else if (t.mode == TriggerMode::Software && t.state == TriggerState::Idle &&
-             (dovrin_fcapturing(handle_) || batch_.active || auto_.running)) {
+             (dovrin_fcapturing(handle_) || batch() || auto_capture())) {
     text = lintavo_string("ids_trigger_awaited");  // of all ways to record, only the pane's button triggers by itself
   } else {
     const DovrinProperty p = dovrin_get_property(handle_);
@@ -167,9 +178,9 @@ void LiveRun::seek(int percent) {
 // A click on the name of the source: the folder of what is being written, else its properties.
 void LiveRun::click_source() {
   QString folder;
-  if (auto_.running) {
-    folder = AppendCaptureSubfolder(auto_.folder, app().capture.image_subdir());
-  } else if (batch_.active) {
+  if (auto_capture()) {
+    folder = AppendCaptureSubfolder(time_lapse_folder_, app().capture.image_subdir());
+  } else if (batch()) {
     folder = get_record_folder();
   } else if (dovrin_fcapturing(handle_)) {
     folder = QFileInfo(dovrin_filepath(handle_)).path();

@@ -15,7 +15,6 @@
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/base/magn.h"
-#include "app/base/messages.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_overlay.h"
@@ -122,8 +121,7 @@ struct LiveWindow : testing::Test {
   ~LiveWindow() override {
     settle();
     g_astro_mode = false;
-    g_magnifications.clear();
-    g_magnification = -1;
+    magnifications().put({}, -1);
   }
   // Opens the camera and waits until its size is known.
   LiveRun& open() {
@@ -183,8 +181,7 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
 
 TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   g_astro_mode = false;
-  g_magnifications = {{"10X", 500000, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   LiveRun& live = open();
   EXPECT_FALSE(live.CanCaptureImage());  // no frame yet
   frame();
@@ -255,7 +252,8 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   LiveRun& live = open();
   dovrin_put_capture(live.handle(), kFormatRaw);
   frame();
-  for (const char* name : {"a.fit", "a.dng"}) {
+  QDir(place.path()).mkdir("elsewhere");
+  for (const char* name : {"elsewhere/a.fit", "a.dng"}) {
     g_astro_mode = QString(name).endsWith("fit");
     answers.files.push_back({.paths = {place.filePath(name)}});
     live.CaptureImage();
@@ -266,6 +264,41 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
     EXPECT_EQ(file.info.exposure_value * 100, file.info.exposure_scale) << name;
   }
   EXPECT_TRUE(images().empty());
+  EXPECT_EQ(QFileInfo(answers.file_questions[1].start).path(), place.filePath("elsewhere"));
+
+  const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
+  show(PackedDib::create(10, 10, 24));
+  EXPECT_TRUE(live.CanCaptureImage());
+  live.CaptureImage();
+  ASSERT_EQ(images().size(), 1) << "a stack is taken in any format";
+  EXPECT_EQ(images()[0]->picture_size(), QSize(10, 10));
+}
+
+TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
+  pane.still = camera.lose_stills = true;
+  LiveRun& live = open();
+  frame();
+  live.CaptureImage();
+  camera.send(40);
+  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
+  EXPECT_TRUE(live.CanCaptureImage());
+}
+
+// The states of commands are asked for once, with the first frame of a new form.
+TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
+  LiveRun& live = open();
+  bool usable = false;
+  shell.refreshed = [&] { usable = live.CanCaptureImage(); };
+  frame();
+  EXPECT_TRUE(usable);
+  for (const int binning : {2, 1}) {
+    camera.send();  // its message still waits when the form changes
+    live.SetBinning(binning);
+    settle();
+    frame();
+    EXPECT_TRUE(usable);
+  }
+  shell.refreshed = [] {};
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
@@ -278,6 +311,7 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   live.CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());
   for (int i = 0; i < 5; ++i) frame();
+  EXPECT_TRUE(eventually([&] { return !live.auto_capture(); }));
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
   EXPECT_TRUE(answers.asked.isEmpty());
@@ -285,7 +319,8 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   app().capture.astroFolder = "/dev/null/none";  // can't be saved: told once, and it ends
   live.ToggleAutoCapture();
   for (int i = 0; i < 3; ++i) frame();
-  EXPECT_EQ(answers.asked.size(), 1);
+  ASSERT_EQ(answers.asked.size(), 1);
+  EXPECT_TRUE(answers.asked[0].contains("/dev/null/none"));
   EXPECT_FALSE(live.auto_capture());
 }
 
@@ -318,6 +353,22 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   EXPECT_EQ(answers.asked.size(), 1);
 }
 
+TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
+  Setting<int>{"BatchRecord", "Inteval"}.write(3600);
+  app().capture.limitFrameOn = true;
+  app().capture.limitFrame = 1;
+  LiveRun& live = open();
+  frame();
+  live.ToggleBatchRecord();
+  camera.send();
+  ASSERT_TRUE(eventually([&] { return !dovrin_fcapturing(live.handle()); }));
+  settle();
+  EXPECT_EQ(camera_context().mask, kFlagBatch);
+  EXPECT_FALSE(live.can_record() || live.CanCaptureImage() || live.can_auto_capture() || live.can_broadcast());
+  live.ToggleBatchRecord();
+  EXPECT_TRUE(live.can_record() && live.CanCaptureImage());
+}
+
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
   LiveRun& live = open();
   frame();
@@ -334,10 +385,9 @@ TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
 
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   g_astro_mode = false;
-  g_magnifications = {{"10X", 500000, "mm"}};
-  g_magnification = 0;
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   load_unit_file({});
-  g_current_unit = 4;  // micrometres
+  units().choose(4);  // micrometres
   camera.cuts_out = true;
   LiveRun& live = open();
   const auto ruler = [&] {
@@ -349,7 +399,7 @@ TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_EQ(view().calibration(), 500000);
   EXPECT_EQ(ruler(), largest);
-  g_current_unit = 0;
+  units().choose(0);
 }
 
 TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
@@ -439,17 +489,16 @@ struct OverlaidWindow : LiveWindow {
   OverlaidWindow()
       : LiveWindow({.sizes = {{kWidth * 2, kHeight * 2}, {kWidth, kHeight}}, .stills = {{kWidth * 2, kHeight * 2}}}) {
     g_astro_mode = false;
-    g_magnifications = {{"10X", 500000, "mm"}};
-    g_magnification = 0;
-    g_unit_table[1] = {.used = true, .factor = 1e6, .symbol = "um"};
-    g_current_unit = 1;
+    magnifications().put({{"10X", 500000, "mm"}}, 0);
+    load_unit_file({});
+    units().choose(4);  // micrometres
     camera.put_eSize(1);
     open();
     frame();
   }
   ~OverlaidWindow() override {
     marker_fini();
-    g_current_unit = 0;
+    units().choose(0);
     g_grid_mode = GridMode::None;
     Setting<int>{"Settings", "CaptureWithGrid"}.write(0);
   }
@@ -553,7 +602,7 @@ TEST_F(OverlaidWindow, AMarkerStoresTheFieldsOfItsFigure) {
 TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   const DovrinHandle handle = run()->handle();
   for (const int bits : {8, 24})
-    ASSERT_TRUE(save_image_file(place.filePath(QString("%1.bmp").arg(bits)), PackedDib::create(16, 16, bits), {}));
+    ASSERT_TRUE(ui::to_qimage(PackedDib::create(16, 16, bits)).save(place.filePath(QString("%1.bmp").arg(bits))));
   ASSERT_TRUE(QFile::copy(place.filePath("24.bmp"), place.filePath("cut.bmp")) &&
               QFile::resize(place.filePath("cut.bmp"), 30));
   const auto choose = [&](const QString& file, const char* percent) {
@@ -624,10 +673,14 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
   frame();
   EXPECT_EQ(images().size(), 1);
+  g_full_screen = true;  // no window can open
+  frame();
+  g_full_screen = false;
   app().capture.seqMode = SequenceMode::Save;
   frame();
-  EXPECT_EQ(pane.arrivals, 2);
+  EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
+  EXPECT_EQ(files().size(), 2);
   app().capture.seqMode = SequenceMode::Show;
 }
 
@@ -689,11 +742,15 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   open_source({"rtsp://somewhere", "rtsp://somewhere", kSourceUrl});
   EXPECT_EQ(answers.asked.size(), 1);
   EXPECT_EQ(run()->source().kind, kSourceNative);
+  setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
+  unsetenv("DOVRIN_SIM_VIDEO");
   shell.activate(nullptr);
   choose_device(0);  // brings it to the front
   EXPECT_EQ(shell.active_view(), &view());
   EXPECT_EQ(answers.asked.size(), 1);
+  choose_device(1);
+  EXPECT_EQ(answers.asked.size(), 2);
 }
 
 }  // namespace

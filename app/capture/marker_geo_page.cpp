@@ -1,13 +1,9 @@
 #include "app/capture/marker_geo_page.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QGridLayout>
 #include <QPainter>
-#include <QSpinBox>
 
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
 
@@ -61,10 +57,7 @@ CMarkerGeoPage::CMarkerGeoPage() {
     grid->addWidget(control, row++, 1);
   };
   const auto number = [&](const QString& name, int value, int first, int last, const char* unit) {
-    auto* const box = add<QSpinBox>(name);
-    box->setRange(first, last);
-    box->setValue(value);
-    box->setSuffix(lintavo_string(unit));
+    auto* const box = add_number(name, value, first, last, lintavo_string(unit));
     connect(box, &QSpinBox::valueChanged, this, &SheetPage::set_modified);
     add_row(box);
     return box;
@@ -82,8 +75,7 @@ CMarkerGeoPage::CMarkerGeoPage() {
   x_ = number("x", now.x, -50, 50, "ids_marker_percent");
   y_ = number("y", now.y, -50, 50, "ids_marker_percent");
   rotation_ = number("rotation", static_cast<int>(now.rotation / 1000), 0, 360, "ids_angle_sym1");
-  graduated_ = add<QCheckBox>("graduated");
-  graduated_->setChecked(now.flags & MarkerGeo::kGraduated);
+  graduated_ = add_check("graduated", now.flags & MarkerGeo::kGraduated);
   grid->addWidget(graduated_, row, 0, 1, 3);
   icon_ = add<QLabel>("icon");
   icon_->setFixedSize(kIconSide, kIconSide);
@@ -143,7 +135,6 @@ bool CMarkerGeoPage::apply() {
   marker.colour = colour_->chosen();
   marker.rotation = static_cast<uint32_t>(rotation_->value()) * 1000;
   marker.flags = graduated_->isChecked() ? uint32_t{MarkerGeo::kGraduated} : 0;
-  marker_set_markergeo(marker);
-  shell().broadcast(UM_MARKERS_CHANGED);
+  markers().put(marker);
   return true;
 }

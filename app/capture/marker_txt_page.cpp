@@ -1,59 +1,40 @@
 #include "app/capture/marker_txt_page.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QVBoxLayout>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
-#include "app/base/shell.h"
+#include "app/capture/live_overlay.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
 
 CMarkerTxtPage::CMarkerTxtPage() {
   const MarkerTxt now = marker_get_markertxt(), usual;
-  const auto changed = [this] {
-    enable();
-    set_modified();
-  };
-  const auto list = [&](const char* name, std::initializer_list<const char*> keys, uint32_t chosen) {
-    auto* const box = add<QComboBox>(name);
-    for (const char* key : keys) box->addItem(lintavo_string(key));
-    box->setCurrentIndex(static_cast<int>(chosen));
-    connect(box, &QComboBox::currentIndexChanged, this, changed);
-    return box;
-  };
-  const auto check = [&](const char* name, bool on) {
-    auto* const box = add<QCheckBox>(name);
-    box->setChecked(on);
-    connect(box, &QCheckBox::toggled, this, changed);
-    return box;
-  };
+  const auto changed = [this] { enable(); };
   const auto colour = [&](const char* name, ColorRef MarkerTxt::*field) {
     auto* const button = add<ui::CColorButton>(name, usual.*field, 10);
     button->set_color(now.*field);
     connect(button, &ui::CColorButton::color_picked, this, changed);
     return button;
   };
-  position_ = list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
-                   now.position - MarkerTxt::kLeftTop);
-  background_ =
-      list("background", {"ids_overlaybg_transparent", "ids_overlaybg_black", "ids_overlaybg_white"}, now.background);
-  font_size_ = list("font_size",
-                    {"ids_fontsize_smallest", "ids_fontsize_smaller", "ids_fontsize_medium", "ids_fontsize_larger",
-                     "ids_fontsize_largest"},
-                    now.font_size);
-  font_weight_ =
-      list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"}, now.font_weight);
-  scale_ = check("scale", now.show_scale && !g_astro_mode);
-  magnification_ = check("magnification", now.show_magnification && !g_astro_mode);
+  position_ = add_list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
+                       now.position - MarkerTxt::kLeftTop);
+  background_ = add_list("background", {"ids_overlaybg_transparent", "ids_overlaybg_black", "ids_overlaybg_white"},
+                         now.background);
+  font_size_ = add_list("font_size",
+                        {"ids_fontsize_smallest", "ids_fontsize_smaller", "ids_fontsize_medium", "ids_fontsize_larger",
+                         "ids_fontsize_largest"},
+                        now.font_size);
+  font_weight_ = add_list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"},
+                          now.font_weight);
+  scale_ = add_check("scale", now.show_scale && !g_astro_mode);
+  magnification_ = add_check("magnification", now.show_magnification && !g_astro_mode);
   scale_colour_ = colour("scale_colour", &MarkerTxt::scale_colour);
-  date_ =
-      list("date", {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},
-           now.date_format);
+  date_ = add_list("date",
+                   {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},
+                   now.date_format);
   for (const MarkerTxt::Date format : {MarkerTxt::kShortDate, MarkerTxt::kLongDate, MarkerTxt::kNumericDate}) {
     const int row = static_cast<int>(format);
     date_->setItemText(
@@ -62,7 +43,7 @@ CMarkerTxtPage::CMarkerTxtPage() {
   date_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   date_->setMinimumContentsLength(24);
   date_colour_ = colour("date_colour", &MarkerTxt::date_colour);
-  clarity_ = check("clarity", now.show_clarity);
+  clarity_ = add_check("clarity", now.show_clarity);
   clarity_colour_ = colour("clarity_colour", &MarkerTxt::clarity_colour);
 
   auto* const rows = new QVBoxLayout(this);
@@ -88,6 +69,9 @@ CMarkerTxtPage::CMarkerTxtPage() {
   group("clarity_group", {clarity_}, clarity_colour_);
   localise("IDD_MARKERTXT");
   enable();
+  for (QComboBox* list : {position_, background_, font_size_, font_weight_, date_})
+    connect(list, &QComboBox::currentIndexChanged, this, changed);
+  for (QCheckBox* check : {scale_, magnification_, clarity_}) connect(check, &QCheckBox::toggled, this, changed);
 }
 
 void CMarkerTxtPage::enable() {
@@ -98,17 +82,16 @@ void CMarkerTxtPage::enable() {
 }
 
 bool CMarkerTxtPage::apply() {
-  marker_set_markertxt({.position = static_cast<MarkerTxt::Corner>(MarkerTxt::kLeftTop + position_->currentIndex()),
-                        .font_size = static_cast<MarkerTxt::FontSize>(font_size_->currentIndex()),
-                        .font_weight = static_cast<MarkerTxt::FontWeight>(font_weight_->currentIndex()),
-                        .background = static_cast<MarkerTxt::Background>(background_->currentIndex()),
-                        .show_scale = scale_->isChecked(),
-                        .show_magnification = magnification_->isChecked(),
-                        .scale_colour = scale_colour_->chosen(),
-                        .date_format = static_cast<MarkerTxt::Date>(date_->currentIndex()),
-                        .date_colour = date_colour_->chosen(),
-                        .show_clarity = clarity_->isChecked(),
-                        .clarity_colour = clarity_colour_->chosen()});
-  shell().broadcast(UM_MARKERS_CHANGED);
+  markers().put(MarkerTxt{.position = static_cast<MarkerTxt::Corner>(MarkerTxt::kLeftTop + position_->currentIndex()),
+                          .font_size = static_cast<MarkerTxt::FontSize>(font_size_->currentIndex()),
+                          .font_weight = static_cast<MarkerTxt::FontWeight>(font_weight_->currentIndex()),
+                          .background = static_cast<MarkerTxt::Background>(background_->currentIndex()),
+                          .show_scale = scale_->isChecked(),
+                          .show_magnification = magnification_->isChecked(),
+                          .scale_colour = scale_colour_->chosen(),
+                          .date_format = static_cast<MarkerTxt::Date>(date_->currentIndex()),
+                          .date_colour = date_colour_->chosen(),
+                          .show_clarity = clarity_->isChecked(),
+                          .clarity_colour = clarity_colour_->chosen()});
   return true;
 }

@@ -1,6 +1,5 @@
 #include "app/capture/naming_block.h"
 
-#include <QComboBox>
 #include <QDir>
 #include <QFileInfo>
 #include <QFormLayout>
@@ -21,12 +20,6 @@ QString capture_folder() {
 }
 
 NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
-  const auto list = [this](const char* name, const QStringList& items, int chosen) {
-    auto* const box = add<QComboBox>(name);
-    box->addItems(items);
-    box->setCurrentIndex(chosen);
-    return box;
-  };
   folder_ = add<QLineEdit>("folder", now.folder);
   folder_->setMinimumWidth(320);
   auto* const browse = add<QToolButton>("browse");
@@ -36,9 +29,9 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
     subdir_->addItem(subfolder_scheme_text(scheme));
     if (scheme == now.subdir) subdir_->setCurrentIndex(subdir_->count() - 1);
   }
-  name_format_ = list("name_format", name_format_texts(), static_cast<int>(now.name_format));
+  name_format_ = add_list("name_format", name_format_texts(), now.name_format);
   prefix_ = add<QLineEdit>("prefix", now.prefix);
-  type_ = list("type", types, 0);
+  type_ = add_list("type", types);
   for (int i = 0; i < types.size(); ++i) {
     if (types[i].startsWith(now.extension)) type_->setCurrentIndex(i);
   }

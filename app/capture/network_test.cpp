@@ -103,15 +103,16 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
     stream.captured(0, data.data(), data.size(), &header, stream.capture_ctx);
     EXPECT_TRUE(eventually([&] { return camera_context().mask == 0; }));
   };
-  answer(few);  // header and data don't belong together: no window, and the camera is free again
-  EXPECT_EQ(shell.views().size(), 1);
   answer(all);
   ASSERT_EQ(shell.views().size(), 2);
   EXPECT_EQ(shell.views()[1]->picture_size(), QSize(1000, 1000));
-
+  // Without one the frame that is shown is taken, and the camera is free again.
+  answer(few);  // header and data don't belong together
   stream.capture = E_FAIL;
   run().CaptureImage();
   EXPECT_EQ(camera_context().mask, 0);
+  ASSERT_EQ(shell.views().size(), 4);
+  EXPECT_EQ(shell.views()[3]->picture_size(), QSize(64, 48));
 
   // An answer that comes after the window has gone finds nobody.
   stream.capture = S_OK;

@@ -48,9 +48,8 @@ QString dialog_text(const Context& c) {
   return dovrin_fdialog(source(c), dialog_of(c));
 }
 State dialog_state(const Context& c) {
-  const bool busy = camera_context().mask & (kFlagSnapPending | kFlagTimeLapse);
   const bool spoils_recording = dialog_of(c) == DovrinDialog::Format && dovrin_fcapturing(source(c));
-  return when(!dialog_text(c).isEmpty() && !busy && !spoils_recording);
+  return when(!dialog_text(c).isEmpty() && live_run(c.view)->doing() == LiveRun::Doing::Nothing && !spoils_recording);
 }
 void run_dialog(const Context& c) {
   dovrin_dialog(source(c), dialog_of(c), c.view);

@@ -67,9 +67,10 @@ QString batch_waiting_text(unsigned done, unsigned count, uint32_t waited, uint3
   return QStringList{batch_prefix(done, count), labelled("ids_time", time), free_text(free_mib)}.join("; ");
 }
 
-QString auto_capture_text(unsigned saved, unsigned total) {
+QString auto_capture_text(unsigned saved, unsigned total, unsigned left_out) {
   const QString name = lintavo_string("ids_autocapture");
-  return total ? format_text("%s: %u/%u", name, saved, total) : format_text("%s: %u", name, saved);
+  const QString text = total ? format_text("%s: %u/%u", name, saved, total) : format_text("%s: %u", name, saved);
+  return left_out ? text + "; " + labelled("ids_leftout", QString::number(left_out)) : text;
 }
 
 QString exposure_text(uint32_t elapsed, uint32_t exposure, uint32_t fields) {

@@ -14,7 +14,7 @@ QString batch_recording_text(unsigned number, unsigned count, const RecordingSta
 QString batch_waiting_text(unsigned done, unsigned count, uint32_t waited, uint32_t interval, uint64_t free_mib);
 
 // total 0: no limit.
-QString auto_capture_text(unsigned saved, unsigned total);
+QString auto_capture_text(unsigned saved, unsigned total, unsigned left_out);
 
 // Both in tenths of a second; fields: how many exposures make a frame.
 QString exposure_text(uint32_t elapsed, uint32_t exposure, uint32_t fields);

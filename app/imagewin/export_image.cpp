@@ -1,13 +1,7 @@
 #include "app/imagewin/export_image.h"
 
-#include <QApplication>
-#include <QCheckBox>
-#include <QComboBox>
 #include <QFileInfo>
 #include <QFormLayout>
-#include <QSpinBox>
-#include <QTimer>
-#include <optional>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -27,13 +21,9 @@ struct Stored {  // the section has the application's name
   const Setting<bool> calibration{section, "SaveCalibration"}, ask{section, "ShowDlg", true};
 };
 
-// Choices that are not to be the default hold for the export that follows the dialog.
-std::optional<ExportOptions> g_this_time;
-
 }  // namespace
 
 ExportOptions export_options() {
-  if (g_this_time) return *g_this_time;
   const Stored stored;
   return {.fontsize = stored.size.read(),
           .fontweight = stored.weight.read(),
@@ -51,62 +41,49 @@ void save_export_options(const ExportOptions& options) {
 
 CExportOptionsDlg::CExportOptionsDlg(QWidget* parent, bool calibrated, bool hide_calibration)
     : Named(parent), calibrated_(calibrated && !hide_calibration) {
-  setWindowTitle(lintavo_string("ids_export_options"));
   auto* const rows = new QFormLayout(this);
-  size_ = add<QSpinBox>("font_size");
-  size_->setRange(8, 72);
-  size_->setValue(export_options().fontsize);
-  rows->addRow(lintavo_string("ids_export_fontsize"), size_);
-  weight_ = add<QComboBox>("font_weight");
-  weight_->addItems({lintavo_string("ids_fontweight_normal"), lintavo_string("ids_fontweight_bold"),
-                     lintavo_string("ids_fontweight_heavy")});
-  weight_->setCurrentIndex(static_cast<int>(export_options().fontweight));
-  rows->addRow(lintavo_string("ids_export_fontweight"), weight_);
-  calibration_ = add<QCheckBox>("calibration", lintavo_string("ids_export_calibration"));
+  size_ = add_number("font_size", export_options().fontsize, 8, 72);
+  rows->addRow(label(size_), size_);
+  weight_ = add_list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"},
+                     export_options().fontweight);
+  rows->addRow(label(weight_), weight_);
+  calibration_ = add_check("calibration", calibrated_ && export_options().SaveCalibration);
   calibration_->setEnabled(calibrated_);
-  calibration_->setChecked(calibrated_ && export_options().SaveCalibration);
   calibration_->setVisible(!hide_calibration);
   if (!hide_calibration) rows->addRow(calibration_);
-  keep_ = add<QCheckBox>("save_default", lintavo_string("ids_export_savedefault"));
-  keep_->setChecked(true);
-  rows->addRow(keep_);
+  rows->addRow(keep_ = add_check("save_default", true));
   rows->addRow(add_buttons());
+  localise("IDD_EXPORTOPTIONS");
 }
 
-bool CExportOptionsDlg::with_calibration() const {
-  return calibration_->isChecked();
-}
-
-void CExportOptionsDlg::accept() {
+ExportOptions CExportOptionsDlg::chosen() const {
   ExportOptions options = export_options();
   options.fontsize = size_->value();
   options.fontweight = LabelWeight{weight_->currentIndex()};
-  if (calibrated_) options.SaveCalibration = with_calibration();
-  if (keep_->isChecked()) {
-    save_export_options(options);
-  } else {
-    g_this_time = options;
-    QTimer::singleShot(0, qApp, [] { g_this_time.reset(); });
-  }
+  if (calibrated_) options.SaveCalibration = calibration_->isChecked();
+  return options;
+}
+
+void CExportOptionsDlg::accept() {
+  if (keep_->isChecked()) save_export_options(chosen());
   QDialog::accept();
 }
 
-bool CExportOptionsDlg::ask(QWidget* parent, bool calibrated, bool& with_calibration, bool hide_calibration) {
-  const ExportOptions options = export_options();
-  with_calibration = calibrated && options.SaveCalibration;
-  if (!options.ShowDlg) return true;
+std::optional<ExportOptions> CExportOptionsDlg::ask(QWidget* parent, bool calibrated, bool hide_calibration) {
+  const ExportOptions usual = export_options();
+  if (!usual.ShowDlg) return usual;
   ui::Modal<CExportOptionsDlg> dialog(parent, calibrated, hide_calibration);
-  if (dialog.run() != QDialog::Accepted) return false;
-  with_calibration = dialog->with_calibration();
-  return true;
+  if (dialog.run() != QDialog::Accepted) return std::nullopt;
+  return dialog->chosen();
 }
 
 void export_to_file(CScopeView& view) {
   if (!view.finish_parts()) return;
-  bool with_calibration = false;
-  if (!CExportOptionsDlg::ask(&view, view.calibration() > 0, with_calibration)) return;
+  const auto options = CExportOptionsDlg::ask(&view, view.calibration() > 0);
+  if (!options) return;
+  const bool with_calibration = options->SaveCalibration && view.calibration() > 0;
   ImageFile file;
-  file.image = view.export_image();
+  file.image = view.export_image(*options);
   if (!file.image) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return;

@@ -6,6 +6,7 @@
 #include <QBuffer>
 #include <QClipboard>
 #include <QComboBox>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QLineEdit>
@@ -132,6 +133,12 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
   EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
+  // Another picture has that name already.
+  const QString proposed = answers.file_questions[0].start;
+  ASSERT_TRUE(QFile(path(proposed)).open(QFile::WriteOnly));
+  ui::set_last_folder(path(""));
+  EXPECT_FALSE(save_view(view));
+  EXPECT_EQ(answers.file_questions[1].start, QString(proposed).replace(".zqf", "(2).zqf"));
   answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(view));
@@ -143,7 +150,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_EQ(view.frame()->windowTitle(), "a.zqf*");
   EXPECT_TRUE(save_view(view));
   EXPECT_EQ(read(path("a.zqf")).image.view().rows[0], 60);
-  EXPECT_EQ(answers.file_questions.size(), 3u);
+  EXPECT_EQ(answers.file_questions.size(), 4u);
 }
 
 TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window) {
@@ -405,7 +412,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   ui::Answers answers;
   load_unit_file({});
-  g_magnifications = {{"10X", 512345.678901234, "mm"}};
+  magnifications().put({{"10X", 512345.678901234, "mm"}}, -1);
   CResDlg dialog(nullptr, 250000);
   QLineEdit* const value = ui::control<QLineEdit>(dialog, "value");
   EXPECT_EQ(value->text(), "0.25");  // in micrometres
@@ -428,5 +435,5 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);
   dialog.accept();
   EXPECT_EQ(dialog.calibration(), 512345.678901234);
-  g_magnifications.clear();
+  magnifications().put({}, -1);
 }

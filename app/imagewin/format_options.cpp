@@ -1,11 +1,8 @@
 #include "app/imagewin/format_options.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QShowEvent>
-#include <QSpinBox>
 
 #include "lintavo/lintavo.h"
 
@@ -13,33 +10,22 @@ FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& o
     : Named(parent), extensions_(extensions), given_(options) {
   auto* const rows = new QFormLayout(this);
   rows->setContentsMargins(0, 0, 0, 0);
-  const auto list = [&](const char* name, const char* title, const QStringList& texts, auto value) {
-    auto* const box = add<QComboBox>(name);
-    box->addItems(texts);
-    box->setCurrentIndex(static_cast<int>(value));
-    rows->addRow(lintavo_string(title), box);
-    return box;
-  };
   if (extensions.contains("zqf")) {
-    container_ =
-        list("container", "ids_zqf_variant",
-             {lintavo_string("ids_zqf_bitmap"), lintavo_string("ids_zqf_compressed"), lintavo_string("ids_zqf_jpeg")},
-             options.container);
+    container_ = add_list("container", {"ids_zqf_bitmap", "ids_zqf_compressed", "ids_zqf_jpeg"}, options.container);
+    rows->addRow(label(container_), container_);
     connect(container_, &QComboBox::currentIndexChanged, this, [this] { show_type(type_); });
   }
   if (extensions.contains("jpg")) {
-    quality_ = add<QSpinBox>("quality");
-    quality_->setRange(1, 100);
-    quality_->setValue(options.quality);
-    rows->addRow(lintavo_string("ids_jpeg_quality"), quality_);
+    quality_ = add_number("quality", options.quality, 1, 100);
+    rows->addRow(label(quality_), quality_);
   }
   if (extensions.contains("fit")) {
-    compression_ = list("compression", "ids_fits_compression",
-                        {lintavo_string("ids_none"), "RICE", "HCOMPRESS", "GZIP"}, options.fits_compression);
-    stretch_ = add<QCheckBox>("stretch", lintavo_string("ids_fits_stretch"));
-    stretch_->setChecked(options.fits_stretch);
-    rows->addRow(stretch_);
+    compression_ = add_list("compression", QStringList{lintavo_string("ids_none"), "RICE", "HCOMPRESS", "GZIP"},
+                            options.fits_compression);
+    rows->addRow(label(compression_), compression_);
+    rows->addRow(stretch_ = add_check("stretch", options.fits_stretch));
   }
+  localise("IDD_FORMATOPTIONS");
 }
 
 void FormatOptions::show_type(int index) {

@@ -1,11 +1,8 @@
 #include "app/imagewin/pages.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QSpinBox>
 
 #include "app/base/capture_names.h"
 #include "app/imagewin/format_options.h"
@@ -41,17 +38,11 @@ class PrintPage : public ui::SheetPage {
   PrintPage() {
     const PrintOptions now = print_options();
     auto* const rows = new QFormLayout(this);
-    margin_ = add<QSpinBox>("margin");
-    margin_->setRange(kPrintMargin.low, kPrintMargin.high);
-    margin_->setSuffix(" mm");
-    margin_->setValue(now.margin);
-    rows->addRow(lintavo_string("ids_print_margin"), margin_);
-    title_ = add<QCheckBox>("title", lintavo_string("ids_print_title"));
-    title_->setChecked(now.title);
-    rows->addRow(title_);
-    table_ = add<QCheckBox>("table", lintavo_string("ids_print_table"));
-    table_->setChecked(now.table);
-    rows->addRow(table_);
+    margin_ = add_number("margin", now.margin, kPrintMargin.low, kPrintMargin.high, " mm");
+    rows->addRow(label(margin_), margin_);
+    rows->addRow(title_ = add_check("title", now.title));
+    rows->addRow(table_ = add_check("table", now.table));
+    localise("IDD_PRINTPAGE");
   }
   bool apply() override {
     kPrintMargin.write(margin_->value());
@@ -69,25 +60,20 @@ class RulerPage : public ui::SheetPage {
  public:
   RulerPage() {
     auto* const rows = new QFormLayout(this);
-    const auto list = [&](const char* name, const char* title, std::initializer_list<const char*> texts, auto value) {
-      auto* const box = add<QComboBox>(name);
-      for (const char* text : texts) box->addItem(lintavo_string(text));
-      box->setCurrentIndex(static_cast<int>(value));
-      rows->addRow(lintavo_string(title), box);
-      return box;
-    };
-    const auto colour = [&](const char* name, const char* title, ColorRef automatic, ColorRef value) {
-      auto* const button = add<ui::CColorButton>(name, automatic);
-      button->set_color(value);
-      rows->addRow(lintavo_string(title), button);
-      return button;
-    };
-    grid_ = list("grid", "ids_grid", {"ids_none", "ids_grid_automatic", "ids_grid_manual"}, g_grid_mode);
+    grid_ = add_list("grid", {"ids_none", "ids_grid_automatic", "ids_grid_manual"}, g_grid_mode);
     grid_->setToolTip(lintavo_string("ids_grid_manual_hint"));
-    style_ = list("style", "ids_grid_style",
-                  {"ids_style_solid", "ids_style_dash", "ids_style_dot", "ids_style_dashdot"}, g_grid_style);
-    colour_ = colour("grid_color", "ids_grid_colour", 0x808080, g_grid_colour);
-    if (g_astro_mode) reticule_ = colour("reticule_color", "ids_reticule_colour", 255, g_reticule_colour);
+    style_ =
+        add_list("style", {"ids_style_solid", "ids_style_dash", "ids_style_dot", "ids_style_dashdot"}, g_grid_style);
+    colour_ = add<ui::CColorButton>("grid_color", 0x808080);
+    colour_->set_color(g_grid_colour);
+    for (QWidget* control : std::initializer_list<QWidget*>{grid_, style_, colour_})
+      rows->addRow(label(control), control);
+    if (g_astro_mode) {
+      reticule_ = add<ui::CColorButton>("reticule_color", 255);
+      reticule_->set_color(g_reticule_colour);
+      rows->addRow(label(reticule_), reticule_);
+    }
+    localise("IDD_RULERPAGE");
   }
   bool apply() override {
     g_grid_mode = GridMode{grid_->currentIndex()};
@@ -121,8 +107,7 @@ class MetadataPage : public ui::SheetPage {
     int row = 0;
     for (const MetadataKey& key : metadata_keys()) {
       if (key.astronomy && !g_astro_mode) continue;
-      Row made{key.name, add<QCheckBox>(key.name, lintavo_string(std::string("ids_meta_") + key.name)), nullptr};
-      made.on->setChecked(metadata_key_enabled(stored, key.name));
+      Row made{key.name, add_check(key.name, metadata_key_enabled(stored, key.name)), nullptr};
       rows->addWidget(made.on, row, 0);
       if (key.has_text) {
         made.text =
@@ -137,6 +122,7 @@ class MetadataPage : public ui::SheetPage {
     rows->setRowStretch(row, 1);
     rows->setColumnStretch(1, 1);
     rows->setColumnMinimumWidth(1, 260);
+    localise("IDD_METADATAPAGE");
   }
   bool leave() override {
     for (const Row& row : rows_) {

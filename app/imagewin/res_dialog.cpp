@@ -21,13 +21,13 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
   auto* const rows = new QFormLayout(this);
   magnification_ = add<QComboBox>("magnification");
   magnification_->addItem(lintavo_string("ids_color_custom"));
-  for (const MagnEntry& entry : g_magnifications) magnification_->addItem(entry.name);
+  for (const MagnEntry& entry : magnifications().table()) magnification_->addItem(entry.name);
   rows->addRow(label(magnification_), magnification_);
   value_ = add<QLineEdit>("value");
   rows->addRow(label(value_), value_);
   unit_ = add<QComboBox>("unit");
   for (int slot = 1; slot < unit_count(); ++slot) {
-    const UnitRecord& record = g_unit_table[static_cast<size_t>(slot)];
+    const UnitRecord& record = units().table()[static_cast<size_t>(slot)];
     unit_->addItem(format_text("%s (%s)", record.name, unit_symbol(record)), slot);
   }
   unit_->setCurrentIndex(std::clamp(kUnitSlot.read(), 1, std::max(1, unit_->count())) - 1);
@@ -38,8 +38,8 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
   show_value();
 
   connect(magnification_, &QComboBox::activated, this, [this](int index) {
-    if (index < 1 || index > static_cast<int>(g_magnifications.size())) return;
-    shown_ = g_magnifications[static_cast<size_t>(index) - 1].pixelsPerMetre;
+    if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;
+    shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre;
     show_value();
     edited();
   });
@@ -53,7 +53,7 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre)
 
 double CResDlg::factor() const {
   const int slot = unit_->currentData().toInt();
-  return slot > 0 ? g_unit_table[static_cast<size_t>(slot)].factor : 1;
+  return slot > 0 ? units().table()[static_cast<size_t>(slot)].factor : 1;
 }
 
 void CResDlg::show_value() {

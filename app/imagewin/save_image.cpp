@@ -150,10 +150,14 @@ bool save_view_as(CScopeView& view) {
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();
-  QString proposed =
-      view.has_file() ? with_extension(view.path(), extension)
-                      : QString::fromStdString(platform::safe_file_name(view.title().toStdString())) + '.' + extension;
-  if (view.file_holds_more()) proposed = free_path(proposed);
+  QString proposed;
+  if (view.has_file()) {
+    proposed = with_extension(view.path(), extension);
+    if (view.file_holds_more()) proposed = free_path(proposed);
+  } else {  // another picture may have this number
+    const QString name = QString::fromStdString(platform::safe_file_name(view.title().toStdString()));
+    proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
+  }
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view));
     if (!dialog.exec()) return false;

@@ -21,8 +21,16 @@
 #include "ui/ask.h"
 
 namespace {
+
 constexpr int kBorders = 28;  // rulers and borders together
+
+Zoom fit(QSize picture, QSize room) {
+  const Zoom width{room.width(), picture.width()}, height{room.height(), picture.height()};
+  const Zoom fit = width.ratio() < height.ratio() ? width : height;
+  return fit.ratio() >= 1 ? Zoom{1, 1} : fit;
 }
+
+}  // namespace
 
 CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
     : QWidget(parent), kind_(kind), view_(new CScopeView(this, kind)), seek_(new QSlider(Qt::Horizontal, this)) {
@@ -52,7 +60,7 @@ CScopeFrame::~CScopeFrame() {
   delete view_;
 }  // while the frame still is one: parts may ask it
 
-Zoom CScopeFrame::calc_fit_zoom(QSize picture, bool enlarge) const {
+Zoom CScopeFrame::calc_fit_zoom(QSize picture) const {
   if (picture.isEmpty()) return {1, 1};
   QSize room = QGuiApplication::primaryScreen()->availableSize();
   int caption = 0;
@@ -62,9 +70,26 @@ Zoom CScopeFrame::calc_fit_zoom(QSize picture, bool enlarge) const {
   }
   const int below = seek_->isHidden() ? 0 : seek_->sizeHint().height();
   room = (room - QSize(kBorders, kBorders + caption + below)).expandedTo({64, 64});
-  const Zoom width{room.width(), picture.width()}, height{room.height(), picture.height()};
-  const Zoom fit = width.ratio() < height.ratio() ? width : height;
-  return fit.ratio() >= 1 && !enlarge ? Zoom{1, 1} : fit;
+  return fit(picture, room);
+}
+
+void CScopeFrame::fit_picture() {
+  fitted_ = calc_fit_zoom(view_->picture_size());
+  view_->SetZoom(fitted_, true);
+}
+
+// Later: on its way from one state to another a window has the sizes, and the states, of several.
+void CScopeFrame::resizeEvent(QResizeEvent*) {
+  QMetaObject::invokeMethod(this, &CScopeFrame::follow_size, Qt::QueuedConnection);
+}
+
+void CScopeFrame::follow_size() {
+  auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
+  const bool before = std::exchange(maximised_, sub && sub->isMaximized());
+  if (!(maximised_ || before) || view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_)
+    return;
+  fitted_ = fit(view_->picture_size(), view_->maximumViewportSize());
+  view_->SetZoom(fitted_, true);
 }
 
 void CScopeFrame::fit_window() {

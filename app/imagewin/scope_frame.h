@@ -22,8 +22,10 @@ class CScopeFrame : public QWidget {
   CScopeView& view() const { return *view_; }
 
   // Size. calc_fit_zoom fits a picture into the area of the main frame that windows share, less rulers and borders;
-  // never above 100 % unless it may enlarge.
-  Zoom calc_fit_zoom(QSize picture, bool enlarge = false) const;
+  // never above 100 %.
+  Zoom calc_fit_zoom(QSize picture) const;
+  // Shows the picture at that zoom. While the user leaves it so, it follows a maximised window's size.
+  void fit_picture();
   // Makes the window as large as the picture at its zoom needs, as far as there is room, and shows its middle.
   void fit_window();
 
@@ -53,12 +55,15 @@ class CScopeFrame : public QWidget {
 
  protected:
   void closeEvent(QCloseEvent*) override;
+  void resizeEvent(QResizeEvent*) override;
 
  private:
   void bury();
+  void follow_size();
   Where kind_;
   CScopeView* view_;
   CScopeRuler *top_, *left_;
   QSlider* seek_;
-  bool ask_ = true, closed_ = false;
+  Zoom fitted_;
+  bool maximised_ = false, ask_ = true, closed_ = false;
 };

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
+#include "app/base/units.h"
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
@@ -19,6 +20,11 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
   setFocusPolicy(Qt::StrongFocus);
   viewport()->setMouseTracking(true);
   viewport()->setAttribute(Qt::WA_OpaquePaintEvent);  // every pixel is painted: no background first
+  connect(&units(), &Units::changed, this, [this] {   // rulers and labels show them
+    d->each([](ViewPart& part) { part.units_changed(); });
+    viewport()->update();
+    emit moved();
+  });
 }
 
 CScopeView::~CScopeView() {
@@ -66,7 +72,7 @@ void CScopeView::SetImage(NewImage n) {
   d->layers_modified = false;
   d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
   d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
-  SetZoom(n.zoom ? n.zoom : d->frame ? d->frame->calc_fit_zoom(picture_size()) : Zoom{1, 1}, true);
+  n.zoom ? SetZoom(n.zoom, true) : d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
   NotifyImageChanged();
   UpdateTitle();
   update_status();
@@ -258,7 +264,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
   d->live = std::move(paint);
   d->live_size = size;
   if (other) {
-    if (d->live) SetZoom(d->frame ? d->frame->calc_fit_zoom(size) : Zoom{1, 1}, true);
+    if (d->live) d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
     UpdateLayout();
   }
   viewport()->update();

@@ -34,7 +34,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   const PackedDib& image() const;  // null while idle and in live windows
   // Live: painted in place of an image. The function is called with the map of each painting. An empty size ends it.
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
-  PackedDib export_image();  // 24 bits, 1:1, all parts painted over it; null: no memory
+  // 24 bits, 1:1, all parts painted over it; null: no memory.
+  PackedDib export_image(const ExportOptions& = export_options());
   const CaptureInfo& info() const;
   bool image_modified() const;
   bool layers_modified() const;
@@ -96,7 +97,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   const std::vector<std::unique_ptr<ViewPart>>& parts() const;
   bool finish_parts();  // false: one is busy
   void cancel_parts();
-  void notify_parts(uint32_t number, uintptr_t w, intptr_t l);
+  void for_parts(const std::function<void(ViewPart&)>&);
   void tell_parts(const ImageChange&);  // for a part that changes the picture beneath the others
   std::vector<uint8_t> save_layers() const;
   bool handling() const;  // a handler of a part is under way, perhaps with a dialog: the view must not be destroyed

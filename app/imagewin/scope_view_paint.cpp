@@ -29,13 +29,18 @@ void CScopeView::repaint(QRectF image_area) {
   }
 }
 
-PackedDib CScopeView::export_image() {
+PackedDib CScopeView::export_image(const ExportOptions& options) {
   PackedDib image;
   CaptureInfo info;
   Point32 place;
   if (!take_picture(*this, image, info, &place)) return {};
   return draw_picture(
-      image, [this](QPainter& painter, const ViewMap& map) { paint_parts(painter, map); }, place);
+      image,
+      [&](QPainter& painter, ViewMap map) {
+        map.options = options;
+        paint_parts(painter, map);
+      },
+      place);
 }
 
 void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {

@@ -1,5 +1,4 @@
 // CScopeView: its parts.
-#include "app/base/messages.h"
 #include "app/imagewin/scope_view_private.h"
 
 void CScopeView::add_parts(std::vector<std::unique_ptr<ViewPart>> parts) {
@@ -29,12 +28,8 @@ void CScopeView::cancel_parts() {
   end_hand();
 }
 
-void CScopeView::notify_parts(uint32_t number, uintptr_t w, intptr_t l) {
-  d->each([&](ViewPart& part) { part.notify(number, w, l); });
-  if (number == UM_LAYER_NOTIFY) {  // units or calibration: rulers and labels show them
-    viewport()->update();
-    emit moved();
-  }
+void CScopeView::for_parts(const std::function<void(ViewPart&)>& tell) {
+  d->each(tell);
 }
 
 void CScopeView::tell_parts(const ImageChange& change) {

@@ -77,14 +77,10 @@ class FakeShell : public Shell {
     set_active_view(active_);
   }
   void open_path(const QString& path) override { opened << path; }
-  void show_pane(Dock id) override { panes_shown.push_back(id); }
+  void show_pane(Dock id, QWidget*) override { panes_shown.push_back(id); }
   void set_status(StatusPane pane, const QString& text, int) override { status[pane] = text; }
-  void broadcast(uint32_t number, uintptr_t w, intptr_t l) override {
-    broadcasts.push_back(number);
-    for (CScopeView* view : views()) view->notify_parts(number, w, l);
-  }
   void run_command(Cmd id) override { commands.push_back(id); }
-  void refresh_commands() override {}
+  void refresh_commands() override { refreshed(); }
   void refresh_boxes() override {}
   void set_full_screen(bool) override {}
   QWidget* window() override { return &area; }
@@ -93,8 +89,8 @@ class FakeShell : public Shell {
   QStringList opened;
   std::vector<Dock> panes_shown;
   std::vector<Cmd> commands;
-  std::vector<uint32_t> broadcasts;
   std::map<StatusPane, QString> status;
+  std::function<void()> refreshed = [] {};  // the states of all commands are asked anew
 
  private:
   std::function<std::vector<std::unique_ptr<ViewPart>>(ViewHost&, Where)> more_parts_;

@@ -43,6 +43,6 @@ QString TickScale::label(int64_t tick) const {
 }
 
 double ruler_unit_factor() {
-  if (g_astro_mode || g_current_unit <= 0 || g_current_unit >= kUnitSlots) return 0;
-  return std::max(0.0, g_unit_table[static_cast<size_t>(g_current_unit)].factor);
+  if (g_astro_mode || units().slot() <= 0 || units().slot() >= kUnitSlots) return 0;
+  return std::max(0.0, units().current().factor);
 }

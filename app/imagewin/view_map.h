@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "app/base/new_image.h"
+#include "app/imagewin/export_options.h"
 #include "platform/math.h"
 #include "platform/types.h"
 
@@ -14,7 +15,8 @@ struct ViewMap {
   enum class Use { Screen, Print, Export };
   Use use = Use::Screen;
   Zoom zoom{1, 1};
-  QPointF origin;  // where the image's top-left corner lies in the view; rows count from the top
+  QPointF origin;         // where the image's top-left corner lies in the view; rows count from the top
+  ExportOptions options;  // of an export
 
   double scale() const { return zoom.ratio(); }
   QPointF to_view(QPointF image) const { return image * scale() + origin; }

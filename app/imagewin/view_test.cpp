@@ -221,6 +221,28 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
   }
 }
 
+TEST(View, an_untouched_zoom_follows_a_maximised_window) {
+  FakeShell shell;
+  CScopeView& view = *shell.open_image({.image = plain(4000, 3000, 9)});
+  auto* const window = qobject_cast<QMdiSubWindow*>(view.frame()->parentWidget());
+  const double before = view.zoom().ratio();
+  const auto follows = [&] {
+    QCoreApplication::processEvents();
+    return view.GetImageRect().height() == view.viewport()->height() && view.zoom().ratio() > before;
+  };
+  window->showMaximized();
+  EXPECT_TRUE(follows());
+  shell.area.resize(1400, 1000);
+  EXPECT_TRUE(follows());
+  window->showNormal();
+  QCoreApplication::processEvents();
+  EXPECT_NEAR(view.zoom().ratio(), before, 0.01);
+  view.ZoomTo(10);
+  window->showMaximized();
+  QCoreApplication::processEvents();
+  EXPECT_EQ(view.zoom(), (Zoom{10, 100}));
+}
+
 TEST(View, window_closes_inside_a_handler) {
   FakeShell shell;
   for (const bool with_dialog : {false, true}) {

@@ -2,7 +2,7 @@
 // layers and their shapes. Version 6 is written, 1 to 6 are read.
 #include <algorithm>
 
-#include "app/base/units.h"
+#include "app/base/record_text.h"
 #include "app/measure/layers.h"
 #include "platform/md5.h"
 
@@ -39,7 +39,7 @@ std::vector<uint8_t> CLayerSet::WriteBlob() const {
   for (const auto& layer : layers_) {
     out.u32(static_cast<uint32_t>(layer->shapes.size()));
     out.i32(layer->visible);
-    out.text16(layer->name.toStdU16String(), 64);
+    write_text(out, layer->name, 64);
     for (const auto& shape : layer->shapes) shape->Write(out);
   }
   out.put_u32(kLengthAt, static_cast<uint32_t>(out.size()));
@@ -74,13 +74,7 @@ bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
     auto layer = std::make_unique<CLayer>(*this, QString());
     const uint32_t shapes = in.u32();
     layer->visible = in.i32() != 0;
-    if (version >= 3) {
-      const std::u16string name = in.text16(64);
-      layer->name = QString::fromStdU16String(name.substr(0, std::min<size_t>(name.find(u'\0'), 63)));
-    } else {
-      const auto name = in.bytes(64);
-      if (in.ok()) layer->name = from_code_page(name.first(63));
-    }
+    layer->name = version >= 3 ? read_text(in, 64) : from_code_page(in.bytes(64)).left(63);
     if (version == 1) in.skip(212);
     for (uint32_t k = 0; k < shapes; ++k) {
       auto shape = read_shape_record(in, version);
@@ -91,9 +85,7 @@ bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
     layers.push_back(std::move(layer));
   }
 
-  g_layer_blob_loading = true;  // one notification at the end
-  RemoveAllLayers();
-  g_layer_blob_loading = false;
+  selection_.clear();
   layers_ = std::move(layers);
   currentIndex_ = static_cast<size_t>(current) < layers_.size() ? current : -1;
   flags_ = flags;

@@ -43,7 +43,6 @@ void seal(Bytes& blob) {
 void fill(FakeWindow& window) {
   window.set.AddLayer("Cells");
   for (const Tool& tool : tools()) {
-    if (tool.command == Cmd::ObjectSelect) continue;
     if (tool.command == Cmd::Circle2Points) window.set.AddLayer({});
     auto shape = make_shape(tool.type, tool.sub_kind);
     shape->StartAt({10, 10});

@@ -34,7 +34,7 @@ std::vector<ColumnType> visible_columns() {
 QString sheet_title(ColumnType type, bool calibrated) {
   QString title = measure_column_title(type);
   if (!g_layer_settings.DrawSize_Unit) return title;
-  if (type == kColumnAngle) return title + '(' + angle_symbol(g_angle_unit) + ')';
+  if (type == kColumnAngle) return title + '(' + angle_symbol(units().angle()) + ')';
   if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
   return title_with_unit(title, type == kColumnArea);
 }
@@ -54,8 +54,8 @@ Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   return sheet;
 }
 
-std::function<PackedDib()> picture_of(QPointer<CScopeView> view) {
-  return [view] { return view ? view->export_image() : PackedDib(); };
+std::function<PackedDib()> picture_of(QPointer<CScopeView> view, const ExportOptions& options) {
+  return [=] { return view ? view->export_image(options) : PackedDib(); };
 }
 
 }  // namespace
@@ -111,10 +111,10 @@ QString report_html(const CLayerSet& set) {
     }
   }
   const char* const angles[] = {"ids_angle_0", "ids_angle_1", "ids_angle_2"};
-  const UnitRecord& unit = g_unit_table[static_cast<size_t>(set.is_calibrated() ? g_current_unit : 0)];
+  const UnitRecord& unit = set.is_calibrated() ? units().current() : units().table()[0];
   html += "<tr><td align=\"right\" colspan=13><font size=-2>" + cell(lintavo_string("ids_layer_lengthunit")) + ':' +
           cell(unit.name) + ", " + cell(lintavo_string("ids_layer_angleunit")) + ':' +
-          cell(lintavo_string(angles[g_angle_unit])) + "</font></td></tr>\r\n</table></body></html>";
+          cell(lintavo_string(angles[units().angle()])) + "</font></td></tr>\r\n</table></body></html>";
   return html;
 }
 
@@ -132,15 +132,16 @@ void export_layers_html(QWidget* parent) {
 }
 
 void export_view_to_excel(CScopeView& view) {
-  bool unused = false;
   const QPointer<CScopeView> guard(&view);
-  if (!view.finish_parts() || !CExportOptionsDlg::ask(&view, false, unused, true) || !guard) return;
+  if (!view.finish_parts()) return;
+  const auto options = CExportOptionsDlg::ask(&view, false, true);
+  if (!options || !guard) return;
   const CLayerSet* const set = find_layer_set(&view);
   if (!set || !set->current() || set->current()->shapes.empty()) return;
   std::vector<const Shape*> shapes;
   for (const auto& shape : set->current()->shapes) shapes.push_back(shape.get());
   Sheet sheet = make_sheet(shapes, set->is_calibrated());
-  sheet.pictures = {picture_of(&view)};
+  sheet.pictures = {picture_of(&view, *options)};
   open_sheet(&view, sheet);
 }
 
@@ -163,14 +164,14 @@ void export_all_to_excel(QWidget* parent) {
     ui::ask(parent, lintavo_string("ids_export_mixed"), ui::Ask::Information);
     return;
   }
-  bool unused = false;
-  if (!CExportOptionsDlg::ask(parent, false, unused, true)) return;
+  const auto options = CExportOptionsDlg::ask(parent, false, true);
+  if (!options) return;
   std::vector<const Shape*> shapes;
   std::vector<std::function<PackedDib()>> pictures;
   bool units = false;
   for (CScopeView* view : image_views()) {  // some may have closed under the dialog
     units = calibrated(view);
-    pictures.push_back(picture_of(view));
+    pictures.push_back(picture_of(view, *options));
     const CLayerSet* const set = find_layer_set(view);
     for (const auto& layer : set ? std::span(set->layers()) : std::span<const std::unique_ptr<CLayer>>()) {
       for (const auto& shape : layer->shapes) shapes.push_back(shape.get());

@@ -63,12 +63,12 @@ TEST(Exports, open_in_the_users_programs) {
     EXPECT_EQ(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther), QFile::Permissions());
   }
   EXPECT_TRUE(answers.asked.isEmpty());
-  set_current_unit(3);
+  units().choose(3);
   open(1000);  // lengths and pixels don't go into one table
   export_all_to_excel(nullptr);
   EXPECT_EQ(answers.asked.size(), 1);
   EXPECT_EQ(opened.paths.size(), 3);
-  set_current_unit(0);
+  units().choose(0);
   save_export_options({});
 }
 

@@ -126,4 +126,14 @@ inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
   return Ring{p + c, length(c)};
 }
 
+// Of a list of placed points, as far as they are there.
+inline std::optional<Ring> ring_through(std::span<const PointD> points, size_t first) {
+  if (points.size() < first + 3) return std::nullopt;
+  return circle_through_points(points[first], points[first + 1], points[first + 2]);
+}
+inline std::optional<Ring> ring_around(std::span<const PointD> points, size_t centre, size_t rim) {
+  if (points.size() <= std::max(centre, rim)) return std::nullopt;
+  return Ring{points[centre], distance(points[centre], points[rim])};
+}
+
 }  // namespace measure

@@ -45,28 +45,28 @@ enum class Field {
   logpen_style,
   logpen_width,
   logpen_color,
-  blogpenx,
+  blogpenx,  // the second pen draws
   logpenx_style,
   logpenx_width,
-  logpenx_color,  // the second pen and whether it draws
+  logpenx_color,
   bBrush,
   logbrush_color,
-  label,  // label kind
-  arrow1,
-  arrow2,
-  arrow,  // line ends at the start, at the end, at both
-  len,    // of a point's arms
-  bPen,   // a text's frame
+  label,   // LabelKind
+  arrow1,  // the line's end at its start
+  arrow2,  // at its end
+  arrow,   // at both
+  len,     // of a point's arms
+  bPen,    // a text's frame
   font_height,
   font_weight,
   font_italic,
-  font_face,  // the face is a text: KindStyle::face
-  color,
-  format,  // of a text; format: TextAlign
-  fontsize,
+  font_face,  // a text: KindStyle::face
+  color,      // of a text, and of a scale bar's
+  format,     // of a text: TextAlign
+  fontsize,   // of a scale bar, like those that follow
   bkcolor,
-  bkmode,
-  fnWeight  // of a scale bar; bkmode not 0: transparent; fnWeight: LabelWeight
+  bkmode,   // not 0: transparent
+  fnWeight  // LabelWeight
 };
 constexpr int kFields = static_cast<int>(Field::fnWeight) + 1;
 const char* field_name(Field);  // behind the prefix: "logpen.lopnStyle"

@@ -32,6 +32,7 @@ enum ShapeKind : int {
 enum AngleSubKind { AngleThreePoints, AngleFourPoints };
 enum RectSubKind {
   RectRectangle = 0,
+  RectNothing = 1,
   RectEllipse = 2,
   RectLine = 3,
   RectVerticalLine = 4,

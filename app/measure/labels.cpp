@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <string_view>
 
 #include "app/base/units.h"
 #include "app/measure/layers.h"
@@ -16,46 +17,6 @@ namespace measure {
 
 constexpr double kLabelMargin = 3;  // view pixels on each side of the text
 
-std::span<const LabelKind> allowed_label_kinds(ShapeKind shape_kind) {
-  static constexpr LabelKind kPoint[] = {kLabelCoordinates, kLabelName}, kAngle[] = {kLabelAngle, kLabelName},
-                             kLength[] = {kLabelLength, kLabelName},
-                             kRectangle[] = {kLabelArea, kLabelPerimeter, kLabelWidthHeight, kLabelName},
-                             kEllipse[] = {kLabelArea, kLabelPerimeter, kLabelAxes, kLabelName},
-                             kPolygon[] = {kLabelArea, kLabelPerimeter, kLabelName},
-                             kDistance[] = {kLabelDistance, kLabelName},
-                             kCircle[] = {kLabelArea, kLabelPerimeter, kLabelDiameter, kLabelRadius, kLabelName},
-                             kName[] = {kLabelName};
-  switch (shape_kind) {
-    case kKindPoint:
-      return kPoint;
-    case kKindAngle:
-      return kAngle;
-    case kKindLine:
-    case kKindPerpendicular:
-    case kKindArc:
-    case kKindFreehand:
-    case kKindPolyline:
-      return kLength;
-    case kKindRectangle:
-      return kRectangle;
-    case kKindEllipse:
-      return kEllipse;
-    case kKindPolygon:
-      return kPolygon;
-    case kKindParallel:
-    case kKindTwoParallels:
-    case kKindTwoCircles:
-      return kDistance;
-    case kKindCircle:
-    case kKindAnnulus:
-      return kCircle;
-    case kKindArrow:
-      return kName;
-    default:
-      return {};
-  }
-}
-
 QString label_kind_text(LabelKind label_kind) {
   static constexpr const char* kTexts[] = {"ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
                                            "ids_layer_perimeter", "ids_layer_sheet9",      "ids_label_axis",
@@ -66,50 +27,10 @@ QString label_kind_text(LabelKind label_kind) {
 
 // ---- Names
 
-namespace {
-
-// Kinds with the same prefix are one name class, numbered together. Empty: no automatic name.
-QLatin1String name_prefix(ShapeKind kind) {
-  switch (kind) {
-    case kKindPoint:
-      return QLatin1String("Pt");
-    case kKindAngle:
-      return QLatin1String("A");
-    case kKindLine:
-      return QLatin1String("L");
-    case kKindRectangle:
-      return QLatin1String("R");
-    case kKindEllipse:
-      return QLatin1String("E");
-    case kKindPolygon:
-      return QLatin1String("Py");
-    case kKindParallel:
-    case kKindTwoParallels:
-      return QLatin1String("P");
-    case kKindPerpendicular:
-      return QLatin1String("V");
-    case kKindCircle:
-      return QLatin1String("C");
-    case kKindArc:
-      return QLatin1String("Ar");
-    case kKindAnnulus:
-      return QLatin1String("An");
-    case kKindTwoCircles:
-      return QLatin1String("Tc");
-    case kKindFreehand:
-    case kKindPolyline:
-      return QLatin1String("Cv");
-    default:
-      return {};
-  }
-}
-
-}  // namespace
-
 int CLayer::number_of(const Shape& shape) const {
   if (!numbered_) {
-    std::map<QLatin1String, int> counts;
-    for (const auto& s : shapes) s->number_ = ++counts[name_prefix(s->GetKind())];
+    std::map<std::string_view, int> counts;
+    for (const auto& s : shapes) s->number_ = ++counts[s->tool().prefix];
     numbered_ = true;
   }
   return shape.number_;
@@ -117,7 +38,7 @@ int CLayer::number_of(const Shape& shape) const {
 
 QString Shape::GetName() const {
   if (!name.isEmpty()) return name;
-  const QLatin1String prefix = name_prefix(GetKind());
+  const QLatin1String prefix(tool_->prefix);
   if (!g_layer_settings.Auto_Name || prefix.isEmpty() || !layer) return {};
   return prefix + QString::number(layer->number_of(*this));
 }
@@ -188,19 +109,19 @@ QString cell_text(const Shape& shape, ColumnType column_type) {
     case kColumnPosition:
       return point(m.position);
     case kColumnDiameter:
-      return pair_text(m.sheet3);
+      return pair_text(m.diameters);
     case kColumnArea:
-      return pair_text(m.sheet4);
+      return pair_text(m.areas);
     case kColumnLength:
-      return pair_text(m.sheet5);
+      return pair_text(m.lengths);
     case kColumnAngle:
-      return pair_text(m.angle, angle_factor(g_angle_unit));
+      return pair_text(m.angle, angle_factor(units().angle()));
     case kColumnStart:
-      return point(m.sheet7);
+      return point(m.start);
     case kColumnEnd:
-      return point(m.sheet8);
+      return point(m.end);
     case kColumnDistance:
-      return number(m.sheet9);
+      return number(m.distance);
     case kColumnWidth:
       return number(m.width);
     case kColumnHeight:
@@ -245,13 +166,21 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
   const QFontMetricsF metrics(font);
   for (const LabelText& t : texts) {
     if (t.text.isEmpty()) continue;
-    const PointD at = look.drawing.to_view(t.anchor + labelOffset[static_cast<size_t>(t.index)]);
     const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * kLabelMargin, std::ceil(metrics.height()));
-    QRectF rect = place_text({at.x, at.y}, t.place, size);
-    const QPointF shift = into_image(rect, {at.x, at.y}, look.drawing);
-    rect.translate(shift);
-    look.labels.push_back(
-        {t.index, t.text, rect, rect.topLeft() + QPointF(kLabelMargin, std::round(metrics.ascent())), shift});
+    const auto place = [&](const TextSpot& spot) {
+      const PointD at = look.drawing.to_view(spot.at);
+      return place_text({at.x, at.y}, spot.place, size);
+    };
+    const PointD offset = labelOffset[static_cast<size_t>(t.index)];
+    const TextSpot usual{t.anchor, t.place};
+    TextSpot displaced = t.displaced_from.value_or(usual);
+    displaced.at = displaced.at + offset;
+    const TextSpot& spot = offset == PointD{} ? usual : displaced;
+    QRectF rect = place(spot);
+    const PointD at = look.drawing.to_view(spot.at);
+    rect.translate(into_image(rect, {at.x, at.y}, look.drawing));
+    look.labels.push_back({t.index, t.text, rect, rect.topLeft() + QPointF(kLabelMargin, std::round(metrics.ascent())),
+                           rect.topLeft() - place(displaced).topLeft()});
   }
 
   QRectF area = look.drawing.bounds();
@@ -359,7 +288,7 @@ void Shape::AddExtentRows(PropertyRows& rows) const {
 void add_angle_rows(PropertyRows& rows, const Measures::Pair& radians, const QString& number) {
   const QString caption = lintavo_string("ids_layer_angle") + number;
   if (!g_layer_settings.ShowAllAngle) {
-    rows.calculation.push_back({caption, pair_text(radians, angle_factor(g_angle_unit))});
+    rows.calculation.push_back({caption, pair_text(radians, angle_factor(units().angle()))});
     return;
   }
   const char* const units[] = {"ids_angle_0", "ids_angle_1", "ids_angle_2"};

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "app/base/units.h"
-#include "app/imagewin/export_image.h"
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
@@ -133,10 +132,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   const bool screen = map.use == ViewMap::Use::Screen;
   if (screen) LayOut();
   QFont font = label_font(g_layer_settings.Label_FontSize);
-  if (map.use == ViewMap::Use::Export) {
-    const ExportOptions options = export_options();
-    font = label_font(options.fontsize, options.fontweight);
-  }
+  if (map.use == ViewMap::Use::Export) font = label_font(map.options.fontsize, map.options.fontweight);
   painter.save();
   painter.translate(map.origin);
   const QRectF exposed = painter.hasClipping() ? painter.clipBoundingRect().adjusted(-1, -1, 1, 1) : QRectF();
@@ -460,11 +456,11 @@ void CLayerSet::SetCalibration(double pixels_per_metre) {
 }
 
 bool CLayerSet::is_calibrated() const {
-  return calibration_ > kUncalibrated && g_unit_table[static_cast<size_t>(g_current_unit)].factor > 0;
+  return calibration_ > kUncalibrated && units().current().factor > 0;
 }
 
 double CLayerSet::pixels_per_unit() const {
-  return is_calibrated() ? calibration_ / g_unit_table[static_cast<size_t>(g_current_unit)].factor : 1;
+  return is_calibrated() ? calibration_ / units().current().factor : 1;
 }
 
 }  // namespace measure

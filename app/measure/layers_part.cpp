@@ -8,7 +8,6 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
 #include "app/base/shell.h"
 #include "app/measure/exports.h"
 #include "app/measure/geometry.h"
@@ -142,7 +141,7 @@ void LayersPart::begin(PointD at) {
   const auto tool = std::ranges::find(tools(), g_current_tool, &Tool::command);
   end_progress();
   set_.EnsureLayer();
-  auto made = make_shape(tool->type, tool->sub_kind);
+  auto made = tool->make(*tool);
   made->StartAt(at);
   Shape* const shape = set_.AddShape(std::move(made));
   if (!shape) return;
@@ -360,10 +359,6 @@ void LayersPart::paint(QPainter& painter, const ViewMap& map) {
 
 void LayersPart::activated() {
   layer_set_active_view(&set_.host);
-}
-
-void LayersPart::notify(uint32_t number, uintptr_t, intptr_t) {
-  if (number == UM_LAYER_NOTIFY) set_.Invalidate();  // units or decimals: labels show them
 }
 
 void LayersPart::image_changed(const ImageChange& change) {

@@ -23,7 +23,7 @@ class LayersPart final : public ViewPart {
   bool key(QKeyEvent&) override;
   void activated() override;
   void cancel() override { CancelTools(); }
-  void notify(uint32_t number, uintptr_t w, intptr_t l) override;
+  void units_changed() override { set_.Invalidate(); }
   void image_changed(const ImageChange&) override;
   std::vector<QStringList> print_rows() const override;
   bool finish() override;

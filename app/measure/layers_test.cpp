@@ -24,8 +24,8 @@ class Layers : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
-    g_angle_unit = kDegrees;
+    units().choose(0);
+    units().choose_angle(kDegrees);
     layer_module_init();
     QObject::connect(&LayerNotifier::instance(), &LayerNotifier::notified, &context_,
                      [this](CLayerSet*, int code) { codes.push_back(code); });

@@ -2,7 +2,6 @@
 // point onto a line, and two pairs of parallels.
 #include <algorithm>
 
-#include "app/measure/geometry.h"
 #include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
@@ -14,49 +13,36 @@ namespace {
 constexpr int kFirstCentre = 10, kSecondCentre = 11;  // parts: the centre lines of each pair
 constexpr int kMarker = 1;                            // index of the distance marker's displacement
 
-Style style_for(int sub_kind) {
-  return sub_kind == Line2Parallel       ? Style::PARALLEL
-         : sub_kind == Line2TwoParallels ? Style::PARALLEL4
-                                         : Style::VERTICAL;
-}
-
 class Line2 final : public Shape {
  public:
-  explicit Line2(int sub_kind)
-      : Shape(kKindParallel, style_for(sub_kind)),
-        subKind_(sub_kind),
-        blogpenx_(style_of(style_for(sub_kind))[Field::blogpenx] != 0),
-        logpenx_(style_of(style_for(sub_kind)).logpenx()) {}
+  explicit Line2(const Tool& tool)
+      : Shape(tool), blogpenx_(style()[Field::blogpenx] != 0), logpenx_(style().logpenx()) {}
 
-  ShapeKind GetKind() const override {
-    return subKind_ == Line2Parallel       ? kKindParallel
-           : subKind_ == Line2TwoParallels ? kKindTwoParallels
-                                           : kKindPerpendicular;
-  }
-  bool IsComplete() const override { return points.size() == (subKind_ == Line2TwoParallels ? 8 : 4); }
+  // The foot follows from the third point.
+  bool IsComplete() const override { return points.size() == (sub_kind() == Line2Foot ? 4 : tool().points); }
 
   Measures GetMeasures() const override {
     Measures m;
     if (points.size() < 2) return m;
     const double f = pixels_per_unit();
     const bool four = points.size() >= 4;
-    if (subKind_ == Line2TwoParallels) {
+    if (sub_kind() == Line2TwoParallels) {
       if (IsComplete()) {
         const Line c = centre_line(0), d = centre_line(4);
         m.points = {value(c.a), value(c.b), value(d.a), value(d.b)};
       }
     } else {
       for (const PointD& p : points) m.points.push_back(value(p));
-      if (subKind_ != Line2Foot) m.sheet5[0] = length(segment(0).direction()) / f;
-      if (four) m.sheet5[subKind_ == Line2Foot ? 0 : 1] = length(segment(2).direction()) / f;
+      if (sub_kind() != Line2Foot) m.lengths[0] = length(segment(0).direction()) / f;
+      if (four) m.lengths[sub_kind() == Line2Foot ? 0 : 1] = length(segment(2).direction()) / f;
     }
     m.angle[0] = line_direction_angle(segment(0).a, segment(0).b);
     if (four && GetKind() == kKindPerpendicular) m.angle[1] = line_direction_angle(segment(2).a, segment(2).b);
-    if (four && subKind_ == Line2Foot) {
-      m.sheet7 = m.points[2];
-      m.sheet8 = m.points[3];
+    if (four && sub_kind() == Line2Foot) {
+      m.start = m.points[2];
+      m.end = m.points[3];
     }
-    if (const auto d = marked_distance()) m.sheet9 = *d / f;
+    if (const auto d = marked_distance()) m.distance = *d / f;
     return m;
   }
 
@@ -64,7 +50,7 @@ class Line2 final : public Shape {
     if (ctrl) before_drag_ = points;
   }
   void MoveHandleTo(int handle, PointD to, bool ctrl) override {
-    if (subKind_ != Line2Foot || handle != 4) return Shape::MoveHandleTo(handle, to, ctrl);
+    if (sub_kind() != Line2Foot || handle != 4) return Shape::MoveHandleTo(handle, to, ctrl);
     // The foot slides along the line and takes the whole perpendicular along.
     if (points.size() < 4) return;
     const PointD then = on_pixel(foot(to, segment(0).a, segment(0).direction()));
@@ -72,7 +58,7 @@ class Line2 final : public Shape {
   }
   bool AddCreatePoint(PointD p) override {
     if (Shape::AddCreatePoint(p)) return true;
-    if (subKind_ == Line2Foot && points.size() == 3) {
+    if (sub_kind() == Line2Foot && points.size() == 3) {
       points.push_back({});
       UpdateDerived();
       Changed();
@@ -87,10 +73,10 @@ class Line2 final : public Shape {
     double PointD::*const typed = along_x ? &PointD::x : &PointD::y;
     const double wanted = to.points[0].*typed;
     if (points[i].*typed == wanted) return true;
-    if (subKind_ != Line2Foot) {
+    if (sub_kind() != Line2Foot) {
       const size_t other = reference(i);
       const PointD direction = segment(other).direction();
-      slide(i, subKind_ == Line2Perpendicular ? across(direction) : direction, along_x, wanted);
+      slide(i, sub_kind() == Line2Perpendicular ? across(direction) : direction, along_x, wanted);
     } else if (i < 3) {
       points[i].*typed = wanted;
     } else {  // the foot slides along the line, the measured point goes with it
@@ -104,20 +90,19 @@ class Line2 final : public Shape {
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
-    const KindStyle& style = style_of(style_for(subKind_));
     AddNameRows(rows);
-    AddPenRows(rows, style.logpenx().color);
+    AddPenRows(rows, style().logpenx().color);
     rows.add_number(kItemSecondPen, blogpenx_, 0, 1);
     rows.add_number(kItemSecondWidth, logpenx_.width, 0, 8);
-    rows.add_colour(kItemSecondColour, logpenx_.color, style.logpenx().color);
+    rows.add_colour(kItemSecondColour, logpenx_.color, style().logpenx().color);
     rows.add_number(kItemSecondStyle, static_cast<int>(logpenx_.style), 0, kLastLineStyle);
     if (points.size() < 2) return;
 
     const Measures m = GetMeasures();
     const bool four = points.size() >= 4;
-    if (four && subKind_ == Line2Perpendicular)
+    if (four && sub_kind() == Line2Perpendicular)
       AddPointRow(rows, lintavo_string("ids_layer_foot"), perpendicular_foot(), false);
-    if (subKind_ != Line2TwoParallels) AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
+    if (sub_kind() != Line2TwoParallels) AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.lengths));
     add_slope_row(rows, segment(0).direction());
     if (four && GetKind() == kKindPerpendicular) {  // both slopes in one row
       PropertyRows second;
@@ -126,23 +111,22 @@ class Line2 final : public Shape {
     }
     add_angle_rows(rows, m.angle);
     if (GetKind() != kKindPerpendicular)
-      AddTextRow(rows, lintavo_string("ids_layer_sheet9"), m.sheet9 ? number_text(*m.sheet9) : QString());
+      AddTextRow(rows, lintavo_string("ids_layer_sheet9"), m.distance ? number_text(*m.distance) : QString());
 
     for (size_t i = 0; i < points.size(); ++i) {
       QString name = lintavo_string(i % 2 ? "ids_layer_sheet8" : "ids_layer_sheet7") + '.' + QString::number(i / 2 + 1);
-      if (subKind_ == Line2Foot && i == 3) name = lintavo_string("ids_layer_foot");
+      if (sub_kind() == Line2Foot && i == 3) name = lintavo_string("ids_layer_foot");
       rows.coordinates.push_back({.label = name, .points = {points[i]}});
     }
   }
 
  protected:
-  size_t PointsNeeded() const override { return subKind_ == Line2TwoParallels ? 8 : subKind_ == Line2Foot ? 3 : 4; }
   bool MovesFreely() const override { return true; }
   size_t OwnPoints() const override {
-    return subKind_ == Line2Foot ? std::min<size_t>(points.size(), 3) : points.size();
+    return sub_kind() == Line2Foot ? std::min<size_t>(points.size(), 3) : points.size();
   }
   void UpdateDerived() override {
-    if (subKind_ == Line2Foot && points.size() == 4)
+    if (sub_kind() == Line2Foot && points.size() == 4)
       points[3] = on_pixel(foot(points[2], segment(0).a, segment(0).direction()));
   }
   std::vector<size_t> PartPoints(int part) const override {
@@ -156,7 +140,7 @@ class Line2 final : public Shape {
   // A plain drag lengthens or shortens a segment along its direction. With Ctrl it turns freely, and the others turn
   // about their far ends to stay parallel or perpendicular.
   void Constrain(size_t moved, bool ctrl) override {
-    if (subKind_ == Line2Foot) return;
+    if (sub_kind() == Line2Foot) return;
     if (!ctrl || before_drag_.size() != points.size()) {
       if (std::max(moved | 1, reference(moved) + 1) < points.size())
         align(moved, segment(reference(moved)).direction());
@@ -174,12 +158,12 @@ class Line2 final : public Shape {
   void Draw(Drawing& d) const override {
     d.pen(logpen);
     for (size_t i = 0; i + 1 < points.size(); i += 2) {
-      d.part(subKind_ == Line2Foot && i == 2 ? Drawing::kWhole : static_cast<int>(i / 2));
+      d.part(sub_kind() == Line2Foot && i == 2 ? Drawing::kWhole : static_cast<int>(i / 2));
       d.line(segment(i).a, segment(i).b);
     }
     if (!blogpenx_ || points.size() < 4) return;
     d.pen(logpenx_);
-    if (subKind_ == Line2TwoParallels) {
+    if (sub_kind() == Line2TwoParallels) {
       for (const size_t first : {size_t{0}, size_t{4}}) {
         if (points.size() < first + 4) break;
         d.part(first ? kSecondCentre : kFirstCentre);
@@ -189,11 +173,11 @@ class Line2 final : public Shape {
     }
     d.part(Drawing::kDecoration);
     const Line a = segment(0), b = segment(2);
-    if (subKind_ == Line2Perpendicular) {
+    if (sub_kind() == Line2Perpendicular) {
       const PointD f = perpendicular_foot();
       extend(d, a, f);
       extend(d, b, f);
-    } else if (subKind_ == Line2Foot) {
+    } else if (sub_kind() == Line2Foot) {
       extend(d, a, b.b);
       const PointD half = a.direction() * 0.5;
       d.line(b.a - half, b.a + half);  // the line, carried to the measured point
@@ -203,14 +187,12 @@ class Line2 final : public Shape {
   void AddLabels(Drawing& d, std::vector<LabelText>& texts) const override {
     const double f = pixels_per_unit();
     const auto size = [&](size_t i) { return length_text(length(segment(i).direction()) / f); };
-    if (subKind_ == Line2Perpendicular && points.size() >= 2) {
+    if (sub_kind() == Line2Perpendicular && points.size() >= 2) {
       texts.push_back({.text = size(0), .anchor = segment(0).a, .place = TextPlace::Above});
       if (points.size() == 4)
         texts.push_back({.index = 1, .text = size(2), .anchor = segment(2).a, .place = TextPlace::Above});
-    } else if (subKind_ == Line2Foot && IsComplete()) {
-      texts.push_back({.text = size(2),
-                       .anchor = middle(segment(2).a, segment(2).b),
-                       .place = place_beside(segment(2).direction())});
+    } else if (sub_kind() == Line2Foot && IsComplete()) {
+      texts.push_back(beside(size(2), segment(2)));
     }
     const auto distance = marked_distance();
     if (!distance || label != kLabelDistance) return;
@@ -226,7 +208,7 @@ class Line2 final : public Shape {
     QString text = length_text(*distance / f);
     if (const QString name = g_layer_settings.Label_Name ? GetName() : QString(); !name.isEmpty())
       text = name + ' ' + text;
-    texts.push_back({.text = text, .anchor = middle(marker.a, marker.b), .place = place_beside(marker.direction())});
+    texts.push_back(beside(text, marker));
   }
 
   bool Apply(const AppearanceRow& row) override {
@@ -249,7 +231,6 @@ class Line2 final : public Shape {
   }
 
   void WriteTail(platform::ByteWriter& out) const override {
-    out.i32(subKind_);
     out.i32(static_cast<int>(points.size()));
     for (size_t i = 0; i < 8; ++i) {
       write_point(out, i < points.size() ? points[i] : PointD{});
@@ -258,13 +239,11 @@ class Line2 final : public Shape {
     write_pen(out, logpenx_);
     write_point(out, labelOffset[kMarker]);
   }
-  bool ReadTail(platform::ByteReader& in, const Corners&, uint32_t, int version) override {
-    subKind_ = in.i32();
-    if (subKind_ < Line2Parallel || subKind_ > Line2TwoParallels) return false;
+  bool ReadTail(platform::ByteReader& in, const Corners&, int version) override {
     const int count = in.i32();
     points.clear();
     for (int i = 0; i < (version >= 2 ? 8 : 4); ++i) points.push_back(read_point(in));
-    points.resize(static_cast<size_t>(std::clamp(count, 2, subKind_ == Line2TwoParallels ? 8 : 4)));
+    points.resize(static_cast<size_t>(std::clamp(count, 2, sub_kind() == Line2TwoParallels ? 8 : 4)));
     if (version >= 2) {
       blogpenx_ = in.i32() != 0;
       logpenx_ = read_pen(in);
@@ -274,13 +253,21 @@ class Line2 final : public Shape {
   }
 
  private:
+  static LabelText beside(const QString& text, Line l) {
+    const PointD mid = middle(l.a, l.b);
+    return {.text = text,
+            .anchor = mid,
+            .place = place_beside(l.direction()),
+            .displaced_from = TextSpot{mid, TextPlace::Right}};
+  }
+
   Line segment(size_t first) const { return {points[first], points[first + 1]}; }
   // The first point of the segment that point i is held parallel or perpendicular to.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
 
   // Brings point i onto the line through the other end of its segment.
   void align(size_t i, PointD direction) {
-    if (subKind_ == Line2Perpendicular) direction = across(direction);
+    if (sub_kind() == Line2Perpendicular) direction = across(direction);
     points[i] = on_pixel(foot(points[i], points[i ^ 1], direction));
   }
   // The same for a typed coordinate. One across the line moves the whole segment.
@@ -309,8 +296,8 @@ class Line2 final : public Shape {
     return same_side ? Line{middle(a, c), middle(b, d)} : Line{middle(a, d), middle(b, c)};
   }
   // The two lines whose distance is measured.
-  Line first_line() const { return subKind_ == Line2TwoParallels ? centre_line(0) : segment(0); }
-  Line second_line() const { return subKind_ == Line2TwoParallels ? centre_line(4) : segment(2); }
+  Line first_line() const { return sub_kind() == Line2TwoParallels ? centre_line(0) : segment(0); }
+  Line second_line() const { return sub_kind() == Line2TwoParallels ? centre_line(4) : segment(2); }
 
   // In pixels. Rounded points may make one of the lines exactly upright or level: then the distance is taken straight
   // across it.
@@ -333,7 +320,6 @@ class Line2 final : public Shape {
     return {start, foot(start, target.a, target.direction())};
   }
 
-  int subKind_;
   bool blogpenx_;  // extensions and centre lines are drawn
   LogPen logpenx_;
   std::vector<PointD> before_drag_;
@@ -341,8 +327,8 @@ class Line2 final : public Shape {
 
 }  // namespace
 
-std::unique_ptr<Shape> make_line2(int sub_kind) {
-  return std::make_unique<Line2>(sub_kind);
+std::unique_ptr<Shape> make_line2(const Tool& tool) {
+  return std::make_unique<Line2>(tool);
 }
 
 }  // namespace measure

@@ -34,7 +34,7 @@ int main(int argc, char** argv) {
   // Rectangles, circles and lines in turn, all over the image.
   constexpr struct { int type, sub_kind; } kKinds[] = {{3, 0}, {10, 0}, {3, 3}};
   for (int i = 0; i < kShapes; ++i) {
-    const Point32 at{100 + i % 50 * 106, 100 + i / 50 * 86};
+    const PointD at{100.0 + i % 50 * 106, 100.0 + i / 50 * 86};
     auto shape = measure::make_shape(kKinds[i % 3].type, kKinds[i % 3].sub_kind);
     shape->StartAt(at);
     shape->AddCreatePoint({at.x + 40, at.y + 20});

@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QTimer>
 
-#include "app/base/messages.h"
 #include "app/base/shell.h"
 #include "app/measure/layers.h"
 #include "app/measure/settings.h"
@@ -13,7 +12,6 @@ namespace measure {
 namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
-bool g_broadcasting = false;
 
 // Not before the mouse is free and the shape complete: a pane that comes moves the picture.
 void show_properties() {
@@ -28,27 +26,10 @@ void show_properties() {
 }
 
 // What the rest of the program needs to know.
-void tell_program(CLayerSet* set, LayerNotifyCode code) {
+void tell_program(LayerNotifyCode code) {
   if (!has_shell()) return;
-  switch (code) {
-    case LN_UNIT_TABLE:
-    case LN_CURRENT_UNIT:
-      shell().refresh_boxes();
-      [[fallthrough]];
-    case LN_ANGLE_UNIT:
-    case LN_DECIMALS:
-      g_broadcasting = true;
-      shell().broadcast(UM_LAYER_NOTIFY, static_cast<uintptr_t>(code));
-      g_broadcasting = false;
-      break;
-    case LN_SHAPES_ADDED:
-    case LN_SELECTION_NONEMPTY:
-      if (kAutoPane.read()) show_properties();
-      break;
-    default:
-      break;
-  }
-  if (set && code <= LN_CURRENT_LAYER) shell().refresh_commands();
+  if ((code == LN_SHAPES_ADDED || code == LN_SELECTION_NONEMPTY) && kAutoPane.read()) show_properties();
+  if (code <= LN_CURRENT_LAYER) shell().refresh_commands();
 }
 
 void set_active(CLayerSet* set) {
@@ -65,14 +46,9 @@ LayerNotifier& LayerNotifier::instance() {
 }
 
 void layer_notify(CLayerSet* set, LayerNotifyCode code) {
-  if (g_layer_blob_loading) return;
   if (code == LN_SET_LOADED) set_active(set);
   emit LayerNotifier::instance().notified(set, code);
-  tell_program(set, code);
-}
-
-void layer_broadcast_received(LayerNotifyCode code) {
-  if (!g_broadcasting) emit LayerNotifier::instance().notified(nullptr, code);
+  tell_program(code);
 }
 
 CLayerSet* active_layer_set() {

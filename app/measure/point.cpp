@@ -1,5 +1,4 @@
 // A marked point: a small upright cross, measured by its position.
-#include "app/measure/geometry.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 
@@ -8,7 +7,7 @@ namespace {
 
 class Point final : public Shape {
  public:
-  Point() : Shape(kKindPoint, Style::POINT), len_(style_of(Style::POINT)[Field::len]) { points = {{}}; }
+  explicit Point(const Tool& tool) : Shape(tool), len_(style()[Field::len]) { points = {{}}; }
 
   Measures GetMeasures() const override {
     const PointD p = value(points[0]);
@@ -20,7 +19,7 @@ class Point final : public Shape {
   void GetPropertyRows(PropertyRows& rows) const override {
     rows.add_label_kind(label, GetKind());
     rows.add_number(kItemSize, len_, 2, 16);
-    rows.add_colour(kItemLineColour, logpen.color, style_of(Style::POINT).logpen().color);
+    rows.add_colour(kItemLineColour, logpen.color, style().logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), points[0]);
   }
@@ -47,7 +46,7 @@ class Point final : public Shape {
   }
   Corners RecordBounds() const override { return {points[0], points[0]}; }
   void WriteTail(platform::ByteWriter& out) const override { out.i32(len_); }
-  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, int) override {
     points = {bounds[0]};
     len_ = std::clamp(in.i32(), 0, 1000);
     return true;
@@ -59,8 +58,8 @@ class Point final : public Shape {
 
 }  // namespace
 
-std::unique_ptr<Shape> make_point() {
-  return std::make_unique<Point>();
+std::unique_ptr<Shape> make_point(const Tool& tool) {
+  return std::make_unique<Point>(tool);
 }
 
 }  // namespace measure

@@ -1,7 +1,6 @@
 // A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
 #include <algorithm>
 
-#include "app/measure/geometry.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 
@@ -13,18 +12,18 @@ constexpr double kFreehandStep = 9;     // image pixels between two vertices
 
 class Poly final : public Shape {
  public:
-  explicit Poly(ShapeKind type) : Shape(type, type == kKindPolygon ? Style::POLY : Style::CURVE) {}
+  explicit Poly(const Tool& tool) : Shape(tool) {}
 
   bool IsComplete() const override { return points.size() >= 2; }
   Measures GetMeasures() const override {
     Measures m;
     const double f = pixels_per_unit();
-    m.sheet5[0] = path_length() / f;
+    m.lengths[0] = path_length() / f;
     if (type != kKindPolygon || points.empty()) return m;
     PointD sum;
     for (const PointD& p : points) sum = sum + p;
     m.position = sum * (1 / (f * static_cast<double>(points.size())));
-    if (points.size() > 2) m.sheet4[0] = area() / (f * f);
+    if (points.size() > 2) m.areas[0] = area() / (f * f);
     return m;
   }
   std::vector<PointD> GetHandles() const override {
@@ -69,14 +68,13 @@ class Poly final : public Shape {
     return true;
   }
   void GetPropertyRows(PropertyRows& rows) const override {
-    const KindStyle& style = style_of(type == kKindPolygon ? Style::POLY : Style::CURVE);
     AddNameRows(rows);
-    AddPenRows(rows, style.logpen().color);
+    AddPenRows(rows, style().logpen().color);
     const Measures m = GetMeasures();
-    if (type != kKindPolygon) return AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.sheet5));
-    AddBrushRows(rows, style.colour(Field::logbrush_color));
-    AddTextRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.sheet5));
-    AddTextRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.sheet4));
+    if (type != kKindPolygon) return AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.lengths));
+    AddBrushRows(rows, style().colour(Field::logbrush_color));
+    AddTextRow(rows, lintavo_string("ids_layer_perimeter"), pair_text(m.lengths));
+    AddTextRow(rows, lintavo_string("ids_layer_sheet4"), pair_text(m.areas));
     if (!points.empty()) rows.coordinates = {{.points = points, .list = true}};
   }
 
@@ -95,13 +93,12 @@ class Poly final : public Shape {
     const Measures m = GetMeasures();
     QString size;
     if (label == kLabelPerimeter || label == kLabelLength) {
-      if (points.size() > (type == kKindPolygon ? 2u : 1u)) size = length_text(*m.sheet5[0]);
-    } else if (m.sheet4[0]) {
-      size = area_text(*m.sheet4[0]);
+      if (points.size() > (type == kKindPolygon ? 2u : 1u)) size = length_text(*m.lengths[0]);
+    } else if (m.areas[0]) {
+      size = area_text(*m.areas[0]);
     }
     return LabelText{.text = size, .anchor = points[0], .place = TextPlace::BelowLeft};
   }
-  size_t PointsNeeded() const override { return type == kKindFreehand ? 1 : 2; }  // to begin with
   bool MovesFreely() const override { return true; }
 
   Corners RecordBounds() const override { return points.empty() ? Corners{} : box_around(points); }
@@ -116,7 +113,7 @@ class Poly final : public Shape {
       }
     }
   }
-  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, int version) override {
     const uint32_t count = in.u32();
     const bool small = type == kKindFreehand && version >= 6;
     if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
@@ -156,8 +153,8 @@ class Poly final : public Shape {
 
 }  // namespace
 
-std::unique_ptr<Shape> make_poly(ShapeKind type) {
-  return std::make_unique<Poly>(type);
+std::unique_ptr<Shape> make_poly(const Tool& tool) {
+  return std::make_unique<Poly>(tool);
 }
 
 }  // namespace measure

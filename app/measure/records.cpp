@@ -1,11 +1,9 @@
 #include "app/measure/records.h"
 
-#include <iconv.h>
-
-#include <QLocale>
 #include <algorithm>
 #include <cmath>
 
+#include "app/base/record_text.h"
 #include "app/measure/geometry.h"
 #include "platform/math.h"
 
@@ -13,24 +11,6 @@ namespace measure {
 namespace {
 
 constexpr int kFaceUnits = 32;
-
-const char* code_page() {
-  const QLocale locale = QLocale::system();
-  switch (locale.language()) {
-    case QLocale::Japanese:
-      return "CP932";
-    case QLocale::Chinese:
-      return locale.script() == QLocale::TraditionalChineseScript ? "CP950" : "CP936";
-    case QLocale::Korean:
-      return "CP949";
-    case QLocale::Russian:
-    case QLocale::Ukrainian:
-    case QLocale::Bulgarian:
-      return "CP1251";
-    default:
-      return "CP1252";
-  }
-}
 
 double near(int v) {
   return std::clamp(v, -kFarthest, kFarthest);
@@ -101,12 +81,7 @@ LogFont read_font(platform::ByteReader& in, bool wide) {
                         &f.quality, &f.pitchAndFamily}) {
     *byte = in.u8();
   }
-  if (wide) {
-    const std::u16string face = in.text16(kFaceUnits);
-    f.face = QString::fromStdU16String(face.substr(0, face.find(u'\0'))).left(kFaceUnits - 1);
-  } else {
-    f.face = from_code_page(in.bytes(kFaceUnits)).left(kFaceUnits - 1);
-  }
+  f.face = wide ? read_text(in, kFaceUnits) : from_code_page(in.bytes(kFaceUnits)).left(kFaceUnits - 1);
   return f;
 }
 
@@ -116,20 +91,7 @@ void write_font(platform::ByteWriter& out, const LogFont& f) {
        {f.italic, f.underline, f.strikeOut, f.charSet, f.outPrecision, f.clipPrecision, f.quality, f.pitchAndFamily}) {
     out.u8(byte);
   }
-  out.text16(f.face.left(kFaceUnits - 1).toStdU16String(), kFaceUnits);
-}
-
-QString from_code_page(std::span<const uint8_t> bytes) {
-  bytes = bytes.first(static_cast<size_t>(std::find(bytes.begin(), bytes.end(), 0) - bytes.begin()));
-  const QByteArray raw(reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size()));
-  const iconv_t converter = iconv_open("UTF-8", code_page());
-  if (converter == reinterpret_cast<iconv_t>(-1)) return QString::fromLatin1(raw);
-  QByteArray text(raw.size() * 4, 0);
-  char *from = const_cast<char*>(raw.data()), *to = text.data();
-  size_t left = static_cast<size_t>(raw.size()), room = static_cast<size_t>(text.size());
-  const bool ok = iconv(converter, &from, &left, &to, &room) != static_cast<size_t>(-1);
-  iconv_close(converter);
-  return ok ? QString::fromUtf8(text.first(to - text.data())) : QString::fromLatin1(raw);
+  write_text(out, f.face, kFaceUnits);
 }
 
 }  // namespace measure

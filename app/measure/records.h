@@ -47,7 +47,5 @@ void write_pen(platform::ByteWriter&, const LogPen&);
 // `wide`: the face in UTF-16, else in the code page of the user's language (60 bytes).
 LogFont read_font(platform::ByteReader&, bool wide);
 void write_font(platform::ByteWriter&, const LogFont&);
-// Texts of old records, up to the first zero, in the code page of the user's language.
-QString from_code_page(std::span<const uint8_t>);
 
 }  // namespace measure

@@ -53,10 +53,10 @@ bool add_ratio(PropertyRows& rows, double first, double second) {
 }
 
 bool DR(PropertyRows& rows, const Side& a, const Side& b) {
-  if (!D(rows, a, b) || !a.m.sheet4[0] || !b.m.sheet4[0]) return false;
-  add(rows, "ids_layer_sheet4", 1, number_text(*a.m.sheet4[0]));
-  add(rows, "ids_layer_sheet4", 2, number_text(*b.m.sheet4[0]));
-  return add_ratio(rows, *a.m.sheet4[0], *b.m.sheet4[0]);
+  if (!D(rows, a, b) || !a.m.areas[0] || !b.m.areas[0]) return false;
+  add(rows, "ids_layer_sheet4", 1, number_text(*a.m.areas[0]));
+  add(rows, "ids_layer_sheet4", 2, number_text(*b.m.areas[0]));
+  return add_ratio(rows, *a.m.areas[0], *b.m.areas[0]);
 }
 
 bool PL(PropertyRows& rows, const Side& a, const Side& b) {
@@ -126,10 +126,10 @@ bool A2(PropertyRows& rows, const Side& a, const Side& b) {
 
 bool LL(PropertyRows& rows, const Side& a, const Side& b) {
   if (!A(rows, a, b)) return false;
-  if (a.m.sheet5[0] && b.m.sheet5[0]) {
-    add(rows, "ids_layer_sheet5", 1, number_text(*a.m.sheet5[0]));
-    add(rows, "ids_layer_sheet5", 2, number_text(*b.m.sheet5[0]));
-    add_ratio(rows, *a.m.sheet5[0], *b.m.sheet5[0]);
+  if (a.m.lengths[0] && b.m.lengths[0]) {
+    add(rows, "ids_layer_sheet5", 1, number_text(*a.m.lengths[0]));
+    add(rows, "ids_layer_sheet5", 2, number_text(*b.m.lengths[0]));
+    add_ratio(rows, *a.m.lengths[0], *b.m.lengths[0]);
   }
   const Line l = *a.line(0), m = *b.line(0);
   const auto p = line_intersection(l, m);

@@ -22,14 +22,13 @@ int weight_flag(LabelWeight weight) {
 
 class Scalebar final : public Shape {
  public:
-  Scalebar() : Shape(kKindScalebar, Style::SCALEBAR) {
-    const KindStyle& style = style_of(Style::SCALEBAR);
+  explicit Scalebar(const Tool& tool)
+      : Shape(tool),
+        fontsize_(style()[Field::fontsize]),
+        color_(style().colour(Field::color)),
+        bkcolor_(style().colour(Field::bkcolor)),
+        flags_((style()[Field::bkmode] ? kTransparent : 0) | weight_flag(LabelWeight{style()[Field::fnWeight]})) {
     points = {{}};
-    label = kLabelNone;
-    fontsize_ = style[Field::fontsize];
-    color_ = style.colour(Field::color);
-    bkcolor_ = style.colour(Field::bkcolor);
-    flags_ = (style[Field::bkmode] ? kTransparent : 0) | weight_flag(LabelWeight{style[Field::fnWeight]});
   }
   void set_length(double metres, int pixels) {
     lengthMetres_ = pixels > 0 ? 0 : metres;
@@ -38,13 +37,13 @@ class Scalebar final : public Shape {
 
   Measures GetMeasures() const override {
     Measures m;
-    const double factor = g_unit_table[static_cast<size_t>(g_current_unit)].factor;
+    const double factor = units().current().factor;
     if (lengthPixels_ > 0) {
-      if (!is_calibrated()) m.sheet5[0] = lengthPixels_;
-    } else if (g_current_unit == 0) {
-      m.sheet5[0] = GetPixelLength();
+      if (!is_calibrated()) m.lengths[0] = lengthPixels_;
+    } else if (units().slot() == 0) {
+      m.lengths[0] = GetPixelLength();
     } else if (is_calibrated()) {
-      m.sheet5[0] = factor * lengthMetres_;
+      m.lengths[0] = factor * lengthMetres_;
     }
     return m;
   }
@@ -75,14 +74,13 @@ class Scalebar final : public Shape {
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
-    const KindStyle& style = style_of(Style::SCALEBAR);
     rows.add_number(kItemLineWidth, logpen.width, 2, 16);
-    rows.add_colour(kItemLineColour, logpen.color, style.colour(Field::logpen_color));
+    rows.add_colour(kItemLineColour, logpen.color, style().colour(Field::logpen_color));
     rows.add_number(kItemFontSize, fontsize_, 5, 72);
     rows.add_number(kItemFontWeight, static_cast<int>(weight()), 0, static_cast<int>(LabelWeight::Heavy));
-    rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
+    rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
     rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
-    rows.add_colour(kItemBackground, bkcolor_, style.colour(Field::bkcolor));
+    rows.add_colour(kItemBackground, bkcolor_, style().colour(Field::bkcolor));
     rows.add(kItemLength).value = GetText();
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = points}};
   }
@@ -161,7 +159,7 @@ class Scalebar final : public Shape {
     out.i32(lengthPixels_);
     out.i32(flags_);
   }
-  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, int) override {
     points = {bounds[0]};
     fontsize_ = std::clamp(in.i32(), 0, 1000);
     color_ = in.u32();
@@ -180,7 +178,7 @@ class Scalebar final : public Shape {
     return std::clamp(round_int(lengthMetres_ * calibration), 0, 1 << 24);
   }
   QString GetText() const {
-    if (lengthPixels_ > 0) return QString::number(lengthPixels_) + unit_symbol(g_unit_table[0]);
+    if (lengthPixels_ > 0) return QString::number(lengthPixels_) + unit_symbol(units().table()[0]);
     QString text = is_calibrated() ? format_unit_length(lengthMetres_) : QString();
     if (!text.isEmpty()) append_unit_symbol(text, true);
     return text;
@@ -191,19 +189,19 @@ class Scalebar final : public Shape {
 
   int fontsize_;  // points
   ColorRef color_, bkcolor_;
+  int flags_;
   double lengthMetres_ = 0;  // 0: the length is in pixels
   int lengthPixels_ = -1;    // -1: it is in metres
-  int flags_;
 };
 
 }  // namespace
 
-std::unique_ptr<Shape> make_scalebar() {
-  return std::make_unique<Scalebar>();
+std::unique_ptr<Shape> make_scalebar(const Tool& tool) {
+  return std::make_unique<Scalebar>(tool);
 }
 
 std::unique_ptr<Shape> make_scalebar(PointD at, double metres, int pixels) {
-  auto bar = std::make_unique<Scalebar>();
+  auto bar = std::make_unique<Scalebar>(*find_tool(kKindScalebar, 0));
   bar->points = {at};
   bar->set_length(metres, pixels);
   return bar;

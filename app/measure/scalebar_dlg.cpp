@@ -19,7 +19,7 @@ constexpr int kFewestPixels = 10, kMostPixels = 10000;
 }  // namespace
 
 QString format_unit_length(double metres) {
-  const double factor = g_unit_table[static_cast<size_t>(g_current_unit)].factor, value = factor * metres;
+  const double factor = units().current().factor, value = factor * metres;
   if (!(factor > kLeast) || !(metres > kLeast)) return {};
   int decimals = 2;  // three digits that count, below 1
   for (double v = value; v + kLeast < 1 && decimals < 40; v *= 10) ++decimals;
@@ -40,10 +40,10 @@ CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres)
   rows->addWidget(add_buttons());
   localise("IDD_SCALEBARLEN");
   for (int slot = 1; slot < unit_count(); ++slot) {
-    const UnitRecord& u = g_unit_table[static_cast<size_t>(slot)];
+    const UnitRecord& u = units().table()[static_cast<size_t>(slot)];
     unit_->addItem(u.name + " (" + unit_symbol(u) + ')');
   }
-  unit_->setCurrentIndex(g_current_unit - 1);
+  unit_->setCurrentIndex(units().slot() - 1);
   if (metres > 0) number_->setText(format_unit_length(metres));
   connect(number_, &QLineEdit::textChanged, this, &CScalebarlenDlg::update_ok);
   connect(unit_, &QComboBox::currentIndexChanged, this, &CScalebarlenDlg::update_ok);
@@ -59,7 +59,7 @@ void CScalebarlenDlg::accept() {
   const int unit = unit_->currentIndex();
   if (unit < 0) return;
   const auto number = ui::read_float(number_);
-  const double metres = number ? *number / g_unit_table[static_cast<size_t>(unit) + 1].factor : 0;
+  const double metres = number ? *number / units().table()[static_cast<size_t>(unit) + 1].factor : 0;
   if (!(metres > kLeast)) {
     number_->setFocus();
     ui::ask(this, lintavo_string("ids_inputv"));

@@ -2,10 +2,11 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <climits>
 
-#include "app/measure/layers.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
+#include "platform/math.h"
 
 namespace measure {
 
@@ -29,39 +30,19 @@ std::array<int, kMeasureColumns> default_widths() {
   return widths;
 }
 
-// The numbers beside the groups' styles.
-struct Global {
-  const char* name;
-  int lo, hi;  // both 0: as stored
-  int (*get)(const LayerSettings&);
-  void (*set)(LayerSettings&, int);
-};
-#define FLAG(member)                                                                                                \
-  {                                                                                                                 \
-#member, 0, 0,                                                                                                  \
-        [](const LayerSettings& s) -> int { return s.member; }, [](LayerSettings & s, int v) { s.member = v != 0; } \
-  }
-#define NUMBER(member, lo, hi)                                                                                        \
-  {                                                                                                                   \
-#member, lo, hi,                                                                                                  \
-        [](const LayerSettings& s)                                                                                    \
-             -> int { return static_cast<int>(s.member); },                                                           \
-                                                         [](LayerSettings & s,                                        \
-                                                            int v) { s.member = static_cast<decltype(s.member)>(v); } \
-  }
-constexpr Global kGlobals[] = {
-    FLAG(AutoHilight),
-    NUMBER(Decimal, 0, 6),
-    FLAG(ShowAllAngle),
-    FLAG(DrawSize_Unit),
-    NUMBER(Label_FontSize, 5, 72),
-    NUMBER(Label_Color, 0, 0),
-    FLAG(Label_Name),
-    FLAG(Auto_Name),
-    NUMBER(Cursor, 0, 2),
-};
-#undef FLAG
-#undef NUMBER
+// The values beside the groups' styles, each with its name and, where it has some, its limits.
+template <class Settings, class F>
+void for_each_value(Settings& s, F f) {
+  f("AutoHilight", s.AutoHilight, INT_MIN, INT_MAX);
+  f("Decimal", s.Decimal, 0, 6);
+  f("ShowAllAngle", s.ShowAllAngle, INT_MIN, INT_MAX);
+  f("DrawSize_Unit", s.DrawSize_Unit, INT_MIN, INT_MAX);
+  f("Label_FontSize", s.Label_FontSize, 5, 72);
+  f("Label_Color", s.Label_Color, INT_MIN, INT_MAX);
+  f("Label_Name", s.Label_Name, INT_MIN, INT_MAX);
+  f("Auto_Name", s.Auto_Name, INT_MIN, INT_MAX);
+  f("Cursor", s.Cursor, 0, 2);
+}
 
 std::string value_name(const StyleField& f) {
   return std::string(g_style_groups[static_cast<size_t>(f.style)].prefix) + field_name(f.field);
@@ -126,12 +107,9 @@ void load_layer_settings() {
       style[f.field] = allowed_value(f, static_cast<int>(*stored));
     }
   }
-  for (const Global& g : kGlobals) {
-    const auto stored = key.dword(g.name);
-    if (!stored) continue;
-    const int value = static_cast<int>(*stored);
-    g.set(g_layer_settings, g.lo == g.hi ? value : std::clamp(value, g.lo, g.hi));
-  }
+  for_each_value(g_layer_settings, [&]<class T>(const char* name, T& value, int lo, int hi) {
+    if (const auto stored = key.dword(name)) value = static_cast<T>(std::clamp(static_cast<int>(*stored), lo, hi));
+  });
   const auto order = read_numbers(key, "MeasureListOrder"), visible = read_numbers(key, "MeasureListVisible"),
              widths = read_numbers(key, "MeasureListWidth");
   g_measure_columns = default_columns();
@@ -153,7 +131,8 @@ void save_layer_settings() {
       key.put_dword(value_name(f), static_cast<uint32_t>(style[f.field]));
     }
   }
-  for (const Global& g : kGlobals) key.put_dword(g.name, static_cast<uint32_t>(g.get(g_layer_settings)));
+  for_each_value(g_layer_settings,
+                 [&](const char* name, auto value, int, int) { key.put_dword(name, static_cast<uint32_t>(value)); });
   Numbers order, visible;
   for (size_t i = 0; i < kMeasureColumns; ++i) {
     order[i] = g_measure_columns[i].type;
@@ -169,10 +148,6 @@ void save_layer_settings() {
   put("MeasureListOrder", order, std::is_sorted(order.begin(), order.end()));
   put("MeasureListVisible", visible, std::ranges::count(visible, 0) == 0);
   write_numbers(key, "MeasureListWidth", g_measure_column_widths);
-}
-
-void redraw_all_layer_views() {
-  for (CLayerSet* set : layer_sets()) set->Invalidate();
 }
 
 QFont label_font(int points, LabelWeight weight) {

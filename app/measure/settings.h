@@ -1,11 +1,11 @@
 // Measurement settings of the whole program. They are read once at start-up and written at its end; changes take effect
-// for new shapes, and for labels after redraw_all_layer_views(). User-interface thread only.
+// for new shapes, and for labels after units().changed(). User-interface thread only.
 #pragma once
 #include <QFont>
 #include <array>
 
 #include "app/base/setting.h"
-#include "app/imagewin/export_image.h"
+#include "app/imagewin/export_options.h"
 #include "app/measure/kind_style.h"
 
 namespace measure {
@@ -44,9 +44,6 @@ QString measure_column_title(ColumnType);
 void layer_module_init();  // the defaults, then the values of the last session
 void load_layer_settings();
 void save_layer_settings();
-
-// Labels are laid out again and all views painted.
-void redraw_all_layer_views();
 
 QFont label_font(int points, LabelWeight = LabelWeight::Normal);
 

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <numeric>
 
+#include "app/base/record_text.h"
 #include "app/measure/layers.h"
 #include "app/measure/settings.h"
-#include "app/measure/shapes.h"
 #include "app/measure/tool_filter.h"
 
 namespace measure {
@@ -36,13 +36,14 @@ bool clamp_move(PointD& delta, const Corners& moving, const Rect32& limit) {
   return delta != PointD{};
 }
 
-Shape::Shape(ShapeKind type, Style style)
-    : type(type),
+Shape::Shape(const Tool& tool)
+    : type(tool.type),
       serial(next_serial()),
-      logpen(style_of(style).logpen()),
-      bBrush(style_of(style)[Field::bBrush] != 0),
-      logbrush(style_of(style).colour(Field::logbrush_color)),
-      label(static_cast<LabelKind>(style_of(style)[Field::label])) {}
+      logpen(style_of(tool.style).logpen()),
+      bBrush(style_of(tool.style)[Field::bBrush] != 0),
+      logbrush(style_of(tool.style).colour(Field::logbrush_color)),
+      label(static_cast<LabelKind>(style_of(tool.style)[Field::label])),
+      tool_(&tool) {}
 
 Shape::~Shape() {
   tool_forget_shape(serial);
@@ -201,7 +202,7 @@ int Shape::HitTestLabel(PointD image) const {
 // ---- Drawing it point by point
 
 void Shape::StartAt(PointD p) {
-  points.assign(std::min<size_t>(PointsNeeded(), 2), p);
+  points.assign(std::min<size_t>(tool_->points, 2), p);
 }
 
 void Shape::TrackCreate(PointD p) {
@@ -213,7 +214,7 @@ void Shape::TrackCreate(PointD p) {
 
 bool Shape::AddCreatePoint(PointD p) {
   TrackCreate(p);
-  if (points.size() >= PointsNeeded()) return false;
+  if (points.size() >= tool_->points) return false;
   points.push_back(p);
   Changed();
   return true;
@@ -273,6 +274,20 @@ void Shape::SetName(const QString& text) {
 
 // ---- Stored form
 
+namespace {
+
+// The classes of these types begin the tail with it. Angles with three and four points differ in their size alone.
+bool stores_sub_kind(int type) {
+  return type == kKindRectangle || (type >= kKindParallel && type <= kKindTwoCircles);
+}
+
+int read_sub_kind(platform::ByteReader& in, int type, uint32_t size, int version) {
+  if (type == kKindAngle) return size == (version < 4 ? 84u : 221u) ? AngleThreePoints : AngleFourPoints;
+  return stores_sub_kind(type) ? in.i32() : 0;
+}
+
+}  // namespace
+
 void Shape::Write(platform::ByteWriter& out) const {
   const size_t start = out.size();
   out.u32(0);  // the record's size, when it is known
@@ -286,65 +301,52 @@ void Shape::Write(platform::ByteWriter& out) const {
   out.u32(0);
   out.u8(label);
   write_point(out, labelOffset[0]);
-  out.text16(name.left(63).toStdU16String(), 64);
+  write_text(out, name, 64);
+  if (stores_sub_kind(type)) out.i32(sub_kind());
   WriteTail(out);
   out.put_u32(start, static_cast<uint32_t>(out.size() - start));
 }
 
 std::unique_ptr<Shape> make_shape(int type, int sub_kind) {
-  switch (type) {
-    case kKindPoint:
-      return make_point();
-    case kKindAngle:
-      return make_angle(sub_kind == AngleFourPoints);
-    case kKindRectangle:
-      return make_rect(sub_kind);
-    case kKindPolygon:
-    case kKindFreehand:
-    case kKindPolyline:
-      return make_poly(ShapeKind{type});
-    case kKindText:
-      return make_text();
-    case kKindParallel:
-    case kKindPerpendicular:
-      return make_line2(sub_kind);
-    case kKindCircle:
-    case kKindArc:
-    case kKindAnnulus:
-    case kKindTwoCircles:
-      return make_circle(sub_kind);
-    case kKindScalebar:
-      return make_scalebar();
-    default:
-      return nullptr;
-  }
+  const Tool* const tool = find_tool(type, sub_kind);
+  return tool ? tool->make(*tool) : nullptr;
 }
 
 std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) {
   const uint32_t size = in.u32();
   if (size < 8) return nullptr;
-  auto shape = make_shape(in.i32());
-  if (!shape) {
+  const int type = in.i32();
+  if (!find_tool(type, 0)) {
     in.skip(size - 8);
     return nullptr;
   }
   const Corners bounds{read_point(in), read_point(in)};
-  shape->bPen = in.i32() != 0;
-  shape->logpen = read_pen(in);
-  shape->bBrush = in.i32() != 0;
+  const bool frame = in.i32() != 0;
+  const LogPen pen = read_pen(in);
+  const bool filled = in.i32() != 0;
   in.skip(4);
-  shape->logbrush = in.u32();
+  const ColorRef fill = in.u32();
   in.skip(4);
+  std::optional<LabelKind> label;
+  PointD offset;
+  QString name;
   if (version >= 4) {
-    shape->label = LabelKind{in.u8()};
-    shape->labelOffset[0] = read_point(in);
-    const std::u16string name = in.text16(64);
-    shape->name = QString::fromStdU16String(name.substr(0, std::min<size_t>(name.find(u'\0'), 63)));
-  } else if (shape->type != kKindPoint && shape->type != kKindAngle) {  // those keep their default
-    shape->label = kLabelNone;
+    label = LabelKind{in.u8()};
+    offset = read_point(in);
+    name = read_text(in, 64);
+  } else if (type != kKindPoint && type != kKindAngle) {  // those keep their default
+    label = kLabelNone;
   }
-  const bool ok = shape->ReadTail(in, bounds, size, version);
-  return ok && in.ok() ? std::move(shape) : nullptr;
+  auto shape = make_shape(type, read_sub_kind(in, type, size, version));
+  if (!shape) return nullptr;
+  shape->bPen = frame;
+  shape->logpen = pen;
+  shape->bBrush = filled;
+  shape->logbrush = fill;
+  shape->label = label.value_or(shape->label);
+  shape->labelOffset[0] = offset;
+  shape->name = name;
+  return shape->ReadTail(in, bounds, version) && in.ok() ? std::move(shape) : nullptr;
 }
 
 Shape* find_shape(uint64_t serial) {

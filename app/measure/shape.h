@@ -15,9 +15,9 @@
 #include "app/base/units.h"
 #include "app/measure/drawing.h"
 #include "app/measure/geometry.h"
-#include "app/measure/kind_style.h"
 #include "app/measure/notify.h"
 #include "app/measure/property_rows.h"
+#include "app/measure/tools.h"
 
 class QWidget;
 
@@ -35,14 +35,9 @@ struct Measures {
   using Pair = std::array<std::optional<double>, 2>;
   // For relations: ends of the first and second line, or the centres of two circles.
   std::vector<PointD> points;
-  std::optional<PointD> position;
-  std::optional<PointD> sheet7, sheet8;  // start and end point
-  Pair sheet3;                           // diameters
-  Pair sheet4;                           // areas
-  Pair sheet5;                           // lengths
-  Pair angle;
-  std::optional<double> sheet9;  // distance
-  std::optional<double> width, height;
+  std::optional<PointD> position, start, end;
+  Pair diameters, areas, lengths, angle;
+  std::optional<double> distance, width, height;
 };
 
 // For the line profile.
@@ -56,11 +51,19 @@ struct ShapeGeometry {
 // nothing is left of the move.
 bool clamp_move(PointD& delta, const Corners& moving, const Rect32& limit);
 
+struct TextSpot {
+  PointD at;  // image pixels
+  TextPlace place;
+};
+constexpr PointD kRightOfLine{4, 0};
+
 struct LabelText {
-  int index = 0;  // which displacement and which rectangle belong to it
+  int index = 0;  // which displacement belongs to it
   QString text;
-  PointD anchor;  // image pixels, before the displacement
+  PointD anchor;  // image pixels
   TextPlace place = TextPlace::Centred;
+  // Where displacements count from, when that is another spot: so those of stored layers do.
+  std::optional<TextSpot> displaced_from;
 };
 
 class Shape {
@@ -82,10 +85,11 @@ class Shape {
   QString name;                         // the user's; 63 characters at most
   CLayer* layer = nullptr;
 
-  virtual ShapeKind GetKind() const { return type; }
+  ShapeKind GetKind() const { return tool_->kind; }
+  const Tool& tool() const { return *tool_; }
   QString GetName() const;  // the user's name, else the automatic one ("L2"), else empty
   void SetName(const QString&);
-  virtual bool IsComplete() const { return true; }  // all points are placed
+  virtual bool IsComplete() const { return points.size() == tool_->points; }  // all points are placed
 
   virtual Measures GetMeasures() const { return {}; }
   virtual ShapeGeometry GetGeometry() const;
@@ -132,7 +136,7 @@ class Shape {
     QString text;
     QRectF rect;
     QPointF baseline;
-    QPointF shift;  // from its proper place, to stay on the image
+    QPointF shift;  // from where its displacement would put it
   };
   struct Layout {
     explicit Layout(Zoom zoom) : drawing(zoom), label_lines(zoom) {}
@@ -146,8 +150,12 @@ class Shape {
   Layout layout{Zoom{1, 1}};
 
  protected:
-  Shape(ShapeKind type, Style style);
+  explicit Shape(const Tool&);
   Shape(const Shape&) = delete;  // a copy is made through the stored form
+
+  int sub_kind() const { return tool_->sub_kind; }
+  void become(int sub_kind) { tool_ = find_tool(type, sub_kind); }
+  const KindStyle& style() const { return style_of(tool_->style); }
 
   virtual void Draw(Drawing&) const = 0;
   // The main label. Nothing: no label; an empty text: the name alone, the value stands elsewhere.
@@ -156,7 +164,6 @@ class Shape {
   virtual void AddLabels(Drawing&, std::vector<LabelText>&) const {}
   virtual bool Apply(const AppearanceRow&);  // false: not one of its own
 
-  virtual size_t PointsNeeded() const { return points.size(); }  // clicks that make it complete
   // After a point was placed by the user: brings the points back into their relation.
   virtual void Constrain(size_t /*moved*/, bool /*ctrl*/) {}
   virtual void UpdateDerived() {}                             // points that follow from the others
@@ -167,8 +174,9 @@ class Shape {
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
   virtual Corners RecordBounds() const { return {}; }
+  // What follows the common record and the sub-kind. false: damaged.
   virtual void WriteTail(platform::ByteWriter&) const = 0;
-  virtual bool ReadTail(platform::ByteReader&, const Corners& bounds, uint32_t record_size, int version) = 0;
+  virtual bool ReadTail(platform::ByteReader&, const Corners& bounds, int version) = 0;
   friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
 
   void Changed(LayerNotifyCode = LN_SHAPE_GEOMETRY);  // Invalidate and Notify
@@ -186,6 +194,7 @@ class Shape {
 
  private:
   friend class CLayer;
+  const Tool* tool_;
   QPointF into_image(const QRectF& rect, QPointF anchor, const Drawing&) const;
   bool CanMove(PointD& delta, std::span<const size_t> moving) const;
   void shift(PointD delta, std::span<const size_t> moving);

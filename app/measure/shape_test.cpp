@@ -19,8 +19,8 @@ class Shapes : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
-    g_angle_unit = kDegrees;
+    units().choose(0);
+    units().choose_angle(kDegrees);
     g_layer_settings = {};
     g_kind_styles = builtin_styles();
   }
@@ -119,11 +119,11 @@ TEST_F(Shapes, values_in_the_list) {
 TEST_F(Shapes, values_follow_calibration_and_unit) {
   FakeWindow window;
   window.host.set_calibration(2000);  // two pixels for a millimetre
-  set_current_unit(3);
+  units().choose(3);
   const Shape* const polygon = window.draw(6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}});
   EXPECT_EQ(cell_text(*polygon, kColumnArea), "1.50");
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
-  set_current_unit(0);
+  units().choose(0);
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
 
@@ -243,7 +243,6 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
 // Every property that a shape offers can be set, and is then offered with the new value.
 TEST_F(Shapes, properties_are_taken) {
   for (const Tool& tool : tools()) {
-    if (tool.command == Cmd::ObjectSelect) continue;
     FakeWindow window;
     auto made = make_shape(tool.type, tool.sub_kind);
     made->StartAt({10, 10});
@@ -334,8 +333,34 @@ TEST_F(Shapes, labels_say_name_and_value) {
   }
 }
 
+// Stored displacements count from fixed spots, though a label that nobody moved may stand better elsewhere.
+TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
+  g_layer_settings.Auto_Name = true;
+  struct Row {
+    int type, sub_kind;
+    std::vector<Point32> clicks;
+    TextPlace place;
+    QPointF from;
+  };
+  const Row rows[] = {
+      {3, 3, {{120, 150}, {180, 150}}, TextPlace::Right, {154, 150}},
+      {3, 5, {{120, 150}, {180, 150}}, TextPlace::Above, {150, 150}},
+      {3, 2, {{120, 100}, {180, 200}}, TextPlace::AboveLeft, {120, 150}},  // with texts at its axes
+      {10, 4, {{150, 150}, {160, 150}, {150, 230}}, TextPlace::Below, {150, 150}},
+      {10, 5, {{100, 150}, {110, 150}, {200, 150}, {210, 150}}, TextPlace::Centred, {150, 150}},
+      {1, 0, {{100, 200}, {150, 150}, {200, 200}}, TextPlace::Below, {150, 150}},
+  };
+  for (const Row& row : rows) {
+    FakeWindow window({400, 400});
+    Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    shape->labelOffset[0] = {7, -5};
+    const QRectF rect = shape->LayOut({1, 1}, label_font(15)).labels[0].rect;
+    EXPECT_EQ(rect, place_text(row.from + QPointF(7, -5), row.place, rect.size())) << row.type << ' ' << row.sub_kind;
+  }
+}
+
 TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
-  g_current_unit = 1;  // metres
+  units().choose(1);  // metres
   for (const auto& [metres, text] : std::initializer_list<std::pair<double, const char*>>{{0.05, "0.05"},
                                                                                           {0.125, "0.125"},
                                                                                           {0.001, "0.001"},

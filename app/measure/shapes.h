@@ -1,14 +1,16 @@
-// The shape classes' makers, for make_shape alone: everybody else speaks to Shape.
+// The shape classes' makers, for the table of tools alone: everybody else speaks to Shape.
 #pragma once
 #include "app/measure/shape.h"
 
 namespace measure {
-std::unique_ptr<Shape> make_point();
-std::unique_ptr<Shape> make_angle(bool four_points);
-std::unique_ptr<Shape> make_rect(int sub_kind);
-std::unique_ptr<Shape> make_poly(ShapeKind type);
-std::unique_ptr<Shape> make_text();
-std::unique_ptr<Shape> make_line2(int sub_kind);
-std::unique_ptr<Shape> make_circle(int sub_kind);
-std::unique_ptr<Shape> make_scalebar();
+std::unique_ptr<Shape> make_point(const Tool&);
+std::unique_ptr<Shape> make_angle(const Tool&);
+std::unique_ptr<Shape> make_rect(const Tool&);
+std::unique_ptr<Shape> make_dimension_line(const Tool&);
+std::unique_ptr<Shape> make_poly(const Tool&);
+std::unique_ptr<Shape> make_text(const Tool&);
+std::unique_ptr<Shape> make_line2(const Tool&);
+std::unique_ptr<Shape> make_circle(const Tool&);
+std::unique_ptr<Shape> make_two_circles(const Tool&);
+std::unique_ptr<Shape> make_scalebar(const Tool&);
 }  // namespace measure

@@ -4,7 +4,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "app/measure/geometry.h"
+#include "app/base/record_text.h"
 #include "app/measure/shapes.h"
 #include "app/measure/text_dlg.h"
 #include "lintavo/lintavo.h"
@@ -26,13 +26,12 @@ TextAlign text_align(int stored) {
 
 class Text final : public Shape {
  public:
-  Text() : Shape(kKindText, Style::TEXT) {
-    const KindStyle& style = style_of(Style::TEXT);
-    label = kLabelNone;
-    bPen = style[Field::bPen] != 0;
-    logfont_ = style.logfont();
-    color_ = style.colour(Field::color);
-    format_ = text_align(style[Field::format]);
+  explicit Text(const Tool& tool)
+      : Shape(tool),
+        logfont_(style().logfont()),
+        color_(style().colour(Field::color)),
+        format_(text_align(style()[Field::format])) {
+    bPen = style()[Field::bPen] != 0;
   }
 
   bool IsComplete() const override { return !text_.isEmpty(); }
@@ -58,12 +57,11 @@ class Text final : public Shape {
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
-    const KindStyle& style = style_of(Style::TEXT);
     rows.add_number(kItemFrame, bPen, 0, 1);
-    AddPenRows(rows, style.logpen().color);
-    AddBrushRows(rows, style.colour(Field::logbrush_color));
+    AddPenRows(rows, style().logpen().color);
+    AddBrushRows(rows, style().colour(Field::logbrush_color));
     rows.add(kItemFont).value = logfont_;
-    rows.add_colour(kItemTextColour, color_, style.colour(Field::color));
+    rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
     rows.add_number(kItemTextAlign, static_cast<int>(format_), 0, static_cast<int>(TextAlign::Right));
     rows.add(kItemText).value = text_.simplified().left(45);
     AddExtentRows(rows);
@@ -73,7 +71,6 @@ class Text final : public Shape {
 
  protected:
   bool HasBox() const override { return true; }
-  size_t PointsNeeded() const override { return 2; }
 
   void Draw(Drawing& d) const override {
     if (points.size() < 2) return;
@@ -115,11 +112,11 @@ class Text final : public Shape {
     write_font(out, logfont_);
     out.u32(color_);
     out.i32(static_cast<int>(format_));
-    const std::u16string text = text_.left(kTextLimit).toStdU16String();
-    out.u32(static_cast<uint32_t>(text.size()) + 1);
-    out.text16(text, text.size() + 1);
+    const auto count = static_cast<uint32_t>(std::min<qsizetype>(text_.size(), kTextLimit)) + 1;
+    out.u32(count);
+    write_text(out, text_, count);
   }
-  bool ReadTail(platform::ByteReader& in, const Corners& bounds, uint32_t, int version) override {
+  bool ReadTail(platform::ByteReader& in, const Corners& bounds, int version) override {
     const bool wide = version >= 3;
     points = {bounds[0], bounds[1]};
     logfont_ = read_font(in, wide);
@@ -127,12 +124,7 @@ class Text final : public Shape {
     format_ = text_align(in.i32());
     const uint32_t count = in.u32();
     if (count < 1 || count > kTextLimit + 1) return false;
-    if (wide) {
-      const std::u16string text = in.text16(count);
-      text_ = QString::fromStdU16String(text.substr(0, std::min<size_t>(text.find(u'\0'), count - 1)));
-    } else {
-      text_ = from_code_page(in.bytes(count));
-    }
+    text_ = wide ? read_text(in, count) : from_code_page(in.bytes(count));
     return true;
   }
 
@@ -167,8 +159,8 @@ QString CTextDlg::text() const {
   return text_->toPlainText();
 }
 
-std::unique_ptr<Shape> make_text() {
-  return std::make_unique<Text>();
+std::unique_ptr<Shape> make_text(const Tool& tool) {
+  return std::make_unique<Text>(tool);
 }
 
 }  // namespace measure

@@ -1,20 +1,31 @@
-// The tools of the Measurements menu, one row for each command. A shape knows how it is drawn, click by click.
+// The one table of shapes: a row for each tool of the Measurements menu, and for whatever else stands in stored layers.
+// What a kind is stands here; how it is drawn and measured is the business of its class.
 #pragma once
+#include <memory>
 #include <span>
 
 #include "app/base/shell.h"
-#include "app/measure/kinds.h"
+#include "app/measure/kind_style.h"
 
 namespace measure {
 
-// Cmd::ObjectSelect selects; each other one makes a shape.
+class Shape;
+
 struct Tool {
-  Cmd command;
+  Cmd command;  // None: no tool draws it
   TextKey text;
   const char* icon;
-  ShapeKind type;  // of make_shape, like the next
-  int sub_kind = 0;
+  ShapeKind kind;      // what it counts as
+  ShapeKind type;      // of its stored record, like the next
+  int sub_kind;        // told apart by its class
+  Style style;         // whose defaults it takes
+  const char* prefix;  // of automatic names; kinds with the same one are counted together. Empty: no names
+  std::span<const LabelKind> labels;  // the first one replaces any other; empty: no label
+  size_t points;                      // clicks that make it complete, or with which a list of vertices begins
+  std::unique_ptr<Shape> (*make)(const Tool&);
 };
-std::span<const Tool> tools();
+
+std::span<const Tool> tools();                  // those that are drawn, in the order of their commands
+const Tool* find_tool(int type, int sub_kind);  // of a stored record; null: no class reads it
 
 }  // namespace measure

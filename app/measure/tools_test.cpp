@@ -38,7 +38,7 @@ class Tools : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     layer_module_init();
   }
 };
@@ -61,7 +61,7 @@ void write_text(const QString& text, bool ok) {
 }  // namespace
 
 TEST_F(Tools, each_takes_its_clicks) {
-  constexpr int kClicks[] = {0, 1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  constexpr int kClicks[] = {1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
   for (const Tool& tool : tools()) {
     const int clicks = kClicks[&tool - tools().data()];
     if (!clicks) continue;
@@ -354,7 +354,7 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
 // Draw, save with the image, open again: all as it was.
 TEST_F(Tools, windows_keep_their_layers) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .calibration = 1e5, .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .calibration = 1e5, .zoom = {1, 1}});
   CLayerSet& set = view.part<LayersPart>()->set();
   EXPECT_EQ(set.calibration(), 1e5);
   set.EnsureLayer();
@@ -365,7 +365,7 @@ TEST_F(Tools, windows_keep_their_layers) {
   EXPECT_TRUE(view.layers_modified());
 
   const std::vector<uint8_t> layers = view.save_layers();
-  CScopeView& again = *shell.open_image({.image = PackedDib::create(400, 300, 24), .layers = layers, .zoom = {1, 1}});
+  CScopeView& again = *shell.open_image({.image = plain(400, 300, 0), .layers = layers, .zoom = {1, 1}});
   EXPECT_EQ(again.save_layers(), layers);
   EXPECT_EQ(again.calibration(), 1e5);
   EXPECT_FALSE(again.layers_modified());
@@ -379,4 +379,17 @@ TEST_F(Tools, windows_keep_their_layers) {
   const PackedDib picture = again.export_image();
   ASSERT_TRUE(picture);
   EXPECT_NE(picture.view().row(299 - 100)[3 * 150 + 2], 0);
+  // The label has the size that was asked for, whatever the settings say.
+  const auto red_rows = [&](int size) {
+    const PackedDib exported = again.export_image({.fontsize = size});
+    int rows = 0;
+    for (int y = 0; y < 300; ++y) {
+      const uint8_t* const row = exported.view().row(y);
+      bool red = false;
+      for (int x = 0; x < 400; ++x) red |= row[3 * x + 2] > 100;
+      rows += red;
+    }
+    return rows;
+  };
+  EXPECT_GT(red_rows(60), 2 * red_rows(20));
 }

@@ -10,7 +10,6 @@
 #include <QTest>
 
 #include "app/base/app_state.h"
-#include "app/base/messages.h"
 #include "app/base/setting.h"
 #include "app/capture/aids/grey_calibration_dlg.h"
 #include "app/capture/aids/histogram_pane.h"
@@ -83,7 +82,8 @@ struct MainFrame : FakeShell {
           return parts;
         }) {}
   void set_full_screen(bool on) override {
-    if (std::exchange(g_full_screen, on) && !on) broadcast(UM_FULL_SCREEN_ENDED, 0, 0);
+    if (!std::exchange(g_full_screen, on) || on) return;
+    for (CScopeView* view : views()) view->for_parts([](ViewPart& part) { part.full_screen_ended(); });
   }
 };
 

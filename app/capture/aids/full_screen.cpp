@@ -6,7 +6,6 @@
 #include <QScrollBar>
 #include <utility>
 
-#include "app/base/messages.h"
 #include "app/capture/aids/aiming_marks.h"
 #include "app/capture/aids/tool_windows.h"
 #include "app/imagewin/scope_frame.h"
@@ -51,7 +50,7 @@ void FullScreen::leave() {
   shell().window()->activateWindow();
   view_.setFocus();
   if (view_.picture_size() != before.picture) {
-    view_.SetZoom(frame.calc_fit_zoom(view_.picture_size()), true);
+    frame.fit_picture();
     return frame.fit_window();
   }
   view_.SetZoom(before.zoom);
@@ -81,10 +80,6 @@ bool FullScreen::eventFilter(QObject* watched, QEvent* event) {
   // Later: the window that is handing out this event goes with it.
   QMetaObject::invokeMethod(this, &FullScreen::leave, Qt::QueuedConnection);
   return true;
-}
-
-void FullScreen::notify(uint32_t number, uintptr_t, intptr_t) {
-  if (number == UM_FULL_SCREEN_ENDED) leave();
 }
 
 void FullScreen::image_changed(const ImageChange& change) {

@@ -14,7 +14,7 @@ class FullScreen final : public ViewPart, public QObject, CameraListener {
   explicit FullScreen(CScopeView& view) : view_(view) {}
   void OnFullScreen();  // there or back
 
-  void notify(uint32_t number, uintptr_t w, intptr_t l) override;
+  void full_screen_ended() override { leave(); }
   void image_changed(const ImageChange&) override;
 
  private:

@@ -43,23 +43,16 @@ CTargetPage::CTargetPage() : names_(app().targets) {
   list_ = add<ui::RowList>("list");
   list_->set_columns({lintavo_string("ids_index"), lintavo_string("ids_name")}, {50});
   auto* const buttons = new QVBoxLayout;
-  const auto button = [&](const char* name, auto action) {
-    auto* const made = add<QPushButton>(name);
-    made->setAutoDefault(false);
-    connect(made, &QPushButton::clicked, this, action);
-    buttons->addWidget(made);
-    return made;
-  };
-  button("add", &CTargetPage::add_name);
-  remove_ = button("remove", [this] {
-    names_.removeAt(selected());
-    FillList(-1);
-  });
-  up_ = button("up", [this] { move_name(-1); });
-  down_ = button("down", [this] { move_name(1); });
+  buttons->addWidget(add_button("add", [this] { add_name(); }));
+  buttons->addWidget(remove_ = add_button("remove", [this] {
+                       names_.removeAt(selected());
+                       FillList(-1);
+                     }));
+  buttons->addWidget(up_ = add_button("up", [this] { move_name(-1); }));
+  buttons->addWidget(down_ = add_button("down", [this] { move_name(1); }));
   buttons->addStretch();
-  button("import", &CTargetPage::import_list);
-  button("export", &CTargetPage::export_list);
+  buttons->addWidget(add_button("import", [this] { import_list(); }));
+  buttons->addWidget(add_button("export", [this] { export_list(); }));
   auto* const columns = new QHBoxLayout(this);
   columns->addWidget(list_, 1);
   columns->addLayout(buttons);

@@ -201,10 +201,6 @@ void CCameraPane::ReadBack() {
   SyncGroupStates();
 }
 
-void CCameraPane::UpdateTemperatureUnit() {
-  if (auto* const cooling = attached<CCameraCoolDlg>()) cooling->UpdateTemperatureUnit();
-}
-
 // ---- What the live window asks
 
 DovrinFormat CCameraPane::GetCaptureFormat() const {

@@ -19,9 +19,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  void RebuildGroups();  // also after the user chose which ones show
-  void ReadBack();       // settings were loaded into the camera: live window and groups follow
-  void UpdateTemperatureUnit();
+  void RebuildGroups();                      // also after the user chose which ones show
+  void ReadBack();                           // settings were loaded into the camera: live window and groups follow
   CCameraTriggerDlg* trigger_group() const;  // null: the device type has none
 
   // PaneHost

@@ -87,7 +87,7 @@ void CaptureGroup::enable_capture() {
   const bool idle = c.handle && !(c.mask & (kFlagSnapPending | kFlagTimeLapse)), there = idle && port();
   const bool records = c.mask & kFlagRecording, video = records || c.mask & kFlagBroadcasting;
   live_->setEnabled(there && !video && live_->count() > 0);
-  formats_->setEnabled(there);
+  formats_->setEnabled(there && !(records && format_ == kFormatRaw));  // it would end a raw video
   // The last picture of a source that was lost can still be taken.
   const bool batch = c.mask & kFlagBatch;
   snap_->setEnabled(idle && !batch && !(video && NeedsStillCapture() && !sizes_.stills_in_video));

@@ -14,9 +14,9 @@ class CCameraCoolDlg final : public CCameraBaseDlg {
 
   void Refresh() override;
   void ReadBack() override { Refresh(); }
-  void UpdateTemperatureUnit();  // g_temperature_celsius has changed
 
  private:
+  void UpdateTemperatureUnit();
   HZentrix camera_with(uint32_t flags) const;  // null: there is none whose model has them all
   void show_state();                           // cooler and fan: each may have switched the other
   void OnApplyTarget();

@@ -4,7 +4,6 @@
 #include <QSlider>
 #include <QTemporaryDir>
 
-#include "app/base/messages.h"
 #include "app/capture/panel/module.h"
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
@@ -85,7 +84,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;
     g_temperature_celsius = c.celsius;
-    panel_module().notify(UM_TEMPERATURE_UNIT, 0, 0);
+    emit units().changed();
     EXPECT_EQ(target->text(), c.celsius ? "0.7" : "33.3");
     EXPECT_FALSE(at(kCooling, "apply")->isEnabled());
     type(target, c.typed);

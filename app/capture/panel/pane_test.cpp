@@ -300,7 +300,7 @@ TEST_F(Sizes, WithoutStillsSnapsHaveTheLiveSize) {
   choose(list("format"), 1);
   EXPECT_EQ(pane->GetCaptureFormat(), kFormatRaw);
   SetCameraFlag(true, kFlagRecording);
-  EXPECT_FALSE(list("live_size")->isEnabled());
+  for (const char* name : {"live_size", "format"}) EXPECT_FALSE(list(name)->isEnabled());
   const auto can = [&](const char* name) { return at<QPushButton>("CCameraPreviewDlg", name)->isEnabled(); };
   EXPECT_TRUE(can("record"));
   SetCameraFlag(true, kFlagBatch);

@@ -38,19 +38,12 @@ CPgtManagementDlg::CPgtManagementDlg(QWidget* parent, std::u16string product, st
   list_->set_columns({lintavo_string("ids_index"), lintavo_string("ids_name")}, {50});
   list_->setSelectionMode(QAbstractItemView::SingleSelection);
   auto* const buttons = new QVBoxLayout;
-  const auto button = [&](const char* name, auto run) {
-    auto* const made = add<QPushButton>(name);
-    made->setAutoDefault(false);
-    buttons->addWidget(made);
-    connect(made, &QPushButton::clicked, this, run);
-    return made;
-  };
-  rename_ = button("rename", [this] { rename(); });
-  remove_ = button("remove", [this] { remove(); });
-  up_ = button("up", [this] { shift(-1); });
-  down_ = button("down", [this] { shift(1); });
-  button("import", [this] { import_file(); });
-  button("export", [this] { export_file(); });
+  buttons->addWidget(rename_ = add_button("rename", [this] { rename(); }));
+  buttons->addWidget(remove_ = add_button("remove", [this] { remove(); }));
+  buttons->addWidget(up_ = add_button("up", [this] { shift(-1); }));
+  buttons->addWidget(down_ = add_button("down", [this] { shift(1); }));
+  buttons->addWidget(add_button("import", [this] { import_file(); }));
+  buttons->addWidget(add_button("export", [this] { export_file(); }));
   buttons->addStretch();
   auto* const grid = new QGridLayout(this);
   grid->addWidget(list_, 0, 0);

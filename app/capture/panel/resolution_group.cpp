@@ -34,7 +34,7 @@ void CCameraPreviewDlg::fill_sizes() {
 void CCameraPreviewDlg::enable() {
   enable_capture();
   const bool video = camera_context().mask & (kFlagRecording | kFlagBroadcasting);
-  still_->setEnabled(formats_->isEnabled() && sizes_.own_stills && (sizes_.stills_in_video || !video));
+  still_->setEnabled(snap_->isEnabled() && sizes_.own_stills && (sizes_.stills_in_video || !video));
 }
 
 }  // namespace panel

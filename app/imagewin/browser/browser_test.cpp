@@ -208,6 +208,20 @@ TEST(Browser, follows_its_folder) {
   EXPECT_TRUE(eventually([&] { return browser.view->items().empty(); }));
 }
 
+// Also where less than two rows are in sight.
+TEST(Browser, pages_with_the_keyboard) {
+  const Folder folder;
+  for (const char* name : {"1.png", "2.png", "3.png"}) folder.put(name, plain(8, 8, 9));
+  Browsing browser(folder, 3);
+  browser.view->parentWidget()->resize(350, 500);
+  QCoreApplication::processEvents();
+  browser.tiles->setCurrentIndex(browser.tiles->model()->index(0, 0));
+  for (const auto& [key, row] : {std::pair(Qt::Key_PageDown, 1), {Qt::Key_PageDown, 2}, {Qt::Key_PageUp, 1}}) {
+    press(browser.tiles, key);
+    EXPECT_EQ(browser.tiles->currentIndex().row(), row);
+  }
+}
+
 TEST(Browser, commands_for_several_files) {
   const Folder folder;
   for (const char* name : {"1.png", "2.png", "3.png"}) folder.put(name, plain(8, 8, 9));

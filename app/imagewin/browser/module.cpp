@@ -1,12 +1,11 @@
 #include "app/imagewin/browser/module.h"
 
-#include <QDir>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QPointer>
 #include <filesystem>
 
-#include "app/base/app_state.h"
+#include "app/base/capture_names.h"
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/browser/folder_pane.h"
@@ -35,7 +34,7 @@ void show_in_browser(const QString& folder) {
     if (pane) QObject::connect(browser, &CBrowseView::folder_read, pane, &FolderPane::show_folder);
     browser->show_folder(folder);
     shell().new_child(Browser, browser, browser->windowTitle());
-    shell().show_pane(Dock::Folders);
+    shell().show_pane(Dock::Folders, browser);
     // As much room as there is: many pictures want to be seen at once.
     if (auto* const window = qobject_cast<QMdiSubWindow*>(browser->parentWidget()); window && !window->isMaximized()) {
       window->setGeometry(window->mdiArea()->viewport()->rect());
@@ -54,7 +53,9 @@ QWidget* make_pane() {
 
 void open_browser(const Context&) {
   const QString last = kLastFolder.read();
-  show_in_browser(CBrowseView::current() ? CBrowseView::current()->folder() : last.isEmpty() ? QDir::homePath() : last);
+  show_in_browser(CBrowseView::current() ? CBrowseView::current()->folder()
+                  : last.isEmpty()       ? get_capture_folder(g_astro_mode ? kAstroFolder : kAutoFolder)
+                                         : last);
 }
 void open_gallery(const Context&) {
   if (CExhibitView::current()) {

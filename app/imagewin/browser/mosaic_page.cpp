@@ -1,11 +1,8 @@
 #include "app/imagewin/browser/mosaic_page.h"
 
-#include <QCheckBox>
-#include <QComboBox>
 #include <QFormLayout>
 #include <QPainter>
 #include <QPrinter>
-#include <QSpinBox>
 #include <QToolButton>
 #include <algorithm>
 #include <cmath>
@@ -100,34 +97,18 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   left->addLayout(pager);
 
   auto* const right = new QFormLayout;
-  const auto number = [&](const char* name, const Setting<int>& setting) {
-    auto* const box = add<QSpinBox>(name);
-    box->setRange(setting.low, setting.high);
-    box->setValue(setting.read());
-    connect(box, &QSpinBox::valueChanged, this, &CMosaicDlg::read_choices);
-    right->addRow(label(box), box);
-    return box;
-  };
-  const auto list = [&](const char* name) {
-    auto* const box = add<QComboBox>(name);
-    right->addRow(label(box), box);
-    return box;
-  };
-  const auto check = [&](const char* name, const Setting<bool>& setting) {
-    auto* const box = add<QCheckBox>(name);
-    box->setChecked(setting.read());
-    connect(box, &QCheckBox::toggled, this, &CMosaicDlg::read_choices);
-    right->addRow(box);
-    return box;
+  const auto number = [this](const char* name, const Setting<int>& setting, const char* unit = "") {
+    return add_number(name, setting.read(), setting.low, setting.high, unit);
   };
   columns_ = number("columns", kColumns);
   rows_ = number("rows", kRows);
-  paper_ = list("paper");
-  orientation_ = list("orientation");
-  margin_ = number("margin", kPrintMargin);
-  margin_->setSuffix(" mm");
-  captions_ = check("captions", kCaptions);
-  measurements_ = check("measurements", kMeasurements);
+  paper_ = add<QComboBox>("paper");
+  orientation_ = add_list("orientation", {"ids_portrait", "ids_landscape"}, printer_->pageLayout().orientation());
+  margin_ = number("margin", kPrintMargin, " mm");
+  for (QWidget* control : std::initializer_list<QWidget*>{columns_, rows_, paper_, orientation_, margin_})
+    right->addRow(label(control), control);
+  right->addRow(captions_ = add_check("captions", kCaptions.read()));
+  right->addRow(measurements_ = add_check("measurements", kMeasurements.read()));
 
   auto* const top = new QHBoxLayout;
   top->addLayout(left, 1);
@@ -149,10 +130,12 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   const QPageSize now = printer_->pageLayout().pageSize();
   if (paper_->findData(now.id()) < 0) paper_->addItem(now.name(), now.id());
   paper_->setCurrentIndex(paper_->findData(now.id()));
-  orientation_->addItems({lintavo_string("ids_portrait"), lintavo_string("ids_landscape")});
-  orientation_->setCurrentIndex(printer_->pageLayout().orientation() == QPageLayout::Landscape);
-  connect(paper_, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
-  connect(orientation_, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
+  for (QSpinBox* box : {columns_, rows_, margin_})
+    connect(box, &QSpinBox::valueChanged, this, &CMosaicDlg::read_choices);
+  for (QComboBox* list : {paper_, orientation_})
+    connect(list, &QComboBox::currentIndexChanged, this, &CMosaicDlg::read_choices);
+  for (QCheckBox* check : {captions_, measurements_})
+    connect(check, &QCheckBox::toggled, this, &CMosaicDlg::read_choices);
   read_choices();
 }
 
@@ -166,7 +149,7 @@ void CMosaicDlg::read_choices() {
              .measurements = measurements_->isChecked()};
   const auto paper = static_cast<QPageSize::PageSizeId>(paper_->currentData().toInt());
   if (paper != printer_->pageLayout().pageSize().id()) printer_->setPageSize(QPageSize(paper));
-  printer_->setPageOrientation(orientation_->currentIndex() == 1 ? QPageLayout::Landscape : QPageLayout::Portrait);
+  printer_->setPageOrientation(static_cast<QPageLayout::Orientation>(orientation_->currentIndex()));
   show_page(page_);
 }
 

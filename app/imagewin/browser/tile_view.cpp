@@ -224,6 +224,15 @@ void TileView::resizeEvent(QResizeEvent* event) {
   emit seen_changed();
 }
 
+// Qt's pages count whole rows in sight, and may be empty.
+QModelIndex TileView::moveCursor(CursorAction action, Qt::KeyboardModifiers keys) {
+  const QModelIndex to = QListView::moveCursor(action, keys);
+  if (to != currentIndex()) return to;
+  return action == MovePageDown ? QListView::moveCursor(MoveDown, keys)
+         : action == MovePageUp ? QListView::moveCursor(MoveUp, keys)
+                                : to;
+}
+
 void TileView::updateGeometries() {
   QListView::updateGeometries();
   verticalScrollBar()->setSingleStep(painter_->size.height() / 4);

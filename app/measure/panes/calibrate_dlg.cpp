@@ -99,10 +99,10 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
   ends->setMenu(menu);
 
   for (int slot = 1; slot < unit_count(); ++slot) {
-    const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
+    const UnitRecord& unit = units().table()[static_cast<size_t>(slot)];
     unit_->addItem(format_text("%s (%s)", unit.name, unit_symbol(unit)));
   }
-  int slot = g_current_unit > 0 ? g_current_unit : kUnitSlot.read();
+  int slot = units().slot() > 0 ? units().slot() : kUnitSlot.read();
   if (slot < 1) slot = 4;
   unit_->setCurrentIndex(std::min(slot, unit_->count()) - 1);
 
@@ -128,7 +128,8 @@ QString CCalibrateDlg::GetLineLabel() const {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return {};
   return format_text("%.3f %s, %.3f %s", length_, lintavo_string("ids_calibratedlg_pixels"),
-                     ui::read_float(actual_length_).value_or(0), unit_symbol(g_unit_table[static_cast<size_t>(slot)]));
+                     ui::read_float(actual_length_).value_or(0),
+                     unit_symbol(units().table()[static_cast<size_t>(slot)]));
 }
 
 QString CCalibrateDlg::GetMagnificationName() const {
@@ -153,7 +154,7 @@ double CCalibrateDlg::Compute(QString* symbol) {
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
   if (!std::isnormal(per_unit)) return fail("ids_calibratedlg_toobig");
-  const UnitRecord& unit = g_unit_table[static_cast<size_t>(slot)];
+  const UnitRecord& unit = units().table()[static_cast<size_t>(slot)];
   const double per_metre = per_unit * unit.factor;
   if (per_metre >= FLT_MAX) return fail("ids_calibratedlg_toobig");
   if (per_metre <= FLT_MIN) return fail("ids_calibratedlg_toosmall");
@@ -175,7 +176,7 @@ void CCalibrateDlg::accept() {
   const QString name = GetMagnificationName();
   if (name.isEmpty() || name.size() >= kNameUnits) return refuse(lintavo_string("ids_calibratedlg_magnification"));
   const auto same = [&](const MagnEntry& entry) { return entry.name.compare(name, Qt::CaseInsensitive) == 0; };
-  if (std::ranges::any_of(g_magnifications, same))
+  if (std::ranges::any_of(magnifications().table(), same))
     return refuse(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name));
   QString symbol;
   const double per_metre = Compute(&symbol);

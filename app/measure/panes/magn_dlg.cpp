@@ -118,15 +118,13 @@ void CMagDlg::export_file() {
 }
 
 void edit_magnifications(QWidget* parent) {
-  ui::Modal<CMagDlg> dialog(parent, g_magnifications);
+  ui::Modal<CMagDlg> dialog(parent, magnifications().table());
   if (dialog.run() != QDialog::Accepted) return;
   // The objective in use stays the same one, wherever it stands now.
-  const QString current =
-      g_magnification >= 0 ? g_magnifications[static_cast<size_t>(g_magnification)].name : QString();
-  g_magnifications = dialog->entries();
-  const auto found = std::ranges::find(g_magnifications, current, &MagnEntry::name);
-  set_magnification(
-      current.isEmpty() || found == g_magnifications.end() ? -1 : static_cast<int>(found - g_magnifications.begin()));
+  const std::vector<MagnEntry>& entries = dialog->entries();
+  const MagnEntry* const current = magnifications().current();
+  const auto found = current ? std::ranges::find(entries, current->name, &MagnEntry::name) : entries.end();
+  magnifications().put(entries, found == entries.end() ? -1 : static_cast<int>(found - entries.begin()));
 }
 
 }  // namespace measure

@@ -43,7 +43,7 @@ void options(const Context&) {
 }
 
 const UnitRecord& unit(const Context& c) {
-  return g_unit_table[static_cast<size_t>(c.index)];
+  return units().table()[static_cast<size_t>(c.index)];
 }
 
 QString unit_text(const Context& c) {
@@ -79,8 +79,8 @@ constexpr Command kCommands[] = {
     {.id = Cmd::AngleUnit, .text = "ids_menu_angle_unit", .run = options<kAngleUnitPage>},
     {.id = Cmd::FirstUnit, .count = kUnitSlots,
      .text = unit_text,
-     .state = [](const Context& c) { return !unit(c).used ? State::Disabled : c.index == g_current_unit ? State::Checked : State::Enabled; },
-     .run = [](const Context& c) { set_current_unit(c.index); }},
+     .state = [](const Context& c) { return !unit(c).used ? State::Disabled : c.index == units().slot() ? State::Checked : State::Enabled; },
+     .run = [](const Context& c) { units().choose(c.index); }},
     {.id = Cmd::CustomizeUnits, .text = "ids_menu_customize_units", .run = options<kLengthUnitPage>},
     {.id = Cmd::Calibrate, .where = kPictures, .text = "ids_menu_calibrate", .icon = "calibrate",
      .state = can_calibrate, .run = calibrate},

@@ -45,13 +45,13 @@ class CGeneralPage final : public ui::SheetPage {
   }
   bool apply() override {
     LayerSettings& now = g_layer_settings;
-    const int decimals = std::exchange(now.Decimal, decimals_->currentIndex());
+    now.Decimal = decimals_->currentIndex();
     now.Label_FontSize = font_size_->value();
     now.Label_Color = colour_->chosen();
     now.DrawSize_Unit = with_unit_->isChecked();
     now.Label_Name = with_name_->isChecked();
     now.Auto_Name = auto_name_->isChecked();
-    if (now.Decimal != decimals) layer_notify(nullptr, LN_DECIMALS);
+    emit units().changed();
     return true;
   }
 
@@ -74,14 +74,13 @@ class CAunitPage final : public ui::SheetPage {
     for (const char* name : {"ids_angle_0", "ids_angle_1", "ids_angle_2"}) unit_->addItem(lintavo_string(name));
   }
   void init() override {
-    unit_->setCurrentIndex(g_angle_unit);
+    unit_->setCurrentIndex(units().angle());
     show_all_->setChecked(g_layer_settings.ShowAllAngle);
   }
   bool apply() override {
-    const AngleUnit unit{unit_->currentIndex()};
-    if (std::exchange(g_angle_unit, unit) != unit) layer_notify(nullptr, LN_ANGLE_UNIT);
-    const bool all = show_all_->isChecked();
-    if (std::exchange(g_layer_settings.ShowAllAngle, all) != all) layer_notify(nullptr, LN_ANGLE_UNITS_SHOWN);
+    g_layer_settings.ShowAllAngle = show_all_->isChecked();
+    units().choose_angle(AngleUnit{unit_->currentIndex()});
+    emit units().changed();
     return true;
   }
 
@@ -231,7 +230,8 @@ void open_measurement_options(OptionsPage first, QWidget* parent) {
   sheet.add("ids_layer_export", make_export_page());
   sheet.add("ids_layer_measurelist", make_list_page());
   sheet.add("ids_layer_object", make_object_page());
-  if (sheet.run(first) == QDialog::Accepted) redraw_all_layer_views();
+  sheet.add_apply();
+  sheet.run(first);
 }
 
 }  // namespace measure

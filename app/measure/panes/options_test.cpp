@@ -45,10 +45,9 @@ class Options : public testing::Test {
   void SetUp() override {
     setenv("XDG_DATA_HOME", data_.path().toUtf8(), 1);
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     layer_module_init();
-    g_magnifications.clear();
-    g_magnification = -1;
+    magnifications().put({}, -1);
   }
   QTemporaryDir data_;
 };
@@ -109,9 +108,10 @@ TEST_F(Options, new_texts_take_the_whole_font) {
 
 TEST_F(Options, units_of_the_user) {
   const std::unique_ptr<ui::SheetPage> page(make_unit_page());
-  g_unit_table[6] = {false, true, 1e9, "nanometre", "nm", "nm"};
-  g_unit_table[7] = {false, true, 1e10, "angstrom", "A", "A"};
-  g_current_unit = 7;
+  UnitTable own = units().table();
+  own[6] = {false, true, 1e9, "nanometre", "nm", "nm"};
+  own[7] = {false, true, 1e10, "angstrom", "A", "A"};
+  units().put(own, 7);
   page->init();
   auto* const list = ui::control<ui::RowList>(*page, "list");
   const auto delete_row = [&](int row) {
@@ -122,14 +122,14 @@ TEST_F(Options, units_of_the_user) {
   EXPECT_EQ(list->row_count(), 8);
   delete_row(6);
   page->apply();
-  EXPECT_EQ(g_unit_table[static_cast<size_t>(g_current_unit)].name, "angstrom");
+  EXPECT_EQ(units().current().name, "angstrom");
   delete_row(6);
   page->apply();
-  EXPECT_EQ(g_current_unit, 0);
+  EXPECT_EQ(units().slot(), 0);
   EXPECT_EQ(unit_count(), 6);
 
   ui::Answers answers;
-  CAddunitDlg dialog(nullptr, g_unit_table);
+  CAddunitDlg dialog(nullptr, units().table());
   const auto enter = [&](const char* name, const char* scale, const char* symbol) {
     ui::control<QLineEdit>(dialog, "name")->setText(name);
     ui::control<QLineEdit>(dialog, "scale")->setText(scale);
@@ -257,9 +257,9 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(dialog->GetLineLabel(), "500.000 pixels, 1.000 mm");
   dialog->accept();
   EXPECT_FALSE(part->dialog());
-  EXPECT_THAT(g_magnifications, ElementsAre(MagnEntry{"10X", 500000, "mm"}));
+  EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"10X", 500000, "mm"}));
   EXPECT_EQ(view->calibration(), 500000);
-  set_current_unit(3);
+  units().choose(3);
   EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
 
   // The same name again is refused, and the window may close under the dialog.
@@ -267,7 +267,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText("10");
   ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("2");
   part->dialog()->accept();
-  EXPECT_EQ(g_magnifications.size(), 1u);
+  EXPECT_EQ(magnifications().table().size(), 1u);
   EXPECT_THAT(answers.asked.back().toStdString(), testing::HasSubstr("10X"));
   EXPECT_TRUE(part->dialog());
 }
@@ -290,17 +290,16 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
     ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText(name);
     ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("1");
     part->dialog()->accept();
-    EXPECT_EQ(g_magnification, in_use) << name;
+    EXPECT_EQ(magnifications().index(), in_use) << name;
   }
-  EXPECT_EQ(g_magnifications.size(), 3u);
+  EXPECT_EQ(magnifications().table().size(), 3u);
 }
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   FakeShell shell;
   const std::vector<MagnEntry> table = {{"4X", 1e5, "mm"}, {"10X", 2e5, "mm"}, {"40X", 8e5, "mm"}};
   const auto edit = [&](std::function<void(CMagDlg&)> change) {
-    g_magnifications = table;
-    g_magnification = 1;
+    magnifications().put(table, 1);
     QTimer::singleShot(0, [&] {
       auto* const dialog = dynamic_cast<CMagDlg*>(QApplication::activeModalWidget());
       ASSERT_TRUE(dialog);
@@ -312,12 +311,12 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   };
   ui::Answers answers;
   edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "up")->click(); });
-  EXPECT_EQ(g_magnifications[0].name, "10X");
-  EXPECT_EQ(g_magnification, 0);
+  EXPECT_EQ(magnifications().table()[0].name, "10X");
+  EXPECT_EQ(magnifications().index(), 0);
   answers.boxes = {ui::Answer::Yes};
   edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "delete")->click(); });
-  EXPECT_EQ(g_magnifications.size(), 2u);
-  EXPECT_EQ(g_magnification, -1);
+  EXPECT_EQ(magnifications().table().size(), 2u);
+  EXPECT_EQ(magnifications().index(), -1);
 
   // A file of another kind changes nothing; one that was exported comes back.
   const QString other = data_.filePath("other.magn"), exported = data_.filePath("exported.magn");
@@ -329,7 +328,7 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
     ui::control<QPushButton>(dialog, "import")->click();
     ui::control<QPushButton>(dialog, "export")->click();
   });
-  EXPECT_EQ(g_magnifications, table);
+  EXPECT_EQ(magnifications().table(), table);
   EXPECT_EQ(answers.asked.value(1), lintavo_string("ids_err_fileformat"));
   answers.boxes = {ui::Answer::Yes, ui::Answer::Yes};
   answers.files = {{{exported}}};
@@ -338,5 +337,5 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
     EXPECT_TRUE(dialog.entries().empty());
     ui::control<QPushButton>(dialog, "import")->click();
   });
-  EXPECT_EQ(g_magnifications, table);
+  EXPECT_EQ(magnifications().table(), table);
 }

@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QToolBar>
 
+#include "app/base/units.h"
 #include "ui/dock_pane.h"
 
 namespace measure {
@@ -14,8 +15,9 @@ MeasurePane::MeasurePane() {
   timer_.setInterval(0);
   connect(&timer_, &QTimer::timeout, this, &MeasurePane::catch_up);
   connect(&LayerNotifier::instance(), &LayerNotifier::notified, this, [this](CLayerSet* set, LayerNotifyCode code) {
-    if (!set || set == active_layer_set()) stale(code);
+    if (set == active_layer_set()) stale(code);
   });
+  connect(&units(), &Units::changed, this, [this] { stale(LN_UNITS); });
   connect(&LayerNotifier::instance(), &LayerNotifier::active_set_changed, this, [this] { stale(LN_SET_RESET); });
 }
 

@@ -65,7 +65,7 @@ class Panes : public testing::Test {
  protected:
   void SetUp() override {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     layer_module_init();
   }
 };
@@ -372,7 +372,7 @@ TEST_F(Panes, unfinished_shapes_have_properties_too) {
   list.show();
   const std::vector<Point32> clicks = {{10, 10}, {60, 15}, {70, 60}, {20, 70}, {40, 90}, {80, 80}, {90, 20}};
   for (const Tool& tool : tools()) {
-    if (tool.command == Cmd::ObjectSelect || tool.type == kKindText) continue;
+    if (tool.type == kKindText) continue;
     window.part.SelectTool(tool.command);
     for (const Point32& p : clicks) {
       window.click(QPointF(p.x, p.y));

@@ -7,7 +7,6 @@
 #include <QSignalBlocker>
 #include <algorithm>
 
-#include "app/measure/notify.h"
 #include "app/measure/panes/options_sheet.h"
 #include "app/measure/panes/pane.h"
 #include "lintavo/lintavo.h"
@@ -64,8 +63,8 @@ bool CUnitPage::own(int row) const {
 }
 
 void CUnitPage::init() {
-  units_ = g_unit_table;
-  current_ = g_current_unit;
+  units_ = units().table();
+  current_ = units().slot();
   fill();
 }
 
@@ -113,12 +112,7 @@ void CUnitPage::delete_unit() {
 }
 
 bool CUnitPage::apply() {
-  const bool other = current_ != g_current_unit;
-  if (!other && units_ == g_unit_table) return true;
-  g_unit_table = units_;
-  g_current_unit = current_;
-  layer_notify(nullptr, LN_UNIT_TABLE);
-  if (other) layer_notify(nullptr, LN_CURRENT_UNIT);
+  units().put(units_, current_);
   return true;
 }
 

@@ -45,10 +45,7 @@ void LevelDialog::showEvent(QShowEvent* event) {
 }
 
 void LevelDialog::add_button(const char* name, const std::function<void()>& run) {
-  auto* const button = add<QPushButton>(name);
-  button->setAutoDefault(false);
-  line_->addWidget(button);
-  connect(button, &QPushButton::clicked, this, run);
+  line_->addWidget(PreviewDialog::add_button(name, run));
 }
 
 const std::vector<int>& LevelDialog::levels() const {

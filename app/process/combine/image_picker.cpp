@@ -22,7 +22,7 @@ std::vector<int> selected_rows(const QListWidget& list) {
 ImagePicker::ImagePicker(std::string_view texts, ImageList available, Sizes sizes, ImageList& chosen)
     : available_(std::move(available)), sizes_(sizes), chosen_(chosen) {
   auto* const grid = new QGridLayout(this);
-  const auto add_list = [&](const char* name, int column) {
+  const auto add_images = [&](const char* name, int column) {
     auto* const list = add<QListWidget>(name);
     list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     grid->addWidget(label(list), 0, column);
@@ -30,30 +30,24 @@ ImagePicker::ImagePicker(std::string_view texts, ImageList available, Sizes size
     connect(list, &QListWidget::itemSelectionChanged, this, &ImagePicker::UpdateButtons);
     return list;
   };
-  available_list_ = add_list("available", 0);
+  available_list_ = add_images("available", 0);
   auto* const buttons = new QVBoxLayout;
   grid->addLayout(buttons, 1, 1);
-  const auto add_button = [&](const char* name, auto clicked) {
-    auto* const button = add<QPushButton>(name);
-    button->setAutoDefault(false);
-    buttons->addWidget(button);
-    connect(button, &QPushButton::clicked, this, clicked);
-    return button;
-  };
-  add_ = add_button("add", [this] { OnAdd(selected_rows(*available_list_), ui::Ask::Information); });
-  add_all_ = add_button("add_all", [this] {
-    std::vector<int> rows(available_.size());
-    std::iota(rows.begin(), rows.end(), 0);
-    OnAdd(rows, ui::Ask::Plain);
-  });
+  buttons->addWidget(add_ =
+                         add_button("add", [this] { OnAdd(selected_rows(*available_list_), ui::Ask::Information); }));
+  buttons->addWidget(add_all_ = add_button("add_all", [this] {
+                       std::vector<int> rows(available_.size());
+                       std::iota(rows.begin(), rows.end(), 0);
+                       OnAdd(rows, ui::Ask::Plain);
+                     }));
   buttons->addSpacing(12);
-  remove_ = add_button("remove", &ImagePicker::OnRemove);
-  clear_ = add_button("clear", [this] {
-    places_.clear();
-    show_chosen();
-  });
+  buttons->addWidget(remove_ = add_button("remove", [this] { OnRemove(); }));
+  buttons->addWidget(clear_ = add_button("clear", [this] {
+                       places_.clear();
+                       show_chosen();
+                     }));
   buttons->addStretch();
-  chosen_list_ = add_list("selected", 2);
+  chosen_list_ = add_images("selected", 2);
   localise(texts);
   for (const ImageListEntry& entry : available_) available_list_->addItem(entry.title);
   show_chosen();

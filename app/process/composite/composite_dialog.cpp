@@ -98,13 +98,6 @@ bool CDialogColorComposite::eventFilter(QObject* watched, QEvent* event) {
 
 // ---- Controls
 
-QPushButton* CDialogColorComposite::add_button(const QString& name, std::function<void()> clicked) {
-  auto* const button = add<QPushButton>(name);
-  button->setAutoDefault(false);
-  connect(button, &QPushButton::clicked, this, std::move(clicked));
-  return button;
-}
-
 QLayout* CDialogColorComposite::make_lists() {
   const auto add_combo = [this](const QString& name) {
     auto* const box = add<QComboBox>(name);

@@ -44,7 +44,6 @@ class CDialogColorComposite : public ui::Dialog {
     QLabel* value;
   };
 
-  QPushButton* add_button(const QString& name, std::function<void()> clicked);
   QLayout* make_lists();
   QWidget* make_shift_pad();
   QWidget* make_tone_sliders();

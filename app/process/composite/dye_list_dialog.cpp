@@ -95,21 +95,16 @@ CDialogDyeList::CDialogDyeList(QWidget* parent) : Named(parent) {
   });
 
   auto* const buttons = new QVBoxLayout;
-  const auto add_button = [&](const QString& name, auto clicked) {
-    auto* const button = add<QPushButton>(name);
-    button->setAutoDefault(false);
-    buttons->addWidget(button);
-    connect(button, &QPushButton::clicked, this, clicked);
-    return button;
-  };
-  add_button("new", &CDialogDyeList::on_new);
-  delete_ = add_button("delete", &CDialogDyeList::on_delete);
-  save_ = add_button("save", [this] {
-    if (confirm(this, "ids_extra_savedata")) store();
-  });
-  reset_ = add_button("reset", [this] { select(place_); });
-  add_button("reload", &CDialogDyeList::on_reload);
-  add_button("close", &CDialogDyeList::accept)->setDefault(true);
+  buttons->addWidget(add_button("new", [this] { on_new(); }));
+  buttons->addWidget(delete_ = add_button("delete", [this] { on_delete(); }));
+  buttons->addWidget(save_ = add_button("save", [this] {
+                       if (confirm(this, "ids_extra_savedata")) store();
+                     }));
+  buttons->addWidget(reset_ = add_button("reset", [this] { select(place_); }));
+  buttons->addWidget(add_button("reload", [this] { on_reload(); }));
+  QPushButton* const close = add_button("close", [this] { accept(); });
+  close->setDefault(true);
+  buttons->addWidget(close);
 
   auto* const both = new QHBoxLayout(this);
   both->setSizeConstraint(QLayout::SetFixedSize);

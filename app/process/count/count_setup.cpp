@@ -34,7 +34,7 @@ void take_limits(const CountLimits& limits, double& min, double& max) {
 }
 
 double unit_factor() {
-  return g_unit_table[static_cast<size_t>(g_current_unit)].factor;
+  return units().current().factor;
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ QImage pixels(const CScopeView& view) {
 struct Counting : CommandTest {
   Counting() : CommandTest(count_module()) {
     load_unit_file({});
-    g_current_unit = 0;
+    units().choose(0);
     save_count_setup({}, 0);
   }
 
@@ -142,7 +142,7 @@ TEST_F(Counting, TakesGreyPicturesAndAsksAboutTablesOfColours) {
 }
 
 TEST_F(Counting, TheNextPictureHasTheSameLimits) {
-  set_current_unit(3);  // millimetres
+  units().choose(3);  // millimetres
   count(source(10000), [](ui::Dialog& dialog) {
     control<QCheckBox>(dialog, "area")->setChecked(true);
     control<QLineEdit>(dialog, "area_min")->setText("2.1");
@@ -210,7 +210,7 @@ TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
 }
 
 TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
-  set_current_unit(3);  // millimetres, of ten pixels each
+  units().choose(3);  // millimetres, of ten pixels each
   ui::Answers answers;
   CScopeView& view = count(source(10000), [&](ui::Dialog& dialog) {
     EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (mm²)");
@@ -228,10 +228,10 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
               ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
   EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
   const QImage labelled = pixels(view);
-  set_current_unit(0);
+  units().choose(0);
   EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
   EXPECT_NE(pixels(view), labelled);
-  set_current_unit(3);
+  units().choose(3);
   EXPECT_EQ(pixels(view), labelled);
   view.set_calibration(5000);
   EXPECT_THAT(column(view, 2), ElementsAre("4.00"));

@@ -58,7 +58,7 @@ CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const st
   localise("IDD_COUNT_OPTIONS");
 
   const bool units = counts_in_units(calibration);
-  const QString symbol = unit_symbol(g_unit_table[static_cast<size_t>(units ? g_current_unit : 0)]);
+  const QString symbol = unit_symbol(units ? ::units().current() : ::units().table()[0]);
   area_.filter->setText(format_text("%s (%s%s)", lintavo_string("ids_layer_sheet4"), symbol,
                                     units ? lintavo_string("ids_square") : QString()));
   perimeter_.filter->setText(format_text("%s (%s)", lintavo_string("ids_layer_perimeter"), symbol));

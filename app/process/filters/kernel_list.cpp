@@ -1,10 +1,10 @@
 #include "app/process/filters/kernel_list.h"
 
-#include <QStringDecoder>
 #include <algorithm>
 #include <filesystem>
 #include <optional>
 
+#include "app/base/record_text.h"
 #include "app/base/user_file.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
@@ -27,12 +27,6 @@ QString sort_key(const DibKernel& kernel) {
   return QString::fromStdString(kernel.name).toCaseFolded();
 }
 
-std::string from_code_page(std::span<const uint8_t> name) {
-  const QByteArrayView bytes(name.data(), std::min<qsizetype>(std::ssize(name), 255));
-  QStringDecoder western("CP1252");
-  return (western.isValid() ? QString(western(bytes)) : QString::fromLatin1(bytes)).toStdString();
-}
-
 // Nothing when the bytes end within it; what follows can't be found then.
 std::optional<DibKernel> read_record(platform::ByteReader& in, bool wide) {
   DibKernel kernel;
@@ -47,7 +41,8 @@ std::optional<DibKernel> read_record(platform::ByteReader& in, bool wide) {
   for (Point32& point : kernel.points) point = {in.i32(), in.i32()};
   const size_t length = in.u32();
   if (length > in.left()) return {};
-  kernel.name = wide ? platform::to_utf8(in.text16(length)) : from_code_page(in.bytes(length));
+  kernel.name = wide ? platform::to_utf8(in.text16(length))
+                     : from_code_page(in.bytes(length).first(std::min<size_t>(length, 255))).toStdString();
   kernel.weights.resize(count);
   for (int32_t& weight : kernel.weights) weight = in.i32();
   if (!in.ok()) return {};

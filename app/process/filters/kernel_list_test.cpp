@@ -23,6 +23,7 @@ const std::string kOne = "FFFFFFFF 01000000 ", kTwo = "FFFFFFFF 02000000 ";
 
 struct KernelFile : FiltersTest {
   void load(const Bytes& file) {
+    std::filesystem::remove(path + ".damaged");
     platform::write_file(path, file, nullptr, false);
     list.load();
   }

@@ -39,17 +39,11 @@ CKerPage::CKerPage()
   column->addWidget(names_);
   auto* const buttons = new QHBoxLayout;
   column->addLayout(buttons);
-  const auto button = [&](const char* name, const std::function<void()>& run) {
-    auto* const made = add<QPushButton>(name);
-    made->setAutoDefault(false);
-    buttons->addWidget(made);
-    connect(made, &QPushButton::clicked, this, run);
-  };
-  button("new", [this] {
+  buttons->addWidget(add_button("new", [this] {
     open_editor({.width = 3, .height = 3, .anchor_x = 1, .anchor_y = 1, .points = {}, .weights = {}, .name = {}});
-  });
-  button("edit", [this] { OnEdit(); });
-  button("delete", [this] { OnDelete(); });
+  }));
+  buttons->addWidget(add_button("edit", [this] { OnEdit(); }));
+  buttons->addWidget(add_button("delete", [this] { OnDelete(); }));
   connect(names_, &QListWidget::itemDoubleClicked, this, &CKerPage::OnEdit, Qt::QueuedConnection);
   connect(names_, &QListWidget::itemSelectionChanged, this, [this] {
     if (const auto chosen = names_->selectedItems(); !chosen.isEmpty()) {

@@ -121,7 +121,7 @@ struct MeasuredPicture : CommandTest {
 TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   using namespace measure;
   load_unit_file({});
-  set_current_unit(4);  // micrometres
+  units().choose(4);  // micrometres
   const auto near = [](int x, int y, int px, int py) { return std::abs(x - px) < 8 && std::abs(y - py) < 8; };
   const PackedDib two_dots = testing_dib::make24(400, 200, [&](int x, int y) {
     const int v = near(x, 199 - y, 31, 40) || near(x, 199 - y, 292, 40) ? 0 : 255;
@@ -163,7 +163,7 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   EXPECT_EQ(line.points, drawn);
   view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
   check("redo");
-  set_current_unit(0);
+  units().choose(0);
 }
 
 TEST_F(ImageCommands, crop_in_a_live_window_captures) {

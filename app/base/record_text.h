@@ -1,0 +1,10 @@
+// Texts in stored records: fields of a fixed length, of which a zero ends the text.
+#pragma once
+#include <QString>
+#include <span>
+
+#include "platform/bytes.h"
+
+QString read_text(platform::ByteReader&, size_t units);                // UTF-16
+void write_text(platform::ByteWriter&, const QString&, size_t units);  // UTF-16; cut, so that the zero fits
+QString from_code_page(std::span<const uint8_t>);  // of older records, in the code page of the user's language
