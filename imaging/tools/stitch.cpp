@@ -179,7 +179,7 @@ Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, cons
 }
 
 // A poor estimate lets images shrink to nothing, or grow until they fill the memory.
-bool plausible(const Layout& layout) {
+bool plausible(const Layout& layout) try {
   constexpr double kScale = 0.1, kMost = 10;
   const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * kScale));
   return std::ranges::all_of(layout.images, [&](const Placed& placed) {
@@ -188,6 +188,9 @@ bool plausible(const Layout& layout) {
     const double growth = double{1} * place.area() / size.area();
     return growth > 1 / kMost && growth < kMost;
   });
+} catch (const cv::Exception& e) {
+  if (e.code != cv::Error::StsOutOfRange) throw;
+  return false;
 }
 
 Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const StitchOptions& options,
