@@ -27,8 +27,8 @@ PackedDib copy_raw(const Frame& frame) {
 
 // The still, else the current frame or the stack that is shown in its place.
 struct Taken {
-  Taken(Session* s, bool still) : frame(s ? s->current(still) : nullptr) {
-    if (frame && !still) stack = s->picture.image();
+  Taken(Session* s, bool still, bool shown = true) : frame(s ? s->current(still) : nullptr) {
+    if (frame && !still && shown) stack = s->picture.image();
     if (frame) rows = stack ? stack.view() : frame->view();
   }
   QRect whole() const { return {0, 0, rows.width, rows.height}; }
@@ -76,12 +76,14 @@ void dovrin_put_capture(DovrinHandle h, DovrinFormat format) {
 }
 bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
   const FramePtr frame = on(h, [](Session& s) { return s.current(false); });
-  return frame && (format == kFormatRgb || frame->raw_bits);
+  return frame && (format != kFormatRaw || frame->raw_bits);
 }
-PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live) {
+PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
+                         DovrinBalance* balance) {
   Session* const s = session(h);
-  const Taken taken(s, still);
+  const Taken taken(s, still, format != kFormatFrame);
   if (!taken.frame) return {};
+  if (balance) *balance = {taken.frame->red_gain, taken.frame->blue_gain};
   if (format == kFormatRaw) return copy_raw(*taken.frame);
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};

@@ -56,6 +56,13 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     EXPECT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRaw); }));
     const PackedDib raw = dovrin_grabber(h, kFormatRaw);
     EXPECT_EQ(QSize(raw.width(), raw.height()), size);  // as the sensor sees it
+    // Under a warm lamp blue is raised, and the raw frame says so.
+    const bool colours = camera->put_TempTint(3000, 1000) == S_OK;
+    EXPECT_TRUE(eventually([&] {
+      DovrinBalance balance;
+      dovrin_grabber(h, kFormatRaw, false, {}, {}, &balance);
+      return balance.blue > (colours ? 1.5 * balance.red : 0);
+    }));
     EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
 
     if (!dovrin_stillimage_size(h).isEmpty()) {

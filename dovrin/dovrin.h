@@ -187,16 +187,24 @@ bool dovrin_set_esize(DovrinHandle, uint32_t size, bool still);
 void dovrin_draw(DovrinHandle, QPainter&, QPoint origin, int num, int den, const QRect& area);
 QSize dovrin_picture_size(DovrinHandle);  // of what it paints: with rotation, binning and region
 
-enum DovrinFormat { kFormatRgb = 0, kFormatRaw = 1 };
+enum DovrinFormat {
+  kFormatRgb = 0,
+  kFormatRaw = 1,
+  kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
+};
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
+// With these, against green, grey is neutral in a raw frame. 0: not known, or a frame without colours.
+struct DovrinBalance {
+  double red = 0, blue = 0;
+};
 // The current frame, or the still that UM_STILL_READY announced, as an image of its own: 24 bits, or a raw frame.
 // area: the part to take, rows from the top; empty: all; raw frames are always whole. Markers, text and watermark are
 // drawn into that part when dovrin captures with them (marker_get_captureafter). Null: no such frame, an area that
 // doesn't lie in it, or no memory. live: where the live picture lies in a still, so that marker and watermark keep
-// their place and size in the scene; empty: all over it.
+// their place and size in the scene; empty: all over it. balance: in force at that frame.
 PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
-                         const QRectF& live = {});
+                         const QRectF& live = {}, DovrinBalance* balance = nullptr);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top

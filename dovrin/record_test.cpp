@@ -5,8 +5,11 @@ extern "C" {
 }
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include <csignal>
 
 #include <QDir>
 #include <QFile>
@@ -205,6 +208,21 @@ TEST(Record, WithoutAFrameItSaysSo) {
     EXPECT_EQ(m.w, kCaptureFailed);
     EXPECT_TRUE(std::any_cast<QString>(m.payload).startsWith("Nothing"));
   }
+  EXPECT_TRUE(QDir(r.folder.path()).isEmpty());
+}
+
+TEST(Record, WithoutRoomForAFrameNoFileStays) {
+  Recording r;
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto usual = signal(SIGXFSZ, SIG_IGN);
+  const rlimit little{1000, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &little);
+  EXPECT_TRUE(r.start("full.ser"));
+  r.camera.send();
+  EXPECT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, usual);
   EXPECT_TRUE(QDir(r.folder.path()).isEmpty());
 }
 

@@ -29,6 +29,7 @@ class Recorder::Writer {
     if (!form_) {
       if (!open(view, form.fourcc, error)) return false;
       form_ = form;
+      began_ = true;
     } else if (form != *form_) {
       error = lintavo_string("ids_dovrin_newsize").toStdString();
       return false;
@@ -52,6 +53,7 @@ class Recorder::Writer {
   }
   void stop() { video_.stop(); }  // any thread
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
+  bool began() const { return began_; }  // what the file held before has gone
 
  private:
   struct Form {  // of the first frame, and so of all
@@ -107,6 +109,7 @@ class Recorder::Writer {
   SerWriter ser_;
   VideoWriter video_;
   std::optional<Form> form_;
+  bool began_ = false;
   Block block_;
 };
 
@@ -220,7 +223,8 @@ void Recorder::run() {
   const bool file = plan_.kind != RecordPlan::kStream;
   if (struct stat now{}; file && stat(plan_.target.c_str(), &now) == 0) {
     bytes_ = static_cast<uint64_t>(now.st_size);
-    if (frames_ == 0 && now.st_size == 0) unlink(plan_.target.c_str());  // no empty file stays behind
+    // No file without frames stays behind.
+    if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }
   running_ = false;
   // Whoever ends a broadcast doesn't care for its last frames.

@@ -29,8 +29,8 @@ struct RecordPlan {
 // Main thread, but for push and end.
 class Recorder {
  public:
-  // How it ended by itself, or why a stop left it incomplete; the text is for the user, empty at a limit. Called on the
-  // recorder's thread.
+  // How it ended by itself, or why a stop left a file incomplete or without a frame; the text is for the user, empty at
+  // a limit. Called on the recorder's thread.
   using Ended = std::function<void(const QString& failure)>;
 
   Recorder();

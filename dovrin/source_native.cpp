@@ -202,6 +202,11 @@ class NativeSource : public Source {
       frame->raw_height = over ? frame->width : frame->height;
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;
       frame->fourcc = fourcc;
+      double gain[3] = {};
+      auto* const inside = face<IZentrixInternal>(kIidZentrixInternal);
+      const bool known = inside && succeeded(inside->get_SampleGain(gain)) && gain[1] > 0;
+      frame->red_gain = known ? gain[0] / gain[1] : 0;
+      frame->blue_gain = known ? gain[2] / gain[1] : 0;
     }
     sink_.deliver(frame);
   }

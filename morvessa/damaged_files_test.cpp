@@ -57,6 +57,12 @@ void open(const Bytes& bytes) {
   for (int y = 0; y < view.height; ++y) sum += view.row(y)[0] + view.row(y)[view.stride - 1];
   EXPECT_LT(sum, UINT32_MAX);
   EXPECT_TRUE(view.bits == 1 || view.bits == 4 || view.bits == 8 || view.bits == 24);
+  if (file.kept && view.width < 100 && view.height < 100) {  // what stood beside the picture goes into new files
+    for (const Encoder encode : {encode_jpeg, encode_png, encode_tiff}) {
+      file.layers.clear();
+      EXPECT_FALSE(encode(file, {}, error).empty()) << error;
+    }
+  }
 }
 
 void damage(const Bytes& good, void (*repair)(Bytes&) = nullptr) {
@@ -99,11 +105,15 @@ TEST(DamagedFiles, Bmp) {
 TEST(DamagedFiles, Jpeg) {
   std::string error;
   for (const int bits : {8, 24}) damage(encode_jpeg(small_file(bits), {}, error));
+  const Bytes plain = encode_jpeg({.image = test_image(19, 9, 24)}, {}, error);
+  damage(with_marker(plain, 0xE1, {"Exif\0\0", 6}, test_exif()));
 }
 
 TEST(DamagedFiles, Png) {
   std::string error;
   for (const int bits : {4, 24}) damage(encode_png(small_file(bits), {}, error), repair_png);
+  const Bytes plain = encode_png({.image = test_image(19, 9, 24)}, {}, error);
+  damage(with_chunk(with_chunk(plain, "eXIf", test_exif()), "iCCP", packed_profile()), repair_png);
 }
 
 TEST(DamagedFiles, Tiff) {

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "morvessa/deep_samples.h"
 #include "morvessa/pixels.h"
@@ -33,33 +35,61 @@ std::span<const Value> values_of(TIFF* tiff, uint32_t tag) {
   return {values, count};
 }
 
-uint32_t raw_fourcc(TIFF* tiff, const Layout& l) {
+// The colours of the top-left cell, row by row; empty for other cells than those of 2 x 2.
+std::string raw_pattern(TIFF* tiff, const Layout& l) {
   const uint16_t* cell = nullptr;
   const auto colours = values_of<uint8_t>(tiff, TIFFTAG_CFAPATTERN);
-  if (TIFFGetField(tiff, TIFFTAG_CFAREPEATPATTERNDIM, &cell) != 1 || cell[0] != 2 || cell[1] != 2) return 0;
-  if (l.photometric != PHOTOMETRIC_CFA || colours.size() != 4) return 0;
+  if (TIFFGetField(tiff, TIFFTAG_CFAREPEATPATTERNDIM, &cell) != 1 || cell[0] != 2 || cell[1] != 2) return {};
+  if (l.photometric != PHOTOMETRIC_CFA || colours.size() != 4) return {};
   std::string pattern;
   for (const uint8_t colour : colours) pattern += colour < 3 ? "RGB"[colour] : '?';
-  return cfa_fourcc(pattern, l.height);
+  return pattern;
 }
 
-bool read_raw(TIFF* tiff, const Layout& l, uint32_t fourcc, PackedDib& image, std::string& error) {
+// How much each colour must be raised so that grey is neutral: 1 for the strongest one.
+std::array<double, 3> balance_of(TIFF* tiff) {
+  std::array<double, 3> gains{1, 1, 1};
+  const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);
+  if (neutral.size() != 3 || !std::ranges::all_of(neutral, [](float seen) { return seen > 1e-3f && seen < 1e3f; }))
+    return gains;
+  for (size_t c = 0; c < 3; ++c) gains[c] = double{std::ranges::max(neutral)} / neutral[c];
+  return gains;
+}
+
+// Sensors count light, screens expect it as the eye sees it.
+uint8_t shown_light(double light) {
+  light = std::clamp(light, 0.0, 1.0);
+  return static_cast<uint8_t>(255 * (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) +
+                              0.5);
+}
+
+bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std::array<double, 3>& gains,
+              PackedDib& image, std::string& error) {
   image = PackedDib::create(l.width, l.height, 8);
   if (!image) return refuse(error, kNoMemory);
   const auto whites = values_of<uint32_t>(tiff, TIFFTAG_WHITELEVEL);
+  const auto blacks = values_of<float>(tiff, TIFFTAG_BLACKLEVEL);
   const uint32_t most = (1u << l.bits) - 1;
   const uint32_t white = whites.empty() ? most : std::clamp(whites[0], 1u, most);
-  Bytes bright(size_t{most} + 1);
-  for (uint32_t i = 0; i <= most; ++i) bright[i] = static_cast<uint8_t>(std::min(i * 256ull / (white + 1), 255ull));
+  const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
+  std::array<Bytes, 3> shown;  // by colour
+  for (size_t c = 0; c < 3; ++c) {
+    shown[c].resize(size_t{most} + 1);
+    for (uint32_t i = 0; i <= most; ++i) shown[c][i] = shown_light((i - black) / (white - black) * gains[c]);
+  }
+  const Bytes* cell[4];
+  for (size_t i = 0; i < 4; ++i)
+    cell[i] = &shown[std::min<size_t>(std::string_view("RGB").find(pattern.empty() ? 'G' : pattern[i]), 2)];
   const DibEdit to = image.edit();
   std::vector<uint16_t> line;
   const bool whole = each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
     line.resize(static_cast<size_t>(count));
     unpack_samples(from, l.bits, line);
-    std::ranges::transform(line, to.row(to.height - 1 - y) + x, [&](uint16_t sample) { return bright[sample]; });
+    uint8_t* row = to.row(to.height - 1 - y) + x;
+    for (int i = 0; i < count; ++i) row[i] = (*cell[2 * (y & 1) + ((x + i) & 1)])[line[static_cast<size_t>(i)]];
   });
   if (!whole) return false;
-  return colour_mosaic(image, fourcc) ? true : refuse(error, kNoMemory);
+  return colour_mosaic(image, cfa_fourcc(pattern, l.height)) ? true : refuse(error, kNoMemory);
 }
 
 }  // namespace
@@ -70,11 +100,12 @@ bool is_dng(TIFF* tiff, const Layout& l) {
 }
 
 bool read_dng(TIFF* tiff, Layout l, ImageFile& file, std::string& error, const Want& want) {
+  const std::array<double, 3> gains = balance_of(tiff);  // before the directory changes
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)
     return refuse(error, "ids_file_unknownraw");
-  const uint32_t fourcc = raw_fourcc(tiff, l);
-  if (!want.shape) return read_raw(tiff, l, fourcc, file.image, error);
-  *want.shape = {l.width, l.height, mosaic_bits(fourcc, l.width, l.height)};
+  const std::string pattern = raw_pattern(tiff, l);
+  if (!want.shape) return read_raw(tiff, l, pattern, gains, file.image, error);
+  *want.shape = {l.width, l.height, mosaic_bits(cfa_fourcc(pattern, l.height), l.width, l.height)};
   return true;
 }
 

@@ -1,7 +1,8 @@
+#include <algorithm>
 #include <cstring>
 
 #include "morvessa/codecs.h"
-#include "morvessa/exif_writer.h"
+#include "morvessa/exif.h"
 #include "platform/bytes.h"
 
 namespace morvessa {
@@ -18,14 +19,12 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   const std::string model = file.info.model.empty() ? "Camera" : file.info.model;
 
   constexpr uint32_t kHeader = 8;
-  const ExifParts exif = exif_parts(file.info, kHeader);
+  const ExifParts exif = exif_parts(file.info, {}, kHeader);
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main;
   CaptureInfo described = file.info;
   described.model = model;
-  describe(main, described);
-  if (exif.exif) main.longs(34665, {exif.exif});
-  if (exif.gps) main.longs(34853, {exif.gps});
+  describe(main, described, exif);
   main.longs(254, {0});  // the full picture
   main.longs(256, {static_cast<uint32_t>(from.width)});
   main.longs(257, {static_cast<uint32_t>(from.height)});
@@ -55,7 +54,11 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
                                {557, 10000},
                                {-2040, 10000},
                                {10570, 10000}});
-    main.ratios(50728, {{1, 1}, {1, 1}, {1, 1}});
+    // What a neutral grey looks like to the sensor.
+    const auto seen = [&](float gain) {
+      return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
+    };
+    main.ratios(50728, {{seen(file.info.red_gain), 1000000}, {1, 1}, {seen(file.info.blue_gain), 1000000}});
     main.shorts(50778, {21});  // daylight of 6500 K
   }
   const uint32_t pixels = at + main.size() + 12;  // behind the entry that says so

@@ -11,6 +11,7 @@
 #include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
 #include "morvessa/fits_tiles.h"
+#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 #include "morvessa/times.h"
 #include "platform/bytes.h"
@@ -32,6 +33,11 @@ constexpr std::string_view kOwnKeys[] = {
     "GCOUNT",   "TFIELDS",  "TTYPE",    "TFORM",    "ZIMAGE",  "ZBITPIX",  "ZNAXIS",   "ZTILE",
     "ZCMPTYPE", "ZNAME",    "ZVAL",     "ROWORDER", "EXPTIME", "INSTRUME", "XPIXSZ",   "YPIXSZ",
     "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP"};
+
+// What says something about the samples as they were, and what makes them more than a picture.
+constexpr std::string_view kSampleKeys[] = {"CHECKSUM", "DATASUM", "ZHECKSUM", "ZDATASUM",
+                                            "DATAMIN",  "DATAMAX", "BLANK"};
+constexpr std::string_view kMosaicKey = "BAYERPAT";
 
 class Keys {
  public:
@@ -73,14 +79,19 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
-  // Is there a card that saving the image would not write again?
-  bool foreign() const {
+  // The cards of other programs, as they stand.
+  std::string foreign() const {
+    std::string found;
     for (size_t at = 0; at < cards_.size(); at += kCard) {
       std::string_view name = platform::trim(cards_.substr(at, 8));
       name = name.substr(0, name.find_last_not_of("0123456789") + 1);
-      if (!platform::trim(cards_.substr(at, kCard)).empty() && std::ranges::count(kOwnKeys, name) == 0) return true;
+      const bool known =
+          std::ranges::count(kOwnKeys, name) || std::ranges::count(kSampleKeys, name) || name == kMosaicKey;
+      if (!known && !platform::trim(cards_.substr(at, kCard)).empty()) found += cards_.substr(at, kCard);
     }
-    return false;
+    std::ranges::replace_if(
+        found, [](char c) { return c < 32 || c > 126; }, '?');
+    return found;
   }
 
  private:
@@ -129,7 +140,8 @@ struct Image {
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
-  bool more = false;  // the file has other data, planes or keywords
+  bool more = false;  // the file has other data or planes, or a mosaic
+  std::string cards;  // of other programs
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
@@ -157,7 +169,8 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
-    image.more |= keys.foreign();
+    image.more |= !keys.text(kMosaicKey).empty();
+    image.cards += keys.foreign();
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
     const char* side = image.tiled ? "ZNAXIS" : "NAXIS";
@@ -412,7 +425,7 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
 
 // The fourcc of a mosaic whose pattern tells the cell of the first two rows in the file.
 uint32_t mosaic_of(const Image& image, bool top_first) {
-  std::string pattern = image.keys.text("BAYERPAT");
+  std::string pattern = image.keys.text(kMosaicKey);
   if (image.planes != 1 || pattern.size() != 4) return 0;
   if (!top_first && image.height % 2 == 0) pattern = pattern.substr(2) + pattern.substr(0, 2);
   return cfa_fourcc(pattern, static_cast<int>(image.height));
@@ -453,6 +466,9 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   });
   if (!colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
+  auto kept = std::make_shared<KeptData>();
+  kept->cards = std::move(image.cards);
+  file.kept = std::move(kept);
   file.holds_more = image.more || !image.bytes();
   return true;
 }

@@ -5,6 +5,7 @@
 
 #include "morvessa/codecs.h"
 #include "morvessa/fits_tiles.h"
+#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 #include "morvessa/times.h"
 #include "platform/bytes.h"
@@ -38,6 +39,7 @@ class Header {
     std::replace(shown.begin(), shown.end(), 'e', 'E');
     card(name, right(shown));
   }
+  void cards(std::string_view whole_ones) { text_ += whole_ones; }
   Bytes take() {
     text_ += "END";
     text_.resize((text_.size() + kBlock - 1) / kBlock * kBlock, ' ');
@@ -190,6 +192,7 @@ Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string
     if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
     header.text("BAYERPAT", pattern);
     put_info(header, file.info);
+    header.cards(kept_of(file).cards);
   };
 
   Header first;

@@ -85,9 +85,9 @@ TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
     uint16_t dark, bright;
     uint8_t declared;
     Bytes shown;
-  } cases[] = {{372, 2761, 0, {23, 172}}, {3, 255, 0, {3, 255}},     {4, 256, 0, {1, 64}},
-               {64, 4096, 0, {1, 64}},    {256, 16384, 0, {1, 64}},  {373, 2761, 14, {5, 43}},
-               {373, 2761, 16, {1, 10}},  {256, 65520, 12, {1, 255}}};
+  } cases[] = {{372, 2761, 0, {23, 172}},  {3, 255, 0, {3, 255}},     {4, 256, 0, {1, 64}},
+               {64, 4096, 0, {1, 64}},     {256, 16384, 0, {1, 64}},  {373, 2761, 14, {5, 43}},
+               {373, 2761, 16, {23, 172}}, {256, 65520, 12, {1, 255}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     platform::ByteWriter big(true), little;
@@ -136,10 +136,128 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
     std::ranges::copy(to, std::ranges::search(bytes, from).begin());
     return bytes;
   };
-  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT", "FILTER")).holds_more);
-  EXPECT_TRUE(opened(changed(encode_jpeg, "ZQFI", "XXXX")).holds_more);  // now the EXIF data is somebody else's
+  const ImageFile fits = opened(changed(encode_fits, "OBJECT  =", "FILTER  ="));
+  EXPECT_FALSE(fits.holds_more);
+  const Bytes again = encode_fits(fits, {}, error);
+  EXPECT_FALSE(std::ranges::search(again, std::string_view("FILTER  = 'M 31")).empty());
+  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", "BAYERPAT=")).holds_more);
+  EXPECT_FALSE(opened(changed(encode_jpeg, "ZQFI", "XXXX")).holds_more);  // now the EXIF data is somebody else's
   EXPECT_FALSE(opened(test_tiff({1, 2, 3}, 3, 8)).holds_more);
   EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
+}
+
+bool contains(const Bytes& file, const Bytes& part) {
+  return !std::ranges::search(file, part).empty();
+}
+
+TEST(ForeignFiles, JpegKeepsWhatStandsBesideThePicture) {
+  ImageFile file;
+  file.image = test_image(6, 4, 24);
+  std::string error;
+  const Bytes plain = encode_jpeg(file, {}, error);
+  const std::string_view kExif{"Exif\0\0", 6}, kXmp{"http://ns.adobe.com/xap/1.0/\0<x tiff:Orientation=\"6\"/>", 54};
+  Bytes bytes = with_marker(plain, 0xFE, "a comment", {});
+  bytes = with_marker(bytes, 0xE2, {"ICC_PROFILE\0\1\1", 14}, test_profile());
+  bytes = with_marker(bytes, 0xE1, kXmp, {});
+  bytes = with_marker(bytes, 0xE1, kExif, test_exif());
+  file = opened(bytes);
+  EXPECT_FALSE(file.holds_more);
+  EXPECT_EQ(file.image.width(), 4);  // it stands upright
+  EXPECT_EQ(file.info.model, "X");
+  for (int i = 0; i < 2; ++i) {  // and when it is saved again
+    const Bytes saved = encode_jpeg(file, {}, error);
+    EXPECT_TRUE(contains(saved, {'a', ' ', 'c', 'o', 'm', 'm', 'e', 'n', 't'}));
+    EXPECT_TRUE(contains(saved, test_profile()));
+    EXPECT_TRUE(contains(saved, {'n', '=', '"', '1', '"'}));
+    const auto block = std::ranges::search(saved, kExif).end();
+    ASSERT_LT(block, saved.end());
+    EXPECT_EQ(std::string(block + kNoteAt, block + kNoteAt + 8), "the note");
+    file = opened(saved);
+    EXPECT_EQ(file.image.width(), 4);
+  }
+  // What a program alone can move, and what would not fit.
+  EXPECT_TRUE(opened(with_marker(plain, 0xE2, {"MPF\0", 4}, {})).holds_more);
+  Bytes film = plain;
+  film.insert(film.end(), {0, 0, 0, 8, 'f', 't', 'y', 'p'});
+  EXPECT_TRUE(opened(film).holds_more);
+}
+
+TEST(ForeignFiles, PngKeepsWhatStandsBesideThePicture) {
+  ImageFile file;
+  file.image = test_image(6, 4, 24);
+  std::string error;
+  const Bytes plain = encode_png(file, {}, error);
+  const Bytes text{'D', 'e', 's', 'c', 0, 'S', 'l', 'i', 'd', 'e', ' ', '7'};
+  Bytes bytes = with_chunk(plain, "tEXt", text);
+  bytes = with_chunk(bytes, "eXIf", test_exif());
+  bytes = with_chunk(bytes, "iCCP", packed_profile());
+  file = opened(bytes);
+  EXPECT_FALSE(file.holds_more);
+  EXPECT_EQ(file.image.width(), 4);
+  const Bytes saved = encode_png(file, {}, error);
+  EXPECT_TRUE(contains(saved, text));
+  EXPECT_TRUE(contains(encode_jpeg(file, {}, error), test_profile()));  // in another type too
+  EXPECT_EQ(opened(saved).info.model, "X");
+  file.image = test_image(6, 4, 8);  // made grey meanwhile
+  EXPECT_FALSE(contains(encode_jpeg(file, {}, error), test_profile()));
+  EXPECT_TRUE(opened(with_chunk(plain, "abCD", text)).holds_more);  // a capital: it depends on the pixels
+}
+
+TEST(ForeignFiles, TiffKeepsPrivateTagsAndProfile) {
+  const TestFolder folder;
+  const std::string path = folder / "a.tif", scale = "[Scan]\nPixelWidth=1.2e-9";
+  TIFFSetWarningHandler(nullptr);
+  for (const char* mode : {"wl", "wb"}) {
+    for (const uint32_t tag : {34682u, 33628u}) {  // the second holds places in the file
+      const TIFFFieldInfo private_tag{
+          tag, TIFF_VARIABLE, TIFF_VARIABLE, TIFF_ASCII, FIELD_CUSTOM, 1, 0, const_cast<char*>("Scan")};
+      const Bytes profile = test_profile();
+      Bytes row(18, 50);
+      TIFF* tiff = TIFFOpen(path.c_str(), mode);
+      TIFFMergeFieldInfo(tiff, &private_tag, 1);
+      TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 6);
+      TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+      TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+      TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 3);
+      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+      TIFFSetField(tiff, TIFFTAG_ICCPROFILE, profile.size(), profile.data());
+      TIFFSetField(tiff, tag, scale.c_str());
+      TIFFWriteScanline(tiff, row.data(), 0, 0);
+      TIFFClose(tiff);
+
+      ImageFile file;
+      std::string error;
+      ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
+      EXPECT_EQ(file.holds_more, tag != 34682);
+      if (tag != 34682) continue;
+      file.layers = {1, 2, 3};
+      ASSERT_TRUE(Morvessa_Save(path, file, {}, error)) << error;
+      tiff = TIFFOpen(path.c_str(), "r");
+      uint32_t count = 0;
+      const char* text = nullptr;
+      const uint8_t* found = nullptr;
+      ASSERT_TRUE(TIFFGetField(tiff, tag, &count, &text));
+      EXPECT_EQ(std::string(text, count - 1), scale);
+      ASSERT_TRUE(TIFFGetField(tiff, TIFFTAG_ICCPROFILE, &count, &found));
+      EXPECT_EQ(Bytes(found, found + count), profile);
+      TIFFClose(tiff);
+      ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
+      EXPECT_EQ(file.layers, (Bytes{1, 2, 3}));
+    }
+  }
+}
+
+TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {
+  ImageFile file, back;
+  file.image = test_image(64, 48, 24);
+  std::string error;
+  Bytes bytes = encode_jpeg(file, {}, error);
+  const PackedDib whole = opened(bytes).image;
+  bytes.resize(bytes.size() - 2);
+  EXPECT_TRUE(same_pixels(opened(bytes).image, whole));
+  bytes.resize(bytes.size() - 20);
+  EXPECT_FALSE(Morvessa_OpenMemory(bytes, back, error));
+  EXPECT_EQ(error, "The file ends early.");
 }
 
 TEST(ForeignFiles, AnUnknownFitsPackingIsNoDamage) {

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <new>
 
@@ -18,43 +19,43 @@
 namespace morvessa {
 namespace {
 
-constexpr FormatInfo kFormats[] = {
-    {kFormatBmp, "bmp", "ids_format_bmp", true, 0, INT32_MAX},
-    {kFormatJpeg, "jpg", "ids_format_jpg", true, 65000, 65500},
-    {kFormatPng, "png", "ids_format_png", true, INT32_MAX, INT32_MAX},
-    {kFormatTiff, "tif", "ids_format_tif", true, INT32_MAX, INT32_MAX},
-    {kFormatDng, "dng", "ids_format_dng", false, 0, INT32_MAX},
-};
+// All that is known about the types: filters, lists and checks of the application come from here.
+constexpr auto kFormats = std::to_array<FormatInfo>({
+    {kFormatContainer, "zqf", "ids_format_zqf", kMicroscope, kMicroscope, kNoMode, UINT32_MAX, INT32_MAX},
+    {kFormatBmp, "bmp", "ids_format_bmp", kBothModes, kBothModes, kNoMode, 0, INT32_MAX},
+    {kFormatJpeg, "jpg;jpeg;jpe", "ids_format_jpg", kBothModes, kBothModes, kNoMode, 65000, 65500},
+    {kFormatPng, "png", "ids_format_png", kBothModes, kBothModes, kNoMode, INT32_MAX, INT32_MAX},
+    {kFormatTiff, "tif;tiff", "ids_format_tif", kBothModes, kBothModes, kNoMode, INT32_MAX, INT32_MAX},
+    {kFormatDng, "dng", "ids_format_dng", kBothModes, kNoMode, kMicroscope, 0, INT32_MAX},
+    {kFormatFits, "fit;fits;fts", "ids_format_fit", kAstronomy, kAstronomy, kAstronomy, 0, INT32_MAX},
+    {kFormatSer, "ser", "ids_format_ser", kAstronomy, kNoMode, kNoMode, 0, INT32_MAX},
+});
 
 constexpr struct {
-  const char* extension;
   FormatId id;
   Encoder encode;
-  bool pictures, raw;  // what it takes
 } kWriters[] = {
-    {"bmp", kFormatBmp, encode_bmp, true, false},    {"jpg", kFormatJpeg, encode_jpeg, true, false},
-    {"jpeg", kFormatJpeg, encode_jpeg, true, false}, {"jpe", kFormatJpeg, encode_jpeg, true, false},
-    {"png", kFormatPng, encode_png, true, false},    {"tif", kFormatTiff, encode_tiff, true, false},
-    {"tiff", kFormatTiff, encode_tiff, true, false}, {"dng", kFormatDng, encode_dng, false, true},
-    {"fit", kFormatNone, encode_fits, true, true},   {"fits", kFormatNone, encode_fits, true, true},
-    {"fts", kFormatNone, encode_fits, true, true},   {"zqf", kFormatNone, encode_container, true, false},
+    {kFormatContainer, encode_container}, {kFormatBmp, encode_bmp},
+    {kFormatJpeg, encode_jpeg},           {kFormatPng, encode_png},
+    {kFormatTiff, encode_tiff},           {kFormatDng, encode_dng},
+    {kFormatFits, encode_fits},
 };
 
 constexpr struct {
   std::string_view start;
-  FileKind kind;
+  FormatId id;
   Decoder decode;
 } kReaders[] = {
-    {"\x89ZQF\r\n\x1A\n", FileKind::Container, decode_container},
-    {"\x89PNG\r\n\x1A\n", FileKind::Common, decode_png},
-    {"\xFF\xD8\xFF", FileKind::Common, decode_jpeg},
-    {{"II*\0", 4}, FileKind::Common, decode_tiff},
-    {{"MM\0*", 4}, FileKind::Common, decode_tiff},
-    {{"II+\0", 4}, FileKind::Common, decode_tiff},  // above 4 GB
-    {{"MM\0+", 4}, FileKind::Common, decode_tiff},
-    {"BM", FileKind::Common, decode_bmp},
-    {"SIMPLE  =", FileKind::Fits, decode_fits},
-    {kSerSignature, FileKind::Ser, nullptr},  // read in pieces
+    {"\x89ZQF\r\n\x1A\n", kFormatContainer, decode_container},
+    {"\x89PNG\r\n\x1A\n", kFormatPng, decode_png},
+    {"\xFF\xD8\xFF", kFormatJpeg, decode_jpeg},
+    {{"II*\0", 4}, kFormatTiff, decode_tiff},
+    {{"MM\0*", 4}, kFormatTiff, decode_tiff},
+    {{"II+\0", 4}, kFormatTiff, decode_tiff},  // above 4 GB
+    {{"MM\0+", 4}, kFormatTiff, decode_tiff},
+    {"BM", kFormatBmp, decode_bmp},
+    {"SIMPLE  =", kFormatFits, decode_fits},
+    {kSerSignature, kFormatSer, nullptr},  // read in pieces
 };
 constexpr size_t kLongestStart = kSerSignature.size();
 
@@ -63,11 +64,6 @@ const auto* reader_of(std::span<const uint8_t> bytes) {
     return bytes.size() >= reader.start.size() && memcmp(bytes.data(), reader.start.data(), reader.start.size()) == 0;
   });
   return row == std::end(kReaders) ? nullptr : row;
-}
-
-std::string_view without_dot(std::string_view extension) {
-  if (extension.starts_with('.')) extension.remove_prefix(1);
-  return extension;
 }
 
 // The text behind the last dot of the file's name.
@@ -116,7 +112,7 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
 // Every way from a path to a picture. `most`: bytes of memory that it may take.
 bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
   return with_memory(error, [&] {
-    if (Morvessa_Kind(path) == FileKind::Ser) return first_frame(path, file, error, want);
+    if (Morvessa_Kind(path) == kFormatSer) return first_frame(path, file, error, want);
     const auto bytes = platform::read_file(path, most, &error);
     if (!bytes) return false;
     if (want.side > 0) {
@@ -160,22 +156,30 @@ const FormatInfo* Morvessa_GetFmtInfo(FormatId id) {
   return row == std::end(kFormats) ? nullptr : row;
 }
 
+std::string FormatInfo::extension() const {
+  const std::string_view all = extensions;
+  return std::string(all.substr(0, all.find(';')));
+}
+
 FormatId Morvessa_ExtFmt(std::string_view extension) {
-  for (const auto& writer : kWriters) {
-    if (platform::same_text(without_dot(extension), writer.extension)) return writer.id;
+  if (extension.starts_with('.')) extension.remove_prefix(1);
+  if (extension.empty() || extension.find(';') != extension.npos) return kFormatNone;
+  const std::string one = ';' + platform::lower_case(extension) + ';';
+  for (const FormatInfo& format : kFormats) {
+    if ((';' + std::string(format.extensions) + ';').find(one) != one.npos) return format.id;
   }
   return kFormatNone;
 }
 
-FileKind Morvessa_Kind(const std::string& path) {
+FormatId Morvessa_Kind(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file < 0) return FileKind::None;
+  if (file < 0) return kFormatNone;
   uint8_t start[kLongestStart];
   struct stat info;
   const ssize_t size = fstat(file, &info) == 0 && S_ISREG(info.st_mode) ? read(file, start, sizeof start) : 0;
   close(file);
   const auto* reader = reader_of({start, static_cast<size_t>(std::max<ssize_t>(size, 0))});
-  return reader ? reader->kind : FileKind::None;
+  return reader ? reader->id : kFormatNone;
 }
 
 bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error) {
@@ -209,19 +213,15 @@ PackedDib Morvessa_Thumbnail(const std::string& path, int side) {
 }
 
 bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error) {
-  const auto* writer = std::find_if(std::begin(kWriters), std::end(kWriters), [&](const auto& w) {
-    return platform::same_text(extension_of(path), w.extension);
-  });
   if (!file.image) return refuse(error, "ids_file_nopicture");
+  const FormatInfo* format = Morvessa_GetFmtInfo(Morvessa_ExtFmt(extension_of(path)));
+  const auto* writer =
+      std::ranges::find(kWriters, format ? format->id : kFormatNone, [](const auto& w) { return w.id; });
   if (writer == std::end(kWriters)) return refuse(error, "ids_file_unwritable");
-  if (!(file.image.raw() ? writer->raw : writer->pictures)) return refuse(error, file.image.raw() ? kNotRaw : kRawOnly);
-  if (const FormatInfo* format = Morvessa_GetFmtInfo(writer->id)) {
-    if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
-    if (std::max(file.image.width(), file.image.height()) > format->side_limit) {
-      return refuse(error, "ids_file_toolarge");
-    }
-  }
-  if (writer->encode == encode_fits && !file.layers.empty()) return refuse(error, kNoLayers);
+  const bool raw = file.image.raw();
+  if (!(raw ? format->saves_raw : format->saves)) return refuse(error, raw ? kNotRaw : kRawOnly);
+  if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
+  if (std::max(file.image.width(), file.image.height()) > format->side_limit) return refuse(error, "ids_file_toolarge");
   return with_memory(error, [&] {
     const Bytes bytes = writer->encode(file, options, error);
     return !bytes.empty() && platform::write_file(path, bytes, &error);

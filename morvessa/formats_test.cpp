@@ -137,7 +137,7 @@ TEST(Thumbnails, AverageAtTheRightSizeAndNeedARegularFile) {
   std::ofstream(folder / "empty.jpg");
   for (const char* name : {"pipe.jpg", "empty.jpg", "", "none.jpg"}) {
     EXPECT_FALSE(Morvessa_Thumbnail(folder / name, 256));
-    EXPECT_EQ(Morvessa_Kind(folder / name), FileKind::None);
+    EXPECT_EQ(Morvessa_Kind(folder / name), kFormatNone);
   }
 }
 

@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <new>
 
 #include <jpeglib.h>
@@ -9,7 +11,7 @@
 #include <jerror.h>
 
 #include "morvessa/codecs.h"
-#include "morvessa/exif_writer.h"
+#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "platform/memory.h"
 
@@ -17,11 +19,18 @@ namespace morvessa {
 namespace {
 
 constexpr int kMostScans = 100;  // a small file with many more keeps a processor busy for minutes
-constexpr int kExifMarker = JPEG_APP0 + 1, kInfoMarker = JPEG_APP0 + 10;
-constexpr char kInfoName[5] = {'Z', 'Q', 'F', 'I', 0}, kLayersName[5] = {'Z', 'Q', 'F', 'L', 0};
+constexpr size_t kLongestMarker = 65533, kLongestExif = kLongestMarker - 6;
+constexpr int kExifMarker = JPEG_APP0 + 1, kProfileMarker = JPEG_APP0 + 2, kInfoMarker = JPEG_APP0 + 10,
+              kAdobeMarker = JPEG_APP0 + 14;
+// What markers begin with.
+constexpr std::string_view kInfoName{"ZQFI\0", 5}, kLayersName{"ZQFL\0", 5}, kExifName{"Exif\0\0", 6},
+    kProfileName{"ICC_PROFILE\0", 12}, kXmpName{"http://ns.adobe.com/xap/1.0/\0", 29};
+// Places of further pictures behind this one, and signatures over the whole file.
+constexpr std::string_view kBound[] = {{"MPF\0", 4}, "JP"};
 
 struct Errors : jpeg_error_mgr {
   jmp_buf back;
+  bool ended = false;  // the library made up an end of the file
   char text[JMSG_LENGTH_MAX] = "";
 };
 
@@ -35,9 +44,16 @@ struct Errors : jpeg_error_mgr {
 void warned(j_common_ptr codec, int level) {
   if (level >= 0) return;
   const int code = codec->err->msg_code;
-  if (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE || code == JWRN_ARITH_BAD_CODE) {
-    leave(codec);
-  }
+  // The end marker alone may be missing. Where there are pixels to come, the next warning tells.
+  if (code == JWRN_JPEG_EOF) static_cast<Errors*>(codec->err)->ended = true;
+  if (code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE || code == JWRN_ARITH_BAD_CODE) leave(codec);
+}
+
+// In several scans each adds to the picture: without the last ones it is whole in size, but not in its details.
+bool scans_missing(const jpeg_decompress_struct& codec) {
+  if (!codec.coef_bits) return jpeg_has_multiple_scans(const_cast<j_decompress_ptr>(&codec));
+  return std::any_of(codec.coef_bits[0], codec.coef_bits[codec.num_components],
+                     [](int missing) { return missing != 0; });
 }
 
 void count_scans(j_common_ptr codec) {
@@ -121,17 +137,62 @@ void cmyk_row(const uint8_t* from, uint8_t* to, int width, bool inverted) {
   }
 }
 
-void take_own_data(const jpeg_decompress_struct& codec, ImageFile& file) {
-  bool exif = false, own = false;
+// What stands beside the picture; the orientation of its rows.
+int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
+  auto kept = std::make_shared<KeptData>();
+  std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
+  TagsRead tags;
+  bool own = false;
   for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
     const std::span<const uint8_t> data{marker->data, marker->data_length};
-    exif |= marker->marker == kExifMarker;
-    if (marker->marker != kInfoMarker || data.size() < sizeof kInfoName) continue;
-    const auto content = data.subspan(sizeof kInfoName);
-    if (memcmp(data.data(), kInfoName, sizeof kInfoName) == 0) own = true, unpack_info(content, file);
-    if (memcmp(data.data(), kLayersName, sizeof kLayersName) == 0) file.layers.assign(content.begin(), content.end());
+    const auto begins = [&](std::string_view name) { return begins_with(data, name); };
+    if (marker->marker == JPEG_APP0 || marker->marker == kAdobeMarker) continue;  // of this picture's pixels
+    if (marker->marker == kInfoMarker && begins(kInfoName)) {
+      own = true;
+      unpack_info(data.subspan(kInfoName.size()), file);
+    } else if (marker->marker == kInfoMarker && begins(kLayersName)) {
+      file.layers.assign(data.begin() + kLayersName.size(), data.end());
+    } else if (marker->marker == kExifMarker && begins(kExifName)) {
+      tags = keep_tags(data.subspan(kExifName.size()), *kept);
+    } else if (marker->marker == kProfileMarker && begins(kProfileName) && data.size() > kProfileName.size() + 2) {
+      profile[data[kProfileName.size()]] = data.subspan(kProfileName.size() + 2);
+    } else if (std::ranges::any_of(kBound, begins)) {
+      file.holds_more = true;
+    } else {
+      kept->markers.emplace_back(marker->marker, Bytes(data.begin(), data.end()));
+      if (begins(kXmpName)) make_upright(kept->markers.back().second);
+    }
   }
-  file.holds_more = exif && !own;
+  for (const auto& [number, part] : profile) kept->profile.insert(kept->profile.end(), part.begin(), part.end());
+  if (!own) file.info = info_of(*kept);
+  file.kept = std::move(kept);
+  file.holds_more |= !tags.whole || exif_block(file).size() > kLongestExif;
+  return tags.orientation;
+}
+
+void add_marker(std::vector<std::pair<int, Bytes>>& markers, int marker, std::string_view name, const Bytes& data) {
+  if (data.empty()) return;
+  Bytes whole(name.begin(), name.end());
+  whole.insert(whole.end(), data.begin(), data.end());
+  markers.emplace_back(marker, std::move(whole));
+}
+
+std::vector<std::pair<int, Bytes>> markers_of(const ImageFile& file, bool grey) {
+  std::vector<std::pair<int, Bytes>> markers;
+  const KeptData& kept = kept_of(file);
+  add_marker(markers, kExifMarker, kExifName, exif_block(file, kLongestExif));
+  add_marker(markers, kInfoMarker, kInfoName, pack_info(file));
+  add_marker(markers, kInfoMarker, kLayersName, file.layers);
+  constexpr size_t kPart = kLongestMarker - kProfileName.size() - 2;
+  const size_t parts = (kept.profile.size() + kPart - 1) / kPart;
+  for (size_t i = 0; i < parts && parts < 256 && profile_fits(kept.profile, grey); ++i) {
+    const auto from = kept.profile.begin() + static_cast<ptrdiff_t>(i * kPart);
+    Bytes part{static_cast<uint8_t>(i + 1), static_cast<uint8_t>(parts)};
+    part.insert(part.end(), from, std::min(from + kPart, kept.profile.end()));
+    add_marker(markers, kProfileMarker, kProfileName, part);
+  }
+  markers.insert(markers.end(), kept.markers.begin(), kept.markers.end());
+  return markers;
 }
 
 Point32 resolution_of(const jpeg_decompress_struct& codec) {
@@ -149,7 +210,7 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   jpeg_progress_mgr progress{};
   progress.progress_monitor = count_scans;
   const auto fail = [&] {
-    const bool early = errors.msg_code == JWRN_JPEG_EOF || errors.msg_code == JERR_INPUT_EOF;
+    const bool early = errors.ended || errors.msg_code == JERR_INPUT_EOF;
     const bool unknown = errors.msg_code == JERR_BAD_PRECISION || errors.msg_code == JERR_SOF_UNSUPPORTED;
     return refuse_logged(error, early ? kEndsEarly : unknown ? kUnknownKind : kDamaged, errors.text);
   };
@@ -157,16 +218,18 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
         jpeg_create_decompress(&codec);
         codec.progress = &progress;
         jpeg_mem_src(&codec, bytes.data(), bytes.size());
-        jpeg_save_markers(&codec, kInfoMarker, 0xFFFF);
-        jpeg_save_markers(&codec, kExifMarker, 1);
+        jpeg_save_markers(&codec, JPEG_COM, 0xFFFF);
+        for (int i = 0; i < 16; ++i) jpeg_save_markers(&codec, JPEG_APP0 + i, 0xFFFF);
         jpeg_read_header(&codec, TRUE);
       })) {
     return fail();
   }
   const bool grey = codec.jpeg_color_space == JCS_GRAYSCALE;
   const bool ink = codec.jpeg_color_space == JCS_CMYK || codec.jpeg_color_space == JCS_YCCK;
+  const int orientation = read_markers(codec, file);
   if (want.shape) {
     *want.shape = {static_cast<int>(codec.image_width), static_cast<int>(codec.image_height), grey ? 8 : 24};
+    if (on_its_side(orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   if (!plausible(codec, bytes.size())) return refuse(error, kEndsEarly);
@@ -196,25 +259,20 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
       })) {
     return fail();
   }
-  take_own_data(codec, file);
-  file.holds_more |= ink;
+  if (errors.ended && scans_missing(codec)) return fail();
+  // Phones put a film behind the picture's end.
+  const bool ends = guarded(errors, [&] { jpeg_finish_decompress(&codec); });
+  const std::span<const uint8_t> behind{codec.src->next_input_byte, errors.ended ? 0 : codec.src->bytes_in_buffer};
+  file.holds_more |= ink || !ends || std::ranges::any_of(behind, [](uint8_t b) { return b != 0; });
   file.image.set_resolution(resolution_of(codec));
-  return true;
+  return set_upright(file.image, orientation) || refuse(error, kNoMemory);
 }
 
 Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string& error) {
   const DibView from = file.image.view();
   const bool grey = from.bits == 8 && grey_table(from);
   if (std::max(from.width, from.height) > JPEG_MAX_DIMENSION) return refuse(error, kNoMemory), Bytes();
-  Bytes exif = exif_block(file.info);
-  if (!exif.empty()) exif.insert(exif.begin(), {'E', 'x', 'i', 'f', 0, 0});
-  Bytes info = pack_info(file), layers = file.layers;
-  if (!info.empty()) info.insert(info.begin(), std::begin(kInfoName), std::end(kInfoName));
-  if (!layers.empty()) layers.insert(layers.begin(), std::begin(kLayersName), std::end(kLayersName));
-  const struct {
-    int marker;
-    const Bytes& data;
-  } markers[] = {{kExifMarker, exif}, {kInfoMarker, info}, {kInfoMarker, layers}};
+  const auto markers = markers_of(file, grey);
 
   Errors errors;
   install(errors);
@@ -234,15 +292,20 @@ Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string
     jpeg_set_quality(&codec, std::clamp(options.quality, 1, 100), TRUE);
     for (int i = 0; i < codec.num_components; ++i)
       codec.comp_info[i].h_samp_factor = codec.comp_info[i].v_samp_factor = 1;
-    const auto density = [](int32_t per_metre) { return static_cast<UINT16>((int64_t{per_metre} + 50) / 100); };
+    // Per centimetre, or per inch where that is the whole number: 72 must not become 71.
+    const double inch = resolution.x * 0.0254;
+    const bool inches = std::abs(inch - std::round(inch)) < 0.0254 && resolution.x % 100 != 0;
+    const auto density = [&](int32_t per_metre) {
+      return static_cast<UINT16>(std::lround(per_metre * (inches ? 0.0254 : 0.01)));
+    };
     if (resolution.x >= 100 && resolution.y >= 100 && std::max(resolution.x, resolution.y) <= 6553500) {
-      codec.density_unit = 2;
+      codec.density_unit = inches ? 1 : 2;
       codec.X_density = density(resolution.x);
       codec.Y_density = density(resolution.y);
     }
     jpeg_start_compress(&codec, TRUE);
     for (const auto& m : markers) {
-      if (!m.data.empty()) jpeg_write_marker(&codec, m.marker, m.data.data(), static_cast<unsigned>(m.data.size()));
+      jpeg_write_marker(&codec, m.first, m.second.data(), static_cast<unsigned>(m.second.size()));
     }
     while (codec.next_scanline < codec.image_height) {
       const int y = from.height - 1 - static_cast<int>(codec.next_scanline);

@@ -86,6 +86,37 @@ PackedDib with_clean_padding(const PackedDib& image) {
   return own;
 }
 
+bool set_upright(PackedDib& image, int orientation) {
+  if (orientation <= 1 || orientation > 8) return true;
+  const bool sideways = on_its_side(orientation);
+  const int corner = (orientation - 1) % 4;  // where the file begins: top left, then clockwise
+  const bool from_right = corner == 1 || corner == 2, from_bottom = corner >= 2;
+  const DibView from = image.view();
+  PackedDib upright =
+      PackedDib::create_like(image, sideways ? from.height : from.width, sideways ? from.width : from.height);
+  if (!upright) return false;
+  const DibEdit to = upright.edit();
+  platform::for_rows(to.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      uint8_t* const row = to.row(y);
+      memset(row, 0, to.stride);
+      const int v = from_bottom ? y : to.height - 1 - y;
+      for (int x = 0; x < to.width; ++x) {
+        const int u = from_right ? to.width - 1 - x : x, column = sideways ? v : u;
+        const uint8_t* const source = from.row(from.height - 1 - (sideways ? u : v));
+        const auto at = static_cast<size_t>(x), bits = static_cast<size_t>(to.bits);
+        if (bits == 24) {
+          memcpy(row + 3 * at, source + 3 * static_cast<size_t>(column), 3);
+        } else {
+          row[at * bits / 8] |= static_cast<uint8_t>(dib_index(source, column, to.bits) << (8 - bits - at * bits % 8));
+        }
+      }
+    }
+  });
+  image = std::move(upright);
+  return true;
+}
+
 PackedDib reduce(const PackedDib& image, int side) {
   const DibView from = image.view();
   const int longer = std::max(from.width, from.height);

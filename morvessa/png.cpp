@@ -7,7 +7,7 @@
 
 #include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
-#include "morvessa/exif_writer.h"
+#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "platform/bytes.h"
 #include "platform/memory.h"
@@ -61,28 +61,81 @@ struct Reader {
   png_infop info = nullptr;
 };
 
-// The chunks that the suite adds, checked by their own checksums.
-void take_own_data(std::span<const uint8_t> bytes, ImageFile& file) {
+// ---- What stands beside the picture
+
+// What is written anew, or tells of the samples as they were stored.
+constexpr std::string_view kRenewed[] = {"IHDR", "PLTE", "IDAT", "IEND", "tRNS",
+                                         "pHYs", "sBIT", "bKGD", "hIST", "tIME"};
+constexpr std::string_view kColours[] = {"gAMA", "cHRM", "sRGB", "cICP"};
+constexpr std::string_view kXmp{"XML:com.adobe.xmp\0", 18};
+constexpr size_t kLargestProfile = 16 << 20;
+
+// Behind its name, which ends in a zero, and the way it is packed, of which there is one. Empty: damaged.
+Bytes unpack_profile(std::span<const uint8_t> chunk) {
+  const auto name = static_cast<size_t>(std::ranges::find(chunk, 0) - chunk.begin());
+  if (name + 2 >= chunk.size()) return {};
+  const auto packed = chunk.subspan(name + 2);
+  Bytes profile(std::min(kLargestProfile, packed.size() * 1032));
+  uLongf size = profile.size();
+  if (uncompress(profile.data(), &size, packed.data(), packed.size()) != Z_OK) return {};
+  profile.resize(size);
+  return profile;
+}
+
+Bytes pack_profile(const Bytes& profile) {
+  constexpr std::string_view kName{"ICC profile\0\0", 13};
+  uLongf size = compressBound(profile.size());
+  Bytes chunk(kName.size() + size);
+  std::ranges::copy(kName, chunk.begin());
+  compress(&chunk[kName.size()], &size, profile.data(), profile.size());
+  chunk.resize(kName.size() + size);
+  return chunk;
+}
+
+struct Beside {
+  int orientation = 1;            // of the picture's rows
+  std::span<const uint8_t> info;  // the suite's own, which also speaks of the colour table
+};
+// All chunks but those of the picture; the suite's own are checked by their checksums.
+Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
   platform::ByteReader in(bytes, true);
   in.skip(sizeof kSignature);
-  bool exif = false, own = false;
+  auto kept = std::make_shared<KeptData>();
+  TagsRead tags;
+  Beside found;
+  bool own = false;
   while (in.left() >= 12) {
     const uint32_t size = in.u32();
     const auto named = in.bytes(size_t{4} + size);
     const uint32_t sum = in.u32();
     if (!in.ok()) break;
     const std::string_view name(reinterpret_cast<const char*>(named.data()), 4);
-    file.holds_more |= name == "acTL";  // an animation
-    exif |= name == "eXIf";
-    own |= name == kInfoChunk;
-    if (name != kInfoChunk && name != kLayersChunk) continue;
-    const bool sound = crc32_z(0, named.data(), named.size()) == sum;
     const auto content = named.subspan(4);
-    if (name == kInfoChunk && sound) unpack_info(content, file);
-    if (name == kLayersChunk && sound) file.layers.assign(content.begin(), content.end());
-    if (name == kLayersChunk && !sound) file.layers_damaged = true;
+    if (std::ranges::count(kRenewed, name)) continue;
+    const bool sound = crc32_z(0, named.data(), named.size()) == sum;
+    if (name == kInfoChunk) {
+      own = true;
+      if (sound) found.info = content;
+    } else if (name == kLayersChunk) {
+      if (sound) file.layers.assign(content.begin(), content.end());
+      file.layers_damaged |= !sound;
+    } else if (name == "eXIf") {
+      tags = keep_tags(content, *kept);
+    } else if (name == "iCCP") {
+      kept->profile = unpack_profile(content);
+      tags.whole &= !kept->profile.empty();
+    } else if ((name[3] & 0x20) || std::ranges::count(kColours, name)) {  // the small letter: no pixel decides it
+      kept->chunks.emplace_back(name, Bytes(content.begin(), content.end()));
+      if (name == "iTXt" && begins_with(content, kXmp)) make_upright(kept->chunks.back().second);
+    } else {
+      file.holds_more = true;  // an animation, say
+    }
   }
-  file.holds_more |= exif && !own;
+  file.holds_more |= !tags.whole;
+  if (!own) file.info = info_of(*kept);
+  file.kept = std::move(kept);
+  found.orientation = tags.orientation;
+  return found;
 }
 
 // Lines of 16-bit samples become lines of bytes, each at its own beginning. significant: the bits that the file
@@ -239,10 +292,12 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
       })) {
     return fail();
   }
+  const Beside beside = read_chunks(bytes, file);
   const bool colour = type == PNG_COLOR_TYPE_RGB || type == PNG_COLOR_TYPE_RGB_ALPHA;
   const int bits = colour ? 24 : depth == 2 || depth == 16 || alpha ? 8 : depth;
   if (want.shape) {
     *want.shape = {static_cast<int>(width), static_cast<int>(height), bits};
+    if (on_its_side(beside.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   // Deflate packs 1032 bytes into one at best.
@@ -300,15 +355,16 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     int declared = 0;
     if (significant)
       declared = colour ? std::max({significant->red, significant->green, significant->blue}) : significant->gray;
+    if (declared == 16) declared = 0;  // all that a sample can hold tells nothing
     narrow_lines(lines.get(), line_size, to.height, channels, alpha, declared);
     file.holds_more = true;
   }
   for (int y = 0; all_lines && y < to.height; ++y) take_line(y);
-  take_own_data(bytes, file);
   if (unit == PNG_RESOLUTION_METER && std::max(x_resolution, y_resolution) <= INT32_MAX) {
     file.image.set_resolution({static_cast<int32_t>(x_resolution), static_cast<int32_t>(y_resolution)});
   }
-  return true;
+  unpack_info(beside.info, file);
+  return set_upright(file.image, beside.orientation) || refuse(error, kNoMemory);
 }
 
 Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {
@@ -329,6 +385,9 @@ Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) 
     resolution.u8(PNG_RESOLUTION_METER);
     chunks.add("pHYs", resolution.data());
   }
+  const KeptData& kept = kept_of(file);
+  if (profile_fits(kept.profile, grey)) chunks.add("iCCP", pack_profile(kept.profile));
+  for (const auto& [name, data] : kept.chunks) chunks.add(name, data);
   if (from.table && !grey) {
     Bytes table;
     for (int i = 0, count = colours_to_write(from); i < count; ++i) {
@@ -336,7 +395,7 @@ Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) 
     }
     chunks.add("PLTE", table);
   }
-  const Bytes exif = exif_block(file.info), info = pack_info(file);
+  const Bytes exif = exif_block(file), info = pack_info(file);
   if (!exif.empty()) chunks.add("eXIf", exif);
   if (!info.empty()) chunks.add(kInfoChunk, info);
   if (!file.layers.empty()) chunks.add(kLayersChunk, file.layers);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <libraw/libraw.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <ctime>
 
@@ -92,6 +93,29 @@ TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
   }
 }
 
+// Grey as a sensor sees it, whose red and blue are weak.
+TEST(RawFiles, ADngTellsWhatIsNeutralAndShowsItSo) {
+  ImageFile file, back;
+  file.image = PackedDib::create_raw(32, 24, 12, kGbrg);
+  file.info.red_gain = 2, file.info.blue_gain = 1.6f;
+  const DibEdit edit = file.image.edit();
+  for (int i = 0; i < 32 * 24; ++i) {
+    const int x = i % 32, y = i / 32;  // letter 2 * (x & 1) + (y & 1) of the fourcc
+    const auto sample =
+        static_cast<uint16_t>(800 / std::array{1.0, 1.6, 2.0, 1.0}[static_cast<size_t>(2 * (x & 1) + (y & 1))]);
+    memcpy(edit.row(y) + 2 * x, &sample, 2);
+  }
+  std::string error;
+  Bytes dng = encode_dng(file, {}, error);
+  LibRaw raw;
+  ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
+  EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
+  EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
+  ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
+  for (int i = 0; i < 32 * 24; ++i)
+    ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 123, 1) << i;  // 20 % of the light
+}
+
 // What the demosaic was given: it puts the sample itself into blue.
 struct Asked {
   uint32_t fourcc = 0;
@@ -126,7 +150,9 @@ TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
     Morvessa_SetDemosaic(nullptr);
     for (int i = 0; i < 31 * height; ++i) {
       const uint8_t* stored = file.image.view().row(i / 31) + i % 31 * 2;
-      ASSERT_EQ(back.image.view().row(i / 31)[i % 31 * 3], (stored[0] | stored[1] << 8) >> 4);
+      const double light = (stored[0] | stored[1] << 8) / 4095.0;
+      const double seen = light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
+      ASSERT_NEAR(back.image.view().row(i / 31)[i % 31 * 3], 255 * seen, 0.51);
     }
   }
 }

@@ -2,7 +2,10 @@
 #pragma once
 #include <tiffio.h>
 #include <unistd.h>
+#include <zlib.h>
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -86,6 +89,69 @@ inline Bytes test_tiff(Bytes row, int width, int bits, int format = SAMPLEFORMAT
   }
   TIFFClose(tiff);
   return *platform::read_file(folder / "row.tif");
+}
+
+// An EXIF block as cameras write it: turned to the right, taken by "X", with a maker's note of eight bytes that counts
+// places from the block's beginning.
+constexpr size_t kNoteAt = 60;
+inline Bytes test_exif() {
+  platform::ByteWriter out(true);
+  out.text8({"MM\0*", 4});
+  out.u32(8);
+  out.u16(3);
+  for (const auto& [tag, type, count, value] :
+       {std::array{272u, 2u, 2u, uint32_t{'X'} << 24}, {274u, 3u, 1u, 6u << 16}, {34665u, 4u, 1u, 70u}}) {
+    out.u16(static_cast<uint16_t>(tag));
+    out.u16(static_cast<uint16_t>(type));
+    out.u32(count);
+    out.u32(value);
+  }
+  out.u32(0);
+  out.zeros(kNoteAt - out.size());
+  out.text8("the note..");
+  out.u16(1);
+  out.u16(37500);
+  out.u16(7);
+  out.u32(8);
+  out.u32(kNoteAt);
+  out.u32(0);
+  return out.take();
+}
+
+// With one more marker or chunk at the beginning.
+inline Bytes with_marker(Bytes jpeg, uint8_t marker, std::string_view name, const Bytes& data) {
+  platform::ByteWriter out(true);
+  out.u8(0xFF);
+  out.u8(marker);
+  out.u16(static_cast<uint16_t>(2 + name.size() + data.size()));
+  out.text8(name);
+  out.bytes(data);
+  jpeg.insert(jpeg.begin() + 2, out.data().begin(), out.data().end());
+  return jpeg;
+}
+inline Bytes with_chunk(Bytes png, std::string_view name, const Bytes& data) {
+  platform::ByteWriter out(true);
+  out.u32(static_cast<uint32_t>(data.size()));
+  out.text8(name);
+  out.bytes(data);
+  out.u32(static_cast<uint32_t>(crc32_z(0, out.data().data() + 4, out.size() - 4)));
+  png.insert(png.begin() + 33, out.data().begin(), out.data().end());
+  return png;
+}
+// Of the colours, for pictures with colours.
+inline Bytes test_profile() {
+  Bytes profile(200, 'p');
+  std::ranges::copy(std::string_view("RGB "), profile.begin() + 16);
+  return profile;
+}
+inline Bytes packed_profile() {
+  const Bytes profile = test_profile();
+  Bytes chunk(300);
+  uLongf size = chunk.size() - 3;
+  chunk[0] = 'n';
+  compress(&chunk[3], &size, profile.data(), profile.size());
+  chunk.resize(3 + size);
+  return chunk;
 }
 
 // 4 x 2 pixels behind a header of 12 or 40 bytes and a table of the greys 0, 100 and 200.

@@ -11,8 +11,6 @@
 
 namespace morvessa::tiff_file {
 
-constexpr uint32_t kInfoTag = 65100, kLayersTag = 65101;  // the suite's own
-
 // A file in memory, as the library reads or writes it.
 struct Memory {
   std::span<const uint8_t> in;

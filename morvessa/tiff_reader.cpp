@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "morvessa/deep_samples.h"
+#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "morvessa/tiff_file.h"
 #include "platform/memory.h"
@@ -39,9 +40,6 @@ bool is_plain(const Layout& l) {
 bool is_deep(const Layout& l) {
   return (is_grey(l) || is_rgb(l)) && l.samples >= 1 && l.format <= SAMPLEFORMAT_VOID && sample_type(l).readable() &&
          (l.bits > 8 || l.format == SAMPLEFORMAT_INT || (l.bits == 8 && l.planes == PLANARCONFIG_SEPARATE));
-}
-bool is_on_its_side(const Layout& l) {
-  return l.orientation >= ORIENTATION_LEFTTOP;
 }
 
 // What the sample behind the colours is: an opacity of either kind, or unspecified.
@@ -126,7 +124,8 @@ bool read_samples(TIFF* tiff, const Layout& l, std::span<Sample> colours, std::s
 
 Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples) {
   uint16_t most = 0;
-  const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1;
+  // Many writers put the largest value that the type can hold there, which tells nothing.
+  const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
   const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
   const int shift = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits) - 8;
   Bytes out(samples.size());
@@ -194,69 +193,37 @@ bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& 
   return true;
 }
 
-// The readers above take the file's first row for the top one; this puts it where the file wants it.
-bool set_upright(const Layout& l, PackedDib& image, std::string& error) {
-  if (l.orientation == ORIENTATION_TOPLEFT) return true;
-  const bool sideways = is_on_its_side(l);
-  const int corner = (l.orientation - 1) % 4;  // where the file begins: top left, then clockwise
-  const bool from_right = corner == 1 || corner == 2, from_bottom = corner >= 2;
-  PackedDib upright = PackedDib::create_like(image, sideways ? l.height : l.width, sideways ? l.width : l.height);
-  if (!upright) return refuse(error, kNoMemory);
-  const DibView from = image.view();
-  const DibEdit to = upright.edit();
-  platform::for_rows(to.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      uint8_t* const row = to.row(y);
-      memset(row, 0, to.stride);
-      const int v = from_bottom ? y : to.height - 1 - y;
-      for (int x = 0; x < to.width; ++x) {
-        const int u = from_right ? to.width - 1 - x : x, column = sideways ? v : u;
-        const uint8_t* const source = from.row(from.height - 1 - (sideways ? u : v));
-        const auto at = static_cast<size_t>(x), bits = static_cast<size_t>(to.bits);
-        if (bits == 24) {
-          memcpy(row + 3 * at, source + 3 * static_cast<size_t>(column), 3);
-        } else {
-          row[at * bits / 8] |= static_cast<uint8_t>(dib_index(source, column, to.bits) << (8 - bits - at * bits % 8));
-        }
-      }
-    }
-  });
-  image = std::move(upright);
-  return true;
-}
-
 bool read_picture(TIFF* tiff, const Layout& l, ImageFile& file, std::string& error, const Want& want) {
   const bool plain = is_plain(l), deep = is_deep(l);
   if (want.shape) {
     *want.shape = {l.width, l.height, is_rgb(l) ? 24 : plain ? l.bits : deep ? 8 : 24};
-    if (is_on_its_side(l)) std::swap(want.shape->width, want.shape->height);
+    if (on_its_side(l.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   const auto read = plain ? read_plain : deep ? read_deep : read_converted;
-  return read(tiff, l, file.image, error) && set_upright(l, file.image, error);
+  return read(tiff, l, file.image, error) && (set_upright(file.image, l.orientation) || refuse(error, kNoMemory));
 }
 
-std::span<const uint8_t> own_data(TIFF* tiff, uint32_t tag) {
-  uint32_t count = 0;
-  const uint8_t* data = nullptr;
-  const TIFFField* field = TIFFFindField(tiff, tag, TIFF_ANY);
-  if (!field || !TIFFFieldPassCount(field) || TIFFFieldReadCount(field) != TIFF_VARIABLE2) return {};
-  if (TIFFFieldDataType(field) != TIFF_BYTE && TIFFFieldDataType(field) != TIFF_UNDEFINED) return {};
-  if (TIFFGetField(tiff, tag, &count, &data) != 1 || !data) return {};
-  return {data, count};
-}
-
-// Further pages or channels, inks, and what another program tells about the picture.
+// Further pages or channels, inks.
 bool holds_more(TIFF* tiff, const Layout& l) {
-  uint64_t place = 0;
-  uint16_t count = 0;
-  const void* data = nullptr;
-  const bool described = TIFFGetField(tiff, TIFFTAG_EXIFIFD, &place) || TIFFGetField(tiff, TIFFTAG_GPSIFD, &place) ||
-                         TIFFGetField(tiff, TIFFTAG_IMAGEDESCRIPTION, &data);
   const bool colour = is_rgb(l) || l.photometric == PHOTOMETRIC_YCBCR;
-  return !TIFFLastDirectory(tiff) || TIFFGetField(tiff, TIFFTAG_SUBIFD, &count, &data) || l.bits > 8 ||
-         l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1) ||
-         (described && own_data(tiff, kInfoTag).empty());
+  return !TIFFLastDirectory(tiff) || l.bits > 8 || l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1);
+}
+
+// What else stands in the first directory.
+void read_tags_of(std::span<const uint8_t> bytes, ImageFile& file) {
+  const bool big_endian = bytes[0] == 'M';
+  bool whole = true, own = false;
+  auto kept = std::make_shared<KeptData>();
+  file.holds_more |= !keep_tags(bytes, *kept).whole || !kept->maker_note.empty();
+  platform::ByteReader header(bytes, big_endian);
+  header.skip(4);
+  for (const TagValue& v : read_tags(bytes, header.u32(), big_endian, whole)) {
+    if (v.tag == kInfoTag) own = true, unpack_info(v.bytes, file);
+    if (v.tag == kLayersTag) file.layers.assign(v.bytes.begin(), v.bytes.end());
+  }
+  if (!own) file.info = info_of(*kept);
+  file.kept = std::move(kept);
 }
 
 }  // namespace
@@ -278,9 +245,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (want.shape) return true;
 
   file.holds_more = raw || holds_more(tiff.handle, layout);
-  unpack_info(own_data(tiff.handle, kInfoTag), file);
-  const auto layers = own_data(tiff.handle, kLayersTag);
-  file.layers.assign(layers.begin(), layers.end());
+  read_tags_of(bytes, file);
   float x = 0, y = 0;
   uint16_t unit = 0;
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "morvessa/exif_writer.h"
+#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "morvessa/tiff_file.h"
 
@@ -9,12 +9,48 @@ namespace morvessa {
 
 using namespace tiff_file;
 
+namespace {
+
+// The library's directory stands last in the file. It comes again with everything that goes along with the picture.
+bool add_tags(const ImageFile& file, Bytes& out) {
+  const KeptData& kept = kept_of(file);
+  const bool big_endian = kept.main.big_endian();
+  platform::ByteReader header(out, big_endian);
+  header.skip(4);
+  const uint32_t at = header.u32();
+  TagDirectory main(big_endian);
+  bool whole = true;
+  for (const TagValue& v : read_tags(out, at, big_endian, whole)) main.value(v);
+  if (!whole) return false;
+  const Bytes info = pack_info(file);
+  if (!info.empty()) main.bytes(kInfoTag, info);
+  if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
+  if (profile_fits(kept.profile, grey_table(file.image.view()))) main.undefined(kProfileTag, kept.profile);
+  main.values_of(kept.main);
+  const ExifParts exif = exif_parts(file.info, kept, at);
+  describe(main, file.info, exif);
+
+  platform::ByteWriter end(big_endian);
+  end.bytes(exif.bytes);
+  const uint64_t directory = at + end.size();
+  if (directory + main.size() > UINT32_MAX) return false;
+  main.write(end, static_cast<uint32_t>(directory));
+  out.resize(at);
+  out.insert(out.end(), end.data().begin(), end.data().end());
+  platform::ByteWriter place(big_endian);
+  place.u32(static_cast<uint32_t>(directory));
+  std::ranges::copy(place.data(), out.begin() + 4);
+  return true;
+}
+
+}  // namespace
+
 Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error) {
   const DibView from = file.image.view();
   const bool grey = grey_table(from);
   Memory memory;
   memory.writes = true;
-  Tiff writer(memory, "wl");
+  Tiff writer(memory, kept_of(file).main.big_endian() ? "wb" : "wl");
   TIFF* tiff = writer.handle;
   const auto fail = [&] {
     writer.close();
@@ -22,27 +58,6 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
     return Bytes();
   };
   if (!tiff) return fail();
-  const TIFFFieldInfo own_tags[] = {
-      {kInfoTag, TIFF_VARIABLE2, TIFF_VARIABLE2, TIFF_BYTE, FIELD_CUSTOM, 1, 1, const_cast<char*>("CaptureInfo")},
-      {kLayersTag, TIFF_VARIABLE2, TIFF_VARIABLE2, TIFF_BYTE, FIELD_CUSTOM, 1, 1, const_cast<char*>("Layers")}};
-  if (TIFFMergeFieldInfo(tiff, own_tags, 2) != 0) return fail();
-
-  // The library appends whatever it writes, so directories of our own can stand behind its header.
-  const ExifParts exif = exif_parts(file.info, static_cast<uint32_t>(memory.out.size()));
-  memory.out.insert(memory.out.end(), exif.bytes.begin(), exif.bytes.end());
-  if (exif.exif) TIFFSetField(tiff, TIFFTAG_EXIFIFD, uint64_t{exif.exif});
-  if (exif.gps) TIFFSetField(tiff, TIFFTAG_GPSIFD, uint64_t{exif.gps});
-  const std::pair<uint32_t, const std::string&> texts[] = {{TIFFTAG_IMAGEDESCRIPTION, file.info.description},
-                                                           {TIFFTAG_MODEL, file.info.model},
-                                                           {TIFFTAG_ARTIST, file.info.observer},
-                                                           {TIFFTAG_COPYRIGHT, file.info.copyright}};
-  for (const auto& [tag, text] : texts) {
-    if (!text.empty()) TIFFSetField(tiff, tag, std::string(text_for_file(text)).c_str());
-  }
-  const Bytes info = pack_info(file);
-  if (!info.empty()) TIFFSetField(tiff, kInfoTag, static_cast<uint32_t>(info.size()), info.data());
-  if (!file.layers.empty())
-    TIFFSetField(tiff, kLayersTag, static_cast<uint32_t>(file.layers.size()), file.layers.data());
 
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, from.width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, from.height);
@@ -82,7 +97,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
   }
   if (!TIFFFlush(tiff)) return fail();
   writer.close();
-  if (!memory.error.empty()) return fail();
+  if (!memory.error.empty() || !add_tags(file, memory.out)) return fail();
   return std::move(memory.out);
 }
 

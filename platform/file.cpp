@@ -42,6 +42,35 @@ int create_beside(const std::string& target, mode_t mode, std::string& name) {
   }
 }
 
+// The mode, owner and group of the file that it is to replace. False: the system refuses that.
+bool take_owner(int fd, const struct stat& old) {
+  struct stat own;
+  if (fstat(fd, &own) != 0) return false;
+  const bool same = own.st_uid == old.st_uid && own.st_gid == old.st_gid;
+  return (same || fchown(fd, old.st_uid, old.st_gid) == 0) && fchmod(fd, old.st_mode & 07777) == 0;
+}
+
+bool write_all(int fd, std::span<const uint8_t> data, bool lasting) {
+  while (!data.empty()) {
+    const ssize_t n = write(fd, data.data(), data.size());
+    if (n < 0 && errno != EINTR) return false;
+    if (n > 0) data = data.subspan(static_cast<size_t>(n));
+  }
+  return !lasting || fsync(fd) == 0;
+}
+
+// The file stays what and whose it is. Its old content is touched only when there is room for the new one.
+bool write_into(const std::string& target, off_t old_size, std::span<const uint8_t> data, bool lasting) {
+  const Descriptor file{open(target.c_str(), O_WRONLY | O_CLOEXEC)};
+  if (file.fd < 0) return false;
+  const auto size = static_cast<off_t>(data.size());
+  if (const int code = size > old_size ? posix_fallocate(file.fd, old_size, size - old_size) : 0; code != 0) {
+    if (ftruncate(file.fd, old_size) == 0) errno = code;
+    return false;
+  }
+  return write_all(file.fd, data, false) && ftruncate(file.fd, size) == 0 && (!lasting || fsync(file.fd) == 0);
+}
+
 }  // namespace
 
 std::string error_text(int code) {
@@ -97,28 +126,22 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
     tell(error, errno);
     return false;
   }
-  std::string beside;
-  const Descriptor file{create_beside(target, replaces ? 0600 : 0666, beside)};
-  if (file.fd < 0) {
-    tell(error, errno);
-    return false;
-  }
   const auto fail = [&](int code) {
     tell(error, code);
-    unlink(beside.c_str());
     return false;
   };
-  size_t at = 0;
-  while (at < data.size()) {
-    const ssize_t n = write(file.fd, data.data() + at, data.size() - at);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) return fail(errno);
-    at += static_cast<size_t>(n);
+  std::string beside;
+  const Descriptor file{create_beside(target, replaces ? 0600 : 0666, beside)};
+  const int code = file.fd < 0 ? errno : 0;
+  if (replaces && (code == EACCES || code == EPERM || code == EROFS || (code == 0 && !take_owner(file.fd, old)))) {
+    if (code == 0) unlink(beside.c_str());
+    return write_into(target, old.st_size, data, lasting) || fail(errno);
   }
-  if (replaces && fchmod(file.fd, old.st_mode & 07777) != 0) return fail(errno);
-  if (lasting && fsync(file.fd) != 0) return fail(errno);
-  if (rename(beside.c_str(), target.c_str()) != 0) return fail(errno);
-  return true;
+  if (code) return fail(code);
+  if (write_all(file.fd, data, lasting) && rename(beside.c_str(), target.c_str()) == 0) return true;
+  const int reason = errno;
+  unlink(beside.c_str());
+  return fail(reason);
 }
 
 std::string set_aside(const std::string& path, std::string* error) {

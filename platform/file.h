@@ -16,7 +16,8 @@ void set_error_texts(std::string (*text)(int code));
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit = UINT64_MAX,
                                               std::string* error = nullptr);
 // Writes beside, then renames: the old file stays as it was until the new one is complete, also when the disk is full.
-// Keeps the mode of a file that it replaces and follows a link to it.
+// Keeps mode, owner and group of a file that it replaces and follows a link to it. Where that is refused (somebody
+// else's file or folder), the file itself gets the new content, once there is room for it.
 // lasting: on the disk for good when this returns. Files that can be made anew needn't wait for that.
 bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error = nullptr,
                 bool lasting = true);

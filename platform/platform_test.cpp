@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <sqlite3.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -224,6 +226,39 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
   fs::remove_all(folder);
   EXPECT_EQ(safe_file_name("../a\\b\n"), ".._a_b_");
   EXPECT_EQ(safe_file_name(".."), "__");
+}
+
+// The system's user may write everywhere, unless he lays that down.
+struct WithoutOverride {
+  WithoutOverride() { change(0); }
+  ~WithoutOverride() { change(1u << CAP_DAC_OVERRIDE); }
+  static void change(uint32_t on) {
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct data[2] = {};
+    syscall(SYS_capget, &header, data);
+    data[0].effective = (data[0].effective & ~(1u << CAP_DAC_OVERRIDE)) | (on & data[0].permitted);
+    syscall(SYS_capset, &header, data);
+  }
+};
+
+// A folder that belongs to somebody else, say: no file can be made beside.
+TEST(Files, AFileThatMayBeWrittenStaysTheSameWhereItsFolderIsClosed) {
+  const std::string folder = testing::TempDir() + "platform_closed." + std::to_string(getpid()), file = folder + "/a";
+  mkdir(folder.c_str(), 0700);
+  ASSERT_TRUE(write_file(file, as_bytes("a longer text")));
+  struct stat before, after;
+  stat(file.c_str(), &before);
+  chmod(folder.c_str(), 0500);
+  for (const char* text : {"short", "the longest text of all"}) {
+    const WithoutOverride plain;
+    std::string error;
+    EXPECT_TRUE(write_file(file, as_bytes(text), &error)) << error;
+    EXPECT_TRUE(std::ranges::equal(read_file(file).value(), as_bytes(text)));
+  }
+  stat(file.c_str(), &after);
+  EXPECT_EQ(before.st_ino, after.st_ino);
+  chmod(folder.c_str(), 0700);
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Files, NewOnesFollowTheMaskAlsoFromSeveralThreads) {

@@ -1,4 +1,4 @@
-// Forms and dialogs whose controls have names. Code holds pointers; texts and tests (ui/testing.h) go by name.
+// Forms and dialogs whose controls have names. Code holds pointers; texts and tests (testing_ui.h) go by name.
 //
 //   class Gamma : public ui::Dialog {
 //    public:

@@ -1,4 +1,4 @@
-// The suite's images on the screen, and to and from Qt's.
+// The suite's images on the screen, and to and from Qt's. A QImage laid over their bottom-up rows reads past the end.
 #pragma once
 #include <QImage>
 #include <QPoint>

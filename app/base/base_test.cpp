@@ -251,15 +251,15 @@ TEST_F(Names, RecordingsSkipWhatExists) {
 
 TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {
   CaptureSettings& c = app().capture;
-  set_capture_naming(kFormatTiff, NameFormat::Time, "tif", "p");
+  set_capture_naming(NameFormat::Time, "tif", "p");
   EXPECT_EQ(c.extension, "tif");
-  set_capture_naming(kFormatDng, NameFormat::Time, "dng", "q");
+  set_capture_naming(NameFormat::Time, "dng", "q");
   EXPECT_EQ(c.extension, "tif");
   EXPECT_EQ(c.prefix, "q");
-  set_capture_naming(kFormatNone, NameFormat::Time, "fit", "q");
+  set_capture_naming(NameFormat::Time, "fit", "q");
   EXPECT_EQ(c.extension, "tif");
   g_astro_mode = true;
-  set_capture_naming(kFormatNone, NameFormat::Time, "fit", "q");
+  set_capture_naming(NameFormat::Time, "fit", "q");
   EXPECT_EQ(c.extension, "fit");
 }
 

@@ -11,13 +11,6 @@
 
 namespace {
 
-constexpr Setting<int> kJpegQuality{"filefmt", "JpegQuality", 100, 1, 100};
-constexpr Setting<FitsCompression> kFitsCompression{"filefmt", "FitsCompress", FitsCompression::None,
-                                                    FitsCompression::Gzip};
-constexpr Setting<bool> kFitsStretch{"Settings", "FitsStretch", true};
-constexpr Setting<ContainerVariant> kContainer{"Settings", "ZqfCompress", ContainerVariant::Compressed,
-                                               ContainerVariant::Jpeg};
-
 QString safe(const QString& part) {
   return QString::fromStdString(platform::safe_file_name(part.toStdString()));
 }
@@ -29,15 +22,6 @@ QString join(const QString& base, const QString& part) {
 
 bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
-}
-
-// The path with "(2)", "(3)" ... or from `first` on before the extension, until no such file exists.
-QString unique_path(const QString& folder, const QString& stem, const QString& extension, unsigned first) {
-  QString path = join(folder, stem + '.' + extension);
-  for (unsigned n = first; QFileInfo::exists(path); ++n) {
-    path = join(folder, QString("%1(%2).%3").arg(stem).arg(n).arg(extension));
-  }
-  return path;
 }
 
 QString number_text(unsigned n) {
@@ -89,9 +73,9 @@ QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDat
 
 QString subfolder_scheme_text(SubFolder scheme) {
   if (scheme == SubFolder::None) return lintavo_string("ids_none");
-  const QString days = QString("%1(YYYY)\\%2(MM)\\%3(DD)")
+  const QString days = QString("%1(YYYY)/%2(MM)/%3(DD)")
                            .arg(lintavo_string("ids_year"), lintavo_string("ids_month"), lintavo_string("ids_day"));
-  return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('\\');
+  return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('/');
 }
 
 QStringList name_format_texts() {
@@ -118,68 +102,16 @@ void set_autoastro_folder(const QString& folder, SubFolder scheme) {
   app().capture.astroSubdir = scheme;
 }
 
-QStringList list_writable_formats() {
-  QStringList list;
-  for (const FormatInfo& format : Morvessa_FmtInfo()) {
-    if (format.writable) list += QString("%1 (%2)").arg(format.extension, lintavo_string(format.description));
-  }
-  if (g_astro_mode) list += "fit (FITS)";
-  return list;
-}
-
-QStringList list_raw_formats() {
-  return {g_astro_mode ? "fit (FITS)" : "dng (DNG)"};
-}
-
 QString cut_at_first_blank(const QString& text) {
   const qsizetype blank = text.indexOf(' ');
   return blank > 0 ? text.left(blank) : text;
 }
 
-FormatId image_format_from_ext(const QString& extension) {
-  return Morvessa_ExtFmt(extension.toStdString());
-}
-
-void set_capture_naming(FormatId format_id, NameFormat name_format, const QString& extension, const QString& prefix) {
+void set_capture_naming(NameFormat name_format, const QString& extension, const QString& prefix) {
   CaptureSettings& c = app().capture;
   c.prefix = prefix;
   c.nameFormat = name_format;
-  if (extension.isEmpty()) return;
-  if (format_id != kFormatDng && (format_id != kFormatNone || g_astro_mode)) c.extension = extension;
-}
-
-SaveOptions save_options() {
-  SaveOptions options;
-  options.container = kContainer.read();
-  options.quality = kJpegQuality.read();
-  options.fits_compression = kFitsCompression.read();
-  options.fits_stretch = kFitsStretch.read();
-  return options;
-}
-
-void store_save_options(const SaveOptions& options) {
-  kJpegQuality.write(options.quality);
-  if (g_astro_mode) {
-    kFitsCompression.write(options.fits_compression);
-    kFitsStretch.write(options.fits_stretch);
-  } else {
-    kContainer.write(options.container);
-  }
-}
-
-bool file_can_keep_layers(const QString& path, size_t layer_bytes) {
-  const QString extension = QFileInfo(path).suffix().toLower();
-  if (extension == "zqf") return true;
-  const FormatInfo* format = Morvessa_GetFmtInfo(image_format_from_ext(extension));
-  return format && layer_bytes <= format->layer_limit;
-}
-
-QString GetSaveExtension(size_t layer_bytes, QSize image) {
-  const QString extension = app().capture.extension;
-  if (layer_bytes && !file_can_keep_layers("x." + extension, layer_bytes)) return "zqf";
-  const FormatInfo* format = Morvessa_GetFmtInfo(image_format_from_ext(extension));
-  if (format && std::max(image.width(), image.height()) > format->side_limit) return "png";
-  return extension;
+  if (picture_formats().contains(format_of("x." + extension))) c.extension = extension;
 }
 
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
@@ -190,8 +122,8 @@ std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTim
   if (!make_folder(place)) return {};
   const QString stem = c.nameFormat == NameFormat::Number ? number_text(number ? number : ++c.imageCounter)
                                                           : capture_time_text(c.nameFormat, time);
-  const QString extension = raw ? (g_astro_mode ? "fit" : "dng") : GetSaveExtension(0, image);
-  return unique_path(place, c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem, extension, 2);
+  const QString extension = raw ? format_extension(raw_format()) : GetSaveExtension(0, image);
+  return free_path(join(place, (c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem) + '.' + extension));
 }
 
 QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,
@@ -219,6 +151,6 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
     if (!typed) return {};
     stem = safe(*typed);
   }
-  return RecordPath{unique_path(folder, stem, extension, 1), c.limitTimeOn ? c.limitTime : 0,
+  return RecordPath{free_path(join(folder, stem + '.' + extension), 1), c.limitTimeOn ? c.limitTime : 0,
                     c.limitFrameOn ? c.limitFrame : 0};
 }

@@ -6,8 +6,8 @@
 #include <QStringList>
 #include <optional>
 
+#include "app/base/image_files.h"
 #include "app/base/setting_keys.h"
-#include "morvessa/morvessa.h"
 
 class QWidget;
 
@@ -23,19 +23,9 @@ QString subfolder_scheme_text(SubFolder);
 QStringList name_format_texts();                          // by NameFormat
 QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
-// File types of naming dialogs: "png (...)"; a raw capture has one only.
-QStringList list_writable_formats();
-QStringList list_raw_formats();
 QString cut_at_first_blank(const QString&);
-FormatId image_format_from_ext(const QString& extension);
-void set_capture_naming(FormatId, NameFormat, const QString& extension, const QString& prefix);
-
-// Options of an image file as the user's settings have them.
-SaveOptions save_options();
-void store_save_options(const SaveOptions&);
-bool file_can_keep_layers(const QString& path, size_t layer_bytes);
-// The extension that images are saved with; another one where it can't keep the layers or hold the image.
-QString GetSaveExtension(size_t layer_bytes, QSize image);
+// The extension of a raw type never becomes that of pictures.
+void set_capture_naming(NameFormat, const QString& extension, const QString& prefix);
 
 // The path of a snap, quick save, time-lapse or sequence image: unique in its folder, which is made. Nothing when the
 // folder can't be had. number 0: the next value of the image counter, where names are numbers.

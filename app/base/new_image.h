@@ -1,5 +1,7 @@
 // What a new image window is opened with.
 #pragma once
+#include <QDateTime>
+#include <QFileInfo>
 #include <QString>
 #include <cstdint>
 #include <optional>
@@ -15,6 +17,17 @@ struct Zoom {
   bool operator==(const Zoom&) const = default;
 };
 
+// What tells whether a file is still the one that was read or written. A file that isn't there has none.
+struct FileStamp {
+  qint64 size = -1;
+  QDateTime changed;
+  static FileStamp of(const QString& path) {
+    const QFileInfo info(path);
+    return info.exists() ? FileStamp{info.size(), info.lastModified()} : FileStamp{};
+  }
+  bool operator==(const FileStamp&) const = default;
+};
+
 struct NewImage {
   PackedDib image;
   CaptureInfo info;
@@ -25,5 +38,7 @@ struct NewImage {
   QString undo_name;              // of the first entry; empty: "ids_open"
   QString path;                   // a file that stands behind the image; empty: the window gets a number
   std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings
-  bool file_holds_more = false;                       // than the window will: see ImageFile
+  std::optional<FileStamp> stamp;                     // of that file before it was read; none: as it is now
+  std::shared_ptr<const morvessa::KeptData> kept;     // this and the next: see ImageFile
+  bool file_holds_more = false;
 };

@@ -1,6 +1,5 @@
 #include "app/capture/capture_details.h"
 
-#include <QDateTime>
 #include <algorithm>
 #include <optional>
 
@@ -109,13 +108,16 @@ void set_log2_exposure(CaptureInfo& info, int n) {
   info.exposure_scale = n >= 0 ? 1 : 1 << -n;
 }
 
-CaptureInfo read_capture_info(const QString& device_name, bool still) {
+CaptureInfo read_capture_info(const QString& device_name, bool still, const QDateTime& came) {
   const Metadata keys;
   const CameraContext& c = camera_context();
   CaptureInfo info;
-  const std::string now = QDateTime::currentDateTime().toString("yyyy-MM-ddTHH:mm:ss").toStdString();
-  if (keys.on("datetimeorg")) info.date_original = now;
-  if (keys.on("datetimedig")) info.date_digitised = now;
+  const auto text = [](const QDateTime& time) { return time.toString("yyyy-MM-ddTHH:mm:ss").toStdString(); };
+  // A picture's date is when its exposure began; that may be an hour ago.
+  uint32_t exposure = 0;
+  if (c.camera.zentrix) c.camera.zentrix->get_ExpoTime(&exposure);
+  if (keys.on("datetimeorg")) info.date_original = text(came.addMSecs(-static_cast<qint64>(exposure / 1000)));
+  if (keys.on("datetimedig")) info.date_digitised = text(came);
   info.copyright = keys.text("copyright");
   info.observer = keys.text("observer");
   info.comment = keys.text("comment");

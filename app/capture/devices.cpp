@@ -29,8 +29,6 @@ struct DeviceListener : ui::MessageTarget {
 };
 std::unique_ptr<DeviceListener> g_listener;
 
-constexpr const char* kVideos[] = {"wmv",  "asf", "avi", "mp4", "m4v", "3gp",  "3g2",  "3gp2",
-                                   "3gpp", "mov", "mkv", "flv", "rm",  "rmvb", "h264", "h265"};
 constexpr const char* kProtocols[] = {"rtsp", "rtp", "udp", "tcp", "http", "https"};
 
 template <size_t N>
@@ -98,7 +96,8 @@ void open_source(const DovrinDeviceInfo& source) {
 
 bool open_video(const QString& path) {
   const QFileInfo file(path);
-  if (!file.isFile() || !one_of(kVideos, file.suffix())) return false;
+  if (!file.isFile() || !QString(kVideoExtensions).split(';').contains(file.suffix(), Qt::CaseInsensitive))
+    return false;
   open_source({path, path, kSourceFile});
   return true;
 }

@@ -18,6 +18,7 @@
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
+#include "platform/clock.h"
 #include "platform/math.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
@@ -59,13 +60,19 @@ QRectF LiveRun::live_in_still() const {
 PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, CaptureInfo* info, QRect* area,
                                          bool use_selection) {
   const QSize live = geometry_.live_image();
-  QRect part = use_selection && format == kFormatRgb ? captured_part(view_.selection(), live) : QRect();
+  QRect part = use_selection && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
-  PackedDib frame = dovrin_grabber(handle_, format, still, part, place);
+  DovrinBalance balance;
+  PackedDib frame = dovrin_grabber(handle_, format, still, part, place, &balance);
   if (!frame) return {};
   if (frame.resolution() != Point32{}) frame.set_resolution({});
-  if (info) *info = read_capture_info(source_.name, still);
+  if (info) {
+    const qint64 age = still ? 0 : static_cast<qint64>(platform::tick_ms() - last_frame_);  // a picture may stand
+    *info = read_capture_info(source_.name, still, QDateTime::currentDateTime().addMSecs(-age));
+    info->red_gain = static_cast<float>(balance.red);
+    info->blue_gain = static_cast<float>(balance.blue);
+  }
   if (area) *area = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
   return frame;
 }
@@ -132,16 +139,12 @@ bool LiveRun::CanCaptureImage() const {
 
 void LiveRun::CaptureImage() {
   if (!CanCaptureImage()) return;
-  if (!takes_still()) return take_snap(false);
+  if (!takes_still()) return take_snap(false, snap_format());
   set_doing(Doing::Snap);
   const bool asked = camera_.quorlan ? succeeded(quorlan().Quorlan_Capture(camera_.quorlan, net_capture_callback,
                                                                            reinterpret_cast<void*>(window_id())))
                                      : dovrin_grabber_stillimage(handle_);
   if (!asked) no_still();
-}
-
-void LiveRun::OnStillImageReady() {
-  take_snap(true);
 }
 
 void LiveRun::OnNetSnapshot(const std::any& payload) {
@@ -155,12 +158,11 @@ void LiveRun::OnNetSnapshot(const std::any& payload) {
 
 // What a network camera takes is what the window shows, so that frame stands in for it.
 void LiveRun::no_still() {
-  take_snap(!camera_.quorlan);
+  camera_.quorlan ? take_snap(false, snap_format()) : take_snap(true, camera_pane().GetCaptureFormat());
 }
 
 // The frame that is shown, or the still that has come.
-void LiveRun::take_snap(bool still) {
-  const DovrinFormat format = still ? camera_pane().GetCaptureFormat() : snap_format();
+void LiveRun::take_snap(bool still, DovrinFormat format) {
   CaptureInfo info;
   QRect area;
   PackedDib frame = GrabFrameWithMetadata(still, format, &info, &area, true);
@@ -202,10 +204,10 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
 void LiveRun::save_raw(const PackedDib& frame, const CaptureInfo& info) {
   static QString folder;  // where the last one went
   if (!QFileInfo(folder).isDir()) folder = capture_folder();
-  const QString extension = g_astro_mode ? "fit" : "dng";
-  const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + extension;
+  const QString name =
+      capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
-  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {extension});
+  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
   if (!dialog.exec()) return;
   folder = QFileInfo(dialog.path()).path();
   ImageFile file;
@@ -252,7 +254,7 @@ bool LiveRun::take_time_lapse_image() {
   }
   if (!dovrin_can_grabber(handle_, camera_pane().GetCaptureFormat())) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
-  return save_series_image(time_lapse_folder_);
+  return save_series_image(time_lapse_folder_, camera_pane().GetCaptureFormat());
 }
 
 // ---- Frames as they come
@@ -268,17 +270,19 @@ void LiveRun::OnFrameForCapture() {
   if (auto_capture() && time_lapse_.every_frame()) time_lapse_.step();
 }
 
-// To a window or to disk, as the sequence's options say. In full screen no window can open.
+// To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
+// while their stack is shown.
 void LiveRun::sequence_frame() {
   if (camera_pane().trigger().frames == 0) series_failed_ = false;
-  const bool show = app().capture.seqMode == SequenceMode::Show && camera_pane().GetCaptureFormat() == kFormatRgb;
-  show && !g_full_screen ? take_snap(false) : void(save_series_image(capture_folder()));
+  const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
+  const bool show = app().capture.seqMode == SequenceMode::Show && format != kFormatRaw;
+  show && !g_full_screen ? take_snap(false, format) : void(save_series_image(capture_folder(), format));
 }
 
-bool LiveRun::save_series_image(const QString& folder) {
+bool LiveRun::save_series_image(const QString& folder, DovrinFormat format) {
   CaptureInfo info;
   QString error = lintavo_string("ids_snap_failed");
-  const PackedDib frame = GrabFrameWithMetadata(false, camera_pane().GetCaptureFormat(), &info, nullptr, true);
+  const PackedDib frame = GrabFrameWithMetadata(false, format, &info, nullptr, true);
   if (frame && writer_.save(folder, frame, info, error)) return true;
   series_failed(error);
   return false;

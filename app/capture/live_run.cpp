@@ -218,7 +218,7 @@ void LiveRun::on_message(platform::Message& message) {
     case UM_VIDEO_SIZE_CHANGED:
       return OnVideoSizeChanged();
     case UM_STILL_READY:
-      return OnStillImageReady();
+      return take_snap(true, camera_pane().GetCaptureFormat());
     case UM_TRIGGER_PROGRESS:
       return camera_pane().OnDarkFieldProgress(static_cast<unsigned>(message.w), static_cast<unsigned>(message.l));
     case UM_NET_SNAPSHOT:

@@ -103,7 +103,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void OnCameraEvent(uint32_t event, int value);
   void OnCaptureState(DovrinCaptureEnd, const std::any& payload);
   void OnVideoSizeChanged();
-  void OnStillImageReady();
   void OnNetSnapshot(const std::any& payload);
   void OnFrameForCapture();
 
@@ -115,7 +114,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void set_doing(Doing);
   DovrinFormat snap_format() const;
   bool takes_still() const;
-  void take_snap(bool still);
+  void take_snap(bool still, DovrinFormat);
   void no_still();
   QRectF live_in_still() const;
   void open_snap(PackedDib, const CaptureInfo&, const QRect& area, bool still);
@@ -123,7 +122,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool take_time_lapse_image();
   void end_auto_capture();
   void sequence_frame();
-  bool save_series_image(const QString& folder);
+  bool save_series_image(const QString& folder, DovrinFormat);
   void series_failed(const QString& why);
 
   // Recording

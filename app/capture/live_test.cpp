@@ -274,6 +274,18 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   EXPECT_EQ(images()[0]->picture_size(), QSize(10, 10));
 }
 
+TEST_F(LiveWindow, APictureHasTheDateWhenItsExposureBegan) {
+  LiveRun& live = open();
+  camera.ExpoTime = 300'000'000;
+  frame();
+  CaptureInfo info;
+  live.GrabFrameWithMetadata(false, kFormatRgb, &info);
+  const auto time = [](const std::string& text) {
+    return QDateTime::fromString(QString::fromStdString(text), Qt::ISODate);
+  };
+  EXPECT_EQ(time(info.date_original).secsTo(time(info.date_digitised)), 300);
+}
+
 TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
   pane.still = camera.lose_stills = true;
   LiveRun& live = open();
@@ -682,6 +694,11 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   EXPECT_EQ(images().size(), 1);
   EXPECT_EQ(files().size(), 2);
   app().capture.seqMode = SequenceMode::Show;
+  const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
+  show(PackedDib::create(10, 10, 24));
+  frame();
+  ASSERT_EQ(images().size(), 2);
+  EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";
 }
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.

@@ -99,7 +99,7 @@ bool NamingBlock::check() {
 
 void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
-  set_capture_naming(image_format_from_ext(now.extension), now.name_format, now.extension, now.prefix);
+  set_capture_naming(now.name_format, now.extension, now.prefix);
 }
 
 void NamingBlock::set_capture_folder() const {

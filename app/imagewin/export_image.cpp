@@ -93,9 +93,10 @@ void export_to_file(CScopeView& view) {
       with_calibration && view.calibration() < 2147483648.0 ? static_cast<int>(view.calibration()) : 0;
   if (file.image.resolution() != Point32{resolution, resolution}) file.image.set_resolution({resolution, resolution});
   file.info = view.info();
+  file.kept = view.kept();
 
-  QStringList types = save_extensions();
-  types.removeAll("zqf");  // a flat picture
+  QList<FormatId> types = picture_formats();
+  types.removeAll(kFormatContainer);  // a flat picture
   QString name = QFileInfo(view.title()).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
   if (view.has_file()) name = free_path(QFileInfo(view.path()).path() + '/' + name);  // never the original's
   CSaveDlg dialog(&view, name, save_options(), types);

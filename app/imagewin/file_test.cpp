@@ -179,6 +179,46 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   EXPECT_FALSE(needs_name(*shell.active_view()));
 }
 
+TEST_F(FileTest, save_keeps_what_others_wrote_beside_the_picture) {
+  QImage foreign(8, 6, QImage::Format_RGB32);
+  foreign.fill(Qt::gray);
+  foreign.setText("Description", "Slide 7");
+  ASSERT_TRUE(foreign.save(path("a.png")) && open_image_file(path("a.png")));
+  CScopeView& view = *shell.active_view();
+  view.ReplaceImage(plain(8, 6, 60), "x");
+  EXPECT_TRUE(save_view(view));
+  EXPECT_TRUE(answers.file_questions.empty());
+  const QImage saved(path("a.png"));
+  EXPECT_EQ(saved.text("Description"), "Slide 7");
+  EXPECT_EQ(saved.pixelColor(0, 0), QColor(60, 60, 60));
+}
+
+TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
+  const auto written = [&](int size) {  // by another program
+    std::string error;
+    return Morvessa_Save(path("a.bmp").toStdString(), {.image = plain(size, 6, 50)}, {}, error);
+  };
+  ASSERT_TRUE(written(8) && open_image_file(path("a.bmp")) && open_image_file(path("a.bmp")));
+  EXPECT_EQ(shell.views().size(), 1u);
+  ASSERT_TRUE(written(9) && open_image_file(path("a.bmp")));
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  ASSERT_EQ(shell.views().size(), 1u);  // nothing was lost by reading it again
+  CScopeView& mine = *shell.views()[0];
+  EXPECT_EQ(mine.picture_size().width(), 9);
+  mine.ReplaceImage(plain(9, 6, 60), "x");
+  ASSERT_TRUE(written(10) && open_image_file(path("a.bmp")));
+  ASSERT_EQ(shell.views().size(), 2u);
+  EXPECT_EQ(shell.active_view()->picture_size().width(), 10);
+  // Only a yes replaces the newer picture.
+  EXPECT_FALSE(save_view(mine));
+  EXPECT_FALSE(SaveWithOptions(mine));
+  EXPECT_EQ(read(path("a.bmp")).image.width(), 10);
+  answers.boxes = {Answer::Yes};
+  EXPECT_TRUE(save_view(mine));
+  EXPECT_EQ(read(path("a.bmp")).image.width(), 9);
+  EXPECT_EQ(answers.asked.size(), 3);
+}
+
 TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
   struct Camera : ViewPart {
     bool can_grab() const override { return true; }

@@ -6,20 +6,20 @@
 
 #include "lintavo/lintavo.h"
 
-FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& options, QWidget* parent)
-    : Named(parent), extensions_(extensions), given_(options) {
+FormatOptions::FormatOptions(const QList<FormatId>& types, const SaveOptions& options, QWidget* parent)
+    : Named(parent), types_(types), given_(options) {
   auto* const rows = new QFormLayout(this);
   rows->setContentsMargins(0, 0, 0, 0);
-  if (extensions.contains("zqf")) {
+  if (types.contains(kFormatContainer)) {
     container_ = add_list("container", {"ids_zqf_bitmap", "ids_zqf_compressed", "ids_zqf_jpeg"}, options.container);
     rows->addRow(label(container_), container_);
     connect(container_, &QComboBox::currentIndexChanged, this, [this] { show_type(type_); });
   }
-  if (extensions.contains("jpg")) {
+  if (types.contains(kFormatJpeg)) {
     quality_ = add_number("quality", options.quality, 1, 100);
     rows->addRow(label(quality_), quality_);
   }
-  if (extensions.contains("fit")) {
+  if (types.contains(kFormatFits)) {
     compression_ = add_list("compression", QStringList{lintavo_string("ids_none"), "RICE", "HCOMPRESS", "GZIP"},
                             options.fits_compression);
     rows->addRow(label(compression_), compression_);
@@ -31,14 +31,14 @@ FormatOptions::FormatOptions(const QStringList& extensions, const SaveOptions& o
 void FormatOptions::show_type(int index) {
   type_ = index;
   auto* const rows = static_cast<QFormLayout*>(layout());
-  const QString type = extensions_.value(index);
+  const FormatId type = types_.value(index);
   const auto show = [&](QWidget* control, bool seen) {
     if (control) rows->setRowVisible(control, index < 0 || seen);
   };
-  show(container_, type == "zqf");
-  show(quality_, type == "jpg" || (type == "zqf" && options().container == ContainerVariant::Jpeg));
-  show(compression_, type == "fit");
-  show(stretch_, type == "fit");
+  show(container_, type == kFormatContainer);
+  show(quality_, type == kFormatJpeg || (type == kFormatContainer && options().container == ContainerVariant::Jpeg));
+  show(compression_, type == kFormatFits);
+  show(stretch_, type == kFormatFits);
 }
 
 SaveOptions FormatOptions::options() const {

@@ -1,6 +1,6 @@
 // The options of image file types, for the save dialog and the preferences.
 #pragma once
-#include <QStringList>
+#include <QList>
 
 #include "morvessa/morvessa.h"
 #include "ui/form.h"
@@ -11,8 +11,8 @@ class QSpinBox;
 
 class FormatOptions : public ui::Form {
  public:
-  // Only options that one of these extensions has are there.
-  FormatOptions(const QStringList& extensions, const SaveOptions&, QWidget* parent = nullptr);
+  // Only options that one of these types has are there.
+  FormatOptions(const QList<FormatId>& types, const SaveOptions&, QWidget* parent = nullptr);
   void show_type(int index);  // leaves only those of this type; -1: all
   SaveOptions options() const;
 
@@ -20,7 +20,7 @@ class FormatOptions : public ui::Form {
   void showEvent(QShowEvent*) override;  // follows the type chosen in the file dialog around it
 
  private:
-  QStringList extensions_;
+  QList<FormatId> types_;
   SaveOptions given_;
   QComboBox *container_ = nullptr, *compression_ = nullptr;
   QSpinBox* quality_ = nullptr;

@@ -1,7 +1,7 @@
 // The save dialog for images: the types of the mode, and below the names the options that the chosen type has.
 #pragma once
+#include <QList>
 #include <QString>
-#include <QStringList>
 
 #include "morvessa/morvessa.h"
 
@@ -9,9 +9,8 @@ class QWidget;
 
 class CSaveDlg {
  public:
-  // proposed: a path or a bare name; its extension chooses the type. extensions: those offered, empty: all that can be
-  // written in this mode.
-  CSaveDlg(QWidget* parent, QString proposed, const SaveOptions&, QStringList extensions = {});
+  // proposed: a path or a bare name; its extension chooses the type. types: those offered, empty: all of pictures.
+  CSaveDlg(QWidget* parent, QString proposed, const SaveOptions&, QList<FormatId> types = {});
 
   bool exec();  // false: cancelled. Replacing a file has been confirmed
   const QString& path() const { return path_; }
@@ -21,9 +20,5 @@ class CSaveDlg {
   QWidget* parent_;
   QString path_;
   SaveOptions options_;
-  QStringList extensions_;
+  QList<FormatId> types_;
 };
-
-QStringList save_extensions();           // of the mode, in the dialog's order
-bool can_write_as(const QString& path);  // is its extension one of them?
-QString free_path(const QString& path);  // with "(2)", "(3)" ... when the file exists

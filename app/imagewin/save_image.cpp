@@ -15,21 +15,27 @@
 
 namespace {
 
-constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
-
 QString with_extension(const QString& path, const QString& extension) {
   const QFileInfo info(path);
   return info.path() + '/' + info.completeBaseName() + '.' + extension;
 }
 
-// The marks and the path of a window whose picture went to a file.
-void take_result(CScopeView& view, int result, const QString& new_path, ContainerVariant container) {
+// The marks and the path of a window whose picture went to a file that is now its own.
+void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
   if (view.kind() != Image || !(result & kImageWritten)) return;
-  if (!new_path.isEmpty()) {
-    view.set_container_variant(container);
-    view.set_path(new_path);
-  }
+  view.set_container_variant(container);
+  view.set_path(path);
   view.set_saved(true, result & kLayersKept);
+}
+
+// Its own file may hold somebody else's newer picture.
+bool may_replace(CScopeView& view) {
+  return !view.file_changed() || ui::ask(&view, format_text(lintavo_string("ids_file_changed"), view.path()),
+                                         ui::Ask::NoYes) == ui::Answer::Yes;
+}
+
+bool can_write_as(const QString& path) {
+  return picture_formats().contains(format_of(path));
 }
 
 // The layers as they stand in a part of the picture that begins at `place`.
@@ -81,18 +87,6 @@ SaveOptions view_save_options(const CScopeView& view) {
   return options;
 }
 
-bool write_image_file(QWidget* parent, const QString& path, const ImageFile& file, const SaveOptions& options,
-                      std::string& error) {
-  bool written = false;
-  const auto write = [&] { written = Morvessa_Save(path.toStdString(), file, options, error); };
-  if (qint64{file.image.width()} * file.image.height() < kWaitPixels) {
-    write();
-  } else {
-    ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()), write);
-  }
-  return written;
-}
-
 int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& options) {
   // No preview, handle or half-drawn shape may get into the file.
   if (!view.finish_parts()) return 0;
@@ -100,6 +94,7 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   Point32 place;
   if (!take_picture(view, file.image, file.info, &place)) return 0;
   if (!g_astro_mode) file.layers = layers_from(view, place);
+  file.kept = view.kept();
   file.calibration = view.calibration();
   if (file.calibration >= 1 && file.calibration < 2147483648.0) {  // for other programs
     const auto whole = static_cast<int>(file.calibration);
@@ -135,9 +130,10 @@ bool save_view(CScopeView& view) {
   if (!view.finish_parts()) return false;
   // An unchanged file gains nothing, and a JPEG would lose.
   if (!view.image_modified() && !view.layers_modified() && QFileInfo::exists(view.path())) return true;
+  if (!may_replace(view)) return false;
   const int result = SaveImageAs(view, view.path(), view_save_options(view));
   if (result & kWantContainer) return save_view_as(view);
-  take_result(view, result, {}, {});
+  take_result(view, result, view.path(), view.container_variant());
   return result & kImageWritten;
 }
 
@@ -146,7 +142,7 @@ bool save_view_as(CScopeView& view) {
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
   QString extension = GetSaveExtension(layers, size);
   // A JPEG would hold them, but changes the pixels that were measured.
-  if (layers && Morvessa_ExtFmt(extension.toStdString()) == kFormatJpeg) extension = "zqf";
+  if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
     extension = QFileInfo(view.path()).suffix().toLower();
@@ -164,7 +160,7 @@ bool save_view_as(CScopeView& view) {
     const QString path = dialog.path();
     const int result = SaveImageAs(view, path, dialog.options());
     if (result & kWantContainer) {  // the same name, and the dialog asks again before it replaces a file
-      proposed = with_extension(path, "zqf");
+      proposed = with_extension(path, format_extension(kFormatContainer));
       continue;
     }
     take_result(view, result, path, dialog.options().container);
@@ -181,7 +177,9 @@ static QString named_path(CScopeView& view, const QString& folder) {
     ui::ask(&view, lintavo_string("ids_savefilefail2"), ui::Ask::Error);
     return {};
   }
-  return layers && !file_can_keep_layers(*named, layers) ? free_path(with_extension(*named, "zqf")) : *named;
+  return layers && !file_can_keep_layers(*named, layers)
+             ? free_path(with_extension(*named, format_extension(kFormatContainer)))
+             : *named;
 }
 
 bool save_in_folder(CScopeView& view, const QString& folder) {
@@ -215,8 +213,10 @@ bool SaveWithOptions(CScopeView& view, const QString& path, const SaveOptions* o
     if (QFileInfo::exists(target) &&
         ui::ask(&view, format_text(lintavo_string("ids_savedlg_replace"), target), ui::Ask::YesNo) != ui::Answer::Yes)
       return false;
+  } else if (path.isEmpty() && !may_replace(view)) {
+    return false;
   }
   const int result = SaveImageAs(view, target, chosen);
-  take_result(view, result, path, chosen.container);
+  take_result(view, result, target, chosen.container);
   return result & kImageWritten;
 }

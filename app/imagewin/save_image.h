@@ -18,9 +18,6 @@ constexpr int kSaveCancelled = 8;
 // Writes the picture with its layers by the path's extension; neither path nor modified marks of the window change.
 int SaveImageAs(CScopeView&, const QString& path, const SaveOptions&);
 
-// Morvessa_Save; a large picture is written on a thread, under a progress dialog. It tells nobody of `error`.
-bool write_image_file(QWidget* parent, const QString& path, const ImageFile&, const SaveOptions&, std::string& error);
-
 // It has no file, or one that must not be written over: of a type that can't be written, or with more than it shows.
 bool needs_name(const CScopeView&);
 bool save_view(CScopeView&);     // "Save": what has changed to its own file, else save_view_as; false: not saved

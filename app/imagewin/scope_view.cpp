@@ -58,6 +58,8 @@ void CScopeView::SetImage(NewImage n) {
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
+  d->stamp = n.stamp.value_or(FileStamp::of(n.path));
+  d->kept = std::move(n.kept);
   d->file_holds_more = n.file_holds_more;
   if (n.container_variant) d->container_variant = *n.container_variant;
   d->history.clear();
@@ -186,9 +188,17 @@ bool CScopeView::has_file() const {
 }
 void CScopeView::set_path(const QString& path) {
   d->path = path;
+  d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
   UpdateTitle();
   update_status();
+}
+bool CScopeView::file_changed() const {
+  const FileStamp now = has_file() ? FileStamp::of(d->path) : FileStamp{};
+  return now != FileStamp{} && now != d->stamp;
+}
+const std::shared_ptr<const morvessa::KeptData>& CScopeView::kept() const {
+  return d->kept;
 }
 bool CScopeView::file_holds_more() const {
   return d->file_holds_more;

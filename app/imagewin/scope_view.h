@@ -54,9 +54,11 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Its file.
   QString path() const;
   bool has_file() const;
-  void set_path(const QString&);               // of a file that the window was saved to
-  bool file_holds_more() const;                // than the window: saving over it would destroy that
-  ContainerVariant container_variant() const;  // as the file was opened or from the settings
+  void set_path(const QString&);                                  // of a file that the window was saved to
+  bool file_changed() const;                                      // somebody else has written it since
+  bool file_holds_more() const;                                   // than the window: saving over it would destroy that
+  const std::shared_ptr<const morvessa::KeptData>& kept() const;  // what else goes into files: see ImageFile
+  ContainerVariant container_variant() const;                     // as the file was opened or from the settings
   void set_container_variant(ContainerVariant);
   void UpdateTitle();
   QString title() const;  // file name or number, without "*"

@@ -19,6 +19,8 @@ struct CScopeView::Private {
   QTransform place;  // from the image first opened to this one
   double scale = 1;  // by which it was resized since
   QString path;
+  FileStamp stamp;
+  std::shared_ptr<const morvessa::KeptData> kept;
   bool file_holds_more = false;
   ContainerVariant container_variant = save_options().container;
   int number = 0;

@@ -143,14 +143,13 @@ void LayersPart::begin(PointD at) {
   set_.EnsureLayer();
   auto made = tool->make(*tool);
   made->StartAt(at);
-  Shape* const shape = set_.AddShape(std::move(made));
-  if (!shape) return;
-  set_.Select(shape);
-  if (shape->GetKind() == kKindPoint) return;
-  inProgress_ = shape->serial;
-  const bool open_ended = tool->type == kKindPolygon || tool->type == kKindFreehand || tool->type == kKindPolyline;
-  begin_tool_capture(window_of(set_.host), shape->serial,
-                     lintavo_string(open_ended ? "ids_drawing_vertices" : "ids_drawing_points"));
+  if (tool->kind != kKindPoint) {
+    const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
+    inProgress_ = made->serial;
+    begin_tool_capture(window_of(set_.host), inProgress_,
+                       lintavo_string(open_ended ? "ids_drawing_vertices" : "ids_drawing_points"));
+  }
+  set_.Select(set_.AddShape(std::move(made)));
 }
 
 void LayersPart::complete() {

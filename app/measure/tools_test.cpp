@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QStatusTipEvent>
+#include <QTest>
 #include <QTimer>
 
 #include "app/base/units.h"
@@ -101,6 +102,22 @@ TEST_F(Tools, dragging_draws_like_two_clicks) {
   EXPECT_TRUE(window.part.drawing());
   window.drag({60, 30}, {61, 32});
   EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{20, 30}, PointD{60, 30}));
+}
+
+// It would move the picture between two clicks.
+TEST_F(Tools, the_properties_pane_waits_until_the_shape_is_complete) {
+  FakeShell shell;
+  kAutoPane.write(true);
+  FakeWindow window;
+  layer_set_active_view(&window.host);
+  window.part.SelectTool(Cmd::Line);
+  window.click({20, 30});
+  QTest::qWait(100);
+  EXPECT_THAT(shell.panes_shown, ElementsAre());
+  window.click({60, 30});
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !shell.panes_shown.empty(); }, 60'000));
+  EXPECT_EQ(shell.panes_shown[0], Dock::Properties);
+  kAutoPane.write(false);
 }
 
 TEST_F(Tools, escape_drops_an_unfinished_shape) {

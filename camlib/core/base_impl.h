@@ -210,6 +210,7 @@ class BaseImpl final : public IZentrix,
   HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) override;
   HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) override;
   HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) override;
+  HRESULT get_SampleGain(double gain[3]) override;
   // ---- IZentrixProcessFlag
   HRESULT put_ProcessFlag(uint8_t stages) override;
   HRESULT get_ProcessFlag() override;

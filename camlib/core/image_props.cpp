@@ -320,6 +320,11 @@ HRESULT BaseImpl::get_WhiteBalanceGain(int32_t gain[3]) {
   std::ranges::copy(isp_wb_gain(p.get()), gain);
   return S_OK;
 }
+HRESULT BaseImpl::get_SampleGain(double gain[3]) {
+  if (!gain) return E_POINTER;
+  std::ranges::copy(isp_sample_gains(helper_->pipeline().get()), gain);
+  return S_OK;
+}
 HRESULT BaseImpl::put_InitWBGain(const uint16_t gain[3]) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!gain) return E_POINTER;

@@ -240,6 +240,9 @@ struct IZentrixInternal : IUnknown {
   // The exposure that is kept for trigger mode (1) and for video (0).
   virtual HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) = 0;
   virtual HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) = 0;
+  // What white balance multiplies the samples with, however it was set: red, green, blue. Inside the frame callback
+  // these are the frame's own.
+  virtual HRESULT get_SampleGain(double gain[3]) = 0;
 
  protected:
   ~IZentrixInternal() = default;

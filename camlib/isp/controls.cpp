@@ -183,6 +183,15 @@ std::array<int32_t, 3> isp_wb_gain(const IspPipeline* p) {
   return {g[0] - 128, g[1] - 128, g[2] - 128};
 }
 
+std::array<double, 3> isp_sample_gains(const IspPipeline* p) {
+  if (!p || !p->params.color || p->params.camera_color) return {1, 1, 1};
+  const IspState s = p->snapshot();
+  if (!(s.settings.process_flags & kIspWhiteBalance)) return {1, 1, 1};
+  const auto gains = effective_gains(s).gains;
+  return {static_cast<double>(gains[0]) / 65536, static_cast<double>(gains[1]) / 65536,
+          static_cast<double>(gains[2]) / 65536};
+}
+
 bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   change(p, [&](IspState& s) { s.init_gains = gains; });
   tell_camera(p, kGains);

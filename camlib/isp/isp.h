@@ -185,8 +185,10 @@ bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // m
 bool isp_start_white_balance(IspPipeline*);  // on_temp_tint or on_wb_gains, by the pipeline's mode
 bool isp_start_black_balance(IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
-bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);         // -127..127
-std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                          // -127..127
+bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -127..127
+std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127
+// What the samples of the next frame are multiplied with: red, green, blue. All 1 where that is not done here.
+std::array<double, 3> isp_sample_gains(const IspPipeline*);
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);    // the model's own; 256: none
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels);  // at the depth of the samples
 std::array<uint16_t, 3> isp_black_levels(const IspPipeline*);

@@ -45,7 +45,7 @@ enum class P : uint8_t {
   BitRate,
   Roi,            // written only: 1 takes the rectangle over the picture, 0 the whole picture
   Binning,        // factor; 1 averages, 0 adds up
-  SourceDialogs,  // has no value: usable when the source's own dialogs are
+  SourceDialogs,  // the last one. It has no value: usable when the source's own dialogs are
 };
 constexpr uint64_t bit(P p) {
   return uint64_t{1} << static_cast<unsigned>(p);

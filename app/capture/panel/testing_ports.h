@@ -172,6 +172,8 @@ struct SetCameraFake : FakeCamera, IZentrixInternal {
     return S_OK;
   }
 
+  HRESULT get_SampleGain(double*) override { return E_NOTIMPL; }
+
   int option(ZentrixOption which) {
     int value = 0;
     get_Option(which, &value);

@@ -17,12 +17,10 @@
 #include <thread>
 #include <unordered_map>
 
-#include "app/base/app_state.h"
-#include "morvessa/morvessa.h"
+#include "app/base/image_files.h"
 #include "platform/clock.h"
 #include "platform/event.h"
 #include "platform/file.h"
-#include "platform/text.h"
 
 namespace {
 
@@ -43,26 +41,7 @@ Running& running() {
 // Files with an image's extension are listed unseen, also damaged ones; for the others the content speaks.
 bool image_name(const std::string& name) {
   const size_t dot = name.rfind('.');
-  if (dot == name.npos) return false;
-  const std::string extension = platform::lower_case(std::string_view(name).substr(dot + 1));
-  if (extension == "zqf") return !g_astro_mode;
-  if (extension == "ser" || extension == "fit" || extension == "fits" || extension == "fts") return g_astro_mode;
-  return Morvessa_ExtFmt(extension) != kFormatNone;
-}
-
-bool image_content(const std::string& path) {
-  switch (Morvessa_Kind(path)) {
-    case FileKind::None:
-      return false;
-    case FileKind::Common:
-      return true;
-    case FileKind::Container:
-      return !g_astro_mode;
-    case FileKind::Fits:
-    case FileKind::Ser:
-      return g_astro_mode;
-  }
-  return false;
+  return dot != name.npos && opens_here(Morvessa_ExtFmt(name.substr(dot)));
 }
 
 int64_t modified_ns(const struct stat& info) {
@@ -105,7 +84,7 @@ struct FolderWatch::State {
     if (file.size == 0) return false;
     const auto known = looked_into.find(file.name);
     if (known != looked_into.end() && known->second.first == file) return known->second.second;
-    const bool found = image_content(folder + '/' + file.name);
+    const bool found = opens_here(Morvessa_Kind(folder + '/' + file.name));
     looked_into[file.name] = {file, found};
     return found;
   }

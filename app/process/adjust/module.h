@@ -1,4 +1,4 @@
-// Image commands with a dialog for tone and colour, and the dialogs that later folders use too.
+// The commands on tones and colours.
 #pragma once
 #include "app/base/shell.h"
 

@@ -3,6 +3,7 @@
 #include <new>
 #include <vector>
 
+#include "app/base/image_files.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/video_frames.h"
 #include "imaging/tools/registration.h"
@@ -74,12 +75,12 @@ JobResult stack_video(const QString& path, ui::Job& job) {
 }  // namespace
 
 void OnImageStacking(const Context&) {
-  constexpr const char* kFilter =
-      "%s|*.wmv;*.asf;*.avi;*.mp4;*.m4v;*.3gp;*.3g2;*.3gp2;*.3gpp;*.mov;*.mkv;*.flv;*.rm;*.rmvb;*.h264;*.h265;*.ser|"
-      "%s (*.*)|*.*||";
+  // The program's own recordings of a night are SER files.
+  const QString films =
+      file_patterns(kVideoExtensions) + ';' + file_patterns(Morvessa_GetFmtInfo(kFormatSer)->extensions);
   const ui::FileAnswer file = ui::choose_file(
       shell().window(),
-      {.filter = format_text(kFilter, lintavo_string("ids_videofiles"), lintavo_string("ids_allfiles"))});
+      {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||"});
   if (file)
     run_image_job(lintavo_string("IDD_STACKING"), 0, [&](ui::Job& job) { return stack_video(file.path(), job); });
 }

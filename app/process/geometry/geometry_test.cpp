@@ -213,11 +213,11 @@ TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_n
     const char* name;
   } cases[] = {
       {Cmd::RotateArbitrary, [](ui::Dialog& d) { type(d, "angle", "30"), click(d, "counter_clockwise"); },
-       [](PackedDib& image) { return dib_rotate(image, -30, kDibBilinear); }, "Rotate CCW: 30.00°"},
+       [](PackedDib& image) { return dib_rotate(image, -30, kDibBilinear); }, "Rotate Counterclockwise: 30.00°"},
       {Cmd::Scale, [](ui::Dialog& d) { type(d, "width", "20"); },
-       [](PackedDib& image) { return dib_resize(image, 20, 15, kDibBicubic); }, "Image Scale: 20 × 15"},
+       [](PackedDib& image) { return dib_resize(image, 20, 15, kDibBicubic); }, "Scale Image: 20 × 15"},
       {Cmd::Scale, [](ui::Dialog& d) { click(d, "constrain"), type(d, "height", "50"); },
-       [](PackedDib& image) { return dib_resize(image, 32, 50, kDibBicubic); }, "Image Scale: 32 × 50"},
+       [](PackedDib& image) { return dib_resize(image, 32, 50, kDibBicubic); }, "Scale Image: 32 × 50"},
   };
   for (const int bits : {1, 4, 8, 24}) {
     const PackedDib original = random_image(32, 24, bits);

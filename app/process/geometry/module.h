@@ -1,4 +1,4 @@
-// Image commands without a dialog of their own: tone, turns, flips, crop, resolution.
+// The commands that turn, flip, crop or resize.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// The commands that only look at an image: histogram and line profile.
+// The commands that only look at an image: histogram, line profile and surface plot.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,0 +1,167 @@
+#include "morvessa/exif.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "platform/text.h"
+
+namespace morvessa {
+namespace {
+
+constexpr uint16_t kDescription = 270, kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434,
+                   kTaken = 36867, kDigitised = 36868, kMakerNote = 37500, kComment = 37510, kSerial = 42033,
+                   kLatitude = 1, kLongitude = 3;
+
+// "2024-03-05T06:07:08" as EXIF has it.
+std::string exif_date(const std::string& date) {
+  if (date.size() != 19) return {};
+  std::string text = date;
+  text[4] = text[7] = ':';
+  text[10] = ' ';
+  return text;
+}
+
+std::string from_exif_date(std::string text) {
+  if (text.size() != 19 || text[4] != ':' || text[7] != ':' || text[10] != ' ') return {};
+  text[4] = text[7] = '-';
+  text[10] = 'T';
+  return text;
+}
+
+void add_position(TagDirectory& gps, uint16_t tag, int32_t microdegrees, const char* positive, const char* negative) {
+  const auto size = static_cast<uint32_t>(std::abs(int64_t{microdegrees}));
+  const uint32_t minutes = size % 1000000 * 60;
+  gps.text(tag, microdegrees < 0 ? negative : positive);
+  gps.ratios(static_cast<uint16_t>(tag + 1),
+             {{size / 1000000, 1}, {minutes / 1000000, 1}, {minutes % 1000000 * 60, 1000000}});
+}
+
+std::string text_in(const TagDirectory& tags, uint16_t tag) {
+  const TagValue v = tags.find(tag);
+  const std::string_view text(reinterpret_cast<const char*>(v.bytes.data()), v.type == 2 ? v.bytes.size() : 0);
+  return std::string(text_for_file(platform::trim(text.substr(0, text.find('\0')))));
+}
+
+// Sixtieths of one another: degrees, minutes, seconds.
+int32_t position_in(const TagDirectory& gps, uint16_t tag, char negative) {
+  const TagValue v = gps.find(static_cast<uint16_t>(tag + 1));
+  platform::ByteReader in(v.bytes, gps.big_endian());
+  double degrees = 0;
+  for (const double part : {1.0, 60.0, 3600.0}) {
+    const double numerator = in.u32(), denominator = in.u32();
+    if (denominator > 0) degrees += numerator / denominator / part;
+  }
+  if (v.type != 5 || !in.ok() || degrees > 180) return 0;
+  const auto microdegrees = static_cast<int32_t>(std::lround(degrees * 1e6));
+  return text_in(gps, tag).starts_with(negative) ? -microdegrees : microdegrees;
+}
+
+}  // namespace
+
+void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& parts) {
+  main.text(kDescription, info.description);
+  main.text(kModel, info.model);
+  main.text(kArtist, info.observer);
+  main.text(kCopyright, info.copyright);
+  if (parts.exif) main.longs(kExifTag, {parts.exif});
+  if (parts.gps) main.longs(kGpsTag, {parts.gps});
+}
+
+ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at, bool with_maker_note) {
+  TagDirectory exif = kept.exif, gps = kept.gps;
+  if (with_maker_note) exif.undefined_at(kMakerNote, kept.maker_note.size(), kept.maker_note_at);
+  if (info.exposure_value > 0 && info.exposure_scale > 0) {
+    exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
+  }
+  exif.text(kTaken, exif_date(info.date_original));
+  exif.text(kDigitised, exif_date(info.date_digitised));
+  exif.text(kSerial, info.serial);
+  if (!info.comment.empty()) {  // eight bytes name the character set
+    platform::ByteWriter comment(exif.big_endian());
+    const std::string_view said = text_for_file(info.comment);
+    if (std::all_of(said.begin(), said.end(), [](char c) { return static_cast<uint8_t>(c) < 128; })) {
+      comment.text8({"ASCII\0\0\0", 8});
+      comment.text8(said);
+    } else {
+      const std::u16string text = platform::to_utf16(said);
+      comment.text8({"UNICODE\0", 8});
+      comment.text16(text, text.size());
+    }
+    exif.undefined(kComment, comment.data());
+  }
+  if (!exif.empty()) exif.undefined(36864, platform::as_bytes("0230"));
+  if (gps.empty() && (info.latitude != 0 || info.longitude != 0)) {
+    gps.bytes(0, std::to_array<uint8_t>({2, 3, 0, 0}));
+    add_position(gps, kLatitude, info.latitude, "N", "S");
+    add_position(gps, kLongitude, info.longitude, "E", "W");
+  }
+
+  ExifParts parts;
+  platform::ByteWriter out(exif.big_endian());
+  if (!exif.empty()) {
+    parts.exif = at;
+    exif.write(out, at);
+  }
+  if (!gps.empty()) {
+    parts.gps = static_cast<uint32_t>(at + out.size());
+    gps.write(out, parts.gps);
+  }
+  parts.bytes = out.take();
+  return parts;
+}
+
+Bytes exif_block(const ImageFile& file, size_t most) {
+  constexpr uint32_t kHeader = 8;
+  const KeptData& kept = kept_of(file);
+  TagDirectory main(kept.main.big_endian());
+  platform::ByteWriter out(main.big_endian());
+  out.text8(main.big_endian() ? "MM" : "II");
+  out.u16(42);
+  out.u32(0);  // where the main directory stands
+  const bool noted = kept.maker_note_at >= kHeader;
+  if (noted) {
+    out.zeros(kept.maker_note_at - kHeader);
+    out.bytes(kept.maker_note);
+    out.zeros(out.size() & 1);
+  }
+  const ExifParts parts = exif_parts(file.info, kept, static_cast<uint32_t>(out.size()), noted);
+  out.bytes(parts.bytes);
+  // A resolution that has changed is told anew where it was told before.
+  if (const Point32 metre = file.image.resolution(); metre.x > 0 && metre.y > 0 && kept.main.find(282).type) {
+    main.ratios(282, {{static_cast<uint32_t>(metre.x), 100}});
+    main.ratios(283, {{static_cast<uint32_t>(metre.y), 100}});
+    main.shorts(296, {3});
+  }
+  main.values_of(kept.main);
+  describe(main, file.info, parts);
+  if (main.empty()) return {};
+  const auto at = static_cast<uint32_t>(out.size());
+  main.write(out, at);
+  out.put_u32(4, at);
+  if (out.size() <= most || !file.kept) return out.take();
+  return exif_block({.image = file.image, .info = file.info}, most);
+}
+
+CaptureInfo info_of(const KeptData& kept) {
+  CaptureInfo info;
+  info.description = text_in(kept.main, kDescription);
+  info.model = text_in(kept.main, kModel);
+  info.observer = text_in(kept.main, kArtist);
+  info.copyright = text_in(kept.main, kCopyright);
+  info.date_original = from_exif_date(text_in(kept.exif, kTaken));
+  info.date_digitised = from_exif_date(text_in(kept.exif, kDigitised));
+  info.serial = text_in(kept.exif, kSerial);
+  const TagValue exposure = kept.exif.find(kExposure);
+  platform::ByteReader in(exposure.bytes, kept.exif.big_endian());
+  const uint32_t value = in.u32(), scale = in.u32();
+  if (exposure.type == 5 && value > 0 && scale > 0 && std::max(value, scale) <= INT32_MAX) {
+    info.exposure_value = static_cast<int32_t>(value);
+    info.exposure_scale = static_cast<int32_t>(scale);
+  }
+  info.latitude = position_in(kept.gps, kLatitude, 'S');
+  info.longitude = position_in(kept.gps, kLongitude, 'W');
+  return info;
+}
+
+}  // namespace morvessa

@@ -1,0 +1,61 @@
+// Directories of tags, as TIFF, DNG and the EXIF blocks of JPEG and PNG have them.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "morvessa/codecs.h"
+#include "platform/bytes.h"
+
+namespace morvessa {
+
+// A tag's value where it stands in a file.
+struct TagValue {
+  uint16_t tag = 0, type = 0;
+  uint32_t count = 0, at = 0;
+  std::span<const uint8_t> bytes;
+  uint32_t number(bool big_endian) const;  // the first of its whole numbers, 0 if it has none
+};
+// All that can be read of the directory at `at`. whole: turns false when that is not everything. next: where the
+// following directory stands, 0 if there is none.
+std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole,
+                                uint32_t* next = nullptr);
+
+// A directory to be written. What is added a second time is left out: the first value of a tag stays.
+class TagDirectory {
+ public:
+  TagDirectory(bool big_endian = false) : big_(big_endian) {}
+  using Ratio = std::pair<uint32_t, uint32_t>;
+  using SignedRatio = std::pair<int32_t, int32_t>;
+  void value(const TagValue& v) { add(v.tag, v.type, v.count, v.bytes); }  // in this directory's byte order
+  void values_of(const TagDirectory& other);                               // likewise
+  void bytes(uint16_t tag, std::span<const uint8_t> values) { add(tag, 1, values.size(), values); }
+  void undefined(uint16_t tag, std::span<const uint8_t> values) { add(tag, 7, values.size(), values); }
+  void undefined_at(uint16_t tag, size_t size, uint32_t at);  // its bytes stand there already
+  void text(uint16_t tag, std::string_view value);            // nothing when it is empty
+  void shorts(uint16_t tag, std::initializer_list<uint16_t> values);
+  void longs(uint16_t tag, std::initializer_list<uint32_t> values);
+  void ratios(uint16_t tag, std::initializer_list<Ratio> values);
+  void signed_ratios(uint16_t tag, std::initializer_list<SignedRatio> values);
+
+  bool big_endian() const { return big_; }
+  bool empty() const { return entries_.empty(); }
+  TagValue find(uint16_t tag) const;  // type 0: it isn't there
+  uint32_t size() const;              // table and values, even
+  // `at`: where in the file the directory begins; even. `out` has this directory's byte order.
+  void write(platform::ByteWriter& out, uint32_t at) const;
+
+ private:
+  struct Entry {
+    uint16_t tag, type;
+    uint32_t count;
+    Bytes data;
+  };
+  void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data);
+  std::vector<Entry> entries_;  // by tag
+  bool big_;
+};
+
+}  // namespace morvessa
