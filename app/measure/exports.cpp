@@ -36,13 +36,7 @@ QString sheet_title(ColumnType type, bool calibrated) {
   if (!g_layer_settings.DrawSize_Unit) return title;
   if (type == kColumnAngle) return title + '(' + angle_symbol(units().angle()) + ')';
   if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
-  title += '(';
-  if (type == kColumnArea) {
-    append_area_unit_symbol(title, true);
-  } else {
-    append_unit_symbol(title, true);
-  }
-  return title + ')';
+  return title_with_unit(title, type == kColumnArea);
 }
 
 // Without the index column: the sheet's own row numbers take its place.
@@ -65,6 +59,12 @@ std::function<PackedDib()> picture_of(QPointer<CScopeView> view, const ExportOpt
 }
 
 }  // namespace
+
+QString title_with_unit(const QString& title, bool area) {
+  QString text = title + '(';
+  (area ? append_area_unit_symbol : append_unit_symbol)(text, true);
+  return text + ')';
+}
 
 std::vector<QStringList> row_texts(const CLayerSet& set) {
   std::vector<QStringList> rows;

@@ -13,6 +13,9 @@ namespace measure {
 // The visible columns of all shapes, titles first; empty without shapes. Texts are cut to 31 characters.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
+// "Length(um)": with the unit that a column's values are in.
+QString title_with_unit(const QString& title, bool area);
+
 QString report_html(const CLayerSet&);
 void export_layers_html(QWidget* parent);  // report of the active set, opened in the browser
 

@@ -201,50 +201,47 @@ class Mean {
   uint8_t tone_[256];         // bright tones are pressed together a little
 };
 
+// In the mean of images that differ in brightness, one would see where each of them ends.
+PackedDib as_bright_as(const PackedDib& reference, const AlignedImage& aligned) {
+  const auto matrix = [](const DibView& v) {
+    return cv::Mat(v.height, v.width, CV_8UC3, const_cast<uint8_t*>(v.rows), v.stride);
+  };
+  const cv::Mat from = matrix(aligned.image.view()), onto = matrix(reference.view());
+  cv::Mat covered;
+  if (!aligned.coverage.empty()) covered = cv::Mat(from.size(), CV_8U, const_cast<uint8_t*>(aligned.coverage.data()));
+  cv::Scalar gains;
+  cv::divide(cv::mean(onto, covered), cv::mean(from, covered) + cv::Scalar::all(1e-3), gains);
+  PackedDib image = PackedDib::create(from.cols, from.rows, 24);
+  const DibEdit out = image.edit();
+  if (!out.rows) throw std::bad_alloc();
+  cv::multiply(from, gains, cv::Mat(from.size(), CV_8UC3, out.rows, out.stride));
+  return image;
+}
+
 }  // namespace
 
 PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const PackedDib&)>& describe) {
   // Smoothing needs three rows and columns, and a mean more than one image.
   if (stack.count() < 2 || stack.width() < 3 || stack.height() < 3) throw EdfStop{kEdfFailed};
-  struct Item {
-    PackedDib image;
-    std::vector<uint8_t> coverage;
-    Result result = Result::Done;
-  };
-  // Laying an image over another takes much memory, and long on a few processors only.
-  const uint64_t each = 200 * static_cast<uint64_t>(stack.width()) * static_cast<uint64_t>(stack.height());
-  const size_t side_by_side = std::clamp<uint64_t>(platform::memory_available() / each, 1, 3);
+  EdfStack::Pass images(stack, true);
+  const PackedDib reference = images.next();
+  const EdfRegister lay_over = describe(reference);
+  stack.check();
   Mean mean(stack.width(), stack.height());
-  PackedDib reference;
-  EdfRegister lay_over;
-  std::vector<Item> waiting;
-  int registered = 0;
-  stack.each(true, [&](int i, const PackedDib& image) {
-    if (i == 0) {
-      reference = image;
-      lay_over = describe(reference);
-      stack.check();
-      mean.add(reference, {}, reference);
-      stack.progress(20, 100, 1, stack.count() + 1);
-      return;
-    }
-    waiting.push_back({image, {}});
-    if (waiting.size() < side_by_side && i + 1 < stack.count()) return;
-    platform::for_rows(static_cast<int>(waiting.size()), [&](int first, int last) {
-      for (auto k = static_cast<size_t>(first); k < static_cast<size_t>(last); ++k)
-        waiting[k].result = lay_over(waiting[k].image, waiting[k].coverage);
-    });
-    for (const Item& item : waiting) {
-      stack.check();
-      if (item.result == Result::NoMemory) throw std::bad_alloc();
-      if (item.result != Result::Done) continue;
-      mean.add(item.image, item.coverage, reference);
-      ++registered;
-    }
-    waiting.clear();
-    stack.progress(20, 100, i + 1, stack.count() + 1);
-  });
-  if (registered == 0) throw EdfStop{kEdfFailed};
+  mean.add(reference, {}, reference);
+  int seen = 0, used = 0;
+  align_side_by_side(
+      lay_over, [&] { return images.next(); },
+      [&](const AlignedImage& aligned) {
+        stack.check();
+        // One that lies better as it is has moved little, if at all.
+        if (succeeded(aligned.result)) {
+          mean.add(as_bright_as(reference, aligned), aligned.coverage, reference);
+          ++used;
+        }
+        stack.progress(20, 100, ++seen + 1, stack.count() + 1);
+      });
+  if (used == 0) throw EdfStop{kEdfFailed};
   return mean.result();
 }
 

@@ -7,8 +7,7 @@
 #include "imaging/edf/stack.h"
 #include "platform/change.h"
 
-// Lays an image over the reference. When done, coverage has a byte for each pixel, 0 where there is no data (empty:
-// data everywhere). Called on several threads at once.
+// Lays an image over the reference, as RegistrationMatcher::align does. Called on several threads at once.
 using EdfRegister = std::function<Result(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
 // describe: makes that of a reference. Throws EdfStop.

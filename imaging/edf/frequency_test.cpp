@@ -23,7 +23,8 @@ TEST(EdfFrequency, SharpensAndPressesBrightTones) {
 }
 
 TEST(EdfFrequency, NeedsASecondImageThatFits) {
-  for (const auto& [result, code] : {std::pair{Result::Failed, kEdfFailed}, {Result::Done, kEdfDone}}) {
+  for (const auto& [result, code] :
+       {std::pair{Result::Failed, kEdfFailed}, {Result::Unchanged, kEdfDone}, {Result::Done, kEdfDone}}) {
     int stopped = kEdfDone;
     try {
       fuse_with({3, flat(20, 10, 100)}, [result = result](PackedDib&, std::vector<uint8_t>&) { return result; });
@@ -46,7 +47,7 @@ TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
   int brightest = 0;
   for (int y = 12; y < 55; ++y)
     for (int x = 5; x < 68; ++x) brightest = std::max(brightest, pixel(result, x, y)[1]);
-  EXPECT_LE(brightest, 132);  // the mean of both
+  EXPECT_LE(brightest, 110);
 }
 
 // A moved image has no data along an edge of the result, and must not darken it.

@@ -1,7 +1,5 @@
 #include "imaging/edf/stack.h"
 
-#include <deque>
-#include <future>
 #include <numeric>
 
 EdfStack::EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atomic<bool>& cancel)
@@ -27,19 +25,23 @@ PackedDib EdfStack::fetch(int index) {
   return image;
 }
 
-void EdfStack::each(bool last_pass, const std::function<void(int, const PackedDib&)>& f) {
+PackedDib EdfStack::Pass::next() {
   constexpr size_t kAhead = 3;
-  std::deque<std::future<PackedDib>> coming;
-  for (size_t next = 0, i = 0; i < order.size(); ++i) {
-    for (; next < order.size() && next <= i + kAhead; ++next)
-      coming.push_back(std::async([this, index = order[next]] { return cancel ? PackedDib() : fetch(index); }));
-    PackedDib image = coming.front().get();
-    coming.pop_front();
-    check();
-    if (order[i] == 0) resolution_ = image.resolution();
-    f(static_cast<int>(i), image);
-    image = {};
-    if (last_pass) source_.done(order[i]);
-    check();
-  }
+  stack_.check();
+  const std::vector<int>& order = stack_.order;
+  if (last_ && given_ > 0) stack_.source_.done(order[given_ - 1]);
+  if (given_ == order.size()) return {};
+  for (; asked_ < order.size() && asked_ <= given_ + kAhead; ++asked_)
+    coming_.push_back(std::async(
+        [&stack = stack_, index = order[asked_]] { return stack.cancel ? PackedDib() : stack.fetch(index); }));
+  PackedDib image = coming_.front().get();
+  coming_.pop_front();
+  stack_.check();
+  if (order[given_++] == 0) stack_.resolution_ = image.resolution();
+  return image;
+}
+
+void EdfStack::each(bool last_pass, const std::function<void(int, const PackedDib&)>& f) {
+  Pass pass(*this, last_pass);
+  for (int i = 0; const PackedDib image = pass.next(); ++i) f(i, image);
 }

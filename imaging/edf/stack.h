@@ -1,7 +1,9 @@
 // A job under way: its images in their order, how far it is, and how it ends early.
 #pragma once
 #include <atomic>
+#include <deque>
 #include <functional>
+#include <future>
 #include <vector>
 
 #include "imaging/edf/edf.h"
@@ -22,9 +24,20 @@ class EdfStack {
   int height() const { return shape_.height; }
   Point32 resolution() const { return resolution_; }  // of the first image, once that was fetched
 
-  // f(number, image) for each in `order`; the next ones are fetched meanwhile, on threads of their own. Throws when
-  // one can't be had or the job is cancelled. The sources of the last pass may let their images go.
-  void each(bool last_pass, const std::function<void(int, const PackedDib&)>& f);
+  // The images in `order`; the next ones are fetched meanwhile, on threads of their own. The source lets each image of
+  // the last pass go once the one after it is asked for.
+  class Pass {
+   public:
+    Pass(EdfStack& stack, bool last) : stack_(stack), last_(last) {}
+    PackedDib next();  // null at the end. Throws when it can't be had or the job is cancelled
+
+   private:
+    EdfStack& stack_;
+    const bool last_;
+    std::deque<std::future<PackedDib>> coming_;
+    size_t asked_ = 0, given_ = 0;
+  };
+  void each(bool last_pass, const std::function<void(int number, const PackedDib&)>& f);
 
   void check() const {
     if (cancel) throw EdfStop{kEdfCancelled};

@@ -64,7 +64,7 @@ struct CountFree {
 };
 using CountPtr = std::unique_ptr<ipex_count, CountFree>;
 
-CountPtr ipex_count_create(const PackedDib& image, CountMode);  // image: 24 bits
+CountPtr ipex_count_create(const PackedDib& image, CountMode);  // image: any but a raw frame
 
 // Measures with these options and returns the image with the objects drawn.
 PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options);

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -18,9 +19,10 @@ class RegistrationMatcher {
   RegistrationMatcher(const RegistrationMatcher&) = delete;
   RegistrationMatcher& operator=(const RegistrationMatcher&) = delete;
 
-  // When done, the image lies in the reference's frame, black where it has no data. Failed: it can't be aligned, or has
-  // another size or depth.
-  // coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data, else 0.
+  // When done, the image lies in the reference's frame, black where it has no data. Unchanged: what the two seem to
+  // share would lay it farther from the reference than it is. Failed: it can't be aligned, or has another size or
+  // depth. coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data,
+  // else 0.
   Result align(PackedDib& image, std::vector<uint8_t>* coverage = nullptr,
                const std::atomic<bool>* cancel = nullptr) const;
 
@@ -28,3 +30,14 @@ class RegistrationMatcher {
   struct State;
   std::unique_ptr<State> state_;
 };
+
+struct AlignedImage {
+  PackedDib image;
+  std::vector<uint8_t> coverage;  // as of RegistrationMatcher::align; empty: data everywhere
+  Result result = Result::Done;
+};
+
+// Aligns a series, a few images at a time as far as there is memory. next: null at the end. take: gets each of them, in
+// their order; those that failed, too. Throws std::bad_alloc.
+void align_side_by_side(const std::function<Result(PackedDib&, std::vector<uint8_t>& coverage)>& align,
+                        const std::function<PackedDib()>& next, const std::function<void(const AlignedImage&)>& take);

@@ -87,6 +87,28 @@ TEST(Registration, RefusesRatherThanMisplaces) {
   EXPECT_GT(refused, 0);
 }
 
+// They lie over one another already, and only chance can move them.
+TEST(Registration, NeverMakesThingsWorse) {
+  const PackedDib reference = texture(0, 0);
+  const cv::Mat sharp = ipex_mat_from_dib(reference);
+  const RegistrationMatcher matcher(reference);
+  int unchanged = 0;
+  for (double blur = 3; blur < 12; blur += 0.25) {
+    cv::Mat blurred;
+    cv::GaussianBlur(sharp, blurred, {}, blur);
+    PackedDib image = ipex_mat_to_dib(blurred);
+    std::vector<uint8_t> coverage;
+    const Result result = matcher.align(image, &coverage);
+    unchanged += result == Result::Unchanged;
+    if (result != Result::Done) continue;
+    const cv::Mat mask(sharp.size(), CV_8U, coverage.data());
+    EXPECT_LE(cv::norm(ipex_mat_from_dib(image), sharp, cv::NORM_L1, mask),
+              1.02 * cv::norm(blurred, sharp, cv::NORM_L1, mask))
+        << blur;
+  }
+  EXPECT_GT(unchanged, 0);
+}
+
 TEST(Registration, MatcherAgreesWithTheLibrary) {
   for (const auto& [bytes, count, others] :
        {std::tuple(61, 1500, 1100), std::tuple(32, 700, 3), std::tuple(61, 5, 1)}) {

@@ -79,30 +79,19 @@ void straighten(std::vector<CameraParams>& cameras, StitchDirection direction) {
   for (size_t i = 0; i < cameras.size(); ++i) cameras[i].R = rotations[i];
 }
 
-struct Layout {
-  std::vector<CameraParams> cameras;
-  StitchProjection projection;
+// An image on its way into the panorama.
+struct Placed {
+  PackedDib image;
+  CameraParams camera;  // in pixels of the image
+  cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
 };
 
-Layout estimate_layout(const std::vector<ImageFeatures>& features, const std::vector<MatchesInfo>& pairs,
-                       const StitchOptions& options, float confidence, const std::function<void(int)>& progress) {
-  // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
-  const bool bends =
-      options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
-  std::vector<CameraParams> cameras;
-  if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
-  const bool flat = !cameras.empty();
-  // A poor estimate makes a poor panorama, which the user sees; none of the steps is asked whether it went well.
-  if (!flat) cv::detail::HomographyBasedEstimator()(features, pairs, cameras);
-  progress(15);
-  for (CameraParams& camera : cameras) camera.R.convertTo(camera.R, CV_32F);
-  progress(20);
-  if (!flat) bundle_adjust(features, pairs, confidence, options.bundleadjust == StitchAdjust::Reprojection, cameras);
-  progress(30);
-  if (!flat && sweeps(cameras, options.direction, features[0].img_size)) straighten(cameras, options.direction);
-  progress(32);
-  return {cameras, flat ? StitchProjection::Plane : options.wraptype};
-}
+struct Layout {
+  std::vector<Placed> images;
+  StitchProjection projection = StitchProjection::Plane;
+  float focal = 0;            // of the surface
+  bool lies_on_side = false;  // straightening vertically has laid it so
+};
 
 cv::Mat intrinsics(const CameraParams& camera, double scale) {
   cv::Mat_<float> k;
@@ -163,9 +152,15 @@ struct Overlaps {
   std::vector<MatchesInfo> pairs;
 };
 
-Overlaps find_overlaps(std::span<const PackedDib> images, double scale, bool faint, const StitchOptions& options,
+struct Look {  // how to search for overlaps
+  double scale;
+  int features;
+  bool faint;  // with the detail brought out
+};
+
+Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, const StitchOptions& options,
                        float confidence) {
-  Overlaps found{scale};
+  Overlaps found{look.scale};
   found.features.resize(images.size());
   cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
     without_opencl();
@@ -173,8 +168,8 @@ Overlaps find_overlaps(std::span<const PackedDib> images, double scale, bool fai
       const auto at = static_cast<size_t>(i);
       const cv::Mat image = matrix_of(images[at]);
       found.features[at] =
-          find_features(faint ? brought_out(image, scaled(image.size(), scale)) : resized(image, scale),
-                        45 * options.matchstrength + 500);
+          find_features(look.faint ? brought_out(image, scaled(image.size(), look.scale)) : resized(image, look.scale),
+                        look.features);
       found.features[at].img_idx = i;
     }
   });
@@ -183,49 +178,93 @@ Overlaps find_overlaps(std::span<const PackedDib> images, double scale, bool fai
   return found;
 }
 
-// Null when too few images fit together.
-PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
-                 const std::function<void(int)>& progress) {
-  const auto percent = [](int value, int otherwise) { return value >= 1 && value <= 100 ? value : otherwise; };
-  const float confidence = static_cast<float>(percent(options.confthresh, 100)) / 100;
-  // Where images overlap is found at 0.6 megapixels, where the seams run at 0.1; only the last step sees all pixels.
-  const double area = double{1} * given[0].width() * given[0].height();
-  const double fine_scale = std::min(1., std::sqrt(6e5 / area)), seam_scale = std::min(1., std::sqrt(1e5 / area));
+// A poor estimate lets images shrink to nothing, or grow until they fill the memory.
+bool plausible(const Layout& layout) try {
+  constexpr double kScale = 0.1, kMost = 10;
+  const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * kScale));
+  return std::ranges::all_of(layout.images, [&](const Placed& placed) {
+    const cv::Size size = scaled({placed.image.width(), placed.image.height()}, kScale);
+    const cv::Rect place = surface->place(size, intrinsics(placed.camera, kScale), placed.camera.R);
+    const double growth = double{1} * place.area() / size.area();
+    return growth > 1 / kMost && growth < kMost;
+  });
+} catch (const cv::Exception& e) {
+  if (e.code != cv::Error::StsOutOfRange) throw;
+  return false;
+}
 
-  progress(3);
-  Overlaps overlaps = find_overlaps(given, fine_scale, false, options, confidence);
-  // Of a soft, faint specimen that finds only the noise.
-  for (const double coarser : {2, 3}) {
-    if (overlaps.images.size() == given.size()) break;
-    Overlaps other = find_overlaps(given, fine_scale / coarser, true, options, confidence);
-    if (other.images.size() > overlaps.images.size()) overlaps = std::move(other);
+Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const StitchOptions& options,
+               float confidence) {
+  const auto& [scale, connected, features, pairs] = overlaps;
+  Layout layout{.projection = options.wraptype};
+  // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
+  const bool bends =
+      options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
+  std::vector<CameraParams> cameras;
+  if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
+  if (!cameras.empty()) {
+    layout.projection = StitchProjection::Plane;
+  } else {
+    // None of the steps is asked whether it went well: the sizes will tell.
+    cv::detail::HomographyBasedEstimator()(features, pairs, cameras);
+    for (CameraParams& camera : cameras) camera.R.convertTo(camera.R, CV_32F);
+    bundle_adjust(features, pairs, confidence, options.bundleadjust == StitchAdjust::Reprojection, cameras);
+    if (sweeps(cameras, options.direction, features[0].img_size)) {
+      straighten(cameras, options.direction);
+      layout.lies_on_side = options.direction == StitchDirection::Vertical;
+    }
   }
-  progress(10);
-  const auto& [work_scale, connected, features, pairs] = overlaps;
-  if (connected.size() < 2) return {};
-  progress(12);
-  std::vector<PackedDib> images;
-  for (const int i : connected) images.push_back(given[static_cast<size_t>(i)]);
-  const size_t count = images.size();
+  for (CameraParams& camera : cameras)
+    for (double* const length : {&camera.focal, &camera.ppx, &camera.ppy}) *length /= scale;
+  layout.focal = median_focal_length(cameras);
+  for (size_t i = 0; i < cameras.size(); ++i)
+    layout.images.push_back({given[static_cast<size_t>(connected[i])], cameras[i], {}});
+  return layout;
+}
 
-  auto [cameras, projection] = estimate_layout(features, pairs, options, confidence, progress);
-  const float focal = median_focal_length(cameras);
+// Of as many images as can be joined; of none, when fewer than two can.
+Layout find_layout(std::span<const PackedDib> images, const StitchOptions& options, float confidence,
+                   const std::function<void(int)>& progress) {
+  // 0.6 megapixels are enough.
+  const double scale = std::min(1., std::sqrt(6e5 / (double{1} * images[0].width() * images[0].height())));
+  const int features = 45 * options.matchstrength + 500, many = std::max(features, 5000);
+  // Narrow overlaps hold too few features to be trusted. Of a soft, faint specimen they are only the noise.
+  const Look looks[] = {{scale, features, false},
+                        {scale, many, false},
+                        {scale, many, true},
+                        {scale / 2, many, true},
+                        {scale / 3, many, true}};
+  Layout best;
+  int percent = 0;
+  for (const Look& look : looks) {
+    progress(percent += 5);
+    const Overlaps overlaps = find_overlaps(images, look, options, confidence);
+    if (overlaps.images.size() <= std::max<size_t>(best.images.size(), 1)) continue;
+    if (Layout layout = lay_out(images, overlaps, options, confidence); plausible(layout)) best = std::move(layout);
+    if (best.images.size() == images.size()) break;
+  }
+  return best;
+}
 
+// Gives each image its seam, and tells how to even out their exposures.
+cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const StitchOptions& options,
+                                                    const std::function<void(int)>& progress) {
+  // 0.1 megapixels are enough.
+  const PackedDib& first = layout.images[0].image;
+  const double scale = std::min(1., std::sqrt(1e5 / (double{1} * first.width() * first.height())));
+  const size_t count = layout.images.size();
   std::vector<cv::Point> corners;
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
-  progress(33);
-  const double seam_aspect = seam_scale / work_scale;
-  const auto small_surface = WarpSurface::create(projection, static_cast<float>(focal * seam_aspect));
+  const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * scale));
   for (size_t i = 0; i < count; ++i) {
+    const auto& [dib, camera, seam] = layout.images[i];
     cv::Mat image, mask;
-    const cv::Rect place = small_surface->warp(resized(matrix_of(images[i]), seam_scale),
-                                               intrinsics(cameras[i], seam_aspect), cameras[i].R, image, mask);
-    corners.push_back(place.tl());
+    corners.push_back(
+        surface->warp(resized(matrix_of(dib), scale), intrinsics(camera, scale), camera.R, image, mask).tl());
     image.copyTo(warped[i]);
     image.convertTo(warped_floats[i], CV_32F);
     mask.copyTo(masks[i]);
   }
-  progress(35);
   const auto compensation = options.exposurecompensation == StitchExposure::None ? cv::detail::ExposureCompensator::NO
                             : options.exposurecompensation == StitchExposure::Gain
                                 ? cv::detail::ExposureCompensator::GAIN
@@ -234,48 +273,63 @@ PackedDib stitch(std::span<const PackedDib> given, const StitchOptions& options,
   compensator->feed(corners, warped, masks);
   progress(40);
   seam_finder(options.seamfinder)->find(warped_floats, corners, masks);
+  for (size_t i = 0; i < count; ++i) cv::dilate(masks[i], layout.images[i].seam, cv::Mat());
   progress(50);
-  warped.clear();
-  warped_floats.clear();
+  return compensator;
+}
 
-  const double aspect = 1 / work_scale;
-  const auto surface = WarpSurface::create(projection, static_cast<float>(focal * aspect));
+// The only step that sees all pixels.
+cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensator, int blend_strength,
+                const std::function<void(int)>& progress) {
+  const auto surface = WarpSurface::create(layout.projection, layout.focal);
   std::vector<cv::Rect> places;
-  for (size_t i = 0; i < count; ++i) {
-    cameras[i].focal *= aspect;
-    cameras[i].ppx *= aspect;
-    cameras[i].ppy *= aspect;
-    places.push_back(surface->place({images[i].width(), images[i].height()}, intrinsics(cameras[i], 1), cameras[i].R));
-  }
-  const auto blender = make_blender(panorama_area(places), percent(options.blendstrength, 5));
-  for (size_t i = 0; i < count; ++i) {
-    progress(static_cast<int>(i) * (50 / static_cast<int>(count)) + 50);
+  for (const auto& [image, camera, seam] : layout.images)
+    places.push_back(surface->place({image.width(), image.height()}, intrinsics(camera, 1), camera.R));
+  const auto blender = make_blender(panorama_area(places), blend_strength);
+  const int count = static_cast<int>(layout.images.size());
+  for (int i = 0; i < count; ++i) {
+    const auto& [dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
     cv::Mat image, mask, seam;
-    const cv::Point corner =
-        surface->warp(matrix_of(images[i]), intrinsics(cameras[i], 1), cameras[i].R, image, mask).tl();
-    compensator->apply(static_cast<int>(i), corner, image, mask);
+    const cv::Point corner = surface->warp(matrix_of(dib), intrinsics(camera, 1), camera.R, image, mask).tl();
+    compensator.apply(i, corner, image, mask);
     image.convertTo(image, CV_16S);
-    cv::dilate(masks[i], seam, cv::Mat());
-    cv::resize(seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(small_seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
     mask &= seam;
     blender->feed(image, mask, corner);
+    progress(50 + 50 * (i + 1) / (count + 1));
   }
   cv::Mat panorama, covered;
   blender->blend(panorama, covered);
   panorama.convertTo(panorama, CV_8U);
-  const PackedDib result = ipex_mat_to_dib(panorama, given[0]);
-  if (result) progress(100);
+  // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
+  if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
+  if (layout.projection == StitchProjection::Stereographic)
+    cv::rotate(panorama, panorama, cv::ROTATE_90_COUNTERCLOCKWISE);
+  if (layout.lies_on_side) cv::rotate(panorama, panorama, cv::ROTATE_90_CLOCKWISE);
+  return panorama;
+}
+
+Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
+                const std::function<void(int)>& progress) {
+  const auto percent = [](int value, int otherwise) { return value >= 1 && value <= 100 ? value : otherwise; };
+  Layout layout = find_layout(given, options, static_cast<float>(percent(options.confthresh, 100)) / 100, progress);
+  if (layout.images.empty()) return {};
+  progress(30);
+  const auto compensator = find_seams(layout, options, progress);
+  Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
+                  static_cast<int>(layout.images.size())};
+  if (result.image) progress(100);
   return result;
 }
 
 }  // namespace
 
-PackedDib ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
-                      const std::function<void(int)>& progress, const std::atomic<bool>& cancel) {
-  PackedDib panorama;
+Panorama ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
+                     const std::function<void(int)>& progress, const std::atomic<bool>& cancel) {
+  Panorama panorama;
   progress(1);
   if (images.size() < 2) return panorama;
   without_opencl();
   const Result result = run_opencv([&] { panorama = stitch(images, options, progress); }, &cancel);
-  return result == Result::Done && !cancel ? panorama : PackedDib();
+  return result == Result::Done && !cancel ? panorama : Panorama();
 }

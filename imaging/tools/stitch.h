@@ -27,9 +27,14 @@ struct StitchOptions {
   int blendstrength = 5;   // percent, 1..100, else 5
 };
 
-// Images of 24 or 8 bits, also of different sizes. Returns a 24-bit image with the resolution of the first one, or
-// null: cancelled, fewer than two images that fit together, or a result too large for the machine. It throws nothing.
-// Runs on the calling thread for seconds to minutes; a set flag ends it within a second. progress gets percentages,
-// never falling, 100 when the result is there. OpenCL stays switched off for the calling thread.
-PackedDib ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
-                      const std::function<void(int)>& progress, const std::atomic<bool>& cancel);
+struct Panorama {
+  PackedDib image;  // 24 bits, with the resolution of the first one given
+  int joined = 0;   // how many of the images it shows
+};
+
+// Images of 24 or 8 bits, also of different sizes. No image: cancelled, fewer than two that fit together, or a result
+// too large for the machine. It throws nothing. Runs on the calling thread for seconds to minutes; a set flag ends it
+// within a second. progress gets percentages, never falling, 100 when the result is there. OpenCL stays switched off
+// for the calling thread.
+Panorama ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
+                     const std::function<void(int)>& progress, const std::atomic<bool>& cancel);

@@ -54,15 +54,18 @@ TEST(Stitch, JoinsOverlappingImages) {
     const PackedDib images[] = {left, ipex_mat_to_dib(right)};
     std::vector<int> percents;
     const PackedDib panorama = ipex_stitch(
-        images, plane(), [&](int p) { percents.push_back(p); }, kGoOn);
+                                   images, plane(), [&](int p) { percents.push_back(p); }, kGoOn)
+                                   .image;
     ASSERT_TRUE(panorama);
     EXPECT_NEAR(panorama.width(), 900, 3);
     EXPECT_NEAR(panorama.height(), 400, 3);
     EXPECT_EQ(panorama.resolution(), (Point32{1234, 567}));
-    EXPECT_THAT(percents, ElementsAre(1, 3, 10, 12, 15, 20, 30, 32, 33, 35, 40, 50, 50, 75, 100));
+    EXPECT_TRUE(std::ranges::is_sorted(percents));
+    EXPECT_EQ(std::pair(percents.front(), percents.back()), std::pair(1, 100));
     platform::Workers(1).run([&] {
       const PackedDib again = ipex_stitch(
-          images, plane(), [](int) {}, kGoOn);
+                                  images, plane(), [](int) {}, kGoOn)
+                                  .image;
       ASSERT_EQ(again.width(), panorama.width());
       EXPECT_EQ(cv::norm(ipex_mat_from_dib(again), ipex_mat_from_dib(panorama), cv::NORM_INF), 0);
     });
@@ -97,7 +100,8 @@ cv::Mat turned_view(const cv::Mat& scene, double yaw, double pitch) {
 
 PackedDib stitch_by_default(const std::vector<PackedDib>& images) {
   return ipex_stitch(
-      images, {}, [](int) {}, kGoOn);
+             images, {}, [](int) {}, kGoOn)
+      .image;
 }
 
 // Lengths are measured in the result, with the calibration of the tiles.
@@ -152,18 +156,76 @@ TEST(Stitch, JoinsPhotographsOfATurningCamera) {
   cv::RNG random(2);
   const auto seen = [&](double yaw, double pitch) { return photograph(turned_view(scene, yaw, pitch), random); };
   // Each is 0.79 wide, and on the cylinder a radian has 600 pixels. The unrelated one stays out.
-  const PackedDib row =
-      stitch_by_default({seen(-0.45, 0), photograph(specimen(500, 420, 13), random), seen(0, 0), seen(0.45, 0)});
+  const PackedDib images[] = {seen(-0.45, 0), photograph(specimen(500, 420, 13), random), seen(0, 0), seen(0.45, 0)};
+  const auto [row, joined] = ipex_stitch(
+      images, {}, [](int) {}, kGoOn);
+  EXPECT_EQ(joined, 3);
   EXPECT_NEAR(row.width(), 600 * (0.9 + 0.79), 30);
   EXPECT_NEAR(row.height(), 420, 20);
   // One above the other there is nothing to straighten horizontally; turned by a little, it would still try.
   const std::vector<PackedDib> column = {seen(0, -0.15), seen(0.01, 0.15)};
   const PackedDib straightened = stitch_by_default(column),
                   as_it_is = ipex_stitch(
-                      column, {.direction = StitchDirection::None}, [](int) {}, kGoOn);
+                                 column, {.direction = StitchDirection::None}, [](int) {}, kGoOn)
+                                 .image;
   ASSERT_TRUE(straightened);
   EXPECT_EQ(straightened.width(), as_it_is.width());
   EXPECT_EQ(straightened.height(), as_it_is.height());
+}
+
+std::vector<PackedDib> soft_tiles(int seed, double blur, int count) {
+  cv::Mat scene;
+  cv::resize(specimen(900, 675, seed), scene, {}, 2, 2, cv::INTER_CUBIC);
+  cv::GaussianBlur(scene, scene, {}, blur);
+  cv::RNG random(6);
+  std::vector<PackedDib> tiles;
+  for (int i = 0; i < count; ++i)
+    tiles.push_back(photograph(scene({i % 3 * 510 + i * 3, i / 3 * 410 + i * 2, 600, 480}), random));
+  return tiles;
+}
+
+TEST(Stitch, JoinsSoftTilesWithNarrowOverlaps) {
+  const Panorama panorama = ipex_stitch(
+      soft_tiles(16, 1.5, 6), {}, [](int) {}, kGoOn);
+  EXPECT_EQ(panorama.joined, 6);
+  EXPECT_NEAR(panorama.image.width(), 5 * 3 + 2 * 510 + 600, 4);
+}
+
+// Pairs that agree by chance are trusted here. They lay the first tiles out one pixel wide, and the others 17000 high.
+TEST(Stitch, GivesNoCollapsedPanorama) {
+  for (const int seed : {18, 23}) {
+    const PackedDib panorama = ipex_stitch(
+                                   soft_tiles(seed, 3, 3), {.confthresh = 30}, [](int) {}, kGoOn)
+                                   .image;
+    EXPECT_NEAR(panorama.width(), 2 * 3 + 2 * 510 + 600, 8) << seed;
+    EXPECT_NEAR(panorama.height(), 2 * 2 + 480, 8) << seed;
+  }
+}
+
+TEST(Stitch, StandsUprightWhateverTheProjection) {
+  const cv::Mat scene = specimen(1400, 1000, 17);
+  const struct {
+    StitchProjection projection;
+    StitchDirection direction;
+    double width;  // in the middle, of what is as high as in the photographs
+  } cases[] = {{StitchProjection::Fisheye, StitchDirection::Horizontal, CV_PI / 2},
+               {StitchProjection::Stereographic, StitchDirection::Horizontal, 1},
+               {StitchProjection::Cylindrical, StitchDirection::Vertical, 1}};
+  for (const auto& [projection, direction, width] : cases) {
+    std::vector<PackedDib> images;
+    for (const double angle : {-0.25, 0., 0.25})
+      images.push_back(ipex_mat_to_dib(direction == StitchDirection::Vertical ? turned_view(scene, 0, angle)
+                                                                              : turned_view(scene, angle, 0)));
+    const cv::Mat panorama =
+        ipex_mat_from_dib(ipex_stitch(
+                              images, {.direction = direction, .wraptype = projection}, [](int) {}, kGoOn)
+                              .image);
+    ASSERT_FALSE(panorama.empty());
+    cv::Mat middle, likeness;
+    cv::resize(scene(cv::Rect(660, 460, 80, 80)), middle, {}, width, 1);
+    cv::matchTemplate(panorama, middle, likeness, cv::TM_CCOEFF_NORMED);
+    EXPECT_GT(*std::max_element(likeness.begin<float>(), likeness.end<float>()), 0.8) << static_cast<int>(projection);
+  }
 }
 
 TEST(Stitch, MatchesNoWorseThanTheLibrary) {
@@ -195,7 +257,8 @@ TEST(Stitch, EveryOptionWorks) {
     o.bundleadjust = StitchAdjust(i % 2);
     o.blendstrength = i == 3 ? 0 : i * 10;
     const PackedDib panorama = ipex_stitch(
-        images, o, [](int) {}, kGoOn);
+                                   images, o, [](int) {}, kGoOn)
+                                   .image;
     ASSERT_TRUE(panorama) << i;
     EXPECT_GT(std::max(panorama.width(), panorama.height()), 900) << i;
     EXPECT_EQ(panorama.resolution(), (Point32{99, 99}));
@@ -208,7 +271,8 @@ TEST(Stitch, GivesNothingWithoutAPanorama) {
   const auto stitch = [&](std::vector<PackedDib> images, const std::atomic<bool>& cancel = kGoOn) {
     percents.clear();
     return static_cast<bool>(ipex_stitch(
-        images, plane(), [&](int p) { percents.push_back(p); }, cancel));
+                                 images, plane(), [&](int p) { percents.push_back(p); }, cancel)
+                                 .image);
   };
   EXPECT_FALSE(stitch({a, b}));
   EXPECT_FALSE(stitch({a}));

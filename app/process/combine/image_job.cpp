@@ -17,7 +17,10 @@ JobEnd run_image_job(const QString& title, double calibration, const std::functi
   if (!ui::run_job(shell().window(), title, job)) return job.cancel ? JobEnd::Cancelled : JobEnd::Failed;
   JobResult& result = job.result;
   if (result.image) {
-    if (shell().open_image({.image = std::move(result.image), .calibration = calibration})) return JobEnd::Opened;
+    if (shell().open_image({.image = std::move(result.image), .calibration = calibration})) {
+      if (!result.note.isEmpty()) ui::ask(shell().window(), result.note, ui::Ask::Information);
+      return JobEnd::Opened;
+    }
     result = {{}, lintavo_string("ids_memory"), ui::Ask::Warning};
   }
   ui::ask(shell().window(), result.failure, result.kind);

@@ -12,6 +12,7 @@ struct JobResult {
   PackedDib image;
   QString failure;  // what the user is told when there is no image
   ui::Ask kind = ui::Ask::Error;
+  QString note = {};  // what the user is told of the image, once its window has opened
 };
 
 enum class JobEnd { Opened, Cancelled, Failed };  // of a failure the user has been told, once

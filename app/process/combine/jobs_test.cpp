@@ -72,6 +72,7 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   panorama = run(Cmd::Stitch, Browser, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_NEAR(panorama->image().height(), 370, 2);
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_stitch_part"), 2, 4)));
   browse({specimen(0, 0), blank(320, 240, 8)});
   EXPECT_FALSE(run(Cmd::Stitch, Browser, {finish}));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));

@@ -8,17 +8,21 @@
 
 namespace {
 
-JobEnd stitch(const StitchOptions& options, double calibration,
+// count: how many the user has chosen.
+JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images) {
   return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
-    return JobResult{ipex_stitch(images(job), options, post_progress_percent, job.cancel),
-                     lintavo_string("ids_stitch_fail")};
+    const Panorama panorama = ipex_stitch(images(job), options, post_progress_percent, job.cancel);
+    JobResult result{panorama.image, lintavo_string("ids_stitch_fail")};
+    if (panorama.joined < static_cast<int>(count))
+      result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count));
+    return result;
   });
 }
 
 JobEnd stitch(const StitchOptions& options, const ImageList& list) {
-  return stitch(options, common_calibration(list), [&](const ui::Job&) { return images_of(list); });
+  return stitch(options, common_calibration(list), list.size(), [&](const ui::Job&) { return images_of(list); });
 }
 
 }  // namespace
@@ -46,7 +50,7 @@ void stitch_browser_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   const auto options = ask_stitch_options();
   if (!options) return;
-  stitch(*options, 0, [&](const ui::Job& job) {
+  stitch(*options, 0, paths.size(), [&](const ui::Job& job) {
     std::vector<PackedDib> images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
       if (PackedDib image = load_job_file(paths[i]); image.bits() == 24) images.push_back(std::move(image));

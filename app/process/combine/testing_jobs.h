@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QListWidget>
+#include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -80,7 +81,9 @@ class JobTest : public testing::Test {
   CScopeView* run(Cmd id, Where where, std::deque<Step> steps = {}, const Step& in_progress = nullptr) {
     EXPECT_TRUE(enabled(id, where));
     answers.asked.clear();
-    const std::vector<CScopeView*> before = image_views();
+    // One that closes meanwhile leaves its address to the new one.
+    const std::vector<CScopeView*> open = image_views();
+    const std::vector<QPointer<CScopeView>> before(open.begin(), open.end());
     QTimer user;
     QObject::connect(&user, &QTimer::timeout, [&] {
       auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
@@ -97,7 +100,7 @@ class JobTest : public testing::Test {
     row(id, where).run(context(id));
     EXPECT_TRUE(steps.empty());
     const std::vector<CScopeView*> after = image_views();
-    return !after.empty() && std::ranges::count(before, after.back()) == 0 ? after.back() : nullptr;
+    return !after.empty() && std::count(before.begin(), before.end(), after.back()) == 0 ? after.back() : nullptr;
   }
 
   CScopeView* open(const QString& name, PackedDib image, double calibration = 0) {

@@ -30,7 +30,9 @@ CountPart::~CountPart() {
 
 bool CountPart::begin(CountMode mode) {
   const ui::WaitCursor wait;
-  count_ = {.mode = mode, .context = ipex_count_create(view_.image(), mode), .setup = load_count_setup()};
+  count_ = {.mode = mode,
+            .context = ipex_count_create(view_.image(), mode),
+            .setup = load_count_setup(count_calibration(view_))};
   return count_.context != nullptr;
 }
 
@@ -153,7 +155,8 @@ void CountPart::DrawCountLabels(PackedDib& target, const std::vector<int>& only)
   for (const int number : only) wanted[static_cast<size_t>(number)] = true;
   const CountLabelType type = hidden ? CountLabelType::Number : display.label_type;
   const double scale = count_scale(count_calibration(view_));
-  TextDib text(target);
+  // To be read when the whole picture fits into a window; those that the user has picked out are to be found there.
+  TextDib text(target, target.height() / (only.empty() ? 60 : 30));
   for (const CountResult& r : results_) {
     // An ellipse fitted to a nearly straight contour may have its centre anywhere.
     if (!wanted[static_cast<size_t>(r.index)] || std::max(std::abs(r.center_x), std::abs(r.center_y)) > 1e9f) continue;

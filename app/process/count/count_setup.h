@@ -1,7 +1,5 @@
 // What the user has chosen for a count, whichever tool finds the objects.
 #pragma once
-#include <QString>
-
 #include "app/base/setting.h"
 #include "imaging/tools/count_engine.h"
 
@@ -22,7 +20,6 @@ constexpr Setting<int> colour_setting(const char* section, const char* name, Col
 struct CountLimits {
   bool filter = false;
   double min = 0, max = kCountNoLimit;  // in pixels, in either order
-  QString min_text, max_text;           // as typed, in the unit of that time
 };
 
 struct CountDisplayOptions {
@@ -42,9 +39,10 @@ struct CountSetup {
   CountOptions options() const;  // without ranges and mark colour
 };
 
-// The limits themselves are not kept.
-CountSetup load_count_setup();
-void save_count_setup(const CountSetup&);
+// calibration: of the picture that is to be counted, 0: none. The limits are kept while the program runs, and mean the
+// same sizes in every picture.
+CountSetup load_count_setup(double calibration);
+void save_count_setup(const CountSetup&, double calibration);
 
 // Pixels per metre: the window's, else those of its image. 0: none.
 double count_calibration(const CScopeView&);

@@ -44,7 +44,7 @@ struct Counting : CommandTest {
   Counting() : CommandTest(count_module()) {
     load_unit_file({});
     units().choose(0);
-    save_count_setup({});
+    save_count_setup({}, 0);
   }
 
   CScopeView& source(double calibration = 0) {
@@ -108,7 +108,73 @@ TEST_F(Counting, OpensAWindowThatKeepsItsTool) {
   EXPECT_EQ(state(result, Cmd::CountOtsuDark), State::Enabled);
   EXPECT_EQ(state(result, Cmd::CountOtsuBright), State::Disabled);
   EXPECT_EQ(state(from, Cmd::CountResult), State::Disabled);
-  EXPECT_EQ(state(open(PackedDib::create(9, 9, 8)), Cmd::CountWatershed), State::Disabled);
+}
+
+TEST_F(Counting, TakesGreyPicturesAndAsksAboutTablesOfColours) {
+  const auto table = [](testing_dib::Colour dark) {
+    PackedDib image = PackedDib::create(120, 80, 8);
+    const DibEdit edit = image.edit();
+    for (int y = 0; y < 80; ++y)
+      for (int x = 0; x < 120; ++x) edit.row(y)[x] = kLarge.contains(x, 79 - y) ? 1 : 255;
+    edit.table[4] = static_cast<uint8_t>(dark.b);
+    edit.table[5] = static_cast<uint8_t>(dark.g);
+    edit.table[6] = static_cast<uint8_t>(dark.r);
+    return image;
+  };
+  ui::Answers answers;
+  CScopeView& result = count(open(table({9, 9, 9})));
+  EXPECT_EQ(objects(result), 1);
+  EXPECT_EQ(result.image().bits(), 24);
+  EXPECT_TRUE(answers.asked.isEmpty());
+
+  CScopeView& colours = open(table({90, 0, 0}));
+  answers.boxes = {ui::Answer::No, ui::Answer::Yes};
+  run(colours, Cmd::CountRgbHistogram);
+  EXPECT_FALSE(shown<CountToolDlg>(colours));
+  run(colours, Cmd::CountRgbHistogram);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_pd_convertbit"), lintavo_string("ids_pd_convertbit")));
+  ASSERT_TRUE(shown<CountToolDlg>(colours));
+  control<QSpinBox>(*shown<CountToolDlg>(colours), "upper")->setValue(99);  // of blue
+  EXPECT_TRUE(highlighted(colours, kLarge));
+  shown<CountToolDlg>(colours)->accept();
+  EXPECT_EQ(objects(*shell.active_view()), 1);
+  EXPECT_EQ(colours.image().bits(), 8);
+}
+
+TEST_F(Counting, TheNextPictureHasTheSameLimits) {
+  units().choose(3);  // millimetres
+  count(source(10000), [](ui::Dialog& dialog) {
+    control<QCheckBox>(dialog, "area")->setChecked(true);
+    control<QLineEdit>(dialog, "area_min")->setText("2.1");
+  });
+  CScopeView& next = count(source(5000), [](ui::Dialog& dialog) {
+    EXPECT_TRUE(control<QCheckBox>(dialog, "area")->isChecked());
+    EXPECT_EQ(control<QLineEdit>(dialog, "area_min")->text(), "2.1");
+    EXPECT_EQ(control<QLineEdit>(dialog, "area_max")->text(), "");
+  });
+  EXPECT_EQ(objects(next), 2);  // twice as large
+  count(source(10000));
+  EXPECT_EQ(objects(*shell.active_view()), 1);
+}
+
+TEST_F(Counting, LabelsOfALargePictureCanBeRead) {
+  const PackedDib image = testing_dib::make24(1500, 1200, [](int x, int y) {
+    const int v = x > 300 && x < 1200 && y > 300 && y < 900 ? 0 : 255;
+    return testing_dib::Colour{v, v, v};
+  });
+  CScopeView& view = count(open(image));
+  const auto label_height = [&] {
+    const QImage picture = pixels(view);
+    int rows = 0;
+    for (int y = 400; y < 800; ++y)
+      for (int x = 500, found = 0; x < 1000 && !found; ++x)
+        if (picture.pixel(x, y) != picture.pixel(320, 320)) rows += found = 1;
+    return rows;
+  };
+  const int all = label_height();
+  EXPECT_GE(all, 1200 / 60);
+  list(view).set_current_row(0);
+  EXPECT_GT(label_height(), all * 3 / 2);
 }
 
 TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
@@ -157,7 +223,10 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
     control<QLineEdit>(dialog, "area_max")->setText("0.5");
   });
   EXPECT_THAT(column(view, 2), ElementsAre("1.00"));
-  EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 6.40)"));
+  EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 1.50)"));
+  EXPECT_THAT(static_cast<CountResultTable*>(list(view).model())->sheet().titles,
+              ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
+  EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
   const QImage labelled = pixels(view);
   units().choose(0);
   EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
@@ -191,7 +260,7 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
   click(2);
   EXPECT_THAT(column(view, 2), ElementsAre("100.00", "1600.00", "850.00"));
   click(2);
-  EXPECT_THAT(column(view, 1), ElementsAre("(80.00, 39.00)", "(15.00, 64.00)", ""));
+  EXPECT_THAT(column(view, 1), ElementsAre("(80.00, 40.00)", "(15.00, 15.00)", ""));
   const Sheet sheet = static_cast<CountResultTable*>(list(view).model())->sheet();
   EXPECT_THAT(sheet.titles, ElementsAre("No.", "Position", "Area", "Perimeter"));
   ASSERT_EQ(sheet.rows.size(), 2u);

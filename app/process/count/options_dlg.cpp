@@ -25,7 +25,7 @@ void fill(QComboBox* box, std::initializer_list<const char*> keys, Choice chosen
 }  // namespace
 
 CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const std::optional<CountSetup>& values)
-    : Named(parent), calibration_(calibration), setup_(values ? *values : load_count_setup()) {
+    : Named(parent), calibration_(calibration), setup_(values ? *values : load_count_setup(calibration)) {
   const CountDisplayOptions& display = setup_.display;
   auto* const column = new QVBoxLayout(this);
   const auto row = [this](QFormLayout* rows, auto* control) {
@@ -51,8 +51,9 @@ CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const st
   auto* const limits = new QGridLayout(group("limits"));
   limits->addWidget(add<QLabel>("minimum"), 0, 1);
   limits->addWidget(add<QLabel>("maximum"), 0, 2);
-  area_ = add_limits(limits, "area", display.area);
-  perimeter_ = add_limits(limits, "perimeter", display.perimeter);
+  const double scale = count_scale(calibration);
+  area_ = add_limits(limits, "area", display.area, scale * scale);
+  perimeter_ = add_limits(limits, "perimeter", display.perimeter, scale);
   column->addWidget(add_buttons());
   localise("IDD_COUNT_OPTIONS");
 
@@ -86,17 +87,16 @@ CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const st
 }
 
 CCountOptionsDlg::LimitRow CCountOptionsDlg::add_limits(QGridLayout* grid, const QString& name,
-                                                        const CountLimits& limits) {
+                                                        const CountLimits& limits, double unit_per_pixel) {
   const LimitRow made{add<QCheckBox>(name), add<QLineEdit>(name + "_min"), add<QLineEdit>(name + "_max")};
   const int row = grid->rowCount();
   grid->addWidget(made.filter, row, 0);
   grid->addWidget(made.min, row, 1);
   grid->addWidget(made.max, row, 2);
   made.filter->setChecked(limits.filter);
-  if (limits.filter) {
-    made.min->setText(limits.min_text);
-    made.max->setText(limits.max_text);
-  }
+  const auto text = [&](double pixels) { return QString::number(pixels * unit_per_pixel, 'g', 10); };
+  if (limits.min > 0) made.min->setText(text(limits.min));
+  if (limits.max < kCountNoLimit) made.max->setText(text(limits.max));
   return made;
 }
 
@@ -111,19 +111,17 @@ void CCountOptionsDlg::update_controls() {
 }
 
 bool CCountOptionsDlg::read_limits(const LimitRow& row, double unit_per_pixel, CountLimits& limits) {
-  const auto read = [&](QLineEdit* edit, double none, QString& text, double& pixels) {
-    text = edit->text().trimmed();
+  const auto read = [&](QLineEdit* edit, double none, double& pixels) {
     const auto number = ui::read_float(edit);
     pixels = number ? *number / unit_per_pixel : none;
-    if (number || text.isEmpty()) return true;
+    if (number || edit->text().trimmed().isEmpty()) return true;
     edit->setFocus();
     edit->selectAll();
     ui::ask(this, lintavo_string("ids_inputv"), ui::Ask::Error);
     return false;
   };
   limits.filter = row.filter->isChecked();
-  return !limits.filter ||
-         (read(row.min, 0, limits.min_text, limits.min) && read(row.max, kCountNoLimit, limits.max_text, limits.max));
+  return !limits.filter || (read(row.min, 0, limits.min) && read(row.max, kCountNoLimit, limits.max));
 }
 
 void CCountOptionsDlg::accept() {
@@ -137,7 +135,7 @@ void CCountOptionsDlg::accept() {
   display.label_mode = CountLabelMode{label_mode_->currentIndex()};
   display.label_type = CountLabelType{label_type_->currentIndex()};
   display.label_color = label_colour_->chosen();
-  save_count_setup(setup_);
+  save_count_setup(setup_, calibration_);
   QDialog::accept();
 }
 

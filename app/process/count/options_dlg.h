@@ -25,7 +25,7 @@ class CCountOptionsDlg final : public ui::Dialog {
     QCheckBox* filter;
     QLineEdit *min, *max;
   };
-  LimitRow add_limits(QGridLayout*, const QString& name, const CountLimits&);
+  LimitRow add_limits(QGridLayout*, const QString& name, const CountLimits&, double unit_per_pixel);
   bool read_limits(const LimitRow&, double unit_per_pixel, CountLimits&);  // false: no number, the user was told
   void update_controls();
 

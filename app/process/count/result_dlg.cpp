@@ -6,6 +6,7 @@
 
 #include "app/imagewin/scope_view.h"
 #include "app/process/count/count_setup.h"
+#include "lintavo/lintavo.h"
 #include "ui/row_list.h"
 
 CCountResultDlg::CCountResultDlg(CScopeView& view)
@@ -43,6 +44,11 @@ CCountResultDlg::CCountResultDlg(CScopeView& view)
 
 void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit) {
   const QSignalBlocker quiet(this);
+  // The list counts pixels from the top, as rulers and status bar do.
+  for (CountResult& r : results) r.center_y = static_cast<float>(view_.image().height() - 1) - r.center_y;
+  const int objects = static_cast<int>(results.size());
+  setWindowTitle(objects == 1 ? lintavo_string("ids_count_object")
+                              : format_text(lintavo_string("ids_count_objects"), objects));
   const int columns = table_->objects() ? table_->columnCount() : 0;
   table_->set_results(std::move(results), fit);
   QHeaderView* const header = list_->header();
@@ -58,7 +64,8 @@ void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit)
 }
 
 void CCountResultDlg::FillList() {
-  table_->set_scale(count_scale(count_calibration(view_)));
+  const double calibration = count_calibration(view_);
+  table_->set_scale(count_scale(calibration), counts_in_units(calibration));
 }
 
 std::vector<int> CCountResultDlg::selected_objects() const {

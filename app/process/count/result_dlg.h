@@ -15,7 +15,7 @@ class CCountResultDlg final : public ui::Dialog {
  public:
   explicit CCountResultDlg(CScopeView&);
 
-  void SetResults(std::vector<CountResult>, CountFit);  // ends the selection
+  void SetResults(std::vector<CountResult>, CountFit);  // of the view's picture; ends the selection
   void FillList();                                      // with the unit, decimals and calibration as they are now
   std::vector<int> selected_objects() const;            // their numbers
 

@@ -1,12 +1,18 @@
 #include "app/process/count/text_dib.h"
 
 #include <QApplication>
+#include <QFontInfo>
 #include <QFontMetrics>
 #include <QImage>
 #include <QPainter>
+#include <algorithm>
 
-TextDib::TextDib(PackedDib& target) : target_(target.edit()), font_(QApplication::font("QMenu")) {
+#include "platform/math.h"
+
+TextDib::TextDib(PackedDib& target, int least_height) : target_(target.edit()), font_(QApplication::font("QMenu")) {
   font_.setStyleStrategy(QFont::NoAntialias);
+  const int capitals = std::max(QFontMetrics(font_).capHeight(), 1);
+  if (capitals < least_height) font_.setPixelSize(mul_div(QFontInfo(font_).pixelSize(), least_height, capitals));
   height_ = QFontMetrics(font_).height();
 }
 

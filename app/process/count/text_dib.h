@@ -10,8 +10,9 @@
 
 class TextDib {
  public:
-  // In the menus' font, without smoothing. 24 bits; nobody copies the target while this lives.
-  explicit TextDib(PackedDib& target);
+  // In the menus' font, without smoothing, but with capitals of at least this many pixels. 24 bits; nobody copies the
+  // target while this lives.
+  TextDib(PackedDib& target, int least_height);
   // Centred on a point of the stored rows, and cut to the image.
   void text_dib_draw(const QString& text, int x, int y, ColorRef colour, bool invert);
 

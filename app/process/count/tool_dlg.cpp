@@ -13,7 +13,7 @@ CountToolDlg::CountToolDlg(CScopeView& view, const Count& count, bool again, con
     : Named(&view),
       view_(view),
       context_(count.context.get()),
-      preview_(view.image()),
+      preview_(PackedDib::create(view.image().width(), view.image().height(), 24)),
       setup_(count.setup),
       stored_mark_(mark_colour),
       first_mark_(again ? count.options.mark_color : static_cast<ColorRef>(mark_colour.read())) {}

@@ -1,11 +1,17 @@
 #include "app/process/edit/image_command.h"
 
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/wait_cursor.h"
 
 State image_command_state(const Context& c, bool condition) {
   return c.view && c.view->may_edit() && condition ? State::Enabled : State::Disabled;
+}
+
+bool may_convert(QWidget* parent, const PackedDib& image) {
+  return image.bits() == 24 || !dib_is_color(image) ||
+         ui::ask(parent, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::Yes;
 }
 
 void tell_failure(QWidget* parent, Result result) {

@@ -8,9 +8,7 @@
 #include "app/process/filters/filter_job.h"
 #include "app/process/filters/kernel_page.h"
 #include "app/process/filters/sample_pages.h"
-#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
-#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
@@ -52,11 +50,7 @@ class CFilterSheet : public ui::PageSheet {
   // false: the user has cancelled, or was told why not.
   bool ApplyCurrentPage() {
     if (!view_) return false;
-    const PackedDib& image = view_->image();
-    if (image.bits() != 24 && dib_is_color(image) &&
-        ui::ask(this, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::No)
-      return false;
-    if (!view_) return false;
+    if (!may_convert(this, view_->image()) || !view_) return false;
     front().leave();
     const Result result = run_filter(*view_, this, front().undo_name(), front().filter());
     if (result == Result::Done) ++apply_count_;
