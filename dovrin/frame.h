@@ -25,7 +25,7 @@ struct Frame {
   Block raw;     // the sensor's samples, rows as the camera sends them, without padding
   int raw_width = 0, raw_height = 0, raw_bits = 0;  // raw_bits 0: there are none
   uint32_t fourcc = 0;
-  double red_gain = 0, blue_gain = 0;  // of the raw frame: see DovrinBalance
+  double red_gain = 0, blue_gain = 0;           // of the raw frame: see DovrinBalance
   std::chrono::system_clock::time_point taken;  // as the user's clock shows it, which may be set meanwhile
   std::chrono::steady_clock::time_point came;
   std::chrono::milliseconds paused{0};  // all pauses of the source before it
