@@ -23,7 +23,7 @@ constexpr KernelRow kKernels[] = {  // in the order of their numbers
      ". . . o o o o o . . ./. . o o o o o o o . ./. o o o o o o o o o ./o o o o o o o o o o o/"
      "o o o o o o o o o o o/o o o o o o o o o o o/o o o o o o o o o o o/o o o o o o o o o o o/"
      ". o o o o o o o o o ./. . o o o o o o o . ./. . . o o o o o . . ."},
-    {"Colomn 1x3", 0, 1, 0, "o/o/o"},
+    {"Column 1x3", 0, 1, 0, "o/o/o"},
     {"Cross 3x3", 1, 1, 0, ". o ./o o o/. o ."},
     {"hipass 3x3", 1, 1, 0, "-1 -1 -1/-1 9 -1/-1 -1 -1"},
     {"hipass 5x5", 2, 2, 0, ". -1 -1 -1 ./-1 -1 -1 -1 -1/-1 -1 21 -1 -1/-1 -1 -1 -1 -1/. -1 -1 -1 ."},

@@ -178,7 +178,7 @@ Result dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
 
 Result dib_morphology_filter(PackedDib& image, int passes, int strength, DibShape shape, DibFilterSize size,
                              DibMorphologyFilter filter, int threshold) {
-  static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Colomn 1x3",  "Cross 3x3",
+  static constexpr const char* kElements[] = {"Square 2x2", "Row 3x1",    "Column 1x3",  "Cross 3x3",
                                               "Circle 5x5", "Circle 7x7", "Circle 11x11"};
   static constexpr const char* kTopHats[] = {"tophat 3x3", "tophat 5x5", "tophat 7x7"};
   static constexpr const char* kWells[] = {"well 3x3", "well 5x5", "well 7x7"};

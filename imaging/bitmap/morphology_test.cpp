@@ -30,7 +30,7 @@ PackedDib plain(const PackedDib& image, const DibKernel& element, bool dilate) {
 TEST(Morphology, AsDefinedForAllElements) {
   std::vector<DibKernel> elements;
   for (const char* name :
-       {"Square 2x2", "Row 3x1", "Colomn 1x3", "Cross 3x3", "Circle 5x5", "Circle 7x7", "Circle 11x11", "Ring 7x7"})
+       {"Square 2x2", "Row 3x1", "Column 1x3", "Cross 3x3", "Circle 5x5", "Circle 7x7", "Circle 11x11", "Ring 7x7"})
     elements.push_back(*dib_builtin_kernel(name));
   elements.push_back({9, 2, 8, 0, 0, {{-8, 0}, {-5, 0}, {-4, -1}, {-3, -1}}, {0, 0, 0, 0}, "all to one side"});
   for (const DibKernel& element : elements) {

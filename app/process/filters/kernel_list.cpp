@@ -15,7 +15,7 @@ namespace {
 constexpr int32_t kWideNames = -1;  // begins a file; the older form begins with the count, and its names are bytes
 constexpr uint64_t kLargestFile = 16 << 20;
 
-constexpr const char* kElements[] = {"Circle 5x5", "Circle 7x7", "Colomn 1x3", "Cross 3x3", "Ring 3x3",
+constexpr const char* kElements[] = {"Circle 5x5", "Circle 7x7", "Column 1x3", "Cross 3x3", "Ring 3x3",
                                      "Ring 5x5",   "Ring 7x7",   "Row 3x1",    "Square 2x2"};
 constexpr const char* kConvolutions[] = {"higauss 5x5",  "higauss 7x7",  "higauss 9x9",  "hipass 3x3",   "hipass 5x5",
                                          "hipass 7x7",   "horzedge 3x3", "horzedge 5x5", "horzedge 7x7", "laplace 3x3",
