@@ -7,7 +7,9 @@
 
 #include <jpeglib.h>
 
+#include "morvessa/tag_directory.h"
 #include "morvessa/testing_files.h"
+#include "platform/file.h"
 
 namespace morvessa {
 namespace {
@@ -245,6 +247,41 @@ TEST(ForeignFiles, TiffKeepsPrivateTagsAndProfile) {
       EXPECT_EQ(file.layers, (Bytes{1, 2, 3}));
     }
   }
+}
+
+// A maker's note stays at its place in an EXIF block; in a TIFF file that may lie behind all pixels.
+TEST(ForeignFiles, AMakersNoteOfATiffMakesNoOtherFileLarge) {
+  const TestFolder folder;
+  const std::string path = folder / "a.tif";
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(path, {.image = test_image(8, 8, 24)}, {}, error)) << error;
+  Bytes tiff(platform::read_file(path).value());
+  const bool big_endian = tiff[0] == 'M';
+  bool whole = true;
+  TagDirectory main(big_endian), exif(big_endian);
+  for (const TagValue& v :
+       read_tags(tiff, platform::ByteReader(std::span(tiff).subspan(4), big_endian).u32(), big_endian, whole))
+    main.value(v);
+  tiff.resize(1 << 20);
+  const auto append = [&](const TagDirectory& directory) {
+    const auto at = static_cast<uint32_t>(tiff.size());
+    platform::ByteWriter out(big_endian);
+    directory.write(out, at);
+    tiff.insert(tiff.end(), out.data().begin(), out.data().end());
+    return at;
+  };
+  exif.undefined(37500, Bytes(20, 7));
+  main.longs(34665, {append(exif)});
+  const uint32_t at = append(main);
+  platform::ByteWriter place(big_endian);
+  place.u32(at);
+  std::ranges::copy(place.data(), tiff.begin() + 4);
+
+  ImageFile file;
+  ASSERT_TRUE(Morvessa_OpenMemory(tiff, file, error)) << error;
+  EXPECT_TRUE(file.holds_more);
+  ASSERT_TRUE(Morvessa_Save(folder / "a.png", file, {}, error)) << error;
+  EXPECT_LT(std::filesystem::file_size(folder / "a.png"), 10'000u);
 }
 
 TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {

@@ -216,6 +216,8 @@ void read_tags_of(std::span<const uint8_t> bytes, ImageFile& file) {
   bool whole = true, own = false;
   auto kept = std::make_shared<KeptData>();
   file.holds_more |= !keep_tags(bytes, *kept).whole || !kept->maker_note.empty();
+  kept->maker_note.clear();  // its place lies behind the pixels, perhaps: no other file has that much room for it
+  kept->maker_note_at = 0;
   platform::ByteReader header(bytes, big_endian);
   header.skip(4);
   for (const TagValue& v : read_tags(bytes, header.u32(), big_endian, whole)) {
