@@ -54,9 +54,6 @@ std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle h) {
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->sizes(true); });
 }
-bool dovrin_has_stillimage(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.info.kind == kSourceVideo && !s.source->sizes(true).empty(); });
-}
 bool dovrin_set_esize(DovrinHandle h, uint32_t size, bool still) {
   return on(h, [=](Session& s) { return s.set_size(size, still); });
 }

@@ -92,7 +92,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         dovrin_get_interface(h).zentrix || dovrin_get_state(h) || dovrin_fsource(h) || dovrin_fpreviewing(h) ||
         dovrin_fcapturing(h) || dovrin_fbroadcasting(h) || !dovrin_video_size(h).isEmpty() ||
         !dovrin_stillimage_size(h).isEmpty() || !dovrin_get_capability(h).empty() ||
-        !dovrin_get_stillimage_capability(h).empty() || dovrin_has_stillimage(h) || dovrin_set_esize(h, 0, false) ||
+        !dovrin_get_stillimage_capability(h).empty() || dovrin_set_esize(h, 0, false) ||
         !dovrin_picture_size(h).isEmpty() || dovrin_can_grabber(h, kFormatRgb) || dovrin_grabber(h, kFormatRgb) ||
         dovrin_grabber_stillimage(h) || dovrin_get_pixel(h, 0, 0) || !dovrin_get_property(h).frames.isEmpty() ||
         dovrin_start_capture_micro(h, {}, nullptr) || dovrin_start_capture_astro(h, "/tmp/x.ser", 0, 0, error) ||

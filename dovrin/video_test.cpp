@@ -49,7 +49,7 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   ASSERT_EQ(dovrin_start(h), S_OK);
   ASSERT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
 
-  EXPECT_TRUE(dovrin_has_stillimage(h));
+  EXPECT_FALSE(dovrin_get_stillimage_capability(h).empty());
   EXPECT_TRUE(dovrin_set_esize(h, 240 << 16 | 320, false));
   EXPECT_FALSE(dovrin_set_esize(h, 241 << 16 | 320, false));
   EXPECT_TRUE(dovrin_set_esize(h, 480 << 16 | 640, true));
@@ -79,7 +79,7 @@ TEST(Video, ItemsOfTheFamilies) {
   const DovrinHandle nxp = dovrin_device(window.window_id(), {"usb#vid_5349&pid_4d33#simulated", "", kSourceVideo});
   ASSERT_EQ(dovrin_start(fbs), S_OK);
   ASSERT_EQ(dovrin_start(nxp), S_OK);
-  EXPECT_FALSE(dovrin_has_stillimage(fbs));
+  EXPECT_TRUE(dovrin_get_stillimage_capability(fbs).empty());
   int value = 0, min = 0, max = 0, def = 0;
   EXPECT_EQ(dovrin_get_fbs(fbs, 114, value), S_OK);
   EXPECT_EQ(value, 160) << "the right edge";
