@@ -340,7 +340,7 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
-void CLayerSet::AddScaleBar(QRectF seen, QWidget* parent) {
+void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
@@ -358,10 +358,9 @@ void CLayerSet::AddScaleBar(QRectF seen, QWidget* parent) {
   }
   if (find_layer_set(view) != this) return;  // closed under the dialog
   EnsureLayer();
-  // At the lower right, off the subject; one without room there stands in the middle.
-  const double half = (pixels > 0 ? pixels : metres * calibration_) / 2, margin = seen.height() / 20;
-  const PointD at{std::floor(std::max(seen.right() - margin - half, seen.center().x())),
-                  std::floor(seen.bottom() - margin)};
+  const double length = pixels > 0 ? pixels : metres * calibration(), margin = 10 + seen.width() / 40;
+  const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
+                  std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
   Shape* const bar = AddShape(make_scalebar(at, metres, pixels));
   if (!bar) return;
   // Its text is to be read when the whole picture is in view: a fortieth of the height, in points.

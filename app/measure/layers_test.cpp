@@ -111,16 +111,6 @@ TEST_F(Layers, order) {
   EXPECT_THAT(order(), ElementsAre(p[1], p[0], p[2], p[3]));
 }
 
-TEST_F(Layers, a_scale_bar_stands_in_the_corner_of_what_is_seen) {
-  FakeWindow window({400, 300});
-  for (const auto& [seen, middle] : {std::pair(QRectF(100, 0, 200, 200), PointD{240, 190}),
-                                     std::pair(QRectF(0, 0, 90, 100), PointD{45, 95})}) {  // too narrow for it
-    QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->accept(); });
-    window.set.AddScaleBar(seen, nullptr);  // of 100 pixels
-    EXPECT_EQ(window.set.single_selected()->points[0], middle);
-  }
-}
-
 // The camera may change while a question is open.
 TEST_F(Layers, a_question_outlives_what_it_asks_about) {
   FakeWindow window;

@@ -63,7 +63,7 @@ void move_selected(const Context& c) {
 
 void add_scale_bar(const Context& c) {
   const QRectF seen = c.view->map().to_image(QRectF(c.view->viewport()->rect()));
-  layers(c).AddScaleBar(seen & QRectF(QPointF(), QSizeF(c.view->picture_size())), c.view);
+  layers(c).AddScaleBar(seen & QRectF({}, c.view->picture_size()), c.view);
 }
 
 std::vector<Command> make_commands() {
