@@ -682,6 +682,7 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   live.ToggleAutoCapture();
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.running() && !live.auto_capture(); }));
+  EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string("ids_capture_broken")));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
   EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
   // The same window takes the next camera.
