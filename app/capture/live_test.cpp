@@ -386,6 +386,7 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
 }
 
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
+  app().capture.limitFrameOn = true;
   LiveRun& live = open();
   frame();
   const auto waits = [&](TriggerState state) {
@@ -719,7 +720,7 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
 TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
-  app().capture.astroCaptureAll = true;
+  app().capture.astroCaptureAll = app().capture.limitFrameOn = true;
   using Do = void (*)(LiveWindow&);
   const Do cases[] = {
       [](LiveWindow&) {},

@@ -30,6 +30,7 @@ template <class Page>
 ui::SheetPage* make() {
   return new Page;
 }
+// clang-format off
 constexpr PageRow kPages[] = {
     {0, -1, "ids_preferences_quicksave", make<CQuickSavePage>},
     {5, -1, "ids_capture", make<CVideoMsicPage>},
@@ -39,6 +40,7 @@ constexpr PageRow kPages[] = {
     {-1, 4, "ids_target", make<CTargetPage>},
     {-1, 6, "ids_videooverlay", make<CMarkerTxtPage>},
 };
+// clang-format on
 
 }  // namespace
 

@@ -56,8 +56,8 @@ void FolderPane::showEvent(QShowEvent* event) {
     folders_ = new Folders(this);
     setModel(folders_);
     for (int column = 1; column < folders_->columnCount(); ++column) hideColumn(column);
-    // Rows above the folder join while the tree reads the folders around it for the first time. What changes there later
-    // must not take the tree from where the user has scrolled it.
+    // Rows above the folder join while the tree reads the folders around it for the first time. What changes there
+    // later must not take the tree from where the user has scrolled it.
     connect(folders_, &QFileSystemModel::directoryLoaded, this, [this](const QString& path) {
       if (!wanted_.startsWith(path) || read_.contains(path)) return;
       read_.insert(path);
