@@ -52,7 +52,8 @@ void CScopeFrame::fit_window() {
   if (maximised) sub->showNormal();  // the size is the one that it comes back to
   const QRect room = sub->mdiArea()->viewport()->rect();
   if (!view_->chosen_zoom()) sub->resize(room.size());  // the picture takes what it can
-  layout()->activate();                                 // the seek bar may have come or gone
+  // The seek bar may have come or gone.
+  layout()->activate();
   QSize wanted = sub->size() - view_->maximumViewportSize() + view_->GetImageRect().size();
   // A scroll bar for one direction must not take so much that the other needs one too.
   if (wanted.height() > room.height()) {

@@ -39,7 +39,7 @@ void CScopeView::SetZoom(Zoom zoom, bool centre_on_image) {
   const QSize picture = picture_size(), client = viewport()->size();
   d->zoom_chosen = bool(zoom);
   if (!zoom) zoom = picture.isEmpty() ? Zoom{1, 1} : largest(picture, maximumViewportSize());
-  if (!d->zoom_chosen && zoom.ratio() > 1) zoom = {1, 1};
+  if (!d->zoom_chosen && zoom.ratio() >= 1) zoom = {1, 1};
   const QRect shown = GetImageRect();
   const auto anchor = [&](int size, int client_size, int origin) {
     return centre_on_image ? size / 2 : mul_div(client_size / 2 - origin, d->zoom.den, d->zoom.num);
