@@ -72,6 +72,7 @@ void LiveRun::lay_out(bool fit) {
   const QSize size = geometry_.live_image();
   frames_come_ = false;                  // those of the former size are gone
   if (!size.isEmpty()) show_position();  // the window has room for a file's seek bar then
+  if (fit) view_.SetZoom({});
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
       // Until the first frame of this size, which may take minutes, marks would leave trails.
@@ -82,10 +83,7 @@ void LiveRun::lay_out(bool fit) {
     painter.drawImage(map.to_view(QRectF(QPointF(), QSizeF(size))), ui::to_qimage(dovrin_grabber(handle_, kFormatRgb)));
   });
   if (size.isEmpty()) return;
-  if (fit) {
-    view_.SetZoom({});
-    frame().fit_window();
-  }
+  if (fit) frame().fit_window();
   rects().RefreshCameraRects();
   UpdateLiveCalibration();
   if (fit) view_.tell_parts({.live_restart = true});
