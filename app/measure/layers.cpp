@@ -338,7 +338,7 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
-void CLayerSet::AddScaleBar(PointD at, QWidget* parent) {
+void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
@@ -353,6 +353,9 @@ void CLayerSet::AddScaleBar(PointD at, QWidget* parent) {
   }
   if (find_layer_set(view) != this) return;  // closed under the dialog
   EnsureLayer();
+  const double length = pixels > 0 ? pixels : metres * calibration(), margin = 10 + seen.width() / 40;
+  const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
+                  std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
   if (Shape* const bar = AddShape(make_scalebar(at, metres, pixels))) Select(bar);
 }
 

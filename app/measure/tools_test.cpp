@@ -181,6 +181,21 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   EXPECT_EQ(g_current_tool, Cmd::ObjectSelect);
 }
 
+TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
+  FakeWindow window({2000, 1500});
+  const auto add = [&](const QRectF& seen, int pixels) {
+    QTimer::singleShot(0, [=] {
+      auto* const dialog = dynamic_cast<CScalebarpxdlg*>(QApplication::activeModalWidget());
+      ui::control<QSpinBox>(*dialog, "pixels")->setValue(pixels);
+      dialog->accept();
+    });
+    window.set.AddScaleBar(seen, nullptr);
+    return window.set.selection()[0]->points[0];
+  };
+  EXPECT_EQ(add({0, 0, 2000, 1500}, 200), (PointD{1840, 1440}));
+  EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));  // too long for it
+}
+
 TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
   for (const auto& [typed, taken] : {std::pair("9", false), {"10", true}, {"10000", true}, {"10001", false}}) {
     ui::Answers answers;
