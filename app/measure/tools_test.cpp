@@ -133,7 +133,7 @@ TEST_F(Tools, escape_drops_an_unfinished_shape) {
   window.part.SelectTool(Cmd::Line);
   EXPECT_FALSE(press_key(window.part, Qt::Key_Escape));
   window.click({20, 30});
-  EXPECT_EQ(status.tip, lintavo_string("ids_drawing_points"));
+  EXPECT_EQ(status.tip, format_text(lintavo_string("ids_drawing_points"), 2));
   EXPECT_TRUE(press_key(window.part, Qt::Key_Escape));
   EXPECT_EQ(status.tip, "");
   EXPECT_EQ(window.set.GetShapeCount(), 0u);

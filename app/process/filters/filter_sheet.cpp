@@ -49,8 +49,7 @@ class CFilterSheet : public ui::PageSheet {
 
   // false: the user has cancelled, or was told why not.
   bool ApplyCurrentPage() {
-    if (!view_) return false;
-    if (!may_convert(this, view_->image()) || !view_) return false;
+    if (!view_ || !front().ready() || !may_convert(this, view_->image()) || !view_) return false;
     front().leave();
     const Result result = run_filter(*view_, this, front().undo_name(), front().filter());
     if (result == Result::Done) ++apply_count_;
