@@ -70,7 +70,7 @@ void LiveRun::OnVideoSizeChanged() {
 // After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
 void LiveRun::lay_out(bool fit) {
   const QSize size = geometry_.live_image();
-  const bool first = view_.picture_size().isEmpty();
+  const bool keep_zoom = !fit && !view_.picture_size().isEmpty() && !frame().picture_fits();
   frames_come_ = false;  // those of the former size are gone
   const Zoom zoom = view_.zoom();
   if (!size.isEmpty()) show_position();  // the fitted zoom leaves room for a file's seek bar
@@ -84,8 +84,7 @@ void LiveRun::lay_out(bool fit) {
     painter.drawImage(map.to_view(QRectF(QPointF(), QSizeF(size))), ui::to_qimage(dovrin_grabber(handle_, kFormatRgb)));
   });
   if (size.isEmpty()) return;
-  if (first || fit) frame().fit_window();
-  if (!fit) view_.SetZoom(zoom);
+  keep_zoom ? view_.SetZoom(zoom) : frame().fit_window();
   rects().RefreshCameraRects();
   UpdateLiveCalibration();
   if (fit) view_.tell_parts({.live_restart = true});

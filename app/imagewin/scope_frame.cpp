@@ -77,6 +77,9 @@ void CScopeFrame::fit_picture() {
   fitted_ = calc_fit_zoom(view_->picture_size());
   view_->SetZoom(fitted_, true);
 }
+bool CScopeFrame::picture_fits() const {
+  return view_->zoom() == fitted_;
+}
 
 // Later: on its way from one state to another a window has the sizes, and the states, of several.
 void CScopeFrame::resizeEvent(QResizeEvent*) {
@@ -86,8 +89,7 @@ void CScopeFrame::resizeEvent(QResizeEvent*) {
 void CScopeFrame::follow_size() {
   auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
   const bool before = std::exchange(maximised_, sub && sub->isMaximized());
-  if (!(maximised_ || before) || view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_)
-    return;
+  if (!(maximised_ || before) || view_->isWindow() || view_->picture_size().isEmpty() || !picture_fits()) return;
   fitted_ = fit(view_->picture_size(), view_->maximumViewportSize());
   view_->SetZoom(fitted_, true);
 }

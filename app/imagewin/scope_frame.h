@@ -26,6 +26,7 @@ class CScopeFrame : public QWidget {
   Zoom calc_fit_zoom(QSize picture) const;
   // Shows the picture at that zoom. While the user leaves it so, it follows a maximised window's size.
   void fit_picture();
+  bool picture_fits() const;
   // Makes the window as large as the picture at its zoom needs, as far as there is room, and shows its middle.
   void fit_window();
 
