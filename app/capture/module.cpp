@@ -25,8 +25,8 @@ void run(const Context&) {
   if (LiveRun* const live = current_live_run()) (live->*command)();
 }
 
-State no_source(const Context&) {
-  return when(!shell().live_window() && !g_full_screen);
+State not_in_full_screen(const Context&) {
+  return when(!g_full_screen);
 }
 
 State pause_state(const Context&) {
@@ -55,8 +55,8 @@ State batch_state(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {.id = Cmd::OpenUrl, .text = "ids_menu_open_url", .state = no_source, .run = [](const Context&) { open_url(); }},
-    {.id = Cmd::OpenBroadcast, .text = "ids_menu_open_broadcast", .state = no_source,
+    {.id = Cmd::OpenUrl, .text = "ids_menu_open_url", .state = not_in_full_screen, .run = [](const Context&) { open_url(); }},
+    {.id = Cmd::OpenBroadcast, .text = "ids_menu_open_broadcast", .state = not_in_full_screen,
      .run = [](const Context&) { open_broadcast(); }},
 
     {.id = Cmd::CaptureImage, .text = "ids_menu_capture_image", .keys = "F8", .icon = "camera",
