@@ -6,6 +6,7 @@
 #include <QStyle>
 #include <QToolBar>
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "app/base/app_state.h"
@@ -81,6 +82,12 @@ QString window_text(const Context& c) {
   return place < 10 ? QString("&%1 %2").arg(place).arg(title) : title;
 }
 
+void place(QMdiSubWindow& window, const QRect& geometry) {
+  window.showNormal();
+  window.setGeometry(geometry);
+  if (auto* const picture = qobject_cast<CScopeFrame*>(window.widget())) picture->follow_window();
+}
+
 // Each a title bar below the one behind it. Qt's own cascade would shrink them all to the size of a stamp.
 void cascade() {
   const QSize area = frame().area()->viewport()->size(), size = area * 0.75;
@@ -89,27 +96,30 @@ void cascade() {
   int i = 0;
   for (QMdiSubWindow* window : frame().area()->subWindowList(QMdiArea::StackingOrder)) {
     if (window->isMinimized()) continue;
-    window->showNormal();
     const int offset = i++ % places * step;
-    window->setGeometry({QPoint(offset, offset), size});
+    place(*window, {QPoint(offset, offset), size});
   }
 }
 
-// Rows or columns of equal height or width, over the whole area.
+// One below the other or side by side, over the whole area. More than three of them share several columns or rows, or
+// each would be a strip.
 void tile(bool horizontally) {
   std::vector<QMdiSubWindow*> windows;
   for (QMdiSubWindow* window : frame().windows()) {
     if (!window->isMinimized()) windows.push_back(window);
   }
   const QSize area = frame().area()->viewport()->size();
-  const int n = static_cast<int>(windows.size());
-  for (int i = 0; i < n; ++i) {
-    windows[static_cast<size_t>(i)]->showNormal();
-    const QRect place =
-        horizontally
-            ? QRect(0, area.height() * i / n, area.width(), area.height() * (i + 1) / n - area.height() * i / n)
-            : QRect(area.width() * i / n, 0, area.width() * (i + 1) / n - area.width() * i / n, area.height());
-    windows[static_cast<size_t>(i)]->setGeometry(place);
+  const int n = static_cast<int>(windows.size()), lines = n > 3 ? static_cast<int>(std::sqrt(n)) : 1;
+  for (int line = 0; line < lines; ++line) {
+    const int first = n * line / lines, end = n * (line + 1) / lines;
+    for (int i = first; i < end; ++i) {
+      const int along = i - first, count = end - first;
+      const int column = horizontally ? line : along, columns = horizontally ? lines : count;
+      const int row = horizontally ? along : line, rows = horizontally ? count : lines;
+      place(*windows[static_cast<size_t>(i)],
+            {QPoint(area.width() * column / columns, area.height() * row / rows),
+             QPoint(area.width() * (column + 1) / columns - 1, area.height() * (row + 1) / rows - 1)});
+    }
   }
 }
 

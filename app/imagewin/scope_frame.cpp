@@ -80,14 +80,20 @@ void CScopeFrame::fit_picture() {
 
 // Later: on its way from one state to another a window has the sizes, and the states, of several.
 void CScopeFrame::resizeEvent(QResizeEvent*) {
-  QMetaObject::invokeMethod(this, &CScopeFrame::follow_size, Qt::QueuedConnection);
+  const auto follow = [this] {
+    auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
+    const bool before = std::exchange(maximised_, sub && sub->isMaximized());
+    if (maximised_ || before) fit_inside();
+  };
+  QMetaObject::invokeMethod(this, follow, Qt::QueuedConnection);
 }
 
-void CScopeFrame::follow_size() {
-  auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
-  const bool before = std::exchange(maximised_, sub && sub->isMaximized());
-  if (!(maximised_ || before) || view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_)
-    return;
+void CScopeFrame::follow_window() {
+  QMetaObject::invokeMethod(this, &CScopeFrame::fit_inside, Qt::QueuedConnection);
+}
+
+void CScopeFrame::fit_inside() {
+  if (view_->isWindow() || view_->picture_size().isEmpty() || view_->zoom() != fitted_) return;
   fitted_ = fit(view_->picture_size(), view_->maximumViewportSize());
   view_->SetZoom(fitted_, true);
 }

@@ -26,6 +26,7 @@ class CScopeFrame : public QWidget {
   Zoom calc_fit_zoom(QSize picture) const;
   // Shows the picture at that zoom. While the user leaves it so, it follows a maximised window's size.
   void fit_picture();
+  void follow_window();  // the same once, at any size
   // Makes the window as large as the picture at its zoom needs, as far as there is room, and shows its middle.
   void fit_window();
 
@@ -59,7 +60,7 @@ class CScopeFrame : public QWidget {
 
  private:
   void bury();
-  void follow_size();
+  void fit_inside();
   Where kind_;
   CScopeView* view_;
   CScopeRuler *top_, *left_;
