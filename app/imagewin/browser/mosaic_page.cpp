@@ -117,8 +117,8 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   auto* const rows = new QVBoxLayout(this);
   rows->addLayout(top, 1);
   QDialogButtonBox* const buttons = add_buttons(QDialogButtonBox::Close);
-  for (const auto& [name, run] : {std::pair("print", &CMosaicDlg::print), {"save", &CMosaicDlg::save}})
-    buttons->addButton(add_button(name, run), QDialogButtonBox::ActionRole);
+  buttons->addButton(add_button("print", [this] { print(); }), QDialogButtonBox::ActionRole);
+  buttons->addButton(add_button("save", [this] { save(); }), QDialogButtonBox::ActionRole);
   buttons->button(QDialogButtonBox::Close)->setAutoDefault(false);  // Enter ends a number and shows the page
   rows->addWidget(buttons);
   localise("IDD_MOSAIC");
