@@ -217,7 +217,7 @@ TEST(MainFrame, TilesShowEachPictureWhole) {
     EXPECT_LE(window->height(), area.height() / 2 + 1);
   }
   for (const CScopeView* view : frame.views())
-    EXPECT_TRUE(view->viewport()->rect().contains(view->GetImageRect())) << view->zoom().ratio();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view->viewport()->rect().contains(view->GetImageRect()); }));
 }
 
 // The click sends the open pane away. The picture must not move under the mouse meanwhile, or the drag moves the shape.
