@@ -82,12 +82,6 @@ QString window_text(const Context& c) {
   return place < 10 ? QString("&%1 %2").arg(place).arg(title) : title;
 }
 
-void place(QMdiSubWindow& window, const QRect& geometry) {
-  window.showNormal();
-  window.setGeometry(geometry);
-  if (auto* const picture = qobject_cast<CScopeFrame*>(window.widget())) picture->follow_window();
-}
-
 // Each a title bar below the one behind it. Qt's own cascade would shrink them all to the size of a stamp.
 void cascade() {
   const QSize area = frame().area()->viewport()->size(), size = area * 0.75;
@@ -96,8 +90,9 @@ void cascade() {
   int i = 0;
   for (QMdiSubWindow* window : frame().area()->subWindowList(QMdiArea::StackingOrder)) {
     if (window->isMinimized()) continue;
+    window->showNormal();
     const int offset = i++ % places * step;
-    place(*window, {QPoint(offset, offset), size});
+    window->setGeometry({QPoint(offset, offset), size});
   }
 }
 
@@ -116,9 +111,10 @@ void tile(bool horizontally) {
       const int along = i - first, count = end - first;
       const int column = horizontally ? line : along, columns = horizontally ? lines : count;
       const int row = horizontally ? along : line, rows = horizontally ? count : lines;
-      place(*windows[static_cast<size_t>(i)],
-            {QPoint(area.width() * column / columns, area.height() * row / rows),
-             QPoint(area.width() * (column + 1) / columns - 1, area.height() * (row + 1) / rows - 1)});
+      QMdiSubWindow* const window = windows[static_cast<size_t>(i)];
+      window->showNormal();
+      window->setGeometry({QPoint(area.width() * column / columns, area.height() * row / rows),
+                           QPoint(area.width() * (column + 1) / columns - 1, area.height() * (row + 1) / rows - 1)});
     }
   }
 }
