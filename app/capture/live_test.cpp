@@ -390,6 +390,7 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
 }
 
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
+  app().capture.limitFrameOn = true;
   LiveRun& live = open();
   frame();
   const auto waits = [&](TriggerState state) {
@@ -686,6 +687,7 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   live.ToggleAutoCapture();
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.running() && !live.auto_capture(); }));
+  EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string("ids_capture_broken")));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
   EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
   // The same window takes the next camera.
@@ -722,7 +724,7 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
 TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
-  app().capture.astroCaptureAll = true;
+  app().capture.astroCaptureAll = app().capture.limitFrameOn = true;
   using Do = void (*)(LiveWindow&);
   const Do cases[] = {
       [](LiveWindow&) {},

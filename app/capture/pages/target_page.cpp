@@ -68,6 +68,7 @@ void CTargetPage::FillList(int selection) {
   for (int i = 0; i < names_.size(); ++i) list_->add_row({QString::number(i + 1), names_[i]});
   if (selection >= 0) list_->set_current_row(selection);
   enable();
+  set_modified();
 }
 
 int CTargetPage::selected() const {
