@@ -90,6 +90,13 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
     if (edge_button_) edge_button_->setChecked(seen);
     emit seen_changed(seen);
   });
+  // Back among other tabs it stays in front. Later: then it has its place.
+  connect(
+      this, &QDockWidget::topLevelChanged, this,
+      [this](bool floating) {
+        if (!floating) raise();
+      },
+      Qt::QueuedConnection);
   connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { left_for(now); });
 }
 

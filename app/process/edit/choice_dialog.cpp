@@ -39,7 +39,8 @@ class Dialog : public ui::Dialog {
 }  // namespace
 
 const ChoiceDlg CClrQuantDlg{"IDD_CLRQUANT", kQuantise};
-const ChoiceDlg CColorDlg{"IDD_COLORSELECT", kChannels};
+const ChoiceDlg CFilterColorDlg{"IDD_FILTERCOLOR", kChannels};
+const ChoiceDlg CExtractColorDlg{"IDD_EXTRACTCOLOR", kChannels};
 
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg& kind, int present) {
   ui::Modal<Dialog> dialog(parent, kind, present);
