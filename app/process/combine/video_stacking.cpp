@@ -81,7 +81,7 @@ void OnImageStacking(const Context&) {
   const ui::FileAnswer file = ui::choose_file(
       shell().window(),
       {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
-       .title = lintavo_string("IDD_STACKING")});
+       .title = lintavo_string("ids_stacking_choose")});
   if (file)
     run_image_job(lintavo_string("IDD_STACKING"), 0, [&](ui::Job& job) { return stack_video(file.path(), job); });
 }
