@@ -75,11 +75,10 @@ void stretch(const Context& c, const char* undo_key, const Clipping& clipping,
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
 
-void change_channel(const Context& c, const ChoiceDlg& question, const char* undo_key,
-                    Result (*change)(PackedDib&, DibChannel)) {
+void change_channel(const Context& c, const char* undo_key, Result (*change)(PackedDib&, DibChannel)) {
   ImageEdit edit(*c.view);
   if (!edit) return;
-  const auto channel = ask_choice(c.view, question, kDibRed);
+  const auto channel = ask_choice(c.view, CColorDlg, kDibRed);
   if (!channel) return;
   apply_change(edit, format_text("%s: %s", lintavo_string(undo_key), lintavo_string(kChannelNames[*channel])),
                [&](PackedDib& image) { return change(image, static_cast<DibChannel>(*channel)); });
@@ -99,9 +98,9 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ColorQuantize, .where = Image, .text = "ids_menu_color_quantize", .state = editable,
      .run = OnColorQuantize},
     {.id = Cmd::FilterColor, .where = Image, .text = "ids_menu_filter_color", .state = editable,
-     .run = [](const Context& c) { change_channel(c, CFilterColorDlg, "ids_pd_filtercolor", dib_filter_color); }},
+     .run = [](const Context& c) { change_channel(c, "ids_pd_filtercolor", dib_filter_color); }},
     {.id = Cmd::ExtractColor, .where = Image, .text = "ids_menu_extract_color", .state = editable,
-     .run = [](const Context& c) { change_channel(c, CExtractColorDlg, "ids_pd_extractcolor", dib_extract_channel); }},
+     .run = [](const Context& c) { change_channel(c, "ids_pd_extractcolor", dib_extract_channel); }},
     {.id = Cmd::Curve, .where = Image, .text = "ids_menu_tone_curve", .state = editable,
      .run = with_preview<CCurve3Dlg>},
     {.id = Cmd::Range, .where = Image, .text = "ids_menu_range", .keys = "Shift+R", .state = editable,

@@ -39,8 +39,7 @@ class Dialog : public ui::Dialog {
 }  // namespace
 
 const ChoiceDlg CClrQuantDlg{"IDD_CLRQUANT", kQuantise};
-const ChoiceDlg CFilterColorDlg{"IDD_FILTERCOLOR", kChannels};
-const ChoiceDlg CExtractColorDlg{"IDD_EXTRACTCOLOR", kChannels};
+const ChoiceDlg CColorDlg{"IDD_COLORSELECT", kChannels};
 
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg& kind, int present) {
   ui::Modal<Dialog> dialog(parent, kind, present);
