@@ -35,15 +35,16 @@ constexpr int kSmallestWidth = 48, kSmallestHeight = 32;
 
 Flips flips_of(const CameraContext& c) {
   int h = 0, v = 0;
-  if (c.camera.zentrix) {
-    c.camera.zentrix->get_HFlip(&h);
-    c.camera.zentrix->get_VFlip(&v);
-  } else if (c.feature == kFamilyFbs) {
+  if (c.feature == kFamilyFbs) {
     dovrin_get_fbs(c.handle, fbs::kFlipH, h);
     dovrin_get_fbs(c.handle, fbs::kFlipV, v);
   } else if (c.feature == kFamilyNxp) {
     dovrin_get_nxp(c.handle, nxp::kFlipH, h);
     dovrin_get_nxp(c.handle, nxp::kFlipV, v);
+  } else {
+    const int flips = dovrin_get_flip(c.handle);
+    h = flips & kFlipHorizontal;
+    v = flips & kFlipVertical;
   }
   return {h != 0, v != 0};
 }

@@ -1,6 +1,7 @@
 // The form of a live window's picture: size, region of interest, binning, rotation, calibration.
 #include <QPainter>
 #include <algorithm>
+#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
@@ -86,7 +87,10 @@ void LiveRun::lay_out(bool fit) {
   if (fit) frame().fit_window();
   rects().RefreshCameraRects();
   UpdateLiveCalibration();
-  if (fit) view_.tell_parts({.live_restart = true});
+  if (fit) {
+    to_sensor_ = rects().to_sensor();
+    view_.tell_parts({.live_restart = true});
+  }
   tell_camera(Notice::VideoSize);
   update_capture_flags();
   update_status();
@@ -113,14 +117,18 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
   view_.set_selection({});
-  const QTransform before = rects().to_sensor();
   change();
   dovrin_reset(handle_);
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);
-  // Measurements stay on the same places of the sensor.
-  view_.tell_parts({.moved = before * rects().to_sensor().inverted()});
+  keep_places();
+}
+
+// After each change that puts the sensor's pixels elsewhere in the picture: measurements stay on the same ones.
+void LiveRun::keep_places() {
+  const QTransform before = std::exchange(to_sensor_, rects().to_sensor());
+  if (!view_.picture_size().isEmpty()) view_.tell_parts({.moved = before * to_sensor_.inverted()});
 }
 
 void LiveRun::SetBinning(int value) {
@@ -187,7 +195,9 @@ void LiveRun::set_resolution(uint32_t size, bool still) {
 }
 
 void LiveRun::flipped() {
-  if (handle_) rects().RefreshCameraRects();
+  if (!handle_) return;
+  rects().RefreshCameraRects();
+  keep_places();
 }
 
 void LiveRun::show_rect(CameraRect which, bool on) {

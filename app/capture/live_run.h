@@ -109,6 +109,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // Geometry
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
+  void keep_places();
 
   // Pictures
   void set_doing(Doing);
@@ -153,6 +154,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   DovrinHandle handle_ = 0;
   DovrinInterface camera_;
   LiveGeometry geometry_;
+  QTransform to_sensor_;  // where the measurements of now lie
   bool closed_ = false, lost_ = false, frames_come_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back
   uint64_t last_frame_ = 0;  // ms

@@ -222,19 +222,21 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
+  live.flipped();
+  EXPECT_EQ(layers.point, QPointF(kWidth - 200, 200));
   CameraRects& rects = *view().part<CameraRects>();
   live.show_rect(CameraRect::Roi, true);
   drag(rects, {0, 0}, {100, 40});
   drag(rects, {kWidth, kHeight}, {400, 240});
   live.ApplyRoi(true);
   EXPECT_EQ(camera.roi, QRect(kWidth - 400, 40, 300, 200));
-  EXPECT_EQ(layers.point, QPointF(100, 160));
+  EXPECT_EQ(layers.point, QPointF(kWidth - 300, 160));
   live.ApplyRoi(false);
-  EXPECT_EQ(layers.point, QPointF(200, 200));
+  EXPECT_EQ(layers.point, QPointF(kWidth - 200, 200));
   live.SetBinning(2);
-  EXPECT_EQ(layers.point, QPointF(100, 100));
+  EXPECT_EQ(layers.point, QPointF(kWidth / 2 - 100, 100));
   live.SetRotation(90);
-  EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, 100));
+  EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, kWidth / 2 - 100));
   EXPECT_EQ(layers.restarts, 1);
 }
 

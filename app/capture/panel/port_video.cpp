@@ -99,7 +99,10 @@ bool VideoPort::read(P p, V& v) {
 
 void VideoPort::write(P p, V& v, int, bool) {
   int value = static_cast<int>(v[0]);
-  if (p == P::FlipH || p == P::FlipV) return dovrin_put_flip(handle_, value ? flip_bit(p) : 0, flip_bit(p));
+  if (p == P::FlipH || p == P::FlipV) {
+    dovrin_put_flip(handle_, value ? flip_bit(p) : 0, flip_bit(p));
+    return live_host().flipped();
+  }
   if (p == P::Colours) return dovrin_put_chrome(handle_, value == kGrey);
   if (p == P::Negative) return dovrin_put_negative(handle_, value != 0);
   const Control* const control = control_of(p);
