@@ -145,9 +145,14 @@ QWidget* make_target() {
       [](QComboBox& box) {
         for (const QString& name : app().targets) box.addItem(name, name);
         box.addItem(lintavo_string("ids_na"), "NA");
+        box.addItem(lintavo_string("ids_edit_targets"));
         select_data(box, app().target);
       },
-      [](QComboBox& box, int index) { set_target(box.itemData(index).toString()); });
+      [](QComboBox& box, int index) {
+        if (const QVariant name = box.itemData(index); name.isValid()) return set_target(name.toString());
+        select_data(box, app().target);
+        run_preferences(&frame(), frame().modules(), "ids_target");
+      });
 }
 
 // Stored as these English words, whatever the language: they go into files.

@@ -3,11 +3,15 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
+#include <QDateTime>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
+#include <QLocale>
 #include <QMessageBox>
 #include <QStandardPaths>
+#include <QTreeView>
+#include <algorithm>
 
 #include "lintavo/lintavo.h"
 #include "ui/modal.h"
@@ -60,6 +64,20 @@ QString first_extension(const QString& filter) {
   const QString pattern = filter.mid(filter.lastIndexOf('(') + 1).section(' ', 0, 0).remove(')');
   const QString extension = pattern.startsWith("*.") ? pattern.mid(2) : QString();
   return extension.contains('*') || extension.contains('?') ? QString() : extension;
+}
+
+// Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
+void show_whole_dates(QFileDialog& dialog) {
+  auto* const files = dialog.findChild<QTreeView*>("treeView");
+  if (!files) return;
+  enum Column { Size = 1, Type, Date };
+  const auto widen = [files](Column column, const QString& text) {
+    const int width = files->fontMetrics().horizontalAdvance(text + "mm");
+    files->setColumnWidth(column, std::max(files->columnWidth(column), width));
+  };
+  widen(Size, "888.88 MiB");
+  widen(Date, QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+  files->hideColumn(Type);
 }
 
 }  // namespace
@@ -168,6 +186,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
       grid->addWidget(question.options, grid->rowCount(), 0, 1, grid->columnCount());
     question.options->show();
   }
+  show_whole_dates(dialog);
   const QPointer<QWidget> options(question.options);
   const bool accepted = run.run() == QDialog::Accepted;
   if (options) options->setParent(nullptr);

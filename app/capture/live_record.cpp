@@ -64,6 +64,11 @@ void LiveRun::OnCaptureState(DovrinCaptureEnd how, const std::any& payload) {
 void LiveRun::ToggleBatchRecord() {
   if (batch()) return end_batch();
   if (!can_batch_record()) return;
+  const CaptureSettings& c = app().capture;
+  if (!c.limitTimeOn && !c.limitFrameOn) {
+    const ui::Answer answer = ui::ask(&view_, lintavo_string("ids_batch_nolimit"), ui::Ask::OkCancel);
+    if (answer != ui::Answer::Ok || !can_batch_record()) return;
+  }
   set_doing(Doing::Batch);
   batch_.start(BatchPlan::stored());
 }

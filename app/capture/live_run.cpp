@@ -183,14 +183,16 @@ void LiveRun::close() {
 void LiveRun::source_lost() {
   if (lost_ || source_.kind == kSourceFile) return;
   lost_ = true;
+  const TriggerState trigger = camera_pane().trigger().state;
+  const bool captured = auto_capture() || trigger == TriggerState::Sequence || trigger == TriggerState::Armed ||
+                        batch_.waits();  // a recording tells of its end itself
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();
   end_auto_capture();
-  const bool between_videos = batch_.waits();  // a recording tells of its end itself
   if (batch()) end_batch();
   tick();
   shell().refresh_commands();
-  if (between_videos) ui::ask(&view_, lintavo_string("ids_video_autofail"), ui::Ask::Information);
+  if (captured) ui::ask(&view_, lintavo_string("ids_capture_broken") + '\n' + source_text(), ui::Ask::Error);
 }
 
 void LiveRun::UpdateLiveTitle() {

@@ -178,7 +178,10 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
     const TextSpot& spot = offset == PointD{} ? usual : displaced;
     QRectF rect = place(spot);
     const PointD at = look.drawing.to_view(spot.at);
-    rect.translate(into_image(rect, {at.x, at.y}, look.drawing));
+    QRectF room = rect;
+    if (offset == PointD{} && std::ranges::count(texts, t.anchor, &LabelText::anchor) > 1)  // above and below a point
+      room |= rect.translated(0, 2 * (at.y - rect.center().y()));
+    rect.translate(into_image(room, {at.x, at.y}, look.drawing));
     look.labels.push_back({t.index, t.text, rect, rect.topLeft() + QPointF(kLabelMargin, std::round(metrics.ascent())),
                            rect.topLeft() - place(displaced).topLeft()});
   }

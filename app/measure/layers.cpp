@@ -3,7 +3,9 @@
 #include <QPainter>
 #include <QWidget>
 #include <algorithm>
+#include <cmath>
 
+#include "app/base/ruler_steps.h"
 #include "app/base/units.h"
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
@@ -338,12 +340,15 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
-void CLayerSet::AddScaleBar(PointD at, QWidget* parent) {
+void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
   if (is_calibrated()) {
-    ui::Modal<CScalebarlenDlg> dialog(parent);
+    const Zoom zoom = host.map().zoom;
+    const double factor = units().current().factor;
+    const RulerStep round = ruler_tick_step(factor, calibration_, zoom.num, zoom.den, 1);
+    ui::Modal<CScalebarlenDlg> dialog(parent, round.step * std::pow(10, round.exponent) / factor);
     if (dialog.run() != QDialog::Accepted) return;
     metres = dialog->length();
   } else {
@@ -353,7 +358,15 @@ void CLayerSet::AddScaleBar(PointD at, QWidget* parent) {
   }
   if (find_layer_set(view) != this) return;  // closed under the dialog
   EnsureLayer();
-  if (Shape* const bar = AddShape(make_scalebar(at, metres, pixels))) Select(bar);
+  const double length = pixels > 0 ? pixels : metres * calibration(), margin = 10 + seen.width() / 40;
+  const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
+                  std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
+  Shape* const bar = AddShape(make_scalebar(at, metres, pixels));
+  if (!bar) return;
+  // Its text is to be read when the whole picture is in view: a fortieth of the height, in points.
+  const int readable = std::min(host.picture_size().height() * 3 / 160, 72);
+  if (readable > style_of(Style::SCALEBAR)[Field::fontsize]) bar->SetProperty({.id = kItemFontSize, .value = readable});
+  Select(bar);
 }
 
 void CLayerSet::EnsureLayer() {

@@ -71,7 +71,7 @@ class CLayerSet {
   void CopySelection() const;
   void Paste();
   static bool CanPaste();
-  void AddScaleBar(PointD at, QWidget* parent);  // asks for its length
+  void AddScaleBar(const QRectF& seen, QWidget* parent);  // asks for its length; in the lower right corner
 
   // Selection, in the order in which shapes were chosen; of the current layer only.
   const std::vector<Shape*>& selection() const { return selection_; }

@@ -147,7 +147,8 @@ void LayersPart::begin(PointD at) {
     const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
     inProgress_ = made->serial;
     begin_tool_capture(window_of(set_.host), inProgress_,
-                       lintavo_string(open_ended ? "ids_drawing_vertices" : "ids_drawing_points"));
+                       open_ended ? lintavo_string("ids_drawing_vertices")
+                                  : format_text(lintavo_string("ids_drawing_points"), static_cast<int>(tool->points)));
   }
   set_.Select(set_.AddShape(std::move(made)));
 }

@@ -62,11 +62,8 @@ void move_selected(const Context& c) {
 }
 
 void add_scale_bar(const Context& c) {
-  const QPointF middle = c.view->map().to_image(QRectF(c.view->viewport()->rect()).center());
-  const QSize size = c.view->picture_size();
-  layers(c).AddScaleBar({std::floor(std::clamp<double>(middle.x(), 0, size.width())),
-                         std::floor(std::clamp<double>(middle.y(), 0, size.height()))},
-                        c.view);
+  const QRectF seen = c.view->map().to_image(QRectF(c.view->viewport()->rect()));
+  layers(c).AddScaleBar(seen & QRectF({}, c.view->picture_size()), c.view);
 }
 
 std::vector<Command> make_commands() {

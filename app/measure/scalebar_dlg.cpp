@@ -44,7 +44,8 @@ CScalebarlenDlg::CScalebarlenDlg(QWidget* parent, double metres)
     unit_->addItem(u.name + " (" + unit_symbol(u) + ')');
   }
   unit_->setCurrentIndex(units().slot() - 1);
-  if (metres > 0) number_->setText(format_unit_length(metres));
+  number_->setText(format_unit_length(metres));
+  number_->selectAll();
   connect(number_, &QLineEdit::textChanged, this, &CScalebarlenDlg::update_ok);
   connect(unit_, &QComboBox::currentIndexChanged, this, &CScalebarlenDlg::update_ok);
   update_ok();

@@ -13,7 +13,7 @@ QString format_unit_length(double metres);
 
 class CScalebarlenDlg : public ui::Dialog {
  public:
-  explicit CScalebarlenDlg(QWidget* parent, double metres = 0);
+  CScalebarlenDlg(QWidget* parent, double metres);
   double length() const { return length_; }  // metres
   void accept() override;
 

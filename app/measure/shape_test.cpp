@@ -359,6 +359,16 @@ TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
   }
 }
 
+TEST_F(Shapes, both_sizes_of_an_annulus_can_be_read_at_the_edge) {
+  FakeWindow window({400, 400});
+  for (const int y : {0, 400}) {
+    const auto labels = window.draw(10, 4, {{200, y}, {210, y}, {280, y}})->LayOut({1, 1}, label_font(15)).labels;
+    ASSERT_EQ(labels.size(), 2u);
+    EXPECT_FALSE(labels[0].rect.intersects(labels[1].rect));
+    for (const auto& label : labels) EXPECT_TRUE(QRectF(0, 0, 400, 400).contains(label.rect));
+  }
+}
+
 TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
   units().choose(1);  // metres
   for (const auto& [metres, text] : std::initializer_list<std::pair<double, const char*>>{{0.05, "0.05"},

@@ -63,6 +63,7 @@ void write_text(const QString& text, bool ok) {
 
 TEST_F(Tools, each_takes_its_clicks) {
   constexpr int kClicks[] = {1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  ASSERT_EQ(tools().size(), std::size(kClicks)) << "a new tool has its clicks here";
   for (const Tool& tool : tools()) {
     const int clicks = kClicks[&tool - tools().data()];
     if (!clicks) continue;
@@ -133,7 +134,7 @@ TEST_F(Tools, escape_drops_an_unfinished_shape) {
   window.part.SelectTool(Cmd::Line);
   EXPECT_FALSE(press_key(window.part, Qt::Key_Escape));
   window.click({20, 30});
-  EXPECT_EQ(status.tip, lintavo_string("ids_drawing_points"));
+  EXPECT_EQ(status.tip, format_text(lintavo_string("ids_drawing_points"), 2));
   EXPECT_TRUE(press_key(window.part, Qt::Key_Escape));
   EXPECT_EQ(status.tip, "");
   EXPECT_EQ(window.set.GetShapeCount(), 0u);
@@ -179,6 +180,21 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   window.click({50, 50}, Qt::RightButton);
   EXPECT_EQ(kept->points.size(), 4u);
   EXPECT_EQ(g_current_tool, Cmd::ObjectSelect);
+}
+
+TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
+  FakeWindow window({2000, 1500});
+  const auto add = [&](const QRectF& seen, int pixels) {
+    QTimer::singleShot(0, [=] {
+      auto* const dialog = dynamic_cast<CScalebarpxdlg*>(QApplication::activeModalWidget());
+      ui::control<QSpinBox>(*dialog, "pixels")->setValue(pixels);
+      dialog->accept();
+    });
+    window.set.AddScaleBar(seen, nullptr);
+    return window.set.selection()[0]->points[0];
+  };
+  EXPECT_EQ(add({0, 0, 2000, 1500}, 200), (PointD{1840, 1440}));
+  EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));  // too long for it
 }
 
 TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {

@@ -1,7 +1,7 @@
-// Denoising and enhancement of a whole image. Each tool replaces the pixels of an image of 24 bits, or of a grey one of
-// 8 bits, whose table becomes a ramp; size and resolution stay. Those marked "colour" take 24 bits only. All other
-// images give Failed.
-// Any thread; with OpenCL switched on for the calling thread, non-local means runs there.
+// Denoising and enhancement of a whole image. Each tool replaces the pixels of an image of 24 or 8 bits; size and
+// resolution stay. A table of greys becomes a ramp, one of colours makes an image of 24 bits. Those marked "colour"
+// want colours. All other images give Failed. Any thread; with OpenCL switched on for the calling thread, non-local
+// means runs there.
 #pragma once
 #include "platform/change.h"
 

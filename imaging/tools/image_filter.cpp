@@ -8,9 +8,10 @@
 
 Result filter_image(PackedDib& image, bool colour_only,
                     const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
-  if (image.raw() || (image.bits() != 24 && (colour_only || !is_grey8_dib(image)))) return Result::Failed;
+  if (image.raw() || image.bits() < 8) return Result::Failed;
   PackedDib levels = image;
   if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
+  if (colour_only && levels.bits() != 24) return Result::Failed;
   const DibView in = levels.view();
   PackedDib result = PackedDib::create_like(levels, in.width, in.height);
   if (!result) return Result::NoMemory;

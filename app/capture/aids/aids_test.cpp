@@ -340,6 +340,7 @@ TEST_F(BusyWindow, ALostCameraLeavesTheStackToBeSaved) {
 }
 
 TEST_F(Aids, AWrongNumberWarnsAndStacksTheUsualWindow) {
+  click(stack_group(), "additive");
   type(stack_group(), "number", "0");
   click(stack_group(), "align");
   click(stack_group(), "enable");

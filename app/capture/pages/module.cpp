@@ -30,6 +30,7 @@ template <class Page>
 ui::SheetPage* make() {
   return new Page;
 }
+// clang-format off
 constexpr PageRow kPages[] = {
     {0, -1, "ids_preferences_quicksave", make<CQuickSavePage>},
     {5, -1, "ids_capture", make<CVideoMsicPage>},
@@ -37,8 +38,9 @@ constexpr PageRow kPages[] = {
     {-1, 1, "ids_batchrecord", make<CBatchRecordDlg>},
     {-1, 2, "ids_autocapture", make<CAutoastroPage>},
     {-1, 4, "ids_target", make<CTargetPage>},
-    {-1, 6, "ids_video", make<CMarkerTxtPage>},
+    {-1, 6, "ids_videooverlay", make<CMarkerTxtPage>},
 };
+// clang-format on
 
 }  // namespace
 

@@ -68,6 +68,7 @@ void CTargetPage::FillList(int selection) {
   for (int i = 0; i < names_.size(); ++i) list_->add_row({QString::number(i + 1), names_[i]});
   if (selection >= 0) list_->set_current_row(selection);
   enable();
+  set_modified();
 }
 
 int CTargetPage::selected() const {
@@ -113,8 +114,7 @@ void CTargetPage::export_list() {
   const QString path = ask_file(this, ui::FileQuestion::Save);
   std::string error;
   if (path.isEmpty() || platform::write_file(path.toStdString(), tgt_write(names_), &error)) return;
-  ui::ask(this, format_text("%s: %s\n%s", lintavo_string("ids_err_savefile"), path, QString::fromStdString(error)),
-          ui::Ask::Error);
+  ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), path, error), ui::Ask::Error);
 }
 
 bool CTargetPage::apply() {

@@ -17,7 +17,7 @@ namespace {
 
 using namespace livestack;
 
-constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode"},
+constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode", true},
     kDeepSky{"LiveStack", "Type"};
 constexpr Setting<int> kNumber{"LiveStack", "Number", kDefaultNumber, 1, kLargestNumber};
 constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // w: LiveStackStatus
@@ -53,6 +53,7 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
 
   connect(enable_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnEnable);
   connect(align_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnAlign);
+  connect(additive_, &QRadioButton::toggled, this, &CCameraLiveStackDlg::UpdateControls);
   timer_.setInterval(1000);
   timer_.callOnTimeout(this, &CCameraLiveStackDlg::OnTimer);
 }
@@ -77,8 +78,8 @@ void CCameraLiveStackDlg::UpdateControls() {
   enable_->setChecked(engine_ != nullptr);
   enable_->setEnabled(camera);
   align_->setEnabled(camera);
-  for (QWidget* const control : std::initializer_list<QWidget*>{mode_, type_, number_})
-    control->setEnabled(camera && !engine_);
+  for (QWidget* const control : {mode_, type_}) control->setEnabled(camera && !engine_);
+  number_->setEnabled(mode_->isEnabled() && additive_->isChecked());  // the average is that of all frames
   if (engine_) return;
   for (QLabel* const text : {input_, output_, status_}) text->clear();
 }

@@ -56,10 +56,14 @@ void FolderPane::showEvent(QShowEvent* event) {
     folders_ = new Folders(this);
     setModel(folders_);
     for (int column = 1; column < folders_->columnCount(); ++column) hideColumn(column);
-    // Rows above the folder join one after the other while the tree reads them.
-    connect(folders_, &QFileSystemModel::directoryLoaded, this, &FolderPane::scroll_to_folder);
+    // Rows above the folder join while the tree reads the folders around it for the first time. What changes there
+    // later must not take the tree from where the user has scrolled it.
+    connect(folders_, &QFileSystemModel::directoryLoaded, this, [this](const QString& path) {
+      if (!wanted_.startsWith(path) || read_.contains(path)) return;
+      read_.insert(path);
+      scroll_to_folder();
+    });
     scroll_to_folder();
-    expand(currentIndex());
   }
   QTreeView::showEvent(event);
 }
@@ -74,5 +78,6 @@ void FolderPane::scroll_to_folder() {
   const QModelIndex index = folders_->index(wanted_);
   if (!index.isValid()) return;
   if (index != currentIndex()) setCurrentIndex(index);
+  expand(index);
   scrollTo(index, EnsureVisible);
 }

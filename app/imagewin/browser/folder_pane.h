@@ -1,5 +1,6 @@
 // Dock 22: the tree of folders, for the thumbnail browser.
 #pragma once
+#include <QSet>
 #include <QTreeView>
 
 class QFileSystemModel;
@@ -21,4 +22,5 @@ class FolderPane : public QTreeView {
   void scroll_to_folder();
   QFileSystemModel* folders_ = nullptr;  // made when the pane is first seen
   QString wanted_;
+  QSet<QString> read_;  // folders above
 };

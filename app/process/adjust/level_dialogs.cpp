@@ -44,8 +44,10 @@ void LevelDialog::showEvent(QShowEvent* event) {
   boxes_.front()->selectAll();
 }
 
-void LevelDialog::add_button(const char* name, const std::function<void()>& run) {
-  line_->addWidget(PreviewDialog::add_button(name, run));
+QPushButton* LevelDialog::add_button(const char* name, const std::function<void()>& run) {
+  QPushButton* const button = PreviewDialog::add_button(name, run);
+  line_->addWidget(button);
+  return button;
 }
 
 const std::vector<int>& LevelDialog::levels() const {
@@ -89,7 +91,8 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edi
     (void)dib_auto_range(image, low, high);  // only the levels are wanted
     set_levels({low, std::min(high, 255)});
   });
-  add_button("invert", [this] { preview_.show(dib_invert); });  // only a look at the negative
+  QPushButton* const invert = add_button("invert", [this] { preview_.show(dib_invert); });
+  invert->setToolTip(lintavo_string("ids_range_invert"));
   localise("IDD_RANGE");
   set_levels({0, 255});
 }

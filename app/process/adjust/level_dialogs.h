@@ -16,7 +16,7 @@ class LevelDialog : public PreviewDialog {
 
  protected:
   LevelDialog(QWidget* parent, ImageEdit&, std::initializer_list<const char*> boxes);
-  void add_button(const char* name, const std::function<void()>& run);
+  QPushButton* add_button(const char* name, const std::function<void()>& run);
   const std::vector<int>& levels() const;
   void set_levels(const std::vector<int>&);  // in the graph, the boxes and the picture
   std::vector<int> typed_in_order() const;

@@ -80,7 +80,8 @@ void OnImageStacking(const Context&) {
       file_patterns(kVideoExtensions) + ';' + file_patterns(Morvessa_GetFmtInfo(kFormatSer)->extensions);
   const ui::FileAnswer file = ui::choose_file(
       shell().window(),
-      {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||"});
+      {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
+       .title = lintavo_string("ids_stacking_choose")});
   if (file)
     run_image_job(lintavo_string("IDD_STACKING"), 0, [&](ui::Job& job) { return stack_video(file.path(), job); });
 }

@@ -2,6 +2,7 @@
 
 #include "app/process/composite/composite_dialog.h"
 #include "app/process/composite/dye_list_dialog.h"
+#include "app/process/edit/live_preview.h"
 #include "ui/modal.h"
 
 namespace {
@@ -18,6 +19,7 @@ State composite_state(const Context& c) {
 
 void OnColorComposite(const Context& c) {
   g_composite_dialog = new CDialogColorComposite(shell().window(), *c.view);
+  place_beside_picture(*g_composite_dialog, *c.view);
   g_composite_dialog->show();
 }
 

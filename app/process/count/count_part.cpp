@@ -9,6 +9,7 @@
 #include "app/process/count/histogram_dlg.h"
 #include "app/process/count/options_dlg.h"
 #include "app/process/count/text_dib.h"
+#include "app/process/edit/live_preview.h"
 #include "lintavo/lintavo.h"
 #include "ui/wait_cursor.h"
 
@@ -56,6 +57,7 @@ void CountPart::open_tool(CountMode mode) {
   QObject::connect(
       tool_dlg_, &QDialog::finished, tool_dlg_, [this](int result) { tool_finished(result == QDialog::Accepted); },
       Qt::SingleShotConnection);
+  place_beside_picture(*tool_dlg_, view_);
   tool_dlg_->show();
   shell().refresh_commands();
 }
@@ -90,7 +92,7 @@ void CountPart::open_count_result_window(PackedDib drawn) {
   drawn.set_resolution(view_.image().resolution());
   CScopeView* const window = shell().open_image({.image = drawn,
                                                  .calibration = view_.calibration(),
-                                                 .zoom = view_.zoom(),
+                                                 .zoom = view_.chosen_zoom(),
                                                  .undo_name = lintavo_string("ids_objcount")});
   if (!window) return;
   CountPart& result = of(*window);
@@ -105,8 +107,13 @@ bool CountPart::split_mode() const {
 
 void CountPart::OnSplitObjects() {
   view_.set_mode(split_mode() ? nullptr : this);
+  if (split_mode()) view_.widget()->setStatusTip(lintavo_string("ids_count_split"));
   const ui::WaitCursor wait;
   show_count(ipex_count_set_split(count_.context.get(), split_mode()));
+}
+
+void CountPart::mode_ended() {
+  view_.widget()->setStatusTip({});
 }
 
 void CountPart::OnCountResult() {
@@ -121,6 +128,7 @@ void CountPart::OnCountResult() {
         RedrawCountResult();
       },
       Qt::SingleShotConnection);
+  place_beside_picture(*result_dlg_, view_);
   result_dlg_->show();
 }
 

@@ -105,7 +105,7 @@ void LivePreview::on_message(platform::Message&) {
 
 void place_beside_picture(QDialog& dialog, const CScopeView& view) {
   constexpr int kFrame = 8, kCaption = 32;  // about what the desktop puts around a window
-  dialog.adjustSize();
+  if (!dialog.testAttribute(Qt::WA_Resized)) dialog.adjustSize();
   const QSize size = dialog.size() + QSize(2 * kFrame, kFrame + kCaption);
   const QRect screen = view.screen()->availableGeometry();
   const auto on_screen = [](const QWidget& widget, QRect part) {

@@ -12,13 +12,14 @@
 
 inline constexpr Setting<int> kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 0, 3};
 inline constexpr Setting<int> kPasses{"Brenlow/Share_Data", "Passes", 1, 1, 10};
-inline constexpr Setting<int> kStrength{"Brenlow/Share_Data", "Strength", 1, 1, 10};
+inline constexpr Setting<int> kStrength{"Brenlow/Share_Data", "Strength", 10, 1, 10};
 
 class FilterPage : public ui::SheetPage {
  public:
   Change filter() const;                       // with the page's values, for any image: see dib_to_levels
   virtual void set_image(const PackedDib&) {}  // the window's picture, now and after each change
   QString undo_name() const;
+  virtual bool ready() { return true; }  // false: the user was told what the filter lacks
 
   void activated() override;  // loads the values
   bool leave() override;      // stores them

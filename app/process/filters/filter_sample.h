@@ -9,9 +9,9 @@ class FilterSample : public QWidget {
   explicit FilterSample(QWidget* parent);
   void set_image(const PackedDib&);
   void set_filter(Change);
-  void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside
 
  private:
+  void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside
   void paintEvent(QPaintEvent*) override;
   void mousePressEvent(QMouseEvent*) override;
   void mouseMoveEvent(QMouseEvent*) override;

@@ -17,7 +17,6 @@ constexpr char kSection[] = "Brenlow/Kernel_Page";
 constexpr Setting<int> kKind{kSection, "FilterType", 0, 0, static_cast<int>(KernelKind::Morphological)};
 constexpr Setting<int> kOperation{kSection, "KerFilterType", 0, 0, kMorphClose};
 constexpr Setting<bool> kFirstOpen{"Brenlow/Share_Data", "FirstOpen", true};
-constexpr int kNoRow = -1;
 
 }  // namespace
 
@@ -48,6 +47,7 @@ CKerPage::CKerPage()
   connect(names_, &QListWidget::itemSelectionChanged, this, [this] {
     if (const auto chosen = names_->selectedItems(); !chosen.isEmpty()) {
       shown().row = names_->row(chosen.first());
+      set_modified();
     } else if (QListWidgetItem* const item = names_->item(shown().row)) {
       item->setSelected(true);  // what Apply would run stays marked
     }
@@ -58,14 +58,14 @@ CKerPage::CKerPage()
 
 void CKerPage::init() {
   const bool first = kFirstOpen.read();
-  const auto kind = static_cast<KernelKind>(kKind.read());
   for (Kernels& kernels : kernels_) {
     if (first) {
       kernels.list.start_anew();
     } else {
       kernels.list.load();
     }
-    kernels.row = std::max(kernels.setting.read(), kernels.list.kind() == kind ? 0 : kNoRow);
+    const int stored = kernels.setting.read();
+    kernels.row = kernels.list.at(stored) ? stored : 0;
   }
   kFirstOpen.write(false);
 }
@@ -83,13 +83,12 @@ const CKerPage::Kernels& CKerPage::shown() const {
 }
 
 Change CKerPage::level_filter() const {
-  const DibKernel* const chosen = shown().list.at(shown().row);
-  if (!chosen) return [](PackedDib&) { return Result::Unchanged; };
+  const DibKernel& chosen = *shown().list.at(shown().row);
   using std::placeholders::_1;
   if (shown().list.kind() == KernelKind::Convolution)
-    return std::bind(dib_convolve, _1, *chosen, value(kPasses), value(kStrength));
+    return std::bind(dib_convolve, _1, chosen, value(kPasses), value(kStrength));
   static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
-  return std::bind(kRuns[value(kOperation)], _1, *chosen, value(kPasses));
+  return std::bind(kRuns[value(kOperation)], _1, chosen, value(kPasses));
 }
 
 void CKerPage::values_changed() {
@@ -116,26 +115,26 @@ void CKerPage::open_editor(const DibKernel& kernel) {
   kernels.list.save();
 }
 
+bool CKerPage::ready() {
+  if (shown().list.at(shown().row)) return true;
+  ui::ask(this, lintavo_string("ids_pd_nostructure"));
+  return false;
+}
+
 void CKerPage::OnEdit() {
-  const DibKernel* const chosen = shown().list.at(shown().row);
-  if (!chosen) {
-    ui::ask(this, lintavo_string("ids_pd_muststructure"));
-  } else if (std::max(chosen->width, chosen->height) > KernelGrid::kLargest) {
+  if (!ready()) return;
+  const DibKernel& chosen = *shown().list.at(shown().row);
+  if (std::max(chosen.width, chosen.height) > KernelGrid::kLargest) {
     ui::ask(this, lintavo_string("ids_pd_exceed"));
   } else {
-    open_editor(*chosen);
+    open_editor(chosen);
   }
 }
 
 void CKerPage::OnDelete() {
+  if (!ready() || ui::ask(this, lintavo_string("ids_pd_deletesure"), ui::Ask::YesNo) != ui::Answer::Yes) return;
   Kernels& kernels = shown();
-  if (kernels.list.kernels().empty()) {
-    ui::ask(this, lintavo_string("ids_pd_nostructure"));
-  } else if (!kernels.list.at(kernels.row) || kernels_[0].row == kNoRow || kernels_[1].row == kNoRow) {
-    ui::ask(this, lintavo_string("ids_pd_selectstructure"));
-  } else if (ui::ask(this, lintavo_string("ids_pd_deletesure"), ui::Ask::YesNo) == ui::Answer::Yes) {
-    kernels.list.remove(std::exchange(kernels.row, 0));
-    fill();
-    kernels.list.save();
-  }
+  kernels.list.remove(std::exchange(kernels.row, 0));
+  fill();
+  kernels.list.save();
 }

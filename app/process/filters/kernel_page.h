@@ -12,12 +12,13 @@ class CKerPage : public FilterPage {
   CKerPage();
   void init() override;
   bool leave() override;
+  bool ready() override;
 
  private:
   struct Kernels {
     KernelList list;
     Setting<int> setting;
-    int row = 0;  // selected; may lie outside the list
+    int row = 0;  // selected; outside the list only when that is empty
   };
   Kernels& shown();
   const Kernels& shown() const;

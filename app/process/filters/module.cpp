@@ -1,5 +1,7 @@
 #include "app/process/filters/module.h"
 
+#include <QPointer>
+
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/tool.h"
 #include "app/process/filters/filter_job.h"
@@ -7,7 +9,6 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/filters.h"
 #include "lintavo/lintavo.h"
-#include "ui/ask.h"
 
 namespace {
 
@@ -18,7 +19,7 @@ State grey_or_colour(const Context& c) {
   return image_command_state(c, bits_of(c) == 8 || bits_of(c) == 24);
 }
 State colour(const Context& c) {
-  return image_command_state(c, bits_of(c) == 24);
+  return image_command_state(c, bits_of(c) >= 8 && dib_is_color(c.view->image()));
 }
 
 template <Result (*filter)(PackedDib&)>
@@ -80,12 +81,12 @@ constexpr Tool kTools[] = {
 
 void run_tool(const Context& c) {
   const Tool& tool = find_tool(kTools, c.id);
-  if (bits_of(c) == 8 && !is_grey8_dib(c.view->image())) {
-    ui::ask(c.view, lintavo_string("ids_unsupport_format"), ui::Ask::Information);
-  } else if (tool.dialog) {
-    run_tool_dialog(*c.view, tool);
+  const QPointer<CScopeView> view = c.view;
+  if (!may_convert(view, view->image()) || !view) return;
+  if (tool.dialog) {
+    run_tool_dialog(*view, tool);
   } else {
-    (void)run_filter(*c.view, c.view, lintavo_string(tool.undo_key),
+    (void)run_filter(*view, view, lintavo_string(tool.undo_key),
                      [run = tool.run](PackedDib& image) { return run(image, {}); });
   }
 }

@@ -34,6 +34,11 @@ SamplePage::SamplePage(const char* undo_key, const Setting<int>& type, std::init
   options_ = add_group("option");
 }
 
+void SamplePage::leave_out(int filter) {
+  filters_->button(filter)->setEnabled(false);
+  filters_->button(filter)->hide();
+}
+
 void SamplePage::finish(const char* texts) {
   QVBoxLayout* const column = add_group("sample_group");
   sample_ = add<FilterSample>("sample");
@@ -44,11 +49,6 @@ void SamplePage::finish(const char* texts) {
 
 void SamplePage::set_image(const PackedDib& image) {
   sample_->set_image(image);
-}
-
-void SamplePage::activated() {
-  sample_->move_to({});
-  FilterPage::activated();
 }
 
 void SamplePage::values_changed() {
@@ -71,7 +71,7 @@ CEnhancePage::CEnhancePage()
   static_cast<QAbstractButton*>(local_)->setText(lintavo_string("ids_pd_equalize"));
   for (int id = kEqualizeLinear; const char* key : {"ids_linear", "ids_exp", "ids_log", "ids_pd_bestfit"})
     mappings_.buttons->button(id++)->setText(lintavo_string(key));
-  filters_->button(kEnhanceFlatten)->setEnabled(false);  // computes nothing, like the next two
+  leave_out(kEnhanceFlatten);
   finish("IDD_ENHANCE");
 }
 
@@ -102,7 +102,7 @@ CEdgePage::CEdgePage()
   sizes_ = add_choices(options_, kEdgeSize, {"small", "medium", "large"}).all;
   passes_ = add_number(options_, kPasses, "passes");
   strength_ = add_number(options_, kStrength, "strength");
-  filters_->button(kEdgeVariance)->setEnabled(false);
+  leave_out(kEdgeVariance);
   finish("IDD_EDGE");
 }
 
@@ -128,13 +128,15 @@ CMorPage::CMorPage()
   passes_ = add_number(options_, kPasses, "passes");
   strength_ = add_number(options_, kStrength, "strength");
   threshold_ = add_number(options_, kThreshold, "threshold");
-  filters_->button(kMorphWatershed)->setEnabled(false);
+  leave_out(kMorphWatershed);
   finish("IDD_MORPAGE");
 }
 
 void CMorPage::set_image(const PackedDib& image) {
-  for (int type = kMorphGradient; type < kMorphWatershed; ++type)
+  for (int type = kMorphGradient; type < kMorphWatershed; ++type) {
     filters_->button(type)->setEnabled(!dib_is_color(image));
+    filters_->button(type)->setToolTip(dib_is_color(image) ? lintavo_string("ids_pd_grayonly") : QString());
+  }
   SamplePage::set_image(image);
 }
 

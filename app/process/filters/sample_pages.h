@@ -8,10 +8,10 @@ class FilterSample;
 class SamplePage : public FilterPage {
  public:
   void set_image(const PackedDib&) override;
-  void activated() override;
 
  protected:
   SamplePage(const char* undo_key, const Setting<int>& type, std::initializer_list<const char*> filters);
+  void leave_out(int filter);      // one that computes nothing
   void finish(const char* texts);  // after the options were added
   virtual void show_options() = 0;
   void values_changed() override;

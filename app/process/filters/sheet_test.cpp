@@ -211,6 +211,19 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
+TEST_F(Sheet, OkDoesNotRepeatWhatApplyHasDone) {
+  store("Share_Data", "CurrentPage", kKernel);
+  for (const bool changed : {false, true}) {
+    CScopeView& view = open(random_image(31, 27, 24));
+    const auto apply = [&] {
+      click(*sheet, "apply");
+      if (changed) kernels()->setCurrentRow(3);
+    };
+    in_sheet(view, apply, "ok");
+    EXPECT_EQ(names(view).size(), changed ? 3u : 2u);
+  }
+}
+
 TEST_F(Sheet, ShowsTheOptionsOfTheFilter) {
   const struct {
     Page page;
@@ -262,11 +275,11 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
       QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, {});
       QApplication::sendEvent(sample, &event);
     };
-    expect(0, 1);
+    expect(22, 10);  // the middle
     spin("strength")->setValue(5);
     mouse(QEvent::MouseButtonPress, {100, 100});
     mouse(QEvent::MouseMove, {90, 50});
-    expect(10, 5);
+    expect(32, 5);
     mouse(QEvent::MouseMove, {-500, 50});
     click(*sheet, "apply");
     expect(300 - sample->width(), 5);
@@ -288,14 +301,18 @@ TEST_F(Sheet, LimitsWhatWasStored) {
                 testing::ElementsAre(1, 1, 100));
     EXPECT_TRUE(ui::control<QAbstractButton>(page(), "rank")->isChecked());
     sheet->show_page(kKernel);
-    for (const char* kind : {"convolution", "morphological"}) {
-      click(page(), kind);
-      EXPECT_EQ(chosen(), "");
-      click(*sheet, "apply");
-      click(page(), "edit");
+    EXPECT_EQ(chosen(), "higauss 5x5");
+    click(page(), "morphological");
+    EXPECT_EQ(chosen(), "Circle 5x5");
+    while (kernels()->count() > 0) {
+      answers.boxes = {ui::Answer::Yes};
       click(page(), "delete");
-      expect_told({"ids_pd_muststructure", "ids_pd_selectstructure"});
     }
+    answers.asked.clear();
+    click(*sheet, "apply");
+    click(page(), "edit");
+    click(page(), "delete");
+    expect_told({"ids_pd_nostructure", "ids_pd_nostructure", "ids_pd_nostructure"});
     EXPECT_FALSE(ui::control(*sheet, "undo")->isEnabled());  // nothing was done
   });
   EXPECT_EQ(names(view).size(), 1u);

@@ -25,7 +25,9 @@ void OnProfile(const Context& c) {
 }
 
 void OnHistogramCommand(const Context& c) {
-  ui::Modal<CHisDlg>(c.view, c.view->image()).run();
+  ui::Modal<CHisDlg> dialog(c.view, c.view->image());
+  place_beside_picture(*dialog.get(), *c.view);
+  dialog.run();
 }
 
 void OnSurfacePlot(const Context& c) {
