@@ -230,18 +230,20 @@ TEST(Record, WithoutAFrameItSaysSo) {
 }
 
 TEST(Record, WithoutRoomForAFrameNoFileStays) {
-  Recording r;
-  rlimit before{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const auto usual = signal(SIGXFSZ, SIG_IGN);
-  const rlimit little{1000, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &little);
-  EXPECT_TRUE(r.start("full.ser"));
-  r.camera.send();
-  EXPECT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
-  setrlimit(RLIMIT_FSIZE, &before);
-  signal(SIGXFSZ, usual);
-  EXPECT_TRUE(QDir(r.folder.path()).isEmpty());
+  for (const auto& [name, room] : {std::pair("full.ser", 1000), {"full.avi", 0}}) {
+    Recording r;
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto usual = signal(SIGXFSZ, SIG_IGN);
+    const rlimit little{static_cast<rlim_t>(room), before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &little);
+    EXPECT_TRUE(r.start(name, 0, 1));
+    r.camera.send();
+    EXPECT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, usual);
+    EXPECT_TRUE(QDir(r.folder.path()).isEmpty()) << name;
+  }
 }
 
 TEST(Record, RefusesWhatItCannotWrite) {

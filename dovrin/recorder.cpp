@@ -227,6 +227,7 @@ void Recorder::run() {
   const bool file = plan_.kind != RecordPlan::kStream;
   if (struct stat now{}; file && stat(plan_.target.c_str(), &now) == 0) {
     bytes_ = static_cast<uint64_t>(now.st_size);
+    if (now.st_size == 0) frames_ = 0;  // they were still on their way through the encoder
     // No file without frames stays behind.
     if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }

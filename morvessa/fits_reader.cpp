@@ -1,3 +1,4 @@
+// FITS files: the header's cards, the first image, packed in tiles or not, and its samples, which become 8 bits.
 #include <algorithm>
 #include <atomic>
 #include <bit>

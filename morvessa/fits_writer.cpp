@@ -1,3 +1,4 @@
+// FITS files: a header of cards, then the samples as they are or packed in tiles.
 #include <algorithm>
 #include <charconv>
 #include <cmath>

@@ -1,3 +1,4 @@
+// The functions of morvessa.h for whole files, and the tables of types: by them a file finds its codec.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

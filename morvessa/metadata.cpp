@@ -1,3 +1,4 @@
+// Which capture information users want in their files, and coordinates as they type them.
 #include <algorithm>
 #include <string>
 

@@ -1,3 +1,4 @@
+// PNG files. The library reads them; writing them in bands side by side is done here.
 #include <png.h>
 #include <zlib.h>
 

@@ -1,3 +1,4 @@
+// TIFF files. There are three ways to the pixels, by how the samples lie: read_plain, read_deep and read_converted.
 #include <algorithm>
 #include <bit>
 #include <cmath>

@@ -5,11 +5,11 @@ extern "C" {
 #include <algorithm>
 #include <mutex>
 
-#include "netcam/core/dev.h"
+#include "netcam/core/camera_table.h"
 #include "netcam/core/ffmpeg_source.h"
-#include "netcam/core/mgr.h"
 #include "netcam/core/network.h"
 #include "netcam/core/own_stack.h"
+#include "netcam/core/stream.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/usys/usys_log.h"
 #include "platform/text.h"

@@ -1,11 +1,14 @@
 // The workbook: what stands in its cells, and the pictures inside.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <zlib.h>
 
 #include <QApplication>
 #include <QDialog>
 #include <QTemporaryDir>
 #include <QThread>
+#include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <map>
 
@@ -92,6 +95,22 @@ TEST(Sheet, cells_and_pictures) {
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], testing::Not(HasSubstr("<xdr:to>")));
   EXPECT_FALSE(write_sheet(nullptr, folder.filePath("none/a.xlsx"), sheet));
   EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST(Sheet, a_full_disk_is_told) {
+  const QTemporaryDir folder;
+  const Sheet sheet{.titles = {"Value"}, .rows = std::vector<QStringList>(5000, {"1.25"})};
+  ui::Answers answers;
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit little{65536, usual.rlim_max};  // a part of the table; its packed file would have room
+  const auto old = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &little);
+  EXPECT_FALSE(write_sheet(nullptr, folder.filePath("a.xlsx"), sheet));
+  setrlimit(RLIMIT_FSIZE, &usual);
+  signal(SIGXFSZ, old);
+  ASSERT_EQ(answers.asked.size(), 1);
+  EXPECT_TRUE(answers.asked[0].contains(QString::fromStdString(platform::error_text(ENOSPC))));
 }
 
 TEST(Sheet, cancel_leaves_no_file) {

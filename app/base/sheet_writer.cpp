@@ -13,7 +13,9 @@
 #include <QTemporaryFile>
 #include <QUrl>
 #include <QWidget>
+#include <QXmlStreamReader>
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cmath>
 #include <future>
@@ -23,6 +25,7 @@
 #include "app/base/shell.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
+#include "platform/file.h"
 #include "platform/text.h"
 #include "ui/ask.h"
 #include "ui/job.h"
@@ -83,7 +86,15 @@ QByteArray untie_pictures(const QByteArray& drawing) {
   return QString::fromUtf8(drawing).replace(tied, "<xdr:oneCellAnchor>\\1<xdr:ext\\3\\2</xdr:oneCellAnchor>").toUtf8();
 }
 
-// Copies a workbook with such pictures; all else as it is packed.
+// The library doesn't look whether what it writes arrives: on a full disk its files end anywhere.
+bool complete(const QByteArray& part, bool picture) {
+  if (picture) return part.endsWith("IEND\xAE\x42\x60\x82");
+  QXmlStreamReader xml(part);
+  while (!xml.atEnd()) xml.readNext();
+  return !xml.hasError();
+}
+
+// Copies a workbook with such pictures. False: there was no room for one of the two.
 bool copy_untied(const QString& from, const QString& to) {
   const std::unique_ptr<void, int (*)(unzFile)> in(unzOpen64(QFile::encodeName(from).constData()), unzClose);
   const zipFile out = in ? zipOpen64(QFile::encodeName(to).constData(), APPEND_STATUS_CREATE) : nullptr;
@@ -93,19 +104,17 @@ bool copy_untied(const QString& from, const QString& to) {
     char name[256];
     unz_file_info64 info;
     unzGetCurrentFileInfo64(in.get(), &info, name, sizeof name, nullptr, 0, nullptr, 0);
-    const bool packed = !QByteArrayView(name).startsWith("xl/drawings/drawing");
-    int method, level;
-    QByteArray data(static_cast<qsizetype>(packed ? info.compressed_size : info.uncompressed_size), '\0');
+    const bool picture = QByteArrayView(name).endsWith(".png");
+    QByteArray data(static_cast<qsizetype>(info.uncompressed_size), '\0');
     const auto size = [&data] { return static_cast<unsigned>(data.size()); };
-    whole = unzOpenCurrentFile2(in.get(), &method, &level, packed) == UNZ_OK &&
-            unzReadCurrentFile(in.get(), data.data(), size()) == data.size();
-    if (!packed) data = untie_pictures(data);
+    whole = unzOpenCurrentFile(in.get()) == UNZ_OK &&
+            unzReadCurrentFile(in.get(), data.data(), size()) == data.size() && complete(data, picture);
+    if (QByteArrayView(name).startsWith("xl/drawings/drawing")) data = untie_pictures(data);
     const zip_fileinfo same{{}, info.dosDate, 0, 0};
     whole = whole &&
-            zipOpenNewFileInZip2_64(out, name, &same, nullptr, 0, nullptr, 0, nullptr, method, level, packed, 0) ==
-                ZIP_OK &&
-            zipWriteInFileInZip(out, data.constData(), size()) == ZIP_OK &&
-            (packed ? zipCloseFileInZipRaw64(out, info.uncompressed_size, info.crc) : zipCloseFileInZip(out)) == ZIP_OK;
+            zipOpenNewFileInZip64(out, name, &same, nullptr, 0, nullptr, 0, nullptr, picture ? 0 : Z_DEFLATED,
+                                  Z_DEFAULT_COMPRESSION, 0) == ZIP_OK &&
+            zipWriteInFileInZip(out, data.constData(), size()) == ZIP_OK && zipCloseFileInZip(out) == ZIP_OK;
   }
   return zipClose(out, nullptr) == ZIP_OK && whole;
 }
@@ -120,10 +129,8 @@ class SheetJob final : public ui::Job {
     const size_t count = sheet_.pictures.size();
     if (count < 2) percent = -1;
     QTemporaryFile tied;
-    if (!tied.open()) {
-      result = LXW_ERROR_CREATING_TMPFILE;
-      return;
-    }
+    no_room = !tied.open();
+    if (no_room) return;
     std::unique_ptr<lxw_workbook, void (*)(lxw_workbook*)> book(
         workbook_new(QFile::encodeName(tied.fileName()).constData()), lxw_workbook_free);
     lxw_worksheet* const page = book ? workbook_add_worksheet(book.get(), nullptr) : nullptr;
@@ -132,16 +139,16 @@ class SheetJob final : public ui::Job {
     worksheet_set_landscape(page);
     worksheet_fit_to_pages(page, 1, 0);  // one wide, as many as it takes
     auto top = static_cast<lxw_row_t>(sheet_.rows.size()) + 2;
-    for (size_t i = 0; i < count && !cancel && result == LXW_NO_ERROR; ++i) {
+    for (size_t i = 0; i < count && !cancel && !no_room; ++i) {
       if (PackedDib picture = i == 0 ? std::move(first_) : fetch(i)) top += insert(page, top, std::move(picture));
       if (count > 1) percent = static_cast<int>(100 * (i + 1) / count);
     }
     percent = -1;
-    if (!cancel && result == LXW_NO_ERROR) result = workbook_close(book.release());
-    if (!cancel && result == LXW_NO_ERROR && !copy_untied(tied.fileName(), path_)) result = LXW_ERROR_ZIP_CLOSE;
+    if (cancel || no_room) return;
+    no_room = workbook_close(book.release()) != LXW_NO_ERROR || !copy_untied(tied.fileName(), path_);
   }
 
-  lxw_error result = LXW_NO_ERROR;
+  bool no_room = false;  // for temporary files: nothing else can fail
 
  private:
   // Null also when the job is cancelled meanwhile.
@@ -165,7 +172,7 @@ class SheetJob final : public ui::Job {
     if (png.empty()) throw std::bad_alloc();
     lxw_image_options options{};
     options.x_scale = options.y_scale = kPointsPerPixel * kSheetDpi / 72;
-    result = worksheet_insert_image_buffer_opt(page, top, 0, png.data(), png.size(), &options);  // takes a copy
+    no_room = worksheet_insert_image_buffer_opt(page, top, 0, png.data(), png.size(), &options) != LXW_NO_ERROR;
     return static_cast<lxw_row_t>(std::ceil(height / kRowHeight)) + 1;
   }
 
@@ -185,9 +192,9 @@ bool write_sheet(QWidget* parent, const QString& path, const Sheet& sheet) {
   const QPointer<QWidget> owner(parent);
   SheetJob job(path, sheet);
   const bool ended = ui::run_job(parent, lintavo_string("ids_sheet_writing"), job);
-  if (ended && job.result == LXW_NO_ERROR) return true;
+  if (ended && !job.no_room) return true;
   QFile::remove(path);
-  if (ended) tell_failure(owner, QString::fromUtf8(lxw_strerror(job.result)));
+  if (ended) tell_failure(owner, QDir::tempPath() + ": " + QString::fromStdString(platform::error_text(ENOSPC)));
   return false;
 }
 

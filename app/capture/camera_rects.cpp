@@ -137,6 +137,9 @@ std::optional<QRect> CameraRects::GetRoiForSensor() const {
   return live_geometry().GetRoiForSensor(rect_of(Roi), flips_of(camera_context()));
 }
 
+QTransform CameraRects::to_sensor() const {
+  return live_geometry().to_sensor(flips_of(camera_context()));
+}
 QPoint CameraRects::roi_place() const {
   return live_geometry().roi_place(flips_of(camera_context()));
 }

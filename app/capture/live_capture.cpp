@@ -192,7 +192,7 @@ void LiveRun::open_snap(PackedDib frame, const CaptureInfo& info, const QRect& a
   }
   snap.image = std::move(frame);
   if (!still) {
-    snap.zoom = view_.zoom();
+    snap.zoom = view_.chosen_zoom();
     if (!g_astro_mode && kSnapWithMeasurements.read()) snap.layers = view_.save_layers();
   }
   const bool layers = !snap.layers.empty();

@@ -68,6 +68,14 @@ std::optional<QRect> LiveGeometry::GetRoiForSensor(const QRectF& dragged, Flips 
   return MapSensorRect(even, flips, true).toRect().translated(roi.isNull() ? QPoint() : roi.topLeft());
 }
 
+QTransform LiveGeometry::to_sensor(Flips flips) const {
+  const auto place = [&](double x, double y) {
+    return MapSensorRect({x * binning, y * binning, 0, 0}, flips, true).topLeft() + roi.topLeft();
+  };
+  const QPointF corner = place(0, 0), right = place(1, 0) - corner, down = place(0, 1) - corner;
+  return {right.x(), right.y(), down.x(), down.y(), corner.x(), corner.y()};
+}
+
 QPoint LiveGeometry::roi_place(Flips flips) const {
   if (roi.isNull()) return {};
   LiveGeometry whole = *this;

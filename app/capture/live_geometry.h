@@ -4,6 +4,7 @@
 #include <QRect>
 #include <QRectF>
 #include <QSize>
+#include <QTransform>
 #include <optional>
 
 struct Flips {
@@ -32,6 +33,8 @@ struct LiveGeometry {
   // The region that a rectangle dragged over the picture stands for, in the whole video: even numbers; nothing when it
   // is smaller than 32 x 32.
   std::optional<QRect> GetRoiForSensor(const QRectF& dragged, Flips) const;
+  // From the live picture to the whole video.
+  QTransform to_sensor(Flips) const;
   // Where the region's top-left corner lies in the whole picture, in pixels of the live picture.
   QPoint roi_place(Flips) const;
   // Pixels of the live picture per metre, along x and y; 0: not calibrated.

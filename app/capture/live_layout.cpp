@@ -70,10 +70,9 @@ void LiveRun::OnVideoSizeChanged() {
 // After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
 void LiveRun::lay_out(bool fit) {
   const QSize size = geometry_.live_image();
-  const bool first = view_.picture_size().isEmpty();
-  frames_come_ = false;  // those of the former size are gone
-  const Zoom zoom = view_.zoom();
-  if (!size.isEmpty()) show_position();  // the fitted zoom leaves room for a file's seek bar
+  frames_come_ = false;                  // those of the former size are gone
+  if (!size.isEmpty()) show_position();  // the window has room for a file's seek bar then
+  if (fit) view_.SetZoom({});
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
       // Until the first frame of this size, which may take minutes, marks would leave trails.
@@ -84,8 +83,7 @@ void LiveRun::lay_out(bool fit) {
     painter.drawImage(map.to_view(QRectF(QPointF(), QSizeF(size))), ui::to_qimage(dovrin_grabber(handle_, kFormatRgb)));
   });
   if (size.isEmpty()) return;
-  if (first || fit) frame().fit_window();
-  if (!fit) view_.SetZoom(zoom);
+  if (fit) frame().fit_window();
   rects().RefreshCameraRects();
   UpdateLiveCalibration();
   if (fit) view_.tell_parts({.live_restart = true});
@@ -115,11 +113,14 @@ void LiveRun::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
   view_.set_selection({});
+  const QTransform before = rects().to_sensor();
   change();
   dovrin_reset(handle_);
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);
+  // Measurements stay on the same places of the sensor.
+  view_.tell_parts({.moved = before * rects().to_sensor().inverted()});
 }
 
 void LiveRun::SetBinning(int value) {
@@ -157,7 +158,6 @@ void LiveRun::ApplyRoi(bool apply) {
     if (succeeded(camera->get_Roi(&x, &y, &width, &height)) && *dragged == QRect(x, y, width, height)) return;
     if (*dragged != QRect(QPoint(), geometry_.video)) roi = *dragged;
   }
-  const QPoint before = rects().roi_place();
   bool refused = false;
   change_geometry([&] {
     refused = failed(camera->put_Roi(roi.x(), roi.y(), roi.width(), roi.height()));
@@ -170,9 +170,6 @@ void LiveRun::ApplyRoi(bool apply) {
     }
     geometry_.roi = roi.isEmpty() || roi.size() == geometry_.video ? QRect() : roi;
   });
-  // Measurements stay on the same places of the sensor.
-  const QPoint moved = rects().roi_place() - before;
-  if (!moved.isNull()) view_.tell_parts({.moved = QTransform::fromTranslate(-moved.x(), -moved.y())});
   if (refused) ui::ask(&view_, lintavo_string("ids_roi_refused"), ui::Ask::Error);
 }
 

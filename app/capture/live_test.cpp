@@ -91,7 +91,7 @@ struct Pane : PaneHost {
 struct Layers : ViewPart {
   void image_changed(const ImageChange& change) override {
     restarts += change.live_restart;
-    moved -= QPointF(change.moved.dx(), change.moved.dy());
+    point = change.moved.map(point);
   }
   std::vector<uint8_t> save() const override { return {1, 2, 3}; }
   Loaded load(std::span<const uint8_t> block) override {
@@ -99,7 +99,7 @@ struct Layers : ViewPart {
     return loaded ? Loaded::Yes : Loaded::Damaged;
   }
   int restarts = 0;
-  QPointF moved;
+  QPointF point{200, 200};
   bool loaded = false;
 };
 
@@ -218,7 +218,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   ASSERT_EQ(images().size(), 1);
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
-  EXPECT_EQ(copied.moved, QPointF(100, 80));
+  EXPECT_EQ(copied.point, QPointF(100, 120));
   Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
@@ -228,9 +228,13 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   drag(rects, {kWidth, kHeight}, {400, 240});
   live.ApplyRoi(true);
   EXPECT_EQ(camera.roi, QRect(kWidth - 400, 40, 300, 200));
-  EXPECT_EQ(layers.moved, QPointF(100, 40));
+  EXPECT_EQ(layers.point, QPointF(100, 160));
   live.ApplyRoi(false);
-  EXPECT_EQ(layers.moved, QPointF());
+  EXPECT_EQ(layers.point, QPointF(200, 200));
+  live.SetBinning(2);
+  EXPECT_EQ(layers.point, QPointF(100, 100));
+  live.SetRotation(90);
+  EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, 100));
   EXPECT_EQ(layers.restarts, 1);
 }
 

@@ -382,7 +382,7 @@ TEST_F(FileTest, a_series_shows_frame_by_frame) {
            shell.status[StatusPane::SerFrame] == QString("%1 / 3").arg(position);
   };
   EXPECT_TRUE(shows(10, 1));
-  EXPECT_EQ(view.zoom(), view.frame()->calc_fit_zoom(view.picture_size()));  // with room for the bar
+  EXPECT_EQ(view.GetImageRect().height(), view.viewport()->height());  // with room for the bar
   series.step(1);
   EXPECT_TRUE(shows(20, 2));
   bar->setValue(3);

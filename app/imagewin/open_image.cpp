@@ -22,9 +22,8 @@ CScopeView* tell(const QString& path, const std::string& why) {
   return nullptr;
 }
 
-// The zoom is that from before: under a new maximised window the former one shrinks, and its picture with it.
-void take_place(CScopeView& view, CScopeView& former, Zoom zoom) {
-  if (view.picture_size() == former.picture_size()) view.SetZoom(zoom);
+void take_place(CScopeView& view, CScopeView& former) {
+  if (view.picture_size() == former.picture_size()) view.SetZoom(former.chosen_zoom());
   QWidget *const window = view.frame()->parentWidget(), *const place = former.frame()->parentWidget();
   if (window && place && !window->isMaximized()) window->setGeometry(place->geometry());
   former.frame()->close_now();
@@ -82,12 +81,11 @@ bool open_image_file(const QString& path) {
     const bool idle = view->kind() == Ser || view->may_edit();
     if (idle && !view->image_modified() && !view->layers_modified() && !view->locked()) former = view;
   }
-  const Zoom zoom = former ? former->zoom() : Zoom();
   const FormatId type = Morvessa_Kind(path.toStdString());
   // Each mode has its own container; the other one's files are none of its images.
   if (type != kFormatNone && !opens_here(type)) return tell(path, lintavo_string("ids_err_othermode").toStdString());
   CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path);
-  if (view && former) take_place(*view, *former, zoom);
+  if (view && former) take_place(*view, *former);
   return view;
 }
 

@@ -21,12 +21,8 @@ class CScopeFrame : public QWidget {
   Where kind() const { return kind_; }
   CScopeView& view() const { return *view_; }
 
-  // Size. calc_fit_zoom fits a picture into the area of the main frame that windows share, less rulers and borders;
-  // never above 100 %.
-  Zoom calc_fit_zoom(QSize picture) const;
-  // Shows the picture at that zoom. While the user leaves it so, it follows a maximised window's size.
-  void fit_picture();
-  // Makes the window as large as the picture at its zoom needs, as far as there is room, and shows its middle.
+  // Makes the window as large as the picture needs, as far as there is room, and shows its middle. A maximised one
+  // comes back to that size.
   void fit_window();
 
   // The view as a window of its own, not yet shown, or back in its place. The frame owns it all the same.
@@ -55,15 +51,12 @@ class CScopeFrame : public QWidget {
 
  protected:
   void closeEvent(QCloseEvent*) override;
-  void resizeEvent(QResizeEvent*) override;
 
  private:
   void bury();
-  void follow_size();
   Where kind_;
   CScopeView* view_;
   CScopeRuler *top_, *left_;
   QSlider* seek_;
-  Zoom fitted_;
-  bool maximised_ = false, ask_ = true, closed_ = false;
+  bool ask_ = true, closed_ = false;
 };

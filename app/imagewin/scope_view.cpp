@@ -74,7 +74,7 @@ void CScopeView::SetImage(NewImage n) {
   d->layers_modified = false;
   d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
   d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
-  n.zoom ? SetZoom(n.zoom, true) : d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
+  SetZoom(n.zoom, true);
   NotifyImageChanged();
   UpdateTitle();
   update_status();
@@ -114,13 +114,11 @@ void CScopeView::NotifyImageChanged() {
 void CScopeView::UpdateLayout() {
   d->display.drop();
   set_selection(d->selection);  // what still lies in the picture
-  update_scroll_bars();
+  lay_out();
   d->each([](ViewPart& part) { part.image_changed({.size = true}); });
   update_status();
   renew_cursor();
-  viewport()->update();
   emit picture_changed();
-  emit moved();
 }
 
 void CScopeView::DropPreviewImage() {
@@ -273,10 +271,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
   if (size.isEmpty()) paint = nullptr;
   d->live = std::move(paint);
   d->live_size = size;
-  if (other) {
-    if (d->live) d->frame ? d->frame->fit_picture() : SetZoom({1, 1}, true);
-    UpdateLayout();
-  }
+  if (other) UpdateLayout();
   viewport()->update();
 }
 

@@ -64,9 +64,10 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   QString title() const;  // file name or number, without "*"
   int number() const;     // of a window that began without a file, else 0
 
-  // Zoom.
+  // Zoom. Until somebody chooses one, the whole picture is shown, as large as its window allows, but never above 100 %.
   Zoom zoom() const;
-  void SetZoom(Zoom, bool centre_on_image = false);
+  Zoom chosen_zoom() const;                          // 0, 0: none
+  void SetZoom(Zoom, bool centre_on_image = false);  // 0, 0: chooses none
   void ZoomTo(int percent);
   enum Fit { kFitWidth = -1, kFitHeight = -2, kFitPicture = -3 };
   void ZoomStep(int step);  // a Fit, or a place in zoom_steps()
@@ -138,6 +139,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
  private:
   friend void set_active_view(CScopeView*);
+  void lay_out();
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();

@@ -29,6 +29,7 @@ struct CScopeView::Private {
   std::function<void(QPainter&, const ViewMap&)> live;
 
   Zoom zoom{1, 1};
+  bool zoom_chosen = false;
   std::optional<QRectF> selection;
   UrHistory history;
 

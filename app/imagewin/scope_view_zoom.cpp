@@ -13,6 +13,11 @@ int scaled(int pixels, Zoom zoom) {
   return mul_div(pixels, zoom.num, zoom.den);
 }
 
+Zoom largest(QSize picture, QSize room) {
+  const Zoom width{std::max(1, room.width()), picture.width()}, height{std::max(1, room.height()), picture.height()};
+  return width.ratio() < height.ratio() ? width : height;
+}
+
 // The scroll position that keeps `anchor`, an image pixel, in the middle.
 int scroll_for(int anchor, Zoom zoom, int client, int size) {
   return client >= size ? 0 : std::max(0, scaled(anchor, zoom) - client / 2);
@@ -26,10 +31,15 @@ std::span<const int> CScopeView::zoom_steps() {
 Zoom CScopeView::zoom() const {
   return d->zoom;
 }
+Zoom CScopeView::chosen_zoom() const {
+  return d->zoom_chosen ? d->zoom : Zoom();
+}
 
 void CScopeView::SetZoom(Zoom zoom, bool centre_on_image) {
-  if (!zoom || zoom.num < 0 || zoom.den < 0) return;
   const QSize picture = picture_size(), client = viewport()->size();
+  d->zoom_chosen = bool(zoom);
+  if (!zoom) zoom = picture.isEmpty() ? Zoom{1, 1} : largest(picture, maximumViewportSize());
+  if (!d->zoom_chosen && zoom.ratio() >= 1) zoom = {1, 1};
   const QRect shown = GetImageRect();
   const auto anchor = [&](int size, int client_size, int origin) {
     return centre_on_image ? size / 2 : mul_div(client_size / 2 - origin, d->zoom.den, d->zoom.num);
@@ -65,13 +75,10 @@ void CScopeView::ZoomStep(int step) {
   } else if (step == kFitHeight && scaled(picture.width(), {client.height(), picture.height()}) > client.width()) {
     client.rheight() -= horizontalScrollBar()->sizeHint().height();
   }
-  const Zoom width{std::max(1, client.width()), picture.width()},
-      height{std::max(1, client.height()), picture.height()};
-  SetZoom(step == kFitWidth                ? width
-          : step == kFitHeight             ? height
-          : width.ratio() < height.ratio() ? width
-                                           : height,
-          true);
+  Zoom zoom = largest(picture, client);
+  if (step == kFitWidth) zoom = {std::max(1, client.width()), picture.width()};
+  if (step == kFitHeight) zoom = {std::max(1, client.height()), picture.height()};
+  SetZoom(step == kFitPicture && zoom.ratio() <= 1 ? Zoom() : zoom, true);
 }
 
 void CScopeView::OnZoomIn() {
@@ -93,6 +100,14 @@ QRect CScopeView::GetImageRect() const {
   const int x = width < client.width() ? (client.width() - width) / 2 : -horizontalScrollBar()->value();
   const int y = height < client.height() ? (client.height() - height) / 2 : -verticalScrollBar()->value();
   return {x, y, width, height};
+}
+
+// After another size of the picture or its window.
+void CScopeView::lay_out() {
+  if (!d->zoom_chosen) return SetZoom({});
+  update_scroll_bars();
+  viewport()->update();
+  view_moved();
 }
 
 void CScopeView::update_scroll_bars() {
@@ -121,9 +136,7 @@ void CScopeView::view_moved() {
 }
 
 void CScopeView::resizeEvent(QResizeEvent*) {
-  update_scroll_bars();
-  viewport()->update();
-  view_moved();
+  lay_out();
 }
 
 void CScopeView::scrollContentsBy(int, int) {

@@ -221,14 +221,14 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
   }
 }
 
-TEST(View, an_untouched_zoom_follows_a_maximised_window) {
+TEST(View, an_untouched_zoom_follows_the_window) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = plain(4000, 3000, 9)});
   auto* const window = qobject_cast<QMdiSubWindow*>(view.frame()->parentWidget());
-  const double before = view.zoom().ratio();
+  const Zoom before = view.zoom();
   const auto follows = [&] {
     QCoreApplication::processEvents();
-    return view.GetImageRect().height() == view.viewport()->height() && view.zoom().ratio() > before;
+    return view.GetImageRect().height() == view.viewport()->height() && view.zoom() != before;
   };
   window->showMaximized();
   EXPECT_TRUE(follows());
@@ -236,11 +236,24 @@ TEST(View, an_untouched_zoom_follows_a_maximised_window) {
   EXPECT_TRUE(follows());
   window->showNormal();
   QCoreApplication::processEvents();
-  EXPECT_NEAR(view.zoom().ratio(), before, 0.01);
+  EXPECT_EQ(view.zoom(), before);
+  window->resize(700, 400);
+  EXPECT_TRUE(follows());
   view.ZoomTo(10);
   window->showMaximized();
   QCoreApplication::processEvents();
   EXPECT_EQ(view.zoom(), (Zoom{10, 100}));
+}
+
+TEST(View, a_picture_opened_maximised_has_a_window_of_its_size) {
+  FakeShell shell;
+  shell.open_image({.image = plain(4000, 3000, 9)})->frame()->parentWidget()->showMaximized();
+  CScopeView& view = *shell.open_image({.image = plain(384, 303, 9)});
+  QWidget* const window = view.frame()->parentWidget();
+  ASSERT_TRUE(window->isMaximized());
+  window->showNormal();
+  EXPECT_EQ(view.viewport()->size(), QSize(384, 303));
+  EXPECT_EQ(view.zoom(), (Zoom{1, 1}));
 }
 
 TEST(View, window_closes_inside_a_handler) {

@@ -122,13 +122,13 @@ void export_layers_html(QWidget* parent) {
   const CLayerSet* const set = active_layer_set();
   if (!set) return;
   QTemporaryFile file(QDir::tempPath() + "/XXXXXX.html");  // stays, the browser reads it; for the user alone
-  file.setAutoRemove(false);
   const QByteArray html = report_html(*set).toUtf8();
   const bool written = file.open() && file.write(html) == html.size() && file.flush();
+  const QString told = written ? file.fileName() : file.errorString();  // which close() forgets
+  file.setAutoRemove(!written);
   file.close();
-  if (written && QDesktopServices::openUrl(QUrl::fromLocalFile(file.fileName()))) return;
-  ui::ask(parent, format_text(lintavo_string("ids_report_failed"), written ? file.fileName() : file.errorString()),
-          ui::Ask::Warning);
+  if (written && QDesktopServices::openUrl(QUrl::fromLocalFile(told))) return;
+  ui::ask(parent, format_text(lintavo_string("ids_report_failed"), told), ui::Ask::Warning);
 }
 
 void export_view_to_excel(CScopeView& view) {

@@ -63,6 +63,7 @@ void write_text(const QString& text, bool ok) {
 
 TEST_F(Tools, each_takes_its_clicks) {
   constexpr int kClicks[] = {1, 3, 4, 2, 2, 2, 0, 0, 4, 4, 3, 2, 2, 3, 3, 3, 2, 2, 6, 4, 8, 0, 0, 2, 3};
+  ASSERT_EQ(tools().size(), std::size(kClicks)) << "a new tool has its clicks here";
   for (const Tool& tool : tools()) {
     const int clicks = kClicks[&tool - tools().data()];
     if (!clicks) continue;

@@ -1,3 +1,4 @@
+// Equalization, and the filters that are made of it, of kernels and of ranks.
 #include <bit>
 #include <cmath>
 #include <numeric>

@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
+#include "netcam/core/camera_table.h"
 #include "netcam/core/discovery_token.h"
-#include "netcam/core/mgr.h"
 #include "netcam/usys/usys_net.h"
 #include "platform/bytes.h"
 #include "platform/text.h"

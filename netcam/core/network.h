@@ -3,7 +3,7 @@
 #pragma once
 #include <string>
 
-#include "netcam/core/mgr.h"
+#include "netcam/core/camera_table.h"
 #include "netcam/usys/usys_reactor.h"
 
 namespace quorlan {

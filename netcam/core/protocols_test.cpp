@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "netcam/core/cmd.h"
+#include "netcam/core/camera_control.h"
 #include "netcam/core/discovery.h"
 #include "platform/md5.h"
 

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <random>
 
-#include "netcam/core/cmd.h"
+#include "netcam/core/camera_control.h"
 #include "netcam/core/discovery.h"
 #include "netcam/core/stream_frames.h"
 #include "netcam/n2f/channel_protocol.h"

@@ -10,9 +10,9 @@
 #include <filesystem>
 #include <optional>
 
-#include "netcam/core/dev.h"
 #include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/network.h"
+#include "netcam/core/stream.h"
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
 #include "netcam/n2f/testing_n2f.h"

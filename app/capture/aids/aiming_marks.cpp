@@ -79,24 +79,23 @@ bool AimingMarks::mouse(const ViewMouse& mouse) {
   return true;
 }
 
-// The mark stays on its place in the sky: it scales with size and binning, and moves against a region's corner.
+// The mark stays on its place in the sky. Binning, turns and regions come as `moved`, another size of the source
+// doesn't.
 void AimingMarks::image_changed(const ImageChange& change) {
   const QSize picture = host_.picture_size();
   const bool placed = overlay_centre != Point32{-1, -1};
   if (placed) change.moved.map(overlay_centre.x, overlay_centre.y, &overlay_centre.x, &overlay_centre.y);
   if (!change.size || picture.isEmpty()) return;
-  LiveGeometry without_region = live_geometry();
-  without_region.roi = {};
-  const QSize whole = without_region.live_image();
+  const QSize video = live_geometry().video;
   if (!placed) {
     overlay_centre = {kCentreX.read(), kCentreY.read()};
     if (!on_picture()) overlay_centre = {-1, -1};
-  } else if (!picture_.isEmpty() && whole != whole_) {
+  } else if (!picture_.isEmpty() && video != video_) {
     overlay_centre = {mul_div(overlay_centre.x, picture.width(), picture_.width()),
                       mul_div(overlay_centre.y, picture.height(), picture_.height())};
   }
   picture_ = picture;
-  whole_ = whole;
+  video_ = video;
 }
 
 void AimingMarks::paint(QPainter& painter, const ViewMap& map) {

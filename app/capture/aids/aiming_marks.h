@@ -34,5 +34,5 @@ class AimingMarks final : public ViewPart {
   Point32 overlay_centre{-1, -1};  // in pixels of the live picture
   std::optional<Point32> before_click_;
   bool dragging_ = false;
-  QSize picture_, whole_;  // before a change of size: as shown, and without the region of interest
+  QSize picture_, video_;  // before a change of size: as shown, and as the source has it
 };

@@ -114,8 +114,7 @@ void CTargetPage::export_list() {
   const QString path = ask_file(this, ui::FileQuestion::Save);
   std::string error;
   if (path.isEmpty() || platform::write_file(path.toStdString(), tgt_write(names_), &error)) return;
-  ui::ask(this, format_text("%s: %s\n%s", lintavo_string("ids_err_savefile"), path, QString::fromStdString(error)),
-          ui::Ask::Error);
+  ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), path, error), ui::Ask::Error);
 }
 
 bool CTargetPage::apply() {

@@ -114,7 +114,7 @@ void CMagDlg::export_file() {
   if (!chosen) return;
   std::string error;
   if (!platform::write_file(chosen.path().toStdString(), magn_write(entries_, 0), &error))
-    ui::ask(this, lintavo_string("ids_err_savefile") + '\n' + QString::fromStdString(error), ui::Ask::Error);
+    ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), chosen.path(), error), ui::Ask::Error);
 }
 
 void edit_magnifications(QWidget* parent) {

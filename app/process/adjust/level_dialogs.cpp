@@ -83,6 +83,7 @@ void LevelDialog::accept() {
 // ---- Range
 
 CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edit, {"low", "high"}) {
+  add_button("update", [this] { set_levels(typed_in_order()); });
   add_button("reset", [this] { set_levels({0, 255}); });
   add_button("best_fit", [this, &edit] {
     PackedDib image = edit.before();

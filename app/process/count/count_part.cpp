@@ -92,7 +92,7 @@ void CountPart::open_count_result_window(PackedDib drawn) {
   drawn.set_resolution(view_.image().resolution());
   CScopeView* const window = shell().open_image({.image = drawn,
                                                  .calibration = view_.calibration(),
-                                                 .zoom = view_.zoom(),
+                                                 .zoom = view_.chosen_zoom(),
                                                  .undo_name = lintavo_string("ids_objcount")});
   if (!window) return;
   CountPart& result = of(*window);

@@ -30,13 +30,15 @@ class CFilterSheet : public ui::PageSheet {
     connect(apply, &QPushButton::clicked, this, &CFilterSheet::ApplyCurrentPage);
     undo_ = add_button("undo", lintavo_string("ids_pd_undo"));
     connect(undo_, &QPushButton::clicked, this, &CFilterSheet::undo);
+    for (int i = 0; i < count(); ++i) connect(page(i), &ui::SheetPage::modified, this, [this] { applied_ = nullptr; });
     connect(&view, &QObject::destroyed, this, &QDialog::reject);
     follow_picture();
     show_page(kCurrentPage.read());
   }
 
   void accept() override {
-    if (ApplyCurrentPage()) QDialog::accept();
+    // What Apply has just done is not done again.
+    if (applied_ == &front() || ApplyCurrentPage()) QDialog::accept();
   }
   void done(int result) override {
     front().leave();
@@ -52,13 +54,17 @@ class CFilterSheet : public ui::PageSheet {
     if (!view_ || !front().ready() || !may_convert(this, view_->image()) || !view_) return false;
     front().leave();
     const Result result = run_filter(*view_, this, front().undo_name(), front().filter());
-    if (result == Result::Done) ++apply_count_;
+    if (result == Result::Done) {
+      ++apply_count_;
+      applied_ = &front();
+    }
     follow_picture();
     return succeeded(result);
   }
 
   void undo() {
     if (!view_) return;
+    applied_ = nullptr;
     view_->undo_drop_last();
     if (--apply_count_ == 0 && view_->image().shares_with(saved_)) view_->set_saved(true, false);
     follow_picture();
@@ -66,13 +72,16 @@ class CFilterSheet : public ui::PageSheet {
 
   void follow_picture() {
     undo_->setEnabled(apply_count_ > 0);
+    // It takes back nothing that was applied.
+    findChild<QPushButton*>("cancel")->setText(lintavo_string(apply_count_ > 0 ? "ids_close" : "ids_cancel"));
     for (int i = 0; view_ && i < count(); ++i) filter_page(i).set_image(view_->image());
   }
 
   QPointer<CScopeView> view_;
   PackedDib saved_;  // the picture at opening, unless that was modified
   QPushButton* undo_;
-  int apply_count_ = 0;  // the runs that Undo can take back
+  int apply_count_ = 0;                  // the runs that Undo can take back
+  const FilterPage* applied_ = nullptr;  // the picture is as Apply left it, with this page's values
 };
 
 }  // namespace

@@ -47,6 +47,7 @@ CKerPage::CKerPage()
   connect(names_, &QListWidget::itemSelectionChanged, this, [this] {
     if (const auto chosen = names_->selectedItems(); !chosen.isEmpty()) {
       shown().row = names_->row(chosen.first());
+      set_modified();
     } else if (QListWidgetItem* const item = names_->item(shown().row)) {
       item->setSelected(true);  // what Apply would run stays marked
     }

@@ -211,6 +211,19 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
+TEST_F(Sheet, OkDoesNotRepeatWhatApplyHasDone) {
+  store("Share_Data", "CurrentPage", kKernel);
+  for (const bool changed : {false, true}) {
+    CScopeView& view = open(random_image(31, 27, 24));
+    const auto apply = [&] {
+      click(*sheet, "apply");
+      if (changed) kernels()->setCurrentRow(3);
+    };
+    in_sheet(view, apply, "ok");
+    EXPECT_EQ(names(view).size(), changed ? 3u : 2u);
+  }
+}
+
 TEST_F(Sheet, ShowsTheOptionsOfTheFilter) {
   const struct {
     Page page;

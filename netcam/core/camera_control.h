@@ -5,7 +5,7 @@
 #include <bitset>
 #include <optional>
 
-#include "netcam/core/mgr.h"
+#include "netcam/core/camera_table.h"
 #include "netcam/usys/usys_transceiver.h"
 
 namespace quorlan {

@@ -1,6 +1,7 @@
+#include "netcam/core/records.h"
+
 #include <algorithm>
 
-#include "netcam/core/records.h"
 #include "platform/text.h"
 
 namespace quorlan {

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "camera/dark_field.h"
-#include "netcam/core/mgr.h"
+#include "netcam/core/camera_table.h"
 #include "netcam/core/packet_source.h"
 #include "netcam/core/records.h"
 #include "netcam/core/stream_decoder.h"

@@ -1,4 +1,4 @@
-#include "netcam/core/dev.h"
+#include "netcam/core/stream.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>

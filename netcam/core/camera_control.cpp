@@ -1,4 +1,4 @@
-#include "netcam/core/cmd.h"
+#include "netcam/core/camera_control.h"
 
 #include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"

@@ -1,9 +1,9 @@
-#include "netcam/core/mgr.h"
+#include "netcam/core/camera_table.h"
 
 #include <algorithm>
 #include <tuple>
 
-#include "netcam/core/cmd.h"
+#include "netcam/core/camera_control.h"
 #include "netcam/usys/usys_log.h"
 #include "platform/clock.h"
 

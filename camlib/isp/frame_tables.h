@@ -1,0 +1,42 @@
+// The lookup tables that a frame's samples go through on their way to the picture. Most frames need those of the last
+// one.
+#pragma once
+#include "camlib/isp/context.h"
+
+// All that they depend on.
+struct TableInputs {
+  std::array<uint16_t, 3> black{};
+  std::array<int64_t, 3> gains{};  // equal: no white balance
+  IspTable linear, curve;
+  int contrast = 0, brightness = 0, gamma = 100;
+  std::array<uint8_t, 4> low{}, high{255, 255, 255, 255};
+  bool grey = false, only_grey = false;  // only_grey: nothing happens between raw samples and tone
+  bool between = false, after = false;   // a histogram is taken before levels and curve; after them
+  bool negative = false;
+  bool operator==(const TableInputs&) const = default;
+};
+
+// S: of a sample, uint8_t or uint16_t.
+template <class S>
+class FrameTables {
+ public:
+  // to_bytes: of deeper samples a picture of bytes is made.
+  FrameTables(const IspPipeline& p, bool to_bytes) : p_(p), to_bytes_(to_bytes) {}
+  void make(TableInputs& wanted);  // unless they are those; `wanted` is any other afterwards
+
+  // In this order, by colour: blue, green, red; grey alone takes the first. Empty: nothing to do.
+  template <class T>
+  using Tables = std::array<std::vector<T>, 3>;
+  Tables<S> raw;  // black, white balance and the caller's linear table
+  Tables<S> tone;
+  Tables<S> levels;       // and the curve
+  Tables<S> last;         // negative
+  Tables<uint8_t> bytes;  // in place of last, with to_bytes; empty: shifted
+
+  TableInputs in;  // what they were made for
+
+ private:
+  const IspPipeline& p_;
+  const bool to_bytes_;
+  bool made_ = false;
+};

@@ -1,0 +1,496 @@
+#include "camlib/isp/renderer.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "camlib/isp/ahd.h"
+#include "camlib/isp/context.h"
+#include "camlib/isp/demosaic.h"
+#include "camlib/isp/frame_tables.h"
+#include "camlib/isp/orient.h"
+#include "camlib/isp/rows.h"
+#include "platform/memory.h"
+
+namespace {
+
+constexpr int kSmallestBand = 16;
+constexpr int kParts = 4;  // of each histogram, taken in turn: neighbours are often equal and would wait for each other
+
+template <class T>
+const T* data(const std::vector<T>& t) {
+  return t.empty() ? nullptr : t.data();
+}
+
+struct Buffer {  // grows, never shrinks
+  platform::BigBlock block;
+  size_t size = 0;
+  uint8_t* get(size_t bytes) {
+    if (bytes > size) {
+      block = platform::big_block(bytes);
+      size = block ? bytes : 0;
+      if (block) memset(block.get(), 0, bytes);
+    }
+    return block.get();
+  }
+};
+
+// What a thread needs while it works on a band; kept for later ones.
+template <class S>
+struct Scratch {
+  MosaicRows<S> mosaic;
+  RowStore store;
+  std::array<S*, 3> planes{}, spare{}, flipped{};  // blue, green, red; all rows have room for 16-bit elements
+  std::array<std::array<std::array<uint32_t, 256>, kParts>, 4> bins{};  // luma, red, green, blue
+  std::vector<uint32_t> raw_bins;                                       // red, green, blue, or grey alone
+
+  bool start(int width) {
+    if (!store.start(RowStore::row_bytes(width, 2) * 9)) return false;
+    for (auto* rows : {&planes, &spare, &flipped}) {
+      for (S*& r : *rows) r = reinterpret_cast<S*>(store.take<uint16_t>(width));
+    }
+    return true;
+  }
+};
+
+bool bytes_out(IspFormat f) {
+  return f != IspFormat::Rgb48 && f != IspFormat::Grey16;
+}
+bool grey_out(IspFormat f) {
+  return f == IspFormat::Grey8 || f == IspFormat::Grey16;
+}
+
+// A row's way: band() makes colours of the raw samples; finish_row() applies vignetting, grey or the matrix, and then
+// the tables, between which it counts the histograms; store() puts it into the picture.
+template <class S>
+class Renderer : public IspRenderer {
+ public:
+  explicit Renderer(IspPipeline& p)
+      : p_(p), format_(p.params.format), tables_(p, sizeof(S) == 2 && bytes_out(p.params.format)) {}
+  bool render(const IspRaw&, std::span<uint8_t> picture, const IspFrame&) override;
+
+ private:
+  struct Target {
+    uint8_t* rows = nullptr;
+    bool flip_x = false, flip_y = false;
+  };
+  IspState begin(const IspRaw&);
+  void choose_stages(const IspState&, bool negative);
+  bool call_demosaic(const IspState&);
+  bool run(const Target&);
+  void band(Scratch<S>&, int first, int last) const;
+  void callers_row(Scratch<S>&, int y) const;
+  void finish_row(Scratch<S>&, int y) const;
+  void count(Scratch<S>&) const;
+  void count_raw(Scratch<S>&) const;
+  template <class E>
+  void store(Scratch<S>&, std::array<E*, 3> rows, int y) const;
+  void tell_histograms(const IspState& asked);
+
+  IspPipeline& p_;
+  const IspFormat format_;
+
+  // Of the frame in work:
+  const RowSet* set_ = nullptr;
+  const RowOps<S>* ops_ = nullptr;
+  IspFrame f_;
+  Target target_;
+  Mosaic<S> mosaic_;
+  const S* callers_ = nullptr;          // the picture that a caller's own demosaicing made
+  int step_ = 3;                        // elements of its pixels
+  const AhdFrame<S>* whole_ = nullptr;  // colours made for the whole frame before
+  bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
+  std::array<int32_t, 9> matrix_{};
+  PictureRect inverted_{};  // the blinking rectangle
+
+  // Kept from frame to frame:
+  FrameTables<S> tables_;
+  TableInputs wanted_;  // of the frame in work, until its tables are made
+  std::vector<double> vignet_;
+  std::array<double, 4> vignet_in_{};
+  Buffer working_, sized_, for_caller_;
+  AhdFrame<S> ahd_;
+  std::vector<uint32_t> raw_bins_;
+  std::mutex scratch_lock_;
+  std::vector<std::unique_ptr<Scratch<S>>> scratch_;
+};
+
+// What setters change from now on belongs to the next frame. The caller's tables are read here, while nobody can take
+// them away.
+template <class S>
+IspState Renderer<S>::begin(const IspRaw& raw) {
+  IspState s;
+  bool black = false, white = false;
+  {
+    std::lock_guard guard(p_.lock);
+    IspState& live = p_.state;
+    const uint8_t flags = live.settings.process_flags;
+    if (!f_.still && live.ae_rect_shown) ++live.blink;
+    s = live;
+    isp_read_linear(p_, wanted_.linear);
+    wanted_.curve.clear();
+    if (curve_in_use(p_, s)) output_curve(s, p_.depth, wanted_.curve);
+    if (!f_.still) {
+      live.frame_begins();
+      black = s.measure_black && (flags & kIspBlackBalance);
+      white = s.measure_white && (flags & kIspWhiteBalance);
+      live.measure_black &= !black;
+      live.measure_white &= !white;
+    }
+  }
+  IspGeometry g{f_.width, f_.height, f_.region.empty() ? nullptr : &f_.region, f_.binning, f_.phase};
+  if (black) isp_abb_measure(p_, raw, g);
+  if (white) {
+    if (!p_.params.camera_black && (s.settings.process_flags & kIspBlackBalance)) g.black = p_.snapshot().black;
+    isp_awb_measure(p_, raw, g);
+  }
+  if (black || white) {
+    const IspState now = p_.snapshot();
+    s.black = now.black;
+    s.wb_gains = now.wb_gains;
+  }
+  return s;
+}
+
+template <class S>
+void Renderer<S>::choose_stages(const IspState& s, bool negative) {
+  const IspParams& p = p_.params;
+  const IspSettings& look = s.settings;
+  const uint8_t flags = look.process_flags;
+  const bool color_stage = flags & kIspColor, own_color = color_stage && !p.camera_color;
+
+  make_grey_ = p.color && (grey_out(format_) || (look.monochrome && (color_stage || !default_levels(look))));
+  use_matrix_ = own_color && p.color && !make_grey_ && (s.user_matrix || !neutral_hs(look.hue, look.saturation));
+  if (use_matrix_) matrix_ = combined_matrix(hs_matrix(look.hue, look.saturation), s.matrix);
+  vignetting_ = look.vignetting && f_.region.empty();
+  if (vignetting_) {
+    const std::array<double, 4> wanted{1.0 * f_.full_width, 1.0 * f_.full_height, look.vignetting_amount,
+                                       look.vignetting_mid_point};
+    if (vignet_.empty() || wanted != vignet_in_) {
+      vignet_ = vignet_gains(f_.full_width, f_.full_height, look.vignetting_amount, look.vignetting_mid_point);
+      vignet_in_ = wanted;
+    }
+  }
+  // The rectangle is inverted in three of four frames. It counts in the full frame.
+  inverted_ = {};
+  if (!f_.still && s.ae_rect_shown && s.blink % 4 != 1) {
+    const PictureRect& r = s.areas[static_cast<size_t>(IspArea::Exposure)];
+    const auto place = [&](int v, int start, int size) { return std::clamp((v - start) / f_.binning, 0, size); };
+    inverted_ = {place(r.left, f_.region.left, f_.width), place(r.top, f_.region.top, f_.height),
+                 place(r.right, f_.region.left, f_.width), place(r.bottom, f_.region.top, f_.height)};
+  }
+
+  TableInputs& in = wanted_;
+  in.black = (flags & kIspBlackBalance) && !p.camera_black ? s.black : std::array<uint16_t, 3>{};
+  const bool balanced = (flags & kIspWhiteBalance) && p.color && !p.camera_color;
+  in.gains = balanced ? effective_gains(s).gains : std::array<int64_t, 3>{};
+  in.contrast = own_color ? look.contrast : 0;
+  in.brightness = own_color ? look.brightness : 0;
+  in.gamma = own_color ? look.gamma : 100;
+  in.low = look.level_low;
+  in.high = look.level_high;
+  in.grey = !p.color || make_grey_;
+  in.only_grey = !p.color && !vignetting_ && !s.demosaic;
+  in.between = !f_.still && s.counts_frame();
+  in.after = !f_.still && s.raw_histogram;
+  in.negative = negative;
+  tables_.make(in);
+}
+
+// ---- Raw rows to colours
+
+// A caller's own demosaicing gets the frame as the built-in ones do: after black, white balance and linear table.
+template <class S>
+bool Renderer<S>::call_demosaic(const IspState& s) {
+  const size_t w = static_cast<size_t>(f_.width), h = static_cast<size_t>(f_.height);
+  step_ = grey_out(format_) ? 1 : format_ == IspFormat::Rgb32 ? 4 : 3;
+  const size_t pitch = (w * static_cast<size_t>(step_) + 3) / 4 * 4, raw_size = (w * h + 31) / 32 * 32;
+  S* raw = reinterpret_cast<S*>(for_caller_.get((raw_size + pitch * h) * sizeof(S)));
+  if (!raw) return false;
+  platform::for_rows(f_.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const std::array tables{data(tables_.raw[p_.params.color ? mosaic_.color(0, y) : 0]),
+                              data(tables_.raw[p_.params.color ? mosaic_.color(1, y) : 0])};
+      for (size_t x = 0; x < w; ++x) {
+        const S v = static_cast<S>(std::min<int>(mosaic_.samples[static_cast<size_t>(y) * w + x], p_.max));
+        raw[static_cast<size_t>(y) * w + x] = tables[x & 1] ? tables[x & 1][v] : v;
+      }
+    }
+  });
+  s.demosaic(p_.params.color ? bayer_fourcc(f_.phase) : make_fourcc('Y', 'Y', 'Y', 'Y'), f_.width, f_.height, raw,
+             raw + raw_size, static_cast<unsigned char>(p_.depth), s.demosaic_context);
+  callers_ = raw + raw_size;
+  return true;
+}
+
+template <class S>
+void Renderer<S>::callers_row(Scratch<S>& t, int y) const {
+  const size_t pitch = (static_cast<size_t>(f_.width) * static_cast<size_t>(step_) + 3) / 4 * 4;
+  const S* row = callers_ + pitch * static_cast<size_t>(y);
+  for (size_t c = 0; c < (p_.params.color ? 3 : 1); ++c) {
+    const S* in = row + (step_ == 1 ? 0 : c);
+    for (int x = 0; x < f_.width; ++x, in += step_) t.planes[c][x] = static_cast<S>(std::min<int>(*in, p_.max));
+  }
+}
+
+// ---- Colours to the picture
+
+template <class S>
+void Renderer<S>::band(Scratch<S>& t, int first, int last) const {
+  for (int y = first; y < last; ++y) {
+    if (callers_) {
+      callers_row(t, y);
+    } else if (whole_) {
+      for (size_t c = 0; c < 3; ++c) t.planes[c] = whole_->row(c, y);
+    } else if (p_.params.color) {
+      t.mosaic.colors(y, t.planes);
+    } else {
+      const S* table = data(tables_.raw[0]);
+      ops_->load(mosaic_.samples + static_cast<size_t>(y) * static_cast<size_t>(f_.width), t.planes[0], f_.width, table,
+                 table, p_.max);
+    }
+    finish_row(t, y);
+  }
+}
+
+template <class S>
+void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
+  auto& [b, g, r] = t.planes;
+  const int w = f_.width;
+  if (vignetting_) {
+    if (!p_.params.color) {
+      std::copy_n(b, w, g);
+      std::copy_n(b, w, r);
+    }
+    ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
+                 p_.max);
+    if (!p_.params.color) std::swap(b, r);  // the three may differ by a level: grey stays grey
+  }
+  if (make_grey_) ops_->grey(b, g, r, w, b);
+  if (use_matrix_) ops_->matrix(b, g, r, w, matrix_.data(), p_.max);
+  const size_t rows = tables_.in.grey ? 1 : 3;
+  const auto apply = [&](const std::array<std::vector<S>, 3>& tables) {
+    for (size_t c = 0; c < rows; ++c) {
+      if (!tables[c].empty()) ops_->table(t.planes[c], w, tables[c].data());
+    }
+  };
+  apply(tables_.tone);
+  if (tables_.in.between) count(t);
+  apply(tables_.levels);
+  if (tables_.in.after) count_raw(t);
+
+  if constexpr (sizeof(S) == 1) {
+    apply(tables_.last);
+    if (bytes_out(format_)) {
+      store(t, t.planes, y);
+      return;
+    }
+    std::array<uint16_t*, 3> wide{};
+    for (size_t c = 0; c < rows; ++c) {
+      wide[c] = reinterpret_cast<uint16_t*>(t.spare[c]);
+      std::copy_n(t.planes[c], w, wide[c]);
+    }
+    store(t, wide, y);
+  } else if (bytes_out(format_)) {
+    std::array<uint8_t*, 3> bytes{};
+    for (size_t c = 0; c < rows; ++c) {
+      bytes[c] = reinterpret_cast<uint8_t*>(t.spare[c]);
+      ops_->to_bytes(t.planes[c], w, data(tables_.bytes[c]), p_.depth - 8, bytes[c]);
+    }
+    store(t, bytes, y);
+  } else {
+    apply(tables_.last);
+    store(t, t.planes, y);
+  }
+}
+
+template <class S>
+template <class E>
+void Renderer<S>::store(Scratch<S>& t, std::array<E*, 3> rows, int y) const {
+  const int w = f_.width;
+  const size_t count = tables_.in.grey ? 1 : 3;
+  const int from_top = f_.height - 1 - y;
+  if (from_top >= inverted_.top && from_top < inverted_.bottom) {
+    const E max = static_cast<E>(sizeof(E) == 1 ? 255 : p_.max);
+    for (size_t c = 0; c < count; ++c) {
+      for (int x = inverted_.left; x < inverted_.right; ++x) rows[c][x] = static_cast<E>(max - rows[c][x]);
+    }
+  }
+  const RowOps<E>& ops = set_->of<E>();
+  if (target_.flip_x) {
+    for (size_t c = 0; c < count; ++c) {
+      E* flipped = reinterpret_cast<E*>(t.flipped[c]);
+      ops.reverse(rows[c], w, flipped);
+      rows[c] = flipped;
+    }
+  }
+  if (tables_.in.grey) rows[1] = rows[2] = rows[0];
+  E* out = reinterpret_cast<E*>(target_.rows +
+                                isp_row_bytes(format_, w) * static_cast<size_t>(target_.flip_y ? from_top : y));
+  if (grey_out(format_)) {
+    std::copy_n(rows[0], w, out);
+  } else {
+    (format_ == IspFormat::Rgb32 ? ops.pack4 : ops.pack3)(rows[0], rows[1], rows[2], w, out);
+  }
+}
+
+// ---- Histograms
+
+template <class S>
+void Renderer<S>::count(Scratch<S>& t) const {
+  const int shift = p_.depth - 8, w = f_.width;
+  const auto add = [&](const S* row, auto& bins) {
+    int x = 0;
+    for (; x + kParts <= w; x += kParts) {
+      for (int i = 0; i < kParts; ++i) ++bins[static_cast<size_t>(i)][static_cast<size_t>(row[x + i] >> shift)];
+    }
+    for (; x < w; ++x) ++bins[0][static_cast<size_t>(row[x] >> shift)];
+  };
+  const auto& [b, g, r] = t.planes;
+  if (tables_.in.grey) {
+    add(b, t.bins[0]);
+    return;
+  }
+  ops_->luma(b, g, r, w, t.spare[0]);
+  add(t.spare[0], t.bins[0]);
+  add(r, t.bins[1]);
+  add(g, t.bins[2]);
+  add(b, t.bins[3]);
+}
+
+template <class S>
+void Renderer<S>::count_raw(Scratch<S>& t) const {
+  const size_t size = static_cast<size_t>(p_.max) + 1, rows = tables_.in.grey ? 1 : 3;
+  t.raw_bins.resize(size * 3);
+  for (size_t c = 0; c < rows; ++c) {
+    uint32_t* bins = t.raw_bins.data() + size * c;
+    const S* row = t.planes[tables_.in.grey ? 0 : 2 - c];
+    for (int x = 0; x < f_.width; ++x) ++bins[row[x]];
+  }
+}
+
+template <class S>
+void Renderer<S>::tell_histograms(const IspState& asked) {
+  if (tables_.in.between) {
+    IspBins bins{};
+    const float pixels = static_cast<float>(static_cast<int64_t>(f_.width) * f_.height);
+    for (size_t c = 0; c < 4; ++c) {
+      for (size_t i = 0; i < 256; ++i) {
+        uint32_t sum = 0;
+        for (const auto& t : scratch_) {
+          for (auto& part : t->bins[tables_.in.grey ? 0 : c]) sum += part[i];
+        }
+        bins[c][i] = static_cast<float>(sum) / pixels;
+      }
+    }
+    for (const auto& t : scratch_) t->bins = {};
+    isp_take_histogram(p_, asked, bins);
+  }
+  if (tables_.in.after) {
+    std::vector<uint32_t>& sum = raw_bins_;
+    sum.assign((static_cast<size_t>(p_.max) + 1) * (tables_.in.grey ? 1 : 3), 0);
+    for (const auto& t : scratch_) {
+      for (size_t i = 0; i < std::min(sum.size(), t->raw_bins.size()); ++i) sum[i] += t->raw_bins[i];
+      t->raw_bins.clear();
+    }
+    p_.client.on_raw_histogram(sum.data(), static_cast<unsigned>(p_.depth) | (tables_.in.grey ? 0x8000u : 0u));
+  }
+}
+
+// ---- The whole frame
+
+template <class S>
+bool Renderer<S>::run(const Target& target) {
+  target_ = target;
+  std::atomic<bool> fine{true};
+  platform::for_rows(f_.height, kSmallestBand, [&](int first, int last) {
+    std::unique_ptr<Scratch<S>> t;
+    {
+      std::lock_guard guard(scratch_lock_);
+      if (!scratch_.empty()) {
+        t = std::move(scratch_.back());
+        scratch_.pop_back();
+      }
+    }
+    if (!t) t = std::make_unique<Scratch<S>>();
+    if (t->start(f_.width) && t->mosaic.start(mosaic_, f_.method)) {
+      band(*t, first, last);
+    } else {
+      fine = false;
+    }
+    std::lock_guard guard(scratch_lock_);
+    scratch_.push_back(std::move(t));
+  });
+  return fine;
+}
+
+template <class S>
+bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const IspFrame& frame) {
+  f_ = frame;
+  callers_ = nullptr;
+  set_ = &row_set();
+  ops_ = &set_->of<S>();
+  const IspState s = begin(raw);
+
+  const uint32_t options = s.settings.options;
+  const bool half = options & kIspRotate180 && !(options & kIspRotate90);
+  IspTurn turn;
+  turn.flip_x = ((s.settings.mirror & kIspMirrorX) != 0) != half;
+  turn.flip_y = ((s.settings.mirror & kIspMirrorY) != 0) != half;
+  turn.quarter = options & kIspRotate90 ? 90 : options & kIspRotate270 && !half ? 270 : 0;
+  turn.negative = options & kIspNegative;
+  turn.max = bytes_out(format_) ? 255 : p_.max;
+  const int out_width = turn.quarter ? f_.out_height : f_.out_width;
+  const int out_height = turn.quarter ? f_.out_width : f_.out_height;
+  if (picture.size() < isp_row_bytes(format_, out_width) * static_cast<size_t>(out_height)) return false;
+
+  // Dark field wants the picture as it was before it was turned.
+  const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
+  const int pixel_bytes = format_ == IspFormat::Rgb24 ? 3 : format_ == IspFormat::Rgb32 ? 4 : 0;
+  const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
+  const bool at_once = !sized && !dark && !turn.quarter;
+  choose_stages(s, at_once && turn.negative);
+  mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()),
+             f_.width,
+             f_.height,
+             f_.phase,
+             p_.max,
+             {data(tables_.raw[0]), data(tables_.raw[1]), data(tables_.raw[2])},
+             ops_,
+             &set_->methods<S>()};
+  whole_ = nullptr;
+  if (s.demosaic) {
+    if (!call_demosaic(s)) return false;
+  } else if (p_.params.color && f_.method == IspMethod::Ahd) {
+    if (!ahd_.make(mosaic_)) return false;
+    whole_ = &ahd_;
+  }
+  if (at_once) {
+    if (!run({picture.data(), turn.flip_x, turn.flip_y})) return false;
+    tell_histograms(s);
+    return true;
+  }
+
+  const auto room = [&](Buffer& buffer, int width, int height) {
+    return buffer.get(isp_row_bytes(format_, width) * static_cast<size_t>(height));
+  };
+  // The room for turning is taken when it is first needed.
+  uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();  // before it is turned
+  uint8_t* working = sized ? room(working_, f_.width, f_.height) : upright;
+  if (!upright || !working || !run({working})) return false;
+  tell_histograms(s);
+  if (sized) resample_to_output(format_, working, f_.width, f_.height, upright, f_.out_width, f_.out_height);
+  if (pixel_bytes) p_.dark_field.frame(upright, pixel_bytes, f_.out_width, f_.out_height);
+  if (turn.any()) turn_picture(format_, upright, f_.out_width, f_.out_height, turn, picture.data());
+  return true;
+}
+
+}  // namespace
+
+std::unique_ptr<IspRenderer> make_renderer(IspPipeline& p) {
+  if (p.params.wide) return std::make_unique<Renderer<uint16_t>>(p);
+  return std::make_unique<Renderer<uint8_t>>(p);
+}
