@@ -469,6 +469,10 @@ TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
   ASSERT_TRUE(eventually([&] { return view().picture_size() == QSize(kWidth, kHeight); }));
   settle();
   EXPECT_EQ(view().horizontalScrollBar()->maximum() + view().verticalScrollBar()->maximum(), 0);
+  shell.area.resize(700, 400);
+  live.SetRotation(90);  // the user has chosen no zoom
+  settle();
+  EXPECT_EQ(view().horizontalScrollBar()->maximum() + view().verticalScrollBar()->maximum(), 0);
 }
 
 TEST_F(LiveWindow, TheRegionIsTheOneThatTheCameraTook) {
