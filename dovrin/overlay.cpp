@@ -145,18 +145,22 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) co
   if (txt.background)
     painter.fillRect(box.adjusted(-gap / 2, -gap / 4, gap / 2, gap / 4),
                      txt.background == MarkerTxt::kBlack ? Qt::black : Qt::white);
-  painter.setFont(font);
   if (!bottom) std::ranges::reverse(lines);
   double y = box.y();
   for (const Line& l : lines) {
     const double width = std::max(metrics.horizontalAdvance(l.text), l.bar), x = right ? box.right() - width : box.x();
-    painter.setPen(colour(l.colour));
-    painter.drawText(QRectF(x, y, width, height), static_cast<int>(Qt::AlignCenter), l.text);
+    const QColor inner = colour(l.colour), edge = qGray(inner.rgb()) > 127 ? Qt::black : Qt::white;
+    QPainterPath text;
+    text.addText(x + (width - metrics.horizontalAdvance(l.text)) / 2, y + metrics.ascent(), font, l.text);
+    // Yellow can't be read on a bright field, blue on a dark one.
+    if (!txt.background) painter.strokePath(text, QPen(edge, thick, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.fillPath(text, inner);
     y += height;
     if (l.bar > 0) {
       // From the edge of a pixel: whoever measures it finds sharp ends.
-      painter.fillRect(QRectF(std::round(x + (width - l.bar) / 2), std::round(y), l.bar, std::round(thick)),
-                       colour(l.colour));
+      const QRectF bar(std::round(x + (width - l.bar) / 2), std::round(y), l.bar, std::round(thick));
+      if (!txt.background) painter.fillRect(bar.adjusted(0, -1, 0, 1), edge);
+      painter.fillRect(bar, inner);
       y += 2 * thick;
     }
   }

@@ -32,6 +32,8 @@ class NetworkSource : public Source {
   ~NetworkSource() override { stop(); }
 
   HRESULT start(const DovrinStartFlags&) override {
+    // Refused by cameras that are opened again when they were lost. Others would be waited for in vain.
+    quorlan().Quorlan_put_Para(stream_, QUORLAN_PARA_RECONNECT, 0);
     return quorlan().Quorlan_StartPushMode(stream_, on_image, on_para, this);
   }
   void stop() override {

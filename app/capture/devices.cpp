@@ -41,7 +41,6 @@ class UrlDialog : public ui::Dialog {
  public:
   explicit UrlDialog(QWidget* parent) : ui::Dialog(parent), url_(add<QLineEdit>("url")) {
     url_->setMinimumWidth(420);
-    url_->setPlaceholderText("rtsp://");
     auto* const rows = new QVBoxLayout(this);
     rows->addWidget(label(url_));
     rows->addWidget(url_);
@@ -50,12 +49,27 @@ class UrlDialog : public ui::Dialog {
     ok_button()->setEnabled(false);
     connect(url_, &QLineEdit::textChanged, this,
             [this] { ok_button()->setEnabled(one_of(kProtocols, url().scheme())); });
+    url_->setText(last_);
   }
   QUrl url() const { return QUrl(url_->text().trimmed(), QUrl::StrictMode); }
+  void accept() override {
+    last_ = url().toString(QUrl::RemovePassword);
+    QDialog::accept();
+  }
 
  private:
   QLineEdit* const url_;
+  static inline QString last_ = "rtsp://";
 };
+
+// Whether the live window, if there is one, can take such a source; else the user is told.
+bool has_room_for(SourceKind kind) {
+  const CScopeFrame* const frame = shell().live_window();
+  const LiveRun* const run = current_live_run();
+  const bool free = !frame || (frame->kind() == Live && kind != kSourceFile && run && !run->running());
+  if (!free) ui::ask(shell().window(), lintavo_string("ids_live_busy"), ui::Ask::Information);
+  return free;
+}
 
 }  // namespace
 
@@ -81,13 +95,8 @@ void choose_device(size_t index) {
 }
 
 void open_source(const DovrinDeviceInfo& source) {
-  if (g_full_screen) return;
   CScopeFrame* frame = shell().live_window();
-  LiveRun* const run = current_live_run();
-  if (frame && (frame->kind() != Live || source.kind == kSourceFile || !run || run->running())) {
-    ui::ask(shell().window(), lintavo_string("ids_live_busy"), ui::Ask::Information);
-    return;
-  }
+  if (g_full_screen || !has_room_for(source.kind)) return;
   if (!frame) frame = shell().new_frame(source.kind == kSourceFile ? Playback : Live);
   if (!frame) return;
   shell().activate(frame);
@@ -103,6 +112,7 @@ bool open_video(const QString& path) {
 }
 
 void open_url() {
+  if (!has_room_for(kSourceUrl)) return;
   ui::Modal<UrlDialog> dialog(shell().window());
   if (dialog.run() != QDialog::Accepted) return;
   const QUrl url = dialog->url();
@@ -111,6 +121,7 @@ void open_url() {
 }
 
 void open_broadcast() {
+  if (!has_room_for(kSourceBroadcast)) return;
   const QString address = dovrin_openbroadcat(shell().window());
   if (!address.isEmpty()) open_source({address, QUrl(address).toString(QUrl::RemoveUserInfo), kSourceBroadcast});
 }

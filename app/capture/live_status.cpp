@@ -89,6 +89,7 @@ QString LiveRun::source_text() {
     return auto_capture_text(static_cast<unsigned>(time_lapse_.taken()), static_cast<unsigned>(time_lapse_.total()),
                              left_out_);
   const bool recording = dovrin_fcapturing(handle_);
+  if (dovrin_fbroadcasting(handle_)) return format_text(lintavo_string("ids_broadcasting"), title_);
   if (!recording && !batch()) return title_;
   if (ticks_ % 2 == 0) {  // asking the disk takes a while
     const QString path = recording ? QFileInfo(dovrin_filepath(handle_)).path() : get_record_folder();

@@ -326,7 +326,9 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   app().capture.astroTimes = 3;
   LiveRun& live = open();
   frame();
+  shell.activate(nullptr);  // a snap is in front, say
   live.ToggleAutoCapture();
+  EXPECT_TRUE(shell.active_view());
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, kFlagTimeLapse);
   live.CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());
@@ -465,6 +467,10 @@ TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
   view().frame()->fit_window();
   live.set_resolution(0, false);
   ASSERT_TRUE(eventually([&] { return view().picture_size() == QSize(kWidth, kHeight); }));
+  settle();
+  EXPECT_EQ(view().horizontalScrollBar()->maximum() + view().verticalScrollBar()->maximum(), 0);
+  shell.area.resize(700, 400);
+  live.SetRotation(90);  // the user has chosen no zoom
   settle();
   EXPECT_EQ(view().horizontalScrollBar()->maximum() + view().verticalScrollBar()->maximum(), 0);
 }

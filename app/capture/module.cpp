@@ -25,8 +25,8 @@ void run(const Context&) {
   if (LiveRun* const live = current_live_run()) (live->*command)();
 }
 
-State no_source(const Context&) {
-  return when(!shell().live_window() && !g_full_screen);
+State not_in_full_screen(const Context&) {
+  return when(!g_full_screen);
 }
 
 State pause_state(const Context&) {
@@ -48,6 +48,10 @@ State record_state(const Context& c) {
   const LiveRun* const run = current_live_run();
   return run && dovrin_fcapturing(run->handle()) ? State::Checked : live<&LiveRun::can_record>(c);
 }
+State broadcast_state(const Context& c) {
+  const LiveRun* const run = current_live_run();
+  return run && dovrin_fbroadcasting(run->handle()) ? State::Checked : live<&LiveRun::can_broadcast>(c);
+}
 State batch_state(const Context& c) {
   const LiveRun* const run = current_live_run();
   return run && run->batch() ? State::Checked : live<&LiveRun::can_batch_record>(c);
@@ -55,8 +59,8 @@ State batch_state(const Context& c) {
 
 // clang-format off
 constexpr Command kCommands[] = {
-    {.id = Cmd::OpenUrl, .text = "ids_menu_open_url", .state = no_source, .run = [](const Context&) { open_url(); }},
-    {.id = Cmd::OpenBroadcast, .text = "ids_menu_open_broadcast", .state = no_source,
+    {.id = Cmd::OpenUrl, .text = "ids_menu_open_url", .state = not_in_full_screen, .run = [](const Context&) { open_url(); }},
+    {.id = Cmd::OpenBroadcast, .text = "ids_menu_open_broadcast", .state = not_in_full_screen,
      .run = [](const Context&) { open_broadcast(); }},
 
     {.id = Cmd::CaptureImage, .text = "ids_menu_capture_image", .keys = "F8", .icon = "camera",
@@ -69,7 +73,7 @@ constexpr Command kCommands[] = {
      .state = batch_state, .run = run<&LiveRun::ToggleBatchRecord>},
     {.id = Cmd::Pause, .where = kLive, .text = "ids_menu_pause", .keys = "Pause", .icon = "pause",
      .state = pause_state, .run = run<&LiveRun::TogglePause>},
-    {.id = Cmd::Broadcast, .text = "ids_menu_broadcast", .icon = "broadcast", .state = live<&LiveRun::can_broadcast>,
+    {.id = Cmd::Broadcast, .text = "ids_menu_broadcast", .icon = "broadcast", .state = broadcast_state,
      .run = run<&LiveRun::ToggleBroadcast>},
     {.id = Cmd::ViewProperties, .where = kLive, .text = "ids_menu_view_properties", .keys = "Shift+V",
      .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },

@@ -45,7 +45,6 @@ CCameraPane::CCameraPane() : type_(first_type()), devices_(new QWidget) {
   poll_.callOnTimeout(this, [this] { port_->poll(); });
   RefreshDeviceList();
   RebuildGroups();
-  RestoreCollapseStates();
   set_camera_pane(this);
 }
 
@@ -81,7 +80,8 @@ void CCameraPane::RebuildGroups() {
     if (!IsGroupEnabled(spec->group)) continue;
     CCameraBaseDlg* const group = group_of(*spec);
     Section* const section = add_section(group_name(spec->group), group_icon(spec->group), group);
-    section->set_collapsed(spec->group != Group::Resolution);
+    section->set_collapsed(spec->group != Group::Resolution &&
+                           Setting<bool>{kSection, collapse_key(*spec), true}.read());
     connect(section, &Section::clicked, this, &CCameraPane::SaveCollapseStates);
     placed_.push_back({spec, group, section});
   }
@@ -98,13 +98,6 @@ void CCameraPane::attach_groups() {
   }
 }
 
-void CCameraPane::RestoreCollapseStates() {
-  for (const Placed& p : placed_) {
-    if (p.spec->group == Group::Resolution) continue;
-    p.section->set_collapsed(Setting<bool>{kSection, collapse_key(*p.spec), true}.read());
-  }
-  SyncGroupStates();
-}
 void CCameraPane::SaveCollapseStates() {
   const platform::SettingsBatch batch;
   for (const Placed& p : placed_) {
@@ -159,7 +152,6 @@ void CCameraPane::SetCamera() {
     type_ = type;
     kDeviceType.write(static_cast<int>(type));
     RebuildGroups();
-    SaveCollapseStates();
   }
   attach_groups();
   SyncGroupStates(true);

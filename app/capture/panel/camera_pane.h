@@ -54,7 +54,6 @@ class CCameraPane final : public TaskPane, public PaneHost {
   // Groups hear whether they are open, and the rectangles over the live picture follow them.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
-  void RestoreCollapseStates();
   void SaveCollapseStates();  // the user opened or closed some
 
   DeviceType type_;

@@ -70,6 +70,11 @@ HZentrix CCameraCoolDlg::camera_with(uint32_t flags) const {
 
 void CCameraCoolDlg::Refresh() {
   const HZentrix with_fan = camera_with(ZENTRIX_FLAG_FAN);
+  const auto why_grey = [this](uint32_t flags) {
+    return native_camera() && !camera_with(flags) ? lintavo_string("ids_camera_lacks") : QString();
+  };
+  target_->parentWidget()->setToolTip(why_grey(ZENTRIX_FLAG_TEC));
+  fan_->parentWidget()->setToolTip(why_grey(ZENTRIX_FLAG_FAN));
   const QSignalBlocker blocker(fan_);
   fan_->setEnabled(with_fan);
   fan_->setRange(0, with_fan ? std::max(0, with_fan->get_FanMaxSpeed()) : 0);

@@ -91,8 +91,8 @@ constexpr Row kWhiteItems[] = {
     slider("red", P::WbGains, 0, kWhiteByHand), slider("blue", P::WbGains, 2, kWhiteByHand),
     one_push(P::WbOnePush, kWhiteInRect), kDefaults};
 constexpr Row kBlackRgb[] = {slider("red", P::BlackBalance, 0), slider("green", P::BlackBalance, 1), slider("blue", P::BlackBalance, 2),
-                             one_push(P::BlackOnePush), kDefaults};
-constexpr Row kBlackMono[] = {slider("level", P::BlackBalance, 1), one_push(P::BlackOnePush), kDefaults};
+                             one_push(P::BlackOnePush), kDefaults, kHelp};
+constexpr Row kBlackMono[] = {slider("level", P::BlackBalance, 1), one_push(P::BlackOnePush), kDefaults, kHelp};
 
 // ---- Colour and tone
 constexpr Row kHue = slider("hue", P::Hue), kSaturation = slider("saturation", P::Saturation),
@@ -126,7 +126,7 @@ constexpr Row kFlips[] = {check("horizontal", P::FlipH), check("vertical", P::Fl
 constexpr Row kAngles[] = {angle("angle0", 0), angle("angle90", 90), angle("angle180", 180), angle("angle270", 270)};
 constexpr Row kRoi[] = {
     {.kind = Kind::Push, .name = "apply", .prop = P::Roi, .value = 1, .not_while = kFormIsFixed | kFlagTimeLapse},
-    {.kind = Kind::Push, .name = "defaults", .prop = P::Roi, .value = 0, .not_while = kFormIsFixed | kFlagTimeLapse}};
+    {.kind = Kind::Push, .name = "defaults", .prop = P::Roi, .value = 0, .not_while = kFormIsFixed | kFlagTimeLapse}, kHelp};
 constexpr Row kBinning[] = {
     {.kind = Kind::Title, .name = "method"},
     {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0},

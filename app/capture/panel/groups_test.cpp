@@ -134,8 +134,7 @@ TEST(ParameterGroups, OrderAndFiles) {
     control<QPushButton>(d, button)->click();
     return std::exchange(answers.asked, {}).join(' ');
   };
-  EXPECT_FALSE(control(dialog, "remove")->isEnabled());
-  control<ui::RowList>(dialog, "list")->set_current_row(0);
+  EXPECT_FALSE(control(of_another, "remove")->isEnabled());
   for (const char* button : {"up", "down", "down", "down"}) control<QPushButton>(dialog, button)->click();
   EXPECT_EQ(names(dialog), "bca");
   EXPECT_EQ(with_file(dialog, "export", "good.pgt"), "");

@@ -105,21 +105,20 @@ TEST_F(Pane, RectanglesFollowTheGroups) {
   click("CCameraAbbRgbDlg");
   EXPECT_EQ(told(), (Rects{{BlackBalance, true}}));
 
-  // Another choice of groups closes them; the picture must not keep their rectangles.
+  // The picture must not keep the rectangle of a group that is hidden.
   CCameraSidebarPage page;
   control<QCheckBox>(page, "group3")->setChecked(false);
   page.apply();
-  EXPECT_EQ(told(), (Rects{{WhiteBalance, false}, {BlackBalance, false}}));
+  EXPECT_EQ(told(), (Rects{{WhiteBalance, false}}));
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
   EXPECT_FALSE(page.findChild<QCheckBox*>("group0") || page.findChild<QCheckBox*>("group1"));
   control<QCheckBox>(page, "group3")->setChecked(true);
   page.apply();
-  click("CCameraWBNtvDlg");
   told();
   AttachCamera({});
   EXPECT_EQ(told(), Rects{});
   attach(other);
-  EXPECT_EQ(told(), (Rects{{Exposure, false}, {WhiteBalance, true}, {Roi, false}, {BlackBalance, false}}));
+  EXPECT_EQ(told(), (Rects{{Exposure, true}, {WhiteBalance, true}, {Roi, false}, {BlackBalance, true}}));
 }
 
 TEST_F(Pane, ANewCameraShowsItsOwnValues) {
@@ -138,7 +137,7 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(first.ExpoAGain, 300);
   EXPECT_EQ(second.ExpoAGain, 200);
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
-  EXPECT_TRUE(section("CCameraExposureNtvDlg")->collapsed());  // of another type
+  EXPECT_FALSE(section("CCameraExposureNtvDlg")->collapsed());  // of another type, but left open
   EXPECT_EQ(Setting<int>("CameraPane", "DeviceType").read(), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());

@@ -7,10 +7,19 @@
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
 #include "app/capture/panel/trigger_group.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/modal.h"
 #include "ui/wait_cursor.h"
 
 namespace panel {
+namespace {
+
+void tell_lost(QWidget* parent) {  // while a dialog was open
+  ui::ask(parent, lintavo_string("ids_pgt_msg_lost"));
+}
+
+}  // namespace
 
 CCameraPgtDlg::CCameraPgtDlg() {
   auto* const grid = new QGridLayout(this);
@@ -62,8 +71,9 @@ void CCameraPgtDlg::enable() {
 void CCameraPgtDlg::save() {
   ui::Modal<CPgtnameDlg> dialog(this, QString());
   if (dialog.run() != QDialog::Accepted) return;
+  if (!groups()) return tell_lost(this);
   if (CCameraTriggerDlg* const trigger = pane->trigger_group()) trigger->put_gain();
-  const int result = groups() ? groups()->AddRecord(dialog->name().toStdU16String().c_str()) : kPgtGeneric;
+  const int result = groups()->AddRecord(dialog->name().toStdU16String().c_str());
   fill(names_->currentIndex());
   tell_pgt_error(this, result);
 }
@@ -90,8 +100,8 @@ void CCameraPgtDlg::manage() {
   ui::Modal<CPgtManagementDlg> dialog(this, model, records());
   if (dialog.run() != QDialog::Accepted) return;
   const std::vector<PgtRecord>& all = dialog->records();
-  const bool same_model = groups() && product() == model;
-  const int result = same_model ? groups()->ReplaceAll(all.data(), static_cast<uint32_t>(all.size())) : kPgtGeneric;
+  if (!groups() || product() != model) return tell_lost(this);
+  const int result = groups()->ReplaceAll(all.data(), static_cast<uint32_t>(all.size()));
   fill(0);
   tell_pgt_error(this, result);
 }

@@ -2,6 +2,7 @@
 
 #include <QGridLayout>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <utility>
 
 #include "app/capture/panel/pgt_name_dlg.h"
@@ -52,7 +53,7 @@ CPgtManagementDlg::CPgtManagementDlg(QWidget* parent, std::u16string product, st
   localise("IDD_PGTMAN");
   resize(460, 320);
   connect(list_, &ui::RowList::selection_changed, this, &CPgtManagementDlg::enable);
-  fill(-1);
+  fill(0);
 }
 
 int CPgtManagementDlg::selected() const {
@@ -62,7 +63,7 @@ int CPgtManagementDlg::selected() const {
 void CPgtManagementDlg::fill(int selected) {
   list_->clear_rows();
   for (const PgtRecord& record : records_) list_->add_row({QString::number(list_->row_count() + 1), name_of(record)});
-  if (selected >= 0) list_->set_current_row(selected);
+  if (!records_.empty()) list_->set_current_row(std::min(selected, list_->row_count() - 1));
   enable();
 }
 
@@ -81,8 +82,9 @@ void CPgtManagementDlg::rename() {
 }
 
 void CPgtManagementDlg::remove() {
-  records_.erase(records_.begin() + selected());
-  fill(-1);
+  const int row = selected();
+  records_.erase(records_.begin() + row);
+  fill(row);
 }
 
 void CPgtManagementDlg::shift(int by) {
@@ -97,7 +99,7 @@ void CPgtManagementDlg::import_file() {
   if (!file) return;
   const auto bytes = platform::read_file(file.path().toStdString(), kLargestFile);
   const int result = bytes ? pgt_parse_blob(*bytes, product_, records_) : kPgtNoFile;
-  result < 0 ? tell_pgt_error(this, result) : fill(-1);
+  result < 0 ? tell_pgt_error(this, result) : fill(0);
 }
 
 void CPgtManagementDlg::export_file() {

@@ -281,8 +281,12 @@ void PropertyGroup::enable() {
     } else if (on) {
       on = usable(row);
     }
-    if (line.slider) line.slider->setEnabled(on);
-    if (line.button) line.button->setEnabled(on);
+    const bool lacks = port() && row.prop != P::None && !states_.at(row.prop).info.usable;
+    for (QWidget* const control : std::initializer_list<QWidget*>{line.slider, line.button}) {
+      if (!control) continue;
+      control->setEnabled(on);
+      control->setToolTip(lacks ? lintavo_string("ids_camera_lacks") : QString());
+    }
     if (line.caption) {  // a time that is not in force, as that of video mode under a trigger
       line.caption->setEnabled(!port() || port()->allows(row.prop, row.part, row.value));
       line.button->update();
