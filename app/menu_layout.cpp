@@ -143,7 +143,7 @@ constexpr MenuRow kMenus[] = {
     row(2, Cmd::CountResult),
     line(1, Cmd::Histogram),
     row(1, Cmd::SurfacePlot),
-    row(1, Cmd::Profile),
+    row(1, Cmd::Profile, kMicroscope),
 
     popup(0, "ids_popup_layer", kMicroscope),
     row(1, Cmd::NewLayer, kMicroscope),

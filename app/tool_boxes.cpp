@@ -133,8 +133,11 @@ QWidget* make_magnification() {
       },
       [](QComboBox& box, int index) { magnifications().choose(box.itemData(index).toInt()); });
   // A still image measures with its own scale.
-  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list,
-                   [list](const CScopeView* view) { list->setEnabled(!view || !(view->kind() & (Image | Ser))); });
+  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list, [list](const CScopeView* view) {
+    const bool own = view && view->kind() & (Image | Ser);
+    list->setEnabled(!own);
+    list->setToolTip(lintavo_string(own ? "ids_magnification_image" : "ids_magnification"));
+  });
   return list;
 }
 

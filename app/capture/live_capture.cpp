@@ -16,6 +16,7 @@
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_dialog.h"
 #include "app/imagewin/save_image.h"
+#include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
 #include "platform/clock.h"
@@ -229,6 +230,7 @@ bool LiveRun::can_auto_capture() const {
 void LiveRun::ToggleAutoCapture() {
   if (auto_capture()) return end_auto_capture();
   if (!can_auto_capture()) return;
+  shell().activate(&frame());  // its status bar counts
   TimeLapse plan = load_autoastro_settings();
   if (!g_astro_mode) {
     ui::Modal<CAutoDlg> dialog(&view_, camera_pane().GetCaptureFormat() == kFormatRaw);

@@ -3,6 +3,7 @@
 #include "app/base/capture_names.h"
 #include "app/capture/batch_plan.h"
 #include "app/capture/live_run.h"
+#include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -41,6 +42,7 @@ void LiveRun::ToggleRecord() {
     recording_changed();
     return OnRecordingEnded();
   }
+  shell().activate(&frame());  // what is recorded is seen, and its status bar counts
   ticks_ = 0;
   QString error;
   if (!g_astro_mode) {
@@ -64,6 +66,7 @@ void LiveRun::OnCaptureState(DovrinCaptureEnd how, const std::any& payload) {
 void LiveRun::ToggleBatchRecord() {
   if (batch()) return end_batch();
   if (!can_batch_record()) return;
+  shell().activate(&frame());
   const CaptureSettings& c = app().capture;
   if (!c.limitTimeOn && !c.limitFrameOn) {
     const ui::Answer answer = ui::ask(&view_, lintavo_string("ids_batch_nolimit"), ui::Ask::OkCancel);

@@ -326,7 +326,9 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   app().capture.astroTimes = 3;
   LiveRun& live = open();
   frame();
+  shell.activate(nullptr);  // a snap is in front, say
   live.ToggleAutoCapture();
+  EXPECT_TRUE(shell.active_view());
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, kFlagTimeLapse);
   live.CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());

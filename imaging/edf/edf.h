@@ -1,4 +1,4 @@
-// Extended depth of field: fuses a focus stack, 24-bit images of one size, into one image that is sharp everywhere.
+// Extended depth of field: fuses a focus stack, images of one size, into one image that is sharp everywhere.
 // One call is one job, on the thread of its caller.
 #pragma once
 #include <atomic>
@@ -14,8 +14,7 @@ enum EdfCode {
   kEdfCancelled = -4,
   kEdfNotOpened = -8,  // index: the image
   kEdfOtherSize = -9,  // index: the image that differs from the first one
-  kEdfNot24Bits = -10,
-  kEdfTooMany = -11,  // index: the most that the method takes
+  kEdfTooMany = -11,   // index: the most that the method takes
 };
 
 // The values of both are stored in the settings.

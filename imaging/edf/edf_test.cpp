@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "imaging/bitmap/engine.h"
 #include "imaging/edf/geometry.h"
 #include "imaging/edf/testing_edf.h"
 #include "morvessa/morvessa.h"
@@ -152,20 +153,32 @@ TEST(Edf, TakesImagesOfEverySize) {
   EXPECT_EQ(fuse({2, flat(2, 40, 9)}, {Frequency}).code, kEdfFailed);
 }
 
+TEST(Edf, TakesGreysLikeColours) {
+  std::vector<PackedDib> greys = thirds(), colours;
+  for (PackedDib& image : greys) {
+    ASSERT_EQ(dib_to_gray(image), Result::Done);
+    ASSERT_EQ(dib_set_bit_count(colours.emplace_back(image), 24), Result::Done);
+  }
+  const EdfResult result = fuse(greys, {});
+  ASSERT_EQ(result.code, kEdfDone);
+  EXPECT_EQ(checksum(result.image), checksum(fuse(colours, {}).image));
+}
+
 TEST(Edf, RefusesWhatCantBeFused) {
   const Folder folder;
   const std::string good = folder.save("good.bmp", flat(40, 30, 90)),
-                    other = folder.save("other.png", flat(40, 29, 90)),
-                    grey = folder.save("grey.bmp", PackedDib::create(40, 30, 8)), missing = good + ".none",
+                    other = folder.save("other.png", flat(40, 29, 90)), missing = good + ".none",
                     damaged = folder.save("damaged.png", thirds()[0]), whole = folder.save("whole.png", thirds()[1]);
   std::filesystem::resize_file(damaged, std::filesystem::file_size(damaged) / 2);
   struct {
     std::vector<std::string> paths;
     int code, index;
   } const rows[] = {
-      {{missing, good}, kEdfNotOpened, 0},     {{good, grey, good}, kEdfNot24Bits, -1},
-      {{good, good, other}, kEdfOtherSize, 2}, {{whole, damaged}, kEdfNotOpened, 1},
-      {{513, missing}, kEdfTooMany, 512},      {{}, kEdfFailed, -1},
+      {{missing, good}, kEdfNotOpened, 0},
+      {{good, good, other}, kEdfOtherSize, 2},
+      {{whole, damaged}, kEdfNotOpened, 1},
+      {{513, missing}, kEdfTooMany, 512},
+      {{}, kEdfFailed, -1},
   };
   for (const auto& row : rows)
     for (const auto method : {Sharpest, Frequency}) {

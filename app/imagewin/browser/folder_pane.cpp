@@ -59,9 +59,9 @@ void FolderPane::showEvent(QShowEvent* event) {
     // Rows above the folder join while the tree reads the folders around it for the first time. What changes there
     // later must not take the tree from where the user has scrolled it.
     connect(folders_, &QFileSystemModel::directoryLoaded, this, [this](const QString& path) {
-      if (!wanted_.startsWith(path) || read_.contains(path)) return;
+      if (path == wanted_ || !wanted_.startsWith(path) || read_.contains(path)) return;
       read_.insert(path);
-      scroll_to_folder();
+      scroll_to_folder(PositionAtCenter);  // the folders in it show too
     });
     scroll_to_folder();
   }
@@ -73,11 +73,11 @@ void FolderPane::show_folder(const QString& path) {
   if (folders_) scroll_to_folder();
 }
 
-void FolderPane::scroll_to_folder() {
+void FolderPane::scroll_to_folder(ScrollHint hint) {
   if (wanted_.isEmpty()) return;
   const QModelIndex index = folders_->index(wanted_);
   if (!index.isValid()) return;
   if (index != currentIndex()) setCurrentIndex(index);
   expand(index);
-  scrollTo(index, EnsureVisible);
+  scrollTo(index, hint);
 }

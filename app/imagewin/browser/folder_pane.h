@@ -19,7 +19,7 @@ class FolderPane : public QTreeView {
   void showEvent(QShowEvent*) override;
 
  private:
-  void scroll_to_folder();
+  void scroll_to_folder(ScrollHint = EnsureVisible);
   QFileSystemModel* folders_ = nullptr;  // made when the pane is first seen
   QString wanted_;
   QSet<QString> read_;  // folders above

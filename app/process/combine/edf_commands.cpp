@@ -17,8 +17,6 @@ JobResult told(const EdfResult& result, const QStringList& names) {
       return {result.image};
     case kEdfTooMany:
       return {{}, format_text(lintavo_string("ids_maxedf"), result.index), Plain};
-    case kEdfNot24Bits:
-      return {{}, lintavo_string("ids_watermarkdlg_24bit"), Information};
     case kEdfOtherSize:
       return {{}, format_text(lintavo_string("ids_imagesizenotsame"), name), Plain};
     case kEdfNotOpened:
@@ -57,7 +55,7 @@ void fuse_live_frames(const Context&) {
 }
 
 void fuse_gallery_images(const Context&) {
-  ImageList images = gallery_images(Depths::Colour);
+  ImageList images = gallery_images();
   if (const auto command = ask_edf_command(EdfOrigin::Given, images)) fuse(*command, images);
 }
 

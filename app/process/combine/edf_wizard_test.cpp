@@ -80,9 +80,8 @@ TEST_F(EdfWizard, TheAngleStaysWhereItWasPut) {
 
 TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   open("a", specimen(0, 0), 2500);
-  open("grey", blank(320, 240, 8));
   EXPECT_FALSE(enabled(Cmd::Edf, Image));
-  open("b", blank(320, 240, 24), 2500);
+  open("grey", blank(320, 240, 8), 2500);
   CScopeView* const small = open("small", blank(32, 24, 24));
   const QString mismatch = format_text(lintavo_string("ids_imagesizenotsame"), "small");
   const CScopeView* fused = run(Cmd::Edf, Image, {[](QDialog& wizard) {
@@ -114,7 +113,6 @@ TEST_F(EdfWizard, NamesTheFileThatFails) {
   EXPECT_EQ(told({good, good}), "");
   EXPECT_EQ(told({good, {}}), lintavo_string("ids_err_openfile") + ": /1.bmp");
   EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.bmp"));
-  EXPECT_EQ(told({good, blank(64, 48, 8)}), lintavo_string("ids_watermarkdlg_24bit"));
   EXPECT_EQ(told({513, blank(2, 2, 24)}), format_text(lintavo_string("ids_maxedf"), 512));
 }
 

@@ -47,8 +47,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
 
 void fuse_open_exposures(const Context&) {
   ImageList chosen;
-  if (ui::Modal<CHdrDlg>(shell().window(), open_images(Depths::ColourOrTable), chosen).run() != QDialog::Accepted)
-    return;
+  if (ui::Modal<CHdrDlg>(shell().window(), open_images(), chosen).run() != QDialog::Accepted) return;
   run_image_job(lintavo_string("IDD_PROGRESS"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
 }
 

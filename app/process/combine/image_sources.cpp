@@ -11,11 +11,11 @@
 
 namespace {
 
-ImageList list_of(const std::vector<CScopeView*>& views, Depths depths) {
+ImageList list_of(const std::vector<CScopeView*>& views) {
   ImageList list;
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
-    if (!image.raw() && (image.bits() == 24 || (image.bits() == 8 && depths == Depths::ColourOrTable)))
+    if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
       list.push_back({view->title(), image, view->calibration()});
   }
   return list;
@@ -23,13 +23,13 @@ ImageList list_of(const std::vector<CScopeView*>& views, Depths depths) {
 
 }  // namespace
 
-ImageList open_images(Depths depths) {
-  return list_of(image_views(), depths);
+ImageList open_images() {
+  return list_of(image_views());
 }
 
-ImageList gallery_images(Depths depths) {
+ImageList gallery_images() {
   const CExhibitView* const gallery = CExhibitView::current();
-  return gallery ? list_of(gallery->chosen(), depths) : ImageList();
+  return gallery ? list_of(gallery->chosen()) : ImageList();
 }
 
 std::vector<std::string> browser_paths() {

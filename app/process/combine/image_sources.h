@@ -17,10 +17,9 @@ struct ImageListEntry {
 };
 using ImageList = std::vector<ImageListEntry>;
 
-enum class Depths { Colour, ColourOrTable };  // 24 bits; 24 or 8
-
-ImageList open_images(Depths);     // in opening order
-ImageList gallery_images(Depths);  // the selected ones, all when none is selected
+// Images of 24 or 8 bits.
+ImageList open_images();     // in opening order
+ImageList gallery_images();  // the selected ones, all when none is selected
 std::vector<std::string> browser_paths();
 
 enum class LiveArea { Whole, Selection };
@@ -31,9 +30,9 @@ std::vector<PackedDib> images_of(const ImageList&);
 double common_calibration(const ImageList&);  // of the first one; 0 when any has none
 
 // States of such commands. None runs in full screen, where its result could get no window.
-template <ImageList (*source)(Depths), Depths depths>
+template <ImageList (*source)()>
 State has_two_images(const Context&) {
-  return when(!g_full_screen && source(depths).size() >= 2);
+  return when(!g_full_screen && source().size() >= 2);
 }
 State has_two_files(const Context&);
 State can_snap(const Context&);

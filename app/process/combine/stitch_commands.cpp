@@ -29,8 +29,7 @@ JobEnd stitch(const StitchOptions& options, const ImageList& list) {
 
 void stitch_open_images(const Context&) {
   ImageList chosen;
-  auto* const page =
-      new ImagePicker("IDD_STITCHIMAGE", open_images(Depths::ColourOrTable), ImagePicker::Sizes::Any, chosen);
+  auto* const page = new ImagePicker("IDD_STITCHIMAGE", open_images(), ImagePicker::Sizes::Any, chosen);
   if (const auto options = ask_stitch_options(page)) stitch(*options, chosen);
 }
 
@@ -42,7 +41,7 @@ void stitch_live_frames(const Context&) {
 }
 
 void stitch_gallery_images(const Context&) {
-  const ImageList images = gallery_images(Depths::ColourOrTable);
+  const ImageList images = gallery_images();
   if (const auto options = ask_stitch_options()) stitch(*options, images);
 }
 

@@ -9,6 +9,7 @@
 #include <QSlider>
 #include <QStyleHints>
 #include <algorithm>
+#include <span>
 
 #include "app/process/composite/select_color_dialog.h"
 #include "app/process/composite/swatch.h"
@@ -324,7 +325,8 @@ std::optional<ColorRef> CDialogColorComposite::choose_colour(const CompositeSour
 }
 
 void CDialogColorComposite::on_add() {
-  CompositeSource& source = sources_[source_->currentData().toUInt()];
+  const size_t place = source_->currentData().toUInt();
+  CompositeSource& source = sources_[place];
   const std::optional<ColorRef> colour = choose_colour(source);
   if (!colour) return;
   PackedDib grey = composite_grey(source.image);
@@ -334,7 +336,10 @@ void CDialogColorComposite::on_add() {
   }
   source.channel = {.image = std::move(grey), .colour = *colour};
   source.visible = true;
-  fill_lists(source_->currentIndex(), selected_row());
+  // It is selected: the controls act on it at once.
+  const auto row = std::ranges::count_if(std::span(sources_).first(place),
+                                         [](const CompositeSource& other) { return other.channel.has_value(); });
+  fill_lists(source_->currentIndex(), static_cast<int>(row));
   changed();
 }
 

@@ -223,7 +223,9 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   ASSERT_EQ(shell.views().size(), 5u);
   EXPECT_EQ(result().calibration(), 5000);
   EXPECT_EQ(pixel(), (Colour{20, 7, 0}));
-  EXPECT_FALSE(control(*dialog, "left")->isEnabled());
+  press("down");  // the one that was added last
+  EXPECT_EQ(pixel(), (Colour{20, 0, 0}));
+  press("origin");
 
   select(0);
   press("left");
