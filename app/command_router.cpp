@@ -8,8 +8,9 @@
 
 namespace {
 
-QKeySequence shortcut_of(const Command& row) {
-  return row.keys ? QKeySequence(row.keys, QKeySequence::PortableText) : QKeySequence();
+// "Ctrl++; Ctrl+=": both work, and the first is shown.
+QList<QKeySequence> shortcuts_of(const Command& row) {
+  return row.keys ? QKeySequence::listFromString(row.keys, QKeySequence::PortableText) : QList<QKeySequence>();
 }
 
 }  // namespace
@@ -82,8 +83,8 @@ QAction* CommandRouter::menu_action(Cmd id) {
   action->setData(QVariant::fromValue(id));
   action->setMenuRole(QAction::NoRole);
   if (row->icon) action->setIcon(ui::icon(row->icon));
-  if (const QKeySequence keys = shortcut_of(*row); !keys.isEmpty()) {
-    action->setShortcut(keys);
+  if (const QList<QKeySequence> keys = shortcuts_of(*row); !keys.isEmpty()) {
+    action->setShortcuts(keys);
     // Captures in every window of the program, with floating panes and dialogs in front too.
     action->setShortcutContext(id == Cmd::CaptureImage ? Qt::ApplicationShortcut : Qt::WindowShortcut);
     window_->addAction(action);  // works while the menu bar is hidden
@@ -189,7 +190,7 @@ void CommandRouter::refresh_now() {
   for (const auto& [id, action] : tool_actions_) {
     static const QRegularExpression mnemonic("&(?!&)");
     const QString label = text(id).remove("...").remove(mnemonic);
-    const QString keys = shortcut_of(*first(id)).toString(QKeySequence::NativeText);
+    const QString keys = shortcuts_of(*first(id)).value(0).toString(QKeySequence::NativeText);
     action->setText(label);
     action->setToolTip(keys.isEmpty() ? label : QString("%1 (%2)").arg(label, keys));
     const State state = this->state(id);

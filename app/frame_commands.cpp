@@ -6,6 +6,7 @@
 #include <QStyle>
 #include <QToolBar>
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "app/base/app_state.h"
@@ -95,21 +96,26 @@ void cascade() {
   }
 }
 
-// Rows or columns of equal height or width, over the whole area.
+// One below the other or side by side, over the whole area. More than three of them share several columns or rows, or
+// each would be a strip.
 void tile(bool horizontally) {
   std::vector<QMdiSubWindow*> windows;
   for (QMdiSubWindow* window : frame().windows()) {
     if (!window->isMinimized()) windows.push_back(window);
   }
   const QSize area = frame().area()->viewport()->size();
-  const int n = static_cast<int>(windows.size());
-  for (int i = 0; i < n; ++i) {
-    windows[static_cast<size_t>(i)]->showNormal();
-    const QRect place =
-        horizontally
-            ? QRect(0, area.height() * i / n, area.width(), area.height() * (i + 1) / n - area.height() * i / n)
-            : QRect(area.width() * i / n, 0, area.width() * (i + 1) / n - area.width() * i / n, area.height());
-    windows[static_cast<size_t>(i)]->setGeometry(place);
+  const int n = static_cast<int>(windows.size()), lines = n > 3 ? static_cast<int>(std::sqrt(n)) : 1;
+  for (int line = 0; line < lines; ++line) {
+    const int first = n * line / lines, end = n * (line + 1) / lines;
+    for (int i = first; i < end; ++i) {
+      const int along = i - first, count = end - first;
+      const int column = horizontally ? line : along, columns = horizontally ? lines : count;
+      const int row = horizontally ? along : line, rows = horizontally ? count : lines;
+      QMdiSubWindow* const window = windows[static_cast<size_t>(i)];
+      window->showNormal();
+      window->setGeometry({QPoint(area.width() * column / columns, area.height() * row / rows),
+                           QPoint(area.width() * (column + 1) / columns - 1, area.height() * (row + 1) / rows - 1)});
+    }
   }
 }
 

@@ -12,6 +12,7 @@
 #include <functional>
 
 #include "lintavo/lintavo.h"
+#include "ui/icons.h"
 
 namespace ui {
 namespace {
@@ -90,6 +91,13 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
     if (edge_button_) edge_button_->setChecked(seen);
     emit seen_changed(seen);
   });
+  // Back among other tabs it stays in front. Later: then it has its place.
+  connect(
+      this, &QDockWidget::topLevelChanged, this,
+      [this](bool floating) {
+        if (!floating) raise();
+      },
+      Qt::QueuedConnection);
   connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { left_for(now); });
 }
 
@@ -141,6 +149,9 @@ void DockPane::lie_over_middle() {
   inner_edge_->setGeometry(inner);
   inner_edge_->show();
   inner_edge_->raise();
+  const int line = fontMetrics().height();  // beside the title's own button
+  pin_->setGeometry(place.width() - 2 * line - 6, 1, line + 2, line + 2);
+  pin_->show();
 }
 
 bool DockPane::eventFilter(QObject* object, QEvent* event) {
@@ -169,6 +180,15 @@ void DockPane::set_auto_hide(bool on) {
                                                   : seen.bottom() - to.y();
       lie_over_middle();
     });
+    auto* const pin = new QToolButton(this);
+    pin->setObjectName("pin");
+    pin->setIcon(icon("pin"));
+    pin->setToolTip(lintavo_string("ids_pane_keep"));
+    pin->setAutoRaise(true);
+    pin->setFocusPolicy(Qt::NoFocus);
+    connect(
+        pin, &QToolButton::clicked, this, [this] { set_auto_hide(false); }, Qt::QueuedConnection);  // it goes
+    pin_ = pin;
     setFeatures(DockWidgetClosable);
     bar->show();
     hide();
@@ -176,6 +196,7 @@ void DockPane::set_auto_hide(bool on) {
     hide();  // back into the layout
     setFeatures(DockWidgetClosable | DockWidgetMovable | DockWidgetFloatable);
     delete std::exchange(inner_edge_, nullptr);
+    delete std::exchange(pin_, nullptr);
     auto* const bar = qobject_cast<QToolBar*>(edge_place_->parent());
     delete std::exchange(edge_place_, nullptr);  // with its button
     delete std::exchange(edge_button_, nullptr);

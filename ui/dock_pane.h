@@ -45,6 +45,7 @@ class DockPane : public QDockWidget {
   QAction *edge_button_ = nullptr, *edge_place_ = nullptr;
   Qt::DockWidgetArea edge_ = Qt::NoDockWidgetArea;  // where that button is
   QWidget* inner_edge_ = nullptr;                   // of the pane then, to be dragged
+  QWidget* pin_ = nullptr;                          // ends the hiding
   int depth_ = 0;                                   // how far it reaches into the middle; 0: a third
 };
 

@@ -1,7 +1,9 @@
 #include "ui/form.h"
 
 #include <QAbstractButton>
+#include <QCoreApplication>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <climits>
 
@@ -21,6 +23,19 @@ QString text_of(const QWidget* control) {
   if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
   return {};
 }
+
+// A dialog begins as if the Tab key had gone to its first field: what is typed takes the place of the value there.
+class FirstField : public QObject {
+ public:
+  using QObject::QObject;
+  bool eventFilter(QObject* dialog, QEvent* event) override {
+    if (event->type() == QEvent::Show && !static_cast<QDialog*>(dialog)->focusWidget()) {
+      QKeyEvent tab(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
+      QCoreApplication::sendEvent(dialog, &tab);
+    }
+    return false;
+  }
+};
 
 }  // namespace
 
@@ -80,6 +95,7 @@ QDialogButtonBox* make_buttons(QDialog* dialog, QDialogButtonBox::StandardButton
   }
   QObject::connect(box, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
   QObject::connect(box, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+  dialog->installEventFilter(new FirstField(dialog));
   return box;
 }
 

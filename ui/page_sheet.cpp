@@ -16,6 +16,7 @@
 
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
+#include "ui/row_list.h"
 
 namespace ui {
 namespace {
@@ -75,6 +76,7 @@ PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog
     if (look == List) {
       list_ = new QListWidget;
       list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+      spread_rows(list_);
       row->addWidget(list_);
       connect(list_, &QListWidget::currentRowChanged, this, &PageSheet::select);
     }

@@ -25,7 +25,6 @@ class KeyKeeper : public QObject {
   }
 };
 
-// Rows of text alone would stand too close to hit one.
 class RowDelegate : public QStyledItemDelegate {
  public:
   using QStyledItemDelegate::QStyledItemDelegate;
@@ -39,6 +38,9 @@ class RowDelegate : public QStyledItemDelegate {
 void keep_keys(QAbstractItemView* list) {
   list->installEventFilter(new KeyKeeper(list));
 }
+void spread_rows(QAbstractItemView* list) {
+  list->setItemDelegate(new RowDelegate(list));
+}
 
 RowList::RowList(QWidget* parent) : QTreeView(parent) {
   setRootIsDecorated(false);
@@ -50,7 +52,7 @@ RowList::RowList(QWidget* parent) : QTreeView(parent) {
   setSelectionMode(ExtendedSelection);
   setEditTriggers(NoEditTriggers);
   setTextElideMode(Qt::ElideRight);
-  setItemDelegate(new RowDelegate(this));
+  spread_rows(this);
   keep_keys(this);
 }
 

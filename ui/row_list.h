@@ -10,6 +10,8 @@ namespace ui {
 // Gives a focused list its keys. Without it the shortcuts of the main menu win: Delete deletes a shape, Ctrl+C copies
 // the image, and a capital letter that should find a row starts a command. RowList has it built in.
 void keep_keys(QAbstractItemView* list);
+// Rows of text alone would stand too close to hit one. RowList has this built in, too.
+void spread_rows(QAbstractItemView* list);
 
 // Whole rows in columns; Ctrl+C copies the selected ones, cells joined by tab, rows by CR LF.
 // Either setModel(own model), or set_columns and add_row for a list that is simply filled.

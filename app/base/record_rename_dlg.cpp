@@ -15,7 +15,6 @@ CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : u
   localise("IDD_QUICKSAVERENAME");
   connect(edit_, &QLineEdit::textChanged, this, [this] { ok_button()->setEnabled(!name().isEmpty()); });
   edit_->setText(proposed);
-  edit_->selectAll();
 }
 
 QString CRecordRenameDlg::name() const {

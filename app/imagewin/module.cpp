@@ -65,7 +65,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Undo, .where = Image, .text = "ids_menu_undo", .keys = "Ctrl+Z", .icon = "undo",
      .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_undo()); },
      .run = [](const Context& c) { step_history(c, -1); }},
-    {.id = Cmd::Redo, .where = Image, .text = "ids_menu_redo", .keys = "Ctrl+Y", .icon = "redo",
+    {.id = Cmd::Redo, .where = Image, .text = "ids_menu_redo", .keys = "Ctrl+Y; Ctrl+Shift+Z", .icon = "redo",
      .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_redo()); },
      .run = [](const Context& c) { step_history(c, 1); }},
     {.id = Cmd::Copy, .where = kPictures, .text = "ids_menu_copy", .keys = "Ctrl+C", .icon = "copy",
@@ -84,7 +84,7 @@ constexpr Command kCommands[] = {
      .state = [](const Context& c) { return mode_state(c, c.view ? c.view->part<SelectionPart>() : nullptr); },
      .run = [](const Context& c) { c.view->set_mode(c.view->part<SelectionPart>()); }},
 
-    {.id = Cmd::ZoomIn, .where = kPictures, .text = "ids_menu_zoom_in", .keys = "Ctrl++", .icon = "zoom-in",
+    {.id = Cmd::ZoomIn, .where = kPictures, .text = "ids_menu_zoom_in", .keys = "Ctrl++; Ctrl+=", .icon = "zoom-in",
      .state = picture, .run = [](const Context& c) { c.view->OnZoomIn(); }},
     {.id = Cmd::ZoomOut, .where = kPictures, .text = "ids_menu_zoom_out", .keys = "Ctrl+-", .icon = "zoom-out",
      .state = picture, .run = [](const Context& c) { c.view->OnZoomOut(); }},

@@ -7,11 +7,12 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
-CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types)
+CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title)
     : parent_(parent),
       path_(std::move(proposed)),
       options_(options),
-      types_(types.isEmpty() ? picture_formats() : std::move(types)) {}
+      types_(types.isEmpty() ? picture_formats() : std::move(types)),
+      title_(std::move(title)) {}
 
 bool CSaveDlg::exec() {
   QString filter;
@@ -25,6 +26,7 @@ bool CSaveDlg::exec() {
                                                           .filter = filter + '|',
                                                           .filter_index = first,
                                                           .start = path_,
+                                                          .title = title_,
                                                           .options = &choices});
   if (!answer) return false;
   path_ = answer.path();

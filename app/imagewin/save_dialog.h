@@ -10,7 +10,8 @@ class QWidget;
 class CSaveDlg {
  public:
   // proposed: a path or a bare name; its extension chooses the type. types: those offered, empty: all of pictures.
-  CSaveDlg(QWidget* parent, QString proposed, const SaveOptions&, QList<FormatId> types = {});
+  // title: empty for the usual one.
+  CSaveDlg(QWidget* parent, QString proposed, const SaveOptions&, QList<FormatId> types = {}, QString title = {});
 
   bool exec();  // false: cancelled. Replacing a file has been confirmed
   const QString& path() const { return path_; }
@@ -21,4 +22,5 @@ class CSaveDlg {
   QString path_;
   SaveOptions options_;
   QList<FormatId> types_;
+  QString title_;
 };

@@ -157,8 +157,9 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::safe_file_name(view.title().toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
+  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
   for (;;) {
-    CSaveDlg dialog(&view, proposed, view_save_options(view));
+    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title);
     if (!dialog.exec()) return false;
     const QString path = dialog.path();
     const int result = SaveImageAs(view, path, dialog.options());

@@ -17,6 +17,7 @@ UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
   setUniformRowHeights(true);
   setFrameShape(NoFrame);
   ui::keep_keys(this);
+  ui::spread_rows(this);
   setSelectionMode(ExtendedSelection);
   header()->setMinimumSectionSize(8);
   header()->setSectionResizeMode(0, QHeaderView::Fixed);

@@ -75,7 +75,6 @@ CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pix
   auto* const line = new QHBoxLayout;
   pixels_->setRange(0, 999999);  // with the true range the box would drop a wrong number in silence
   pixels_->setValue(pixels);
-  pixels_->selectAll();
   line->addWidget(label(pixels_));
   line->addWidget(pixels_, 1);
   rows->addLayout(line);

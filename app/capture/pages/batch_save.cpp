@@ -27,12 +27,18 @@ void CBatchSaveDlg::accept() {
   QDialog::accept();
 }
 
-void BatchSave(const std::vector<CScopeView*>& views) {
-  std::vector<QPointer<CScopeView>> batch;
-  for (CScopeView* const view : views) {
-    // An unchanged file gains nothing, and a JPEG would lose.
-    if (view->image_modified() || view->layers_modified()) batch.emplace_back(view);
-  }
+// An unchanged file gains nothing, and a JPEG would lose.
+std::vector<CScopeView*> unsaved_images() {
+  std::vector<CScopeView*> found = shell().views();
+  std::erase_if(found, [](const CScopeView* view) {
+    return view->kind() != Image || !(view->image_modified() || view->layers_modified());
+  });
+  return found;
+}
+
+void BatchSave() {
+  const std::vector<CScopeView*> views = unsaved_images();
+  const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());
   QString folder;
   if (std::any_of(batch.begin(), batch.end(), [](const auto& view) { return needs_name(*view); })) {
     ui::Modal<CBatchSaveDlg> dialog(shell().window());

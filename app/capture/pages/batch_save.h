@@ -18,6 +18,8 @@ class CBatchSaveDlg : public ui::Dialog {
   NamingBlock* naming_;
 };
 
-// Each changed image goes into its own file. Those that have none, or one that can't be written, get names; the dialog
-// asks once for them, and Cancel saves nothing.
-void BatchSave(const std::vector<CScopeView*>& views);
+std::vector<CScopeView*> unsaved_images();
+
+// Each of them goes into its own file. Those that have none, or one that can't be written, get names; the dialog asks
+// once for them, and Cancel saves nothing.
+void BatchSave();

@@ -12,18 +12,12 @@
 
 namespace {
 
-std::vector<CScopeView*> images() {
-  std::vector<CScopeView*> found = shell().views();
-  std::erase_if(found, [](const CScopeView* view) { return view->kind() != Image; });
-  return found;
-}
-
 constexpr Command kCommands[] = {
     {.id = Cmd::BatchSave,
      .text = "ids_menu_batch_save",
      .icon = "save-all",
-     .state = [](const Context&) { return images().empty() ? State::Disabled : State::Enabled; },
-     .run = [](const Context&) { BatchSave(images()); }},
+     .state = [](const Context&) { return when(!unsaved_images().empty()); },
+     .run = [](const Context&) { BatchSave(); }},
 };
 
 template <class Page>

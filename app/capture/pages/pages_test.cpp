@@ -55,14 +55,14 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   CScopeView* const pasted = shell.open_image(picture());
 
   in_dialog([](CBatchSaveDlg& dialog) { dialog.reject(); });
-  BatchSave(shell.views());
+  BatchSave();
   EXPECT_FALSE(QFileInfo::exists(own));
 
   in_dialog([&](CBatchSaveDlg& dialog) {
     ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
     dialog.accept();
   });
-  BatchSave(shell.views());
+  BatchSave();
   EXPECT_TRUE(QFileInfo::exists(own));
   EXPECT_FALSE(QFileInfo::exists(unchanged));
   for (const CScopeView* view : {raw, pasted}) {
@@ -71,7 +71,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
     EXPECT_FALSE(view->image_modified());
   }
   EXPECT_EQ(get_capture_folder(kAutoFolder), folder.filePath("batch"));
-  BatchSave(shell.views());  // nothing is left to save: no dialog
+  EXPECT_TRUE(unsaved_images().empty());
   EXPECT_TRUE(answers.asked.isEmpty());
 }
 

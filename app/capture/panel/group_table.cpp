@@ -1,5 +1,6 @@
 #include "app/capture/panel/group_table.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "app/base/app_state.h"
@@ -209,7 +210,7 @@ constexpr GroupSpec kTable[] = {
 struct Title {
   const char *text, *icon;
 };
-constexpr Title kTitles[kGroups] = {
+constexpr Title kTitles[] = {
     // by Group
     {"ids_camerapane_resolution", "image"},
     {"ids_camerapane_exposureandgain", "exposure"},
@@ -236,6 +237,9 @@ constexpr Title kTitles[kGroups] = {
     {"ids_camerapane_cg", "gain"},
     {"ids_blackbalance", "black"},
 };
+static_assert(std::ranges::all_of(kTable, [](const GroupSpec& spec) {
+  return static_cast<size_t>(spec.group) < std::size(kTitles);
+}));
 
 constexpr const char* kTypeNames[kDeviceTypes] = {
     "",        "uvc",          "quorlan", "quorlancheck", "netuvc",     "fbs", "quorlangain", "quorlancheckgain",

@@ -56,7 +56,6 @@ enum class Group {
   ConversionGain = 22,
   BlackBalance = 23,
 };
-constexpr int kGroups = 24;
 QString group_name(Group);  // in the running mode
 const char* group_icon(Group);
 

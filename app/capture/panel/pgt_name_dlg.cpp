@@ -11,7 +11,6 @@ CPgtnameDlg::CPgtnameDlg(QWidget* parent, const QString& name) : Named(parent), 
   auto* const rows = new QVBoxLayout(this);
   rows->setSizeConstraint(QLayout::SetFixedSize);
   name_->setMinimumWidth(280);
-  name_->selectAll();
   rows->addWidget(name_);
   rows->addWidget(add_buttons());
   localise("IDD_PGTNAME");

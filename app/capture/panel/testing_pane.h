@@ -20,9 +20,9 @@ struct WithPane : testing::Test {
     g_temperature_celsius = true;
     Setting<int>{"CameraPane", "DeviceType"}.write(0);
     Setting<int>{"CameraTrigger", "Source"}.write(0);
-    for (int group = 0; group < kGroups; ++group) {
-      enable_group(static_cast<Group>(group), true);
-      Setting<int>{"CameraPane", "Collapse" + std::to_string(group)}.write(1);
+    for (const GroupSpec& spec : group_table()) {
+      enable_group(spec.group, true);
+      Setting<int>{"CameraPane", "Collapse" + std::to_string(static_cast<int>(spec.group))}.write(1);
     }
     pane = std::make_unique<CCameraPane>();
     pane->resize(300, 700);

@@ -117,11 +117,9 @@ CMosaicDlg::CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views)
   auto* const rows = new QVBoxLayout(this);
   rows->addLayout(top, 1);
   QDialogButtonBox* const buttons = add_buttons(QDialogButtonBox::Close);
-  for (const auto& [name, run] : {std::pair("print", &CMosaicDlg::print), {"save", &CMosaicDlg::save}}) {
-    auto* const button = add<QPushButton>(name);
-    buttons->addButton(button, QDialogButtonBox::ActionRole);
-    connect(button, &QPushButton::clicked, this, run);
-  }
+  buttons->addButton(add_button("print", [this] { print(); }), QDialogButtonBox::ActionRole);
+  buttons->addButton(add_button("save", [this] { save(); }), QDialogButtonBox::ActionRole);
+  buttons->button(QDialogButtonBox::Close)->setAutoDefault(false);  // Enter ends a number and shows the page
   rows->addWidget(buttons);
   localise("IDD_MOSAIC");
   printer_->setDocName(windowTitle());
@@ -222,6 +220,7 @@ bool CMosaicDlg::draw_picture(QPainter& painter, Picture& picture, const QRectF&
   const Zoom zoom = by_width.ratio() < by_height.ratio() ? by_width : by_height;
   QRectF place(QPointF(), QSizeF(image.width(), image.height()) * zoom.ratio());
   place.moveCenter(room.center());
+  if (layout_.captions) place.moveBottom(room.bottom());  // right above its own
   if (layout_.measurements) {
     picture.view->paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()}, shown);
   } else {

@@ -50,8 +50,6 @@ CNameDlg::CNameDlg(QWidget* parent, What what, const QString& name) : Named(pare
   name_->setMaxLength(kNameLimit);
   name_->setMinimumWidth(240);
   name_->setText(name);
-  name_->selectAll();
-  name_->setFocus();
 }
 
 QString CNameDlg::name() const {

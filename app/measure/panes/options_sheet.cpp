@@ -5,6 +5,7 @@
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QListWidget>
+#include <QSignalBlocker>
 #include <QSpinBox>
 #include <algorithm>
 
@@ -158,6 +159,7 @@ class CMeasureListPage final : public ui::SheetPage {
  private:
   static constexpr int kFixed = 2;
   void fill(const std::array<MeasureColumn, kMeasureColumns>& columns) {
+    const QSignalBlocker quiet(list_);
     list_->clear();
     for (const MeasureColumn& column : columns) {
       auto* const item = new QListWidgetItem(measure_column_title(column.type), list_);

@@ -39,11 +39,6 @@ LevelDialog::~LevelDialog() {
   for (QSpinBox* const box : boxes_) box->disconnect(this);  // losing the focus ends their editing
 }
 
-void LevelDialog::showEvent(QShowEvent* event) {
-  PreviewDialog::showEvent(event);
-  boxes_.front()->selectAll();
-}
-
 QPushButton* LevelDialog::add_button(const char* name, const std::function<void()>& run) {
   QPushButton* const button = PreviewDialog::add_button(name, run);
   line_->addWidget(button);

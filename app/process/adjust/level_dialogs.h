@@ -23,7 +23,6 @@ class LevelDialog : public PreviewDialog {
   virtual Change change() const = 0;  // of levels()
 
  private:
-  void showEvent(QShowEvent*) override;
   std::vector<int> typed() const;
 
   LevelGraph* graph_;

@@ -4,11 +4,14 @@
 #include <chrono>
 #include <cstring>
 #include <new>
+#include <string>
 #include <utility>
 
 #include "dovrin/dovrin.h"
+#include "imaging/bitmap/engine.h"
 
 VideoFrames::VideoFrames(const QString& path, const std::atomic<bool>& cancel) : cancel_(cancel) {
+  if (std::string error; series_.open(path.toStdString(), error)) return;
   const QuorlanApi& api = quorlan();
   // With the asterisk, frames come as fast as they are decoded.
   stream_ = api.Quorlan_Open(('*' + path).toStdU16String().c_str());
@@ -52,7 +55,15 @@ void VideoFrames::OnFrame(const void* rows, const BitmapInfoHeader* header) {
   changed_.notify_all();
 }
 
+PackedDib VideoFrames::next_of_series() {
+  if (cancel_ || taken_ == series_.frames()) return {};
+  PackedDib frame = series_.read_at(taken_++);
+  if (frame && dib_set_bit_count(frame, 24) == Result::NoMemory) throw std::bad_alloc();
+  return frame;
+}
+
 PackedDib VideoFrames::next() {
+  if (series_.frames() > 0) return next_of_series();
   std::unique_lock hold(lock_);
   while (frames_.empty() && state_ == Stream::Playing && !cancel_)
     changed_.wait_for(hold, std::chrono::milliseconds(50));
@@ -71,6 +82,7 @@ bool VideoFrames::playable() const {
 }
 
 int VideoFrames::percent() const {
+  if (series_.frames() > 0) return taken_ * 100 / series_.frames();
   if (duration_ <= 0) return -1;  // a bare stream of frames
   return static_cast<int>(std::clamp<int64_t>(int64_t{position_} * 100 / duration_, 0, 100));
 }

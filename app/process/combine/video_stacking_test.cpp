@@ -3,6 +3,7 @@
 
 #include "app/process/combine/module.h"
 #include "app/process/combine/testing_jobs.h"
+#include "morvessa/morvessa.h"
 
 namespace {
 
@@ -83,6 +84,32 @@ TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
   };
   EXPECT_NEAR(difference(20, 300), 9, 0.5);
   EXPECT_EQ(difference(0, 9), 0);
+}
+
+TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
+  const PackedDib colour = specimen(20, 20);
+  PackedDib raw = PackedDib::create_raw(320, 240, 14, make_fourcc('Y', 'Y', 'Y', 'Y'));
+  const DibEdit samples = raw.edit();
+  for (int y = 0; y < 240; ++y) {
+    for (int x = 0; x < 320; ++x) {
+      const int value = colour.view().row(y)[3 * x] << 6;
+      samples.row(y)[2 * x] = static_cast<uint8_t>(value);
+      samples.row(y)[2 * x + 1] = static_cast<uint8_t>(value >> 8);
+    }
+  }
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("planet.ser");
+  SerWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(path.toStdString(), 320, 240, 14, raw.fourcc(), {}, error)) << error;
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(writer.write(raw.view()));
+  ASSERT_TRUE(writer.close(error)) << error;
+
+  answers.files = {{{path}}};
+  const CScopeView* const view = run(Cmd::ImageStacking, NoWindow, {});
+  ASSERT_TRUE(view);
+  for (int x = 0; x < 320; ++x)
+    ASSERT_NEAR(view->image().view().row(120)[3 * x], colour.view().row(120)[3 * x], 1) << x;
 }
 
 TEST_F(Stacking, TellsOnceWhatFails) {

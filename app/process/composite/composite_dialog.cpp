@@ -13,6 +13,7 @@
 
 #include "app/process/composite/select_color_dialog.h"
 #include "app/process/composite/swatch.h"
+#include "app/process/edit/live_preview.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -314,7 +315,9 @@ PackedDib CDialogColorComposite::Render(const std::vector<CompositeChannel>& cha
 
 void CDialogColorComposite::changed() {
   update_controls();
-  if (PackedDib composite = Render(visible_channels(), whole_)) result_.show(std::move(composite));
+  PackedDib composite = Render(visible_channels(), whole_);
+  if (!composite) return;
+  if (const CScopeView* const opened = result_.show(std::move(composite))) place_beside_picture(*this, *opened);
 }
 
 // ---- Commands

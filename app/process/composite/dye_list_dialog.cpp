@@ -22,7 +22,6 @@ class CDialogNewDye : public ui::Dialog {
  public:
   CDialogNewDye(QWidget* parent, const QString& proposal) : Named(parent), name_(add<QLineEdit>("name", proposal)) {
     name_->setMinimumWidth(240);
-    name_->selectAll();
     auto* const rows = new QFormLayout(this);
     rows->setSizeConstraint(QLayout::SetFixedSize);
     rows->addRow(label(name_), name_);

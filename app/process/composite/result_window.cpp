@@ -3,16 +3,17 @@
 CompositeResult::CompositeResult(const CScopeView& source)
     : calibration_(source.calibration()), resolution_(source.image().resolution()) {}
 
-void CompositeResult::show(PackedDib composite) {
+CScopeView* CompositeResult::show(PackedDib composite) {
   composite.set_resolution(resolution_);
   if (view_ && !view_->may_edit()) release();  // a count keeps the picture that it is of
   if (!view_) {
     view_ = shell().open_image({.image = std::move(composite), .calibration = calibration_});
     if (view_) view_->set_locked(true);
-    return;
+    return view_;
   }
   view_->ReplaceImage(std::move(composite), {});
   view_->image_restored();  // even if the user had cropped or scaled the last one
+  return nullptr;
 }
 
 void CompositeResult::release() {

@@ -9,8 +9,8 @@ class CompositeResult {
   explicit CompositeResult(const CScopeView& source);  // gives its calibration to the pictures
   ~CompositeResult() { release(); }
 
-  void show(PackedDib);
-  void release();  // the window stays, as an image like any other
+  CScopeView* show(PackedDib);  // its window when that has just opened, else null
+  void release();               // the window stays, as an image like any other
 
  private:
   const double calibration_;

@@ -121,6 +121,7 @@ void place_beside_picture(QDialog& dialog, const CScopeView& view) {
     const QRect both = QRect(place, size) & keep;
     return both.width() * both.height();
   };
+  if (dialog.isVisible() && covered(dialog.pos(), picture) == 0) return;
   const QRect room = on_screen(view, view.rect());
   QPoint best = inside(room.right() - size.width(), room.bottom() - size.height());
   for (const QRect& keep : {on_screen(*view.frame(), view.frame()->rect()), picture}) {

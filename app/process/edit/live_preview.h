@@ -51,4 +51,5 @@ class LivePreview : ui::MessageTarget {
 
 // Before a dialog with a preview shows: beside or below the image window, or the picture in it, where the screen has
 // room; else where it covers the least of the picture, and of one that fills the view its lower right corner.
+// One that is open already moves only if it covers the picture.
 void place_beside_picture(QDialog&, const CScopeView&);

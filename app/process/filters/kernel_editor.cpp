@@ -17,7 +17,6 @@ class CFillDialog : public ui::Dialog {
   explicit CFillDialog(QWidget* parent) : Named(parent), value_(add<QSpinBox>("value")) {
     value_->setRange(0, 100);
     value_->setValue(1);
-    value_->selectAll();
     auto* const rows = new QFormLayout(this);
     rows->addRow(label(value_), value_);
     rows->addRow(add_buttons());

@@ -75,7 +75,6 @@ class CRotateDlg : public GeometryDialog {
     rows_->addRow(QString(), directions);
     finish_form();
     localise("IDD_ROTATE");
-    angle_->selectAll();
     connect(angle_, &QLineEdit::textChanged, this, &CRotateDlg::enable_ok);
   }
   float angle() const { return static_cast<float>(ui::read_float(angle_).value_or(NAN)); }
@@ -109,7 +108,6 @@ class CScaleDlg : public GeometryDialog {
     finish_form()->addButton(reset, QDialogButtonBox::ResetRole);
     localise("IDD_SCALE");
     show_present();
-    width_->selectAll();
     connect(reset, &QPushButton::clicked, this, &CScaleDlg::show_present);
     connect(constrain_, &QCheckBox::clicked, this, [this](bool on) {
       if (on) edited(width_);
