@@ -20,8 +20,12 @@ void set_data_names(std::string company, std::string application) {
 }
 
 std::string executable_path() {
-  std::error_code error;
-  return std::filesystem::read_symlink("/proc/self/exe", error).string();
+  // Asked once: when an update replaces the running program, the link ends in " (deleted)".
+  static const std::string path = [] {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+  }();
+  return path;
 }
 
 std::string get_user_data_path(std::string_view extension) {

@@ -67,6 +67,10 @@ CMarkerTxtPage::CMarkerTxtPage() {
   group("scale_group", {scale_, magnification_}, scale_colour_)->setHidden(g_astro_mode);
   group("date_group", {date_}, date_colour_);
   group("clarity_group", {clarity_}, clarity_colour_);
+  auto* const captures = add<QLabel>("captures");
+  captures->setWordWrap(true);
+  captures->setHidden(g_astro_mode);
+  rows->addWidget(captures);
   localise("IDD_MARKERTXT");
   enable();
   for (QComboBox* list : {position_, background_, font_size_, font_weight_, date_})

@@ -35,9 +35,11 @@ QRectF RectTracker::handle(const QRectF& in_view, int index) {
 }
 
 int RectTracker::hit(const QRectF& in_view, QPointF view) {
+  // More than is drawn, as far as the inside can spare it: of a handle at the picture's corner only a quarter shows.
+  const double more = std::clamp(std::min(in_view.width(), in_view.height()) / 8, 0.0, 6.0);
   // Corners first: on a small rectangle they lie over the handles of the sides.
   for (const int index : {0, 2, 4, 6, 1, 3, 5, 7}) {
-    if (handle(in_view, index).contains(view)) return index;
+    if (handle(in_view, index).adjusted(-more, -more, more, more).contains(view)) return index;
   }
   return in_view.contains(view) ? kInside : kNone;
 }

@@ -155,6 +155,7 @@ TEST(RectTracker, drags) {
   }
   EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {20, 20}), 0);
   EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {52, 30}), 3);
+  EXPECT_EQ(RectTracker::hit({0, 0, 900, 600}, {892, 592}), 4);  // by a hand that is not so sure
   EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {30, 30}), RectTracker::kInside);
   EXPECT_EQ(RectTracker::hit({20, 20, 30, 20}, {60, 30}), RectTracker::kNone);
 }

@@ -96,10 +96,13 @@ class Channels : public ::testing::Test {
     params.local_address = "127.0.0.1";
     params.lowest_port = 20000;
     params.highest_port = 30000;
-    const auto listener = make_counted<Listener>();
-    listener->add(params);
-    EXPECT_TRUE(eventually([&] { return listener->closed() || !listener->events(ChannelEvent::Added).empty(); }));
-    return {listener, listener->closed() ? 0 : listener->events(ChannelEvent::Added).at(0).port};
+    for (int tries = 3;; --tries) {  // another program may hold the port that it is given
+      const auto listener = make_counted<Listener>();
+      listener->add(params);
+      EXPECT_TRUE(eventually([&] { return listener->closed() || !listener->events(ChannelEvent::Added).empty(); }));
+      if (!listener->closed()) return {listener, listener->events(ChannelEvent::Added).at(0).port};
+      if (tries == 1) return {listener, 0};
+    }
   }
   // Once both threads have done all that was asked of them so far.
   static void settle() {

@@ -182,6 +182,8 @@ void CCalibrateDlg::accept() {
   const double per_metre = Compute(&symbol);
   if (!(per_metre > 0)) return;
   emit measured({name, per_metre, symbol});
+  // Whoever has counted in pixels until now wants to read lengths.
+  if (units().slot() == 0) units().choose(unit_->currentIndex() + 1);
   QDialog::accept();
 }
 

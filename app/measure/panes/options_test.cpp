@@ -259,7 +259,6 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_FALSE(part->dialog());
   EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"10X", 500000, "mm"}));
   EXPECT_EQ(view->calibration(), 500000);
-  units().choose(3);
   EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
 
   // The same name again is refused, and the window may close under the dialog.

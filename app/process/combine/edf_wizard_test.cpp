@@ -91,6 +91,12 @@ TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(mismatch));
+  // It is in front, so the small one isn't proposed.
+  EXPECT_TRUE(run(Cmd::Edf, Image, {[](QDialog& wizard) {
+                    press(wizard, {"add", "next"});
+                    finish_sharpest(wizard);
+                  }}));
+  EXPECT_TRUE(answers.asked.isEmpty());
 
   const CExhibitView gallery;
   EXPECT_FALSE(run(Cmd::Edf, Gallery, {finish_sharpest}));

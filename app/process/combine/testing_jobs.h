@@ -60,13 +60,15 @@ inline void press(const QWidget& dialog, std::initializer_list<const char*> butt
   }
 }
 
+// A driver that loads on a job's thread replaces its signal stack, which the address sanitizer then fails to free. Set
+// before there are threads: another one may be reading the environment.
+inline const bool no_driver = qputenv("OPENCV_OPENCL_RUNTIME", "disabled");
+
 class JobTest : public testing::Test {
  protected:
   using Step = std::function<void(QDialog&)>;
 
   explicit JobTest(const Module& module) : module_(module), windows(capture_module().parts) {
-    // A driver that loads on a job's thread replaces its signal stack, which the address sanitizer then fails to free.
-    qputenv("OPENCV_OPENCL_RUNTIME", "disabled");
     static int tests = 0;
     g_app_name = "Test" + QString::number(++tests);  // settings of its own
   }
