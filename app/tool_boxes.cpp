@@ -2,6 +2,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSignalBlocker>
+#include <QStandardItemModel>
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -141,14 +142,32 @@ QWidget* make_magnification() {
   return list;
 }
 
+// Its last entry opens a dialog: it is for the open list alone, and the wheel and the arrow keys pass over it.
+class TargetBox : public Box {
+ public:
+  using Box::Box;
+  static void enable_last(const QComboBox& box, bool on) {
+    static_cast<QStandardItemModel*>(box.model())->item(box.count() - 1)->setEnabled(on);
+  }
+  void showPopup() override {
+    enable_last(*this, true);
+    Box::showPopup();
+  }
+  void hidePopup() override {
+    Box::hidePopup();
+    enable_last(*this, false);
+  }
+};
+
 QWidget* make_target() {
   if (!g_astro_mode) return nullptr;
-  return new Box(
+  return new TargetBox(
       110,
       [](QComboBox& box) {
         for (const QString& name : app().targets) box.addItem(name, name);
         box.addItem(lintavo_string("ids_na"), "NA");
         box.addItem(lintavo_string("ids_edit_targets"));
+        TargetBox::enable_last(box, false);
         select_data(box, app().target);
       },
       [](QComboBox& box, int index) {
