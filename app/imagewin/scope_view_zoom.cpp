@@ -2,6 +2,7 @@
 #include <QScrollBar>
 #include <algorithm>
 
+#include "app/imagewin/fit_zoom.h"
 #include "app/imagewin/scope_view_private.h"
 
 namespace {
@@ -11,11 +12,6 @@ constexpr int kZoomSteps[] = {1,  2,  3,   5,   7,   10,  15,  20,  25,  33,   5
 
 int scaled(int pixels, Zoom zoom) {
   return mul_div(pixels, zoom.num, zoom.den);
-}
-
-Zoom largest(QSize picture, QSize room) {
-  const Zoom width{std::max(1, room.width()), picture.width()}, height{std::max(1, room.height()), picture.height()};
-  return width.ratio() < height.ratio() ? width : height;
 }
 
 // The scroll position that keeps `anchor`, an image pixel, in the middle.
@@ -38,7 +34,7 @@ Zoom CScopeView::chosen_zoom() const {
 void CScopeView::SetZoom(Zoom zoom, bool centre_on_image) {
   const QSize picture = picture_size(), client = viewport()->size();
   d->zoom_chosen = bool(zoom);
-  if (!zoom) zoom = picture.isEmpty() ? Zoom{1, 1} : largest(picture, maximumViewportSize());
+  if (!zoom) zoom = picture.isEmpty() ? Zoom{1, 1} : fit_zoom(picture, maximumViewportSize());
   if (!d->zoom_chosen && zoom.ratio() >= 1) zoom = {1, 1};
   const QRect shown = GetImageRect();
   const auto anchor = [&](int size, int client_size, int origin) {
@@ -75,7 +71,7 @@ void CScopeView::ZoomStep(int step) {
   } else if (step == kFitHeight && scaled(picture.width(), {client.height(), picture.height()}) > client.width()) {
     client.rheight() -= horizontalScrollBar()->sizeHint().height();
   }
-  Zoom zoom = largest(picture, client);
+  Zoom zoom = fit_zoom(picture, client);
   if (step == kFitWidth) zoom = {std::max(1, client.width()), picture.width()};
   if (step == kFitHeight) zoom = {std::max(1, client.height()), picture.height()};
   SetZoom(step == kFitPicture && zoom.ratio() <= 1 ? Zoom() : zoom, true);

@@ -102,6 +102,7 @@ RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::
     : state_(std::make_unique<State>()) {
   if (reference.bits() != 24 || reference.raw()) return;
   const Result result = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
+  if (result == Result::NoMemory) throw std::bad_alloc();
   if (result != Result::Done) return;
   state_->reference = reference;
 }

@@ -13,7 +13,7 @@
 class RegistrationMatcher {
  public:
   // reference: 24 bits. A set flag ends it within a second; then, or when the reference shows no features, nothing can
-  // be aligned.
+  // be aligned. No memory: std::bad_alloc.
   explicit RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel = nullptr);
   ~RegistrationMatcher();
   RegistrationMatcher(const RegistrationMatcher&) = delete;

@@ -32,9 +32,9 @@ struct Panorama {
   int joined = 0;   // how many of the images it shows
 };
 
-// Images of 24 or 8 bits, also of different sizes. No image: cancelled, fewer than two that fit together, or a result
-// too large for the machine. It throws nothing. Runs on the calling thread for seconds to minutes; a set flag ends it
-// within a second. progress gets percentages, never falling, 100 when the result is there. OpenCL stays switched off
-// for the calling thread.
+// Images of 24 or 8 bits, also of different sizes. No image: cancelled, or fewer than two that fit together. Throws
+// std::bad_alloc, and nothing else, when the result is too large for the machine. Runs on the calling thread for
+// seconds to minutes; a set flag ends it within a second. progress gets percentages, never falling, 100 when the result
+// is there. OpenCL stays switched off for the calling thread.
 Panorama ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
                      const std::function<void(int)>& progress, const std::atomic<bool>& cancel);

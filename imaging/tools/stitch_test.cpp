@@ -283,6 +283,14 @@ TEST(Stitch, GivesNothingWithoutAPanorama) {
   EXPECT_THAT(percents, ElementsAre(1));
 }
 
+TEST(Stitch, TooLargeAResultIsNoMatterOfOverlaps) {
+  const PackedDib images[] = {ipex_mat_to_dib(specimen(80, 60, 5)), ipex_mat_to_dib(specimen(80, 60, 6))};
+  const auto fail = [](int percent) {
+    if (percent > 1) throw std::bad_alloc();
+  };
+  EXPECT_THROW(ipex_stitch(images, plane(), fail, kGoOn), std::bad_alloc);
+}
+
 TEST(Stitch, FindsCamerasAsTheLibraryDoes) {
   // Four views from one point.
   const cv::Mat scene = specimen(1400, 1000, 8);

@@ -10,6 +10,7 @@
 #include "app/base/app_state.h"
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/browser/small_picture.h"
+#include "app/imagewin/fit_zoom.h"
 #include "app/imagewin/print_view.h"
 #include "app/imagewin/printer.h"
 #include "lintavo/lintavo.h"
@@ -215,9 +216,8 @@ bool CMosaicDlg::draw_picture(QPainter& painter, Picture& picture, const QRectF&
   if (preview && picture.seen.isNull()) picture.seen = small_picture(image, QSizeF(kSeenPixels, kSeenPixels));
   const QImage shown = preview ? picture.seen : small_picture(image, room.size() / kUnits * kPrintedDots);
   if (shown.isNull()) return false;
-  const Zoom by_width{static_cast<int>(room.width()), image.width()},
-      by_height{static_cast<int>(room.height()), image.height()};
-  const Zoom zoom = by_width.ratio() < by_height.ratio() ? by_width : by_height;
+  const Zoom zoom =
+      fit_zoom({image.width(), image.height()}, {static_cast<int>(room.width()), static_cast<int>(room.height())});
   QRectF place(QPointF(), QSizeF(image.width(), image.height()) * zoom.ratio());
   place.moveCenter(room.center());
   if (layout_.captions) place.moveBottom(room.bottom());  // right above its own

@@ -9,6 +9,7 @@
 #include "app/process/count/histogram_dlg.h"
 #include "app/process/count/options_dlg.h"
 #include "app/process/count/text_dib.h"
+#include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
 #include "lintavo/lintavo.h"
 #include "ui/wait_cursor.h"
@@ -30,10 +31,13 @@ CountPart::~CountPart() {
 // ---- Commands
 
 bool CountPart::begin(CountMode mode) {
-  const ui::WaitCursor wait;
-  count_ = {.mode = mode,
-            .context = ipex_count_create(view_.image(), mode),
-            .setup = load_count_setup(count_calibration(view_))};
+  {
+    const ui::WaitCursor wait;
+    count_ = {.mode = mode,
+              .context = ipex_count_create(view_.image(), mode),
+              .setup = load_count_setup(count_calibration(view_))};
+  }
+  if (!count_.context) tell_failure(&view_, Result::Failed);
   return count_.context != nullptr;
 }
 
@@ -77,11 +81,16 @@ void CountPart::tool_finished(bool accepted) {
 }
 
 void CountPart::apply(const CountSetup& setup, const CountOptions& options) {
-  const ui::WaitCursor wait;
-  PackedDib drawn = ipex_count_apply_options(count_.context.get(), options);
+  PackedDib drawn;
+  {
+    const ui::WaitCursor wait;
+    drawn = ipex_count_apply_options(count_.context.get(), options);
+  }
   if (drawn) {
     count_.setup = setup;
     count_.options = options;
+  } else {
+    tell_failure(&view_, Result::Failed);
   }
   if (has_result()) return show_count(std::move(drawn));
   if (drawn) open_count_result_window(std::move(drawn));

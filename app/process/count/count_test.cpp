@@ -141,6 +141,14 @@ TEST_F(Counting, TakesGreyPicturesAndAsksAboutTablesOfColours) {
   EXPECT_EQ(colours.image().bits(), 8);
 }
 
+TEST_F(Counting, AFailureIsTold) {
+  const ui::Answers answers;
+  CScopeView& view = open(PackedDib::create_raw(16, 16, 14, make_fourcc('Y', 'Y', 'Y', 'Y')));  // no count takes it
+  CountPart::of(view).open_tool(CountMode::Rgb);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_action_failed")));
+  EXPECT_FALSE(CountPart::of(view).choosing());
+}
+
 TEST_F(Counting, TheNextPictureHasTheSameLimits) {
   units().choose(3);  // millimetres
   count(source(10000), [](ui::Dialog& dialog) {
