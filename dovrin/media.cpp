@@ -91,10 +91,9 @@ void to_jpeg_colours(const DibView& from, AVFrame& to) {
         rows[i] = from.row(height - 1 - at);
         luma_row(rows[i], width, to.data[0] + static_cast<ptrdiff_t>(at) * to.linesize[0]);
       }
-      uint8_t *const cb = to.data[1] + static_cast<ptrdiff_t>(y) * to.linesize[1], *const cr =
-                                                                                       to.data[2] +
-                                                                                       static_cast<ptrdiff_t>(y) *
-                                                                                           to.linesize[2];
+      const auto row_of = [&](int plane) { return to.data[plane] + static_cast<ptrdiff_t>(y) * to.linesize[plane]; };
+      uint8_t* const cb = row_of(1);
+      uint8_t* const cr = row_of(2);
       chroma_row(rows[0], rows[1], width / 2, cb, cr);
       if (width % 2) {  // the last column counts twice
         uint8_t edge[2][6];

@@ -90,8 +90,7 @@ class Recorder::Writer {
       for (int y = first; y < last; ++y) {
         const uint8_t* const row = from.row(y);
         uint8_t* const out = to.row(y);
-        for (int x = 0; x < from.width; ++x)
-          out[x] = static_cast<uint8_t>((row[3 * x] * 29 + row[3 * x + 1] * 150 + row[3 * x + 2] * 77) >> 8);
+        for (int x = 0; x < from.width; ++x) out[x] = grey_of(row + 3 * x);
       }
     });
     return to_view(to);

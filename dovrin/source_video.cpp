@@ -112,6 +112,7 @@ class VideoSource : public Source {
       size_ = before;
       if (begin() != 0) {
         sink_.ended(kStateStopped);
+        sink_.event(ZENTRIX_EVENT_ERROR, 0);
         return false;
       }
     }
@@ -239,12 +240,8 @@ void apply_look(const DibEdit& picture, const Look& look) {
   const uint8_t invert = look.negative ? 255 : 0;
   platform::for_rows(look.flip_v ? (picture.height + 1) / 2 : picture.height, 16, [&](int first, int last) {
     const auto work = [&](uint8_t* row) {
-      if (look.grey) {
-        for (size_t i = 0; i < width * 3; i += 3) {
-          const int luma = (row[i] * 29 + row[i + 1] * 150 + row[i + 2] * 77) >> 8;
-          row[i] = row[i + 1] = row[i + 2] = static_cast<uint8_t>(luma);
-        }
-      }
+      if (look.grey)
+        for (size_t i = 0; i < width * 3; i += 3) row[i] = row[i + 1] = row[i + 2] = grey_of(row + i);
       if (invert)
         for (size_t i = 0; i < width * 3; ++i) row[i] ^= invert;
       if (look.flip_h)
@@ -260,6 +257,10 @@ void apply_look(const DibEdit& picture, const Look& look) {
   });
 }
 
+std::unique_ptr<Source> open_video(std::shared_ptr<VideoDevice> device, Sink& sink) {
+  return std::make_unique<VideoSource>(std::move(device), sink);
+}
+
 std::unique_ptr<Source> open_video(const DovrinDeviceInfo& info, Sink& sink) {
   std::shared_ptr<VideoDevice> device;
   const auto* const row = std::ranges::find_if(kSimulated, [&](const SimulatedRow& r) { return info.id == r.id; });
@@ -272,7 +273,7 @@ std::unique_ptr<Source> open_video(const DovrinDeviceInfo& info, Sink& sink) {
     device = open_v4l2(fd);
   }
   if (!device) platform::log_line(1, "dovrin: a video device can't be opened");
-  return device ? std::make_unique<VideoSource>(std::move(device), sink) : nullptr;
+  return device ? open_video(std::move(device), sink) : nullptr;
 }
 
 void list_video(std::vector<DovrinDeviceInfo>& all) {

@@ -152,7 +152,10 @@ class V4l2Device : public VideoDevice {
     if (poll(wait, 2, -1) < 0) return errno == EINTR ? kNothing : kLost;
     if (wait[1].revents) return kNothing;
     v4l2_buffer buffer = buffer_of(0);
-    if (!call(VIDIOC_DQBUF, &buffer)) return errno == EAGAIN || errno == EIO ? kNothing : kLost;
+    if (!call(VIDIOC_DQBUF, &buffer)) {
+      const bool only_this_frame = (errno == EAGAIN || errno == EIO) && !(wait[0].revents & POLLERR);
+      return only_this_frame ? kNothing : kLost;
+    }
     filled_ = buffer;
     picture = picture_;
     return buffer.flags & V4L2_BUF_FLAG_ERROR || buffer.index >= buffers_.size() ? kNothing : kFrame;

@@ -41,6 +41,7 @@ using Ioctl = std::function<int(int fd, unsigned long request, void* argument)>;
 std::unique_ptr<VideoDevice> open_v4l2(int fd, Ioctl system = {});  // owns fd; null: no camera
 enum class Simulated { Fbs, Nxp, WithoutBalance, Plain, WithStills };
 std::shared_ptr<VideoDevice> open_simulated(Simulated);  // there is one of each kind, which keeps its settings
+std::unique_ptr<Source> open_video(std::shared_ptr<VideoDevice> device, Sink& sink);  // not null
 
 // How the picture is shown, done here since the devices can't.
 struct Look {

@@ -10,6 +10,7 @@
 #include <map>
 
 #include "dovrin/device_items.h"
+#include "dovrin/session.h"
 #include "dovrin/testing_dovrin.h"
 #include "dovrin/video_device.h"
 
@@ -153,7 +154,7 @@ TEST(Video, SimulatedDevicesShowTheirSettingsAndMoveThem) {
   }
 }
 
-// A camera with YUYV at 16 x 8 and two controls.
+// A camera with YUYV at 16 x 8, perhaps at 32 x 8 too, and two controls.
 struct Kernel {
   int call(int fd, unsigned long request, void* p) {
     switch (request) {
@@ -168,8 +169,8 @@ struct Kernel {
       case VIDIOC_ENUM_FRAMESIZES: {
         auto& f = *static_cast<v4l2_frmsizeenum*>(p);
         f.type = V4L2_FRMSIZE_TYPE_DISCRETE;
-        f.discrete = {16, 8};
-        return f.index == 0 ? 0 : -1;
+        f.discrete = {16u << f.index, 8};
+        return f.index < sizes ? 0 : -1;
       }
       case VIDIOC_ENUM_FRAMEINTERVALS: {
         auto& f = *static_cast<v4l2_frmivalenum*>(p);
@@ -199,6 +200,7 @@ struct Kernel {
         ++queued;
         return 0;
       case VIDIOC_DQBUF: {
+        if (broken) return errno = EIO, -1;
         auto& b = *static_cast<v4l2_buffer*>(p);
         std::vector<uint8_t> yuyv;
         for (int y = 0; y < 8; ++y)
@@ -231,6 +233,8 @@ struct Kernel {
     }
   }
   bool held = false;  // by another program
+  bool broken = false;
+  uint32_t sizes = 1;
   int queued = 0;
   uint32_t bytes = 256, rate = 5;
   std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
@@ -271,6 +275,36 @@ TEST(Video, SpeaksWithTheKernel) {
   EXPECT_TRUE(device->set(kControlExposure, 0, kControlAuto));
   EXPECT_EQ(kernel.values[V4L2_CID_EXPOSURE_ABSOLUTE], 313);
   EXPECT_FALSE(device->range(kControlGain));
+}
+
+TEST(Video, ABrokenDeviceIsLostAndABadFrameIsNot) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  close(ends[0]);  // polling the other end tells of an error
+  Kernel kernel{.broken = true};
+  for (const auto& [fd, expected] : {std::pair(memfd_create("camera", 0), dovrin::VideoDevice::kNothing),
+                                     std::pair(ends[1], dovrin::VideoDevice::kLost)}) {
+    const auto device = dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); });
+    ASSERT_TRUE(device);
+    platform::Event stop(true);
+    dovrin::VideoPicture picture;
+    EXPECT_EQ(device->next(stop, picture), expected);
+  }
+}
+
+TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
+  const int fd = memfd_create("camera", 0);
+  ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
+  Kernel kernel{.sizes = 2};
+  TestWindow window;
+  dovrin::Session session(1, window.window_id(), {"", "", kSourceVideo});
+  session.source = dovrin::open_video(
+      dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
+  ASSERT_EQ(session.start({}), S_OK);
+  kernel.held = true;  // while the stream stands
+  EXPECT_FALSE(session.set_size(8 << 16 | 32, false));
+  EXPECT_EQ(session.state(), kStateStopped);
+  EXPECT_TRUE(eventually([&] { return window.count(UM_CAMERA_EVENT) == 1; })) << "nobody would know";
 }
 
 }  // namespace

@@ -140,6 +140,22 @@ TEST(DamagedFiles, Fits) {
   }
 }
 
+// So many rows of such a length that their product begins anew at 0.
+TEST(DamagedFiles, FitsTableLargerThanMemory) {
+  std::string error;
+  Bytes file = encode_fits(small_file(24), {.fits_compression = FitsCompression::Rice}, error);
+  const auto put = [&](std::string_view card, std::string_view value) {  // that of the table, which comes last
+    const auto at = std::find_end(file.begin(), file.end(), card.begin(), card.end());
+    ASSERT_NE(at, file.end());
+    std::ranges::copy(value, std::fill_n(at + 10, 20 - value.size(), ' '));
+  };
+  put("NAXIS   = ", "0");
+  put("NAXIS1  = ", "1099511627776");
+  put("NAXIS2  = ", "16777216");
+  ImageFile image;
+  EXPECT_FALSE(Morvessa_OpenMemory(file, image, error));
+}
+
 TEST(DamagedFiles, Container) {
   std::string error;
   for (const int variant : {0, 1, 2}) {

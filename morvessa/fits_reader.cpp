@@ -275,6 +275,7 @@ class Tiles {
     width_ = keys.whole("ZTILE1", image.width);
     height_ = keys.whole("ZTILE2", 1);
     if (rows < 1 || row_size < 1 || width_ < 1 || height_ < 1 || keys.whole("ZTILE3", 1) != 1) return false;
+    if (static_cast<uint64_t>(row_size) > image.data.size() / static_cast<uint64_t>(rows)) return false;
     if (image.bitpix == 64) return false;  // no method keeps those
     width_ = std::min(width_, image.width);
     height_ = std::min(height_, image.height);
@@ -294,7 +295,7 @@ class Tiles {
     }
     row_size_ = static_cast<size_t>(row_size);
     const auto heap = static_cast<uint64_t>(keys.whole("THEAP", rows * row_size));
-    if (heap > image.data.size() || static_cast<uint64_t>(rows) * row_size_ > heap) return false;
+    if (heap > image.data.size() || static_cast<uint64_t>(rows * row_size) > heap) return false;
     heap_ = image.data.subspan(heap);
 
     format_.packing = packing;

@@ -12,6 +12,7 @@
 
 #include "morvessa/codecs.h"
 #include "morvessa/exif.h"
+#include "morvessa/library_calls.h"
 #include "morvessa/pixels.h"
 #include "platform/memory.h"
 
@@ -68,15 +69,6 @@ void install(Errors& errors) {
   errors.error_exit = leave;
   errors.emit_message = warned;
   errors.output_message = [](j_common_ptr) {};
-}
-
-// Runs library calls. An error of the library jumps out of them: f has no objects with destructors. Never inlined, so
-// that what f changed is in memory afterwards.
-template <class F>
-[[gnu::noinline]] bool guarded(Errors& errors, F&& f) {
-  if (setjmp(errors.back)) return false;
-  f();
-  return true;
 }
 
 struct Reader : jpeg_decompress_struct {
@@ -214,7 +206,7 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     const bool unknown = errors.msg_code == JERR_BAD_PRECISION || errors.msg_code == JERR_SOF_UNSUPPORTED;
     return refuse_logged(error, early ? kEndsEarly : unknown ? kUnknownKind : kDamaged, errors.text);
   };
-  if (!guarded(errors, [&] {
+  if (!guarded(errors.back, [&] {
         jpeg_create_decompress(&codec);
         codec.progress = &progress;
         jpeg_mem_src(&codec, bytes.data(), bytes.size());
@@ -242,13 +234,13 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     codec.scale_denom = 8;
     codec.do_fancy_upsampling = FALSE;
   }
-  if (!guarded(errors, [&] { jpeg_calc_output_dimensions(&codec); })) return fail();
+  if (!guarded(errors.back, [&] { jpeg_calc_output_dimensions(&codec); })) return fail();
   file.image =
       PackedDib::create(static_cast<int>(codec.output_width), static_cast<int>(codec.output_height), grey ? 8 : 24);
   if (!file.image) return refuse(error, kNoMemory);
   const DibEdit to = file.image.edit();
   Bytes line(ink ? size_t{4} * codec.output_width : 0);
-  if (!guarded(errors, [&] {
+  if (!guarded(errors.back, [&] {
         jpeg_start_decompress(&codec);
         while (codec.output_scanline < codec.output_height) {
           uint8_t* row = to.row(to.height - 1 - static_cast<int>(codec.output_scanline));
@@ -261,7 +253,7 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   }
   if (errors.ended && scans_missing(codec)) return fail();
   // Phones put a film behind the picture's end.
-  const bool ends = guarded(errors, [&] { jpeg_finish_decompress(&codec); });
+  const bool ends = guarded(errors.back, [&] { jpeg_finish_decompress(&codec); });
   const std::span<const uint8_t> behind{codec.src->next_input_byte, errors.ended ? 0 : codec.src->bytes_in_buffer};
   file.holds_more |= ink || !ends || std::ranges::any_of(behind, [](uint8_t b) { return b != 0; });
   file.image.set_resolution(resolution_of(codec));
@@ -281,7 +273,7 @@ Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string
   Bytes line(size_t{3} * static_cast<size_t>(from.width));
   Sink sink(size_t{65536} + static_cast<size_t>(from.width) * static_cast<size_t>(from.height) / 2);
   const Point32 resolution = file.image.resolution();
-  const bool ok = guarded(errors, [&] {
+  const bool ok = guarded(errors.back, [&] {
     jpeg_create_compress(&codec);
     codec.dest = &sink;
     codec.image_width = static_cast<JDIMENSION>(from.width);

@@ -9,6 +9,7 @@
 #include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
 #include "morvessa/exif.h"
+#include "morvessa/library_calls.h"
 #include "morvessa/pixels.h"
 #include "platform/bytes.h"
 #include "platform/memory.h"
@@ -41,15 +42,6 @@ void read_bytes(png_structp codec, png_bytep to, size_t size) {
   if (source->ended) leave(codec, "");
   memcpy(to, source->left.data(), size);
   source->left = source->left.subspan(size);
-}
-
-// Runs library calls. An error of the library jumps out of them: f has no objects with destructors. Never inlined, so
-// that what f changed is in memory afterwards.
-template <class F>
-[[gnu::noinline]] bool guarded(Source& source, F&& f) {
-  if (setjmp(source.back)) return false;
-  f();
-  return true;
 }
 
 struct Reader {
@@ -269,7 +261,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   bool alpha = false;
   png_color_8p significant = nullptr;
   const auto fail = [&] { return refuse_logged(error, source.ended ? kEndsEarly : kDamaged, source.text); };
-  if (!guarded(source, [&] {
+  if (!guarded(source.back, [&] {
         png_set_read_fn(codec, &source, read_bytes);
         png_set_user_limits(codec, INT32_MAX, INT32_MAX);
         png_set_chunk_malloc_max(codec, 8 << 20);
@@ -322,7 +314,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   // Rows go straight to their places, those with transparency through a line; deep or interlaced ones of these
   // need all lines at once.
   int passes = 1;
-  if (!guarded(source, [&] {
+  if (!guarded(source.back, [&] {
         passes = png_set_interlace_handling(codec);
         png_read_update_info(codec, info);
       })) {
@@ -341,7 +333,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     else
       memcpy(to.row(to.height - 1 - y), line(y), channels * width);
   };
-  if (!guarded(source, [&] {
+  if (!guarded(source.back, [&] {
         for (int pass = 0; pass < passes; ++pass) {
           for (int y = 0; y < to.height; ++y) {
             png_read_row(codec, direct ? to.row(to.height - 1 - y) : line(y), nullptr);

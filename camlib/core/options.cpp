@@ -93,7 +93,6 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
     case ZENTRIX_OPTION_ROTATE:
       return put_rotation(value);
     case ZENTRIX_OPTION_CG:
-      if (!helper_->has(ZENTRIX_FLAG_MAINS | ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
       return helper_->put_ConversionGain(value == 0);
     default:
       return E_INVALIDARG;

@@ -71,6 +71,7 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
   p.wide = depth > 8;
   p.raw_depth = static_cast<uint8_t>(std::max(depth, 8));
   const IspPipelinePtr pipeline = isp_create(p, nullptr);
+  if (!pipeline) return false;
   isp_use_threads(pipeline.get(), platform::processor_count());
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(height);
   return isp_process_still(pipeline.get(), {{static_cast<const uint8_t*>(raw), samples * (p.wide ? 2 : 1)}, {}},

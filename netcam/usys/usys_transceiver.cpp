@@ -171,7 +171,7 @@ usys_transceiver::Sent usys_transceiver_tcp::send_front(std::span<const uint8_t>
     return Sent::Failed;
   }
   sent_ += static_cast<size_t>(n);
-  if (sent_ < message.size()) return Sent::Part;
+  if (sent_ < message.size()) return Sent::Blocked;
   sent_ = 0;
   return Sent::All;
 }

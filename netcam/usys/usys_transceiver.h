@@ -26,10 +26,9 @@ class usys_transceiver : public usys_socket_handler {
   virtual void on_closed() {}
   bool open_socket(int type);
   bool has_queued();
-  // Sends the messages one after the other: false once the socket takes no more, is closed, or nothing waits.
-  enum class Sent { All, Part, Blocked, Failed };
+  enum class Sent { All, Blocked, Failed };  // Blocked: the rest follows once the socket is writable again
   virtual Sent send_front(std::span<const uint8_t> message) = 0;
-  void flush();
+  void flush();  // sends what is queued, as far as the socket takes it; closes it at the close marker
 
   const usys_smartptr<usys_reactor> reactor_;
 
