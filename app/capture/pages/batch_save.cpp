@@ -50,7 +50,7 @@ void BatchSave() {
     if (needs_name(*view)) {
       save_in_folder(*view, folder);
     } else {
-      SaveWithOptions(*view);
+      save_to_own_file(*view);
     }
   }
 }
