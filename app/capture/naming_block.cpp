@@ -60,14 +60,17 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
   });
 }
 
-NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
+NamingChoices capture_naming() {
   const CaptureSettings& c = app().capture;
-  auto* const block = new NamingBlock({.folder = capture_folder(),
-                                       .subdir = c.image_subdir(),
-                                       .name_format = c.nameFormat,
-                                       .prefix = c.prefix,
-                                       .extension = c.extension},
-                                      raw ? list_raw_formats() : list_writable_formats(), parent);
+  return {.folder = capture_folder(),
+          .subdir = c.image_subdir(),
+          .name_format = c.nameFormat,
+          .prefix = c.prefix,
+          .extension = c.extension};
+}
+
+NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
+  auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
   static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(lintavo_string("ids_capture_bits"), block));
   return block;
 }

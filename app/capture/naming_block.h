@@ -15,12 +15,14 @@ struct NamingChoices {
   NameFormat name_format = NameFormat::Number;
   QString prefix, extension;
 };
+NamingChoices capture_naming();  // the user's, with capture_folder()
 
 class NamingBlock : public ui::Form {
  public:
   // types: as list_writable_formats() gives them. The one of the extension is chosen, else the first.
   NamingBlock(const NamingChoices&, const QStringList& types, QWidget* parent = nullptr);
-  static NamingBlock* of_captures(bool raw, QWidget* parent);  // begins with capture_folder(); raw has one file type
+  // Begins with capture_naming(), and tells what a camera's formats hold; raw has one file type.
+  static NamingBlock* of_captures(bool raw, QWidget* parent);
 
   // For OK and Apply: false, and the user has been told, when the folder can't be one.
   bool check();

@@ -128,6 +128,12 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   return 0;
 }
 
+bool save_to(CScopeView& view, const QString& path) {
+  const int result = SaveImageAs(view, path, view_save_options(view));
+  take_result(view, result, path, view.container_variant());
+  return result & kImageWritten;
+}
+
 bool save_view(CScopeView& view) {
   if (needs_name(view)) return save_view_as(view);
   if (!view.finish_parts()) return false;
@@ -188,7 +194,7 @@ static QString named_path(CScopeView& view, const QString& folder) {
 
 bool save_in_folder(CScopeView& view, const QString& folder) {
   const QString path = named_path(view, folder);
-  return !path.isEmpty() && SaveWithOptions(view, path);
+  return !path.isEmpty() && save_to(view, path);
 }
 
 bool quick_save(CScopeView& view) {
@@ -201,26 +207,20 @@ bool quick_save(CScopeView& view) {
     path = free_path(info.path() + '/' + QString::fromStdString(platform::safe_file_name(typed->toStdString())) + '.' +
                      info.suffix());
   }
-  const int result = SaveImageAs(view, path, view_save_options(view));
-  take_result(view, result, path, view.container_variant());
-  return result & kImageWritten;
+  return save_to(view, path);
 }
 
-bool SaveWithOptions(CScopeView& view, const QString& path, const SaveOptions* options) {
-  SaveOptions chosen = options ? *options : view_save_options(view);
-  chosen.container = view.container_variant();
-  QString target = path.isEmpty() ? view.path() : path;
-  if (path.isEmpty() && needs_name(view)) return false;
+bool save_to_own_file(CScopeView& view) {
+  if (needs_name(view)) return false;
+  QString target = view.path();
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
-  if (path.isEmpty() && layers && !file_can_keep_layers(target, layers)) {
+  if (layers && !file_can_keep_layers(target, layers)) {
     target = with_extension(target, GetSaveExtension(layers, view.picture_size()));
     if (QFileInfo::exists(target) &&
         ui::ask(&view, format_text(lintavo_string("ids_savedlg_replace"), target), ui::Ask::YesNo) != ui::Answer::Yes)
       return false;
-  } else if (path.isEmpty() && !may_replace(view)) {
+  } else if (!may_replace(view)) {
     return false;
   }
-  const int result = SaveImageAs(view, target, chosen);
-  take_result(view, result, target, chosen.container);
-  return result & kImageWritten;
+  return save_to(view, target);
 }

@@ -142,6 +142,7 @@ Result dib_gamma(PackedDib& image, double gamma) {
 Result dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
   if (highlight == 0 && midtone == 0 && shadow == 0) return Result::Unchanged;
   for (int* amount : {&highlight, &midtone, &shadow}) *amount = std::clamp(*amount, -255, 255);
+  // One after the other: a colour that its shift takes into the next range gets the shift of that one too.
   return change_colours(image, [=](uint8_t* bgr) {
     const auto sum = [bgr] { return bgr[0] + bgr[1] + bgr[2]; };
     if (sum() > 510) shift_color_components(bgr, highlight);

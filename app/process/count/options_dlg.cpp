@@ -64,8 +64,8 @@ CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const st
   perimeter_.filter->setText(format_text("%s (%s)", lintavo_string("ids_layer_perimeter"), symbol));
   fill(fit_, {"ids_objcount_app_none", "ids_objcount_app_circle", "ids_objcount_app_ellipse"}, setup_.shape_fit);
   fill(style_, {"ids_objcount_os_outline", "ids_objcount_os_filled", "ids_objcount_os_none"}, setup_.draw_style);
-  fill(label_mode_, {"ids_xor", "ids_true", "ids_false"}, display.label_mode);
-  fill(label_type_, {"ids_index", "ids_layer_sheet4", "ids_layer_perimeter"}, display.label_type);
+  fill(label_mode_, {"ids_xor", "ids_objcount_colored", "ids_none"}, display.label_mode);
+  fill(label_type_, {"ids_objcount_number", "ids_layer_sheet4", "ids_layer_perimeter"}, display.label_type);
   outline_colour_->set_color(setup_.outline_color);
   label_colour_->set_color(display.label_color);
   holes_->setChecked(setup_.with_holes);
