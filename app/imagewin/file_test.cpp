@@ -124,7 +124,7 @@ TEST_F(FileTest, layers_and_file_types) {
     }
     answers.boxes = {c.answer};
     view.set_modified(&layers(view));
-    save_to(view, file);
+    SaveWithOptions(view, file);
     EXPECT_EQ(view.layers_modified(), c.layers_stay_modified) << number;
   }
 }
@@ -171,7 +171,7 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
     EXPECT_EQ(save_view(view), !deep);
     EXPECT_EQ(content(name), before);
     view.ReplaceImage(plain(8, 6, 60), "x");
-    EXPECT_EQ(save_to_own_file(view), !deep);
+    EXPECT_EQ(SaveWithOptions(view), !deep);
     EXPECT_EQ(save_view(view), !deep);
     EXPECT_EQ(content(name) == before, deep);
   }
@@ -240,7 +240,7 @@ TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
   EXPECT_EQ(shell.active_view()->picture_size().width(), 10);
   // Only a yes replaces the newer picture.
   EXPECT_FALSE(save_view(mine));
-  EXPECT_FALSE(save_to_own_file(mine));
+  EXPECT_FALSE(SaveWithOptions(mine));
   EXPECT_EQ(read(path("a.bmp")).image.width(), 10);
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(mine));
@@ -264,7 +264,7 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
   std::vector<std::unique_ptr<ViewPart>> parts;
   parts.push_back(std::make_unique<Camera>());
   view.add_parts(std::move(parts));
-  ASSERT_TRUE(save_to(view, path("a.zqf")));
+  ASSERT_TRUE(SaveWithOptions(view, path("a.zqf")));
   EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4));
   EXPECT_EQ(view.part<Camera>()->x, 34);
 }
@@ -302,7 +302,7 @@ TEST_F(FileTest, on_paper_parts_end_with_the_picture) {
 
 TEST_F(FileTest, a_full_disk_leaves_the_old_file) {
   CScopeView& view = *shell.open_image({.image = plain(200, 100, 50)});
-  ASSERT_TRUE(save_to(view, path("a.bmp")));
+  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
   view.ReplaceImage(plain(200, 100, 60), "x");
   rlimit old;
   getrlimit(RLIMIT_FSIZE, &old);
@@ -332,7 +332,7 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   EXPECT_EQ(shell.status[StatusPane::Source], path("foreign.jpg"));
   EXPECT_EQ(shell.status[StatusPane::Size], "8 × 6");
   view.set_calibration(254000.5);
-  ASSERT_TRUE(save_to(view, path("own.jpg")));
+  ASSERT_TRUE(SaveWithOptions(view, path("own.jpg")));
   ASSERT_TRUE(open_image_file(path("own.jpg")));
   EXPECT_EQ(shell.views().size(), 1u);  // that very window shows it already
   view.frame()->close_now();
@@ -403,7 +403,7 @@ TEST_F(FileTest, previews_stay_out_of_files_and_prints) {
     view.edit_image() = plain(40, 30, 200);
   };
   preview();
-  ASSERT_TRUE(save_to(view, path("a.bmp")));
+  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
   EXPECT_EQ(read(path("a.bmp")).image.view().rows[0], 50);
   preview();
   QPdfWriter pdf(path("a.pdf"));

@@ -128,7 +128,7 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   return 0;
 }
 
-bool save_to(CScopeView& view, const QString& path) {
+bool SaveWithOptions(CScopeView& view, const QString& path) {
   const int result = SaveImageAs(view, path, view_save_options(view));
   take_result(view, result, path, view.container_variant());
   return result & kImageWritten;
@@ -194,7 +194,7 @@ static QString named_path(CScopeView& view, const QString& folder) {
 
 bool save_in_folder(CScopeView& view, const QString& folder) {
   const QString path = named_path(view, folder);
-  return !path.isEmpty() && save_to(view, path);
+  return !path.isEmpty() && SaveWithOptions(view, path);
 }
 
 bool quick_save(CScopeView& view) {
@@ -207,10 +207,10 @@ bool quick_save(CScopeView& view) {
     path = free_path(info.path() + '/' + QString::fromStdString(platform::safe_file_name(typed->toStdString())) + '.' +
                      info.suffix());
   }
-  return save_to(view, path);
+  return SaveWithOptions(view, path);
 }
 
-bool save_to_own_file(CScopeView& view) {
+bool SaveWithOptions(CScopeView& view) {
   if (needs_name(view)) return false;
   QString target = view.path();
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
@@ -222,5 +222,5 @@ bool save_to_own_file(CScopeView& view) {
   } else if (!may_replace(view)) {
     return false;
   }
-  return save_to(view, target);
+  return SaveWithOptions(view, target);
 }

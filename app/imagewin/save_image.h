@@ -23,10 +23,10 @@ bool needs_name(const CScopeView&);
 bool save_view(CScopeView&);     // "Save": what has changed to its own file, else save_view_as; false: not saved
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
-bool save_to(CScopeView&, const QString& path);  // an image window takes the file
+bool SaveWithOptions(CScopeView&, const QString& path);  // an image window takes the file
 // For batches: to its own file unless it needs_name, under another extension where that one can't keep the layers; or
 // to a new one, named by the settings.
-bool save_to_own_file(CScopeView&);
+bool SaveWithOptions(CScopeView&);
 bool save_in_folder(CScopeView&, const QString& folder);
 
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file

@@ -52,7 +52,7 @@ void BatchSave() {
     if (needs_name(*view)) {
       save_in_folder(*view, folder);
     } else {
-      save_to_own_file(*view);
+      SaveWithOptions(*view);
     }
   }
 }

@@ -48,10 +48,10 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
 void fuse_open_exposures(const Context&) {
   ImageList chosen;
   if (ui::Modal<CHdrDlg>(shell().window(), open_images(), chosen).run() != QDialog::Accepted) return;
-  run_image_job(lintavo_string("IDD_HDR"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
+  run_image_job(lintavo_string("IDD_PROGRESS"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
 }
 
 void fuse_browser_exposures(const Context&) {
-  run_image_job(lintavo_string("IDD_HDR"), 0,
+  run_image_job(lintavo_string("IDD_PROGRESS"), 0,
                 [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
 }

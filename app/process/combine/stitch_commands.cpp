@@ -11,7 +11,7 @@ namespace {
 // count: how many the user has chosen.
 JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images) {
-  return run_image_job(lintavo_string("ids_toolbar_stich"), calibration, [&](ui::Job& job) {
+  return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     const Panorama panorama = ipex_stitch(images(job), options, post_progress_percent, job.cancel);
     JobResult result{panorama.image, lintavo_string("ids_stitch_fail")};
