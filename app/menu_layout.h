@@ -15,6 +15,7 @@ struct MenuRow {
   Modes modes;
   bool separator;  // a line before it
   int count = 1;   // more: a range of commands
+  const char* missing = nullptr;  // key of the tool tip of a grey entry: what it wants
 };
 std::span<const MenuRow> menu_layout();
 
