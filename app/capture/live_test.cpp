@@ -761,7 +761,8 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
     }));
   }
   EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
-  EXPECT_TRUE(answers.asked.isEmpty());
+  ASSERT_EQ(answers.asked.size(), 2);  // the recording and the batch, to which no frame came
+  for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
 }
 
 // The time-lapse dialog is open while the window closes: it ends, and nothing starts.
