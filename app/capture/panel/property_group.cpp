@@ -282,8 +282,9 @@ void PropertyGroup::enable() {
       on = usable(row);
     }
     const bool lacks = port() && row.prop != P::None && !states_.at(row.prop).info.usable;
+    // The value stays readable: an automatic one changes.
     for (QWidget* const control :
-         std::initializer_list<QWidget*>{line.slider, line.button, line.label, line.value, line.low, line.high}) {
+         std::initializer_list<QWidget*>{line.slider, line.button, line.label, line.low, line.high}) {
       if (!control) continue;
       control->setEnabled(on);
       control->setToolTip(lacks ? lintavo_string("ids_camera_lacks") : QString());
