@@ -484,6 +484,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     event->ignore();
     return;
   }
+  QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);  // what they still had to tell
   event->accept();
   emit closed();
 }

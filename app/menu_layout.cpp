@@ -12,6 +12,9 @@ constexpr MenuRow popup(uint8_t depth, TextKey text, Modes modes = kBothModes, b
 constexpr MenuRow row(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, false};
 }
+constexpr MenuRow row_of_images(uint8_t depth, Cmd id) {
+  return {depth, id, nullptr, kBothModes, false, 1, "ids_tip_two_images"};
+}
 constexpr MenuRow line(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, true};
 }
@@ -116,9 +119,9 @@ constexpr MenuRow kMenus[] = {
 
     popup(0, "ids_popup_process"),
     popup(1, "ids_popup_combine"),
-    row(2, Cmd::Stitch),
-    row(2, Cmd::Edf),
-    row(2, Cmd::Hdr),
+    row_of_images(2, Cmd::Stitch),
+    row_of_images(2, Cmd::Edf),
+    row_of_images(2, Cmd::Hdr),
     row(2, Cmd::ImageStacking),
     row(2, Cmd::ColorComposite, kMicroscope),
     line(1, Cmd::Filter),

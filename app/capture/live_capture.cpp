@@ -234,7 +234,11 @@ void LiveRun::ToggleAutoCapture() {
   TimeLapse plan = load_autoastro_settings();
   if (!g_astro_mode) {
     ui::Modal<CAutoDlg> dialog(&view_, camera_pane().GetCaptureFormat() == kFormatRaw);
-    if (dialog.run() != QDialog::Accepted || !can_auto_capture()) return;
+    if (dialog.run() != QDialog::Accepted) return;
+    if (!can_auto_capture()) {  // the camera was pulled out meanwhile
+      ui::ask(&view_, lintavo_string("ids_timelapse_nopicture"), ui::Ask::Error);
+      return;
+    }
     plan = dialog->choices();
   }
   time_lapse_folder_ = capture_folder();
@@ -298,7 +302,10 @@ void LiveRun::series_failed(const QString& why) {
   if (std::exchange(series_failed_, true)) return;
   const char* const what = auto_capture() ? "ids_video_autofail" : "ids_savefilefail3";
   end_auto_capture();
-  // Later: a sequence goes on while the box is open, and this window may be closing.
-  QTimer::singleShot(0, shell().window(),
-                     [text = lintavo_string(what) + '\n' + why] { ui::ask(shell().window(), text, ui::Ask::Error); });
+  tell_later(lintavo_string(what) + '\n' + why);  // a sequence goes on while the box is open
+}
+
+void LiveRun::tell_later(const QString& text) {
+  QMetaObject::invokeMethod(
+      shell().window(), [text] { ui::ask(shell().window(), text, ui::Ask::Error); }, Qt::QueuedConnection);
 }

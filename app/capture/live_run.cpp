@@ -160,6 +160,11 @@ void LiveRun::stop_source() {
   awake_->hold(false, false);
   if (closed_) tell_camera(Notice::LiveClosed);  // the pane may still have a word with the camera
   AttachCamera({});
+  dovrin_stop_capture(handle_);
+  for (platform::Message message; take_message(message);) {
+    if (message.number == UM_CAPTURE_STATE && message.w == kCaptureFailed)
+      tell_later(std::any_cast<QString>(message.payload));
+  }
   dovrin_stop(handle_);
   handle_ = 0;
   camera_ = {};

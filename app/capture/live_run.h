@@ -125,6 +125,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void sequence_frame();
   bool save_series_image(const QString& folder, DovrinFormat);
   void series_failed(const QString& why);
+  static void tell_later(const QString& text);  // this window may be closing
 
   // Recording
   bool can_start_file() const;

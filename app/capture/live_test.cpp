@@ -762,8 +762,9 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
       return !shell.live_window();
     }));
   }
-  EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
-  EXPECT_TRUE(answers.asked.isEmpty());
+  EXPECT_TRUE(pane.detached_open);     // it always let go before the camera was closed
+  ASSERT_EQ(answers.asked.size(), 2);  // the recording and the batch, to which no frame came
+  for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
 }
 
 // The time-lapse dialog is open while the window closes: it ends, and nothing starts.
@@ -781,6 +782,22 @@ TEST_F(LiveWindow, ClosesUnderItsOwnDialog) {
   EXPECT_TRUE(seen);
   EXPECT_EQ(camera_context().mask, 0);
   EXPECT_EQ(camera.closed, 1);
+}
+
+TEST_F(LiveWindow, ATimeLapseWithoutItsCameraSaysSo) {
+  g_astro_mode = false;
+  Setting<QString>{"Auto", "Path"}.write(place.path());
+  open();
+  frame();
+  QTimer::singleShot(0, &shell.area, [&] {
+    camera.lose();
+    EXPECT_TRUE(eventually([&] { return !run()->running(); }));
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    dialog->accept();
+  });
+  run()->ToggleAutoCapture();
+  EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_timelapse_nopicture")));
 }
 
 TEST_F(LiveWindow, OneSourceAtATime) {

@@ -85,7 +85,8 @@ constexpr Row kTempTint[] = {kTemperature, kTint, one_push(P::WbOnePush), kDefau
 constexpr Row kTempTintAuto[] = {check("auto_white", P::WbAuto), slider("temperature", P::WbTempTint, 0, kWhiteByHand),
                                  slider("tint", P::WbTempTint, 1, kWhiteByHand), kDefaults};
 constexpr Row kGains[] = {kRed, kGreen, kBlue, one_push(P::WbOnePush), kDefaults};
-constexpr Row kGainsAuto[] = {check("auto_white", P::WbAuto), kRed, kGreen, kBlue, kDefaults};
+constexpr Row kGainsAuto[] = {check("auto_white", P::WbAuto), slider("red", P::WbGains, 0, kWhiteByHand),
+                              slider("green", P::WbGains, 1, kWhiteByHand), slider("blue", P::WbGains, 2, kWhiteByHand), kDefaults};
 constexpr Row kWhiteUvc[] = {check("auto_white", P::WbAuto, true), slider("temperature", P::WbTempTint, 0, kWhiteByHand), kDefaults};
 constexpr Row kWhiteItems[] = {
     radio("global", P::WbAuto, kWbAutomatic), radio("manual", P::WbAuto, kWbManual), radio("roi", P::WbAuto, kWbInRect),

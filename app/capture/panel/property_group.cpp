@@ -166,7 +166,7 @@ void PropertyGroup::make_slider(Line& line, QBoxLayout& column) {
     connect(line.button, &QPushButton::clicked, this, [this, &row] { ask_time(row); });
   } else if (row.texts == Texts::Value || row.texts == Texts::ValueAndRange) {
     line.value = add<QLabel>(name + "_value");
-    left_and_right(label(slider), line.value);
+    left_and_right(line.label = label(slider), line.value);
   }
   all->addWidget(slider);
   if (row.texts != Texts::Value) {
@@ -282,13 +282,15 @@ void PropertyGroup::enable() {
       on = usable(row);
     }
     const bool lacks = port() && row.prop != P::None && !states_.at(row.prop).info.usable;
-    for (QWidget* const control : std::initializer_list<QWidget*>{line.slider, line.button}) {
+    // The value stays readable: an automatic one changes.
+    for (QWidget* const control :
+         std::initializer_list<QWidget*>{line.slider, line.button, line.label, line.low, line.high}) {
       if (!control) continue;
       control->setEnabled(on);
       control->setToolTip(lacks ? lintavo_string("ids_camera_lacks") : QString());
     }
     if (line.caption) {  // a time that is not in force, as that of video mode under a trigger
-      line.caption->setEnabled(!port() || port()->allows(row.prop, row.part, row.value));
+      line.caption->setEnabled(port() && port()->allows(row.prop, row.part, row.value));
       line.button->update();
     }
   }

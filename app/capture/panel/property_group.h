@@ -74,7 +74,7 @@ class PropertyGroup final : public CCameraBaseDlg {
     const Row& row;
     QSlider* slider = nullptr;
     QAbstractButton* button = nullptr;  // of a slider: the one that shows its time
-    QLabel *caption = nullptr, *value = nullptr, *low = nullptr, *high = nullptr;
+    QLabel *caption = nullptr, *label = nullptr, *value = nullptr, *low = nullptr, *high = nullptr;
   };
   void make_slider(Line&, QBoxLayout&);
   void make_button(Line&, QBoxLayout&);
