@@ -193,7 +193,7 @@ enum DovrinFormat {
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
-// With these, against green, grey is neutral in a raw frame. 0: not known, or a frame without colours.
+// With these, against green, grey is neutral in a raw frame. 1 for a monochrome camera. 0: not known, or no raw frame.
 struct DovrinBalance {
   double red = 0, blue = 0;
 };
@@ -224,7 +224,7 @@ using DovrinHook = std::function<void(const DibView& frame)>;
 using DovrinShow = std::function<void(const PackedDib& stacked)>;  // 24 bits
 DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
 // A stack is shown; the last one stays until a frame comes without a hook. Meanwhile it stands for the current frame
-// wherever 24 bits are taken. Raw frames, stills and recordings are always the camera's.
+// wherever 24 bits are taken, but for kFormatFrame. Raw frames, stills and recordings are always the camera's.
 bool dovrin_fstacked(DovrinHandle);
 
 // ---- Recording

@@ -231,8 +231,8 @@ void Recorder::run() {
     if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }
   running_ = false;
-  // Whoever ends a broadcast doesn't care for its last frames.
   if (file && frames_ == 0 && failure.isEmpty()) failure = lintavo_string("ids_dovrin_noframe");
+  // Whoever ends a broadcast doesn't care for its last frames.
   if (by_itself || (file && !failure.isEmpty())) ended_(failure);
 }
 

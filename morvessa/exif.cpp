@@ -10,8 +10,7 @@ namespace morvessa {
 namespace {
 
 constexpr uint16_t kDescription = 270, kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434,
-                   kTaken = 36867, kDigitised = 36868, kMakerNote = 37500, kComment = 37510, kSerial = 42033,
-                   kLatitude = 1, kLongitude = 3;
+                   kTaken = 36867, kDigitised = 36868, kComment = 37510, kSerial = 42033, kLatitude = 1, kLongitude = 3;
 
 // "2024-03-05T06:07:08" as EXIF has it.
 std::string exif_date(const std::string& date) {

@@ -6,7 +6,7 @@
 namespace morvessa {
 
 constexpr uint16_t kExifTag = 34665, kGpsTag = 34853;  // where the directories for exposure and position stand
-constexpr uint16_t kProfileTag = 34675;
+constexpr uint16_t kProfileTag = 34675, kMakerNote = 37500;
 constexpr uint16_t kInfoTag = 65100, kLayersTag = 65101;  // the suite's own, in TIFF files
 
 // The directories for exposure and position, to stand at `at`; offsets 0 for one that has nothing to say. What was kept

@@ -8,7 +8,7 @@
 namespace morvessa {
 namespace {
 
-constexpr uint16_t kMakerNote = 37500, kXmp = 700;
+constexpr uint16_t kXmp = 700;
 
 // What every file says anew of its own picture, and the places of other directories.
 constexpr uint16_t kRenewed[] = {

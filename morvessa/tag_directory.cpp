@@ -16,8 +16,7 @@ uint32_t TagValue::number(bool big_endian) const {
   return type == 3 ? in.u16() : type == 4 ? in.u32() : 0;
 }
 
-std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole,
-                                uint32_t* next) {
+std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole) {
   std::vector<TagValue> found;
   platform::ByteReader in(file, big_endian);
   in.skip(at);
@@ -37,9 +36,8 @@ std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool
     v.bytes = file.subspan(v.at, size);
     found.push_back(v);
   }
-  const uint32_t following = in.u32();
+  in.skip(4);  // the place of the next directory
   whole &= in.ok();
-  if (next) *next = following;
   return found;
 }
 

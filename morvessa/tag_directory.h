@@ -18,10 +18,8 @@ struct TagValue {
   std::span<const uint8_t> bytes;
   uint32_t number(bool big_endian) const;  // the first of its whole numbers, 0 if it has none
 };
-// All that can be read of the directory at `at`. whole: turns false when that is not everything. next: where the
-// following directory stands, 0 if there is none.
-std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole,
-                                uint32_t* next = nullptr);
+// All that can be read of the directory at `at`. whole: turns false when that is not everything.
+std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole);
 
 // A directory to be written. What is added a second time is left out: the first value of a tag stays.
 class TagDirectory {

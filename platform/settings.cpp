@@ -161,7 +161,7 @@ class Store {
     int code = open_file(file_);
     if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
       sqlite3_close(std::exchange(db_, nullptr));
-      if (const std::string aside = set_aside(file_, &error_); !aside.empty()) {
+      if (const std::string aside = set_aside(file_); !aside.empty()) {
         error_ = aside;
         // What belongs to the damaged file must not be taken for the new one's.
         for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());

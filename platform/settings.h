@@ -50,7 +50,7 @@ class SettingsBatch {
 uint64_t settings_failures();
 
 std::string settings_file();   // also one that can't be used; ":memory:" where none is wanted
-std::string settings_error();  // why the file could not be used; empty: all is well
+std::string settings_error();  // why the file can't be used, or where a damaged one was put; empty: all is well
 bool settings_forgotten();     // at the end, for that reason; else the file was damaged, and a new one took its place
 
 }  // namespace platform

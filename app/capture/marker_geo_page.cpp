@@ -58,7 +58,6 @@ CMarkerGeoPage::CMarkerGeoPage() {
   };
   const auto number = [&](const QString& name, int value, int first, int last, const char* unit) {
     auto* const box = add_number(name, value, first, last, lintavo_string(unit));
-    connect(box, &QSpinBox::valueChanged, this, &SheetPage::set_modified);
     add_row(box);
     return box;
   };
@@ -93,9 +92,6 @@ CMarkerGeoPage::CMarkerGeoPage() {
   lay_out();
 
   connect(type_, &QComboBox::currentIndexChanged, this, &CMarkerGeoPage::lay_out);
-  connect(type_, &QComboBox::currentIndexChanged, this, &SheetPage::set_modified);
-  connect(colour_, &ui::CColorButton::color_picked, this, &SheetPage::set_modified);
-  connect(graduated_, &QCheckBox::toggled, this, &SheetPage::set_modified);
 }
 
 MarkerGeo::Type CMarkerGeoPage::type() const {

@@ -12,11 +12,9 @@
 
 CMarkerTxtPage::CMarkerTxtPage() {
   const MarkerTxt now = marker_get_markertxt(), usual;
-  const auto changed = [this] { enable(); };
   const auto colour = [&](const char* name, ColorRef MarkerTxt::*field) {
     auto* const button = add<ui::CColorButton>(name, usual.*field, 10);
     button->set_color(now.*field);
-    connect(button, &ui::CColorButton::color_picked, this, changed);
     return button;
   };
   position_ = add_list("position", {"ids_lefttop", "ids_righttop", "ids_leftbottom", "ids_rightbottom"},
@@ -73,9 +71,8 @@ CMarkerTxtPage::CMarkerTxtPage() {
   rows->addWidget(captures);
   localise("IDD_MARKERTXT");
   enable();
-  for (QComboBox* list : {position_, background_, font_size_, font_weight_, date_})
-    connect(list, &QComboBox::currentIndexChanged, this, changed);
-  for (QCheckBox* check : {scale_, magnification_, clarity_}) connect(check, &QCheckBox::toggled, this, changed);
+  connect(date_, &QComboBox::currentIndexChanged, this, &CMarkerTxtPage::enable);
+  for (QCheckBox* check : {scale_, clarity_}) connect(check, &QCheckBox::toggled, this, &CMarkerTxtPage::enable);
 }
 
 void CMarkerTxtPage::enable() {

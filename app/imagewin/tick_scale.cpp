@@ -43,6 +43,5 @@ QString TickScale::label(int64_t tick) const {
 }
 
 double ruler_unit_factor() {
-  if (g_astro_mode || units().slot() <= 0 || units().slot() >= kUnitSlots) return 0;
-  return std::max(0.0, units().current().factor);
+  return g_astro_mode ? 0 : std::max(0.0, units().current().factor);
 }

@@ -1,5 +1,6 @@
 // The dimension line: between two points, but drawn beside them, as far off as the third point says.
 #include <algorithm>
+#include <cfloat>
 
 #include "app/measure/layers.h"
 #include "app/measure/settings.h"
@@ -76,7 +77,7 @@ class DimensionLine final : public Shape {
     }
     const Line l = drawn();
     const double beside = distance(a(), l.a);
-    if (beside < 1.1920928955078125e-7) return d.line_with_ends(a(), b(), heads_, heads_);
+    if (beside < FLT_EPSILON) return d.line_with_ends(a(), b(), heads_, heads_);
     const PointD over = (l.a - a()) * (kOvershoot / beside);
     d.line(a(), l.a + over);
     d.line(b(), l.b + over);

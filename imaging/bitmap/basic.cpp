@@ -8,13 +8,8 @@ using namespace bitmap;
 
 namespace {
 
-int luminance_of(const uint8_t* bgr) {
-  return luminance(bgr[0], bgr[1], bgr[2]);
-}
-
 ROW_FUNCTION void luminance_row(const uint8_t* bgr, int width, uint8_t* levels) {
-  for (int x = 0; x < width; ++x)
-    levels[x] = static_cast<uint8_t>(luminance(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]));
+  for (int x = 0; x < width; ++x) levels[x] = static_cast<uint8_t>(luminance(bgr + 3 * x));
 }
 
 bool is_component(DibChannel channel) {
@@ -103,7 +98,7 @@ int dib_histogram(const PackedDib& image, std::array<int32_t, 256>& counts, DibC
   } else if (channel == kDibLuminance && depth != 24) {
     const Counts indexes = count_indexes(view);
     for (int i = 0; i < view.table_size(); ++i)
-      counts[static_cast<size_t>(luminance_of(view.table + 4 * i))] +=
+      counts[static_cast<size_t>(luminance(view.table + 4 * i))] +=
           static_cast<int32_t>(indexes[static_cast<size_t>(i)]);
   } else if (channel == kDibLuminance) {
     PackedDib grey = image;
@@ -183,7 +178,7 @@ Result dib_invert(PackedDib& image) {
 
 Result dib_to_gray(PackedDib& image) {
   if (depth_of(image) == 24) return reduce_to_8(image, luminance_row);
-  return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance_of(bgr), 3); });
+  return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
 }
 
 Result dib_filter_color(PackedDib& image, DibChannel channel) {

@@ -18,7 +18,7 @@ cv::Mat over_rows(int width, int height, const uint8_t* rows, size_t stride) {
 // Entropy in bits of the grey levels.
 double grey_entropy(const DibView& in) {
   cv::Mat grey, counts;
-  cv::cvtColor(over_rows(in.width, in.height, in.rows, in.stride), grey, cv::COLOR_BGR2GRAY);
+  cv::cvtColor(ipex_mat_over(in), grey, cv::COLOR_BGR2GRAY);
   const int channels[] = {0}, bins[] = {256};
   const float range[] = {0, 256};
   const float* ranges[] = {range};
@@ -33,6 +33,10 @@ double grey_entropy(const DibView& in) {
 }
 
 }  // namespace
+
+cv::Mat ipex_mat_over(const DibView& image) {
+  return over_rows(image.width, image.height, image.rows, image.stride);
+}
 
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height) {
   if (!rows || width < 1 || height < 1) return {};

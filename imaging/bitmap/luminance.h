@@ -1,5 +1,6 @@
 // How bright a colour is, 0 to 255. All sums are whole numbers: the luminance of a grey is that grey.
 #pragma once
+#include <cstdint>
 
 namespace bitmap {
 
@@ -9,6 +10,9 @@ constexpr int luminance_in_hundredths(int blue, int green, int red) {
 }
 constexpr int luminance(int blue, int green, int red) {
   return luminance_in_hundredths(blue, green, red) / 100;
+}
+constexpr int luminance(const uint8_t* bgr) {
+  return luminance(bgr[0], bgr[1], bgr[2]);
 }
 
 // With the weights of television: of equalization, the line profile and the colour composite.

@@ -203,10 +203,7 @@ class Mean {
 
 // In the mean of images that differ in brightness, one would see where each of them ends.
 PackedDib as_bright_as(const PackedDib& reference, const AlignedImage& aligned) {
-  const auto matrix = [](const DibView& v) {
-    return cv::Mat(v.height, v.width, CV_8UC3, const_cast<uint8_t*>(v.rows), v.stride);
-  };
-  const cv::Mat from = matrix(aligned.image.view()), onto = matrix(reference.view());
+  const cv::Mat from = ipex_mat_over(aligned.image.view()), onto = ipex_mat_over(reference.view());
   cv::Mat covered;
   if (!aligned.coverage.empty()) covered = cv::Mat(from.size(), CV_8U, const_cast<uint8_t*>(aligned.coverage.data()));
   cv::Scalar gains;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"
 
@@ -42,12 +43,6 @@ cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
     if (!margin.empty()) reference(margin).copyTo(result(margin));
   }
   return result;
-}
-
-// Only to read from.
-cv::Mat pixels_of(const PackedDib& image) {
-  const DibView view = image.view();
-  return {view.height, view.width, CV_8UC3, const_cast<uint8_t*>(view.rows), view.stride};
 }
 
 }  // namespace
@@ -95,14 +90,14 @@ void Stacker::Accumulate(const cv::Mat& frame, int number) {
   if (settings_.mode == Mode::Average) {
     if (!result_) sum_.seed(reference_);
     result_ = sum_.mean_with(frame);
-    reference_ = pixels_of(result_);
+    reference_ = ipex_mat_over(result_.view());
     reference_known_ = false;
     return;
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
   if (over_bright_) length = std::min(length, sum_.window_length());
   result_ = sum_.SumWindow(frame, length);
-  if (settings_.brightness_limit) over_bright_ = over_bright(pixels_of(result_));
+  if (settings_.brightness_limit) over_bright_ = over_bright(ipex_mat_over(result_.view()));
 }
 
 }  // namespace livestack

@@ -86,11 +86,6 @@ bool plausible(const cv::Matx33d& homography, int inliers, cv::Size size) {
   return true;
 }
 
-// A colour image as a matrix that lies over its pixels.
-cv::Mat pixels_of(const DibView& image) {
-  return {image.height, image.width, CV_8UC3, const_cast<uint8_t*>(image.rows), image.stride};
-}
-
 }  // namespace
 
 struct RegistrationMatcher::State {
@@ -119,7 +114,7 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
   bool closer = false;
   const Result result = run_opencv(
       [&] {
-        const cv::Mat from = pixels_of(in), onto = pixels_of(reference);
+        const cv::Mat from = ipex_mat_over(in), onto = ipex_mat_over(reference);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
         CV_Assert(pairs.image.size() >= 4);
         cv::Mat inliers;

@@ -33,9 +33,7 @@ void without_opencl() {
 // An image as a matrix. Colour images aren't copied: the matrix lies over their pixels.
 cv::Mat matrix_of(const PackedDib& image) {
   const DibView in = image.view();
-  cv::Mat m = in.bits == 24 && !image.raw()
-                  ? cv::Mat(in.height, in.width, CV_8UC3, const_cast<uint8_t*>(in.rows), in.stride)
-                  : ipex_mat_from_dib(image);
+  cv::Mat m = in.bits == 24 && !image.raw() ? ipex_mat_over(in) : ipex_mat_from_dib(image);
   CV_Assert(!m.empty());
   return m;
 }

@@ -121,7 +121,7 @@ class CExportPage final : public ui::SheetPage {
 
  private:
   QSpinBox* const font_size_ = add<QSpinBox>("font_size");
-  QComboBox* const weight_ = add<QComboBox>("weight");
+  QComboBox* const weight_ = add<QComboBox>("font_weight");
   QCheckBox* const calibration_ = add<QCheckBox>("calibration");
   QCheckBox* const ask_ = add<QCheckBox>("ask");
 };

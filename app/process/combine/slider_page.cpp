@@ -27,9 +27,7 @@ SliderPage::SliderPage(Setup setup) : setup_(std::move(setup)) {
     grid->addWidget(number, line++, 2);
   }
   grid->setColumnStretch(1, 1);
-  auto* const defaults = add<QPushButton>("defaults");
-  defaults->setAutoDefault(false);
-  connect(defaults, &QPushButton::clicked, this, [this] {
+  auto* const defaults = add_button("defaults", [this] {
     for (size_t i = 0; i < sliders_.size(); ++i) sliders_[i]->setValue(setup_.rows[i].reset);
   });
   grid->addWidget(defaults, line++, 0, 1, 3, Qt::AlignRight);

@@ -29,9 +29,7 @@ class CStitchOption1Page : public ui::SheetPage {
     add_choice("ExposureCompensation", &StitchOptions::exposurecompensation,
                {"ids_stitch_none", "ids_stitch_ec_gain", "ids_stitch_ec_bg"});
     add_choice("BundleAdjust", &StitchOptions::bundleadjust, {"ids_stitch_ba_ray", "ids_stitch_ba_reproj"});
-    auto* const defaults = add<QPushButton>("defaults");
-    defaults->setAutoDefault(false);
-    connect(defaults, &QPushButton::clicked, this, [this] {
+    auto* const defaults = add_button("defaults", [this] {
       for (const Choice& choice : choices_) choice.box->setCurrentIndex(choice.setting.otherwise);
     });
     rows_->addRow(defaults);

@@ -29,13 +29,11 @@ class CToolDlg : public PreviewDialog {
     QDialogButtonBox* const buttons = add_buttons();
     page->addWidget(buttons);
     if (tool.defaults) {
-      defaults_ = add<QPushButton>("defaults");
-      defaults_->setAutoDefault(false);
-      buttons->addButton(defaults_, QDialogButtonBox::ResetRole);
-      connect(defaults_, &QPushButton::clicked, this, [this] {
+      defaults_ = add_button("defaults", [this] {
         rows_[0].slider->setFocus();
         begin();
       });
+      buttons->addButton(defaults_, QDialogButtonBox::ResetRole);
     }
     localise(tool.dialog);
     rows_[0].slider->setFocus();

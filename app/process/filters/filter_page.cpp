@@ -43,9 +43,7 @@ Change FilterPage::filter() const {
 
 void FilterPage::activated() {
   kCurrentPage.write(sheet()->current());
-  for (auto& [setting, value] : values_) {
-    set_value(*setting, setting->read());
-  }
+  for (const auto& [setting, value] : values_) set_value(*setting, setting->read());
   values_changed();
 }
 

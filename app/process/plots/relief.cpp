@@ -14,12 +14,9 @@ namespace {
 
 constexpr int kMostNodes = 512;  // each way: the relief takes up half of its picture
 
-int luminance_of(const uint8_t* bgr) {
-  return bitmap::luminance(bgr[0], bgr[1], bgr[2]);
-}
-
 ROW_FUNCTION void raise_to_luminance(const uint8_t* bgr, int width, uint8_t* highest) {
-  for (int x = 0; x < width; ++x) highest[x] = std::max(highest[x], static_cast<uint8_t>(luminance_of(bgr + 3 * x)));
+  for (int x = 0; x < width; ++x)
+    highest[x] = std::max(highest[x], static_cast<uint8_t>(bitmap::luminance(bgr + 3 * x)));
 }
 
 // The pixels of one side of the image, shared out among nodes.
@@ -127,7 +124,7 @@ Relief::Relief(const PackedDib& image) {
   if (in.bits < 8) levels = in.colours;
   std::array<uint8_t, 256> height_of{};
   for (int i = 0; i < in.table_size(); ++i)
-    height_of[static_cast<size_t>(i)] = static_cast<uint8_t>(luminance_of(in.table + 4 * i) * (levels - 1) / 255);
+    height_of[static_cast<size_t>(i)] = static_cast<uint8_t>(bitmap::luminance(in.table + 4 * i) * (levels - 1) / 255);
   x = columns.places();
   z = rows.places();
   heights.resize(x.size() * z.size());
