@@ -77,7 +77,7 @@ class CMiscPage : public ui::SheetPage {
     const platform::SettingsBatch batch;
     g_temperature_celsius = temperature_->currentIndex() == 0;
     kCelsius.write(g_temperature_celsius);
-    emit units().changed();
+    emit units().temperature_changed();
     kScreenAwake.write(awake_->isChecked());
     kOpenCamera.write(open_camera_->isChecked());
     if (measure_pane_) measure::kAutoPane.write(measure_pane_->isChecked());

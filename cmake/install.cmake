@@ -68,6 +68,15 @@ function(installed_program program)
     get_filename_component(program \"${CMAKE_INSTALL_BINDIR}/${program}\" ABSOLUTE BASE_DIR \"\${prefix}\")
     configure_file(\"${CMAKE_CURRENT_SOURCE_DIR}/${program}.desktop.in\" \"${made}/${program}.desktop\" @ONLY)")
   install(FILES ${made}/${program}.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
+
+  # Desktops look up file types and their programs in databases. Whoever stages a package (DESTDIR) renews them where
+  # it is unpacked; a machine without these commands has no desktop that reads them.
+  install(CODE "
+    if(NOT DEFINED ENV{DESTDIR})
+      get_filename_component(data \"${CMAKE_INSTALL_DATADIR}\" ABSOLUTE BASE_DIR \"\${prefix}\")
+      execute_process(COMMAND update-mime-database \"\${data}/mime\" ERROR_QUIET)
+      execute_process(COMMAND update-desktop-database \"\${data}/applications\" ERROR_QUIET)
+    endif()")
 endfunction()
 
 # installed_example(NAME LIBRARY name [RUN command...])

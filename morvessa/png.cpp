@@ -72,6 +72,7 @@ Bytes unpack_profile(std::span<const uint8_t> chunk) {
   uLongf size = profile.size();
   if (uncompress(profile.data(), &size, packed.data(), packed.size()) != Z_OK) return {};
   profile.resize(size);
+  profile.shrink_to_fit();  // it is kept as long as the picture
   return profile;
 }
 

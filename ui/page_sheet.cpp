@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QSignalBlocker>
+#include <QSpinBox>
 #include <QStackedWidget>
 #include <QStyleOptionTabWidgetFrame>
 #include <QStylePainter>
@@ -213,6 +214,8 @@ void PageSheet::watch(SheetPage* page) {
       connect(colour, &CColorButton::color_picked, page, wake);
     if (auto* const box = qobject_cast<QComboBox*>(control)) connect(box, &QComboBox::currentIndexChanged, page, wake);
     if (auto* const text = qobject_cast<QLineEdit*>(control)) connect(text, &QLineEdit::textChanged, page, wake);
+    // The field in it keeps quiet about steps.
+    if (auto* const number = qobject_cast<QSpinBox*>(control)) connect(number, &QSpinBox::valueChanged, page, wake);
     if (auto* const slider = qobject_cast<QAbstractSlider*>(control); slider && !qobject_cast<QScrollBar*>(slider))
       connect(slider, &QAbstractSlider::valueChanged, page, wake);
   }

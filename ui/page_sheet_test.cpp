@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTabBar>
 #include <QTest>
 #include <QTimer>
@@ -70,6 +71,7 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
     Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
     for (Page* page : {a, b, c}) sheet.add("page", page);
     auto* const box = new QCheckBox(a);
+    auto* const number = new QSpinBox(a);
     sheet.add_apply();
     auto* const apply = sheet.findChild<QPushButton*>("apply");
     const auto choose = [&](int row) {
@@ -95,6 +97,8 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
           story.clear();
 
           EXPECT_FALSE(apply->isEnabled());
+          number->stepUp();
+          EXPECT_TRUE(apply->isEnabled());
           box->click();
           b->may_apply = false;  // behind the page in front: it comes forward
           apply->click();

@@ -37,8 +37,9 @@ class Units : public QObject {
   void choose_angle(AngleUnit);
 
  signals:
-  // Values read differently now. Whoever changes the number of decimals or the scale of temperatures emits it too.
+  // Values read differently now. Whoever changes the number of decimals emits it too.
   void changed();
+  void temperature_changed();  // emitted by whoever changes g_temperature_celsius
 
  private:
   UnitTable table_{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels

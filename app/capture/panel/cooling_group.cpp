@@ -61,7 +61,7 @@ CCameraCoolDlg::CCameraCoolDlg() {
   connect(target_, &QLineEdit::textEdited, this, [this] { apply_->setEnabled(true); });
   connect(target_, &QLineEdit::returnPressed, this, &CCameraCoolDlg::OnApplyTarget);
   connect(apply_, &QPushButton::clicked, this, &CCameraCoolDlg::OnApplyTarget);
-  connect(&units(), &Units::changed, this, &CCameraCoolDlg::UpdateTemperatureUnit);
+  connect(&units(), &Units::temperature_changed, this, &CCameraCoolDlg::UpdateTemperatureUnit);
 }
 
 HZentrix CCameraCoolDlg::camera_with(uint32_t flags) const {

@@ -84,7 +84,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;
     g_temperature_celsius = c.celsius;
-    emit units().changed();
+    emit units().temperature_changed();
     EXPECT_EQ(target->text(), c.celsius ? "0.7" : "33.3");
     EXPECT_FALSE(at(kCooling, "apply")->isEnabled());
     type(target, c.typed);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstring>
 #include <new>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -58,7 +59,8 @@ void VideoFrames::OnFrame(const void* rows, const BitmapInfoHeader* header) {
 PackedDib VideoFrames::next_of_series() {
   if (cancel_ || taken_ == series_.frames()) return {};
   PackedDib frame = series_.read_at(taken_++);
-  if (frame && dib_set_bit_count(frame, 24) == Result::NoMemory) throw std::bad_alloc();
+  if (!frame) throw std::runtime_error("a frame of the series can't be read");  // no end: all of them are whole
+  if (dib_set_bit_count(frame, 24) == Result::NoMemory) throw std::bad_alloc();
   return frame;
 }
 

@@ -37,8 +37,9 @@ bool CountPart::begin(CountMode mode) {
               .context = ipex_count_create(view_.image(), mode),
               .setup = load_count_setup(count_calibration(view_))};
   }
-  if (!count_.context) tell_failure(&view_, Result::Failed);
-  return count_.context != nullptr;
+  if (count_.context) return true;
+  tell_failure(&view_, Result::Failed);  // last: the window may close under the message
+  return false;
 }
 
 void CountPart::OnCountSegment(CountMode mode) {
@@ -86,14 +87,14 @@ void CountPart::apply(const CountSetup& setup, const CountOptions& options) {
     const ui::WaitCursor wait;
     drawn = ipex_count_apply_options(count_.context.get(), options);
   }
-  if (drawn) {
-    count_.setup = setup;
-    count_.options = options;
-  } else {
-    tell_failure(&view_, Result::Failed);
+  if (!drawn) {
+    if (!has_result()) count_ = {};
+    return tell_failure(&view_, Result::Failed);
   }
+  count_.setup = setup;
+  count_.options = options;
   if (has_result()) return show_count(std::move(drawn));
-  if (drawn) open_count_result_window(std::move(drawn));
+  open_count_result_window(std::move(drawn));
   count_ = {};
 }
 
@@ -194,8 +195,9 @@ void CountPart::scale_changed() {
   const CountDisplayOptions& display = count_.setup.display;
   if (!has_result() || display.label_mode == CountLabelMode::None || display.label_type == CountLabelType::Number)
     return;
+  const PackedDib before = view_.image();
   RedrawCountResult();
-  view_.set_modified(nullptr);
+  if (!std::ranges::equal(before.block(), view_.image().block())) view_.set_modified(nullptr);
 }
 
 void CountPart::undone(int entries) {

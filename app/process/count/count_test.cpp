@@ -243,6 +243,9 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
   EXPECT_EQ(pixels(view), labelled);
   view.set_calibration(5000);
   EXPECT_THAT(column(view, 2), ElementsAre("4.00"));
+  view.set_saved(true, true);
+  emit units().changed();  // nothing reads differently
+  EXPECT_FALSE(view.image_modified());
 }
 
 TEST_F(Counting, SelectedRowsAreLabelled) {
