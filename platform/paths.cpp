@@ -5,16 +5,18 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
+
+#include "platform/mutex.h"
 
 namespace platform {
 namespace {
-std::mutex names_mutex;
-std::string company_name = "Halvoria", application_name = "Ortelan";
+Mutex names_mutex;
+std::string company_name GUARDED_BY(names_mutex) = "Halvoria";
+std::string application_name GUARDED_BY(names_mutex) = "Ortelan";
 }  // namespace
 
 void set_data_names(std::string company, std::string application) {
-  std::lock_guard lock(names_mutex);
+  Lock lock(names_mutex);
   company_name = safe_file_name(company);
   application_name = safe_file_name(application);
 }
@@ -39,7 +41,7 @@ std::string get_user_data_path(std::string_view extension) {
     return {};
   }
   {
-    std::lock_guard lock(names_mutex);
+    Lock lock(names_mutex);
     folder = folder / company_name / application_name;
   }
   std::error_code error;

@@ -211,6 +211,7 @@ class BaseImpl final : public IZentrix,
   HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) override;
   HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) override;
   HRESULT get_SampleGain(double gain[3]) override;
+  HRESULT get_FrameInfo(ZentrixFrameInfo* info) override;
   // ---- IZentrixProcessFlag
   HRESULT put_ProcessFlag(uint8_t stages) override;
   HRESULT get_ProcessFlag() override;

@@ -173,6 +173,7 @@ struct SetCameraFake : FakeCamera, IZentrixInternal {
   }
 
   HRESULT get_SampleGain(double*) override { return E_NOTIMPL; }
+  HRESULT get_FrameInfo(ZentrixFrameInfo*) override { return E_NOTIMPL; }
 
   int option(ZentrixOption which) {
     int value = 0;

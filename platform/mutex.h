@@ -1,0 +1,69 @@
+// Mutexes that the compiler watches. A member says which one it belongs to, a function which one its caller holds, and
+// clang refuses whatever forgets it (scripts/locks.sh, which ./test.sh runs):
+//
+//   platform::Mutex mutex_;
+//   std::deque<Frame> waiting_ GUARDED_BY(mutex_);
+//   void drop_oldest() REQUIRES(mutex_);
+//
+// A lambda is a function of its own there: wait in a loop in place of a predicate, and give one that runs under the
+// lock its REQUIRES behind its parameters.
+#pragma once
+#include <condition_variable>
+#include <mutex>
+
+#ifdef __clang__
+#define PLATFORM_WATCH(...) __attribute__((__VA_ARGS__))
+#else
+#define PLATFORM_WATCH(...)
+#endif
+#define GUARDED_BY(mutex) PLATFORM_WATCH(guarded_by(mutex))
+#define PT_GUARDED_BY(mutex) PLATFORM_WATCH(pt_guarded_by(mutex))  // what the pointer points to
+#define REQUIRES(...) PLATFORM_WATCH(requires_capability(__VA_ARGS__))
+#define EXCLUDES(...) PLATFORM_WATCH(locks_excluded(__VA_ARGS__))  // it takes the lock itself
+
+namespace platform {
+
+// It is a standard one as well, for whoever needs a std::unique_lock.
+template <class Standard>
+struct PLATFORM_WATCH(capability("mutex")) WatchedMutex : Standard {
+  void lock() PLATFORM_WATCH(acquire_capability()) { Standard::lock(); }
+  void unlock() PLATFORM_WATCH(release_capability()) { Standard::unlock(); }
+  bool try_lock() PLATFORM_WATCH(try_acquire_capability(true)) { return Standard::try_lock(); }
+};
+using Mutex = WatchedMutex<std::mutex>;
+using RecursiveMutex = WatchedMutex<std::recursive_mutex>;
+
+// Holds a mutex to the end of its block, but for where it is opened.
+template <class Standard>
+class PLATFORM_WATCH(scoped_lockable) Lock {
+ public:
+  explicit Lock(WatchedMutex<Standard>& mutex) PLATFORM_WATCH(acquire_capability(mutex)) : lock_(mutex) {}
+  ~Lock() PLATFORM_WATCH(release_capability()) {}
+  void lock() PLATFORM_WATCH(acquire_capability()) { lock_.lock(); }
+  void unlock() PLATFORM_WATCH(release_capability()) { lock_.unlock(); }
+
+ private:
+  friend class Condition;
+  std::unique_lock<Standard> lock_;
+};
+
+// As std::condition_variable.
+class Condition {
+ public:
+  void wait(Lock<std::mutex>& lock) { condition_.wait(lock.lock_); }
+  template <class Duration>
+  std::cv_status wait_for(Lock<std::mutex>& lock, const Duration& time) {
+    return condition_.wait_for(lock.lock_, time);
+  }
+  template <class Time>
+  std::cv_status wait_until(Lock<std::mutex>& lock, const Time& time) {
+    return condition_.wait_until(lock.lock_, time);
+  }
+  void notify_one() { condition_.notify_one(); }
+  void notify_all() { condition_.notify_all(); }
+
+ private:
+  std::condition_variable condition_;
+};
+
+}  // namespace platform
