@@ -1,5 +1,5 @@
-// The helper of one open camera: it stands between the camera object (BaseImpl) and the sensor's program. It owns the
-// image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
+// The helper of one open camera: it stands between the camera object (camlib/core/) and the sensor's program. It owns
+// the image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
 // Each sensor class derives from it and from its transport (camlib/models/sensor.h), so this is the whole camera below
 // the camera object.
 //

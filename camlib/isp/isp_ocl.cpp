@@ -113,7 +113,7 @@ bool isp_ocl_active(const IspPipeline* p) {
   return p->ocl != nullptr;
 }
 
-bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* region) {
+bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* region, const Taken& taken) {
   if (!p) return false;
   const PictureRect whole{0, 0, p->params.width, p->params.height}, rect = region ? *region : whole;
   const RawRect rows = to_raw(rect, whole.bottom);
@@ -135,7 +135,7 @@ bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* regi
   }
   if (!p->ocl->device->write_frame(buffer, raw.samples.first(bytes))) return false;
   std::lock_guard guard(p->lock);
-  waiting.push_back({buffer, rect});
+  waiting.push_back({buffer, rect, taken});
   return true;
 }
 
@@ -145,8 +145,8 @@ void isp_drop_uploaded(IspPipeline* p) {
   if (p->ocl) p->ocl->waiting.clear();
 }
 
-bool isp_run_ocl(IspPipeline* p) {
-  if (!p || isp_renders_here(p)) return false;
+std::optional<Taken> isp_run_ocl(IspPipeline* p) {
+  if (!p || isp_renders_here(p)) return {};
   std::lock_guard frames(p->render_lock);
   IspOcl* const o = p->ocl.get();
   IspOcl::Frame frame;
@@ -154,7 +154,7 @@ bool isp_run_ocl(IspPipeline* p) {
   bool white;
   {
     std::lock_guard guard(p->lock);
-    if (!o || o->waiting.empty()) return false;
+    if (!o || o->waiting.empty()) return {};
     frame = o->waiting.front();
     o->waiting.erase(o->waiting.begin());
     isp_read_linear(*p, o->next_linear);
@@ -175,11 +175,11 @@ bool isp_run_ocl(IspPipeline* p) {
     run.sum_white = true;
     run.white_area = area;
   }
-  if (!upload_tables(*p, *o, s) || !o->device->Run(frame.buffer, run)) return false;
+  if (!upload_tables(*p, *o, s) || !o->device->Run(frame.buffer, run)) return {};
 
   const IspRendering rendering(*p);
   if (white) isp_awb_from_sums(*p, o->device->sums().white, int64_t{run.white_area.width()} * run.white_area.height());
   if (s.counts_frame()) isp_take_histogram(*p, s, histogram_of(o->device->counts(), frame.rect));
   if (s.raw_histogram) p->client.on_raw_histogram(o->device->counts().data(), static_cast<unsigned>(p->depth));
-  return true;
+  return frame.taken;
 }
