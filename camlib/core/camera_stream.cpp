@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "camera/dark_field_engine.h"
 #include "camlib/core/binning.h"
 #include "camlib/log/debug_log.h"
 #include "camlib/log/guarded.h"
@@ -21,6 +22,11 @@ CameraStream::CameraStream(PLHlperBase& helper, CameraCallbacks& callbacks) : he
   filled_.reserve(slots_.size());
   for (std::vector<Picture>* queue : {&free_pictures_, &ready_, &stills_}) queue->reserve(8);
   lent_.reserve(8);
+}
+
+CameraStream::~CameraStream() {
+  if (started_) stop();
+  forget();
 }
 
 HRESULT CameraStream::start(const ZentrixStart& how) {

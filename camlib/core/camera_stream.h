@@ -36,7 +36,7 @@ struct StreamSettings {
 class CameraStream {
  public:
   CameraStream(PLHlperBase& helper, CameraCallbacks& callbacks);
-  ~CameraStream() { forget(); }  // after stop
+  ~CameraStream();  // stops
 
   StreamSettings settings;
   CFrameRate frame_rate;
