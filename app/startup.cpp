@@ -11,6 +11,7 @@
 #include "app/base/app_state.h"
 #include "app/base/config.h"
 #include "app/base/magn.h"
+#include "app/base/setting_keys.h"
 #include "app/base/targets.h"
 #include "app/main_frame.h"
 #include "app/modules.h"
@@ -66,7 +67,7 @@ void take_config(const Config& config, bool astronomy) {
   app().config_units = config.units;
   app().zentrix_library = config.zentrix;
   app().quorlan_library = config.quorlan;
-  app().open_camera = kOpenCamera.read(config.open_camera);
+  app().open_camera = config.open_camera;
   platform::set_data_names(config.company.toStdString(), config.application.toStdString());
   QApplication::setApplicationName(config.application);
 }
@@ -86,7 +87,7 @@ void start_application(const std::string& config_file, bool astronomy) {
   localise_units(app().config_units);
 
   choose_opencl();
-  load_app_state();
+  ui::set_last_folder(kFolderUsedLast.read());
   if (!config_error.isEmpty()) {
     ui::ask(nullptr, format_text(lintavo_string("ids_config_damaged"), config_file, config_error), ui::Ask::Warning);
   }
@@ -117,7 +118,7 @@ void show_application(CMainFrame& frame, const QStringList& paths) {
 
 void stop_application() {
   if (!g_astro_mode) save_unit_file();
-  save_app_state();
+  kFolderUsedLast.write(ui::last_folder());
   const auto modules = all_modules();
   for (auto module = modules.rbegin(); module != modules.rend(); ++module) {
     if ((*module)->stop) (*module)->stop();

@@ -123,7 +123,7 @@ CaptureInfo read_capture_info(const QString& device_name, bool still, const QDat
   info.comment = keys.text("comment");
   info.description = keys.text("description");
   if (g_astro_mode) {
-    if (keys.on("object") && app().target != "NA") info.object = app().target.toStdString();
+    if (keys.on("object")) info.object = current_target().toStdString();
     if (keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
   }
   read_position(keys, info);

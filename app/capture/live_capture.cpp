@@ -285,7 +285,7 @@ void LiveRun::OnFrameForCapture() {
 void LiveRun::sequence_frame() {
   if (camera_pane().trigger().frames == 0) series_failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
-  const bool show = app().capture.seqMode == SequenceMode::Show && format != kFormatRaw;
+  const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   show && !g_full_screen ? take_snap(false, format) : void(save_series_image(capture_folder(), format));
 }
 

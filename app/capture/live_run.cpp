@@ -4,6 +4,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/capture/demosaic_dlg.h"
 #include "app/capture/keep_awake.h"
 #include "app/capture/net_snapshot.h"
 #include "app/imagewin/scope_frame.h"
@@ -134,7 +135,7 @@ void LiveRun::attach() {
       if (succeeded(inner->get_Model(&model)) && model) context.model = *model;
     }
     if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
-    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(g_demosaic));
+    camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(kDemosaic.read()));
     if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
       flags->put_ProcessFlag(kAllSteps);
     }

@@ -129,7 +129,7 @@ void LiveRun::UpdateFrameRateStatus() {
 void LiveRun::UpdateTemperatureStatus() {
   int16_t tenths = 0;
   const bool known = camera_.zentrix && camera_.zentrix->get_Temperature(&tenths) == S_OK;
-  show_status(StatusPane::Temperature, known ? temperature_text(tenths, g_temperature_celsius) : QString());
+  show_status(StatusPane::Temperature, known ? temperature_text(tenths, kCelsius.read()) : QString());
 }
 
 // ---- Long exposures
@@ -181,7 +181,7 @@ void LiveRun::seek(int percent) {
 void LiveRun::click_source() {
   QString folder;
   if (auto_capture()) {
-    folder = AppendCaptureSubfolder(time_lapse_folder_, app().capture.image_subdir());
+    folder = AppendCaptureSubfolder(time_lapse_folder_, capture_subfolder());
   } else if (batch()) {
     folder = get_record_folder();
   } else if (dovrin_fcapturing(handle_)) {

@@ -1,6 +1,7 @@
 #include "app/capture/module.h"
 
 #include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/demosaic_dlg.h"
 #include "app/capture/devices.h"
@@ -107,11 +108,12 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
 }  // namespace
 
 const Module& capture_module() {
-  static const Module module{.commands = commands(),
-                             .parts = make_parts,
-                             .start = start_devices,
-                             .shown = [](bool opens_file) { show_devices(app().open_camera && !opens_file); },
-                             .stop = stop_devices,
-                             .open_path = open_video};
+  static const Module module{
+      .commands = commands(),
+      .parts = make_parts,
+      .start = start_devices,
+      .shown = [](bool opens_file) { show_devices(kOpenCamera.read(app().open_camera) && !opens_file); },
+      .stop = stop_devices,
+      .open_path = open_video};
   return module;
 }

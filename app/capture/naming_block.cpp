@@ -13,10 +13,7 @@
 #include "ui/ask.h"
 
 QString capture_folder() {
-  if (!g_astro_mode) return get_capture_folder(kAutoFolder);
-  CaptureSettings& c = app().capture;
-  if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder(kAstroFolder);
-  return c.astroFolder;
+  return get_capture_folder(g_astro_mode ? kAstroFolder : kAutoFolder);
 }
 
 NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
@@ -61,16 +58,16 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
 }
 
 NamingChoices capture_naming() {
-  const CaptureSettings& c = app().capture;
   return {.folder = capture_folder(),
-          .subdir = c.image_subdir(),
-          .name_format = c.nameFormat,
-          .prefix = c.prefix,
-          .extension = c.extension};
+          .subdir = capture_subfolder(),
+          .name_format = capture_name_format(),
+          .prefix = kPrefix.read(),
+          .extension = capture_extension()};
 }
 
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
+  block->raw_ = raw;
   static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(lintavo_string("ids_capture_bits"), block));
   return block;
 }
@@ -102,7 +99,9 @@ bool NamingBlock::check() {
 
 void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
-  set_capture_naming(now.name_format, now.extension, now.prefix);
+  kNameFormat.write(now.name_format);
+  kPrefix.write(now.prefix);
+  if (!raw_) kExtension.write(now.extension);
 }
 
 void NamingBlock::set_capture_folder() const {
@@ -110,9 +109,4 @@ void NamingBlock::set_capture_folder() const {
   (g_astro_mode ? kAstroFolder : kAutoFolder).write(now.folder);
   (g_astro_mode ? kAstroSubdir : kAutoSubdir).write(now.subdir);
   set_shared_naming();
-  if (g_astro_mode) {
-    set_autoastro_folder(now.folder, now.subdir);
-  } else {
-    app().capture.autoSubdir = now.subdir;
-  }
 }

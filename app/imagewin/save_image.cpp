@@ -200,7 +200,7 @@ bool save_in_folder(CScopeView& view, const QString& folder) {
 bool quick_save(CScopeView& view) {
   QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
-  if (app().capture.quickRename) {
+  if (kQuickRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());
     if (!typed) return false;
     const QFileInfo info(path);

@@ -83,7 +83,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
   auto* const target = at<QLineEdit>(kCooling, "target");
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;
-    g_temperature_celsius = c.celsius;
+    kCelsius.write(c.celsius);
     emit units().temperature_changed();
     EXPECT_EQ(target->text(), c.celsius ? "0.7" : "33.3");
     EXPECT_FALSE(at(kCooling, "apply")->isEnabled());
