@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "app/base/app_state.h"
-
 namespace {
 using enum SubFolder;
 constexpr SubFolder kMicroscopeSchemes[] = {None, Date, Days};

@@ -2,6 +2,7 @@
 #pragma once
 #include <span>
 
+#include "app/base/app_state.h"
 #include "app/base/setting.h"
 
 // The values of these are stored.
