@@ -7,6 +7,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
 #include <QStandardPaths>
@@ -66,6 +67,34 @@ QString first_extension(const QString& filter) {
   return extension.contains('*') || extension.contains('?') ? QString() : extension;
 }
 
+// Adds the chosen filter's extension, unless the name has one that any of them names.
+QString with_extension(const QString& name, const QStringList& filters, const QString& chosen) {
+  for (const QString& filter : filters) {
+    for (const QString& pattern : filter.mid(filter.lastIndexOf('(') + 1).chopped(1).split(' ')) {
+      const QString end = pattern.mid(1);  // of "*.fits"
+      if (end.size() > 1 && !end.contains('*') && name.endsWith(end, Qt::CaseInsensitive)) return name;
+    }
+  }
+  const QString extension = first_extension(chosen);
+  return extension.isEmpty() ? name : name + '.' + extension;
+}
+
+// Qt would take "film 1.5" for a name with an extension. It asks before it replaces a file, so it must know the whole
+// name.
+class FileDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+ protected:
+  void accept() override {
+    auto* const edit = findChild<QLineEdit*>("fileNameEdit");
+    const QString name = edit ? edit->text().trimmed() : QString();
+    if (acceptMode() == AcceptSave && !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir())
+      edit->setText(with_extension(name, nameFilters(), selectedNameFilter()));
+    QFileDialog::accept();
+  }
+};
+
 // Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
 void show_whole_dates(QFileDialog& dialog) {
   auto* const files = dialog.findChild<QTreeView*>("treeView");
@@ -92,7 +121,6 @@ Answer ask(QWidget* parent, const QString& text, Ask kind, const QStringList& na
     return answer;
   }
   QMessageBox box(wanted.icon, QApplication::applicationDisplayName(), text, wanted.buttons, owner(parent));
-  box.setTextFormat(Qt::PlainText);  // a file name may look like markup
   box.setDefaultButton(wanted.preset);
   qsizetype name = 0;
   for (const auto which : {QMessageBox::Ok, QMessageBox::Yes, QMessageBox::No, QMessageBox::Cancel}) {
@@ -154,7 +182,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     installed->files.pop_front();
     return answer;
   }
-  Modal<QFileDialog> run(owner(parent), question.title);
+  Modal<FileDialog> run(owner(parent), question.title);
   QFileDialog& dialog = *run.get();
   // The desktop's own asks before it replaces a file, but about a name that has no extension yet; it minds the case of
   // extensions, and has no place for own choices.
@@ -170,12 +198,6 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
   if (!filters.isEmpty()) {
     dialog.setNameFilters(filters);
     dialog.selectNameFilter(filters.value(question.filter_index, filters[0]));
-  }
-  if (save) {
-    // The dialog asks before it replaces a file, so it must know the extension that a bare name gets.
-    const auto extend = [&dialog](const QString& filter) { dialog.setDefaultSuffix(first_extension(filter)); };
-    extend(dialog.selectedNameFilter());
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, extend);
   }
   const QFileInfo start(question.start);
   const bool is_folder = !question.start.isEmpty() && start.isDir();

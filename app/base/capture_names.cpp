@@ -14,7 +14,7 @@
 namespace {
 
 QString safe(const QString& part) {
-  return QString::fromStdString(platform::safe_file_name(part.toStdString()));
+  return QString::fromStdString(platform::portable_file_name(part.toStdString()));
 }
 
 // A prefix as it stands before the rest of a name.
