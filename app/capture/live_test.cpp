@@ -657,6 +657,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
   choose("24.bmp", "100");
+  EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
                                   {Qt::Key_Right, Qt::ShiftModifier},
                                   {Qt::Key_Right, Qt::NoModifier},

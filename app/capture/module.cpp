@@ -79,7 +79,13 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ViewProperties, .where = kLive, .text = "ids_menu_view_properties", .keys = "Shift+V",
      .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
      .run = [](const Context& c) { dovrin_view_property(live_run(c.view)->handle(), c.view); }},
-    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing", .run = [](const Context&) { ask_demosaic(); }},
+    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing",
+     .state = // the others bring finished pictures, or grey ones
+     [](const Context&) {
+       const CameraContext& c = camera_context();
+       return when(c.kind == kSourceNone || (c.kind == kSourceNative && c.colour));
+     },
+     .run = [](const Context&) { ask_demosaic(); }},
 };
 // clang-format on
 

@@ -9,6 +9,7 @@
 #include <QToolButton>
 
 #include "app/base/capture_names.h"
+#include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -57,6 +58,17 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
   });
 }
 
+QString capture_bits_text() {
+  const CameraContext& c = camera_context();
+  uint32_t fourcc = 0, bits = 0;
+  if (!c.camera.zentrix || failed(c.camera.zentrix->get_RawFormat(&fourcc, &bits)))
+    return lintavo_string("ids_capture_bits");
+  const auto most = static_cast<uint32_t>(c.camera.zentrix->get_MaxBitDepth());
+  return c.model.flags & ZENTRIX_FLAG_HIGHDEPTH && bits < most
+             ? format_text(lintavo_string("ids_capture_bits_more"), bits, most)
+             : format_text(lintavo_string("ids_capture_bits_now"), bits);
+}
+
 NamingChoices capture_naming() {
   return {.folder = capture_folder(),
           .subdir = capture_subfolder(),
@@ -68,7 +80,7 @@ NamingChoices capture_naming() {
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
   block->raw_ = raw;
-  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(lintavo_string("ids_capture_bits"), block));
+  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(capture_bits_text(), block));
   return block;
 }
 

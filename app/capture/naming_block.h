@@ -15,6 +15,7 @@ struct NamingChoices {
   NameFormat name_format = NameFormat::Number;
   QString prefix, extension;
 };
+QString capture_bits_text();     // what the formats of captures hold, with the present camera
 NamingChoices capture_naming();  // the user's, with capture_folder()
 
 class NamingBlock : public ui::Form {

@@ -120,10 +120,10 @@ class MetadataPage : public ui::SheetPage {
   }
   bool leave() override {
     for (const Row& row : rows_) {
+      if (!row.coordinate()) continue;
       const bool latitude = row.key == "latitude";
-      if (!latitude && row.key != "longitude") continue;
       double degrees;
-      const QString text = row.text->text().trimmed();
+      const QString text = row.typed();
       if (text.isEmpty() || parse_coordinate(text.toStdString(), degrees, latitude)) continue;
       ui::ask(this, lintavo_string(latitude ? "ids_bad_latitude" : "ids_bad_longitude"));
       row.text->setFocus();
@@ -136,7 +136,7 @@ class MetadataPage : public ui::SheetPage {
     platform::SettingsKey stored = settings_section(kMetadataSection);
     for (const Row& row : rows_) {
       stored.put_dword(row.key, row.on->isChecked());
-      if (row.text) stored.put_text(row.key + ".text", row.text->text().trimmed().toStdString());
+      if (row.text) stored.put_text(row.key + ".text", row.typed().toStdString());
     }
     return true;
   }
@@ -146,6 +146,12 @@ class MetadataPage : public ui::SheetPage {
     std::string key;
     QCheckBox* on;
     QLineEdit* text;
+
+    bool coordinate() const { return key == "latitude" || key == "longitude"; }
+    QString typed() const {
+      const QString typed = text->text().trimmed();
+      return coordinate() ? QString(typed).replace(',', '.') : typed;  // as many keyboards type a fraction
+    }
   };
   std::vector<Row> rows_;
 };

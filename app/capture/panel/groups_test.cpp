@@ -73,7 +73,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
                {true, "30.05", 300},
                {true, "30.1", kUntouched, "-30.0 to 30.0"},
                {true, "1e300", kUntouched, "-30.0 to 30.0"},
-               {true, "12,5", kUntouched, "a number"},
+               {true, "12,5", 125},
                {true, "nan", kUntouched, "a number"},
                {true, " ", kUntouched},
                {false, "86", 300},
