@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
+#include <QComboBox>
 #include <QDateTime>
 #include <QFileDialog>
 #include <QFileInfo>
@@ -67,32 +68,49 @@ QString first_extension(const QString& filter) {
   return extension.contains('*') || extension.contains('?') ? QString() : extension;
 }
 
-// Adds the chosen filter's extension, unless the name has one that any of them names.
-QString with_extension(const QString& name, const QStringList& filters, const QString& chosen) {
+bool has_extension(const QString& name, const QStringList& filters) {
   for (const QString& filter : filters) {
     for (const QString& pattern : filter.mid(filter.lastIndexOf('(') + 1).chopped(1).split(' ')) {
       const QString end = pattern.mid(1);  // of "*.fits"
-      if (end.size() > 1 && !end.contains('*') && name.endsWith(end, Qt::CaseInsensitive)) return name;
+      if (end.size() > 1 && !end.contains('*') && name.endsWith(end, Qt::CaseInsensitive)) return true;
     }
   }
-  const QString extension = first_extension(chosen);
-  return extension.isEmpty() ? name : name + '.' + extension;
+  return false;
 }
 
-// Qt would take "film 1.5" for a name with an extension. It asks before it replaces a file, so it must know the whole
-// name.
+// To save "film 1.5": Qt takes what stands behind a dot for an extension. It adds none then, and a choice of another
+// type puts that type's in its place.
 class FileDialog : public QFileDialog {
  public:
   using QFileDialog::QFileDialog;
 
+  void keep_names() {
+    edit_ = findChild<QLineEdit*>("fileNameEdit");
+    auto* const types = findChild<QComboBox*>("fileTypeCombo");
+    types->installEventFilter(this);
+    connect(types, &QComboBox::activated, this, [this] {
+      if (!has_extension(before_, nameFilters())) edit_->setText(before_);
+    });
+  }
+  bool eventFilter(QObject* types, QEvent* event) override {
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress ||
+        event->type() == QEvent::Wheel)
+      before_ = edit_->text();
+    return QFileDialog::eventFilter(types, event);
+  }
+
  protected:
+  // Qt asks before it replaces a file, so it must know the whole name.
   void accept() override {
-    auto* const edit = findChild<QLineEdit*>("fileNameEdit");
-    const QString name = edit ? edit->text().trimmed() : QString();
-    if (acceptMode() == AcceptSave && !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir())
-      edit->setText(with_extension(name, nameFilters(), selectedNameFilter()));
+    const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
+    const bool file = !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir();
+    if (file && !extension.isEmpty() && !has_extension(name, nameFilters())) edit_->setText(name + '.' + extension);
     QFileDialog::accept();
   }
+
+ private:
+  QLineEdit* edit_ = nullptr;
+  QString before_;  // the name, before another type is chosen
 };
 
 // Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
@@ -183,7 +201,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     return answer;
   }
   Modal<FileDialog> run(owner(parent), question.title);
-  QFileDialog& dialog = *run.get();
+  FileDialog& dialog = *run.get();
   // The desktop's own asks before it replaces a file, but about a name that has no extension yet; it minds the case of
   // extensions, and has no place for own choices.
   dialog.setOption(QFileDialog::DontUseNativeDialog);
@@ -195,6 +213,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
                      : question.kind == FileQuestion::OpenSeveral ? QFileDialog::ExistingFiles
                                                                   : QFileDialog::ExistingFile);
   if (folder) dialog.setOption(QFileDialog::ShowDirsOnly);
+  if (save) dialog.keep_names();
   if (!filters.isEmpty()) {
     dialog.setNameFilters(filters);
     dialog.selectNameFilter(filters.value(question.filter_index, filters[0]));

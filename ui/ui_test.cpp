@@ -12,6 +12,7 @@
 #include <QSlider>
 #include <QSpinBox>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <QToolTip>
 #include <fstream>
@@ -245,9 +246,7 @@ TEST(Ask, SaveDialog) {
     EXPECT_TRUE(options.isVisible());
     EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test_m3.1");
     auto* const types = dialog->findChild<QComboBox*>("fileTypeCombo");
-    types->setCurrentIndex(1);
-    emit types->activated(1);
-    emit types->textActivated(types->currentText());
+    QTest::keyClick(types, Qt::Key_Down);
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
   });
   press.start(5);

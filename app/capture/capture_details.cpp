@@ -5,6 +5,7 @@
 
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"
+#include "app/base/targets.h"
 #include "app/capture/live_host.h"
 #include "app/capture/setting_keys.h"
 #include "dovrin/device_items.h"

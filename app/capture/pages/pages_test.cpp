@@ -18,6 +18,7 @@
 #include "app/capture/pages/record_page.h"
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
+#include "app/capture/time_lapse_block.h"
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"

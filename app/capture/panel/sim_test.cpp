@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
+#include "app/base/setting_keys.h"
 #include "app/capture/panel/testing_sim.h"
 #include "ui/histogram_graph.h"
 

@@ -5,7 +5,7 @@
 #include <list>
 
 #include "app/base/app_state.h"
-#include "app/base/setting.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/panel/camera_pane.h"
 #include "app/capture/panel/testing_ports.h"
 #include "app/imagewin/testing_shell.h"
