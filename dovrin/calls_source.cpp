@@ -54,6 +54,12 @@ std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle h) {
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->sizes(true); });
 }
+QSize dovrin_largest(const std::vector<DovrinCapability>& sizes) {
+  QSize largest(0, 0);
+  for (const DovrinCapability& s : sizes)
+    if (s.width > largest.width() || s.height > largest.height()) largest = {s.width, s.height};
+  return largest;
+}
 bool dovrin_set_esize(DovrinHandle h, uint32_t size, bool still) {
   return on(h, [=](Session& s) { return s.set_size(size, still); });
 }

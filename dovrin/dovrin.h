@@ -174,6 +174,9 @@ QSize dovrin_video_size(DovrinHandle);
 QSize dovrin_stillimage_size(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
+// Of several sizes that with which a magnification is measured: each that is wider or higher takes the last one's
+// place.
+QSize dovrin_largest(const std::vector<DovrinCapability>&);
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
 // UM_VIDEO_SIZE_CHANGED.
 bool dovrin_set_esize(DovrinHandle, uint32_t size, bool still);
@@ -216,6 +219,7 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle);  // of the current frame
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
+// Videos are recorded with it. One that has such a scale begins with it, and any other source with none.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation

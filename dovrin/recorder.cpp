@@ -27,6 +27,7 @@ class Recorder::Writer {
     DibView view = raw ? frame.raw_view() : frame.view();
     const Form form{view.width, view.height, view.bits, raw ? frame.fourcc : 0};
     if (!form_) {
+      scale_ = frame.facts.calibration;
       if (!open(view, form.fourcc, error)) return false;
       form_ = form;
       began_ = true;
@@ -35,6 +36,7 @@ class Recorder::Writer {
       return false;
     }
     if (plan_.kind != RecordPlan::kSer) {
+      if (frame.facts.calibration != scale_) video_.drop_scale();
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
       // A file plays on without a gap, and at the rate of its frames.
       return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.came - frame.paused : frame.came) ||
@@ -70,7 +72,7 @@ class Recorder::Writer {
   bool open(const DibView& view, uint32_t fourcc, std::string& error) {
     if (plan_.kind != RecordPlan::kSer)
       return video_.open(plan_.target, plan_.kind == RecordPlan::kAvi ? VideoWriter::kFile : VideoWriter::kStream,
-                         view.width, view.height, plan_.rate, error);
+                         {view.width, view.height, plan_.rate, scale_}, error);
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, plan_.info,
                      error);
   }
@@ -108,6 +110,7 @@ class Recorder::Writer {
   SerWriter ser_;
   VideoWriter video_;
   std::optional<Form> form_;
+  double scale_ = 0;  // of the first frame
   bool began_ = false;
   Block block_;
 };

@@ -121,8 +121,11 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 }
 
 void Session::deliver(FramePtr frame) {
-  if (info.kind != kSourceFile) frame->facts.came = std::chrono::system_clock::now();
-  frame->facts.calibration = calibration(*frame);
+  DovrinFacts& facts = frame->facts;
+  if (info.kind != kSourceFile) facts.came = std::chrono::system_clock::now();
+  if (facts.began == std::chrono::system_clock::time_point() && facts.exposure.count())
+    facts.began = facts.came - facts.exposure;
+  facts.calibration = calibration(*frame);
   frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
@@ -135,7 +138,10 @@ void Session::deliver(FramePtr frame) {
   bool stacked = false;
   {
     const std::lock_guard guard(hook_lock_);
-    if (hook_) hook_(frame->view());
+    if (hook_) {
+      hook_(frame->view());
+      add_to_stack(frame->facts);
+    }
     stacked = stacked_ && stacked_->shows;
   }
   recorder.push(frame);
@@ -144,8 +150,21 @@ void Session::deliver(FramePtr frame) {
   announce(std::move(frame));
 }
 
-double Session::calibration(const Frame& frame) const {
-  return frame.coarse > 0 ? magnification_ / frame.coarse : 0;
+// A stack was taken from the first exposure to the last picture; what its frames don't share it can't tell.
+void Session::add_to_stack(const DovrinFacts& frame) {
+  const std::lock_guard guard(lock_);
+  const DovrinFacts before = stack_.value_or(frame);
+  stack_ = frame;
+  stack_->began = before.began;
+  if (frame.exposure != before.exposure) stack_->exposure = {};
+  if (frame.gain != before.gain) stack_->gain = 0;
+}
+
+DovrinFacts Session::facts(const Frame& frame, bool stacked) const {
+  const std::lock_guard guard(lock_);
+  DovrinFacts facts = stacked && stack_ ? *stack_ : frame.facts;
+  facts.calibration = calibration(frame);
+  return facts;
 }
 
 void Session::announce(FramePtr frame) {
@@ -230,6 +249,8 @@ DovrinShow Session::put_hook(DovrinHook hook) {
     const std::lock_guard guard(hook_lock_);
     hook_.swap(hook);
     stacked_.swap(former);
+    const std::lock_guard inner(lock_);
+    if (hook_) stack_.reset();
   }
   if (former) {
     const std::lock_guard guard(former->lock);

@@ -36,7 +36,7 @@ class Session : public Sink {
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
-  double calibration(const Frame& frame) const;  // by the present magnification
+  DovrinFacts facts(const Frame& frame, bool stacked) const;  // by the present magnification
   DovrinShow put_hook(DovrinHook hook);
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error);
   bool broadcast(const QString& url, QString& error);
@@ -53,6 +53,7 @@ class Session : public Sink {
   void still_failed() override;
   void event(int code, intptr_t value) override;
   void size_changed() override;
+  void film_scale(double pixels_per_metre) override { put_magnification(pixels_per_metre); }
   void ended(DovrinState state) override;
 
   const DovrinHandle handle;
@@ -65,9 +66,11 @@ class Session : public Sink {
   Recorder recorder, broadcaster;
 
  private:
+  double calibration(const Frame& frame) const { return frame.coarse > 0 ? magnification_ / frame.coarse : 0; }
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
+  void add_to_stack(const DovrinFacts& frame);
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Recorder& which, RecordPlan plan, QString& error);
 
@@ -94,7 +97,8 @@ class Session : public Sink {
 
   mutable std::mutex lock_;  // for all below
   FramePtr newest_, current_, still_;
-  bool announced_ = false;  // a message is on its way for the newest frame
+  std::optional<DovrinFacts> stack_;  // of the frames that the last hook has seen
+  bool announced_ = false;            // a message is on its way for the newest frame
   bool still_wanted_ = false;
   int frames_since_snap_ = 0;
   std::deque<uint64_t> times_;  // of the last frames, ms

@@ -65,7 +65,9 @@ class SimulatedDevice : public VideoDevice {
     }
     last_frame_ = platform::tick_ms();
     const std::lock_guard guard(lock_);
-    picture = shown_ = std::exchange(snap_, false) ? still_ : picture_;
+    shown_ = std::exchange(snap_, false) ? still_ : picture_;
+    shown_.exposure = std::chrono::microseconds(std::lround(controls().exposure_us));
+    picture = shown_;
     return kFrame;
   }
 

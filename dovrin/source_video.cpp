@@ -67,6 +67,7 @@ class VideoSource : public Source {
   VideoSource(std::shared_ptr<VideoDevice> device, Sink& sink) : device_(std::move(device)), sink_(sink) {
     const auto all = device_->sizes(false);
     if (!all.empty()) size_ = {all.front().width, all.front().height};
+    largest_ = dovrin_largest(all).width();
     const auto stills = device_->sizes(true);
     if (!stills.empty()) still_ = {stills.front().width, stills.front().height};
   }
@@ -215,6 +216,8 @@ class VideoSource : public Source {
       frame->width = picture.width;
       frame->height = picture.height;
       frame->still = picture.still;
+      frame->facts.exposure = picture.exposure;
+      frame->coarse = 1.0 * largest_ / picture.width;
       dark_.engine.frame(frame->pixels.data.get(), 3, picture.width, picture.height);
       apply_look({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, look_);
       sink_.deliver(frame);
@@ -224,6 +227,7 @@ class VideoSource : public Source {
   std::shared_ptr<VideoDevice> device_;
   Sink& sink_;
   QSize size_, still_;
+  int largest_ = 0;  // width
   bool still_matches_ = false;
   DarkField dark_;
   std::atomic<Look> look_{};

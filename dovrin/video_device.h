@@ -1,5 +1,6 @@
 // Video devices of the system, below their frames: real ones by the kernel's interface, and simulated ones.
 #pragma once
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -13,6 +14,7 @@ namespace dovrin {
 struct VideoPicture {
   int width = 0, height = 0;
   bool still = false;
+  std::chrono::microseconds exposure{0};  // 0: not known
 };
 
 // next and convert run on the stream's thread, from begin to end; everything else on the main thread, at any time.

@@ -64,6 +64,9 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_TRUE(controls.set(kControlExposure, -3, kControlManual));
   EXPECT_EQ(controls.get(kControlExposure)->value, -3);
   EXPECT_FALSE(controls.set(kControlGain, 1, kControlAuto));
+  dovrin_put_magnification(h, 1e6);
+  EXPECT_TRUE(eventually([&] { return dovrin_facts(h)->exposure == std::chrono::milliseconds(125); }));
+  EXPECT_EQ(dovrin_facts(h)->calibration, 5e5);
 
   EXPECT_TRUE(dovrin_dfc_capture(h, 3));
   ASSERT_TRUE(eventually([&] {
