@@ -303,7 +303,8 @@ struct MarkerTxt {
   ColorRef clarity_colour = 0xFF0000;  // blue
   bool operator==(const MarkerTxt&) const = default;
 };
-void marker_init(const platform::SettingsKey& root);  // of the application's profile
+// root: of the application's profile, where the library also keeps how video devices and network cameras were shown.
+void marker_init(const platform::SettingsKey& root);
 void marker_fini();
 MarkerGeo marker_get_markergeo();
 void marker_set_markergeo(const MarkerGeo&);  // values out of range become the nearest

@@ -1,5 +1,6 @@
 #include "dovrin/session.h"
 
+#include <QUrl>
 #include <algorithm>
 #include <utility>
 
@@ -14,7 +15,9 @@ constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;  // of frames t
 // So many live frames behind a request: the still got lost, as when the camera was restarted.
 constexpr int kFramesBeforeStill = 30;
 constexpr size_t kRateFrames = 64;
-constexpr uint64_t kRateTime = 3000;  // ms
+constexpr char kLook[] = "Look", kSize[] = "Size";                                      // of a device
+constexpr uint32_t kFlips = kFlipHorizontal | kFlipVertical, kGrey = 4, kNegative = 8;  // kLook
+constexpr uint64_t kRateTime = 3000;                                                    // ms
 
 uint64_t frame_memory() {
   return std::clamp(platform::memory_available() / 4, kLeastBytes, kMostBytes);
@@ -36,7 +39,10 @@ Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
 
 Session::~Session() {
   put_hook({});
-  if (source) source->stop();
+  if (source) {
+    keep_look();
+    source->stop();
+  }
   recorder.stop();
   broadcaster.stop();
   picture.stop();
@@ -58,10 +64,37 @@ bool Session::open() {
 HRESULT Session::start(const DovrinStartFlags& flags) {
   if (std::exchange(started_, true)) return E_UNEXPECTED;
   picture.start();
+  restore_look();
   state_ = kStateRunning;
   const HRESULT result = source->start(flags);
   if (failed(result)) state_ = kStateStopped;
   return result;
+}
+
+// Zentrix keeps the settings of its cameras itself.
+std::optional<platform::SettingsKey> Session::kept_look() const {
+  const auto root = info.kind == kSourceVideo || info.kind == kSourceNetwork ? profile() : std::nullopt;
+  return root ? std::optional(root->sub("Devices").sub(info.name.toStdString())) : std::nullopt;
+}
+
+void Session::restore_look() {
+  const auto key = kept_look();
+  if (!key) return;
+  if (const auto size = key->dword(kSize)) source->set_size(*size, false);
+  const auto look = key->dword(kLook);
+  if (!look) return;
+  source->put_flip(static_cast<int>(*look & kFlips));
+  source->put_chrome(*look & kGrey);
+  source->put_negative(*look & kNegative);
+}
+
+void Session::keep_look() {
+  auto key = kept_look();
+  const QSize size = source->size(false);
+  if (!key || size.isEmpty()) return;  // it never ran
+  key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
+  key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
+                            (source->negative() ? kNegative : 0));
 }
 
 void Session::set_state(DovrinState wanted) {
@@ -272,7 +305,9 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
   p.rate = rate();
-  p.info.model = info.name.toStdString();
+  // An address may hold a login anywhere behind the host.
+  const bool address = info.kind == kSourceUrl || info.kind == kSourceBroadcast;
+  p.info.model = (address ? QUrl(info.id).host() : info.name).toStdString();
   return p;
 }
 

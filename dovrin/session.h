@@ -15,6 +15,7 @@
 namespace dovrin {
 
 const DovrinSetup& setup();
+std::optional<platform::SettingsKey> profile();  // of the application, between marker_init and marker_fini
 bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_name);  // an empty name: as it is
 
 class Session : public Sink {
@@ -68,6 +69,9 @@ class Session : public Sink {
  private:
   double calibration(const Frame& frame) const { return frame.coarse > 0 ? magnification_ / frame.coarse : 0; }
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
+  std::optional<platform::SettingsKey> kept_look() const;
+  void restore_look();
+  void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
   void add_to_stack(const DovrinFacts& frame);

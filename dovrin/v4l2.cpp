@@ -107,6 +107,12 @@ class V4l2Device : public VideoDevice {
     return all;
   }
 
+  DovrinCapability proposed() override {
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    return call(VIDIOC_G_FMT, &format) ? capability(format.fmt.pix.width, format.fmt.pix.height) : DovrinCapability{};
+  }
+
   int begin(int width, int height) override {
     const Format* best = nullptr;
     for (const Size& s : all_sizes()) {

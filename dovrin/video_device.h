@@ -21,7 +21,8 @@ struct VideoPicture {
 class VideoDevice : public DeviceControls {
  public:
   virtual std::vector<DovrinCapability> sizes(bool still) = 0;
-  virtual int begin(int width, int height) = 0;  // 0, or what is wrong, as the system counts errors
+  virtual DovrinCapability proposed() { return {}; }  // for a start; one that isn't in that list counts as none
+  virtual int begin(int width, int height) = 0;       // 0, or what is wrong, as the system counts errors
   virtual void end() = 0;
   enum Next { kFrame, kNothing, kLost };
   virtual Next next(platform::Event& stop, VideoPicture& picture) = 0;  // waits; kNothing: stop is set, or a bad frame
