@@ -63,7 +63,10 @@ constexpr KindRow kKinds[] = {
     {"mpegts", AV_CODEC_ID_MPEG2VIDEO, AV_PIX_FMT_YUV420P, 1920, 1080},
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
-constexpr int kRateUnit = 1000;  // rates in thousandths of a frame per second
+// Seconds. After a longer one the next picture keeps its time; shorter ones are the unrest of a source or a busy disk.
+constexpr double kGap = 0.5;
+constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
+constexpr int kRateUnit = 1000;         // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
 constexpr char kDatagram[] = "1316";  // as many whole packets of the stream, of 188 bytes, as a network takes in one
@@ -158,6 +161,7 @@ struct VideoWriter::State {
     return false;
   }
   bool encode(const AVFrame* frame);  // null: the rest
+  int64_t missing(double seconds) const;
 
   Kind kind = kFile;
   std::string path;
@@ -171,6 +175,7 @@ struct VideoWriter::State {
   int width = 0, height = 0;
   int64_t next = 0;
   std::chrono::steady_clock::time_point first, last;
+  Owned<AVFrame> shown;
   std::string error;
   uint64_t written = 0;
 };
@@ -274,6 +279,13 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 
+// Frames that would have come in a gap of this length: players go on showing the last picture.
+int64_t VideoWriter::State::missing(double seconds) const {
+  const double film = std::chrono::duration<double>(last - first).count();
+  const double rate = film > 1 ? static_cast<double>(next - 1) / film : av_q2d(codec->framerate);
+  return seconds > kGap ? std::max(0ll, std::llround(seconds * rate) - 1) : 0;
+}
+
 bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
   if (!state_ || !state_->error.empty()) return false;
   limit_.begin(kNobodyReads, kLastData);
@@ -284,11 +296,17 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   if (s.kind == kStream) {  // in time: frames between are left out
     time = std::chrono::duration_cast<std::chrono::milliseconds>(came - s.first).count() * kStreamRate / 1000;
     if (time < s.next) return true;
+  } else if (s.shown) {
+    time += s.missing(std::chrono::duration<double>(came - s.last).count());
+    for (; time - s.next > kMostEmpty; s.next += kMostEmpty) {
+      s.shown->pts = s.next + kMostEmpty - 1;
+      if (!s.encode(s.shown.get())) return false;
+    }
   }
   s.last = came;
   s.next = time + 1;
 
-  const Owned<AVFrame> picture(av_frame_alloc());
+  Owned<AVFrame> picture(av_frame_alloc());
   if (!picture) return s.fail(AVERROR(ENOMEM));
   picture->width = s.codec->width;
   picture->height = s.codec->height;
@@ -307,7 +325,8 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   }
   picture->pts = time;
   picture->quality = s.codec->global_quality;
-  return s.encode(picture.get());
+  s.shown = std::move(picture);
+  return s.encode(s.shown.get());
 }
 
 void VideoWriter::drop_scale() {

@@ -13,6 +13,7 @@
 #include "dovrin/media.h"
 #include "dovrin/session.h"
 #include "dovrin/testing_dovrin.h"
+#include "morvessa/morvessa.h"
 #include "platform/paths.h"
 
 namespace {
@@ -187,7 +188,7 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   TestWindow sender, watcher;
   const DovrinHandle from = dovrin_device(sender.window_id(), {"fake", "Fake camera", kSourceNative});
   ASSERT_EQ(dovrin_start(from), S_OK);
-  const QString address = "udp://127.0.0.1:25004";
+  const QString address = "udp://127.0.0.1:25004?pwd=secret";
   QString error;
   ASSERT_TRUE(dovrin::session(from)->broadcast(address, error)) << error.toStdString();
   EXPECT_TRUE(dovrin_fbroadcasting(from));
@@ -199,6 +200,15 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   ASSERT_TRUE(colour);
   EXPECT_NEAR(blue_of(*colour), 200, 30);
   EXPECT_NEAR(green_of(*colour), 100, 30);
+  // Of the address, which may hold a login, a recording keeps the host alone.
+  QTemporaryDir folder;
+  const QString film = folder.filePath("a.ser");
+  EXPECT_TRUE(dovrin_start_capture_astro(to, film, 0, 1, error));
+  EXPECT_TRUE(eventually([&] { return !dovrin_fcapturing(to); }));
+  SerReader file;
+  std::string why;
+  EXPECT_TRUE(file.open(film.toStdString(), why)) << why;
+  EXPECT_EQ(file.info().model, "127.0.0.1");
   dovrin_stop(to);
   EXPECT_TRUE(dovrin_broadcast(from, false, nullptr));
   EXPECT_FALSE(dovrin_fbroadcasting(from));

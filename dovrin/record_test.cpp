@@ -26,7 +26,7 @@ namespace {
 
 struct Video {
   int frames = 0;
-  double rate = 0;
+  double rate = 0, seconds = 0;
   PackedDib first;
 };
 Video read_video(const QString& path) {
@@ -35,6 +35,7 @@ Video read_video(const QString& path) {
   if (avformat_open_input(&file, path.toUtf8(), nullptr, nullptr) < 0) return video;
   avformat_find_stream_info(file, nullptr);
   video.rate = av_q2d(file->streams[0]->r_frame_rate);
+  video.seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
   dovrin::Decoder decoder;
   media::BgrConverter to_bgr(media::BgrConverter::kFine);
   AVPacket* packet = av_packet_alloc();
@@ -194,6 +195,28 @@ TEST(Record, ASetClockChangesNoRate) {
   }
   recorder.stop();
   EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
+}
+
+// The last picture stands for as long as none came, and what comes later moves as fast as it did.
+TEST(Record, AGapLastsAsLongAsItDid) {
+  QTemporaryDir folder;
+  const QString path = folder.filePath("a.avi");
+  for (const int gap : {6, 3000}) {  // seconds
+    dovrin::VideoWriter writer;
+    std::string error;
+    ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 20}, error)) << error;
+    const PackedDib frame = PackedDib::create(64, 48, 24);
+    auto time = std::chrono::steady_clock::now();
+    for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(40)) {
+      if (i == 100) time += std::chrono::seconds(gap);
+      ASSERT_TRUE(writer.write(frame.view(), time));
+    }
+    ASSERT_TRUE(writer.close(error)) << error;
+    const Video film = read_video(path);
+    EXPECT_EQ(film.frames, gap == 6 ? 200 : 201);  // one between, as no more than 60000 may be empty
+    EXPECT_NEAR(film.rate, 25, 0.2);
+    EXPECT_NEAR(film.seconds, 8 + gap, 0.2);
+  }
 }
 
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {

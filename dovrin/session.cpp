@@ -74,7 +74,8 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
 // Zentrix keeps the settings of its cameras itself.
 std::optional<platform::SettingsKey> Session::kept_look() const {
   const auto root = info.kind == kSourceVideo || info.kind == kSourceNetwork ? profile() : std::nullopt;
-  return root ? std::optional(root->sub("Devices").sub(info.name.toStdString())) : std::nullopt;
+  const QString& name = info.kind == kSourceNetwork ? info.id : info.name;
+  return root ? std::optional(root->sub("Devices").sub(name.toStdString())) : std::nullopt;
 }
 
 void Session::restore_look() {
