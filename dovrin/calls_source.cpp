@@ -25,10 +25,10 @@ bool dovrin_fpreviewing(DovrinHandle h) {
   return dovrin_get_state(h) != kStateStopped;
 }
 bool dovrin_fcapturing(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.running(); });
+  return on(h, [](Session& s) { return s.records(Session::kRecording); });
 }
 bool dovrin_fbroadcasting(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.broadcaster.running(); });
+  return on(h, [](Session& s) { return s.records(Session::kBroadcast); });
 }
 void dovrin_reset(DovrinHandle h) {
   on(h, [](Session& s) { s.reset(); });

@@ -43,8 +43,7 @@ enum DovrinMessage : uint32_t {
   // w: event (an int), l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1;
   // kEventFrameLost. Hand back what the window has no use for, with dovrin_notify.
   UM_CAMERA_EVENT = 1128,
-  // A recording or broadcast ended by itself, or could not be completed: ask dovrin_fcapturing and
-  // dovrin_fbroadcasting. w: DovrinCaptureEnd; after a failure the payload is a QString that tells the user why.
+  // A recording or broadcast has ended by itself: ask dovrin_fcapturing and dovrin_fbroadcasting. w: DovrinCaptureEnd
   UM_CAPTURE_STATE = 1126,
   UM_VIDEO_SIZE_CHANGED = 1131,  // w 1: ask dovrin_video_size
   UM_TRIGGER_PROGRESS = 1127,    // dark-field capture; w: frames done, l: frames wanted, 0: it has ended
@@ -54,7 +53,9 @@ enum DovrinCaptureEnd : uintptr_t { kCaptureAtLimit = 1, kCaptureFailed = 2 };
 constexpr int kEventFrameLost = 7;  // in a trigger mode, for lack of memory: trigger again
 // To the main window that dovrin_init was given.
 enum DovrinMainMessage : uint32_t {
-  UM_CAMERA_LIST = 1426,  // l 1: cameras came or went, ask dovrin_enum again
+  UM_CAMERA_LIST = 1426,     // l 1: cameras came or went, ask dovrin_enum again
+  UM_CAPTURE_REST = 1427,    // a recording takes no more frames: ask dovrin_rests
+  UM_CAPTURE_FAILED = 1428,  // payload: a QString for the user. Its window may be closed by now
 };
 
 // ---- The library
@@ -66,7 +67,7 @@ struct DovrinSetup {
 };
 // False: a library can't be loaded; everything else works. Why stands in the log.
 bool dovrin_init(const DovrinSetup&);
-void dovrin_fini();  // stops all sources
+void dovrin_fini();  // stops all sources, and returns when all recordings are complete
 
 // The functions of the two camera libraries. No pointer is ever null: what isn't there answers E_NOTIMPL, 0 or null.
 // Callable as the libraries say, from every thread.
@@ -251,7 +252,15 @@ bool dovrin_fstacked(DovrinHandle);
 bool dovrin_start_capture_micro(DovrinHandle, const QString& folder, QWidget* parent);
 // ".ser" or ".avi"; seconds and frames: limits, 0 none. False: error tells the user why.
 bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seconds, uint32_t frames, QString& error);
-void dovrin_stop_capture(DovrinHandle);  // the file is complete when it returns
+// Takes no more frames, as dovrin_stop does, and returns at once. Those that came before are still written: on a slow
+// disk that may take a minute. Another recording may start meanwhile.
+void dovrin_stop_capture(DovrinHandle);
+struct DovrinRest {
+  QString path;
+  uint32_t frames = 0;  // that are still to be written; 0: the last one is under way
+};
+std::vector<DovrinRest> dovrin_rests();     // of all recordings that take no more frames and are not complete
+void dovrin_cut_rest(const QString& path);  // leaves them out: the video ends there
 // Of the present recording, else of the last one.
 QString dovrin_filepath(DovrinHandle);
 uint64_t dovrin_filesize(DovrinHandle);         // KiB

@@ -124,6 +124,7 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
     const uint32_t count = dovrin_dwframecount(h);
     EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > count + 5; }));
     dovrin_stop(h);
+    EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
     return live;
   };
   const auto scale = [&](const QString& name) {

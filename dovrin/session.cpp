@@ -43,8 +43,7 @@ Session::~Session() {
     keep_look();
     source->stop();
   }
-  recorder.stop();
-  broadcaster.stop();
+  for (const Use use : {kRecording, kBroadcast}) stop_recorder(use);
   picture.stop();
   for (const uint32_t number : {UM_NEW_FRAME, UM_PICTURE, UM_CAMERA_EVENT, UM_CAPTURE_STATE, UM_VIDEO_SIZE_CHANGED,
                                 UM_TRIGGER_PROGRESS, UM_STILL_READY})
@@ -108,7 +107,7 @@ void Session::set_state(DovrinState wanted) {
   } else {  // the pause counts in no frame rate
     const uint64_t time = platform::tick_ms(), pause = time - paused_since_;
     paused_ms_ += pause;
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     for (uint64_t& frame : times_) frame = std::min(frame + pause, time);
   }
   source->pause(pauses);
@@ -128,7 +127,7 @@ void Session::seek(int64_t position) {
 void Session::reopen(int64_t position, DovrinState state) {
   if (!source->reopen(position, state == kStatePaused)) return;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     times_.clear();
   }
   state_ = state;
@@ -163,7 +162,7 @@ void Session::deliver(FramePtr frame) {
   frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     still_ = std::move(frame);
     if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
     return;
@@ -171,22 +170,22 @@ void Session::deliver(FramePtr frame) {
   ++count_;
   bool stacked = false;
   {
-    const std::lock_guard guard(hook_lock_);
+    const platform::Lock guard(hook_lock_);
     if (hook_) {
       hook_(frame->view());
       add_to_stack(frame->facts);
     }
     stacked = stacked_ && stacked_->shows;
   }
-  recorder.push(frame);
-  broadcaster.push(frame);
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->push(frame);
   if (!stacked) picture.put(frame);
   announce(std::move(frame));
 }
 
 // A stack was taken from the first exposure to the last picture; what its frames don't share it can't tell.
 void Session::add_to_stack(const DovrinFacts& frame) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const DovrinFacts before = stack_.value_or(frame);
   stack_ = frame;
   stack_->began = before.began;
@@ -195,7 +194,7 @@ void Session::add_to_stack(const DovrinFacts& frame) {
 }
 
 DovrinFacts Session::facts(const Frame& frame, bool stacked) const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   DovrinFacts facts = stacked && stack_ ? *stack_ : frame.facts;
   facts.calibration = calibration(frame);
   return facts;
@@ -203,7 +202,7 @@ DovrinFacts Session::facts(const Frame& frame, bool stacked) const {
 
 void Session::announce(FramePtr frame) {
   const uint64_t now = platform::tick_ms();
-  std::unique_lock lock(lock_);
+  platform::Lock lock(lock_);
   times_.push_back(now);
   // Of the last seconds: after a change to long exposures the former frames would count for minutes.
   while (times_.size() > kRateFrames || (times_.size() > 2 && now - times_.front() > kRateTime)) times_.pop_front();
@@ -223,7 +222,7 @@ void Session::announce(FramePtr frame) {
 }
 
 void Session::take_announced(FramePtr frame) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (!frame) {
     announced_ = false;
     frame = newest_;
@@ -232,7 +231,7 @@ void Session::take_announced(FramePtr frame) {
 }
 
 FramePtr Session::current(bool still) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return still ? still_ : current_ ? current_ : newest_;
 }
 
@@ -243,14 +242,14 @@ bool Session::set_size(uint32_t size, bool still) {
 }
 
 void Session::reset() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   newest_.reset();
   current_.reset();
   times_.clear();
 }
 
 double Session::rate() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (times_.size() < 2 || platform::tick_ms() - times_.back() > kRateTime) return 0;
   const uint64_t time = times_.back() - times_.front();
   return time ? 1000.0 * static_cast<double>(times_.size() - 1) / static_cast<double>(time) : 0;
@@ -258,41 +257,40 @@ double Session::rate() const {
 
 bool Session::snap() {
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     if (still_wanted_) return false;
     still_wanted_ = true;
     frames_since_snap_ = 0;
     still_.reset();
   }
   if (state_ == kStateRunning && source->snap()) return true;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   still_wanted_ = false;
   return false;
 }
 
 void Session::still_failed() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
 }
 
 DovrinShow Session::put_hook(DovrinHook hook) {
-  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>() : nullptr;
-  if (stacked) stacked->picture = &picture;
+  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>(&picture) : nullptr;
   std::shared_ptr<Stacked> former = stacked;
   {
-    const std::lock_guard guard(hook_lock_);
+    const platform::Lock guard(hook_lock_);
     hook_.swap(hook);
     stacked_.swap(former);
-    const std::lock_guard inner(lock_);
+    const platform::Lock inner(lock_);
     if (hook_) stack_.reset();
   }
   if (former) {
-    const std::lock_guard guard(former->lock);
+    const platform::Lock guard(former->lock);
     former->picture = nullptr;
   }
   if (!stacked) return [](const PackedDib&) {};
   return [stacked](const PackedDib& image) {
-    const std::lock_guard guard(stacked->lock);
+    const platform::Lock guard(stacked->lock);
     if (!stacked->picture) return;
     stacked->shows = true;
     stacked->picture->put(image);
@@ -306,6 +304,9 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
   p.rate = rate();
+  p.window = window;
+  p.main_window = setup().main_window;
+  p.pool = pool_;
   // An address may hold a login anywhere behind the host.
   const bool address = info.kind == kSourceUrl || info.kind == kSourceBroadcast;
   p.info.model = (address ? QUrl(info.id).host() : info.name).toStdString();
@@ -317,40 +318,50 @@ bool Session::record(const QString& path, uint32_t seconds, uint32_t frames, QSt
   RecordPlan p = plan(video ? RecordPlan::kAvi : RecordPlan::kSer, path);
   p.seconds = seconds;
   p.frames = frames;
-  return start_recorder(recorder, std::move(p), error);
+  return start_recorder(kRecording, std::move(p), error);
 }
 
 bool Session::broadcast(const QString& url, QString& error) {
-  return start_recorder(broadcaster, plan(RecordPlan::kStream, url), error);
+  return start_recorder(kBroadcast, plan(RecordPlan::kStream, url), error);
 }
 
-bool Session::start_recorder(Recorder& which, RecordPlan p, QString& error) {
+bool Session::start_recorder(Use use, RecordPlan p, QString& error) {
   if (state_ == kStateStopped || state_ == kStateEnd) {
     error = lintavo_string("ids_dovrin_ended");
     return false;
   }
-  overlay_changed();
-  return which.start(
-      std::move(p), memory_ / 2,
-      [this, &which](const QString& failure) {
-        if (failure.isEmpty()) return post(UM_CAPTURE_STATE, kCaptureAtLimit);
-        const char* const what = which.plan().kind == RecordPlan::kStream ? "ids_dovrin_sendbroken"
-                                 : which.frames()                         ? "ids_dovrin_recordbroken"
-                                                                          : "ids_dovrin_norecording";
-        platform::post_message(window, UM_CAPTURE_STATE, kCaptureFailed, 0, lintavo_string(what) + '\n' + failure);
-      },
-      error);
+  stop_recorder(use);
+  uint64_t waiting = 0;  // frames of recordings that have not finished
+  for (const auto& former : recorders()) waiting += former->waiting_bytes();
+  const auto made = Recorder::start(std::move(p), memory_ / 2 - std::min(waiting, memory_ / 2), error);
+  if (!made) return false;
+  made->put_overlay(captured_overlay());
+  const platform::Lock guard(lock_);
+  recorders_[use] = made;
+  return true;
 }
 
-void Session::stop_recorder(Recorder& which) {
-  which.stop();
-  pool_->trim();
+void Session::stop_recorder(Use use) {
+  if (const auto running = recorder(use)) running->stop();
+}
+
+std::shared_ptr<Recorder> Session::recorder(Use use) const {
+  const platform::Lock guard(lock_);
+  return recorders_[use];
+}
+bool Session::records(Use use) const {
+  const auto last = recorder(use);
+  return last && last->running();
+}
+
+std::shared_ptr<const Overlay> Session::captured_overlay() const {
+  return marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr;
 }
 
 void Session::overlay_changed() {
   picture.measure = overlay.txt.show_clarity;
-  for (Recorder* r : {&recorder, &broadcaster})  // a copy for each thread
-    r->put_overlay(marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr);
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->put_overlay(captured_overlay());
   platform::post_latest(window, UM_PICTURE);
 }
 
@@ -381,8 +392,8 @@ void Session::size_changed() {
 void Session::ended(DovrinState state) {
   state_ = state;
   still_failed();
-  for (Recorder* r : {&recorder, &broadcaster})
-    if (r->running()) r->end(lintavo_string("ids_dovrin_ended"));
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->end(lintavo_string("ids_dovrin_ended"));
 }
 
 }  // namespace dovrin

@@ -2,7 +2,6 @@
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
-#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -12,6 +11,7 @@
 #include "lintavo/lintavo.h"
 #include "netcam/include/iquorlan.h"
 #include "platform/log.h"
+#include "platform/mutex.h"
 
 namespace dovrin {
 namespace {
@@ -44,7 +44,7 @@ class NetworkSource : public Source {
     quorlan().Quorlan_Close(std::exchange(stream_, nullptr));
   }
   void pause(bool on) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     pause_at_picture_ = false;
     quorlan().Quorlan_Pause(stream_, on);
   }
@@ -61,7 +61,8 @@ class NetworkSource : public Source {
     put_chrome(grey);
     put_negative(inverted);
     seek(position);
-    pause_at_picture_ = paused;  // no thread runs yet
+    const platform::Lock guard(lock_);
+    pause_at_picture_ = paused;
     return true;
   }
 
@@ -90,13 +91,13 @@ class NetworkSource : public Source {
                                                                                                  : 0;
   }
   int64_t position() override {
-    if (const std::lock_guard guard(lock_); sought_) return *sought_;
+    if (const platform::Lock guard(lock_); sought_) return *sought_;
     int position = 0;
     quorlan().Quorlan_get_Pos(stream_, &position);
     return position * kTicks;
   }
   void seek(int64_t position) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     sought_ = position;
     quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 0, INT32_MAX)));
   }
@@ -159,7 +160,7 @@ class NetworkSource : public Source {
 
   void take(const void* data, int width, int height) {
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       sought_.reset();
       if (std::exchange(pause_at_picture_, false)) quorlan().Quorlan_Pause(stream_, true);
     }
@@ -188,9 +189,9 @@ class NetworkSource : public Source {
   std::pair<int, int> known_;
   int largest_ = 0;  // width
 
-  std::mutex lock_;                // for all below
-  std::optional<int64_t> sought_;  // until a picture comes
-  bool pause_at_picture_ = false;
+  platform::Mutex lock_;
+  std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes
+  bool pause_at_picture_ GUARDED_BY(lock_) = false;
 };
 
 }  // namespace
