@@ -91,8 +91,13 @@ bool open_image_file(const QString& path) {
   }
   CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path, type);
   // Measurements that the file hasn't any more are the user's work.
-  if (view && former && (former->save_layers().empty() || former->save_layers() == view->save_layers()))
+  if (view && former && !former->save_layers().empty() && former->save_layers() != view->save_layers()) {
+    former->for_parts([&](ViewPart& part) {
+      if (!part.save().empty()) former->set_modified(&part);
+    });
+  } else if (view && former) {
     take_place(*view, *former);
+  }
   return view;
 }
 
