@@ -1,6 +1,6 @@
 #!/bin/sh
-# test.sh: checks the format, builds everything without a warning, passes the tests and starts the real program, as
-# built and as installed.
+# test.sh: checks the format, builds everything without a warning, lets clang watch the locks, passes the tests and
+# starts the real program, as built and as installed.
 # test.sh all: then the tests pass again under the address and undefined-behaviour sanitizers, and those with the most
 # threads under the thread sanitizer.
 . "$(dirname "$0")/scripts/setup.sh"
@@ -19,6 +19,7 @@ find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(
 
 configure "$BUILD" -DWARNINGS_FAIL=ON
 cmake --build "$BUILD" --target all benches
+"$ROOT/scripts/locks.sh" "$BUILD"
 alone ctest --test-dir "$BUILD" --output-on-failure -j4
 alone "$ROOT/scripts/starts.sh" "$BUILD/bin/ortelan"
 alone "$ROOT/scripts/installed_program.sh" "$BUILD"

@@ -6,61 +6,70 @@
 #include "platform/bytes.h"
 
 namespace morvessa {
+namespace {
+
+// What the samples' colours are.
+void describe_mosaic(TagDirectory& main, std::string_view pattern, const CaptureInfo& info) {
+  uint8_t cell[4];
+  for (size_t i = 0; i < 4; ++i) cell[i] = static_cast<uint8_t>(std::string_view("RGB").find(pattern[i]));
+  main.shorts(33421, {2, 2});
+  main.bytes(33422, cell);
+  main.signed_ratios(50721, {{32406, 10000},
+                             {-15372, 10000},
+                             {-4986, 10000},
+                             {-9689, 10000},
+                             {18758, 10000},
+                             {415, 10000},
+                             {557, 10000},
+                             {-2040, 10000},
+                             {10570, 10000}});
+  // What a neutral grey looks like to the sensor.
+  const auto seen = [&](float gain) {
+    return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
+  };
+  main.ratios(50728, {{seen(info.red_gain), 1000000}, {1, 1}, {seen(info.blue_gain), 1000000}});
+  main.shorts(50778, {21});  // daylight of 6500 K
+}
+
+// All tags but the place of the samples, which take `size` bytes.
+TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureInfo info, const ExifParts& exif,
+                        size_t size) {
+  TagDirectory main;
+  if (info.model.empty()) info.model = "Camera";
+  describe(main, info, exif);
+  main.longs(254, {0});  // the full picture
+  main.longs(256, {static_cast<uint32_t>(frame.width)});
+  main.longs(257, {static_cast<uint32_t>(frame.height)});
+  main.shorts(258, {static_cast<uint16_t>(frame.bits > 8 ? 16 : 8)});
+  main.shorts(259, {1});  // not packed
+  main.shorts(262, {static_cast<uint16_t>(pattern.empty() ? 34892 : 32803)});
+  main.shorts(274, {1});  // top row first
+  main.shorts(277, {1});
+  main.longs(278, {static_cast<uint32_t>(frame.height)});
+  main.longs(279, {static_cast<uint32_t>(size)});
+  main.shorts(284, {1});
+  main.bytes(50706, std::to_array<uint8_t>({1, 3, 0, 0}));
+  main.bytes(50707, std::to_array<uint8_t>({1, 1, 0, 0}));
+  main.text(50708, info.model);
+  main.longs(50717, {(1u << frame.bits) - 1});  // white
+  if (!pattern.empty()) describe_mosaic(main, pattern, info);
+  return main;
+}
+
+}  // namespace
 
 Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) {
   const DibView from = file.image.view();
   const uint32_t fourcc = file.image.fourcc();
   const std::string_view pattern = cfa_pattern(fourcc, from.height);
   if (pattern.empty() && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y')) return refuse(error, kRawKind), Bytes();
-  const bool mosaic = !pattern.empty();
-  const uint16_t bits = from.bits > 8 ? 16 : 8;
-  const size_t row_size = static_cast<size_t>(from.width) * bits / 8,
+  const size_t row_size = static_cast<size_t>(from.width) * (from.bits > 8 ? 2 : 1),
                size = row_size * static_cast<size_t>(from.height);
-  const std::string model = file.info.model.empty() ? "Camera" : file.info.model;
 
   constexpr uint32_t kHeader = 8;
   const ExifParts exif = exif_parts(file.info, {}, kHeader);
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
-  TagDirectory main;
-  CaptureInfo described = file.info;
-  described.model = model;
-  describe(main, described, exif);
-  main.longs(254, {0});  // the full picture
-  main.longs(256, {static_cast<uint32_t>(from.width)});
-  main.longs(257, {static_cast<uint32_t>(from.height)});
-  main.shorts(258, {bits});
-  main.shorts(259, {1});  // not packed
-  main.shorts(262, {static_cast<uint16_t>(mosaic ? 32803 : 34892)});
-  main.shorts(274, {1});  // top row first
-  main.shorts(277, {1});
-  main.longs(278, {static_cast<uint32_t>(from.height)});
-  main.longs(279, {static_cast<uint32_t>(size)});
-  main.shorts(284, {1});
-  main.bytes(50706, std::to_array<uint8_t>({1, 3, 0, 0}));
-  main.bytes(50707, std::to_array<uint8_t>({1, 1, 0, 0}));
-  main.text(50708, model);
-  main.longs(50717, {(1u << from.bits) - 1});  // white
-  if (mosaic) {
-    uint8_t cell[4];
-    for (size_t i = 0; i < 4; ++i) cell[i] = static_cast<uint8_t>(std::string_view("RGB").find(pattern[i]));
-    main.shorts(33421, {2, 2});
-    main.bytes(33422, cell);
-    main.signed_ratios(50721, {{32406, 10000},
-                               {-15372, 10000},
-                               {-4986, 10000},
-                               {-9689, 10000},
-                               {18758, 10000},
-                               {415, 10000},
-                               {557, 10000},
-                               {-2040, 10000},
-                               {10570, 10000}});
-    // What a neutral grey looks like to the sensor.
-    const auto seen = [&](float gain) {
-      return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
-    };
-    main.ratios(50728, {{seen(file.info.red_gain), 1000000}, {1, 1}, {seen(file.info.blue_gain), 1000000}});
-    main.shorts(50778, {21});  // daylight of 6500 K
-  }
+  TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
   const uint32_t pixels = at + main.size() + 12;  // behind the entry that says so
   main.longs(273, {pixels});
   if (size > UINT32_MAX - pixels) return refuse(error, kNoMemory), Bytes();
@@ -70,9 +79,7 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   start.u32(at);
   start.bytes(exif.bytes);
   main.write(start, at);
-  Bytes out;
-  out.reserve(pixels + size);
-  out = start.take();
+  Bytes out = start.take();
   out.resize(pixels + size);
   for (int y = 0; y < from.height; ++y) {
     memcpy(&out[pixels + row_size * static_cast<size_t>(y)], from.row(from.height - 1 - y), row_size);

@@ -165,6 +165,30 @@ std::optional<uint64_t> data_size(const Keys& keys) {
   return static_cast<uint64_t>(size) * static_cast<uint64_t>(std::abs(keys.whole("BITPIX", 8)) / 8);
 }
 
+// Sides, depth and scale of the image that a header describes, and its data of `size` bytes at `at`.
+bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t axes, Image& image,
+                std::string& error) {
+  const Keys& keys = image.keys;
+  const char* side = image.tiled ? "ZNAXIS" : "NAXIS";
+  const int64_t planes = axes == 3 ? keys.whole(numbered(side, 3)) : 1;
+  image.width = keys.whole(numbered(side, 1));
+  image.height = keys.whole(numbered(side, 2));
+  image.planes = planes == 3 ? 3 : 1;
+  image.bitpix = static_cast<int>(keys.whole(image.tiled ? "ZBITPIX" : "BITPIX"));
+  image.scale = keys.number("BSCALE", 1);
+  image.zero = keys.number("BZERO");
+  const int bits = std::abs(image.bitpix);
+  if (bits != 8 && bits != 16 && bits != 32 && bits != 64) return refuse(error, kDamaged);
+  if (image.width < 1 || image.height < 1 || planes < 1) return refuse(error, kDamaged);
+  if (image.width > INT32_MAX || image.height > INT32_MAX || image.width * image.height > UINT32_MAX) {
+    return refuse(error, kNoMemory);
+  }
+  if (at > file.size() || size > file.size() - at) return refuse(error, kEndsEarly);
+  image.data = file.subspan(at, size);
+  image.more |= file.size() - at - size >= kBlock || planes > image.planes;
+  return true;
+}
+
 bool find_image(std::span<const uint8_t> file, Image& image, std::string& error) {
   for (size_t at = 0; image.keys.read(file, at);) {
     const Keys& keys = image.keys;
@@ -174,28 +198,9 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     image.cards += keys.foreign();
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
-    const char* side = image.tiled ? "ZNAXIS" : "NAXIS";
-    const int64_t axes = keys.whole(side);
-    if ((kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3)) {
-      image.width = keys.whole(numbered(side, 1));
-      image.height = keys.whole(numbered(side, 2));
-      image.planes = axes == 3 && keys.whole(numbered(side, 3)) == 3 ? 3 : 1;
-      image.bitpix = static_cast<int>(keys.whole(image.tiled ? "ZBITPIX" : "BITPIX"));
-      image.scale = keys.number("BSCALE", 1);
-      image.zero = keys.number("BZERO");
-      const int bits = std::abs(image.bitpix);
-      if (bits != 8 && bits != 16 && bits != 32 && bits != 64) return refuse(error, kDamaged);
-      if (image.width < 1 || image.height < 1 || (axes == 3 && keys.whole(numbered(side, 3)) < 1)) {
-        return refuse(error, kDamaged);
-      }
-      if (image.width > INT32_MAX || image.height > INT32_MAX || image.width * image.height > UINT32_MAX) {
-        return refuse(error, kNoMemory);
-      }
-      if (at > file.size() || *size > file.size() - at) return refuse(error, kEndsEarly);
-      image.data = file.subspan(at, *size);
-      image.more |= file.size() - at - *size >= kBlock || (axes == 3 && keys.whole(numbered(side, 3)) > image.planes);
-      return true;
-    }
+    const int64_t axes = keys.whole(image.tiled ? "ZNAXIS" : "NAXIS");
+    if ((kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3))
+      return read_shape(file, at, *size, axes, image, error);
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
     at += (*size + kBlock - 1) / kBlock * kBlock;
@@ -362,6 +367,39 @@ class Tiles {
 
 // ---- to 8 bits
 
+bool read_tiles(const Image& image, std::vector<float>& samples, std::string& error) {
+  const std::string name = image.keys.text("ZCMPTYPE");
+  const auto packing = packing_named(name);
+  if (!packing && !name.empty()) {
+    error = format_text(lintavo_string("ids_file_unknownpacking"), name).toStdString();
+    return false;
+  }
+  Tiles tiles;
+  if (!packing || !tiles.open(image, *packing)) return refuse(error, kDamaged);
+  samples.resize(image.count());
+  std::atomic<bool> sound = true;
+  platform::for_rows(tiles.count(image), [&](int first, int last) {
+    for (int i = first; i < last && sound; ++i) {
+      if (!tiles.read(image, i, samples)) sound = false;
+    }
+  });
+  return sound || refuse(error, kDamaged);
+}
+
+bool read_plain(const Image& image, std::vector<float>& samples, std::string& error) {
+  constexpr struct {
+    int bitpix;
+    void (*read)(const Image&, std::vector<float>&);
+  } kReaders[] = {{8, read_words<uint8_t, uint8_t>},   {16, read_words<uint16_t, int16_t>},
+                  {32, read_words<uint32_t, int32_t>}, {64, read_words<uint64_t, int64_t>},
+                  {-32, read_words<uint32_t, float>},  {-64, read_words<uint64_t, double>}};
+  const auto* reader = std::ranges::find(kReaders, image.bitpix, [](const auto& r) { return r.bitpix; });
+  if (reader == std::end(kReaders)) return refuse(error, kDamaged);
+  samples.resize(image.count());
+  reader->read(image, samples);
+  return true;
+}
+
 // All samples in the file's order, at 8 bits.
 bool read_samples(const Image& image, Bytes& out, std::string& error) {
   if (image.count() * 5 > platform::memory_available()) return refuse(error, kNoMemory);
@@ -372,49 +410,8 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
     out.assign(image.data.begin(), image.data.begin() + static_cast<ptrdiff_t>(image.count()));
     return true;
   }
-  Tiles tiles;
-  if (image.tiled) {
-    const std::string name = image.keys.text("ZCMPTYPE");
-    const auto packing = packing_named(name);
-    if (!packing && !name.empty()) {
-      error = format_text(lintavo_string("ids_file_unknownpacking"), name).toStdString();
-      return false;
-    }
-    if (!packing || !tiles.open(image, *packing)) return refuse(error, kDamaged);
-  }
-  std::vector<float> samples(image.count());
-  if (image.tiled) {
-    std::atomic<bool> sound = true;
-    platform::for_rows(tiles.count(image), [&](int first, int last) {
-      for (int i = first; i < last && sound; ++i) {
-        if (!tiles.read(image, i, samples)) sound = false;
-      }
-    });
-    if (!sound) return refuse(error, kDamaged);
-  } else {
-    switch (image.bitpix) {
-      case 8:
-        read_words<uint8_t, uint8_t>(image, samples);
-        break;
-      case 16:
-        read_words<uint16_t, int16_t>(image, samples);
-        break;
-      case 32:
-        read_words<uint32_t, int32_t>(image, samples);
-        break;
-      case 64:
-        read_words<uint64_t, int64_t>(image, samples);
-        break;
-      case -32:
-        read_words<uint32_t, float>(image, samples);
-        break;
-      case -64:
-        read_words<uint64_t, double>(image, samples);
-        break;
-      default:
-        return refuse(error, kDamaged);
-    }
-  }
+  std::vector<float> samples;
+  if (!(image.tiled ? read_tiles : read_plain)(image, samples, error)) return false;
   if (image.bytes()) {
     out.resize(samples.size());
     std::transform(samples.begin(), samples.end(), out.begin(),
@@ -433,23 +430,12 @@ uint32_t mosaic_of(const Image& image, bool top_first) {
   return cfa_fourcc(pattern, static_cast<int>(image.height));
 }
 
-}  // namespace
-
-bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
-  Image image;
-  if (!find_image(bytes, image, error)) return false;
+// Planes of 8-bit samples, in the file's order of rows, as a picture.
+PackedDib picture_of(const Image& image, const Bytes& samples, bool top_first) {
   const int width = static_cast<int>(image.width), height = static_cast<int>(image.height);
-  const bool top_first = image.keys.text("ROWORDER") == "TOP-DOWN";
-  const uint32_t fourcc = mosaic_of(image, top_first);
-  if (want.shape) {
-    *want.shape = {width, height, image.planes == 3 ? 24 : mosaic_bits(fourcc, width, height)};
-    return true;
-  }
-  Bytes samples;
-  if (!read_samples(image, samples, error)) return false;
-  file.image = PackedDib::create(width, height, image.planes == 3 ? 24 : 8);
-  if (!file.image) return refuse(error, kNoMemory);
-  const DibEdit to = file.image.edit();
+  PackedDib picture = PackedDib::create(width, height, image.planes == 3 ? 24 : 8);
+  if (!picture) return {};
+  const DibEdit to = picture.edit();
   const size_t row_size = static_cast<size_t>(width), plane = row_size * static_cast<size_t>(height);
   platform::for_rows(height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
@@ -466,7 +452,25 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
       }
     }
   });
-  if (!colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
+  return picture;
+}
+
+}  // namespace
+
+bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
+  Image image;
+  if (!find_image(bytes, image, error)) return false;
+  const bool top_first = image.keys.text("ROWORDER") == "TOP-DOWN";
+  const uint32_t fourcc = mosaic_of(image, top_first);
+  if (want.shape) {
+    const int width = static_cast<int>(image.width), height = static_cast<int>(image.height);
+    *want.shape = {width, height, image.planes == 3 ? 24 : mosaic_bits(fourcc, width, height)};
+    return true;
+  }
+  Bytes samples;
+  if (!read_samples(image, samples, error)) return false;
+  file.image = picture_of(image, samples, top_first);
+  if (!file.image || !colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
   auto kept = std::make_shared<KeptData>();
   kept->cards = std::move(image.cards);

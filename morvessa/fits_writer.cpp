@@ -3,6 +3,9 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <initializer_list>
+#include <optional>
+#include <utility>
 
 #include "morvessa/codecs.h"
 #include "morvessa/fits_tiles.h"
@@ -170,55 +173,86 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
   return tiles;
 }
 
-}  // namespace
+// ---- the file's parts
 
-Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string& error) {
-  const uint32_t fourcc = file.image.fourcc();
-  Source source{file.image.view()};
+// Nothing for a raw frame whose colours FITS can't tell.
+std::optional<Source> source_of(const PackedDib& image, bool stretch) {
+  const uint32_t fourcc = image.fourcc();
+  Source source{image.view()};
   const DibView& view = source.view;
-  const std::string_view pattern = cfa_pattern(fourcc, view.height);
-  if (fourcc && pattern.empty() && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y')) return refuse(error, kRawKind), Bytes();
+  if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
   if (fourcc && view.bits > 8) {
     source.bitpix = 16;
-    source.shift = options.fits_stretch ? 16 - view.bits : 0;
+    source.shift = stretch ? 16 - view.bits : 0;
   }
-  const int sides[3] = {view.width, view.height, source.planes}, axes = source.planes == 3 ? 3 : 2;
-  const auto put_rest = [&](Header& header) {
-    if (source.bitpix == 16) {
-      header.whole("BZERO", 32768);
-      header.whole("BSCALE", 1);
-    }
-    header.text("ROWORDER", "TOP-DOWN");  // so the pattern holds in the file's order and in the picture's
-    if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
-    header.text("BAYERPAT", pattern);
-    put_info(header, file.info);
-    header.cards(kept_of(file).cards);
-  };
+  return source;
+}
 
-  Header first;
-  first.yes("SIMPLE");
-  if (options.fits_compression == FitsCompression::None) {
-    first.whole("BITPIX", source.bitpix);
-    first.whole("NAXIS", axes);
-    for (int i = 0; i < axes; ++i) first.whole(numbered("NAXIS", i + 1), sides[i]);
-    put_rest(first);
-    Bytes out = first.take();
-    const Bytes data = plain_data(source);
-    out.insert(out.end(), data.begin(), data.end());
-    return out;
+// Depth and sides, under the names that the kind of header has for them.
+void put_shape(Header& header, const Source& source, const char* depth, const char* axes) {
+  const int sides[] = {source.view.width, source.view.height, source.planes}, count = source.planes == 3 ? 3 : 2;
+  header.whole(depth, source.bitpix);
+  header.whole(axes, count);
+  for (int i = 0; i < count; ++i) header.whole(numbered(axes, i + 1), sides[i]);
+}
+
+void put_picture(Header& header, const ImageFile& file, const Source& source) {
+  if (source.bitpix == 16) {
+    header.whole("BZERO", 32768);
+    header.whole("BSCALE", 1);
   }
+  header.text("ROWORDER", "TOP-DOWN");  // so the pattern holds in the file's order and in the picture's
+  const std::string_view pattern = cfa_pattern(file.image.fourcc(), source.view.height);
+  if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
+  header.text("BAYERPAT", pattern);
+  put_info(header, file.info);
+  header.cards(kept_of(file).cards);
+}
 
-  // A packed image is a table: each row tells length and place of a tile in the heap behind it.
+Bytes plain_file(const ImageFile& file, const Source& source) {
+  Header header;
+  header.yes("SIMPLE");
+  put_shape(header, source, "BITPIX", "NAXIS");
+  put_picture(header, file, source);
+  Bytes out = header.take();
+  const Bytes data = plain_data(source);
+  out.insert(out.end(), data.begin(), data.end());
+  return out;
+}
+
+TileFormat format_of(const Source& source, FitsCompression compression) {
   TileFormat format;
-  format.packing = options.fits_compression == FitsCompression::Rice        ? TilePacking::Rice
-                   : options.fits_compression == FitsCompression::Hcompress ? TilePacking::Hcompress
-                                                                            : TilePacking::Gzip;
-  if (format.packing == TilePacking::Hcompress && std::min(view.width, view.height) < 4)
+  format.packing = compression == FitsCompression::Rice        ? TilePacking::Rice
+                   : compression == FitsCompression::Hcompress ? TilePacking::Hcompress
+                                                               : TilePacking::Gzip;
+  if (format.packing == TilePacking::Hcompress && std::min(source.view.width, source.view.height) < 4)
     format.packing = TilePacking::Gzip;
   format.bitpix = source.bitpix;
   format.rice_bytes = source.bitpix / 8;
-  const int rows = tile_rows(view.height, format.packing == TilePacking::Hcompress);
+  return format;
+}
+
+void put_packing(Header& header, const TileFormat& format) {
+  const auto put = [&](const char* name, std::initializer_list<std::pair<const char*, int>> values) {
+    header.text("ZCMPTYPE", name);
+    int i = 0;
+    for (const auto& [key, value] : values) {
+      header.text(numbered("ZNAME", ++i), key);
+      header.whole(numbered("ZVAL", i), value);
+    }
+  };
+  if (format.packing == TilePacking::Rice)
+    put("RICE_1", {{"BLOCKSIZE", format.rice_block}, {"BYTEPIX", format.rice_bytes}});
+  else if (format.packing == TilePacking::Hcompress)
+    put("HCOMPRESS_1", {{"SCALE", 0}, {"SMOOTH", 0}});
+  else
+    put("GZIP_1", {});
+}
+
+// A packed image is a table: each row tells length and place of a tile in the heap behind it.
+Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat& format, std::string& error) {
+  const int rows = tile_rows(source.view.height, format.packing == TilePacking::Hcompress);
   const std::vector<Bytes> tiles = packed_tiles(source, format, rows);
   platform::ByteWriter table(true);
   size_t heap = 0, longest = 0;
@@ -229,10 +263,11 @@ Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string
     heap += tile.size();
     longest = std::max(longest, tile.size());
   }
+  Header first, second;
+  first.yes("SIMPLE");
   first.whole("BITPIX", 8);
   first.whole("NAXIS", 0);
   first.yes("EXTEND");
-  Header second;
   second.text("XTENSION", "BINTABLE");
   second.whole("BITPIX", 8);
   second.whole("NAXIS", 2);
@@ -244,32 +279,26 @@ Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string
   second.text("TTYPE1", "COMPRESSED_DATA");
   second.text("TFORM1", "1PB(" + std::to_string(longest) + ")");
   second.yes("ZIMAGE");
-  second.whole("ZBITPIX", source.bitpix);
-  second.whole("ZNAXIS", axes);
-  for (int i = 0; i < axes; ++i) second.whole(numbered("ZNAXIS", i + 1), sides[i]);
-  const int tile_sides[3] = {view.width, rows, 1};
-  for (int i = 0; i < axes; ++i) second.whole(numbered("ZTILE", i + 1), tile_sides[i]);
-  if (format.packing == TilePacking::Rice) {
-    second.text("ZCMPTYPE", "RICE_1");
-    second.text("ZNAME1", "BLOCKSIZE");
-    second.whole("ZVAL1", format.rice_block);
-    second.text("ZNAME2", "BYTEPIX");
-    second.whole("ZVAL2", format.rice_bytes);
-  } else if (format.packing == TilePacking::Hcompress) {
-    second.text("ZCMPTYPE", "HCOMPRESS_1");
-    second.text("ZNAME1", "SCALE");
-    second.whole("ZVAL1", 0);
-    second.text("ZNAME2", "SMOOTH");
-    second.whole("ZVAL2", 0);
-  } else {
-    second.text("ZCMPTYPE", "GZIP_1");
-  }
-  put_rest(second);
+  put_shape(second, source, "ZBITPIX", "ZNAXIS");
+  second.whole("ZTILE1", source.view.width);
+  second.whole("ZTILE2", rows);
+  if (source.planes == 3) second.whole("ZTILE3", 1);
+  put_packing(second, format);
+  put_picture(second, file, source);
   Bytes out = first.take();
   for (const Bytes& part : {second.take(), table.take()}) out.insert(out.end(), part.begin(), part.end());
   for (const Bytes& tile : tiles) out.insert(out.end(), tile.begin(), tile.end());
   out.resize((out.size() + kBlock - 1) / kBlock * kBlock);
   return out;
+}
+
+}  // namespace
+
+Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string& error) {
+  const auto source = source_of(file.image, options.fits_stretch);
+  if (!source) return refuse(error, kRawKind), Bytes();
+  if (options.fits_compression == FitsCompression::None) return plain_file(file, *source);
+  return packed_file(file, *source, format_of(*source, options.fits_compression), error);
 }
 
 }  // namespace morvessa

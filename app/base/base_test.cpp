@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <QApplication>
+#include <QDialog>
 #include <QDir>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <cmath>
 
 #include "app/base/app_state.h"
@@ -247,6 +251,14 @@ TEST_F(Names, RecordingsSkipWhatExists) {
   EXPECT_EQ(path->frame_limit, 5);
   EXPECT_EQ(path->time_limit, 0);
   EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
+
+  c.recordRename = true;
+  QTimer::singleShot(0, [] {
+    auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
+    dialog.findChild<QLineEdit*>()->setText("Io/Europa");
+    dialog.accept();
+  });
+  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("Io_Europa.ser"));
 }
 
 TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {

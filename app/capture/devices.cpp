@@ -86,7 +86,7 @@ void choose_device(size_t index) {
   if (index >= g_devices.size()) return;
   const DovrinDeviceInfo device = g_devices[index];
   const LiveRun* const live = current_live_run();
-  if (live && live->running() && live->source().id == device.id) return shell().activate(shell().live_window());
+  if (live && live->running() && live->source().info().id == device.id) return shell().activate(shell().live_window());
   if (device.kind == kSourceNetwork && device.name.contains("(!)")) {
     ui::ask(shell().window(), format_text(lintavo_string("ids_camera_unreachable"), device.name), ui::Ask::Information);
     return;

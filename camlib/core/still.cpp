@@ -50,9 +50,13 @@ void BaseImpl::resume_grabbing(int result) {
 // While grabbing is held.
 int BaseImpl::capture_still(const StillRequest& request) {
   const bool other = request.index != preview_;
+  // It isn't binned. As bright as the live picture it is only where nobody has set the exposure.
+  const bool automatic = !helper_->IsTriggerMode() && isp_settings(helper_->pipeline().get()).ae_enabled;
   return guarded<int>(kGrabFailed, [&] {
+    helper_->LengthenExposure(automatic ? added_samples() : 1);
     if (other) helper_->SwitchResolution(request.index, true);
     const int result = helper_->GrabStill(request);
+    helper_->LengthenExposure(1);
     if (other && (result > 0 || result == kGrabStopped)) {
       helper_->SwitchResolution(preview_, false);
       if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
@@ -71,6 +75,7 @@ void BaseImpl::deliver_still(uint32_t index) {
   call(buffer_, 1, &to.image, &to.raw, &to.user);
   if (!to.image && picture.reserve(picture.bytes())) to.image = picture.block.get();
   int result = kGrabNone;
+  Exposed exposed;
   if (to.image) {
     const ResolutionEntry& s = helper_->info().size[index];
     const size_t raw_bytes =
@@ -80,12 +85,13 @@ void BaseImpl::deliver_still(uint32_t index) {
         .image = {static_cast<uint8_t*>(to.image), picture.bytes()},
         .raw_copy = {static_cast<uint8_t*>(to.raw), to.raw ? raw_bytes : 0},
         .raw = raw_,
-        .added = added_samples(),
         .abort = &stop_,
+        .exposed = &exposed,
     });
   } else {
     debug_log(1, "no memory for a still");
   }
+  if (result > 0) tell(picture.taken = taken(exposed, index, 1));
   const bool queued = result > 0 && !pushes_;
   {
     std::lock_guard guard(lock_);
@@ -110,13 +116,15 @@ HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
     guest_abort_ = abort;
   }
   const Inside inside(*this);
+  Exposed exposed;
   const int result = capture_still({
       .index = index,
       .image = {static_cast<uint8_t*>(buffer), bytes},
       .raw = raw_,
-      .added = added_samples(),
       .abort = abort ? abort : &stop_,
+      .exposed = &exposed,
   });
+  if (result > 0) tell(taken(exposed, index, 1));
   std::lock_guard guard(lock_);
   guests_--;
   guest_abort_ = nullptr;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "camlib/helper/pl_helper.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -33,6 +34,10 @@ int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
       .packet = how.packet ? how.packet : uint32_t(size.sent_width()) * how.rows_per_packet,
       .bytes = bytes,
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
+      .on_begin =
+          [&] {
+            slot.exposed = {sent_time_, sent_gain_, platform::tick_us()};
+          },
   };
   int result = usb_.Grab(request);
   if (still && how.still_twice && result == kGrabFrame) result = usb_.Grab(request);
@@ -81,11 +86,7 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
   // stand at one, also when it is no longer asked for.
   const bool region = request.index == index_ && (usb_.roi_pending() || usb_.applied_roi() != RawRect{});
   if (region) usb_.WriteRoi({});
-  const bool longer = request.added > 1;
-  if (longer)
-    SendExposure(
-        static_cast<uint32_t>(std::min(uint64_t{sent_time_} * request.added, uint64_t{info_.exposure.maximum})));
-  int code = kGrabNone, old = longer && !IsTriggerMode() ? kOldFrames : 0;
+  int code = kGrabNone, old = longer_ > 1 && request.index == index_ ? kOldFrames : 0;
   for (int tries = 0; tries < kStillTries && code == kGrabNone; tries++) {
     if (request.abort && request.abort->wait(0))
       code = kGrabStopped;
@@ -93,9 +94,9 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
       code = GrabFrame(frame, request.index, request.abort, true);
     if (code == kGrabFrame && old-- > 0) code = kGrabNone;
   }
-  if (longer) resend_exposure();
   if (region) usb_.mark_roi_pending();
   if (code != kGrabFrame) return code == kGrabNone ? kGrabFailed : code;
+  if (request.exposed) *request.exposed = frame.exposed;
 
   const ResolutionEntry& size = info_.size[request.index];
   const int width = size.sent_width(), height = size.sent_height();

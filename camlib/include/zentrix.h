@@ -184,6 +184,20 @@ enum ZentrixFormat ZENTRIX_UINT32 {
   ZENTRIX_GREY16 = 4,  // at the sensor's depth
 };
 
+// How an image was taken. 0: not known.
+typedef struct ZentrixFrameInfo {
+  uint64_t exposure;    // microseconds, as the sensor was exposed
+  uint64_t age;         // microseconds since that began
+  uint16_t gain;        // percent
+  int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
+  // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
+  // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
+  // wide, as a fraction.
+  int32_t binning;
+  float pixel_x, pixel_y;
+  int32_t numerator, denominator;
+} ZentrixFrameInfo;
+
 // Callbacks. Pointers in them are valid during the call only.
 typedef void (*ZENTRIX_CALLBACK)(void* ctx);
 typedef void (*ZENTRIX_EVENT_CALLBACK)(uint32_t event, void* ctx);
@@ -195,7 +209,8 @@ typedef void (*ZENTRIX_FRAME_CALLBACK)(const void* image, const ZentrixImageHead
                                        void* user, int high_depth, uint32_t fourcc, void* ctx);
 // Before each frame: where it is to be written. image: room for the largest picture in the chosen format, either way
 // round, or for the raw frame with ZENTRIX_OPTION_RAW; null drops the frame. raw: room for the raw frame, or null. user
-// goes on to the frame callback.
+// goes on to the frame callback. When that doesn't come before the next call, as after a change of the region or when a
+// still fails, the buffer was not needed and is the caller's again.
 typedef void (*ZENTRIX_BUFFER_CALLBACK)(int still, void** image, void** raw, void** user, void* ctx);
 // The raw frame before anything is done to it. region: null for the whole frame.
 typedef void (*ZENTRIX_RAW_CALLBACK)(const void* raw, const ZentrixRect* region, int high_depth, void* ctx);
@@ -291,7 +306,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
                                                                                                                        \
   /* Sizes; to be chosen before the start. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts  \
      from the top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has          \
-     returned, live images of the former region come no more, and none of them waits. */                               \
+     returned, live images of the former region come no more, and none of them waits. Automatic exposure rests while   \
+     its measuring rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */     \
   F(HRESULT, Zentrix_put_Size, (HZentrix camera, int width, int height))                                               \
   F(HRESULT, Zentrix_get_Size, (HZentrix camera, int* width, int* height))                                             \
   F(HRESULT, Zentrix_put_eSize, (HZentrix camera, uint32_t index))                                                     \
@@ -436,7 +452,11 @@ typedef struct ZentrixSharedTexture {  // both records are copied
      E_FAIL, with the adapter 1 when sent, 0 without a connection. State: 1 while a pulse runs, else 0. */             \
   F(int, DllST4Connect, (int connect))                                                                                 \
   F(int, DllST4PlusGuide, (uint32_t direction, uint32_t milliseconds))                                                 \
-  F(int, DllST4PlusGuideState, (void))
+  F(int, DllST4PlusGuideState, (void))                                                                                 \
+                                                                                                                       \
+  /* Of the image that the calling thread got last from this camera: the one that its callback brings, or that it      \
+     pulled. E_UNEXPECTED: none. */                                                                                    \
+  F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))
 
 #ifdef __cplusplus
 extern "C" {
