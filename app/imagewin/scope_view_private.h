@@ -25,6 +25,7 @@ struct CScopeView::Private {
   bool file_holds_more = false;
   ContainerVariant container_variant = save_options().container;
   int number = 0;
+  QString name;  // in place of it
 
   QSize live_size;
   std::function<void(QPainter&, const ViewMap&)> live;

@@ -39,6 +39,11 @@ std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone) {
   return table;
 }
 
+// What a camera has seen of a stain, whichever colour that has.
+ROW_FUNCTION void brightest_row(const uint8_t* __restrict from, int count, uint8_t* __restrict to) {
+  for (int x = 0; x < count; ++x) to[x] = std::max(std::max(from[3 * x], from[3 * x + 1]), from[3 * x + 2]);
+}
+
 // How much of the background shows, by the luminance of what lies over it.
 std::array<double, 256> background_weights() {
   std::array<double, 256> weights;
@@ -166,7 +171,7 @@ PackedDib composite_grey(const PackedDib& image) {
   const DibView in = image.view();
   const DibEdit out = grey.edit();
   platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) luminance_row(in.row(y), in.width, out.row(y));
+    for (int y = first; y < last; ++y) brightest_row(in.row(y), in.width, out.row(y));
   });
   return grey;
 }
