@@ -206,12 +206,12 @@ bool fill_centres(const cv::Mat& owners, cv::Mat& mask) {
 
 // object: 255 where it is. The lines that take it apart become 0.
 void separate(cv::Mat& object) {
-  const Basins plain(object);
-  if (plain.none()) return;
-  cv::Mat whole = object.clone();
-  if (!fill_centres(plain.owners(), whole)) return (void)object.setTo(0, plain.owners() == 0);
-  const Basins basins(whole);
-  if (!basins.none()) object.setTo(0, basins.owners() == 0);
+  // With each centre that was filled fewer lines are left, and those tell of others: a coin's relief has many holes.
+  for (cv::Mat whole = object.clone();;) {
+    const Basins basins(whole);
+    if (basins.none()) return;
+    if (!fill_centres(basins.owners(), whole)) return (void)object.setTo(0, basins.owners() == 0);
+  }
 }
 
 }  // namespace

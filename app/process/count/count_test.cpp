@@ -253,9 +253,8 @@ TEST_F(Counting, ThePrintedSizeOfAPictureIsNoCalibration) {
   units().choose(3);
   PackedDib image = squares();
   image.set_resolution({2835, 2835});  // 72 dots per inch
-  CScopeView& view = count(open(image), [](ui::Dialog& dialog) {
-    EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (px)");
-  });
+  CScopeView& view = count(
+      open(image), [](ui::Dialog& dialog) { EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (px)"); });
   EXPECT_THAT(column(view, 2), testing::Contains("121.00"));
 }
 
