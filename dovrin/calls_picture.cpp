@@ -79,11 +79,11 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
   return frame && (format != kFormatRaw || frame->raw_bits);
 }
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
-                         DovrinBalance* balance) {
+                         DovrinFacts* facts) {
   Session* const s = session(h);
   const Taken taken(s, still, format != kFormatFrame);
   if (!taken.frame) return {};
-  if (balance) *balance = {taken.frame->red_gain, taken.frame->blue_gain};
+  if (facts) *facts = s->facts(*taken.frame, bool(taken.stack));
   if (format == kFormatRaw) return copy_raw(*taken.frame);
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
@@ -94,6 +94,13 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
   s->overlay.burn(image.edit(), whole.size(), part, in_still);
   return image;
+}
+std::optional<DovrinFacts> dovrin_facts(DovrinHandle h) {
+  const Taken taken(session(h), false);
+  return taken.frame ? std::optional(session(h)->facts(*taken.frame, bool(taken.stack))) : std::nullopt;
+}
+void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
+  on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });
 }
 bool dovrin_grabber_stillimage(DovrinHandle h) {
   return on(h, [](Session& s) { return s.snap(); });

@@ -7,18 +7,18 @@
 // A pixel of a live frame, counted from the top left: blue x, green y, red the frame's number, each modulo 256. Raw
 // samples are x + y.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "dovrin/dovrin.h"
 #include "platform/memory.h"
+#include "platform/mutex.h"
 
 struct FakeCameraOptions {
   std::vector<std::pair<int, int>> sizes = {{64, 48}, {32, 24}};  // live
@@ -27,7 +27,10 @@ struct FakeCameraOptions {
   uint32_t flags = 0;                                             // of its model
 };
 
-class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixInternalInternal {
+class FakeCamera : public IZentrix,
+                   public IZentrixStillImage,
+                   public IZentrixInternal,
+                   public IZentrixInternalInternal {
  public:
   explicit FakeCamera(FakeCameraOptions options = {}) : options_(std::move(options)) {
     newest() = this;
@@ -62,16 +65,16 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
 
   // ---- What a test does to it
   void send(int frames = 1) {  // returns when they are delivered; stream running, interval 0
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     wanted_ += frames;
     changed_.notify_all();
-    changed_.wait(lock, [this] { return wanted_ == 0 || !running_; });
+    while (wanted_ != 0 && running_) changed_.wait(lock);
   }
   void lose(uint32_t event = ZENTRIX_EVENT_DISCONNECTED) {  // pulled out
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     lost_ = event;
     changed_.notify_all();
-    changed_.wait(lock, [this] { return lost_ == 0 || !running_; });
+    while (lost_ != 0 && running_) changed_.wait(lock);
   }
   std::u16string opened_as;
   std::atomic<bool> refuse_open = false, refuse_start = false, lose_stills = false;
@@ -82,6 +85,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     *out = nullptr;
     if (iid == kIidZentrix) *out = static_cast<IZentrix*>(this);
     if (iid == kIidZentrixStillImage && !options_.stills.empty()) *out = static_cast<IZentrixStillImage*>(this);
+    if (iid == kIidZentrixInternal) *out = static_cast<IZentrixInternal*>(this);
     if (iid == kIidZentrixInternalInternal) *out = static_cast<IZentrixInternalInternal*>(this);
     return *out ? S_OK : E_NOINTERFACE;
   }
@@ -111,13 +115,13 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     return S_OK;
   }
   HRESULT Snap(uint32_t) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     ++snaps_;
     changed_.notify_all();
     return S_OK;
   }
   HRESULT Trigger(uint16_t count) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     wanted_ = count;
     changed_.notify_all();
     return S_OK;
@@ -127,14 +131,14 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
                                        option == ZENTRIX_OPTION_TRIGGER || option == ZENTRIX_OPTION_BITDEPTH);
     if (restarts) end();
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       options_set_[option] = value;
     }
     if (restarts) begin();
     return S_OK;
   }
   HRESULT get_Option(uint32_t option, int* value) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     const auto set = options_set_.find(option);
     *value = set == options_set_.end() ? 0 : set->second;
     return S_OK;
@@ -199,6 +203,21 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     return give(options_.stills, index, width, height);
   }
 
+  // ---- IZentrixInternal
+  HRESULT get_GrabErrorKind() override { return ZENTRIX_GRAB_OK; }
+  HRESULT put_ModeExpoTime(int, uint32_t) override { return E_NOTIMPL; }
+  HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT get_SampleGain(double*) override { return E_NOTIMPL; }
+  // All sizes show the same. The largest one's pixels have 2 micrometres.
+  HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
+    int binning = 0;
+    get_Option(ZENTRIX_OPTION_BINNING, &binning);
+    const int n = options_.sizes[0].first * std::max(1, binning & 15), d = frame_width_;
+    const float pixel = 2.0f * static_cast<float>(n) / static_cast<float>(d);
+    *info = {ExpoTime, ExpoTime, ExpoAGain, Temperature, n % d ? 0 : n / d, pixel, pixel, n, d};
+    return S_OK;
+  }
+
   // ---- IZentrixInternalInternal
   HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK, void*) override { return S_OK; }
   HRESULT EnableNotify(int) override { return S_OK; }
@@ -258,6 +277,9 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   FAKE_NONE(put_Size, int, int)
   FAKE_NONE(LevelRangeAuto)
   FAKE_NONE(GetHistogram, ZENTRIX_HISTOGRAM_CALLBACK, void*)
+  FAKE_NONE(GetHistogramEx, ZENTRIX_HISTOGRAM_CALLBACK, void*, int)
+  FAKE_NONE(GetMaxFrameRate)
+  FAKE_NONE(GetMaxFrameRateAt, uint32_t)
   FAKE_NONE(AwbInit, ZENTRIX_WBGAIN_CALLBACK, void*)
   FAKE_NONE(put_AuxRect, const PictureRect*)
   FAKE_NONE(get_AuxRect, PictureRect*)
@@ -345,7 +367,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   }
   void end() {
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       running_ = false;
       snaps_ = wanted_ = 0;
       changed_.notify_all();
@@ -356,10 +378,14 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   void run() {
     const auto interval = std::chrono::milliseconds(options_.interval_ms);
     auto next = std::chrono::steady_clock::now() + interval;
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     while (running_) {
-      const auto ready = [&] { return !running_ || lost_ || snaps_ > 0 || wanted_ > 0; };
-      const bool due = interval.count() ? !changed_.wait_until(lock, next, ready) : (changed_.wait(lock, ready), false);
+      const bool asked = lost_ || snaps_ > 0 || wanted_ > 0;
+      const bool due = interval.count() && !asked && std::chrono::steady_clock::now() >= next;
+      if (running_ && !asked && !due) {
+        interval.count() ? void(changed_.wait_until(lock, next)) : changed_.wait(lock);
+        continue;
+      }
       if (!running_) break;
       if (lost_) {
         const uint32_t event = lost_;
@@ -386,6 +412,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
 
   void frame(bool still) {
     const auto [width, height] = still && !options_.stills.empty() ? options_.stills[still_] : options_.sizes[size_];
+    frame_width_ = width;
     void *image = nullptr, *raw = nullptr, *user = nullptr;
     if (how_.buffer) how_.buffer(still, &image, &raw, &user, how_.ctx);
     ++number_;
@@ -433,10 +460,11 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   platform::BigBlock pattern_;
   std::pair<int, int> made_for_;
   uint32_t number_ = 0;
+  int frame_width_ = 1;  // of the one that is being delivered
 
-  std::mutex lock_;  // for all below
-  std::condition_variable changed_;
-  std::map<uint32_t, int> options_set_;
-  int wanted_ = 0, snaps_ = 0;
-  uint32_t lost_ = 0;
+  platform::Mutex lock_;
+  platform::Condition changed_;
+  std::map<uint32_t, int> options_set_ GUARDED_BY(lock_);
+  int wanted_ GUARDED_BY(lock_) = 0, snaps_ GUARDED_BY(lock_) = 0;
+  uint32_t lost_ GUARDED_BY(lock_) = 0;
 };

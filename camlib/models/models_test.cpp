@@ -65,6 +65,8 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
         for (uint32_t still = 0; still < row.model.still && speed == info.max_speed; still++) {
           const ZentrixResolution& size = row.model.resolution[still];
           image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
+          const int longer = index % 2 ? 4 : 1;
+          helper.LengthenExposure(longer);
           helper.SwitchResolution(still, true);
           Exposed exposed;
           const int result = helper.GrabStill({.index = still, .image = image, .exposed = &exposed});
@@ -72,7 +74,9 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           const SimFrame taken = camera.sim->frame();
           EXPECT_EQ(taken.width, info.size[still].width);
           EXPECT_NEAR(exposed.time, taken.exposure_us, 0.04 * taken.exposure_us + 200) << "still " << still;
-          EXPECT_NEAR(brightness(taken) / brightness(live), 1, 0.06) << "still " << still << ", live " << index;
+          EXPECT_NEAR(brightness(taken) / brightness(live), longer, 0.06 * longer)
+              << "still " << still << ", live " << index;
+          helper.LengthenExposure(1);
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
           EXPECT_TRUE(camera.sim->frame() == live) << "as bright as before";
@@ -165,9 +169,10 @@ TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
       ASSERT_TRUE(camera.start(random() % info.previews));
       std::atomic<int> frames{0}, result{kGrabFrame};
       std::thread grabber([&] {
-        while ((result = camera.grab()) == kGrabFrame) frames++;
+        while ((result = camera.grab()) >= kGrabNone) frames += result == kGrabFrame;
       });
-      for (int i = 0; result == kGrabFrame && (i < 50 || frames < 5); i++) {
+      // A model that sends nothing falls in the tests above; here it must not hang.
+      for (int i = 0; result >= kGrabNone && (i < 50 || (frames < 5 && i < 1'000'000)); i++) {
         switch (random() % 6) {
           case 0:
             helper.put_ExpoTime(info.exposure.minimum + random() % 100000);
