@@ -10,6 +10,7 @@
 // changes the form of a running stream (dovrin_set_esize, options of the camera itself) can take a
 // second: show a wait cursor.
 #pragma once
+#include <QImage>
 #include <QRect>
 #include <QRectF>
 #include <QSize>
@@ -327,8 +328,9 @@ void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
-// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
-void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
+// The watermark, with what it has of transparency, and how transparent all of it is in percent; a null image removes
+// it.
+void dovrin_set_water(DovrinHandle, int percent, const QImage&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset
 int dovrin_water_rotate(DovrinHandle, int thousandths);   // of a degree, clockwise; gives the rotation
