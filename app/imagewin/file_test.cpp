@@ -76,7 +76,7 @@ struct FileTest : testing::Test {
           parts.push_back(std::make_unique<Layers>(host));
           return parts;
         }) {
-    app().capture.extension = "jpg";
+    forget_settings();
   }
   QString path(const QString& name) const { return folder.path() + '/' + name; }
   static Layers& layers(CScopeView& view) { return *view.part<Layers>(); }

@@ -1,11 +1,10 @@
 #include "app/imagewin/save_dialog.h"
 
-#include <QFileInfo>
 #include <QFormLayout>
+#include <QLabel>
 
 #include "app/base/image_files.h"
 #include "app/imagewin/format_options.h"
-#include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
 CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title,
@@ -34,13 +33,6 @@ bool CSaveDlg::exec() {
                                                           .options = &choices});
   if (!answer) return false;
   path_ = answer.path();
-  // The name decides: one that is typed with another known extension gets that type.
-  if (!types_.contains(format_of(path_))) {
-    path_ += '.' + format_extension(types_.value(answer.filter_index, types_[0]));
-    if (QFileInfo::exists(path_) &&
-        ui::ask(parent_, format_text(lintavo_string("ids_savedlg_replace"), path_), ui::Ask::NoYes) != ui::Answer::Yes)
-      return false;
-  }
   options_ = choices.options();
   return true;
 }

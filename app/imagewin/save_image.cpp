@@ -177,7 +177,7 @@ bool save_view_as(CScopeView& view) {
     proposed = with_extension(view.path(), extension);
     if (view.file_holds_more()) proposed = free_path(proposed);
   } else {  // another picture may have this number
-    const QString name = QString::fromStdString(platform::safe_file_name(view.title().toStdString()));
+    const QString name = QString::fromStdString(platform::portable_file_name(view.title().toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
   const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
@@ -219,12 +219,12 @@ bool save_in_folder(CScopeView& view, const QString& folder) {
 bool quick_save(CScopeView& view) {
   QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
-  if (app().capture.quickRename) {
+  if (kQuickRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());
     if (!typed) return false;
     const QFileInfo info(path);
-    path = free_path(info.path() + '/' + QString::fromStdString(platform::safe_file_name(typed->toStdString())) + '.' +
-                     info.suffix());
+    path = free_path(info.path() + '/' + QString::fromStdString(platform::portable_file_name(typed->toStdString())) +
+                     '.' + info.suffix());
   }
   return SaveWithOptions(view, path);
 }
