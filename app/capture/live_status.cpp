@@ -97,7 +97,7 @@ void LiveStatus::show_temperature() {
   HZentrix camera = source_.camera().zentrix;
   int16_t tenths = 0;
   const bool known = camera && camera->get_Temperature(&tenths) == S_OK;
-  show(StatusPane::Temperature, known ? temperature_text(tenths, g_temperature_celsius) : QString());
+  show(StatusPane::Temperature, known ? temperature_text(tenths, kCelsius.read()) : QString());
 }
 
 // ---- Long exposures

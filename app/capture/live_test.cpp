@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 
 #include "app/base/app_state.h"
@@ -114,12 +115,9 @@ struct LiveWindow : testing::Test {
                                                    .stills = {{kWidth * 2, kHeight * 2}}})
       : camera(std::move(options)), shell(make_parts) {
     g_astro_mode = true;  // automatic names and no dialogs
-    app().capture = {.extension = "png",
-                     .recordFolder = place.path(),
-                     .recordSubdir = SubFolder::None,
-                     .astroFolder = place.path(),
-                     .astroSubdir = SubFolder::None};
-    Setting<QString>{"Auto", "Path"}.write(place.path());
+    forget_settings();
+    for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
+    for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
     dovrin_install(FakeCamera::api());
   }
   ~LiveWindow() override {
@@ -219,7 +217,6 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
   EXPECT_EQ(copied.point, QPointF(100, 120));
-  Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
   live.flipped();
@@ -323,8 +320,8 @@ TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
-  app().capture.astroCaptureAll = true;
-  app().capture.astroTimes = 3;
+  kAstroCaptureAll.write(true);
+  kAstroTimes.write(3);
   LiveRun& live = open();
   frame();
   shell.activate(nullptr);  // a snap is in front, say
@@ -339,7 +336,7 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  app().capture.astroFolder = "/dev/null/none";  // can't be saved: told once, and it ends
+  kAstroFolder.write("/dev/null/none");  // can't be saved: told once, and it ends
   live.series().ToggleAutoCapture();
   for (int i = 0; i < 3; ++i) frame();
   ASSERT_EQ(answers.asked.size(), 1);
@@ -350,8 +347,8 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
 TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   Setting<int>{"BatchRecord", "Number"}.write(2);
   Setting<int>{"BatchRecord", "Inteval"}.write(0);
-  app().capture.limitFrameOn = true;
-  app().capture.limitFrame = 3;
+  kLimitFrameOn.write(true);
+  kLimitFrame.write(3);
   LiveRun& live = open();
   frame();
   live.recordings().ToggleBatchRecord();
@@ -370,14 +367,14 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  app().capture.recordFolder = "/dev/null/none";  // a batch that can't go on ends and says so
+  kRecordFolder.write("/dev/null/none");  // a batch that can't go on ends and says so
   live.recordings().ToggleBatchRecord();
   EXPECT_FALSE(live.recordings().batch());
   EXPECT_EQ(answers.asked.size(), 1);
 }
 
 TEST_F(LiveWindow, ABatchEndsWithARecordingThatFails) {
-  app().capture.limitFrameOn = true;
+  kLimitFrameOn.write(true);
   LiveRun& live = open();
   frame();
   live.recordings().ToggleBatchRecord();
@@ -391,8 +388,8 @@ TEST_F(LiveWindow, ABatchEndsWithARecordingThatFails) {
 
 TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
   Setting<int>{"BatchRecord", "Inteval"}.write(3600);
-  app().capture.limitFrameOn = true;
-  app().capture.limitFrame = 1;
+  kLimitFrameOn.write(true);
+  kLimitFrame.write(1);
   LiveRun& live = open();
   frame();
   live.recordings().ToggleBatchRecord();
@@ -407,7 +404,7 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
 }
 
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
-  app().capture.limitFrameOn = true;
+  kLimitFrameOn.write(true);
   LiveRun& live = open();
   frame();
   const auto waits = [&](TriggerState state) {
@@ -503,7 +500,7 @@ TEST_F(LiveWindow, TheRegionIsTheOneThatTheCameraTook) {
 }
 
 TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
-  app().capture.astroInterval = 0;
+  kAstroInterval.write(1);
   pane.still = true;
   LiveRun& live = open();
   frame();
@@ -512,7 +509,7 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   EXPECT_TRUE(files().isEmpty());
   frame();
   ASSERT_TRUE(eventually([&] { return !files().isEmpty(); }));
-  settle();
+  QTest::qWait(1200);  // past the next interval
   EXPECT_EQ(files().size(), 1);
   live.series().ToggleAutoCapture();
   live.TogglePause();
@@ -549,8 +546,6 @@ struct OverlaidWindow : LiveWindow {
   ~OverlaidWindow() override {
     marker_fini();
     units().choose(0);
-    g_grid_mode = GridMode::None;
-    Setting<int>{"Settings", "CaptureWithGrid"}.write(0);
   }
   const CScopeView& snap(bool still) {
     pane.still = still;
@@ -627,8 +622,8 @@ TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   EXPECT_EQ(QPoint(qBlue(corner), qGreen(corner)), QPoint(160, 100));
 
   view().set_selection({});
-  g_grid_mode = GridMode::Manual;
-  g_grid_colour = 0xFFFFFF;
+  kGridMode.write(GridMode::Manual);
+  kGridColour.write(0xFFFFFF);
   GridPart& grid = *view().part<GridPart>();
   grid.drag_line(grid.add_line(Qt::Horizontal), view().map().to_view(QPointF(0, 200.5)));
   Setting<int>{"Settings", "CaptureWithGrid"}.write(1);
@@ -676,6 +671,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
   choose("24.bmp", "100");
+  EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
                                   {Qt::Key_Right, Qt::ShiftModifier},
                                   {Qt::Key_Right, Qt::NoModifier},
@@ -702,7 +698,7 @@ TEST_F(LiveWindow, ASourceThatFailsClosesItsWindowAndSaysSo) {
 }
 
 TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
-  app().capture.astroCaptureAll = true;
+  kAstroCaptureAll.write(true);
   LiveRun& live = open();
   frame();
   live.series().ToggleAutoCapture();
@@ -730,12 +726,12 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   g_full_screen = true;  // no window can open
   frame();
   g_full_screen = false;
-  app().capture.seqMode = SequenceMode::Save;
+  kSequencesSaved.write(true);
   frame();
   EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
   EXPECT_EQ(files().size(), 2);
-  app().capture.seqMode = SequenceMode::Show;
+  kSequencesSaved.write(false);
   const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
   show(PackedDib::create(10, 10, 24));
   frame();
@@ -745,7 +741,8 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
 TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
-  app().capture.astroCaptureAll = app().capture.limitFrameOn = true;
+  kAstroCaptureAll.write(true);
+  kLimitFrameOn.write(true);
   using Do = void (*)(LiveWindow&);
   const Do cases[] = {
       [](LiveWindow&) {},

@@ -1,6 +1,7 @@
 #include "app/capture/module.h"
 
 #include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/demosaic_dlg.h"
 #include "app/capture/devices.h"
@@ -71,7 +72,13 @@ constexpr Command kCommands[] = {
     {.id = Cmd::ViewProperties, .where = kLive, .text = "ids_menu_view_properties", .keys = "Shift+V",
      .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
      .run = [](const Context& c) { dovrin_view_property(live_run(c.view)->handle(), c.view); }},
-    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing", .run = [](const Context&) { ask_demosaic(); }},
+    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing",
+     .state = // the others bring finished pictures, or grey ones
+     [](const Context&) {
+       const CameraContext& c = camera_context();
+       return when(c.kind == kSourceNone || (c.kind == kSourceNative && c.colour));
+     },
+     .run = [](const Context&) { ask_demosaic(); }},
 };
 // clang-format on
 
@@ -100,11 +107,12 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
 }  // namespace
 
 const Module& capture_module() {
-  static const Module module{.commands = commands(),
-                             .parts = make_parts,
-                             .start = start_devices,
-                             .shown = [](bool opens_file) { show_devices(app().open_camera && !opens_file); },
-                             .stop = stop_devices,
-                             .open_path = open_video};
+  static const Module module{
+      .commands = commands(),
+      .parts = make_parts,
+      .start = start_devices,
+      .shown = [](bool opens_file) { show_devices(kOpenCamera.read(app().open_camera) && !opens_file); },
+      .stop = stop_devices,
+      .open_path = open_video};
   return module;
 }

@@ -78,8 +78,7 @@ void Recordings::ToggleBatchRecord() {
   if (batch()) return end_batch();
   if (!can_batch_record()) return;
   shell().activate(source_.view().frame());
-  const CaptureSettings& c = app().capture;
-  if (!c.limitTimeOn && !c.limitFrameOn) {
+  if (!kLimitTimeOn.read() && !kLimitFrameOn.read()) {
     const ui::Answer answer = ui::ask(&source_.view(), lintavo_string("ids_batch_nolimit"), ui::Ask::OkCancel);
     if (answer != ui::Answer::Ok || !can_batch_record()) return;
   }

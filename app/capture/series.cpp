@@ -84,7 +84,7 @@ QString Series::status() const {
 }
 
 QString Series::folder() const {
-  return AppendCaptureSubfolder(folder_, app().capture.image_subdir());
+  return AppendCaptureSubfolder(folder_, capture_subfolder());
 }
 
 // ---- Frames as they come
@@ -102,7 +102,7 @@ void Series::frame_came() {
 void Series::sequence_frame() {
   if (camera_pane().trigger().frames == 0) failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
-  const bool show = app().capture.seqMode == SequenceMode::Show && format != kFormatRaw;
+  const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   show && !g_full_screen ? snaps_.take(false, format) : void(save(capture_folder(), format));
 }
 
