@@ -91,7 +91,7 @@ void Session::restore_look() {
 void Session::keep_look() {
   auto key = kept_look();
   const QSize size = source->size(false);
-  if (!key || size.isEmpty()) return;  // it never ran
+  if (!key || !started_ || size.isEmpty()) return;
   key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
   key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
                             (source->negative() ? kNegative : 0));
