@@ -8,6 +8,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/recordings.h"
 #include "app/capture/series.h"
 #include "app/capture/status_text.h"
