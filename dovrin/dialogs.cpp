@@ -223,7 +223,7 @@ QString dovrin_openbroadcat(QWidget* parent) {
 bool dovrin_broadcast(DovrinHandle h, bool on, QWidget* parent) {
   if (!session(h)) return false;
   if (!on) {
-    session(h)->stop_recorder(session(h)->broadcaster);
+    session(h)->stop_recorder(dovrin::Session::kBroadcast);
     return true;
   }
   const QString address = ask_address(parent, {"udp", "tcp"});

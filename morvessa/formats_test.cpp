@@ -18,14 +18,15 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       SCOPED_TRACE(std::string(name) + " " + std::to_string(bits) + (table ? " with colours" : ""));
       ImageFile file, back;
       file.image = test_image(5, 3, bits, table);
-      file.image.set_resolution({254000, 254100});
+      file.image.set_resolution({11811, 11800});
       file.info = full_info();
       file.calibration = 254000.5;
       std::string error;
       ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error)) << error;
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_TRUE(same_pixels(file.image, back.image));
-      EXPECT_EQ(back.image.resolution(), (Point32{254000, 254100}));
+      // Programs that measure take the scale from a TIFF file's dots per inch.
+      EXPECT_EQ(back.image.resolution(), (std::string_view(name) == "a.TIF" ? Point32{} : Point32{11811, 11800}));
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));
