@@ -127,6 +127,7 @@ struct LiveWindow : testing::Test {
     forget_settings();
     for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
     for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
+    kNameFormat.write(NameFormat::Number);
   }
   ~LiveWindow() override {
     settle();

@@ -113,7 +113,8 @@ void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
   kNameFormat.write(now.name_format);
   kPrefix.write(now.prefix);
-  if (!raw_) kExtension.write(now.extension);
+  // One that only the other mode writes stays until another is chosen.
+  if (!raw_ && now.extension != capture_extension()) kExtension.write(now.extension);
 }
 
 void NamingBlock::set_capture_folder() const {
