@@ -11,6 +11,7 @@
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/fits.h"
 #include "morvessa/fits_tiles.h"
 #include "morvessa/kept.h"
 #include "morvessa/pixels.h"
@@ -24,8 +25,6 @@
 namespace morvessa {
 namespace {
 
-constexpr size_t kBlock = 2880, kCard = 80;
-
 // ---- header: cards of a keyword and a value
 
 // Without their numbers.
@@ -33,7 +32,7 @@ constexpr std::string_view kOwnKeys[] = {
     "SIMPLE",   "BITPIX",   "NAXIS",    "EXTEND",   "BZERO",   "BSCALE",   "XTENSION", "PCOUNT",
     "GCOUNT",   "TFIELDS",  "TTYPE",    "TFORM",    "ZIMAGE",  "ZBITPIX",  "ZNAXIS",   "ZTILE",
     "ZCMPTYPE", "ZNAME",    "ZVAL",     "ROWORDER", "EXPTIME", "INSTRUME", "XPIXSZ",   "YPIXSZ",
-    "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP"};
+    "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP", "LEVEL"};
 
 // What says something about the samples as they were, and what makes them more than a picture.
 constexpr std::string_view kSampleKeys[] = {"CHECKSUM", "DATASUM", "ZHECKSUM", "ZDATASUM",
@@ -46,10 +45,10 @@ class Keys {
   bool read(std::span<const uint8_t> file, size_t& at) {
     cards_ = {};
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-    for (size_t end = at; end + kCard <= text.size(); end += kCard) {
+    for (size_t end = at; end + kFitsCard <= text.size(); end += kFitsCard) {
       if (!text.substr(end, 8).starts_with("END     ")) continue;
       cards_ = text.substr(at, end - at);
-      at = (end + kCard + kBlock - 1) / kBlock * kBlock;
+      at = (end + kFitsCard + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
       return true;
     }
     return false;
@@ -83,12 +82,12 @@ class Keys {
   // The cards of other programs, as they stand.
   std::string foreign() const {
     std::string found;
-    for (size_t at = 0; at < cards_.size(); at += kCard) {
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
       std::string_view name = platform::trim(cards_.substr(at, 8));
       name = name.substr(0, name.find_last_not_of("0123456789") + 1);
       const bool known =
           std::ranges::count(kOwnKeys, name) || std::ranges::count(kSampleKeys, name) || name == kMosaicKey;
-      if (!known && !platform::trim(cards_.substr(at, kCard)).empty()) found += cards_.substr(at, kCard);
+      if (!known && !platform::trim(cards_.substr(at, kFitsCard)).empty()) found += cards_.substr(at, kFitsCard);
     }
     std::ranges::replace_if(
         found, [](char c) { return c < 32 || c > 126; }, '?');
@@ -97,8 +96,8 @@ class Keys {
 
  private:
   std::string_view find(std::string_view name) const {
-    for (size_t at = 0; at < cards_.size(); at += kCard) {
-      const std::string_view card = cards_.substr(at, kCard);
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
+      const std::string_view card = cards_.substr(at, kFitsCard);
       if (card.substr(8, 2) != "= " || platform::trim(card.substr(0, 8)) != name) continue;
       const std::string_view value = card.substr(10);
       return value.substr(std::min(value.find_first_not_of(' '), value.size()));
@@ -146,6 +145,7 @@ struct Image {
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
+  bool camera() const { return bitpix == 16 && scale == 1 && zero == 32768; }
 };
 
 // Bytes of the data behind a header; nothing for sizes that can't be.
@@ -185,7 +185,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t
   }
   if (at > file.size() || size > file.size() - at) return refuse(error, kEndsEarly);
   image.data = file.subspan(at, size);
-  image.more |= file.size() - at - size >= kBlock || planes > image.planes;
+  image.more |= file.size() - at - size >= kFitsBlock || planes > image.planes;
   return true;
 }
 
@@ -203,7 +203,7 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
       return read_shape(file, at, *size, axes, image, error);
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
-    at += (*size + kBlock - 1) / kBlock * kBlock;
+    at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
   }
   return refuse(error, "ids_file_noimage");
 }
@@ -400,12 +400,19 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
   return true;
 }
 
+// The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
+LevelScale told_scale(const Image& image) {
+  if (!image.bytes() && !image.camera()) return {};
+  return {image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
+}
+
 // All samples in the file's order, at 8 bits.
-bool read_samples(const Image& image, Bytes& out, std::string& error) {
+bool read_samples(const Image& image, Bytes& out, LevelScale& scale, std::string& error) {
   if (image.count() * 5 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
   }
+  scale = told_scale(image);
   if (!image.tiled && image.bytes()) {
     out.assign(image.data.begin(), image.data.begin() + static_cast<ptrdiff_t>(image.count()));
     return true;
@@ -416,8 +423,11 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
     out.resize(samples.size());
     std::transform(samples.begin(), samples.end(), out.begin(),
                    [](float f) { return static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f); });
+  } else if (scale && std::ranges::max(samples) <= scale.white) {  // else another program has changed them
+    out.resize(samples.size());
+    std::ranges::transform(samples, out.begin(), [&](float sample) { return level_of(scale, sample); });
   } else {
-    out = bright_samples(samples);
+    out = bright_samples(samples, scale);
   }
   return true;
 }
@@ -468,9 +478,11 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return true;
   }
   Bytes samples;
-  if (!read_samples(image, samples, error)) return false;
+  LevelScale scale;
+  if (!read_samples(image, samples, scale, error)) return false;
   file.image = picture_of(image, samples, top_first);
   if (!file.image || !colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
+  file.image.set_level_scale(scale);
   read_info(image.keys, file.info);
   auto kept = std::make_shared<KeptData>();
   kept->cards = std::move(image.cards);

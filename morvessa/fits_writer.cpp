@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "morvessa/codecs.h"
+#include "morvessa/deep_samples.h"
+#include "morvessa/fits.h"
 #include "morvessa/fits_tiles.h"
 #include "morvessa/kept.h"
 #include "morvessa/pixels.h"
@@ -18,8 +20,6 @@
 
 namespace morvessa {
 namespace {
-
-constexpr size_t kBlock = 2880, kCard = 80;
 
 class Header {
  public:
@@ -46,7 +46,7 @@ class Header {
   void cards(std::string_view whole_ones) { text_ += whole_ones; }
   Bytes take() {
     text_ += "END";
-    text_.resize((text_.size() + kBlock - 1) / kBlock * kBlock, ' ');
+    text_.resize((text_.size() + kFitsBlock - 1) / kFitsBlock * kFitsBlock, ' ');
     return {text_.begin(), text_.end()};
   }
 
@@ -55,9 +55,9 @@ class Header {
     return std::string(20 - std::min<size_t>(value.size(), 20), ' ') + value;
   }
   void card(std::string_view name, const std::string& value) {
-    const size_t end = text_.size() + kCard;
+    const size_t end = text_.size() + kFitsCard;
     text_ += name;
-    text_.resize(end - kCard + 8, ' ');
+    text_.resize(end - kFitsCard + 8, ' ');
     text_ += "= " + value;
     text_.resize(end, ' ');
   }
@@ -137,7 +137,7 @@ void each_row(const Source& source, int first, int last, F f) {
 Bytes plain_data(const Source& source) {
   const size_t bytes = static_cast<size_t>(source.bitpix) / 8,
                row_size = bytes * static_cast<size_t>(source.view.width);
-  Bytes data((row_size * static_cast<size_t>(source.rows()) + kBlock - 1) / kBlock * kBlock);
+  Bytes data((row_size * static_cast<size_t>(source.rows()) + kFitsBlock - 1) / kFitsBlock * kFitsBlock);
   platform::for_rows(source.rows(), [&](int first, int last) {
     each_row(source, first, last, [&](int row, const std::vector<int>& samples) {
       uint8_t* to = &data[row_size * static_cast<size_t>(row)];
@@ -202,6 +202,10 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
     header.whole("BZERO", 32768);
     header.whole("BSCALE", 1);
   }
+  const LevelScale scale =
+      source.bitpix == 16 ? scale_of_depth(source.view.bits + source.shift) : file.image.level_scale();
+  header.number(kBlackKey, scale.black);
+  header.number(kWhiteKey, scale.white);
   header.text("ROWORDER", "TOP-DOWN");  // so the pattern holds in the file's order and in the picture's
   const std::string_view pattern = cfa_pattern(file.image.fourcc(), source.view.height);
   if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
@@ -288,7 +292,7 @@ Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat&
   Bytes out = first.take();
   for (const Bytes& part : {second.take(), table.take()}) out.insert(out.end(), part.begin(), part.end());
   for (const Bytes& tile : tiles) out.insert(out.end(), tile.begin(), tile.end());
-  out.resize((out.size() + kBlock - 1) / kBlock * kBlock);
+  out.resize((out.size() + kFitsBlock - 1) / kFitsBlock * kFitsBlock);
   return out;
 }
 

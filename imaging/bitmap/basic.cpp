@@ -132,12 +132,14 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
       }
     }
   });
+  copy.set_level_scale(image.level_scale());
   return copy;
 }
 
 Result dib_flip_horizontal(PackedDib& image) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
+  const LevelScale levels = image.level_scale();
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
@@ -156,17 +158,20 @@ Result dib_flip_horizontal(PackedDib& image) {
       }
     }
   });
+  image.set_level_scale(levels);
   return Result::Done;
 }
 
 Result dib_flip_vertical(PackedDib& image) {
   if (depth_of(image) == 0) return Result::Failed;
+  const LevelScale levels = image.level_scale();
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height / 2, [&](int first, int last) {
     for (int y = first; y < last; ++y)
       std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
   });
+  image.set_level_scale(levels);
   return Result::Done;
 }
 
