@@ -192,6 +192,40 @@ Point32 resolution_of(const jpeg_decompress_struct& codec) {
   return {static_cast<int32_t>(codec.X_density * unit + 0.5), static_cast<int32_t>(codec.Y_density * unit + 0.5)};
 }
 
+// Per centimetre, or per inch where that is the whole number: 72 must not become 71.
+void put_resolution(Point32 metre, jpeg_compress_struct& codec) {
+  if (metre.x < 100 || metre.y < 100 || std::max(metre.x, metre.y) > 6553500) return;
+  const double inch = metre.x * 0.0254;
+  const bool inches = std::abs(inch - std::round(inch)) < 0.0254 && metre.x % 100 != 0;
+  const double unit = inches ? 0.0254 : 0.01;
+  codec.density_unit = inches ? 1 : 2;
+  codec.X_density = static_cast<UINT16>(std::lround(metre.x * unit));
+  codec.Y_density = static_cast<UINT16>(std::lround(metre.y * unit));
+}
+
+// Both inside guarded(). `line` has room for a row of inks, or of colours.
+void read_rows(jpeg_decompress_struct& codec, const DibEdit& to, uint8_t* line) {
+  jpeg_start_decompress(&codec);
+  while (codec.output_scanline < codec.output_height) {
+    uint8_t* row = to.row(to.height - 1 - static_cast<int>(codec.output_scanline));
+    const bool ink = codec.out_color_space == JCS_CMYK;
+    uint8_t* target = ink ? line : row;
+    jpeg_read_scanlines(&codec, &target, 1);
+    if (ink) cmyk_row(target, row, to.width, codec.saw_Adobe_marker);
+  }
+}
+void write_rows(jpeg_compress_struct& codec, const DibView& from, uint8_t* line) {
+  while (codec.next_scanline < codec.image_height) {
+    const int y = from.height - 1 - static_cast<int>(codec.next_scanline);
+    auto* row = const_cast<JSAMPROW>(from.row(y));
+    if (from.bits != 24 && codec.input_components == 3) {
+      bgr_row(from, y, line);
+      row = line;
+    }
+    jpeg_write_scanlines(&codec, &row, 1);
+  }
+}
+
 }  // namespace
 
 bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
@@ -240,17 +274,7 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   const DibEdit to = file.image.edit();
   Bytes line(ink ? size_t{4} * codec.output_width : 0);
-  if (!guarded(errors.back, [&] {
-        jpeg_start_decompress(&codec);
-        while (codec.output_scanline < codec.output_height) {
-          uint8_t* row = to.row(to.height - 1 - static_cast<int>(codec.output_scanline));
-          uint8_t* target = ink ? line.data() : row;
-          jpeg_read_scanlines(&codec, &target, 1);
-          if (ink) cmyk_row(target, row, to.width, codec.saw_Adobe_marker);
-        }
-      })) {
-    return fail();
-  }
+  if (!guarded(errors.back, [&] { read_rows(codec, to, line.data()); })) return fail();
   if (errors.ended && scans_missing(codec)) return fail();
   // Phones put a film behind the picture's end.
   const bool ends = guarded(errors.back, [&] { jpeg_finish_decompress(&codec); });
@@ -284,30 +308,12 @@ Bytes encode_jpeg(const ImageFile& file, const SaveOptions& options, std::string
     jpeg_set_quality(&codec, std::clamp(options.quality, 1, 100), TRUE);
     for (int i = 0; i < codec.num_components; ++i)
       codec.comp_info[i].h_samp_factor = codec.comp_info[i].v_samp_factor = 1;
-    // Per centimetre, or per inch where that is the whole number: 72 must not become 71.
-    const double inch = resolution.x * 0.0254;
-    const bool inches = std::abs(inch - std::round(inch)) < 0.0254 && resolution.x % 100 != 0;
-    const auto density = [&](int32_t per_metre) {
-      return static_cast<UINT16>(std::lround(per_metre * (inches ? 0.0254 : 0.01)));
-    };
-    if (resolution.x >= 100 && resolution.y >= 100 && std::max(resolution.x, resolution.y) <= 6553500) {
-      codec.density_unit = inches ? 1 : 2;
-      codec.X_density = density(resolution.x);
-      codec.Y_density = density(resolution.y);
-    }
+    put_resolution(resolution, codec);
     jpeg_start_compress(&codec, TRUE);
     for (const auto& m : markers) {
       jpeg_write_marker(&codec, m.first, m.second.data(), static_cast<unsigned>(m.second.size()));
     }
-    while (codec.next_scanline < codec.image_height) {
-      const int y = from.height - 1 - static_cast<int>(codec.next_scanline);
-      auto* row = const_cast<JSAMPROW>(from.row(y));
-      if (from.bits != 24 && !grey) {
-        bgr_row(from, y, line.data());
-        row = line.data();
-      }
-      jpeg_write_scanlines(&codec, &row, 1);
-    }
+    write_rows(codec, from, line.data());
     jpeg_finish_compress(&codec);
   });
   if (!ok) return refuse_logged(error, kNoMemory, errors.text), Bytes();

@@ -132,10 +132,78 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
   return found;
 }
 
-// Lines of 16-bit samples become lines of bytes, each at its own beginning. significant: the bits that the file
-// declares, 0 none. They belong at the top of a sample, but cameras leave them at the bottom too.
-void narrow_lines(uint8_t* lines, size_t line_size, int height, size_t channels, bool alpha, int significant) {
-  const size_t count = line_size / 2, colours = channels - alpha;
+// ---- header, table, rows and depth
+
+struct Header {
+  int width = 0, height = 0, depth = 0, passes = 1;
+  bool table = false, colour = false, alpha = false;  // a colour that can't be seen becomes an opacity
+  int significant = 0;                                // bits of deep samples that the file declares; 0: none
+  Point32 resolution;
+  png_colorp colours = nullptr;  // of the table, and their opacities
+  png_bytep seen = nullptr;
+  int colour_count = 0, seen_count = 0;
+
+  bool deep() const { return depth == 16; }
+  int bits() const { return colour ? 24 : depth == 2 || deep() || alpha ? 8 : depth; }  // of the image
+  size_t channels() const { return (colour ? 3 : 1) + alpha; }
+};
+
+// Inside guarded().
+void read_header(png_structp codec, png_infop info, Source& source, Header& header) {
+  png_set_read_fn(codec, &source, read_bytes);
+  png_set_user_limits(codec, INT32_MAX, INT32_MAX);
+  png_set_chunk_malloc_max(codec, 8 << 20);
+  // Nothing but picture, colours, depth, transparency and resolution is looked at.
+  png_set_keep_unknown_chunks(codec, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
+  png_set_keep_unknown_chunks(codec, PNG_HANDLE_CHUNK_AS_DEFAULT, reinterpret_cast<png_const_bytep>("pHYs\0sBIT"), 2);
+  png_read_info(codec, info);
+  header.width = static_cast<int>(png_get_image_width(codec, info));
+  header.height = static_cast<int>(png_get_image_height(codec, info));
+  header.depth = png_get_bit_depth(codec, info);
+  const int type = png_get_color_type(codec, info);
+  header.table = type == PNG_COLOR_TYPE_PALETTE;
+  header.colour = type == PNG_COLOR_TYPE_RGB || type == PNG_COLOR_TYPE_RGB_ALPHA;
+  header.alpha = type & PNG_COLOR_MASK_ALPHA;
+  png_uint_32 x = 0, y = 0;
+  int unit = 0;
+  png_get_pHYs(codec, info, &x, &y, &unit);
+  if (unit == PNG_RESOLUTION_METER && std::max(x, y) <= INT32_MAX)
+    header.resolution = {static_cast<int32_t>(x), static_cast<int32_t>(y)};
+  png_color_8p significant = nullptr;
+  if (png_get_sBIT(codec, info, &significant)) {
+    header.significant =
+        header.colour ? std::max({significant->red, significant->green, significant->blue}) : significant->gray;
+  }
+  png_get_PLTE(codec, info, &header.colours, &header.colour_count);
+  if (png_get_valid(codec, info, PNG_INFO_tRNS)) {
+    png_get_tRNS(codec, info, &header.seen, &header.seen_count, nullptr);
+    if (!header.table) header.alpha = true, png_set_tRNS_to_alpha(codec);
+  }
+  if (header.depth == 2 && header.table) png_set_packing(codec);
+  if (type == PNG_COLOR_TYPE_GRAY && (header.depth == 2 || (header.alpha && header.depth < 8)))
+    png_set_expand_gray_1_2_4_to_8(codec);
+  if (header.colour) png_set_bgr(codec);
+}
+
+void read_table(const Header& header, ImageFile& file) {
+  file.image.set_colours(header.colour_count);
+  const DibEdit to = file.image.edit();
+  for (int i = 0; i < std::min(header.colour_count, to.colours); ++i) {
+    const unsigned seen = i < header.seen_count ? header.seen[i] : 255;
+    file.holds_more |= seen < 255;
+    to.table[4 * i] = over_white(header.colours[i].blue, seen);
+    to.table[4 * i + 1] = over_white(header.colours[i].green, seen);
+    to.table[4 * i + 2] = over_white(header.colours[i].red, seen);
+  }
+}
+
+// Lines of 16-bit samples become lines of bytes, each at its own beginning. The bits that the file declares belong at
+// the top of a sample, but cameras leave them at the bottom too.
+void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
+  const int height = header.height,
+            significant = header.significant == 16 ? 0 : header.significant;  // 16 tells nothing
+  const bool alpha = header.alpha;
+  const size_t count = line_size / 2, channels = header.channels(), colours = channels - alpha;
   unsigned any = 0;  // as wide as the largest sample
   for (const uint8_t *p = lines, *end = p + line_size * static_cast<size_t>(height); p < end; p += 2 * channels) {
     for (size_t c = 0; c < colours; ++c) any |= static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
@@ -161,6 +229,50 @@ bool lay_over_white(const uint8_t* line, size_t channels, size_t width, uint8_t*
     for (size_t c = 0; c + 1 < channels; ++c) *row++ = over_white(line[c], line[channels - 1]);
   }
   return least < 255;
+}
+
+// False without an `error`: the library refused them. Rows go straight to their places, those with transparency through
+// a line; deep or interlaced ones of these need all lines at once.
+bool read_rows(png_structp codec, png_infop info, Source& source, Header& header, ImageFile& file, std::string& error) {
+  if (!guarded(source.back, [&] {
+        header.passes = png_set_interlace_handling(codec);
+        png_read_update_info(codec, info);
+      })) {
+    return false;
+  }
+  const DibEdit to = file.image.edit();
+  const bool direct = !header.alpha && !header.deep(), all_lines = header.deep() || (header.alpha && header.passes > 1);
+  const size_t width = static_cast<size_t>(header.width), channels = header.channels(),
+               line_size = channels * width * (header.deep() ? 2 : 1);
+  const uint64_t lines_size = direct ? 1 : line_size * (all_lines ? static_cast<size_t>(header.height) : 1);
+  const platform::BigBlock lines =
+      !all_lines || lines_size < platform::memory_available() ? platform::big_block(lines_size) : nullptr;
+  if (!lines) return refuse(error, kNoMemory);
+  const auto row = [&](int y) { return to.row(to.height - 1 - y); };
+  const auto line = [&](int y) { return lines.get() + (all_lines ? line_size * static_cast<size_t>(y) : 0); };
+  const auto take_line = [&](int y) {
+    if (header.alpha)
+      file.holds_more |= lay_over_white(line(y), channels, width, row(y));
+    else
+      memcpy(row(y), line(y), channels * width);
+  };
+  if (!guarded(source.back, [&] {
+        for (int pass = 0; pass < header.passes; ++pass) {
+          for (int y = 0; y < to.height; ++y) {
+            png_read_row(codec, direct ? row(y) : line(y), nullptr);
+            if (!direct && !all_lines) take_line(y);
+          }
+        }
+        png_read_end(codec, nullptr);
+      })) {
+    return false;
+  }
+  if (header.deep()) {
+    narrow_lines(header, lines.get(), line_size);
+    file.holds_more = true;
+  }
+  for (int y = 0; all_lines && y < to.height; ++y) take_line(y);
+  return true;
 }
 
 // ---- writing: rows are filtered and packed in bands side by side, each a part of the one stream
@@ -245,155 +357,8 @@ bool pack_band(const Bytes& data, bool filtered, bool last, Packed& out) {
   return whole;
 }
 
-}  // namespace
-
-bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
-  Source source{bytes};
-  const Reader reader(source);
-  png_structp codec = reader.codec;
-  png_infop info = reader.info;
-  if (!info) return refuse(error, kNoMemory);
-  png_uint_32 width = 0, height = 0;
-  int depth = 0, type = 0, colours = 0, clear_colours = 0;
-  png_colorp table = nullptr;
-  png_bytep clear = nullptr;
-  int32_t unit = 0;
-  png_uint_32 x_resolution = 0, y_resolution = 0;
-  bool alpha = false;
-  png_color_8p significant = nullptr;
-  const auto fail = [&] { return refuse_logged(error, source.ended ? kEndsEarly : kDamaged, source.text); };
-  if (!guarded(source.back, [&] {
-        png_set_read_fn(codec, &source, read_bytes);
-        png_set_user_limits(codec, INT32_MAX, INT32_MAX);
-        png_set_chunk_malloc_max(codec, 8 << 20);
-        // Nothing but picture, colours, depth, transparency and resolution is looked at.
-        png_set_keep_unknown_chunks(codec, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
-        png_set_keep_unknown_chunks(codec, PNG_HANDLE_CHUNK_AS_DEFAULT, reinterpret_cast<png_const_bytep>("pHYs\0sBIT"),
-                                    2);
-        png_read_info(codec, info);
-        png_get_IHDR(codec, info, &width, &height, &depth, &type, nullptr, nullptr, nullptr);
-        png_get_pHYs(codec, info, &x_resolution, &y_resolution, &unit);
-        png_get_sBIT(codec, info, &significant);
-        png_get_PLTE(codec, info, &table, &colours);
-        alpha = type & PNG_COLOR_MASK_ALPHA;
-        if (png_get_valid(codec, info, PNG_INFO_tRNS)) {
-          png_get_tRNS(codec, info, &clear, &clear_colours, nullptr);
-          if (type != PNG_COLOR_TYPE_PALETTE) alpha = true, png_set_tRNS_to_alpha(codec);
-        }
-        if (depth == 2 && type == PNG_COLOR_TYPE_PALETTE) png_set_packing(codec);
-        if (type == PNG_COLOR_TYPE_GRAY && (depth == 2 || (alpha && depth < 8))) png_set_expand_gray_1_2_4_to_8(codec);
-        if (type & PNG_COLOR_MASK_COLOR && type != PNG_COLOR_TYPE_PALETTE) png_set_bgr(codec);
-      })) {
-    return fail();
-  }
-  const Beside beside = read_chunks(bytes, file);
-  const bool colour = type == PNG_COLOR_TYPE_RGB || type == PNG_COLOR_TYPE_RGB_ALPHA;
-  const int bits = colour ? 24 : depth == 2 || depth == 16 || alpha ? 8 : depth;
-  if (want.shape) {
-    *want.shape = {static_cast<int>(width), static_cast<int>(height), bits};
-    if (on_its_side(beside.orientation)) std::swap(want.shape->width, want.shape->height);
-    return true;
-  }
-  // Deflate packs 1032 bytes into one at best.
-  if (dib_stride(static_cast<int>(width), bits) * uint64_t{height} / 4 / 1032 > bytes.size()) {
-    return refuse(error, kEndsEarly);
-  }
-  file.image = PackedDib::create(static_cast<int>(width), static_cast<int>(height), bits);
-  if (!file.image) return refuse(error, kNoMemory);
-  if (type == PNG_COLOR_TYPE_PALETTE) file.image.set_colours(colours);
-  const DibEdit to = file.image.edit();
-  if (type == PNG_COLOR_TYPE_PALETTE) {
-    for (int i = 0; i < std::min(colours, to.colours); ++i) {
-      const unsigned seen = i < clear_colours ? clear[i] : 255;
-      file.holds_more |= seen < 255;
-      to.table[4 * i] = over_white(table[i].blue, seen);
-      to.table[4 * i + 1] = over_white(table[i].green, seen);
-      to.table[4 * i + 2] = over_white(table[i].red, seen);
-    }
-  }
-
-  // Rows go straight to their places, those with transparency through a line; deep or interlaced ones of these
-  // need all lines at once.
-  int passes = 1;
-  if (!guarded(source.back, [&] {
-        passes = png_set_interlace_handling(codec);
-        png_read_update_info(codec, info);
-      })) {
-    return fail();
-  }
-  const bool deep = depth == 16, direct = !alpha && !deep, all_lines = deep || (alpha && passes > 1);
-  const size_t channels = (colour ? 3 : 1) + alpha, line_size = channels * width * (deep ? 2 : 1);
-  const uint64_t lines_size = direct ? 1 : line_size * (all_lines ? height : 1);
-  const platform::BigBlock lines =
-      !all_lines || lines_size < platform::memory_available() ? platform::big_block(lines_size) : nullptr;
-  if (!lines) return refuse(error, kNoMemory);
-  const auto line = [&](int y) { return lines.get() + (all_lines ? line_size * static_cast<size_t>(y) : 0); };
-  const auto take_line = [&](int y) {
-    if (alpha)
-      file.holds_more |= lay_over_white(line(y), channels, width, to.row(to.height - 1 - y));
-    else
-      memcpy(to.row(to.height - 1 - y), line(y), channels * width);
-  };
-  if (!guarded(source.back, [&] {
-        for (int pass = 0; pass < passes; ++pass) {
-          for (int y = 0; y < to.height; ++y) {
-            png_read_row(codec, direct ? to.row(to.height - 1 - y) : line(y), nullptr);
-            if (!direct && !all_lines) take_line(y);
-          }
-        }
-        png_read_end(codec, nullptr);
-      })) {
-    return fail();
-  }
-  if (deep) {
-    int declared = 0;
-    if (significant)
-      declared = colour ? std::max({significant->red, significant->green, significant->blue}) : significant->gray;
-    if (declared == 16) declared = 0;  // all that a sample can hold tells nothing
-    narrow_lines(lines.get(), line_size, to.height, channels, alpha, declared);
-    file.holds_more = true;
-  }
-  for (int y = 0; all_lines && y < to.height; ++y) take_line(y);
-  if (unit == PNG_RESOLUTION_METER && std::max(x_resolution, y_resolution) <= INT32_MAX) {
-    file.image.set_resolution({static_cast<int32_t>(x_resolution), static_cast<int32_t>(y_resolution)});
-  }
-  unpack_info(beside.info, file);
-  return set_upright(file.image, beside.orientation) || refuse(error, kNoMemory);
-}
-
-Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {
-  const DibView from = file.image.view();
-  const bool grey = grey_table(from);
-  Chunks chunks;
-  platform::ByteWriter header(true), resolution(true);
-  header.u32(static_cast<uint32_t>(from.width));
-  header.u32(static_cast<uint32_t>(from.height));
-  header.u8(static_cast<uint8_t>(std::min(from.bits, 8)));
-  header.u8(from.bits == 24 ? PNG_COLOR_TYPE_RGB : grey ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_PALETTE);
-  header.zeros(3);
-  chunks.add("IHDR", header.data());
-  const Point32 per_metre = file.image.resolution();
-  if (per_metre.x > 0 && per_metre.y > 0) {
-    resolution.i32(per_metre.x);
-    resolution.i32(per_metre.y);
-    resolution.u8(PNG_RESOLUTION_METER);
-    chunks.add("pHYs", resolution.data());
-  }
-  const KeptData& kept = kept_of(file);
-  if (profile_fits(kept.profile, grey)) chunks.add("iCCP", pack_profile(kept.profile));
-  for (const auto& [name, data] : kept.chunks) chunks.add(name, data);
-  if (from.table && !grey) {
-    Bytes table;
-    for (int i = 0, count = colours_to_write(from); i < count; ++i) {
-      for (int c = 2; c >= 0; --c) table.push_back(from.table[4 * i + c]);
-    }
-    chunks.add("PLTE", table);
-  }
-  const Bytes exif = exif_block(file), info = pack_info(file);
-  if (!exif.empty()) chunks.add("eXIf", exif);
-  if (!info.empty()) chunks.add(kInfoChunk, info);
-  if (!file.layers.empty()) chunks.add(kLayersChunk, file.layers);
-
+// All bands side by side. One that could not be packed is empty.
+std::vector<Packed> pack_rows(const DibView& from, bool grey) {
   const size_t row_size = (static_cast<size_t>(from.width) * static_cast<size_t>(from.bits) + 7) / 8;
   const size_t pixel = from.bits == 24 ? 3 : from.bits == 8 && grey ? 1 : 0;
   const int band_rows =
@@ -427,10 +392,80 @@ Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) 
         packed[static_cast<size_t>(band)] = {};
     }
   });
+  return packed;
+}
 
+// All that stands before the rows.
+void add_header(const ImageFile& file, bool grey, Chunks& chunks) {
+  const DibView from = file.image.view();
+  platform::ByteWriter header(true), resolution(true);
+  header.i32(from.width);
+  header.i32(from.height);
+  header.u8(static_cast<uint8_t>(std::min(from.bits, 8)));
+  header.u8(from.bits == 24 ? PNG_COLOR_TYPE_RGB : grey ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_PALETTE);
+  header.zeros(3);
+  chunks.add("IHDR", header.data());
+  const Point32 per_metre = file.image.resolution();
+  if (per_metre.x > 0 && per_metre.y > 0) {
+    resolution.i32(per_metre.x);
+    resolution.i32(per_metre.y);
+    resolution.u8(PNG_RESOLUTION_METER);
+    chunks.add("pHYs", resolution.data());
+  }
+  const KeptData& kept = kept_of(file);
+  if (profile_fits(kept.profile, grey)) chunks.add("iCCP", pack_profile(kept.profile));
+  for (const auto& [name, data] : kept.chunks) chunks.add(name, data);
+  if (from.table && !grey) {
+    Bytes table;
+    for (int i = 0, count = colours_to_write(from); i < count; ++i) {
+      for (int c = 2; c >= 0; --c) table.push_back(from.table[4 * i + c]);
+    }
+    chunks.add("PLTE", table);
+  }
+  const Bytes exif = exif_block(file), info = pack_info(file);
+  if (!exif.empty()) chunks.add("eXIf", exif);
+  if (!info.empty()) chunks.add(kInfoChunk, info);
+  if (!file.layers.empty()) chunks.add(kLayersChunk, file.layers);
+}
+
+}  // namespace
+
+bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
+  error.clear();
+  Source source{bytes};
+  const Reader reader(source);
+  if (!reader.info) return refuse(error, kNoMemory);
+  Header header;
+  const auto fail = [&] {
+    return error.empty() && refuse_logged(error, source.ended ? kEndsEarly : kDamaged, source.text);
+  };
+  if (!guarded(source.back, [&] { read_header(reader.codec, reader.info, source, header); })) return fail();
+  const Beside beside = read_chunks(bytes, file);
+  if (want.shape) {
+    *want.shape = {header.width, header.height, header.bits()};
+    if (on_its_side(beside.orientation)) std::swap(want.shape->width, want.shape->height);
+    return true;
+  }
+  // Deflate packs 1032 bytes into one at best.
+  if (dib_stride(header.width, header.bits()) * static_cast<uint64_t>(header.height) / 4 / 1032 > bytes.size())
+    return refuse(error, kEndsEarly);
+  file.image = PackedDib::create(header.width, header.height, header.bits());
+  if (!file.image) return refuse(error, kNoMemory);
+  if (header.table) read_table(header, file);
+  if (!read_rows(reader.codec, reader.info, source, header, file, error)) return fail();
+  file.image.set_resolution(header.resolution);
+  unpack_info(beside.info, file);
+  return set_upright(file.image, beside.orientation) || refuse(error, kNoMemory);
+}
+
+Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {
+  const DibView from = file.image.view();
+  const bool grey = grey_table(from);
+  Chunks chunks;
+  add_header(file, grey, chunks);
   uLong sum = 1;
   chunks.add("IDAT", std::to_array<uint8_t>({0x78, 0x5E}));  // the stream's header
-  for (Packed& band : packed) {
+  for (Packed& band : pack_rows(from, grey)) {
     if (band.bytes.empty()) return refuse(error, kNoMemory), Bytes();
     sum = adler32_combine(sum, band.sum, static_cast<z_off_t>(band.size));
     chunks.add("IDAT", band.bytes);

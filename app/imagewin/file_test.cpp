@@ -49,8 +49,9 @@ struct Layers : ViewPart {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
   std::vector<uint8_t> save() const override { return std::vector<uint8_t>(bytes, 7); }
   Loaded load(std::span<const uint8_t> block) override {
+    if (block[0] != 7) return Loaded::Damaged;
     bytes = block.size();
-    return damaged ? Loaded::Damaged : Loaded::Yes;
+    return Loaded::Yes;
   }
   void paint(QPainter& painter, const ViewMap& map) override {
     painter.fillRect(map.to_view(QRectF(0, 0, 1, 1)), Qt::red);
@@ -63,7 +64,7 @@ struct Layers : ViewPart {
   std::vector<QStringList> print_rows() const override { return rows; }
   CScopeView& host;
   size_t bytes = 0;
-  bool damaged = false, current_layer = false;
+  bool current_layer = false;
   PackedDib before;
   std::vector<QStringList> rows;
 };
@@ -180,6 +181,16 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   answers.files = {{{path("copy.png")}}};
   EXPECT_TRUE(save_view(*shell.active_view()));
   EXPECT_FALSE(needs_name(*shell.active_view()));
+}
+
+TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), {.image = plain(8, 6, 50), .layers = {1, 2}}, {}, error));
+  ASSERT_TRUE(open_image_file(path("a.png")));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_layer_errordata")));
+  shell.active_view()->ReplaceImage(plain(8, 6, 60), "x");
+  EXPECT_FALSE(save_view(*shell.active_view()));  // asks for another name
+  EXPECT_THAT(read(path("a.png")).layers, ElementsAre(1, 2));
 }
 
 TEST_F(FileTest, save_keeps_what_others_wrote_beside_the_picture) {
