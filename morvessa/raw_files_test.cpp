@@ -112,8 +112,7 @@ TEST(RawFiles, ADngTellsWhatIsNeutralAndShowsItSo) {
   EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
   EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
   ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
-  for (int i = 0; i < 32 * 24; ++i)
-    ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 50, 1) << i;
+  for (int i = 0; i < 32 * 24; ++i) ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 50, 1) << i;
 }
 
 // What the demosaic was given: it puts the sample itself into blue.
@@ -147,7 +146,7 @@ TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
       EXPECT_EQ(g_asked.depth, 8);
     }
     Bytes photograph = dng;  // of a camera whose colours are its own
-    replace(photograph, std::string("\x96\x7E\0\0\x10\x27", 6), std::string("\x97\x70\0\0\x10\x27", 6));
+    replace(photograph, {"\x7E\0\0\x10\x27", 5}, {"\x70\0\0\x10\x27", 5});
     ImageFile seen;
     ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error));
     ASSERT_TRUE(Morvessa_OpenMemory(photograph, seen, error));
@@ -222,12 +221,14 @@ TEST(Fits, EveryCompressionGivesThePixelsBack) {
         SCOPED_TRACE(std::to_string(height) + " rows, " + std::to_string(compression));
         ImageFile file, back;
         file.image = test_image(21, height, bits);
+        file.image.set_level_scale({0.5, 3501});
         SaveOptions options;
         options.fits_compression = FitsCompression{compression};
         std::string error;
         ASSERT_TRUE(Morvessa_Save(folder / "we[1].fit", file, options, error)) << error;
         ASSERT_TRUE(Morvessa_Open(folder / "we[1].fit", back, error)) << error;
         EXPECT_TRUE(same_pixels(file.image, back.image));
+        EXPECT_EQ(back.image.level_scale(), file.image.level_scale());
       }
     }
   }
