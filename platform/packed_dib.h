@@ -40,6 +40,7 @@ struct LevelScale {
   double black = 0, white = 0;
   explicit operator bool() const { return black != white; }  // false: a level is nothing but a level
   double count(double level) const { return black + level * (white - black) / 255; }
+  double level(double count) const { return (count - black) / (white - black) * 255; }
   bool operator==(const LevelScale&) const = default;
 };
 

@@ -2,6 +2,7 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/math.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
@@ -75,6 +76,26 @@ Result dib_to_levels(PackedDib& image) {
   levels.set_resolution(image.resolution());
   image = std::move(levels);
   return Result::Done;
+}
+
+LevelScale dib_common_scale(std::span<const LevelScale> scales) {
+  LevelScale all;
+  for (const LevelScale& own : scales) {
+    if (!own) return {};
+    const auto [least, most] = std::minmax(own.black, own.white);
+    all = all ? LevelScale{std::min(all.black, least), std::max(all.white, most)} : LevelScale{least, most};
+  }
+  return all;
+}
+
+Result dib_to_scale(PackedDib& image, const LevelScale& scale) {
+  const LevelScale own = image.level_scale();
+  if (!own || !scale || own == scale) return Result::Unchanged;
+  ByteTable table;
+  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = to_byte(round_int(scale.level(own.count(i))));
+  const Result changed = map_bytes(image, table);
+  if (changed == Result::Done) image.set_level_scale(scale);
+  return changed;
 }
 
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {

@@ -24,8 +24,9 @@ class CHdrDlg : public ui::Dialog {
   }
 };
 
-JobResult fuse(const std::vector<PackedDib>& images, ui::Job& job) {
+JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
   job.percent = -1;
+  take_one_scale(images);
   return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
 }
 
@@ -40,7 +41,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
     job.percent = static_cast<int>(i * 100 / paths.size());
     images.push_back(std::move(image));
   }
-  return fuse(images, job);
+  return fuse(std::move(images), job);
 }
 
 }  // namespace
