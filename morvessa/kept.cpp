@@ -31,6 +31,14 @@ const KeptData& kept_of(const ImageFile& file) {
   return file.kept ? *file.kept : none;
 }
 
+std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& kept) {
+  if (!kept) return nullptr;
+  auto rest = std::make_shared<KeptData>(*kept);
+  rest->shaped = {};
+  rest->worth_a_copy = false;
+  return rest;
+}
+
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
   TagsRead found;
   const bool big = !file.empty() && file[0] == 'M';

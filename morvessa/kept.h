@@ -10,6 +10,7 @@
 namespace morvessa {
 
 struct KeptData {
+  // Whatever happens to the picture this stays true: who took it, when, where and with what; texts, the colour profile.
   TagDirectory main, exif, gps;  // of a TIFF file, or of the EXIF block in others; in one byte order
   // It may count places from the beginning of its EXIF block, so it stays where it was. No other type can keep it.
   Bytes maker_note;
@@ -18,8 +19,15 @@ struct KeptData {
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
   std::string cards;                                  // of FITS
+  // True only while size, turn, order of rows and depth are those of the file: scales, places in the sky, regions.
+  struct {
+    std::string cards;
+  } shaped;
+  bool worth_a_copy = false;  // without `shaped` the user would miss something: Save leaves the old file alone
 };
 const KeptData& kept_of(const ImageFile&);
+// What is left of it in a picture of another shape.
+std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
 
 struct TagsRead {
   int orientation = 1;  // of the picture's rows, as TIFF counts

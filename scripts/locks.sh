@@ -5,5 +5,5 @@ set -eu
 cd "$1"
 ninja -t deps | awk '/^[^ ]/ { object = $1 } / .*platform\/mutex\.h$/ { sub(":$", "", object); print object }' | sort -u |
   xargs ninja -t commands -s |
-  sed -nE 's/^.*ccache //; s/^[^ ]*(g\+\+|c\+\+) (.*) -MD .* -c ([^ ]+).*$/clang++ \2 -fsyntax-only -Wno-everything -Werror=thread-safety \3/p' |
+  sed -nE 's/^.*ccache //; s/^[^ ]*(g\+\+|c\+\+) (.*) -MD .* -c ([^ ]+).*$/clang++-19 \2 -fsyntax-only -Wno-everything -Werror=thread-safety \3/p' |
   xargs -d '\n' -n 1 -P "$(nproc)" sh -c

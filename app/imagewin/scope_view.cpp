@@ -11,6 +11,7 @@
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/kept.h"
 #include "ui/ask.h"
 
 CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(frame), d(std::make_unique<Private>()) {
@@ -53,8 +54,8 @@ void CScopeView::SetImage(NewImage n) {
     if (n.image.resolution() != Point32{whole, whole}) n.image.set_resolution({whole, whole});
   }
   d->image = std::move(n.image);
-  d->place = {};
-  d->scale = 1;
+  d->placing = {};
+  d->lies_as_in_file();
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
@@ -143,20 +144,26 @@ void CScopeView::set_saved(bool image, bool layers) {
 }
 
 void CScopeView::image_moved(const QTransform& moved) {
-  place_image(moved, d->place * moved, d->scale * std::hypot(moved.m11(), moved.m12()));
+  Placing placing = d->placing;
+  placing.moved *= moved;
+  placing.scale *= std::hypot(moved.m11(), moved.m12());
+  place_image(moved, placing);
 }
 
 void CScopeView::image_restored() {
-  place_image(d->place.inverted(), {}, 1);
+  place_image(d->placing.moved.inverted(), {});
 }
 
-void CScopeView::place_image(const QTransform& moved, const QTransform& place, double scale) {
-  const double factor = scale / std::exchange(d->scale, scale);
-  d->place = place;
-  if (UrEntry* const entry = d->history.at(d->history.current())) {
-    entry->place = place;
-    entry->scale = scale;
-  }
+void CScopeView::image_turned(double angle) {
+  Placing placing = d->placing;
+  placing.angle += angle;
+  place_image({}, placing);
+}
+
+void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
+  const double factor = placing.scale / d->placing.scale;
+  d->placing = placing;
+  if (UrEntry* const entry = d->history.at(d->history.current())) entry->placing = placing;
   if (!moved.isIdentity()) {
     if (!save_layers().empty()) d->layers_modified = true;  // what they store has moved
     d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
@@ -185,6 +192,9 @@ bool CScopeView::has_file() const {
   return !d->path.isEmpty();
 }
 void CScopeView::set_path(const QString& path) {
+  // What belongs to a shape has no place in files of another type.
+  d->kept = format_of(path) == format_of(d->path) ? kept() : morvessa::reshaped(d->kept);
+  d->lies_as_in_file();
   d->path = path;
   d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
@@ -195,11 +205,11 @@ bool CScopeView::file_changed() const {
   const FileStamp now = has_file() ? FileStamp::of(d->path) : FileStamp{};
   return now != FileStamp{} && now != d->stamp;
 }
-const std::shared_ptr<const morvessa::KeptData>& CScopeView::kept() const {
-  return d->kept;
+std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
+  return d->reshaped() ? morvessa::reshaped(d->kept) : d->kept;
 }
 bool CScopeView::file_holds_more() const {
-  return d->file_holds_more;
+  return d->file_holds_more || (d->reshaped() && d->kept && d->kept->worth_a_copy);
 }
 ContainerVariant CScopeView::container_variant() const {
   return d->container_variant;

@@ -43,7 +43,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
   // follow, and so they do in undo and redo.
   void image_moved(const QTransform&);
-  void image_restored();  // it lies again as it was opened
+  void image_restored();            // it lies again as it was opened
+  void image_turned(double angle);  // freely: what is drawn on it stays where it is
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
@@ -54,11 +55,12 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Its file.
   QString path() const;
   bool has_file() const;
-  void set_path(const QString&);                                  // of a file that the window was saved to
-  bool file_changed() const;                                      // somebody else has written it since
-  bool file_holds_more() const;                                   // than the window: saving over it would destroy that
-  const std::shared_ptr<const morvessa::KeptData>& kept() const;  // what else goes into files: see ImageFile
-  ContainerVariant container_variant() const;                     // as the file was opened or from the settings
+  void set_path(const QString&);  // of a file that the window was saved to
+  bool file_changed() const;      // somebody else has written it since
+  bool file_holds_more() const;   // than the window: saving over it would destroy that
+  // What else goes into files, see ImageFile: all that is true of the picture as it is now.
+  std::shared_ptr<const morvessa::KeptData> kept() const;
+  ContainerVariant container_variant() const;  // as the file was opened or from the settings
   void set_container_variant(ContainerVariant);
   void UpdateTitle();
   QString title() const;  // file name or number, without "*"
@@ -143,7 +145,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();
-  void place_image(const QTransform& moved, const QTransform& place, double scale);
+  void place_image(const QTransform& moved, const Placing&);
   void paint_parts(QPainter&, const ViewMap&);
   bool offer(const ViewMouse&);
   void end_hand();

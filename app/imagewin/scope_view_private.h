@@ -16,11 +16,12 @@ struct CScopeView::Private {
   CaptureInfo info;
   bool image_modified = false, layers_modified = false, locked = false;
   double calibration = 0;
-  QTransform place;  // from the image first opened to this one
-  double scale = 1;  // by which it was resized since
+  Placing placing;
   QString path;
   FileStamp stamp;
   std::shared_ptr<const morvessa::KeptData> kept;
+  Placing in_file;  // the picture that this was kept of
+  ImageShape shape_in_file;
   bool file_holds_more = false;
   ContainerVariant container_variant = save_options().container;
   int number = 0;
@@ -39,6 +40,15 @@ struct CScopeView::Private {
   std::optional<QPoint> hand;                    // where the hand holds the picture
   std::optional<QPointF> cursor;                 // in the client area
   int wheel = 0;                                 // of a notch, so far
+
+  // Another size, turn or depth than in its file.
+  bool reshaped() const {
+    return placing != in_file || shape_in_file != ImageShape{image.width(), image.height(), image.bits()};
+  }
+  void lies_as_in_file() {
+    in_file = placing;
+    shape_in_file = {image.width(), image.height(), image.bits()};
+  }
 
   // Parts may come inside a handler, so the list changes only when all have returned.
   struct Handling {

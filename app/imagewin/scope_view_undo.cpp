@@ -12,7 +12,7 @@ bool CScopeView::may_undo() const {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.place = d->place, .scale = d->scale, .name = name, .owner = owner};
+  UrEntry entry{.placing = d->placing, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
@@ -69,7 +69,7 @@ void CScopeView::undo_apply_current() {
   const UrEntry entry = *found;  // parts may add entries of their own
   if (entry.image) {
     d->image = entry.image;
-    place_image(d->place.inverted() * entry.place, entry.place, entry.scale);
+    place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
     UpdateLayout();
   }
   // Whoever records entries without images brings the picture to the state of this one.

@@ -9,10 +9,17 @@
 
 class ViewPart;
 
+// How a picture lies against the one that was first opened.
+struct Placing {
+  QTransform moved;  // where its points went, and what is drawn on it
+  double scale = 1;  // by which it was resized
+  double angle = 0;  // by which it was turned freely: what is drawn does not follow
+  bool operator==(const Placing&) const = default;
+};
+
 struct UrEntry {
-  PackedDib image;   // null: an entry of its owner
-  QTransform place;  // from the image first opened to this one
-  double scale = 1;  // by which it was resized since
+  PackedDib image;  // null: an entry of its owner
+  Placing placing;
   QString name;      // 79 characters at most
   ViewPart* owner = nullptr;
 };

@@ -4,11 +4,13 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "app/imagewin/image_edit.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/imagewin/undo_pane.h"
+#include "morvessa/kept.h"
 
 using testing::ElementsAre;
 
@@ -130,6 +132,39 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   EXPECT_EQ(view.calibration(), 1200);
   step(1);
   EXPECT_EQ(view.calibration(), 600);
+}
+
+// What a file says of places in its picture, of its scale and the like.
+TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
+  morvessa::KeptData kept;
+  kept.cards = "OBSERVER", kept.shaped.cards = "CRVAL1", kept.worth_a_copy = true;
+  const auto shaped = [&] { return view.kept()->shaped.cards == "CRVAL1" && !view.file_holds_more(); };
+  const auto edit = [&](const Change& change) {
+    ImageEdit edit(view);
+    EXPECT_EQ(edit.preview(change), Result::Done);
+    edit.accept("x");
+  };
+  const std::function<void()> kChanges[] = {
+      [&] { edit([](PackedDib& image) { return image = plain(19, 20, 1), Result::Done; }); },  // at the right side
+      [&] { edit([](PackedDib& image) { return image = PackedDib::create(20, 20, 8), Result::Done; }); },
+      [&] { edit(invert), view.image_moved(QTransform::fromScale(-1, 1)); },
+      [&] { edit(invert), view.image_turned(180); }};
+  for (const auto& change : kChanges) {
+    view.SetImage({.image = plain(20, 20, 10), .path = "a", .kept = std::make_shared<morvessa::KeptData>(kept)});
+    edit(invert);
+    EXPECT_TRUE(shaped());
+    change();
+    EXPECT_FALSE(shaped());
+    EXPECT_TRUE(view.file_holds_more());
+    EXPECT_EQ(view.kept()->cards, "OBSERVER");
+    step(-1);
+    EXPECT_TRUE(shaped());
+    step(1);
+    view.set_path("b");  // saved there
+    EXPECT_FALSE(view.file_holds_more());
+    step(-1);
+    EXPECT_FALSE(shaped());
+  }
 }
 
 TEST_F(UndoTest, a_new_command_drops_the_tail) {

@@ -34,6 +34,7 @@ BaseImpl::BaseImpl(std::unique_ptr<PLHlperBase> helper)
 }
 
 BaseImpl::~BaseImpl() {
+  forget_taken();
   helper_->set_callback(nullptr);
   if (helper_->key().empty()) return;
   guarded([this] {

@@ -347,11 +347,12 @@ class BaseImpl final : public IZentrix,
     std::optional<PictureRect> region;  // of the picture
     PictureRect cut;                    // the same part, in pixels of the raw frame
     uint32_t fourcc = 0;
+    Taken taken{};
   };
   struct Pushed {  // what a buffer callback gives
     void *image = nullptr, *raw = nullptr, *user = nullptr;
   };
-  RawFrame prepare(CameraBuffer& slot, bool reduce = true) const;
+  RawFrame prepare(CameraBuffer& slot, bool reduce = true);
   // Frames with another region than the present one go to nobody.
   bool is_present(const RawRect& region) const { return region == helper_->usb().requested_roi(); }
   bool render(const RawFrame&, std::span<uint8_t> picture) const;
@@ -376,6 +377,12 @@ class BaseImpl final : public IZentrix,
   void resume_grabbing(int result);
   bool would_wait_for_itself() const;
   int capture_still(const StillRequest&);  // GrabResult
+
+  // ---- How an image was taken
+  Taken taken(const Exposed&, uint32_t index, int binning);
+  int16_t recent_temperature();
+  void tell(const Taken&) const;  // get_FrameInfo on this thread
+  void forget_taken() const;
 
   // ---- Images that wait for the caller
   HRESULT pull(std::vector<Picture>& queue, void* buffer, int bits, int pitch, int* width, int* height);
@@ -435,6 +442,8 @@ class BaseImpl final : public IZentrix,
   std::atomic<uint8_t> binning_{1};  // as option 23
   std::atomic<int> priority_{1};
   CFrameRate frame_rate_;
+  std::atomic<uint64_t> measured_ms_{0};  // 0: never
+  std::atomic<int16_t> temperature_{INT16_MIN};
 
   std::mutex life_;
   std::atomic<bool> started_{false};

@@ -94,6 +94,7 @@ HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) 
   const Inside inside(*this);
   const bool ok = guarded(false, [&] {
     const RawFrame frame = prepare(*slot);
+    if (frame.width) tell(frame.taken);
     return frame.width && render(frame, {static_cast<uint8_t*>(buffer), bytes});
   });
   std::lock_guard guard(lock_);

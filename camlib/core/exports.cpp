@@ -242,6 +242,7 @@ CALL4(get_Roi, int*, int*, int*, int*)
   }
 FACE0(ZentrixStillImage, get_StillResolutionNumber)
 FACE3(ZentrixStillImage, get_StillResolution, uint32_t, int*, int*)
+FACE1(ZentrixInternal, get_FrameInfo, ZentrixFrameInfo*)
 FACE1(ZentrixSerialNumber, get_SerialNumber, char*)
 FACE1(ZentrixVersion, get_FwVersion, char*)
 FACE1(ZentrixVersion, get_HwVersion, char*)

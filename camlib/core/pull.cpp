@@ -141,6 +141,7 @@ HRESULT BaseImpl::pull(std::vector<Picture>& queue, void* buffer, int bits, int 
     picture = std::move(queue.front());
     queue.erase(queue.begin());
   }
+  tell(picture.taken);
   copy_picture(picture, helper_->has(ZENTRIX_FLAG_MONO), buffer, bits, pitch);
   if (live) recycle(std::move(picture));
   return S_OK;
@@ -161,6 +162,7 @@ HRESULT BaseImpl::take(std::vector<Picture>& queue, ImageRecord* image) {
   if (live) drop_old_pictures();
   if (queue.empty()) return S_OK;
   Picture& p = queue.front();
+  tell(p.taken);
   *image = {p.block.release(), p.width, p.height, p.raw && p.depth > 8, static_cast<uint32_t>(p.capacity)};
   queue.erase(queue.begin());
   if (live) taken_.push_back(image->buffer);

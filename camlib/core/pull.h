@@ -8,6 +8,12 @@
 #include "camlib/isp/isp.h"
 #include "platform/memory.h"
 
+// How a picture was taken.
+struct Taken {
+  ZentrixFrameInfo info;  // but for its age
+  uint64_t began;         // the exposure, by platform::tick_us
+};
+
 // An image of the library. Raw: the sensor's samples, rows without padding; else as its format says.
 struct Picture {
   platform::BigBlock block;
@@ -16,6 +22,7 @@ struct Picture {
   uint8_t depth = 8;  // of its samples, where the format has 16 bits for them
   bool raw = false;
   IspFormat format = IspFormat::Rgb24;
+  Taken taken{};
 
   bool reserve(size_t bytes);  // keeps a block that is large enough; false: no memory
   std::span<uint8_t> room() const { return {block.get(), capacity}; }

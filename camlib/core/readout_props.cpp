@@ -85,22 +85,6 @@ HRESULT BaseImpl::get_StillResolution(uint32_t index, int* width, int* height) {
 HRESULT BaseImpl::get_PixelSize(uint32_t index, float* x, float* y) {
   return helper_->get_PixelSize(index, x, y);
 }
-HRESULT BaseImpl::get_FrameInfo(ZentrixFrameInfo* info) {
-  if (!info) return E_POINTER;
-  const uint32_t index = preview_;
-  const ResolutionEntry& s = helper_->info().size[index];
-  const int factor = std::max(1, binning_ & 0x7F);
-  ZentrixFrameInfo out{.temperature = INT16_MIN, .numerator = s.numerator * factor, .denominator = s.denominator};
-  uint32_t time = 0;
-  if (succeeded(get_ExpoTime(&time))) out.exposure = out.age = time;
-  get_ExpoAGain(&out.gain);
-  if (out.denominator > 0 && out.numerator % out.denominator == 0) out.binning = out.numerator / out.denominator;
-  helper_->get_PixelSize(index, &out.pixel_x, &out.pixel_y);
-  out.pixel_x *= static_cast<float>(factor);
-  out.pixel_y *= static_cast<float>(factor);
-  *info = out;
-  return S_OK;
-}
 HRESULT BaseImpl::get_Field() {
   return helper_->usb().GetFieldCount();
 }

@@ -13,7 +13,7 @@ uint32_t BaseImpl::raw_fourcc(uint32_t index) const {
 }
 
 // Works in place. Behind the samples stands what the camera has measured itself; it moves along with a crop.
-BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) const {
+BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
   const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
@@ -41,6 +41,7 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) const {
   f.height = binned(here.height(), f.binning);
   f.samples = {slot.data, static_cast<size_t>(f.width) * static_cast<size_t>(f.height * sample)};
   f.fourcc = f.region ? helper_->GetRawFourCC(here.left, here.top) : helper_->GetRawFourCC(0, 0);
+  f.taken = taken(slot.exposed, preview_, f.binning);
   return f;
 }
 
@@ -93,6 +94,7 @@ bool BaseImpl::deliver(CameraBuffer& slot, bool still) {
   const bool on_device = !still && get_OclActive();
   const RawFrame frame = prepare(slot, !on_device);
   if (!frame.width) return false;
+  tell(frame.taken);
   if (watcher) watcher.call(frame.samples.data(), frame.region ? &frame.cut : nullptr, frame.high_depth, watcher.ctx);
   if (!due) return false;
   if (on_device) return upload(frame);
@@ -176,6 +178,7 @@ bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
   picture.depth = wanted.depth;
   picture.raw = wanted.raw;
   picture.format = wanted.format;
+  picture.taken = frame.taken;
   bool present;
   {
     std::lock_guard guard(lock_);

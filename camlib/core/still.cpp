@@ -71,6 +71,7 @@ void BaseImpl::deliver_still(uint32_t index) {
   call(buffer_, 1, &to.image, &to.raw, &to.user);
   if (!to.image && picture.reserve(picture.bytes())) to.image = picture.block.get();
   int result = kGrabNone;
+  Exposed exposed;
   if (to.image) {
     const ResolutionEntry& s = helper_->info().size[index];
     const size_t raw_bytes =
@@ -82,10 +83,12 @@ void BaseImpl::deliver_still(uint32_t index) {
         .raw = raw_,
         .added = added_samples(),
         .abort = &stop_,
+        .exposed = &exposed,
     });
   } else {
     debug_log(1, "no memory for a still");
   }
+  if (result > 0) tell(picture.taken = taken(exposed, index, 1));
   const bool queued = result > 0 && !pushes_;
   {
     std::lock_guard guard(lock_);
@@ -110,13 +113,16 @@ HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
     guest_abort_ = abort;
   }
   const Inside inside(*this);
+  Exposed exposed;
   const int result = capture_still({
       .index = index,
       .image = {static_cast<uint8_t*>(buffer), bytes},
       .raw = raw_,
       .added = added_samples(),
       .abort = abort ? abort : &stop_,
+      .exposed = &exposed,
   });
+  if (result > 0) tell(taken(exposed, index, 1));
   std::lock_guard guard(lock_);
   guests_--;
   guest_abort_ = nullptr;

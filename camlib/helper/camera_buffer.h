@@ -9,6 +9,13 @@
 #include "camera/geometry.h"
 #include "platform/memory.h"
 
+// How the sensor stood when a frame came.
+struct Exposed {
+  uint32_t time = 0;  // microseconds
+  uint16_t gain = 0;  // percent
+  uint64_t came = 0;  // its first samples, by platform::tick_us
+};
+
 struct CameraBuffer {
   platform::BigBlock buffer;  // null: no memory; such a slot is never filled
   uint32_t capacity = 0;      // bytes of it
@@ -25,6 +32,7 @@ struct CameraBuffer {
   RawRect transferred;      // what the camera sent; empty: the full frame
   uint8_t* data = nullptr;  // first sample, inside buffer
   uint32_t bytes = 0;       // from data on: samples and what the camera sends behind them
+  Exposed exposed;
 
   std::span<uint8_t> samples() { return {data, bytes}; }
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "camlib/helper/pl_helper.h"
+#include "platform/clock.h"
 
 namespace {
 
@@ -33,6 +34,10 @@ int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
       .packet = how.packet ? how.packet : uint32_t(size.sent_width()) * how.rows_per_packet,
       .bytes = bytes,
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
+      .on_begin =
+          [&] {
+            slot.exposed = {sent_time_, sent_gain_, platform::tick_us()};
+          },
   };
   int result = usb_.Grab(request);
   if (still && how.still_twice && result == kGrabFrame) result = usb_.Grab(request);
@@ -96,6 +101,7 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
   if (longer) resend_exposure();
   if (region) usb_.mark_roi_pending();
   if (code != kGrabFrame) return code == kGrabNone ? kGrabFailed : code;
+  if (request.exposed) *request.exposed = frame.exposed;
 
   const ResolutionEntry& size = info_.size[request.index];
   const int width = size.sent_width(), height = size.sent_height();

@@ -87,6 +87,7 @@ struct StillRequest {
   bool raw = false;
   int added = 1;  // as in CameraBuffer. A still isn't binned, so it is exposed so much longer
   platform::Event* abort = nullptr;
+  Exposed* exposed = nullptr;  // may get how the still was
 };
 
 class PLHlperBase : public ParameterGroup, private IspClient, public virtual SensorProgram {

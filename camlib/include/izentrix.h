@@ -227,19 +227,6 @@ enum ZentrixGrabError : int32_t {
   ZENTRIX_GRAB_TRANSFER_FAILED = 2,
   ZENTRIX_GRAB_DISCONNECTED = 3,
 };
-// How a frame or a still was taken. 0: not known.
-struct ZentrixFrameInfo {
-  uint64_t exposure;    // microseconds, as the sensor was exposed
-  uint64_t age;         // microseconds since that began
-  uint16_t gain;        // percent
-  int16_t temperature;  // of the sensor, tenths of a degree; INT16_MIN: not known
-  // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the picture's (0: no
-  // whole number), how wide and high one of the picture's is, in micrometres, and how many pixels of the largest size
-  // it is wide, as a fraction.
-  int32_t binning;
-  float pixel_x, pixel_y;
-  int32_t numerator, denominator;
-};
 enum ZentrixHistogramMode : int32_t {
   ZENTRIX_HISTOGRAM_NONE = 0,
   ZENTRIX_HISTOGRAM_NEXT_FRAME = 1,
@@ -256,7 +243,6 @@ struct IZentrixInternal : IUnknown {
   // What white balance multiplies the samples with, however it was set: red, green, blue. Inside the frame callback
   // these are the frame's own.
   virtual HRESULT get_SampleGain(double gain[3]) = 0;
-  // Inside the data or frame callback: of the frame or still that it brings.
   virtual HRESULT get_FrameInfo(ZentrixFrameInfo* info) = 0;
 
  protected:
@@ -331,6 +317,6 @@ struct ZentrixApi {
   ZENTRIX_FUNCTIONS(ZENTRIX_MEMBER)
 #undef ZENTRIX_MEMBER
 };
-static_assert(sizeof(ZentrixApi) == 137 * sizeof(void*));
+static_assert(sizeof(ZentrixApi) == 138 * sizeof(void*));
 
 #endif

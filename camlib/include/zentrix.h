@@ -184,6 +184,20 @@ enum ZentrixFormat ZENTRIX_UINT32 {
   ZENTRIX_GREY16 = 4,  // at the sensor's depth
 };
 
+// How an image was taken. 0: not known.
+typedef struct ZentrixFrameInfo {
+  uint64_t exposure;    // microseconds, as the sensor was exposed
+  uint64_t age;         // microseconds since that began
+  uint16_t gain;        // percent
+  int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
+  // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
+  // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
+  // wide, as a fraction.
+  int32_t binning;
+  float pixel_x, pixel_y;
+  int32_t numerator, denominator;
+} ZentrixFrameInfo;
+
 // Callbacks. Pointers in them are valid during the call only.
 typedef void (*ZENTRIX_CALLBACK)(void* ctx);
 typedef void (*ZENTRIX_EVENT_CALLBACK)(uint32_t event, void* ctx);
@@ -436,7 +450,11 @@ typedef struct ZentrixSharedTexture {  // both records are copied
      E_FAIL, with the adapter 1 when sent, 0 without a connection. State: 1 while a pulse runs, else 0. */             \
   F(int, DllST4Connect, (int connect))                                                                                 \
   F(int, DllST4PlusGuide, (uint32_t direction, uint32_t milliseconds))                                                 \
-  F(int, DllST4PlusGuideState, (void))
+  F(int, DllST4PlusGuideState, (void))                                                                                 \
+                                                                                                                       \
+  /* Of the image that the calling thread got last from this camera: the one that its callback brings, or that it      \
+     pulled. E_UNEXPECTED: none. */                                                                                    \
+  F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))
 
 #ifdef __cplusplus
 extern "C" {

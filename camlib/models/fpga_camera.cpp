@@ -76,8 +76,9 @@ void FpgaCamera::SwitchTiming(bool still, uint16_t level, int live_light, int st
   usb().Pause(5);
   uint32_t time = info().exposure.standard;
   GetEffectiveExpoTime(&time);
-  SendExposure(
-      static_cast<uint32_t>(std::min<uint64_t>(uint64_t{time} * live_light / still_light, info().exposure.maximum)));
+  const auto& range = info().exposure;
+  SendExposure(static_cast<uint32_t>(
+      std::clamp<uint64_t>(uint64_t{time} * live_light / still_light, range.minimum, range.maximum)));
 }
 
 void FpgaCamera::WriteFpgaWindow(int width, int height, int x, int y) {

@@ -66,10 +66,12 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           const ZentrixResolution& size = row.model.resolution[still];
           image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
           helper.SwitchResolution(still, true);
-          const int result = helper.GrabStill({.index = still, .image = image});
+          Exposed exposed;
+          const int result = helper.GrabStill({.index = still, .image = image, .exposed = &exposed});
           EXPECT_EQ(result, kGrabFrame) << still;
           const SimFrame taken = camera.sim->frame();
           EXPECT_EQ(taken.width, info.size[still].width);
+          EXPECT_NEAR(exposed.time, taken.exposure_us, 0.04 * taken.exposure_us + 200) << "still " << still;
           EXPECT_NEAR(brightness(taken) / brightness(live), 1, 0.06) << "still " << still << ", live " << index;
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
@@ -100,6 +102,7 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
           // The two slowest speeds of this sensor are a little faster than its members count.
           const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;
           EXPECT_NEAR(camera.sim->exposure_us(), time, share * time + lines) << "size " << index << ", speed " << speed;
+          EXPECT_EQ(camera.slot.exposed.time, time);
         }
       }
     }

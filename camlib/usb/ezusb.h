@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -33,9 +34,10 @@ enum GrabResult : int {
 struct GrabRequest {
   std::span<uint8_t> frame;  // where it goes; a longer frame is refused
   platform::Event* stop = nullptr;
-  uint32_t packet = 0;      // bytes of one read, at most the transfer length
-  uint32_t bytes = 0;       // of the frame, with what comes behind the samples
-  int64_t timeout_ms = -1;  // for one read; -1: none
+  uint32_t packet = 0;               // bytes of one read, at most the transfer length
+  uint32_t bytes = 0;                // of the frame, with what comes behind the samples
+  int64_t timeout_ms = -1;           // for one read; -1: none
+  std::function<void()> on_begin{};  // its first packet came; again when it starts over
 };
 // A frame being put together.
 struct GrabPacket {

@@ -68,6 +68,7 @@ int CEzusb::Grab(const GrabRequest& request) {
     retries_ = 5;
     timed_out_ = false;
     packet.data = {t.buffer.get(), bytes};
+    if (packet.done == 0 && request.on_begin) request.on_begin();
     if (OnGrabPacket(packet)) {
       packet.done++;
     } else if (restarts++ >= GetFieldCount()) {

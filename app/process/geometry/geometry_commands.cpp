@@ -154,9 +154,10 @@ void run_rotate_command(CScopeView& view) {
   const bool clockwise = dialog->clockwise();
   const QString name = format_text("%s: %.2f%s", lintavo_string(clockwise ? "ids_pd_rotatecw" : "ids_pd_rotateccw"),
                                    angle, lintavo_string("ids_angle_sym1"));
-  apply_change(edit, name, [&](PackedDib& image) {
+  const auto turn = [&](PackedDib& image) {
     return dib_rotate(image, clockwise ? angle : -angle, dialog->interpolation());
-  });
+  };
+  if (apply_change(edit, name, turn)) view.image_turned(clockwise ? angle : -angle);
 }
 
 void run_scale_command(CScopeView& view) {

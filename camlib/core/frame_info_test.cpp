@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include "camlib/core/testing_core.h"
+
+namespace {
+
+class FrameInfo : public testing::Test {
+ protected:
+  ZentrixFrameInfo pull(bool still) {
+    const auto get = still ? Zentrix_PullStillImage : Zentrix_PullImage;
+    std::vector<uint8_t> image(2048 * 1536 * 3);
+    int width = 0, height = 0;
+    EXPECT_EQ(get(c.camera, image.data(), 24, &width, &height), S_OK);
+    ZentrixFrameInfo info{};
+    EXPECT_EQ(Zentrix_get_FrameInfo(c.camera, &info), S_OK);
+    return info;
+  }
+  OpenCameraForTest c{u"Usb2CmosF3M1"};
+};
+
+TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
+  ZentrixFrameInfo none;
+  EXPECT_EQ(Zentrix_get_FrameInfo(c.camera, &none), E_UNEXPECTED);
+  Zentrix_put_AutoExpoEnable(c.camera, 0);
+  Zentrix_put_ExpoTime(c.camera, 20000);
+  Zentrix_put_ExpoAGain(c.camera, 150);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 0x83), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  ASSERT_EQ(Zentrix_Snap(c.camera, 0), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_STILLIMAGE));
+  Zentrix_put_ExpoTime(c.camera, 70000);
+  Zentrix_put_ExpoAGain(c.camera, 300);
+
+  float sensor = 0;
+  Zentrix_get_PixelSize(c.camera, 0, &sensor, nullptr);
+  const struct {
+    bool still;
+    int binning;  // 1024 x 768 of 2048 x 1536, and three pixels to one
+  } cases[] = {{false, 6}, {true, 1}};
+  for (const auto& [still, binning] : cases) {
+    const ZentrixFrameInfo info = pull(still);
+    EXPECT_EQ(info.exposure, 20000u) << still;
+    EXPECT_EQ(info.gain, 150) << still;
+    EXPECT_EQ(info.binning, binning);
+    EXPECT_EQ(info.numerator, binning * info.denominator);
+    EXPECT_FLOAT_EQ(info.pixel_x, sensor * static_cast<float>(binning));
+    EXPECT_GE(info.age, info.exposure);
+    EXPECT_LT(info.age, 600'000'000u);
+  }
+}
+
+// A callback hears of the image that it brings, while the grab thread is further on.
+TEST_F(FrameInfo, IsThatOfTheImageInACallback) {
+  struct Seen {
+    HZentrix camera;
+    std::atomic<uint32_t> exposure{0};
+  } seen{c.camera};
+  ASSERT_EQ(Zentrix_StartPushMode(
+                c.camera,
+                [](const void*, const BitmapInfoHeader*, int, void* ctx) {
+                  auto* s = static_cast<Seen*>(ctx);
+                  ZentrixFrameInfo info{};
+                  EXPECT_EQ(Zentrix_get_FrameInfo(s->camera, &info), S_OK);
+                  s->exposure = static_cast<uint32_t>(info.exposure);
+                },
+                &seen),
+            S_OK);
+  Zentrix_put_AutoExpoEnable(c.camera, 0);
+  for (const uint32_t time : {20000u, 3000u}) {
+    Zentrix_put_ExpoTime(c.camera, time);
+    for (int i = 0; i < 6000 && seen.exposure != time; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(seen.exposure, time);
+  }
+  Zentrix_Stop(c.camera);
+}
+
+}  // namespace
