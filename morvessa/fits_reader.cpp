@@ -27,17 +27,34 @@ namespace {
 
 // ---- header: cards of a keyword and a value
 
-// Without their numbers.
-constexpr std::string_view kOwnKeys[] = {
-    "SIMPLE",   "BITPIX",   "NAXIS",    "EXTEND",   "BZERO",   "BSCALE",   "XTENSION", "PCOUNT",
-    "GCOUNT",   "TFIELDS",  "TTYPE",    "TFORM",    "ZIMAGE",  "ZBITPIX",  "ZNAXIS",   "ZTILE",
-    "ZCMPTYPE", "ZNAME",    "ZVAL",     "ROWORDER", "EXPTIME", "INSTRUME", "XPIXSZ",   "YPIXSZ",
-    "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP", "LEVEL"};
-
-// What says something about the samples as they were, and what makes them more than a picture.
-constexpr std::string_view kSampleKeys[] = {"CHECKSUM", "DATASUM", "ZHECKSUM", "ZDATASUM",
-                                            "DATAMIN",  "DATAMAX", "BLANK"};
+// Keywords up to their first digit; one that ends in "_" stands for all that begin so. What is in none of these lists
+// makes a file more than a picture.
+//
+// True whatever becomes of the picture: who, when, where and with what.
+constexpr std::string_view kTrueKeys[] = {
+    "",         "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
+    "CREATOR",  "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
+    "FILTER",   "IMAGETYP", "DATE",     "DATE-OBS", "DATE-LOC", "DATE-BEG", "DATE-AVG", "DATE-END",
+    "TIME-OBS", "TIMESYS",  "MJD-OBS",  "MJD-BEG",  "MJD-AVG",  "MJD-END",  "JD",       "EXPTIME",
+    "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",  "SITENAME",
+    "SITELAT",  "SITELONG", "SITEELEV", "OBSGEO-B", "OBSGEO-L", "OBSGEO-H", "RA",       "DEC",
+    "OBJCTRA",  "OBJCTDEC", "OBJCTALT", "OBJCTAZ",  "AIRMASS",  "RADESYS",  "EQUINOX"};
+// True only of the picture as it lies in the file.
+constexpr std::string_view kShapedKeys[] = {"WCSAXES", "WCSNAME", "CTYPE", "CRPIX",  "CRVAL",   "CDELT",    "CUNIT",
+                                            "CROTA",   "CD",      "PC",    "PV",     "LONPOLE", "LATPOLE",  "A_",
+                                            "B_",      "AP_",     "BP_",   "XPIXSZ", "YPIXSZ",  "XBINNING", "YBINNING"};
+// Written anew, or about samples and tables as they were.
+constexpr std::string_view kRenewedKeys[] = {
+    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND",  "BZERO",   "BSCALE",   "BLANK", "XTENSION", "PCOUNT", "GCOUNT",
+    "TFIELDS", "TTYPE",    "TFORM",   "TDIM",    "TNULL",   "TSCAL",    "TZERO", "TUNIT",    "TDISP",  "THEAP",
+    "EXTNAME", "CHECKSUM", "DATASUM", "DATAMIN", "DATAMAX", "ROWORDER", "LEVEL", "COLORTYP"};
 constexpr std::string_view kMosaicKey = "BAYERPAT";
+
+bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
+  return std::ranges::any_of(keys, [&](std::string_view key) {
+    return key.ends_with('_') ? name.starts_with(key) : name.substr(0, name.find_first_of("0123456789")) == key;
+  });
+}
 
 class Keys {
  public:
@@ -79,19 +96,24 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
-  // The cards of other programs, as they stand.
-  std::string foreign() const {
-    std::string found;
+  // Sorts the cards, as they stand, into what is kept. False: there are others. packed: of an image in a table.
+  bool keep(KeptData& kept, bool packed) const {
+    bool all = true;
+    std::string dropped, *last = &dropped;  // long texts go on in the next card
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
-      std::string_view name = platform::trim(cards_.substr(at, 8));
-      name = name.substr(0, name.find_last_not_of("0123456789") + 1);
-      const bool known =
-          std::ranges::count(kOwnKeys, name) || std::ranges::count(kSampleKeys, name) || name == kMosaicKey;
-      if (!known && !platform::trim(cards_.substr(at, kFitsCard)).empty()) found += cards_.substr(at, kFitsCard);
+      const std::string_view name = platform::trim(cards_.substr(at, 8));
+      if (name != "CONTINUE") {
+        last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.shaped.cards : &dropped;
+        all &= last != &dropped || stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
+      }
+      *last += cards_.substr(at, kFitsCard);
     }
-    std::ranges::replace_if(
-        found, [](char c) { return c < 32 || c > 126; }, '?');
-    return found;
+    kept.worth_a_copy |= !find("CRVAL1").empty();
+    for (std::string* cards : {&kept.cards, &kept.shaped.cards}) {
+      std::ranges::replace_if(
+          *cards, [](char c) { return c < 32 || c > 126; }, '?');
+    }
+    return all;
   }
 
  private:
@@ -111,10 +133,17 @@ std::string numbered(const char* name, int64_t i) {
   return name + std::to_string(i);
 }
 
+// A number, or degrees, minutes and seconds as a text.
+int32_t degrees_in(const Keys& keys, std::string_view name, bool latitude) {
+  double degrees = keys.number(name);
+  if (const std::string text = keys.text(name); !text.empty() && !parse_coordinate(text, degrees, latitude)) return 0;
+  return std::abs(degrees) <= 180 ? static_cast<int32_t>(std::lround(degrees * 1e6)) : 0;
+}
+
 void read_info(const Keys& keys, CaptureInfo& info) {
   const double seconds = keys.number("EXPTIME");
   if (seconds > 0 && seconds < 2e9) {
-    info.exposure_scale = seconds < 2000 ? 1000000 : 1;
+    info.exposure_scale = seconds < 2e3 ? 1000000 : seconds < 2e6 ? 1000 : 1;
     info.exposure_value = round_int(seconds * info.exposure_scale);
   }
   info.model = keys.text("INSTRUME");
@@ -125,6 +154,10 @@ void read_info(const Keys& keys, CaptureInfo& info) {
   info.date_digitised = local_from_utc(keys.text("DATE"));
   info.object = keys.text("OBJECT");
   info.image_type = keys.text("IMAGETYP");
+  info.observer = keys.text("OBSERVER");
+  info.serial = keys.text("SERIALNO");
+  info.latitude = degrees_in(keys, "SITELAT", true);
+  info.longitude = degrees_in(keys, "SITELONG", false);
   if (const auto degrees = keys.value("CCD-TEMP"); degrees && std::abs(*degrees) < 1000) {
     char text[16];
     info.temperature = {text, std::to_chars(text, text + sizeof text, *degrees, std::chars_format::fixed, 1).ptr};
@@ -140,8 +173,8 @@ struct Image {
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
-  bool more = false;  // the file has other data or planes, or a mosaic
-  std::string cards;  // of other programs
+  bool more = false;  // the file has other data or planes, a mosaic, or keywords that nobody here knows
+  KeptData kept;
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
@@ -194,13 +227,12 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
-    image.more |= !keys.text(kMosaicKey).empty();
-    image.cards += keys.foreign();
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
     const int64_t axes = keys.whole(image.tiled ? "ZNAXIS" : "NAXIS");
-    if ((kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3))
-      return read_shape(file, at, *size, axes, image, error);
+    const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3);
+    if (found || *size == 0) image.more |= !keys.keep(image.kept, image.tiled);  // not what is said of another table
+    if (found) return read_shape(file, at, *size, axes, image, error);
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
     at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
@@ -484,9 +516,8 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image || !colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   read_info(image.keys, file.info);
-  auto kept = std::make_shared<KeptData>();
-  kept->cards = std::move(image.cards);
-  file.kept = std::move(kept);
+  image.kept.bottom_first = !top_first;
+  file.kept = std::make_shared<KeptData>(std::move(image.kept));
   file.holds_more = image.more || !image.bytes();
   return true;
 }

@@ -147,7 +147,8 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_FALSE(fits.holds_more);
   const Bytes again = encode_fits(fits, {}, error);
   EXPECT_FALSE(std::ranges::search(again, std::string_view("FILTER  = 'M 31")).empty());
-  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", "BAYERPAT=")).holds_more);
+  for (const char* word : {"BAYERPAT=", "EGAIN   ="})
+    EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", word)).holds_more) << word;
   const ImageFile photograph = opened(changed(encode_jpeg, "ZQFI", "XXXX"));  // now the EXIF data is somebody else's
   EXPECT_FALSE(photograph.holds_more);
   EXPECT_EQ(photograph.info.date_original, own.info.date_original);

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "morvessa/kept.h"
 #include "morvessa/testing_files.h"
 
 namespace morvessa {
@@ -347,6 +348,37 @@ TEST(Fits, RowsStandAsTheHeaderSays) {
   EXPECT_FALSE(Morvessa_OpenMemory(fits, back, error));
 }
 
+// A solved picture of another program: its first row is the lowest one.
+TEST(Fits, AStarStaysInItsPlaceInTheSky) {
+  ImageFile file, back;
+  std::string error;
+  file.image = test_image(5, 3, 8);
+  Bytes fits = encode_fits(file, {}, error);
+  const auto end = std::ranges::search(fits, std::string_view("END     ")).begin();
+  std::string cards;
+  for (std::string card : {"CRPIX2  = 1.5", "CRVAL1  = 83.8", "DATE-OBS= '2024-03-05' / UT", "THEAP   = 77", "END"}) {
+    card.resize(80, ' ');
+    cards += card;
+  }
+  std::ranges::copy(cards, end);
+  replace(fits, "ROWORDER= 'TOP-DOWN'", "ROWORDER= 'BOTTOM-U'");
+  const auto has = [&](const Bytes& bytes, std::string_view text) { return !std::ranges::search(bytes, text).empty(); };
+  for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice}) {
+    ASSERT_TRUE(Morvessa_OpenMemory(fits, file, error)) << error;
+    EXPECT_FALSE(file.holds_more);
+    const Bytes again = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_EQ(read_elsewhere(again), read_elsewhere(fits));  // row by row
+    EXPECT_TRUE(has(again, "CRPIX2  = 1.5 ") && has(again, "DATE-OBS= '2024-03-05' / UT"));
+    EXPECT_FALSE(has(again, "THEAP"));
+    ASSERT_TRUE(Morvessa_OpenMemory(again, back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, file.image));
+    file.kept = reshaped(file.kept);
+    const Bytes cropped = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_TRUE(has(cropped, "DATE-OBS= '2024-03-05' / UT"));
+    EXPECT_FALSE(has(cropped, "CRPIX2") || has(cropped, "CRVAL1"));
+  }
+}
+
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   ImageFile file, back;
   file.image = PackedDib::create_raw(200, 100, 16, kMono);
@@ -385,8 +417,8 @@ TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   CaptureInfo kept = file.info;  // what the format has a place for
   kept.date_original = "2024-10-27T01:30:08.123+02:00";
   kept.date_digitised += "+02:00";
-  kept.latitude = kept.longitude = 0;
-  kept.serial = kept.copyright = kept.observer = kept.comment = kept.description = "";
+  kept.copyright = kept.comment = kept.description = "";  // for those who read the header
+  EXPECT_NE(std::ranges::search(fits, std::string_view("COMMENT Slide 7 ")).size(), 0);
   EXPECT_EQ(back.info, kept);
 }
 

@@ -59,7 +59,7 @@ void read_native(const Metadata& keys, const CameraContext& c, bool still, Captu
     info.exposure_value = static_cast<int32_t>(std::min<uint32_t>(time, INT32_MAX));
     info.exposure_scale = 1'000'000;
   }
-  if (const auto size = size_index(camera, still); size && keys.on("xbinning") && keys.on("ybinning")) {
+  if (const auto size = size_index(camera, still); size && keys.on("xbinning")) {
     camera->get_PixelSize(*size, &info.pixel_x, &info.pixel_y);
     int n = 1, d = 1;
     const bool whole =
