@@ -37,6 +37,12 @@ struct Taken {
   DibView rows;
 };
 
+DovrinFacts facts_of(const Session& s, const Frame& frame) {
+  DovrinFacts facts = frame.facts;
+  facts.calibration = s.calibration(frame);
+  return facts;
+}
+
 PackedDib copy_picture(const DibView& from, const QRect& area) {
   PackedDib image = PackedDib::create(area.width(), area.height(), 24);
   const DibEdit to = image ? image.edit() : DibEdit{};
@@ -79,11 +85,11 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
   return frame && (format != kFormatRaw || frame->raw_bits);
 }
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
-                         DovrinBalance* balance) {
+                         DovrinFacts* facts) {
   Session* const s = session(h);
   const Taken taken(s, still, format != kFormatFrame);
   if (!taken.frame) return {};
-  if (balance) *balance = {taken.frame->red_gain, taken.frame->blue_gain};
+  if (facts) *facts = facts_of(*s, *taken.frame);
   if (format == kFormatRaw) return copy_raw(*taken.frame);
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
@@ -94,6 +100,15 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
   s->overlay.burn(image.edit(), whole.size(), part, in_still);
   return image;
+}
+std::optional<DovrinFacts> dovrin_facts(DovrinHandle h) {
+  return on(h, [](Session& s) -> std::optional<DovrinFacts> {
+    const FramePtr frame = s.current(false);
+    return frame ? std::optional(facts_of(s, *frame)) : std::nullopt;
+  });
+}
+void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
+  on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });
 }
 bool dovrin_grabber_stillimage(DovrinHandle h) {
   return on(h, [](Session& s) { return s.snap(); });

@@ -59,9 +59,9 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     // Under a warm lamp blue is raised, and the raw frame says so.
     const bool colours = camera->put_TempTint(3000, 1000) == S_OK;
     EXPECT_TRUE(eventually([&] {
-      DovrinBalance balance;
-      dovrin_grabber(h, kFormatRaw, false, {}, {}, &balance);
-      return balance.blue > (colours ? 1.5 * balance.red : 0);
+      DovrinFacts facts;
+      dovrin_grabber(h, kFormatRaw, false, {}, {}, &facts);
+      return facts.blue_gain > (colours ? 1.5 * facts.red_gain : 0);
     }));
     EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
 

@@ -14,6 +14,7 @@
 #include <QRectF>
 #include <QSize>
 #include <QString>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -193,17 +194,29 @@ enum DovrinFormat {
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
-// With these, against green, grey is neutral in a raw frame. 1 for a monochrome camera. 0: not known, or no raw frame.
-struct DovrinBalance {
-  double red = 0, blue = 0;
+// How a picture was taken: its own, whatever was changed since. 0 or nothing: not known.
+struct DovrinFacts {
+  // When its exposure began, and when it came, as the user's clock showed it. A film's pictures have neither.
+  std::chrono::system_clock::time_point began, came;
+  std::chrono::microseconds exposure{0};
+  int gain = 0;                        // percent
+  std::optional<double> temperature;   // of the sensor, degrees Celsius
+  int binning = 0;                     // pixels of the sensor on a side of one of the picture's
+  float pixel_x = 0, pixel_y = 0;      // of the picture's pixels, micrometres
+  double calibration = 0;              // pixels of the picture in a metre
+  double red_gain = 0, blue_gain = 0;  // of a raw frame: with them, against green, grey is neutral; monochrome: 1
 };
 // The current frame, or the still that UM_STILL_READY announced, as an image of its own: 24 bits, or a raw frame.
 // area: the part to take, rows from the top; empty: all; raw frames are always whole. Markers, text and watermark are
 // drawn into that part when dovrin captures with them (marker_get_captureafter). Null: no such frame, an area that
 // doesn't lie in it, or no memory. live: where the live picture lies in a still, so that marker and watermark keep
-// their place and size in the scene; empty: all over it. balance: in force at that frame.
+// their place and size in the scene; empty: all over it.
 PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
-                         const QRectF& live = {}, DovrinBalance* balance = nullptr);
+                         const QRectF& live = {}, DovrinFacts* facts = nullptr);
+std::optional<DovrinFacts> dovrin_facts(DovrinHandle);  // of the current frame
+// What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
+// picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
+void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top

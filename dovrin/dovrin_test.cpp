@@ -103,7 +103,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         dovrin_get_fbs(h, 12, a) >= 0 || dovrin_put_fbs(h, 12, 1) >= 0 || dovrin_get_nxp(h, 17, a) >= 0 ||
         dovrin_put_nxp(h, 17, 1) >= 0 || dovrin_range_nxp(h, 17, a, b, c) >= 0 || dovrin_get_flip(h) ||
         dovrin_get_chrome(h) || dovrin_get_negative(h) || dovrin_is_dfc(h) || dovrin_has_dfc(h) ||
-        dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 || dovrin_dfc_export(h, "x") >= 0;
+        dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 || dovrin_dfc_export(h, "x") >= 0 || dovrin_facts(h);
     EXPECT_FALSE(any);
     EXPECT_EQ(a + b + c, 15);
     dovrin_livestack(h, [](const DibView&) {})(PackedDib::create(1, 1, 24));
@@ -120,6 +120,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
     dovrin_set_water(h, 50, {});
     dovrin_set_scale(h, {});
     dovrin_set_tick(h, 1);
+    dovrin_put_magnification(h, 1);
     dovrin_put_flip(h, 1, 1);
     dovrin_put_chrome(h, true);
     dovrin_put_negative(h, true);
@@ -166,6 +167,39 @@ TEST(Dovrin, AnotherSizeKeepsCallbacksAndCooling) {
   EXPECT_EQ(changes, 1);
   EXPECT_EQ(live.camera.TEC, 1);
   EXPECT_EQ(live.camera.Fan, 3);
+}
+
+// Whatever is changed between a frame and its capture; only the magnification holds for the picture that is shown.
+TEST(Dovrin, AFrameTellsHowItWasTaken) {
+  Live live({.stills = {{128, 96}}});
+  EXPECT_EQ(dovrin_facts(live.h), std::nullopt);
+  live.camera.ExpoTime = 2'000'000;
+  EXPECT_TRUE(dovrin_set_esize(live.h, 1, false));
+  const auto before = std::chrono::system_clock::now();
+  live.camera.send();
+  live.camera.ExpoTime = 10'000;
+  live.camera.ExpoAGain = 300;
+  live.camera.Temperature = -100;
+  dovrin_put_magnification(live.h, 1e6);
+  const DovrinFacts live_facts = dovrin_facts(live.h).value();
+  EXPECT_EQ(live_facts.exposure, std::chrono::seconds(2));
+  EXPECT_GE(live_facts.came, before);
+  EXPECT_GE(live_facts.came - live_facts.began, std::chrono::seconds(2));
+  EXPECT_LT(live_facts.came - live_facts.began, std::chrono::seconds(3));
+  EXPECT_EQ(live_facts.gain, 100);
+  EXPECT_EQ(live_facts.temperature, 21.5);
+  EXPECT_EQ(live_facts.binning, 2);
+  EXPECT_EQ(live_facts.pixel_x, 4);
+  EXPECT_EQ(live_facts.calibration, 5e5);
+
+  ASSERT_TRUE(dovrin_grabber_stillimage(live.h));
+  ASSERT_TRUE(eventually([&] { return live.window.count(UM_STILL_READY) == 1; }));
+  DovrinFacts still;
+  EXPECT_TRUE(dovrin_grabber(live.h, kFormatRgb, true, {}, {}, &still));
+  EXPECT_EQ(still.exposure, std::chrono::milliseconds(10));
+  EXPECT_EQ(still.temperature, -10);
+  EXPECT_EQ(still.calibration, 2e6);
+  EXPECT_EQ(dovrin_facts(live.h)->exposure, std::chrono::seconds(2));
 }
 
 TEST(Dovrin, EveryStillRequestIsAnsweredOnce) {

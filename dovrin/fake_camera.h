@@ -7,6 +7,7 @@
 // A pixel of a live frame, counted from the top left: blue x, green y, red the frame's number, each modulo 256. Raw
 // samples are x + y.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -27,7 +28,10 @@ struct FakeCameraOptions {
   uint32_t flags = 0;                                             // of its model
 };
 
-class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixInternalInternal {
+class FakeCamera : public IZentrix,
+                   public IZentrixStillImage,
+                   public IZentrixInternal,
+                   public IZentrixInternalInternal {
  public:
   explicit FakeCamera(FakeCameraOptions options = {}) : options_(std::move(options)) {
     newest() = this;
@@ -82,6 +86,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     *out = nullptr;
     if (iid == kIidZentrix) *out = static_cast<IZentrix*>(this);
     if (iid == kIidZentrixStillImage && !options_.stills.empty()) *out = static_cast<IZentrixStillImage*>(this);
+    if (iid == kIidZentrixInternal) *out = static_cast<IZentrixInternal*>(this);
     if (iid == kIidZentrixInternalInternal) *out = static_cast<IZentrixInternalInternal*>(this);
     return *out ? S_OK : E_NOINTERFACE;
   }
@@ -199,6 +204,21 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
     return give(options_.stills, index, width, height);
   }
 
+  // ---- IZentrixInternal
+  HRESULT get_GrabErrorKind() override { return ZENTRIX_GRAB_OK; }
+  HRESULT put_ModeExpoTime(int, uint32_t) override { return E_NOTIMPL; }
+  HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT get_SampleGain(double*) override { return E_NOTIMPL; }
+  // All sizes show the same. The largest one's pixels have 2 micrometres.
+  HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
+    int binning = 0;
+    get_Option(ZENTRIX_OPTION_BINNING, &binning);
+    const int n = options_.sizes[0].first * std::max(1, binning & 15), d = frame_width_;
+    const float pixel = 2.0f * static_cast<float>(n) / static_cast<float>(d);
+    *info = {ExpoTime, ExpoTime, ExpoAGain, Temperature, n % d ? 0 : n / d, pixel, pixel, n, d};
+    return S_OK;
+  }
+
   // ---- IZentrixInternalInternal
   HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK, void*) override { return S_OK; }
   HRESULT EnableNotify(int) override { return S_OK; }
@@ -258,6 +278,9 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   FAKE_NONE(put_Size, int, int)
   FAKE_NONE(LevelRangeAuto)
   FAKE_NONE(GetHistogram, ZENTRIX_HISTOGRAM_CALLBACK, void*)
+  FAKE_NONE(GetHistogramEx, ZENTRIX_HISTOGRAM_CALLBACK, void*, int)
+  FAKE_NONE(GetMaxFrameRate)
+  FAKE_NONE(GetMaxFrameRateAt, uint32_t)
   FAKE_NONE(AwbInit, ZENTRIX_WBGAIN_CALLBACK, void*)
   FAKE_NONE(put_AuxRect, const PictureRect*)
   FAKE_NONE(get_AuxRect, PictureRect*)
@@ -386,6 +409,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
 
   void frame(bool still) {
     const auto [width, height] = still && !options_.stills.empty() ? options_.stills[still_] : options_.sizes[size_];
+    frame_width_ = width;
     void *image = nullptr, *raw = nullptr, *user = nullptr;
     if (how_.buffer) how_.buffer(still, &image, &raw, &user, how_.ctx);
     ++number_;
@@ -433,6 +457,7 @@ class FakeCamera : public IZentrix, public IZentrixStillImage, public IZentrixIn
   platform::BigBlock pattern_;
   std::pair<int, int> made_for_;
   uint32_t number_ = 0;
+  int frame_width_ = 1;  // of the one that is being delivered
 
   std::mutex lock_;  // for all below
   std::condition_variable changed_;

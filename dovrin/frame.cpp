@@ -45,7 +45,8 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
     out_bytes_ += frame->pixels.size + frame->raw.size - before;
   }
   frame->raw_bits = 0;
-  frame->red_gain = frame->blue_gain = 0;
+  frame->facts = {};
+  frame->coarse = 0;
   frame->still = false;
   FramePtr taken(frame.release(), [pool = shared_from_this()](Frame* f) { pool->give_back(f); });
   return ok ? taken : nullptr;

@@ -188,7 +188,7 @@ TEST(Record, ASetClockChangesNoRate) {
     const auto frame = std::make_shared<dovrin::Frame>();
     frame->width = 64, frame->height = 48;
     frame->came += std::chrono::milliseconds(40 * i);
-    frame->taken += std::chrono::hours(i / 10);
+    frame->facts.came += std::chrono::hours(i / 10);
     ASSERT_TRUE(frame->pixels.reserve(64 * 48 * 3));
     recorder.push(frame);
   }

@@ -41,7 +41,7 @@ class Recorder::Writer {
              refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
-    return ser_.write(view, frame.taken) || refuse(error);
+    return ser_.write(view, frame.facts.came) || refuse(error);
   }
 
   // An error that is there stays: it is the cause.

@@ -121,7 +121,8 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 }
 
 void Session::deliver(FramePtr frame) {
-  frame->taken = std::chrono::system_clock::now();
+  if (info.kind != kSourceFile) frame->facts.came = std::chrono::system_clock::now();
+  frame->facts.calibration = calibration(*frame);
   frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
@@ -141,6 +142,10 @@ void Session::deliver(FramePtr frame) {
   broadcaster.push(frame);
   if (!stacked) picture.put(frame);
   announce(std::move(frame));
+}
+
+double Session::calibration(const Frame& frame) const {
+  return frame.coarse > 0 ? magnification_ / frame.coarse : 0;
 }
 
 void Session::announce(FramePtr frame) {

@@ -35,6 +35,8 @@ class Session : public Sink {
   bool snap();
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
+  void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
+  double calibration(const Frame& frame) const;  // by the present magnification
   DovrinShow put_hook(DovrinHook hook);
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error);
   bool broadcast(const QString& url, QString& error);
@@ -81,6 +83,7 @@ class Session : public Sink {
   std::atomic<DovrinState> state_ = kStateStopped;
   std::atomic<bool> trigger_ = false;  // not in video mode
   std::atomic<uint32_t> count_ = 0;
+  std::atomic<double> magnification_ = 0;  // pixels per metre
   bool started_ = false;
   uint64_t paused_since_ = 0;            // main thread
   std::atomic<uint64_t> paused_ms_ = 0;  // all pauses that are over

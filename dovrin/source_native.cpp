@@ -196,6 +196,8 @@ class NativeSource : public Source {
     frame->width = header.biWidth;
     frame->height = header.biHeight;
     frame->still = still;
+    auto* const inside = face<IZentrixInternal>(kIidZentrixInternal);
+    if (inside) tell(*inside, *frame);
     if (raw) {
       const bool over = turned();
       frame->raw_width = over ? frame->height : frame->width;
@@ -203,12 +205,25 @@ class NativeSource : public Source {
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;
       frame->fourcc = fourcc;
       double gain[3] = {};
-      auto* const inside = face<IZentrixInternal>(kIidZentrixInternal);
       const bool known = inside && succeeded(inside->get_SampleGain(gain)) && gain[1] > 0;
-      frame->red_gain = known ? gain[0] / gain[1] : 0;
-      frame->blue_gain = known ? gain[2] / gain[1] : 0;
+      frame->facts.red_gain = known ? gain[0] / gain[1] : 0;
+      frame->facts.blue_gain = known ? gain[2] / gain[1] : 0;
     }
     sink_.deliver(frame);
+  }
+
+  static void tell(IZentrixInternal& camera, Frame& frame) {
+    ZentrixFrameInfo info{};
+    if (failed(camera.get_FrameInfo(&info))) return;
+    DovrinFacts& facts = frame.facts;
+    facts.began = std::chrono::system_clock::now() - std::chrono::microseconds(info.age);
+    facts.exposure = std::chrono::microseconds(info.exposure);
+    facts.gain = info.gain;
+    if (info.temperature != INT16_MIN) facts.temperature = info.temperature / 10.0;
+    facts.binning = info.binning;
+    facts.pixel_x = info.pixel_x;
+    facts.pixel_y = info.pixel_y;
+    if (info.denominator > 0) frame.coarse = 1.0 * info.numerator / info.denominator;
   }
 
   void on_event(uint32_t event) {

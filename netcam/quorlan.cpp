@@ -3,7 +3,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 #include <algorithm>
-#include <mutex>
+#include "platform/mutex.h"
 
 #include "netcam/core/camera_table.h"
 #include "netcam/core/ffmpeg_source.h"
@@ -22,7 +22,7 @@ namespace {
 constexpr int kMediaLevels[] = {AV_LOG_QUIET, AV_LOG_WARNING, AV_LOG_TRACE};
 
 std::atomic<bool> g_with_network = true;
-std::mutex g_lifecycle;  // Init and Fini, one at a time
+platform::Mutex g_lifecycle;  // Init and Fini, one at a time
 int g_started = 0;
 
 CQuorlan* stream_of(HQuorlan handle) {
@@ -79,7 +79,7 @@ void Quorlan_PriFlag(uint32_t value, uint32_t mask) {
 }
 
 void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
-  const std::lock_guard guard(g_lifecycle);
+  const platform::Lock guard(g_lifecycle);
   if (++g_started != 1) return;
   const bool with_network = g_with_network;
   av_log_set_callback(with_network ? ffmpeg_log_callback : av_log_default_callback);
@@ -91,7 +91,7 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
 }
 
 void Quorlan_Fini() {
-  const std::lock_guard guard(g_lifecycle);
+  const platform::Lock guard(g_lifecycle);
   if (g_started == 0 || --g_started != 0) return;
   own_stack_stop();
   network_stop();

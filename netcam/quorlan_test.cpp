@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
+#include "platform/mutex.h"
 
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
@@ -51,7 +51,7 @@ struct Library {
 
 // All that one stream's callbacks tell.
 struct Caller {
-  std::mutex lock;
+  platform::Mutex lock;
   std::vector<int> frames;
   std::vector<std::pair<int, int>> paras;
   int ends = 0, wrong_size = 0;
@@ -60,7 +60,7 @@ struct Caller {
   static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
     auto& self = *static_cast<Caller*>(ctx);
     platform::pause_ms(static_cast<uint32_t>(self.pause));
-    const std::lock_guard guard(self.lock);
+    const platform::Lock guard(self.lock);
     if (!data) {
       ++self.ends;
     } else if (header->biWidth != 320 || header->biHeight != 240) {
@@ -71,20 +71,20 @@ struct Caller {
   }
   static void para(int id, int value, void* ctx) {
     auto& self = *static_cast<Caller*>(ctx);
-    const std::lock_guard guard(self.lock);
+    const platform::Lock guard(self.lock);
     self.paras.emplace_back(id, value);
   }
   HRESULT start(HQuorlan stream) { return api.Quorlan_StartPushMode(stream, image, para, this); }
   size_t count() {
-    const std::lock_guard guard(lock);
+    const platform::Lock guard(lock);
     return frames.size();
   }
   bool ended() {
-    const std::lock_guard guard(lock);
+    const platform::Lock guard(lock);
     return ends > 0;
   }
   bool told(int id, int value) {
-    const std::lock_guard guard(lock);
+    const platform::Lock guard(lock);
     return std::find(paras.begin(), paras.end(), std::pair(id, value)) != paras.end();
   }
 };

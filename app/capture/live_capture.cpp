@@ -64,15 +64,15 @@ PackedDib LiveRun::GrabFrameWithMetadata(bool still, DovrinFormat format, Captur
   QRect part = use_selection && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
-  DovrinBalance balance;
-  PackedDib frame = dovrin_grabber(handle_, format, still, part, place, &balance);
+  DovrinFacts facts;
+  PackedDib frame = dovrin_grabber(handle_, format, still, part, place, &facts);
   if (!frame) return {};
   if (frame.resolution() != Point32{}) frame.set_resolution({});
   if (info) {
     const qint64 age = still ? 0 : static_cast<qint64>(platform::tick_ms() - last_frame_);  // a picture may stand
     *info = read_capture_info(source_.name, still, QDateTime::currentDateTime().addMSecs(-age));
-    info->red_gain = static_cast<float>(balance.red);
-    info->blue_gain = static_cast<float>(balance.blue);
+    info->red_gain = static_cast<float>(facts.red_gain);
+    info->blue_gain = static_cast<float>(facts.blue_gain);
   }
   if (area) *area = part.isEmpty() ? QRect(0, 0, frame.width(), frame.height()) : part;
   return frame;

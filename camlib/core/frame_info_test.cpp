@@ -50,6 +50,35 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   }
 }
 
+// Only automatic exposure makes it as bright as a live picture that adds samples up.
+TEST_F(FrameInfo, AStillIsExposedAsTheUserHasSet) {
+  Zentrix_put_AutoExpoEnable(c.camera, 0);
+  Zentrix_put_ExpoTime(c.camera, 10000);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_EQ(Zentrix_Snap(c.camera, 0), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_STILLIMAGE));
+  EXPECT_EQ(pull(true).exposure, 10000u);
+}
+
+// Automatic exposure rests while the stream does, so nothing but the still touches the sensor.
+TEST_F(FrameInfo, AfterAStillTheLivePictureIsExposedAsBefore) {
+  Zentrix_put_AutoExpoEnable(c.camera, 1);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);
+  ASSERT_EQ(face_of<IZentrixStillImage>(c.camera, kIidZentrixStillImage)->put_StillIndex(1), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);
+  std::vector<uint8_t> image(1024 * 768 * 3);
+  ASSERT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
+  uint32_t live = 0;
+  Zentrix_get_ExpoTime(c.camera, &live);
+  ZentrixFrameInfo still;
+  ASSERT_EQ(Zentrix_get_FrameInfo(c.camera, &still), S_OK);
+  EXPECT_EQ(still.exposure, 4 * live) << "as bright as the sum of four pixels";
+  EXPECT_LT(c.sim->exposure_us(), 2 * live);
+}
+
 // A callback hears of the image that it brings, while the grab thread is further on.
 TEST_F(FrameInfo, IsThatOfTheImageInACallback) {
   struct Seen {

@@ -50,4 +50,36 @@ TEST(ChangedRegion, IsThatOfEveryImageFromThenOn) {
   }
 }
 
+// What a program gives in one callback and takes back in the other must not get lost between them.
+TEST(ChangedRegion, UnderAFrameAsksForNoBufferInVain) {
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
+  struct Seen {
+    HZentrix camera;
+    std::vector<uint8_t> image = std::vector<uint8_t>(2048 * 1536 * 3);
+    std::atomic<int> raw{0}, asked{0}, came{0};
+  } seen{c.camera};
+  c.camera->put_RawCallback(
+      [](const void*, const PictureRect*, int, void* ctx) {
+        auto* s = static_cast<Seen*>(ctx);
+        const int n = ++s->raw;
+        const HRESULT changed = n % 2 ? Zentrix_put_Roi(s->camera, 0, 0, 64 + n % 100 * 2, 64) : S_OK;
+        EXPECT_EQ(changed, S_OK);
+      },
+      &seen);
+  ASSERT_EQ(c.camera->Start({.frame = [](const void*, const BitmapInfoHeader*, int, const void*, void*, int, uint32_t,
+                                         void* ctx) { static_cast<Seen*>(ctx)->came++; },
+                             .buffer =
+                                 [](int, void** image, void**, void**, void* ctx) {
+                                   auto* s = static_cast<Seen*>(ctx);
+                                   *image = s->image.data();
+                                   s->asked++;
+                                 },
+                             .ctx = &seen}),
+            S_OK);
+  for (int i = 0; i < 6000 && seen.came < 5; i++) platform::pause_ms(10);
+  EXPECT_EQ(Zentrix_Stop(c.camera), S_OK);
+  EXPECT_GE(seen.came, 5);
+  EXPECT_EQ(seen.asked, seen.came);
+}
+
 }  // namespace

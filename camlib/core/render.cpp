@@ -121,12 +121,13 @@ bool BaseImpl::upload(const RawFrame& frame) {
 }
 
 bool BaseImpl::push(const RawFrame& frame, bool still) {
+  if (!is_present(frame.wanted)) return false;
   const Picture picture = shape(frame);
   Pushed to;
   std::span<uint8_t> room;
   if (get(buffer_)) {
     call(buffer_, still, &to.image, &to.raw, &to.user);
-    if (!to.image || !is_present(frame.wanted)) return false;
+    if (!to.image) return false;
     room = {static_cast<uint8_t*>(to.image), largest_picture()};
     if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
   } else if (raw_) {

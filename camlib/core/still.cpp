@@ -50,9 +50,13 @@ void BaseImpl::resume_grabbing(int result) {
 // While grabbing is held.
 int BaseImpl::capture_still(const StillRequest& request) {
   const bool other = request.index != preview_;
+  // It isn't binned. As bright as the live picture it is only where nobody has set the exposure.
+  const bool automatic = !helper_->IsTriggerMode() && isp_settings(helper_->pipeline().get()).ae_enabled;
   return guarded<int>(kGrabFailed, [&] {
+    helper_->LengthenExposure(automatic ? added_samples() : 1);
     if (other) helper_->SwitchResolution(request.index, true);
     const int result = helper_->GrabStill(request);
+    helper_->LengthenExposure(1);
     if (other && (result > 0 || result == kGrabStopped)) {
       helper_->SwitchResolution(preview_, false);
       if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
@@ -81,7 +85,6 @@ void BaseImpl::deliver_still(uint32_t index) {
         .image = {static_cast<uint8_t*>(to.image), picture.bytes()},
         .raw_copy = {static_cast<uint8_t*>(to.raw), to.raw ? raw_bytes : 0},
         .raw = raw_,
-        .added = added_samples(),
         .abort = &stop_,
         .exposed = &exposed,
     });
@@ -118,7 +121,6 @@ HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
       .index = index,
       .image = {static_cast<uint8_t*>(buffer), bytes},
       .raw = raw_,
-      .added = added_samples(),
       .abort = abort ? abort : &stop_,
       .exposed = &exposed,
   });

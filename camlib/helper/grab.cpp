@@ -86,11 +86,7 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
   // stand at one, also when it is no longer asked for.
   const bool region = request.index == index_ && (usb_.roi_pending() || usb_.applied_roi() != RawRect{});
   if (region) usb_.WriteRoi({});
-  const bool longer = request.added > 1;
-  if (longer)
-    SendExposure(
-        static_cast<uint32_t>(std::min(uint64_t{sent_time_} * request.added, uint64_t{info_.exposure.maximum})));
-  int code = kGrabNone, old = longer && !IsTriggerMode() ? kOldFrames : 0;
+  int code = kGrabNone, old = longer_ > 1 && request.index == index_ ? kOldFrames : 0;
   for (int tries = 0; tries < kStillTries && code == kGrabNone; tries++) {
     if (request.abort && request.abort->wait(0))
       code = kGrabStopped;
@@ -98,7 +94,6 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
       code = GrabFrame(frame, request.index, request.abort, true);
     if (code == kGrabFrame && old-- > 0) code = kGrabNone;
   }
-  if (longer) resend_exposure();
   if (region) usb_.mark_roi_pending();
   if (code != kGrabFrame) return code == kGrabNone ? kGrabFailed : code;
   if (request.exposed) *request.exposed = frame.exposed;

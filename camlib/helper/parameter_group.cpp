@@ -1,6 +1,5 @@
 // Named groups of settings: the list, and a camera's side of it.
 #include <algorithm>
-#include <cmath>
 
 #include "camlib/helper/pl_helper.h"
 #include "camlib/helper/settings_names.h"
@@ -90,29 +89,15 @@ PgtRecord PLHlperBase::CaptureRecord() const {
 }
 
 // A record comes from a file or the settings: nothing in it may reach a register or a table beyond this model's limits.
+// The pipeline looks after the image's part.
 void PLHlperBase::ClampRecord(PgtRecord& r) const {
   const auto limit = [](auto& value, auto low, auto high) {
     value = std::clamp(value, static_cast<std::remove_reference_t<decltype(value)>>(low),
                        static_cast<std::remove_reference_t<decltype(value)>>(high));
   };
-  IspSettings& s = r.image;
-  limit(s.ae_target, 16, 220);
-  limit(s.gain, info_.gain.minimum, info_.gain.maximum);
-  limit(s.exposure_time, info_.exposure.minimum, info_.exposure.maximum);
-  limit(s.hue, -180, 180);
-  limit(s.saturation, 0, 255);
-  limit(s.brightness, -64, 64);
-  limit(s.contrast, -100, 100);
-  limit(s.gamma, 20, 180);
-  if (temp_tint()) {
-    limit(s.temperature, 2000, 15000);
-    limit(s.tint, 200, 2500);
-  }
-  if (std::isnan(s.vignetting_amount)) s.vignetting_amount = 0;
-  if (std::isnan(s.vignetting_mid_point)) s.vignetting_mid_point = 0;
   r.mains &= 0x7F;
   limit(r.mains, 0, 2);
-  s.mains = r.mains;
+  r.image.mains = r.mains;
   limit(r.speed, 0, info_.max_speed);
   limit(r.fan, 0, info_.fan_max);
   limit(r.tec_target, -300, 300);

@@ -101,8 +101,14 @@ void PLHlperBase::notify_exposure() {
 
 void PLHlperBase::SendExposure(uint32_t time) {
   std::lock_guard guard(sensor_lock_);
+  if (const int times = longer_; times > 1)
+    time = static_cast<uint32_t>(std::min<uint64_t>(uint64_t{time} * times, info_.exposure.maximum));
   sent_time_ = time;
   SetExposureTime(time);
+}
+
+void PLHlperBase::LengthenExposure(int times) {
+  if (longer_.exchange(times) != times) resend_exposure();
 }
 
 void PLHlperBase::SendGain(uint16_t percent) {
@@ -152,7 +158,7 @@ void PLHlperBase::ApplyExposureAndGain() {
 
 void PLHlperBase::resend_exposure() {
   uint32_t time = 0;
-  if (succeeded(GetEffectiveExpoTime(&time)) && time != sent_time_) SendExposure(time);
+  if (succeeded(GetEffectiveExpoTime(&time)) && (longer_ > 1 || time != sent_time_)) SendExposure(time);
 }
 
 HRESULT PLHlperBase::put_ExpoTime(uint32_t time) {

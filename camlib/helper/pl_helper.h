@@ -85,7 +85,6 @@ struct StillRequest {
   std::span<uint8_t> image;       // for the picture in the chosen format, or the raw samples; too small: kGrabFailed
   std::span<uint8_t> raw_copy{};  // also gets the raw samples; may be empty
   bool raw = false;
-  int added = 1;  // as in CameraBuffer. A still isn't binned, so it is exposed so much longer
   platform::Event* abort = nullptr;
   Exposed* exposed = nullptr;  // may get how the still was
 };
@@ -135,6 +134,9 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   void ApplyExposureTime();
   void ApplyGain();
   void ApplyExposureAndGain();
+  // So many times as long as it is set, as far as the sensor goes: for a still beside a live picture that adds samples
+  // up. 1: no more.
+  void LengthenExposure(int times);
 
   // ---- Speed and sampling
   void SetSpeed(uint16_t level, bool force) override;  // at most info().max_speed
@@ -265,6 +267,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   std::optional<OclTarget> texture_;  // belongs to whoever starts and stops
 
   std::mutex sensor_lock_;  // over one exposure or gain write; no callback under it
+  std::atomic<int> longer_{1};
   std::atomic<uint32_t> sent_time_{0};
   std::atomic<uint16_t> sent_gain_{0};
   std::atomic<uint32_t> trigger_time_, video_time_, max_auto_time_;

@@ -279,6 +279,7 @@ TEST(ParameterGroups, NothingBeyondTheModelsLimitsReachesIt) {
   wild.mains = 0x7F;
   wild.fan = wild.tec = 255;
   wild.tec_target = 1 << 30;
+  wild.trigger_exposure = UINT32_MAX;
   ASSERT_EQ(camera.helper->ReplaceAll({&wild, 1}), 0);
   EXPECT_EQ(pgt_name(camera.helper->GetRecord(0)).size(), 127u);
   ASSERT_EQ(camera.helper->ApplyGroupRecord(0), 0);
@@ -289,6 +290,15 @@ TEST(ParameterGroups, NothingBeyondTheModelsLimitsReachesIt) {
   EXPECT_EQ(s.exposure_time, 244u);
   EXPECT_EQ(camera.helper->speed(), 5);
   EXPECT_EQ(camera.grab(), kGrabFrame);
+
+  TestCamera cooled(u"Usb3CooledCcd1M43");
+  const MemberInfo& info = cooled.helper->info();
+  ASSERT_EQ(cooled.helper->ReplaceAll({&wild, 1}), 0);
+  ASSERT_EQ(cooled.helper->ApplyGroupRecord(0), 0);
+  EXPECT_EQ(cooled.helper->get_ModeExpoTime(true), info.exposure.maximum);
+  EXPECT_EQ(cooled.helper->get_ModeExpoTime(false), info.exposure.minimum);
+  EXPECT_EQ(cooled.helper->fan(), info.fan_max);
+  EXPECT_EQ(cooled.helper->tec_target(), 300);
 }
 
 }  // namespace

@@ -209,7 +209,8 @@ typedef void (*ZENTRIX_FRAME_CALLBACK)(const void* image, const ZentrixImageHead
                                        void* user, int high_depth, uint32_t fourcc, void* ctx);
 // Before each frame: where it is to be written. image: room for the largest picture in the chosen format, either way
 // round, or for the raw frame with ZENTRIX_OPTION_RAW; null drops the frame. raw: room for the raw frame, or null. user
-// goes on to the frame callback.
+// goes on to the frame callback. When that doesn't come before the next call, as after a change of the region or when a
+// still fails, the buffer was not needed and is the caller's again.
 typedef void (*ZENTRIX_BUFFER_CALLBACK)(int still, void** image, void** raw, void** user, void* ctx);
 // The raw frame before anything is done to it. region: null for the whole frame.
 typedef void (*ZENTRIX_RAW_CALLBACK)(const void* raw, const ZentrixRect* region, int high_depth, void* ctx);
@@ -305,7 +306,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
                                                                                                                        \
   /* Sizes; to be chosen before the start. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts  \
      from the top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has          \
-     returned, live images of the former region come no more, and none of them waits. */                               \
+     returned, live images of the former region come no more, and none of them waits. Automatic exposure rests while   \
+     its measuring rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */     \
   F(HRESULT, Zentrix_put_Size, (HZentrix camera, int width, int height))                                               \
   F(HRESULT, Zentrix_get_Size, (HZentrix camera, int* width, int* height))                                             \
   F(HRESULT, Zentrix_put_eSize, (HZentrix camera, uint32_t index))                                                     \

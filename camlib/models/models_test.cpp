@@ -65,6 +65,8 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
         for (uint32_t still = 0; still < row.model.still && speed == info.max_speed; still++) {
           const ZentrixResolution& size = row.model.resolution[still];
           image.resize(std::max(image.size(), size_t{size.width} * size.height * 3 + size.height * 4));
+          const int longer = index % 2 ? 4 : 1;
+          helper.LengthenExposure(longer);
           helper.SwitchResolution(still, true);
           Exposed exposed;
           const int result = helper.GrabStill({.index = still, .image = image, .exposed = &exposed});
@@ -72,7 +74,9 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
           const SimFrame taken = camera.sim->frame();
           EXPECT_EQ(taken.width, info.size[still].width);
           EXPECT_NEAR(exposed.time, taken.exposure_us, 0.04 * taken.exposure_us + 200) << "still " << still;
-          EXPECT_NEAR(brightness(taken) / brightness(live), 1, 0.06) << "still " << still << ", live " << index;
+          EXPECT_NEAR(brightness(taken) / brightness(live), longer, 0.06 * longer)
+              << "still " << still << ", live " << index;
+          helper.LengthenExposure(1);
           helper.SwitchResolution(index, false);
           ASSERT_EQ(camera.grab(), kGrabFrame) << "back to the live picture";
           EXPECT_TRUE(camera.sim->frame() == live) << "as bright as before";

@@ -34,10 +34,9 @@ struct TestCamera {
     helper->StartPipeline();
     return helper->usb().WriteControl(3);
   }
-  int grab() {
-    int result;
-    while ((result = helper->GrabOne(slot, stop)) == kGrabNone) {
-    }
+  int grab() {  // frames may be dropped, but not for ever
+    int result = kGrabNone;
+    for (int tries = 0; tries < 20 && result == kGrabNone; tries++) result = helper->GrabOne(slot, stop);
     return result;
   }
 

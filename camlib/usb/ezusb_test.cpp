@@ -121,6 +121,17 @@ TEST_F(EzusbTest, AnErrorThatStaysEndsTheStreamOrAsksForRecovery) {
   EXPECT_EQ(grab(usb, kHalf, kPacket), kGrabFrame);
 }
 
+TEST_F(EzusbTest, ErrorsThatComeNowAndThenNeverEndTheStream) {
+  Transport usb(*camera, kPacket);
+  ASSERT_TRUE(usb.Open(true));
+  start(usb);
+  for (int error = 1; error <= 8; error++) {
+    camera->fail_reads(1);
+    EXPECT_EQ(grab(usb, kHalf, kPacket), kGrabNone) << error;
+    EXPECT_EQ(grab(usb, kHalf, kPacket), kGrabFrame) << error;
+  }
+}
+
 TEST_F(EzusbTest, RefusesWhatDoesNotFit) {
   Transport usb(*camera, kPacket);
   EXPECT_EQ(grab(usb, kHalf, kPacket), kGrabFailed) << "not open";

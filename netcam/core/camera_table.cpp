@@ -27,7 +27,7 @@ CMgr::~CMgr() = default;
 
 std::vector<QuorlanInst> CMgr::list() {
   std::vector<QuorlanInst> list;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   for (const auto& [serial, entry] : entries_) {
     if (entry.state == QUORLAN_INITING) continue;
     list.push_back(make_inst(*entry.response).inst);
@@ -37,7 +37,7 @@ std::vector<QuorlanInst> CMgr::list() {
 }
 
 std::optional<Device> CMgr::find(const std::string& serial) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto found = entries_.find(serial);
   if (found == entries_.end()) return {};
   Device device = make_inst(*found->second.response);
@@ -46,7 +46,7 @@ std::optional<Device> CMgr::find(const std::string& serial) {
 }
 
 usys_smartptr<cmd_session> CMgr::session(const std::string& serial) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto found = entries_.find(serial);
   return found == entries_.end() ? nullptr : found->second.session;
 }
@@ -67,13 +67,13 @@ void CMgr::heard(const std::string& serial) {
 }
 
 void CMgr::join(const std::string& serial, usys_smartptr<cmdlistener> listener) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   listeners_.emplace_back(serial, std::move(listener));
 }
 
 void CMgr::leave(const cmdlistener* listener) {
   std::vector<std::pair<std::string, usys_smartptr<cmdlistener>>> left;  // may hold the last reference
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto gone = std::stable_partition(listeners_.begin(), listeners_.end(),
                                           [&](const auto& entry) { return entry.second.get() != listener; });
   left.assign(std::make_move_iterator(gone), std::make_move_iterator(listeners_.end()));
@@ -83,7 +83,7 @@ void CMgr::leave(const cmdlistener* listener) {
 void CMgr::tell(const std::string& serial, int id, int32_t value) {
   std::vector<usys_smartptr<cmdlistener>> told;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     for (const auto& [camera, listener] : listeners_) {
       if (camera == serial) told.push_back(listener);
     }
@@ -100,7 +100,7 @@ void CMgr::handle_timeout(bool force) {
   const uint64_t now = platform::tick_ms();
   std::vector<usys_smartptr<cmd_session>> dropped;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     std::erase_if(entries_, [&](const auto& item) {
       const mgr_entry& entry = item.second;
       if (entry.state == QUORLAN_READY || now < entry.last_seen + kUnseen) return false;
@@ -116,7 +116,7 @@ void CMgr::handle_timeout(bool force) {
 void CMgr::clear() {
   std::map<std::string, mgr_entry> dropped;
   std::vector<std::pair<std::string, usys_smartptr<cmdlistener>>> left;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   dropped.swap(entries_);
   left.swap(listeners_);
 }
@@ -128,7 +128,7 @@ void CMgr::add(const usys_smartptr<DiscCmdFndRes>& response) {
   usys_smartptr<cmd_session> known;
   std::vector<usys_smartptr<cmd_session>> dropped;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     if (const auto found = entries_.find(serial); found != entries_.end()) {
       mgr_entry& entry = found->second;
       if (identity(*entry.response) == identity(*response)) {
@@ -156,11 +156,11 @@ void CMgr::add(const usys_smartptr<DiscCmdFndRes>& response) {
   const auto session = make_counted<cmd_session>(reactor_, this, *response);
   const QuorlanState first = session->complete() ? QUORLAN_READY : QUORLAN_INITING;  // it may have no parameters
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     entries_.insert_or_assign(serial, mgr_entry{response, session, first, now});
   }
   if (!session->open()) {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     entries_.erase(serial);
   }
   end(reactor_, dropped);
@@ -168,7 +168,7 @@ void CMgr::add(const usys_smartptr<DiscCmdFndRes>& response) {
 }
 
 bool CMgr::state(const std::string& serial) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto found = entries_.find(serial);
   if (found == entries_.end()) return false;
   found->second.last_seen = platform::tick_ms();
@@ -179,7 +179,7 @@ bool CMgr::state(const std::string& serial) {
 }
 
 bool CMgr::change(const std::string& serial, QuorlanState from, QuorlanState to) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto found = entries_.find(serial);
   if (found == entries_.end() || found->second.state != from) return false;
   found->second.state = to;

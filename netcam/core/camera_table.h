@@ -2,11 +2,11 @@
 #pragma once
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/core/records.h"
 #include "netcam/usys/usys_reactor.h"
@@ -63,9 +63,9 @@ class CMgr : public usys_smartptr_mtbase {
   const usys_smartptr<usys_reactor> reactor_;
   const QUORLAN_DEVICE_LIST_CALLBACK changed_;
   void* const ctx_;
-  std::mutex lock_;  // no callback, socket call or other lock under it
-  std::map<std::string, mgr_entry> entries_;
-  std::vector<std::pair<std::string, usys_smartptr<cmdlistener>>> listeners_;
+  platform::Mutex lock_;  // no callback, socket call or other lock under it
+  std::map<std::string, mgr_entry> entries_ GUARDED_BY(lock_);
+  std::vector<std::pair<std::string, usys_smartptr<cmdlistener>>> listeners_ GUARDED_BY(lock_);
 };
 
 }  // namespace quorlan

@@ -97,12 +97,12 @@ struct Network : usys_smartptr_mtbase {
   }
 };
 
-std::mutex g_lock;
+platform::Mutex g_lock;
 // Never destroyed: a process may end without the last Quorlan_Fini, while the reactor runs.
 usys_smartptr<Network>& g_network = *new usys_smartptr<Network>;
 
 usys_smartptr<Network> network() {
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   return g_network;
 }
 
@@ -113,14 +113,14 @@ void network_start(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   started->reactor = make_counted<usys_reactor>();
   started->table = make_counted<CMgr>(started->reactor, changed, ctx);
   started->start();
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   g_network = started;
 }
 
 void network_stop() {
   usys_smartptr<Network> stopped;
   {
-    const std::lock_guard guard(g_lock);
+    const platform::Lock guard(g_lock);
     stopped = std::exchange(g_network, nullptr);
   }
   if (!stopped) return;

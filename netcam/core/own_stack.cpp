@@ -21,7 +21,7 @@ void own_stack_stop() {
 }
 
 bool OwnStackSource::start() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   ChannelParams channel;
   channel.name = channel.url = url_;
   channel.client = this;
@@ -34,7 +34,7 @@ void OwnStackSource::stop() {
   usys_smartptr<PictureReceiver> stream;
   uint32_t channel;
   {
-    const std::lock_guard guard(lock_);  // no frame reaches the decoder from here on
+    const platform::Lock guard(lock_);  // no frame reaches the decoder from here on
     stream = std::exchange(stream_, nullptr);
     channel = std::exchange(channel_, 0);
   }
@@ -49,14 +49,14 @@ void OwnStackSource::on_event(ChannelEvent event, const ChannelEventData& data) 
              data.port);
   }
   if (event != ChannelEvent::Closed) return;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const auto reactor = network_reactor();
   if (!stream_ || channel_ != data.id || !reactor) return;
   reactor->post_task([stream = stream_] { stream->on_lost(); });
 }
 
 void OwnStackSource::on_frame(const FrameInfo& frame, const ParamSets* sets, const RtpPacketBuf* first) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (!stream_) return;
   media::Owned<AVPacket> packet = assembler_.assemble(frame, sets, first);
   if (decoder_.run.paused() || !packet) return decoder_.queue.gap();

@@ -1,7 +1,7 @@
 // Packets of a listed camera that the library's own RTSP stack receives.
 #pragma once
-#include <mutex>
 #include <string>
+#include "platform/mutex.h"
 
 #include "netcam/core/packet_source.h"
 #include "netcam/core/stream_decoder.h"
@@ -28,16 +28,16 @@ class OwnStackSource final : public PacketSource, public ChannelClient {
   void on_event(ChannelEvent event, const ChannelEventData& data) override;
 
  private:
-  bool begin(uint32_t codec);
+  bool begin(uint32_t codec) REQUIRES(lock_);
 
   const std::string url_, serial_;
   StreamDecoder& decoder_;
 
-  std::mutex lock_;                        // for all below
-  usys_smartptr<PictureReceiver> stream_;  // from start to stop: the decoder is there
-  uint32_t channel_ = 0, frames_ = 0;
-  uint64_t bytes_ = 0;
-  FrameAssembler assembler_;
+  platform::Mutex lock_;
+  usys_smartptr<PictureReceiver> stream_ GUARDED_BY(lock_);  // from start to stop: the decoder is there
+  uint32_t channel_ GUARDED_BY(lock_) = 0, frames_ GUARDED_BY(lock_) = 0;
+  uint64_t bytes_ GUARDED_BY(lock_) = 0;
+  FrameAssembler assembler_ GUARDED_BY(lock_);
 };
 
 }  // namespace quorlan

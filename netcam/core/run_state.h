@@ -2,11 +2,10 @@
 #pragma once
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <system_error>
 #include <thread>
 #include <utility>
+#include "platform/mutex.h"
 
 namespace quorlan {
 
@@ -17,7 +16,7 @@ class RunState {
   bool paused() const { return paused_; }
   void pause(bool on) {
     {
-      const std::lock_guard guard(lock_);  // a sleeper has either seen the change or waits already
+      const platform::Lock guard(lock_);  // a sleeper has either seen the change or waits already
       paused_ = on;
     }
     changed_.notify_all();
@@ -28,14 +27,16 @@ class RunState {
   }
   // Shorter when either changes.
   void sleep(std::chrono::microseconds time) {
-    std::unique_lock guard(lock_);
-    changed_.wait_for(guard, time, [&, paused = paused_.load()] { return !running_ || paused_ != paused; });
+    platform::Lock guard(lock_);
+    const auto end = std::chrono::steady_clock::now() + time;
+    const bool paused = paused_;
+    while (running_ && paused_ == paused && changed_.wait_until(guard, end) == std::cv_status::no_timeout) continue;
   }
 
  private:
   std::atomic<bool> running_{true}, paused_{false};
-  std::mutex lock_;
-  std::condition_variable changed_;
+  platform::Mutex lock_;
+  platform::Condition changed_;
 };
 
 // False: there is none to be had.

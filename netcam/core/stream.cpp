@@ -74,17 +74,17 @@ HRESULT CQuorlan::StartPullModeWithCallback(QUORLAN_EVENT_CALLBACK event, void* 
 }
 
 HRESULT CQuorlan::start(const Delivery& delivery) {
-  std::lock_guard control(control_lock_);
+  platform::Lock control(control_lock_);
   if (stopped_ || started_) return E_UNEXPECTED;
   {
-    std::lock_guard guard(para_lock_);
+    platform::Lock guard(para_lock_);
     delivery_ = delivery;
   }
   pause(false);
   started_ = true;  // a callback may come, and pull, before this returns
   if (!source_->start()) {
     started_ = false;
-    std::lock_guard guard(para_lock_);
+    platform::Lock guard(para_lock_);
     delivery_ = {};
     return E_FAIL;
   }
@@ -93,7 +93,7 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
 }
 
 HRESULT CQuorlan::stop(bool notify_end) {
-  std::lock_guard control(control_lock_);  // whoever comes second waits until no callback can run any more
+  platform::Lock control(control_lock_);  // whoever comes second waits until no callback can run any more
   if (stopped_.exchange(true)) return S_FALSE;
   USYS_LOG("CQuorlan::stop, enter");
   decoder_.stop();
@@ -106,10 +106,10 @@ HRESULT CQuorlan::stop(bool notify_end) {
   if (notify_end) on_end();
   started_ = false;
   {
-    std::lock_guard guard(para_lock_);
+    platform::Lock guard(para_lock_);
     delivery_ = {};
   }
-  std::lock_guard guard(frame_lock_);
+  platform::Lock guard(frame_lock_);
   free_.clear();
   ready_.clear();
   USYS_LOG("CQuorlan::stop, leave");
@@ -120,7 +120,7 @@ bool CQuorlan::take_size(int64_t width, int64_t height) {
   const uint32_t bytes = dib_size(width, height);
   if (!bytes) return false;
   {
-    std::lock_guard guard(frame_lock_);
+    platform::Lock guard(frame_lock_);
     if (header_.biSizeImage) return header_.biWidth == width && header_.biHeight == height;
     header_.biWidth = static_cast<int32_t>(width);
     header_.biHeight = static_cast<int32_t>(height);
@@ -132,7 +132,7 @@ bool CQuorlan::take_size(int64_t width, int64_t height) {
 }
 
 Point32 CQuorlan::size() const {
-  std::lock_guard guard(frame_lock_);
+  platform::Lock guard(frame_lock_);
   return {header_.biWidth, header_.biHeight};
 }
 
@@ -186,7 +186,7 @@ HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
 }
 
 void CQuorlan::on_para_changed(int id, int value) {
-  std::lock_guard guard(para_lock_);
+  platform::Lock guard(para_lock_);
   if (delivery_.para) delivery_.para(id, value, delivery_.ctx);
   if (delivery_.event) delivery_.event(QUORLAN_EVENT_PARA, static_cast<uint32_t>(id), delivery_.ctx);
   if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_PARA, id);
@@ -201,7 +201,7 @@ void CQuorlan::on_picture(const AVFrame& picture) {
   platform::BigBlock image;
   uint8_t* out = nullptr;
   {
-    std::lock_guard guard(frame_lock_);
+    platform::Lock guard(frame_lock_);
     header = header_;
     if (!delivery_.push) {
       if (!free_.empty()) {
@@ -228,7 +228,7 @@ void CQuorlan::on_picture(const AVFrame& picture) {
     return;
   }
   {
-    std::lock_guard guard(frame_lock_);
+    platform::Lock guard(frame_lock_);
     (converted ? ready_ : free_).push_back(std::move(image));
   }
   if (converted) notify_frame();
@@ -245,7 +245,7 @@ HRESULT CQuorlan::PullImage(void* buffer, int bits, int* width, int* height) {
   BitmapInfoHeader header;
   platform::BigBlock image;
   {
-    std::lock_guard guard(frame_lock_);
+    platform::Lock guard(frame_lock_);
     header = header_;
     if (buffer) {
       if (ready_.empty()) return E_UNEXPECTED;
@@ -274,7 +274,7 @@ HRESULT CQuorlan::PullImage(void* buffer, int bits, int* width, int* height) {
       }
     }
   }
-  std::lock_guard guard(frame_lock_);
+  platform::Lock guard(frame_lock_);
   free_.push_back(std::move(image));
   return S_OK;
 }

@@ -6,8 +6,8 @@
 #pragma once
 #include <atomic>
 #include <deque>
-#include <mutex>
 #include <string>
+#include "platform/mutex.h"
 
 #include "camera/dark_field.h"
 #include "netcam/core/camera_table.h"
@@ -92,9 +92,9 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   std::atomic<int> window_{60000};
   std::atomic<int> grey_{0}, vflip_{0}, hflip_{0}, negative_{0};
 
-  std::mutex control_lock_;  // start and stop, one at a time
-  std::mutex para_lock_;     // held while a parameter callback runs
-  Delivery delivery_;        // written under both locks, while no thread of the stream runs
+  platform::Mutex control_lock_;  // start and stop, one at a time
+  platform::Mutex para_lock_;     // held while a parameter callback runs
+  Delivery delivery_;             // written under both locks, while no thread of the stream runs
 
   const usys_smartptr<still_captures> stills_ = make_counted<still_captures>();
 
@@ -104,10 +104,10 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   platform::BigBlock push_image_;
 
   // Pull delivery: an image is free, being filled, ready, or being copied out.
-  mutable std::mutex frame_lock_;
-  BitmapInfoHeader header_;  // under frame_lock_
-  std::deque<platform::BigBlock> free_, ready_;
-  int pool_ = 0;  // how many there are in all
+  mutable platform::Mutex frame_lock_;
+  BitmapInfoHeader header_ GUARDED_BY(frame_lock_);
+  std::deque<platform::BigBlock> free_ GUARDED_BY(frame_lock_), ready_ GUARDED_BY(frame_lock_);
+  int pool_ GUARDED_BY(frame_lock_) = 0;  // how many there are in all
 
   StreamDecoder decoder_;
   usys_smartptr<PacketSource> source_;

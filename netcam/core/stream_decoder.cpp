@@ -41,7 +41,7 @@ uint32_t codec_fourcc(AVCodecID codec) {
 }  // namespace
 
 StreamDecoder::StreamDecoder(PictureReceiver& r, Pace p)
-    : pace(p), receiver(r), queue(p == Pace::Free ? PacketQueue::Full::Wait : PacketQueue::Full::Drop) {}
+    : pace(p), receiver(r), queue(p == Pace::Live ? PacketQueue::Full::Drop : PacketQueue::Full::Wait) {}
 
 bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, AVRational frame_rate) {
   if (codec.width && !receiver.take_size(codec.width, codec.height)) return false;

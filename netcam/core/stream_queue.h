@@ -1,10 +1,10 @@
 // Compressed video on its way from the reading to the decoding thread.
 #pragma once
-#include <condition_variable>
+#include <cstdint>
 #include <deque>
-#include <mutex>
 
 #include "media/owned.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 
@@ -12,8 +12,8 @@ class PacketQueue {
  public:
   // What happens when decoding is slower than the source.
   enum class Full {
-    Drop,  // pictures are left out up to the next key frame, so that the rest comes in time
-    Wait,  // the source waits: every picture counts
+    Drop,  // a picture that has waited for so long is too old: they are left out up to the next key frame
+    Wait,  // the source waits
   };
   enum class Kind { Packet, RecordEnd, Restart, End };
   struct Entry {
@@ -21,9 +21,11 @@ class PacketQueue {
     media::Owned<AVPacket> packet;
     bool decode = true;  // false: for the recording alone
     int64_t from = 0;    // Restart: the first picture that is wanted
+    uint64_t came = 0;   // ms
   };
 
-  explicit PacketQueue(Full full) : full_(full) {}
+  // patience: of Drop, in milliseconds. A decoder that was held up for less catches up.
+  explicit PacketQueue(Full full, uint64_t patience = 1000) : full_(full), patience_(patience) {}
 
   // record: what isn't decoded is kept all the same.
   void put(media::Owned<AVPacket> packet, bool record);
@@ -44,19 +46,22 @@ class PacketQueue {
   void open();  // empty, and expects a key frame
 
  private:
-  void skip_waiting(bool record);
-  void append(Entry entry);
+  bool behind() const REQUIRES(lock_);
+  void skip_waiting(bool record) REQUIRES(lock_);
+  void append(Entry entry) REQUIRES(lock_);
+  void clear() REQUIRES(lock_);
 
   const Full full_;
-  std::mutex lock_;
-  std::condition_variable changed_;
-  std::deque<Entry> entries_;
-  size_t to_decode_ = 0, bytes_ = 0;
-  bool closed_ = false;
-  bool under_way_ = false, idle_ = false;     // idle_: the decoder waits for a packet
-  bool wait_key_ = true;                      // the source has a gap
-  bool skip_to_key_ = false;                  // decoding has one
-  bool started_ = false, caught_up_ = false;  // decoding has begun; it has reached the source once
+  const uint64_t patience_;
+  platform::Mutex lock_;
+  platform::Condition changed_;
+  std::deque<Entry> entries_ GUARDED_BY(lock_);
+  size_t to_decode_ GUARDED_BY(lock_) = 0, bytes_ GUARDED_BY(lock_) = 0;
+  bool closed_ GUARDED_BY(lock_) = false;
+  bool under_way_ GUARDED_BY(lock_) = false;
+  bool idle_ GUARDED_BY(lock_) = false;         // the decoder waits for a packet
+  bool wait_key_ GUARDED_BY(lock_) = true;      // the source has a gap
+  bool skip_to_key_ GUARDED_BY(lock_) = false;  // decoding has one
 };
 
 }  // namespace quorlan

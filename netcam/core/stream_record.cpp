@@ -15,7 +15,7 @@ constexpr int kMeasured = 50;  // frames that count for the frame rate
 }  // namespace
 
 HRESULT StreamRecorder::request(std::string path) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (active_) return E_UNEXPECTED;
   path_ = std::move(path);
   requested_ = active_ = true;
@@ -24,34 +24,34 @@ HRESULT StreamRecorder::request(std::string path) {
 }
 
 void StreamRecorder::stop() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   requested_ = false;
   if (!taking_) active_ = false;  // nothing to finish
 }
 
 bool StreamRecorder::active() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return active_;
 }
 
 void StreamRecorder::begin() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   taking_ = true;
 }
 
 void StreamRecorder::settle() {
   {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (requested_ || !active_) return;
   }
   record_fini();
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   active_ = false;
 }
 
 void StreamRecorder::end() {
   record_fini();
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   active_ = requested_ && !tried_;
   taking_ = false;
 }
@@ -59,7 +59,7 @@ void StreamRecorder::end() {
 void StreamRecorder::record_init(const VideoStream& video) {
   std::string path;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (!active_ || tried_) return;
     tried_ = true;
     path = path_;
@@ -71,7 +71,7 @@ void StreamRecorder::record_init(const VideoStream& video) {
   }
   USYS_LOG("CQuorlan::record_init, failed");
   record_fini();
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   active_ = false;
 }
 

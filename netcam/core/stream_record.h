@@ -1,7 +1,7 @@
 // The received video in a file, as it came: nothing is decoded for it.
 #pragma once
-#include <mutex>
 #include <string>
+#include "platform/mutex.h"
 
 #include "media/owned.h"
 #include "platform/types.h"
@@ -41,9 +41,10 @@ class StreamRecorder {
   AVRational frame_rate(const VideoStream& video) const;
   void record_fini();
 
-  mutable std::mutex lock_;
-  std::string path_;
-  bool requested_ = false, active_ = false, tried_ = false, taking_ = false;
+  mutable platform::Mutex lock_;
+  std::string path_ GUARDED_BY(lock_);
+  bool requested_ GUARDED_BY(lock_) = false, active_ GUARDED_BY(lock_) = false;
+  bool tried_ GUARDED_BY(lock_) = false, taking_ GUARDED_BY(lock_) = false;
 
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;

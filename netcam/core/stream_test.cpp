@@ -115,11 +115,24 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
   stream->pause(false);
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();
-  // On a busy machine some are left out.
   EXPECT_TRUE(std::ranges::is_sorted(player.frames));
   EXPECT_EQ(player.frames.front(), 0);
   EXPECT_EQ(*std::ranges::find_if(player.frames, [](int n) { return n >= 150; }), 176);
   EXPECT_GE(player.frames.back(), 180);
+}
+
+TEST(Stream, AHiccupCostsAPacedFileNoPicture) {
+  const std::string path = temp_path("hiccup.mp4");
+  testing::write_video(path, {.frames = 90, .rate = 60, .key_every = 90});
+  Player player;
+  player.callback_ms = 150;
+  const auto stream = open(path);
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(player.five.wait(60'000));
+  player.callback_ms = 0;
+  ASSERT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, 90)));
 }
 
 // One picture a second, and key frames 0 and 150: nobody could wait for the next one.
@@ -342,7 +355,7 @@ void feed(StreamDecoder& decoder, const VideoSpec& spec, const std::function<voi
 
 TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
   for (const bool record : {false, true}) {
-    PacketQueue queue(PacketQueue::Full::Drop);
+    PacketQueue queue(PacketQueue::Full::Drop, 20);
     std::vector<int> kept, decoded;
     const auto put = [&](int first, int end) {  // key frames are 2, 12 and 22
       for (int n = first; n < end; ++n) {
@@ -352,17 +365,23 @@ TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
         if (n % 10 == 2) packet->flags |= AV_PKT_FLAG_KEY;
         queue.put(std::move(packet), record);
       }
+    };
+    const auto take = [&] {
       for (PacketQueue::Entry entry; queue.take(entry, 0);) {
         kept.push_back(static_cast<int>(entry.packet->pts));
         if (entry.decode) decoded.push_back(kept.back());
       }
     };
-    put(0, 11);  // what was read ahead while the stream was opened is no reason
-    EXPECT_THAT(decoded, ElementsAreArray(numbers(2, 11)));
-    put(11, 30);
-    decoded.erase(decoded.begin(), decoded.begin() + 9);
-    EXPECT_THAT(decoded, ElementsAreArray({11, 12, 13, 14, 15, 22}));
-    EXPECT_EQ(kept.size(), record ? 28u : 15u);
+    put(0, 15);  // many at once are no reason
+    take();
+    EXPECT_THAT(decoded, ElementsAreArray(numbers(2, 15)));
+    put(15, 18);
+    platform::pause_ms(30);
+    put(18, 30);
+    take();
+    decoded.erase(decoded.begin(), decoded.begin() + 13);
+    EXPECT_THAT(decoded, ElementsAreArray(numbers(22, 30)));
+    EXPECT_EQ(kept.size(), record ? 28u : 21u);
   }
 }
 

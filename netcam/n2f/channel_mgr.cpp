@@ -3,8 +3,8 @@
 #include <exception>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <utility>
+#include "platform/mutex.h"
 
 #include "netcam/n2f/net_thread.h"
 #include "netcam/n2f/rtsp_message.h"
@@ -29,8 +29,8 @@ struct Manager {
   std::array<std::unique_ptr<CNetThread>, kThreads> threads;
 };
 
-std::mutex g_lock;
-Manager* g_channel_mgr = nullptr;  // no static owner: a process may end while the threads run
+platform::Mutex g_lock;
+Manager* g_channel_mgr GUARDED_BY(g_lock) = nullptr;  // no static owner: a process may end while the threads run
 
 N2fResult CheckChannelParams(const ChannelParams& request) {
   if (request.protocol != Protocol::Udp && request.protocol != Protocol::Tcp) {
@@ -48,8 +48,8 @@ N2fResult CheckChannelParams(const ChannelParams& request) {
   return is_plain_word(request.url) ? N2fResult::Ok : N2fResult::BadAddress;
 }
 
-// Under the lock. Gives the request its id.
-N2fResult PostAddChannel(Manager& manager, CAddChMsg& request) {
+// Gives the request its id.
+N2fResult PostAddChannel(Manager& manager, CAddChMsg& request) REQUIRES(g_lock) {
   if (const N2fResult result = CheckChannelParams(request); result != N2fResult::Ok) return result;
   ChannelRecord record{0, request.url.empty() ? request.protocol : Protocol::Tcp, 0};
   for (uint32_t i = 1; i < kThreads; ++i) {
@@ -70,7 +70,7 @@ N2fResult PostAddChannel(Manager& manager, CAddChMsg& request) {
 }  // namespace
 
 bool CChannelMgr::Startup() {
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   if (g_channel_mgr) return true;
   auto manager = std::make_unique<Manager>();
   USYS_LOG("Channel manager init success");
@@ -93,7 +93,7 @@ bool CChannelMgr::Startup() {
 
 void CChannelMgr::Shutdown() {
   std::unique_ptr<Manager> manager;  // ends without the lock: whoever hears of a channel's end deletes it
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   manager.reset(std::exchange(g_channel_mgr, nullptr));
 }
 
@@ -106,7 +106,7 @@ uint32_t CChannelMgr::AddChannel(const ChannelParams& params) {
     request.peer_address = std::move(peer.address);
     request.peer_port = peer.port;
   }
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   if (!g_channel_mgr) return 0;
   uint32_t waiting = 0;
   for (const auto& thread : g_channel_mgr->threads) waiting += thread->waiting();
@@ -120,7 +120,7 @@ uint32_t CChannelMgr::AddChannel(const ChannelParams& params) {
 }
 
 N2fResult CChannelMgr::DelChannel(uint32_t id) {
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   if (!g_channel_mgr) return N2fResult::NoSuchChannel;
   const auto entry = g_channel_mgr->channels.extract(id);
   if (!entry) {
@@ -135,7 +135,7 @@ N2fResult CChannelMgr::DelChannel(uint32_t id) {
 }
 
 void CChannelMgr::OnTimer() {
-  const std::lock_guard guard(g_lock);
+  const platform::Lock guard(g_lock);
   if (!g_channel_mgr || ++g_channel_mgr->ticks < kTicksInACheck) return;
   g_channel_mgr->ticks = 0;
   for (const auto& thread : g_channel_mgr->threads) thread->PostMsg(CCheckMsg{});

@@ -25,7 +25,7 @@ CIpPortMgr::PortBlock* CIpPortMgr::block(const std::string& address, Protocol pr
 }
 
 uint16_t CIpPortMgr::Get(const std::string& address, Protocol protocol, uint16_t lowest, uint16_t highest) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   PortBlock* const ports = block(address, protocol);
   if (!ports) return 0;
   const uint16_t port = TakeInRange(*ports, lowest, highest);
@@ -40,7 +40,7 @@ uint16_t CIpPortMgr::Get(const std::string& address, Protocol protocol, uint16_t
 }
 
 bool CIpPortMgr::Release(const std::string& address, Protocol protocol, uint16_t port) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   PortBlock* const ports = block(address, protocol);
   if (!ports) return false;
   USYS_LOG("Rlease: port=[%u], ip=[%s], protocol=[%s]", port, address.c_str(), ProtocolName(protocol).c_str());

@@ -3,9 +3,9 @@
 #include <bitset>
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <random>
 #include <string>
+#include "platform/mutex.h"
 
 #include "netcam/n2f/codes.h"
 
@@ -21,15 +21,15 @@ class CIpPortMgr {
 
  private:
   using PortBlock = std::bitset<32768>;  // in use, by half of the port's number
-  PortBlock* block(const std::string& address, Protocol protocol);
-  uint16_t TakeInRange(PortBlock& block, int lowest, int highest);
-  uint16_t TakeRandom(PortBlock& block, int lowest, int highest);
+  PortBlock* block(const std::string& address, Protocol protocol) REQUIRES(lock_);
+  uint16_t TakeInRange(PortBlock& block, int lowest, int highest) REQUIRES(lock_);
+  uint16_t TakeRandom(PortBlock& block, int lowest, int highest) REQUIRES(lock_);
   static uint16_t TakeLowest(PortBlock& block, int lowest, int highest);
 
   const int lowest_, highest_;
-  std::mutex lock_;
-  std::map<std::string, std::pair<PortBlock, PortBlock>> blocks_;  // UDP, the rest
-  std::minstd_rand random_;
+  platform::Mutex lock_;
+  std::map<std::string, std::pair<PortBlock, PortBlock>> blocks_ GUARDED_BY(lock_);  // UDP, the rest
+  std::minstd_rand random_ GUARDED_BY(lock_);
 };
 
 }  // namespace quorlan

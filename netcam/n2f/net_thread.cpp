@@ -44,7 +44,7 @@ CNetThread::~CNetThread() {
 void CNetThread::PostMsg(CMsgBody message) {
   waiting_ += std::holds_alternative<CAddChMsg>(message);
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     messages_.push_back(std::move(message));
   }
   posted_.set();
@@ -102,7 +102,7 @@ bool CNetThread::OnMessages() {
   posted_.reset();
   std::vector<CMsgBody> taken;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     taken.swap(messages_);
   }
   for (const CMsgBody& message : taken) {

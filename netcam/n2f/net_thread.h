@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/n2f/base_sock.h"
 #include "netcam/n2f/ch_msg.h"
@@ -49,8 +49,8 @@ class CNetThread {
   const uint32_t index_;
   CIpPortMgr& ports_;
   std::atomic<uint32_t> open_{0}, waiting_{0};
-  std::mutex lock_;
-  std::vector<CMsgBody> messages_;  // under the lock
+  platform::Mutex lock_;
+  std::vector<CMsgBody> messages_ GUARDED_BY(lock_);
   platform::Event posted_{false};
 
   // The thread's own.

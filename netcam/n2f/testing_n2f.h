@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <mutex>
 #include <string>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/n2f/n2f_api.h"
 #include "platform/clock.h"
@@ -49,11 +49,11 @@ class Listener : public ChannelClient {
     for (const auto set : {&ParamSets::vps, &ParamSets::sps, &ParamSets::pps}) {
       if (sets) std::ranges::copy((sets->*set).bytes(), std::back_inserter(frame.sets));
     }
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     frames_.push_back(std::move(frame));
   }
   void on_event(ChannelEvent event, const ChannelEventData& data) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     events_.emplace_back(event, data);
   }
 
@@ -63,12 +63,12 @@ class Listener : public ChannelClient {
     return id = CChannelMgr::AddChannel(params);
   }
   std::vector<Frame> frames() {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return frames_;
   }
   std::vector<ChannelEventData> events(ChannelEvent which) {
     std::vector<ChannelEventData> found;
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     for (const auto& [event, data] : events_) {
       if (event == which) found.push_back(data);
     }
@@ -85,9 +85,9 @@ class Listener : public ChannelClient {
   uint32_t id = 0;
 
  private:
-  std::mutex lock_;
-  std::vector<Frame> frames_;
-  std::vector<std::pair<ChannelEvent, ChannelEventData>> events_;
+  platform::Mutex lock_;
+  std::vector<Frame> frames_ GUARDED_BY(lock_);
+  std::vector<std::pair<ChannelEvent, ChannelEventData>> events_ GUARDED_BY(lock_);
 };
 
 // Runs for the length of a test.

@@ -44,20 +44,20 @@ struct Library {
 class Heard : public cmdlistener {
  public:
   void on_para_changed(int id, int32_t value) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     told_.emplace_back(id, value);
   }
   std::vector<std::pair<int, int32_t>> take() {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return std::exchange(told_, {});
   }
   bool was_told(int id, int32_t value) {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return std::find(told_.begin(), told_.end(), std::pair(id, value)) != told_.end();
   }
 
  private:
-  std::mutex lock_;
+  platform::Mutex lock_;
   std::vector<std::pair<int, int32_t>> told_;
 };
 

@@ -34,7 +34,7 @@ void Services::stop() {
   for (;;) {  // those that end may have started others
     std::vector<std::future<void>> ending;
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       ending.swap(running_);
     }
     if (ending.empty()) return;
@@ -129,23 +129,23 @@ void Camera::set_video_size(int width, int height) {
 }
 
 int32_t Camera::para(int id) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return values_.at(static_cast<size_t>(id));
 }
 
 void Camera::set_para(int id, int32_t value) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   values_.at(static_cast<size_t>(id)) = value;
   notify(id, value);
 }
 
 CameraOptions::Network Camera::network() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return options_.network;
 }
 
 void Camera::set_still(StillAnswer answer) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   still_ = std::move(answer);
 }
 
@@ -170,7 +170,7 @@ void Camera::datagrams() {
     socklen_t size = sizeof from;
     const ssize_t n = recvfrom(sockets[ready], datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&from), &size);
     if (n <= 0) continue;
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     const std::span<const uint8_t> received(datagram, static_cast<size_t>(n));
     ready == 0 ? on_discovery(received, from) : on_control(received, from);
   }
@@ -206,7 +206,7 @@ void Camera::on_control(std::span<const uint8_t> datagram, const sockaddr_in& fr
     if (peers_.size() >= 8) peers_.erase(peers_.begin());
     peers_.push_back(peer);
   }
-  const auto reply = [&](int which) {
+  const auto reply = [&](int which) REQUIRES(lock_) {
     const auto message =
         control_message(sequence, 1, command, which, which == 255 ? 0 : values_[static_cast<size_t>(which)]);
     sendto(control_socket_, message.data(), message.size(), 0, reinterpret_cast<const sockaddr*>(&from), sizeof from);
@@ -260,7 +260,7 @@ void Camera::send_still(int connection) {
   if (magic != 0x4745 || version != 3 || id != 16 || length != 7 || in.u16() != 64 || in.u32() != 1) return;
   StillAnswer answer;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     answer = still_;
   }
   if (live_ && answer.data.empty() && !options_.still.empty()) {

@@ -11,13 +11,13 @@
 #include <cstdint>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
 #include <string>
 #include <utility>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "camera/sim/scene.h"
 #include "netcam/sim/sim_rtp.h"
@@ -31,7 +31,7 @@ class Services {
   ~Services() { stop(); }
   template <class F>
   void start(F body) {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     std::erase_if(running_, [](auto& f) { return f.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
     running_.push_back(std::async(std::launch::async, std::move(body)));
   }
@@ -39,8 +39,8 @@ class Services {
   platform::Event stopped{true};
 
  private:
-  std::mutex lock_;
-  std::vector<std::future<void>> running_;
+  platform::Mutex lock_;
+  std::vector<std::future<void>> running_ GUARDED_BY(lock_);
 };
 
 struct Range {
@@ -124,19 +124,19 @@ class Camera {
  private:
   void datagrams();
   void connections();
-  void on_discovery(std::span<const uint8_t> datagram, const sockaddr_in& from);
-  void on_control(std::span<const uint8_t> datagram, const sockaddr_in& from);
+  void on_discovery(std::span<const uint8_t> datagram, const sockaddr_in& from) REQUIRES(lock_);
+  void on_control(std::span<const uint8_t> datagram, const sockaddr_in& from) REQUIRES(lock_);
   void send_still(int connection);
-  void notify(int id, int32_t value);
+  void notify(int id, int32_t value) REQUIRES(lock_);
 
   CameraOptions options_;  // network under the lock
   const std::string address_;
   int discovery_socket_ = -1, answer_socket_ = -1, control_socket_ = -1, still_socket_ = -1;
-  std::mutex lock_;  // for all below
-  std::array<int32_t, 23> values_{};
-  std::vector<std::pair<uint32_t, uint16_t>> peers_;  // who asked for parameters
-  uint32_t sequence_ = 0;
-  StillAnswer still_;
+  platform::Mutex lock_;
+  std::array<int32_t, 23> values_ GUARDED_BY(lock_){};
+  std::vector<std::pair<uint32_t, uint16_t>> peers_ GUARDED_BY(lock_);  // who asked for parameters
+  uint32_t sequence_ GUARDED_BY(lock_) = 0;
+  StillAnswer still_ GUARDED_BY(lock_);
   std::unique_ptr<LivePicture> live_;
   std::unique_ptr<Video> video_;
   Services services_;

@@ -16,7 +16,7 @@ LivePicture::LivePicture(Camera& camera, const CameraOptions& options)
 
 std::vector<uint8_t> LivePicture::take(int width, int height) {
   std::vector<uint8_t> picture(static_cast<size_t>(width) * static_cast<size_t>(height) * 3);
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   follow(sensor_.take(controls(), width, height, picture.data(), width * 3));
   return picture;
 }

@@ -1,8 +1,8 @@
 // The picture of a simulated network camera that follows its parameters.
 #pragma once
 #include <cstdint>
-#include <mutex>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "camera/sim/video_camera.h"
 #include "netcam/sim/sim_camera.h"
@@ -24,8 +24,8 @@ class LivePicture {
 
   Camera& camera_;
   const CameraOptions& options_;
-  std::mutex lock_;
-  sim::VideoCamera sensor_;
+  platform::Mutex lock_;
+  sim::VideoCamera sensor_ GUARDED_BY(lock_);
 };
 
 }  // namespace netsim

@@ -384,14 +384,14 @@ void Video::serve(int socket, void (*client)(Video&, int)) {
 }
 
 void Video::set_size(int width, int height) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   width_ = width;
   height_ = height;
   h264_ = jpeg_ = nullptr;
 }
 
 std::shared_ptr<const Clip> Video::clip(bool jpeg) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   LivePicture* const live = camera.live_picture();
   if (const uint64_t now = platform::tick_ms(); live && now - taken_ >= 1000 / kRate / 2) {
     h264_ = jpeg_ = nullptr;

@@ -4,9 +4,9 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/sim/sim_camera.h"
 
@@ -40,10 +40,10 @@ class Video {
   void serve(int socket, void (*client)(Video&, int connection));
 
   int rtsp_ = -1, http_ = -1;
-  std::mutex lock_;
-  int width_, height_;
-  uint64_t taken_ = 0;  // when the clips of a scene were
-  std::shared_ptr<const Clip> h264_, jpeg_;
+  platform::Mutex lock_;
+  int width_ GUARDED_BY(lock_), height_ GUARDED_BY(lock_);
+  uint64_t taken_ GUARDED_BY(lock_) = 0;  // when the clips of a scene were
+  std::shared_ptr<const Clip> h264_ GUARDED_BY(lock_), jpeg_ GUARDED_BY(lock_);
 };
 
 }  // namespace netsim

@@ -70,7 +70,7 @@ class Framed : public usys_transceiver_tcp {
   using usys_transceiver_tcp::usys_transceiver_tcp;
   platform::Event connected{false}, closed{false};
   std::atomic<int> closings = 0;
-  std::mutex lock;
+  platform::Mutex lock;
   std::vector<std::string> frames;
 
  protected:
@@ -83,7 +83,7 @@ class Framed : public usys_transceiver_tcp {
     return received[0] == 255 ? 9 << 20 : 1 + received[0];
   }
   bool handle_input(std::span<const uint8_t> frame) override {
-    const std::lock_guard guard(lock);
+    const platform::Lock guard(lock);
     frames.emplace_back(frame.begin() + 1, frame.end());
     return frames.back() != "end";
   }
@@ -188,6 +188,7 @@ TEST(Log, HidesLogins) {
       {"Opening 'http://user:secret@cam/video' for reading", "Opening 'http://***@cam/video' for reading"},
       {"rtsp://a:p@ss/w'rd@cam:554/live and rtsp://b/x", "rtsp://***@cam:554/live and rtsp://b/x"},
       {"http://cam/get?user=a&pwd=secret done", "http://cam/get?*** done"},
+      {"request: GET /get?user=a&pwd=secret HTTP/1.1", "request: GET /get?*** HTTP/1.1"},
       {"DESCRIBE x\r\nAUTHORIZATION: Basic c2VjcmV0\r\nCSeq: 2", "DESCRIBE x\r\nAUTHORIZATION: ***\r\nCSeq: 2"},
       {"plain: nothing", "plain: nothing"}};
   for (const auto& c : cases) EXPECT_EQ(without_secrets(c.text), c.shown);

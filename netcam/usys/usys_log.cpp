@@ -16,25 +16,23 @@ std::string without_secrets(std::string_view text) {
   std::string out;
   const std::string lower = platform::lower_case(text);
   for (size_t at = 0; at < text.size();) {
-    const size_t header = lower.find(kHeader, at), url = text.find("://", at);
-    if (header == std::string::npos && url == std::string_view::npos) return out.append(text.substr(at));
-    if (header < url) {  // the rest of the line
+    const size_t end = std::min(text.find_first_of(kBlank, at), text.size());
+    std::string_view word = text.substr(at, end - at);
+    if (const size_t header = lower.find(kHeader, at); header < end) {  // the rest of the line
       out.append(text.substr(at, header + kHeader.size() - at)).append(" ***");
       at = std::min(text.find_first_of("\r\n", header), text.size());
       continue;
     }
-    // Everything up to the last "@" of the URL, whatever the password is made of, and a query, where some cameras want
-    // the login.
-    const size_t start = url + 3, end = std::min(text.find_first_of(kBlank, start), text.size());
-    out.append(text.substr(at, start - at));
-    std::string_view rest = text.substr(start, end - start);
-    if (const size_t login = rest.rfind('@'); login != std::string_view::npos) {
-      out.append("***");
-      rest.remove_prefix(login);
+    // Of a URL everything up to its last "@", whatever the password is made of.
+    if (const size_t url = word.find("://"), login = word.rfind('@'); url < login && login != std::string_view::npos) {
+      out.append(word.substr(0, url + 3)).append("***");
+      word.remove_prefix(login);
     }
-    const size_t query = rest.find('?');
-    out.append(rest.substr(0, query)).append(query == std::string_view::npos ? "" : "?***");
-    at = end;
+    // And every query: some cameras want the login there, in URLs and in the requests that are made of them.
+    const size_t query = word.find('?');
+    out.append(word.substr(0, query)).append(query == std::string_view::npos ? "" : "?***");
+    at = std::min(text.find_first_not_of(kBlank, end), text.size());
+    out.append(text.substr(end, at - end));
   }
   return out;
 }

@@ -18,7 +18,7 @@ usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool 
                                              std::function<void()> handler) {
   const auto timer = make_counted<usys_timer>();
   timer->interval = periodic ? delay : 0;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (closed_) return timer;
   timer->handler = std::move(handler);
   entries_.emplace(now + delay, timer);
@@ -28,7 +28,7 @@ usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool 
 bool reactor_timer_queue::cancel(const usys_timer_ref& timer) {
   if (!timer) return false;
   std::function<void()> dropped;  // may hold the last reference to an object that cancels timers itself
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   dropped.swap(timer->handler);
   return static_cast<bool>(dropped);
 }
@@ -36,7 +36,7 @@ bool reactor_timer_queue::cancel(const usys_timer_ref& timer) {
 void reactor_timer_queue::expire(uint64_t now) {
   std::vector<usys_timer_ref> fired;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     if (entries_.empty() || entries_.begin()->first > now) return;
     const auto end = entries_.upper_bound(now + kEarly);
     std::vector<uint64_t> due;
@@ -56,7 +56,7 @@ void reactor_timer_queue::expire(uint64_t now) {
   for (const usys_timer_ref& timer : fired) {
     std::function<void()> handler;
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       handler = timer->handler;
     }
     if (handler) handler();
@@ -64,7 +64,7 @@ void reactor_timer_queue::expire(uint64_t now) {
 }
 
 int reactor_timer_queue::wait(uint64_t now) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (entries_.empty()) return -1;
   const uint64_t due = entries_.begin()->first;
   return due <= now ? 0 : static_cast<int>(std::min<uint64_t>(due - now, 60000));
@@ -72,7 +72,7 @@ int reactor_timer_queue::wait(uint64_t now) {
 
 void reactor_timer_queue::close() {
   std::vector<std::function<void()>> dropped;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   closed_ = true;
   // The owners may still hold the timers: what the handlers hold in turn has to go.
   for (auto& [due, timer] : entries_) dropped.push_back(std::exchange(timer->handler, nullptr));
@@ -89,7 +89,7 @@ void usys_reactor::run() {
   for (;;) {
     usys_smartptr<usys_socket_handler> handler;
     {
-      const std::lock_guard guard(handler_lock_);
+      const platform::Lock guard(handler_lock_);
       if (handlers_.empty()) break;
       handler = handlers_.front();
     }
@@ -98,7 +98,7 @@ void usys_reactor::run() {
   }
   std::deque<std::function<void()>> dropped;
   {
-    const std::lock_guard guard(task_lock_);
+    const platform::Lock guard(task_lock_);
     ended_ = true;
     dropped.swap(tasks_);
   }
@@ -111,7 +111,7 @@ void usys_reactor::terminate() {
 
 void usys_reactor::register_handler(usys_smartptr<usys_socket_handler> handler) {
   {
-    const std::lock_guard guard(handler_lock_);
+    const platform::Lock guard(handler_lock_);
     if (std::find(handlers_.begin(), handlers_.end(), handler) != handlers_.end()) return;
     handlers_.push_back(std::move(handler));
   }
@@ -120,7 +120,7 @@ void usys_reactor::register_handler(usys_smartptr<usys_socket_handler> handler) 
 
 bool usys_reactor::remove_handler(const usys_socket_handler* handler) {
   usys_smartptr<usys_socket_handler> dropped;  // its destructor runs without the lock
-  const std::lock_guard guard(handler_lock_);
+  const platform::Lock guard(handler_lock_);
   const auto found = std::find_if(handlers_.begin(), handlers_.end(), [&](auto& h) { return h.get() == handler; });
   if (found == handlers_.end()) return false;
   dropped = *found;
@@ -142,7 +142,7 @@ bool usys_reactor::cancel_timer(usys_timer_ref& timer) {
 void usys_reactor::post_task(std::function<void()> task, bool run_inline) {
   if (run_inline && thread_ == std::this_thread::get_id()) return task();
   {
-    const std::lock_guard guard(task_lock_);
+    const platform::Lock guard(task_lock_);
     if (ended_) return;
     tasks_.push_back(std::move(task));
     if (tasks_.size() > 1) return;  // awake already
@@ -153,7 +153,7 @@ void usys_reactor::post_task(std::function<void()> task, bool run_inline) {
 bool usys_reactor::run_tasks() {
   std::deque<std::function<void()>> taken;
   {
-    const std::lock_guard guard(task_lock_);
+    const platform::Lock guard(task_lock_);
     taken.swap(tasks_);
   }
   for (auto& task : taken) {
@@ -167,7 +167,7 @@ int usys_reactor::handle_events(int milliseconds) {
   std::vector<pollfd> polled{{wake_.descriptor(), POLLIN, 0}};
   std::vector<usys_smartptr<usys_socket_handler>> watched{nullptr};
   {
-    const std::lock_guard guard(handler_lock_);
+    const platform::Lock guard(handler_lock_);
     int reading = 0, writing = 0;
     for (const auto& handler : handlers_) {
       short events = 0;

@@ -6,9 +6,9 @@
 #include <deque>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <thread>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/usys/usys_smartptr.h"
 #include "platform/event.h"
@@ -47,9 +47,9 @@ class reactor_timer_queue {
   void close();            // drops everything and takes nothing any more
 
  private:
-  std::mutex lock_;
-  bool closed_ = false;
-  std::multimap<uint64_t, usys_timer_ref> entries_;  // by due time
+  platform::Mutex lock_;
+  bool closed_ GUARDED_BY(lock_) = false;
+  std::multimap<uint64_t, usys_timer_ref> entries_ GUARDED_BY(lock_);  // by due time
 };
 
 // All but run() may be called from any thread.
@@ -77,10 +77,10 @@ class usys_reactor : public usys_smartptr_mtbase {
   std::atomic<std::thread::id> thread_{};
   platform::Event wake_{false};
   reactor_timer_queue timers_;
-  std::mutex task_lock_, handler_lock_;
-  bool ended_ = false;  // under task_lock_
-  std::deque<std::function<void()>> tasks_;
-  std::vector<usys_smartptr<usys_socket_handler>> handlers_;  // in order of registration
+  platform::Mutex task_lock_, handler_lock_;
+  bool ended_ GUARDED_BY(task_lock_) = false;
+  std::deque<std::function<void()>> tasks_ GUARDED_BY(task_lock_);
+  std::vector<usys_smartptr<usys_socket_handler>> handlers_ GUARDED_BY(handler_lock_);  // in order of registration
 };
 
 }  // namespace quorlan

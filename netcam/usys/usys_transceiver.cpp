@@ -43,7 +43,7 @@ bool usys_transceiver::open_socket(int type) {
 bool usys_transceiver::send_datablock(std::vector<uint8_t> message) {
   if (message.empty()) return true;
   {
-    const std::lock_guard guard(queue_lock_);
+    const platform::Lock guard(queue_lock_);
     if (queue_.size() >= kQueueLimit) {
       USYS_LOG("send_datablock: send retry deque full, size = %zu", queue_.size());
       return false;
@@ -57,7 +57,7 @@ bool usys_transceiver::send_datablock(std::vector<uint8_t> message) {
 
 void usys_transceiver::close_when_sent() {
   {
-    const std::lock_guard guard(queue_lock_);
+    const platform::Lock guard(queue_lock_);
     queue_.push_back(std::nullopt);
   }
   reactor_->notify();
@@ -68,7 +68,7 @@ void usys_transceiver::close() {
   const usys_smartptr<usys_transceiver> keep(this);  // the reactor's may be the last reference
   ::close(std::exchange(socket_, -1));
   {
-    const std::lock_guard guard(queue_lock_);
+    const platform::Lock guard(queue_lock_);
     queue_.clear();
   }
   reactor_->remove_handler(this);
@@ -76,7 +76,7 @@ void usys_transceiver::close() {
 }
 
 bool usys_transceiver::has_queued() {
-  const std::lock_guard guard(queue_lock_);
+  const platform::Lock guard(queue_lock_);
   return !queue_.empty();
 }
 
@@ -84,14 +84,14 @@ void usys_transceiver::flush() {
   while (is_open()) {
     std::vector<uint8_t>* front;  // stays where it is: only this thread takes messages out
     {
-      const std::lock_guard guard(queue_lock_);
+      const platform::Lock guard(queue_lock_);
       if (queue_.empty()) return;
       front = queue_.front() ? &*queue_.front() : nullptr;
     }
     const Sent sent = front ? send_front(*front) : Sent::Failed;
     if (sent == Sent::Failed) return close();
     if (sent != Sent::All) return;
-    const std::lock_guard guard(queue_lock_);
+    const platform::Lock guard(queue_lock_);
     queue_.pop_front();
   }
 }

@@ -3,10 +3,10 @@
 #pragma once
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
+#include "platform/mutex.h"
 
 #include "netcam/usys/usys_reactor.h"
 
@@ -33,8 +33,8 @@ class usys_transceiver : public usys_socket_handler {
   const usys_smartptr<usys_reactor> reactor_;
 
  private:
-  std::mutex queue_lock_;
-  std::deque<std::optional<std::vector<uint8_t>>> queue_;  // nothing: the close marker
+  platform::Mutex queue_lock_;
+  std::deque<std::optional<std::vector<uint8_t>>> queue_ GUARDED_BY(queue_lock_);  // nothing: the close marker
 };
 
 // Datagrams.

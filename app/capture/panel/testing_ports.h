@@ -95,7 +95,7 @@ struct FakeWindow : LiveHost {
 };
 
 // A camera with the ranges and balances of a real one.
-struct SetCameraFake : FakeCamera, IZentrixInternal {
+struct SetCameraFake : FakeCamera {
   using FakeCamera::FakeCamera;
   HRESULT get_ExpTimeRange(uint32_t* min, uint32_t* max, uint32_t* def) override {
     *min = 100, *max = longest, *def = 20000;
@@ -149,16 +149,6 @@ struct SetCameraFake : FakeCamera, IZentrixInternal {
     return S_OK;
   }
 
-  HRESULT QueryInterface(const Guid& iid, void** out) override {
-    if (!(iid == kIidZentrixInternal)) return FakeCamera::QueryInterface(iid, out);
-    *out = static_cast<IZentrixInternal*>(this);
-    return S_OK;
-  }
-  uint32_t AddRef() override { return 2; }
-  uint32_t Release() override { return 2; }
-  HRESULT get_GrabErrorKind() override { return 0; }
-  HRESULT GetMaxFrameRate() override { return 0; }
-  HRESULT GetMaxFrameRateAt(uint32_t) override { return 0; }
   HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK, void*, int mode) override {
     histogram_mode = mode;
     return S_OK;
@@ -171,9 +161,6 @@ struct SetCameraFake : FakeCamera, IZentrixInternal {
     *time = trigger ? trigger_time : video_time;
     return S_OK;
   }
-
-  HRESULT get_SampleGain(double*) override { return E_NOTIMPL; }
-  HRESULT get_FrameInfo(ZentrixFrameInfo*) override { return E_NOTIMPL; }
 
   int option(ZentrixOption which) {
     int value = 0;
