@@ -35,10 +35,10 @@ constexpr std::string_view kTrueKeys[] = {
     "",         "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
     "CREATOR",  "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
     "FILTER",   "IMAGETYP", "DATE",     "DATE-OBS", "DATE-LOC", "DATE-BEG", "DATE-AVG", "DATE-END",
-    "TIME-OBS", "TIMESYS",  "MJD-OBS",  "MJD-BEG",  "MJD-AVG",  "MJD-END",  "JD",       "EXPTIME",
-    "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",  "SITENAME",
-    "SITELAT",  "SITELONG", "SITEELEV", "OBSGEO-B", "OBSGEO-L", "OBSGEO-H", "RA",       "DEC",
-    "OBJCTRA",  "OBJCTDEC", "OBJCTALT", "OBJCTAZ",  "AIRMASS",  "RADESYS",  "EQUINOX"};
+    "TIME-OBS", "TIMESYS",  "MJD-OBS",  "MJD-BEG",  "MJD-AVG",  "MJD-END",  "MJDREF",   "JD",
+    "EXPTIME",  "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",
+    "SITENAME", "SITELAT",  "SITELONG", "SITEELEV", "OBSGEO-B", "OBSGEO-L", "OBSGEO-H", "RA",
+    "DEC",      "OBJCTRA",  "OBJCTDEC", "OBJCTALT", "OBJCTAZ",  "AIRMASS",  "RADESYS",  "EQUINOX"};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {"WCSAXES", "WCSNAME", "CTYPE", "CRPIX",  "CRVAL",   "CDELT",    "CUNIT",
                                             "CROTA",   "CD",      "PC",    "PV",     "LONPOLE", "LATPOLE",  "A_",

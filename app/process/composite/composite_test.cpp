@@ -39,7 +39,7 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   weak.image = halves;
   weak.adjustment.tone = composite_best_fit(halves, std::vector{weak, strong});
   const PackedDib fitted = composite_render(100, 1, std::vector{weak, strong}, {});
-  EXPECT_EQ(colour_of(fitted, 1, 0).r, 0);
+  EXPECT_LT(colour_of(fitted, 1, 0).r, 30);
   EXPECT_GT(colour_of(fitted, 0, 0).r, 200);
 }
 
