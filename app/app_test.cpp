@@ -10,6 +10,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QSignalSpy>
@@ -308,6 +309,32 @@ TEST(MainFrame, FilesOfASecondStartWaitForTheDialog) {
   EXPECT_TRUE(frame.views().empty());
   dialog.reject();
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 2; }, 60'000));
+}
+
+// Another program may call the end of the session off.
+TEST(MainFrame, AskingForTheEndOfTheSessionEndsNothing) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  frame.open_image(picture())->set_modified(nullptr);
+  ui::Answers answers;
+  answers.boxes = {ui::Answer::Cancel, ui::Answer::No};
+  EXPECT_FALSE(frame.ask_close());
+  EXPECT_TRUE(frame.ask_close());
+  EXPECT_EQ(frame.views().size(), 1u);
+}
+
+TEST(MainFrame, OpensWhatIsDropped) {
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("a b.png");
+  ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(path));
+  CMainFrame frame(all_modules());
+  frame.show();
+  QMimeData files;
+  files.setUrls({QUrl::fromLocalFile(path), QUrl("http://127.0.0.1/b.png")});
+  QDropEvent drop(QPointF(9, 9), Qt::CopyAction | Qt::MoveAction, &files, Qt::LeftButton, {});
+  QApplication::sendEvent(&frame, &drop);
+  EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));
 }
 
 // Several files opened at once in a file manager: one program, with all of them.

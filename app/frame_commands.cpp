@@ -37,7 +37,7 @@ ui::DockPane* pane_of(const Context& c) {
 }
 State pane_state(const Context& c) {
   ui::DockPane* const pane = pane_of(c);
-  return pane ? checked(pane->isVisible()) : State::Disabled;
+  return pane ? checked(pane->seen()) : State::Disabled;
 }
 QString pane_text(const Context& c) {
   ui::DockPane* const pane = pane_of(c);
@@ -46,11 +46,9 @@ QString pane_text(const Context& c) {
 void switch_pane(const Context& c) {
   ui::DockPane* const pane = pane_of(c);
   if (!pane) return;
-  if (pane->isVisible()) {
-    pane->hide();
-  } else {
-    shell().show_pane(dock_of(c));
-  }
+  if (pane->seen()) return pane->hide();
+  shell().show_pane(dock_of(c));
+  pane->widget()->setFocus();  // there is no other way to it without a mouse
 }
 
 State bars_state(const Context&) {

@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QRegularExpression>
 #include <QStandardPaths>
 #include <QThread>
 #include <QTimer>
@@ -17,13 +18,19 @@
 namespace {
 constexpr int kWait = 3000;
 constexpr qint64 kMostBytes = 16 << 20;  // of all paths that one start may bring
+
+// Where the windows show. On X without the screen: ":0" and ":0.0" are one desktop.
+QString display() {
+  const QString wayland = qEnvironmentVariable("WAYLAND_DISPLAY");
+  return wayland.isEmpty() ? qEnvironmentVariable("DISPLAY").remove(QRegularExpression("\\.\\d+$")) : wayland;
+}
 }  // namespace
 
 Instance::Instance(const QString& settings_file) {
   // A folder that nobody else can write to: another user could take the name there, and the paths with it.
   const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
   if (settings_file == ":memory:" || folder.isEmpty()) return;
-  const std::string file = QFileInfo(settings_file).absoluteFilePath().toStdString();
+  const std::string file = (QFileInfo(settings_file).absoluteFilePath() + display()).toStdString();
   const auto digest = platform::md5({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
   name_ = folder + "/ortelan-" + QString::fromStdString(platform::hex(digest).substr(0, 16));
   lock_ = open((name_ + ".lock").toLocal8Bit().constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

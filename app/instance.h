@@ -1,4 +1,4 @@
-// One running program for each settings file: a second start hands its paths over and ends.
+// One running program for each settings file and display: a second start hands its paths over and ends.
 #pragma once
 #include <QObject>
 #include <QString>

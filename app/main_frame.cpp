@@ -7,9 +7,11 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
+#include <QMimeData>
 #include <QScreen>
 #include <QTimer>
 #include <QToolBar>
+#include <QUrl>
 #include <QWindow>
 #include <algorithm>
 
@@ -62,6 +64,14 @@ const char* bar_title(ToolBar bar) {
                                         : "ids_bar_astronomy";
 }
 
+QStringList dropped_files(const QDropEvent& event) {
+  QStringList paths;
+  for (const QUrl& url : event.mimeData()->urls()) {
+    if (url.isLocalFile()) paths << url.toLocalFile();
+  }
+  return paths;
+}
+
 using Bytes = std::vector<uint8_t>;
 constexpr Setting<Bytes> kPlaces{"Ui", "State"}, kGeometry{"Ui", "Geometry"};
 constexpr Setting<bool> kStatusBar{"Ui", "StatusBar", true};
@@ -74,6 +84,7 @@ std::string auto_hide_name(Dock id) {
 CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(modules) {
   set_shell(this);
   setObjectName("CMainFrame");
+  setAcceptDrops(true);
   area_ = new QMdiArea(this);
   area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
   area_->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
@@ -393,6 +404,17 @@ void CMainFrame::started_again(const QStringList& paths) {
   open_waiting_paths();
 }
 
+void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
+  event->setAccepted(!dropped_files(*event).isEmpty());
+}
+
+void CMainFrame::dropEvent(QDropEvent* event) {
+  event->setDropAction(Qt::CopyAction);  // the files stay where they are
+  event->accept();
+  // Later: the other program waits for the end of the drop, and opening may ask.
+  QTimer::singleShot(0, this, [this, paths = dropped_files(*event)] { started_again(paths); });
+}
+
 void CMainFrame::open_waiting_paths() {
   while (!closing_ && !waiting_paths_.isEmpty()) {
     // The new window would cover the picture that the dialog is about, and nobody could move it away.
@@ -446,8 +468,10 @@ bool CMainFrame::event(QEvent* event) {
   return QMainWindow::event(event);
 }
 
-bool CMainFrame::close_all_windows() {
-  // First every window is asked; only when all agree do they go. A camera may bring another image meanwhile.
+bool CMainFrame::ask_close() {
+  // A dialog or a running job stands on a window of ours. Only the end of the session gets here then.
+  if (QApplication::activeModalWidget()) return false;
+  // Every window, before the first one goes. A camera may bring another image meanwhile.
   std::vector<CScopeView*> agreed;
   const auto next = [&]() -> CScopeView* {
     for (CScopeView* view : views()) {
@@ -459,7 +483,6 @@ bool CMainFrame::close_all_windows() {
     agreed.push_back(view);
     if (!view->frame()->ask_close()) return false;
   }
-  destroy_windows();
   return true;
 }
 
@@ -475,15 +498,11 @@ void CMainFrame::destroy_windows() {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
-  // A dialog or a running job stands on a window of ours. Only the end of the session gets here then.
-  if (QApplication::activeModalWidget()) return event->ignore();
   if (g_full_screen) set_full_screen(false);
   save_places();
   RefuseClose meanwhile(windowHandle());
-  if (!close_all_windows()) {
-    event->ignore();
-    return;
-  }
+  if (!ask_close()) return event->ignore();
+  destroy_windows();
   QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);  // what they still had to tell
   event->accept();
   emit closed();

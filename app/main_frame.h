@@ -32,7 +32,7 @@ class CMainFrame : public QMainWindow, public Shell {
   void save_places();
   // A second start: comes to the front and opens its files, if it has any, as soon as no dialog is in the way.
   void started_again(const QStringList& paths);
-  bool close_all_windows();  // asks for changed images; false: the user wants to stay
+  bool ask_close();  // for changed images; false: the user wants to stay
   ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
 
@@ -64,6 +64,8 @@ class CMainFrame : public QMainWindow, public Shell {
 
  protected:
   void closeEvent(QCloseEvent*) override;
+  void dragEnterEvent(QDragEnterEvent*) override;  // files, to be opened
+  void dropEvent(QDropEvent*) override;
   bool event(QEvent*) override;
 
  private:

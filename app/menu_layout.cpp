@@ -134,7 +134,7 @@ constexpr MenuRow kMenus[] = {
     row(1, Cmd::Deinterlace),
     line(1, Cmd::Range),
     row(1, Cmd::Binary),
-    row(1, Cmd::PseudoColor),
+    {1, Cmd::PseudoColor, nullptr, kBothModes, false, 1, "ids_tip_grey_image"},
     popup(1, "ids_popup_segmentation_count", kBothModes, kLine),
     row(2, Cmd::CountWatershed),
     row(2, Cmd::CountOtsuDark),

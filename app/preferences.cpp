@@ -59,7 +59,7 @@ class CMiscPage : public ui::SheetPage {
   void init() override {
     temperature_->addItem(lintavo_string("ids_celsius"));
     temperature_->addItem(lintavo_string("ids_fahrenheit"));
-    temperature_->setCurrentIndex(g_temperature_celsius ? 0 : 1);
+    temperature_->setCurrentIndex(kCelsius.read() ? 0 : 1);
     awake_->setChecked(kScreenAwake.read());
     open_camera_->setChecked(kOpenCamera.read(app().open_camera));
     if (measure_pane_) measure_pane_->setChecked(measure::kAutoPane.read());
@@ -75,8 +75,7 @@ class CMiscPage : public ui::SheetPage {
 
   bool apply() override {
     const platform::SettingsBatch batch;
-    g_temperature_celsius = temperature_->currentIndex() == 0;
-    kCelsius.write(g_temperature_celsius);
+    kCelsius.write(temperature_->currentIndex() == 0);
     emit units().temperature_changed();
     kScreenAwake.write(awake_->isChecked());
     kOpenCamera.write(open_camera_->isChecked());

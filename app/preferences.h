@@ -8,7 +8,6 @@
 
 class QWidget;
 
-inline constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera"};  // nothing stored: as the configuration says
 inline constexpr Setting<bool> kOpencl{"Settings", "Opencl"};
 inline constexpr Setting<QString> kOpenclDevice{"Settings", "OpenclDev"};  // holds from the next start on
 

@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <QEvent>
 #include <QGuiApplication>
 #include <QSessionManager>
 #include <QSocketNotifier>
@@ -12,7 +13,18 @@
 
 namespace {
 int g_signalled = -1;
-}
+
+// When the session really ends, Qt would first close the windows, and ask for the images once more.
+class EndUnasked : public QObject {
+ public:
+  using QObject::QObject;
+  bool eventFilter(QObject* object, QEvent* event) override {
+    if (object != qApp || event->type() != QEvent::Quit) return false;
+    QCoreApplication::exit(0);
+    return true;
+  }
+};
+}  // namespace
 
 void end_on_signals() {
   g_signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
@@ -38,10 +50,12 @@ void end_on_signals() {
 }
 
 void end_with_session(CMainFrame& frame) {
+  qApp->installEventFilter(new EndUnasked(qApp));
   QObject::connect(qApp, &QGuiApplication::commitDataRequest, &frame, [&frame](QSessionManager& manager) {
     frame.save_places();
     if (!manager.allowsInteraction()) return;
-    if (!frame.close()) manager.cancel();
+    // Nothing ends yet: another program may still call the end off, or the session is only being saved.
+    if (!frame.ask_close()) manager.cancel();
     manager.release();
   });
 }

@@ -27,7 +27,6 @@ StatusBar::StatusBar(QWidget* parent) : QStatusBar(parent) {
     Pane& pane = panes_[row.pane];
     pane.where = row.where;
     pane.label = new QLabel(this);
-    pane.label->setTextFormat(Qt::PlainText);
     pane.label->installEventFilter(this);
     if (row.widest) {
       pane.label->setAlignment(Qt::AlignCenter);
@@ -56,7 +55,8 @@ void StatusBar::set_layout(Where kind) {
   for (auto& [which, pane] : panes_) {
     const bool seen = pane.where & kind;
     if (!seen || !keep) pane.label->clear();
-    pane.label->setVisible(seen);
+    // The source's gives its place to messages, and gets it back from the bar itself.
+    if (which != StatusPane::Source) pane.label->setVisible(seen);
     if (pane.bar) pane.bar->hide();
   }
 }

@@ -165,14 +165,14 @@ QWidget* make_target() {
       110,
       [](QComboBox& box) {
         for (const QString& name : app().targets) box.addItem(name, name);
-        box.addItem(lintavo_string("ids_na"), "NA");
+        box.addItem(lintavo_string("ids_na"), QString());
         box.addItem(lintavo_string("ids_edit_targets"));
         TargetBox::enable_last(box, false);
-        select_data(box, app().target);
+        select_data(box, current_target());
       },
       [](QComboBox& box, int index) {
         if (const QVariant name = box.itemData(index); name.isValid()) return set_target(name.toString());
-        select_data(box, app().target);
+        select_data(box, current_target());
         run_preferences(&frame(), frame().modules(), "ids_target");
       });
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "dovrin/session.h"
-#include "ui/render.h"
 
 using dovrin::on;
 using dovrin::Session;
@@ -34,10 +33,9 @@ void dovrin_set_tick(DovrinHandle h, double pixels) {
   });
 }
 
-void dovrin_set_water(DovrinHandle h, int percent, const PackedDib& image) {
-  if (image && image.bits() != 24) return;
+void dovrin_set_water(DovrinHandle h, int percent, const QImage& image) {
   on(h, [&](Session& s) {
-    s.overlay.water = ui::to_qimage(image);
+    s.overlay.water = image;
     s.overlay.water_percent = std::clamp(percent, 0, 100);
     s.overlay_changed();
   });

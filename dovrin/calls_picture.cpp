@@ -37,12 +37,6 @@ struct Taken {
   DibView rows;
 };
 
-DovrinFacts facts_of(const Session& s, const Frame& frame) {
-  DovrinFacts facts = frame.facts;
-  facts.calibration = s.calibration(frame);
-  return facts;
-}
-
 PackedDib copy_picture(const DibView& from, const QRect& area) {
   PackedDib image = PackedDib::create(area.width(), area.height(), 24);
   const DibEdit to = image ? image.edit() : DibEdit{};
@@ -89,7 +83,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   Session* const s = session(h);
   const Taken taken(s, still, format != kFormatFrame);
   if (!taken.frame) return {};
-  if (facts) *facts = facts_of(*s, *taken.frame);
+  if (facts) *facts = s->facts(*taken.frame, bool(taken.stack));
   if (format == kFormatRaw) return copy_raw(*taken.frame);
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
@@ -102,10 +96,8 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   return image;
 }
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle h) {
-  return on(h, [](Session& s) -> std::optional<DovrinFacts> {
-    const FramePtr frame = s.current(false);
-    return frame ? std::optional(facts_of(s, *frame)) : std::nullopt;
-  });
+  const Taken taken(session(h), false);
+  return taken.frame ? std::optional(session(h)->facts(*taken.frame, bool(taken.stack))) : std::nullopt;
 }
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
   on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });

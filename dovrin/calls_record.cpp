@@ -7,8 +7,19 @@
 #include "ui/ask.h"
 
 using dovrin::on;
+using dovrin::Recorder;
+using dovrin::RecordPlan;
 using dovrin::Session;
 using dovrin::session;
+
+namespace {
+// f of the present recording, else of the last one.
+template <class F>
+auto of_recording(DovrinHandle h, F f) {
+  const auto recorder = on(h, [](Session& s) { return s.recorder(Session::kRecording); });
+  return recorder ? f(*recorder) : decltype(f(*recorder))();
+}
+}  // namespace
 
 bool dovrin_start_capture_micro(DovrinHandle h, const QString& folder, QWidget* parent) {
   if (!session(h)) return false;
@@ -31,26 +42,37 @@ bool dovrin_start_capture_astro(DovrinHandle h, const QString& path, uint32_t se
   return on(h, [&](Session& s) { return s.record(path, seconds, frames, error); });
 }
 void dovrin_stop_capture(DovrinHandle h) {
-  on(h, [](Session& s) { s.stop_recorder(s.recorder); });
+  on(h, [](Session& s) { s.stop_recorder(Session::kRecording); });
+}
+std::vector<DovrinRest> dovrin_rests() {
+  std::vector<DovrinRest> all;
+  for (const auto& recorder : dovrin::recorders())
+    if (const auto frames = recorder->rest(); frames && recorder->plan().kind != RecordPlan::kStream)
+      all.push_back({QString::fromStdString(recorder->plan().target), *frames});
+  return all;
+}
+void dovrin_cut_rest(const QString& path) {
+  for (const auto& recorder : dovrin::recorders())
+    if (recorder->rest() && recorder->plan().target == path.toStdString()) recorder->cut();
 }
 QString dovrin_filepath(DovrinHandle h) {
-  return on(h, [](Session& s) { return QString::fromStdString(s.recorder.plan().target); });
+  return of_recording(h, [](const Recorder& r) { return QString::fromStdString(r.plan().target); });
 }
 uint64_t dovrin_filesize(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.bytes() / 1024; });
+  return of_recording(h, [](const Recorder& r) { return r.bytes() / 1024; });
 }
 uint64_t dovrin_lcapstarttime(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.started(); });
+  return of_recording(h, [](const Recorder& r) { return r.started(); });
 }
 uint32_t dovrin_dwtimelimit(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.plan().seconds; });
+  return of_recording(h, [](const Recorder& r) { return r.plan().seconds; });
 }
 uint32_t dovrin_dwframelimit(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.plan().frames; });
+  return of_recording(h, [](const Recorder& r) { return r.plan().frames; });
 }
 uint32_t dovrin_dwframecount(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.frames(); });
+  return of_recording(h, [](const Recorder& r) { return r.frames(); });
 }
 uint32_t dovrin_frames_left_out(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.left_out(); });
+  return of_recording(h, [](const Recorder& r) { return r.left_out(); });
 }

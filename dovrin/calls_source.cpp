@@ -25,10 +25,10 @@ bool dovrin_fpreviewing(DovrinHandle h) {
   return dovrin_get_state(h) != kStateStopped;
 }
 bool dovrin_fcapturing(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.recorder.running(); });
+  return on(h, [](Session& s) { return s.records(Session::kRecording); });
 }
 bool dovrin_fbroadcasting(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.broadcaster.running(); });
+  return on(h, [](Session& s) { return s.records(Session::kBroadcast); });
 }
 void dovrin_reset(DovrinHandle h) {
   on(h, [](Session& s) { s.reset(); });
@@ -53,6 +53,12 @@ std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle h) {
 }
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->sizes(true); });
+}
+QSize dovrin_largest(const std::vector<DovrinCapability>& sizes) {
+  QSize largest(0, 0);
+  for (const DovrinCapability& s : sizes)
+    if (s.width > largest.width() || s.height > largest.height()) largest = {s.width, s.height};
+  return largest;
 }
 bool dovrin_set_esize(DovrinHandle h, uint32_t size, bool still) {
   return on(h, [=](Session& s) { return s.set_size(size, still); });

@@ -1,7 +1,6 @@
 // The library's own small dialogs.
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDoubleSpinBox>
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QLabel>
@@ -15,6 +14,7 @@
 #include "ui/ask.h"
 #include "ui/form.h"
 #include "ui/modal.h"
+#include "ui/number_box.h"
 #include "ui/wait_cursor.h"
 
 using dovrin::session;
@@ -82,19 +82,20 @@ class WaterRotateDlg : public ui::Dialog {
  public:
   WaterRotateDlg(QWidget* parent, int thousandths) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
-    angle_ = add<QDoubleSpinBox>("angle");
-    angle_->setRange(-360, 360);
-    angle_->setDecimals(3);
-    angle_->setValue(thousandths / 1000.0);
+    angle_ = add<ui::NumberBox>("angle", -kTurn, kTurn, 3);
+    angle_->set_number(thousandths);
+    connect(angle_, &ui::NumberBox::edited, this,
+            [this] { ok_button()->setEnabled(std::abs(angle_->number().value_or(kTurn + 1)) <= kTurn); });
     rows->addRow(label(angle_), angle_);
     rows->addRow(add_buttons());
     setMinimumWidth(kTitleRoom);
     localise("IDD_DOVRIN_WATERROTATE");
   }
-  int rotation() const { return qRound(angle_->value() * 1000); }
+  int rotation() const { return static_cast<int>(angle_->number().value_or(0)); }
 
  private:
-  QDoubleSpinBox* angle_;
+  static constexpr int kTurn = 360000;
+  ui::NumberBox* angle_;
 };
 
 struct ControlText {
@@ -222,7 +223,7 @@ QString dovrin_openbroadcat(QWidget* parent) {
 bool dovrin_broadcast(DovrinHandle h, bool on, QWidget* parent) {
   if (!session(h)) return false;
   if (!on) {
-    session(h)->stop_recorder(session(h)->broadcaster);
+    session(h)->stop_recorder(dovrin::Session::kBroadcast);
     return true;
   }
   const QString address = ask_address(parent, {"udp", "tcp"});

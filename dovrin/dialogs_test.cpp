@@ -5,7 +5,6 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
-#include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QSlider>
 #include <QSpinBox>
@@ -37,8 +36,7 @@ TEST(Dialogs, SetWhatTheySay) {
   ASSERT_EQ(dovrin_start(h), S_OK);
 
   dovrin_water_movedlg(h, nullptr);  // nothing to move: nothing opens
-  PackedDib mark = PackedDib::create(8, 8, 24);
-  dovrin_set_water(h, 50, mark);
+  dovrin_set_water(h, 50, QImage(8, 8, QImage::Format_RGB32));
   when_open([](QDialog& d) {
     control<QSpinBox>(d, "x")->setValue(7);
     control<QSpinBox>(d, "y")->setValue(-8);
@@ -47,7 +45,7 @@ TEST(Dialogs, SetWhatTheySay) {
   dovrin_water_movedlg(h, nullptr);
   EXPECT_EQ(dovrin_water_move(h, 0, 0), (Point32{7, -8}));
   when_open([](QDialog& d) {
-    control<QDoubleSpinBox>(d, "angle")->setValue(-12.5);
+    control(d, "angle")->findChild<QLineEdit*>()->setText("-12,5");
     d.accept();
   });
   dovrin_water_rotatedlg(h, nullptr);

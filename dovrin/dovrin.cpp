@@ -66,6 +66,7 @@ void dovrin_fini() {
   dovrin::Library& l = dovrin::library();
   Morvessa_SetDemosaic(nullptr);
   l.sessions.clear();
+  dovrin::recorders().clear();
   l.watch.reset();
   if (l.started) quorlan().Quorlan_Fini();
   l.started = false;

@@ -10,6 +10,7 @@
 // changes the form of a running stream (dovrin_set_esize, options of the camera itself) can take a
 // second: show a wait cursor.
 #pragma once
+#include <QImage>
 #include <QRect>
 #include <QRectF>
 #include <QSize>
@@ -43,8 +44,7 @@ enum DovrinMessage : uint32_t {
   // w: event (an int), l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1;
   // kEventFrameLost. Hand back what the window has no use for, with dovrin_notify.
   UM_CAMERA_EVENT = 1128,
-  // A recording or broadcast ended by itself, or could not be completed: ask dovrin_fcapturing and
-  // dovrin_fbroadcasting. w: DovrinCaptureEnd; after a failure the payload is a QString that tells the user why.
+  // A recording or broadcast has ended by itself: ask dovrin_fcapturing and dovrin_fbroadcasting. w: DovrinCaptureEnd
   UM_CAPTURE_STATE = 1126,
   UM_VIDEO_SIZE_CHANGED = 1131,  // w 1: ask dovrin_video_size
   UM_TRIGGER_PROGRESS = 1127,    // dark-field capture; w: frames done, l: frames wanted, 0: it has ended
@@ -54,7 +54,9 @@ enum DovrinCaptureEnd : uintptr_t { kCaptureAtLimit = 1, kCaptureFailed = 2 };
 constexpr int kEventFrameLost = 7;  // in a trigger mode, for lack of memory: trigger again
 // To the main window that dovrin_init was given.
 enum DovrinMainMessage : uint32_t {
-  UM_CAMERA_LIST = 1426,  // l 1: cameras came or went, ask dovrin_enum again
+  UM_CAMERA_LIST = 1426,     // l 1: cameras came or went, ask dovrin_enum again
+  UM_CAPTURE_REST = 1427,    // a recording takes no more frames: ask dovrin_rests
+  UM_CAPTURE_FAILED = 1428,  // payload: a QString for the user. Its window may be closed by now
 };
 
 // ---- The library
@@ -66,7 +68,7 @@ struct DovrinSetup {
 };
 // False: a library can't be loaded; everything else works. Why stands in the log.
 bool dovrin_init(const DovrinSetup&);
-void dovrin_fini();  // stops all sources
+void dovrin_fini();  // stops all sources, and returns when all recordings are complete
 
 // The functions of the two camera libraries. No pointer is ever null: what isn't there answers E_NOTIMPL, 0 or null.
 // Callable as the libraries say, from every thread.
@@ -174,6 +176,9 @@ QSize dovrin_video_size(DovrinHandle);
 QSize dovrin_stillimage_size(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
+// Of several sizes that with which a magnification is measured: each that is wider or higher takes the last one's
+// place.
+QSize dovrin_largest(const std::vector<DovrinCapability>&);
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
 // UM_VIDEO_SIZE_CHANGED.
 bool dovrin_set_esize(DovrinHandle, uint32_t size, bool still);
@@ -216,6 +221,7 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle);  // of the current frame
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
+// Videos are recorded with it. One that has such a scale begins with it, and any other source with none.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
@@ -247,7 +253,15 @@ bool dovrin_fstacked(DovrinHandle);
 bool dovrin_start_capture_micro(DovrinHandle, const QString& folder, QWidget* parent);
 // ".ser" or ".avi"; seconds and frames: limits, 0 none. False: error tells the user why.
 bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seconds, uint32_t frames, QString& error);
-void dovrin_stop_capture(DovrinHandle);  // the file is complete when it returns
+// Takes no more frames, as dovrin_stop does, and returns at once. Those that came before are still written: on a slow
+// disk that may take a minute. Another recording may start meanwhile.
+void dovrin_stop_capture(DovrinHandle);
+struct DovrinRest {
+  QString path;
+  uint32_t frames = 0;  // that are still to be written; 0: the last one is under way
+};
+std::vector<DovrinRest> dovrin_rests();     // of all recordings that take no more frames and are not complete
+void dovrin_cut_rest(const QString& path);  // leaves them out: the video ends there
 // Of the present recording, else of the last one.
 QString dovrin_filepath(DovrinHandle);
 uint64_t dovrin_filesize(DovrinHandle);         // KiB
@@ -299,7 +313,8 @@ struct MarkerTxt {
   ColorRef clarity_colour = 0xFF0000;  // blue
   bool operator==(const MarkerTxt&) const = default;
 };
-void marker_init(const platform::SettingsKey& root);  // of the application's profile
+// root: of the application's profile, where the library also keeps how video devices and network cameras were shown.
+void marker_init(const platform::SettingsKey& root);
 void marker_fini();
 MarkerGeo marker_get_markergeo();
 void marker_set_markergeo(const MarkerGeo&);  // values out of range become the nearest
@@ -311,8 +326,9 @@ void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
-// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
-void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
+// The watermark, with what it has of transparency, and how transparent all of it is in percent; a null image removes
+// it.
+void dovrin_set_water(DovrinHandle, int percent, const QImage&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset
 int dovrin_water_rotate(DovrinHandle, int thousandths);   // of a degree, clockwise; gives the rotation

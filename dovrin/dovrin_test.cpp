@@ -266,13 +266,20 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   PackedDib stacked = PackedDib::create(10, 10, 24);
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
+  const auto begun = std::chrono::system_clock::now();
   show(stacked);
   live.camera.send();
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(10, 10));
+  live.camera.ExpoTime = 5;
+  live.camera.send();
+  const DovrinFacts stack = dovrin_facts(live.h).value();
+  EXPECT_LT(stack.began, begun);
+  EXPECT_GT(stack.came, begun);
+  EXPECT_EQ(stack.exposure.count(), 0);  // not one for all
   dovrin_livestack(live.h, {});
   live.camera.send();
   show(stacked);
-  EXPECT_EQ(seen, 6);
+  EXPECT_EQ(seen, 7);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(64, 48));
 }
 

@@ -10,16 +10,15 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "dovrin/dovrin.h"
 #include "platform/memory.h"
+#include "platform/mutex.h"
 
 struct FakeCameraOptions {
   std::vector<std::pair<int, int>> sizes = {{64, 48}, {32, 24}};  // live
@@ -66,16 +65,16 @@ class FakeCamera : public IZentrix,
 
   // ---- What a test does to it
   void send(int frames = 1) {  // returns when they are delivered; stream running, interval 0
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     wanted_ += frames;
     changed_.notify_all();
-    changed_.wait(lock, [this] { return wanted_ == 0 || !running_; });
+    while (wanted_ != 0 && running_) changed_.wait(lock);
   }
   void lose(uint32_t event = ZENTRIX_EVENT_DISCONNECTED) {  // pulled out
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     lost_ = event;
     changed_.notify_all();
-    changed_.wait(lock, [this] { return lost_ == 0 || !running_; });
+    while (lost_ != 0 && running_) changed_.wait(lock);
   }
   std::u16string opened_as;
   std::atomic<bool> refuse_open = false, refuse_start = false, lose_stills = false;
@@ -116,13 +115,13 @@ class FakeCamera : public IZentrix,
     return S_OK;
   }
   HRESULT Snap(uint32_t) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     ++snaps_;
     changed_.notify_all();
     return S_OK;
   }
   HRESULT Trigger(uint16_t count) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     wanted_ = count;
     changed_.notify_all();
     return S_OK;
@@ -132,14 +131,14 @@ class FakeCamera : public IZentrix,
                                        option == ZENTRIX_OPTION_TRIGGER || option == ZENTRIX_OPTION_BITDEPTH);
     if (restarts) end();
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       options_set_[option] = value;
     }
     if (restarts) begin();
     return S_OK;
   }
   HRESULT get_Option(uint32_t option, int* value) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     const auto set = options_set_.find(option);
     *value = set == options_set_.end() ? 0 : set->second;
     return S_OK;
@@ -368,7 +367,7 @@ class FakeCamera : public IZentrix,
   }
   void end() {
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       running_ = false;
       snaps_ = wanted_ = 0;
       changed_.notify_all();
@@ -379,10 +378,14 @@ class FakeCamera : public IZentrix,
   void run() {
     const auto interval = std::chrono::milliseconds(options_.interval_ms);
     auto next = std::chrono::steady_clock::now() + interval;
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     while (running_) {
-      const auto ready = [&] { return !running_ || lost_ || snaps_ > 0 || wanted_ > 0; };
-      const bool due = interval.count() ? !changed_.wait_until(lock, next, ready) : (changed_.wait(lock, ready), false);
+      const bool asked = lost_ || snaps_ > 0 || wanted_ > 0;
+      const bool due = interval.count() && !asked && std::chrono::steady_clock::now() >= next;
+      if (running_ && !asked && !due) {
+        interval.count() ? void(changed_.wait_until(lock, next)) : changed_.wait(lock);
+        continue;
+      }
       if (!running_) break;
       if (lost_) {
         const uint32_t event = lost_;
@@ -459,9 +462,9 @@ class FakeCamera : public IZentrix,
   uint32_t number_ = 0;
   int frame_width_ = 1;  // of the one that is being delivered
 
-  std::mutex lock_;  // for all below
-  std::condition_variable changed_;
-  std::map<uint32_t, int> options_set_;
-  int wanted_ = 0, snaps_ = 0;
-  uint32_t lost_ = 0;
+  platform::Mutex lock_;
+  platform::Condition changed_;
+  std::map<uint32_t, int> options_set_ GUARDED_BY(lock_);
+  int wanted_ GUARDED_BY(lock_) = 0, snaps_ GUARDED_BY(lock_) = 0;
+  uint32_t lost_ GUARDED_BY(lock_) = 0;
 };

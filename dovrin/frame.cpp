@@ -27,7 +27,7 @@ DibView Frame::raw_view() const {
 FramePtr FramePool::take(size_t pixels, size_t raw) {
   std::unique_ptr<Frame> frame;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     if (out_ >= kAlways && out_bytes_ > most_bytes_ + (kAlways - 1) * (pixels + raw)) return nullptr;
     if (free_.empty()) {
       frame = std::make_unique<Frame>();
@@ -41,7 +41,7 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
   const uint64_t before = frame->pixels.size + frame->raw.size;
   const bool ok = frame->pixels.reserve(pixels) && (!raw || frame->raw.reserve(raw));
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     out_bytes_ += frame->pixels.size + frame->raw.size - before;
   }
   frame->raw_bits = 0;
@@ -54,7 +54,7 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
 
 void FramePool::give_back(Frame* frame) {
   std::unique_ptr<Frame> owned(frame);
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   --out_;
   out_bytes_ -= owned->pixels.size + owned->raw.size;
   free_.push_back(std::move(owned));
@@ -62,7 +62,7 @@ void FramePool::give_back(Frame* frame) {
 
 void FramePool::trim() {
   std::vector<std::unique_ptr<Frame>> freed;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   free_.swap(freed);
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr char kGeo[] = "MarkerGeo", kTxt[] = "MarkerTxt", kCaptureAfter[] = "CaptureAfter";
 
 struct Markers {
-  std::optional<platform::SettingsKey> key;
+  std::optional<platform::SettingsKey> root, key;
   MarkerGeo geo;
   MarkerTxt txt;
   bool capture_after = false;
@@ -53,6 +53,10 @@ void store(const char* name, Record record) {
 
 namespace dovrin {
 
+std::optional<platform::SettingsKey> profile() {
+  return markers().root;
+}
+
 MarkerGeo limited(MarkerGeo g) {
   g.type = std::min(g.type, MarkerGeo::kCrossCircle);
   for (uint32_t* size : {&g.size1, &g.size2, &g.size3, &g.size4}) *size = std::clamp(*size, 1u, 100u);
@@ -76,6 +80,7 @@ MarkerTxt limited(MarkerTxt t) {
 void marker_init(const platform::SettingsKey& root) {
   Markers& m = markers();
   m = {};
+  m.root = root;
   m.key = root.sub("Marker");
   if (dovrin::setup().astronomy) m.txt.clarity_colour = MarkerTxt().scale_colour;  // blue is lost on a black sky
   load(*m.key, kGeo, m.geo);

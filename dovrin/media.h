@@ -32,12 +32,16 @@ class VideoWriter {
     kFile,   // ".avi": every frame, played at the rate at which they came on average
     kStream  // to an address, at 25 frames a second and no more than 1920 x 1080
   };
+  struct Form {
+    int width, height;
+    double rate = 0;   // frames per second that are expected; 0: not known
+    double scale = 0;  // pixels in a metre, for a file to tell; 0: not known
+  };
   VideoWriter();
   ~VideoWriter();  // closes
-  // frames_per_second: what is expected; 0: not known
-  bool open(const std::string& path_or_url, Kind kind, int width, int height, double frames_per_second,
-            std::string& error);
+  bool open(const std::string& path_or_url, Kind kind, const Form& form, std::string& error);
   bool write(const DibView& frame, std::chrono::steady_clock::time_point came);  // 24 bits, of that size
+  void drop_scale();                                                             // it doesn't hold for every frame
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
   uint64_t bytes() const;
@@ -47,5 +51,8 @@ class VideoWriter {
   media::WaitLimit limit_;  // of a stream
   std::unique_ptr<State> state_;
 };
+
+// What such a file tells, for pictures of this size. 0: nothing, or they had another size.
+double film_scale(const std::string& path, int width, int height);
 
 }  // namespace dovrin

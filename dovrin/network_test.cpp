@@ -13,6 +13,7 @@
 #include "dovrin/media.h"
 #include "dovrin/session.h"
 #include "dovrin/testing_dovrin.h"
+#include "morvessa/morvessa.h"
 #include "platform/paths.h"
 
 namespace {
@@ -48,7 +49,7 @@ TEST(Network, PlaysAFile) {
   const QString path = folder.filePath("qz a:b.avi");
   dovrin::VideoWriter writer;
   std::string error;
-  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, 64, 48, 25, error));
+  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 25}, error));
   PackedDib frame = PackedDib::create(64, 48, 24);
   const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < 250; ++i) {  // 10 s
@@ -73,6 +74,9 @@ TEST(Network, PlaysAFile) {
   ASSERT_TRUE(eventually([&] { return level() >= 0; }));
   EXPECT_TRUE(eventually([&] { return window.count(UM_VIDEO_SIZE_CHANGED) == 1; }));
   EXPECT_EQ(dovrin_video_size(h), QSize(64, 48));
+  const DovrinFacts facts = dovrin_facts(h).value();
+  EXPECT_EQ(facts.came, DovrinFacts().came);
+  EXPECT_EQ(facts.calibration, 0);
   EXPECT_NEAR(static_cast<double>(dovrin_get_seek(h)), 1e8, 1e6);
   dovrin_set_state(h, kStatePaused);
   EXPECT_EQ(dovrin_get_state(h), kStatePaused);
@@ -100,6 +104,47 @@ TEST(Network, PlaysAFile) {
   dovrin_stop(h);
 }
 
+// Recorded at half the camera's size, an object is as long in the film as it was live.
+TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
+  const Library library;
+  const FakeCamera camera({.sizes = {{320, 240}, {160, 120}}, .interval_ms = 10});
+  dovrin_install(FakeCamera::api(), quorlan());
+  QTemporaryDir folder;
+  const auto record = [&](const QString& name, double then) {
+    TestWindow window;
+    const DovrinHandle h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
+    dovrin_put_magnification(h, 8192000.1);
+    EXPECT_EQ(dovrin_start(h), S_OK);
+    EXPECT_TRUE(dovrin_set_esize(h, 1, false));
+    QString error;
+    EXPECT_TRUE(dovrin_start_capture_astro(h, folder.filePath(name), 0, 0, error));
+    EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > 5; }));
+    const double live = dovrin_facts(h)->calibration;
+    dovrin_put_magnification(h, then);
+    const uint32_t count = dovrin_dwframecount(h);
+    EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > count + 5; }));
+    dovrin_stop(h);
+    EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
+    return live;
+  };
+  const auto scale = [&](const QString& name) {
+    TestWindow window;
+    const DovrinHandle h = dovrin_file(window.window_id(), folder.filePath(name));
+    EXPECT_EQ(dovrin_start(h), S_OK);
+    EXPECT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
+    const double found = dovrin_facts(h)->calibration;
+    dovrin_put_magnification(h, 5);  // for this window alone
+    EXPECT_EQ(dovrin_facts(h)->calibration, 5);
+    dovrin_stop(h);
+    return found;
+  };
+  EXPECT_EQ(record("a.avi", 8192000.1), 4096000.05);
+  EXPECT_EQ(scale("a.avi"), 4096000.05);
+  EXPECT_EQ(scale("a.avi"), 4096000.05);
+  record("changed.avi", 1000);
+  EXPECT_EQ(scale("changed.avi"), 0);
+}
+
 TEST(Network, ShowsACameraOfTheNetwork) {
   const Simulator simulator;
   ASSERT_TRUE(simulator.process);
@@ -124,6 +169,10 @@ TEST(Network, ShowsACameraOfTheNetwork) {
       return m.number == UM_CAMERA_EVENT && m.w == QUORLAN_PARA_GAMMA && m.l == 55;
     });
   }));
+  int exposure = 0;
+  EXPECT_EQ(quorlan().Quorlan_get_Para(stream, QUORLAN_PARA_EXPOTIME, &exposure), S_OK);
+  EXPECT_TRUE(
+      eventually([&] { return exposure > 0 && dovrin_facts(h)->exposure == std::chrono::microseconds(exposure); }));
   EXPECT_FALSE(dovrin_grabber_stillimage(h));
   EXPECT_EQ(dovrin_stillimage_size(h), QSize(640, 480));
   dovrin_put_negative(h, true);
@@ -140,7 +189,7 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   TestWindow sender, watcher;
   const DovrinHandle from = dovrin_device(sender.window_id(), {"fake", "Fake camera", kSourceNative});
   ASSERT_EQ(dovrin_start(from), S_OK);
-  const QString address = "udp://127.0.0.1:25004";
+  const QString address = "udp://127.0.0.1:25004?pwd=secret";
   QString error;
   ASSERT_TRUE(dovrin::session(from)->broadcast(address, error)) << error.toStdString();
   EXPECT_TRUE(dovrin_fbroadcasting(from));
@@ -152,6 +201,15 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   ASSERT_TRUE(colour);
   EXPECT_NEAR(blue_of(*colour), 200, 30);
   EXPECT_NEAR(green_of(*colour), 100, 30);
+  // Of the address, which may hold a login, a recording keeps the host alone.
+  QTemporaryDir folder;
+  const QString film = folder.filePath("a.ser");
+  EXPECT_TRUE(dovrin_start_capture_astro(to, film, 0, 1, error));
+  EXPECT_TRUE(eventually([&] { return !dovrin_fcapturing(to); }));
+  SerReader file;
+  std::string why;
+  EXPECT_TRUE(file.open(film.toStdString(), why)) << why;
+  EXPECT_EQ(file.info().model, "127.0.0.1");
   dovrin_stop(to);
   EXPECT_TRUE(dovrin_broadcast(from, false, nullptr));
   EXPECT_FALSE(dovrin_fbroadcasting(from));

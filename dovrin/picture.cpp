@@ -22,12 +22,12 @@ void Picture::start() {
 
 void Picture::stop() {
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     stop_ = true;
   }
   changed_.notify_one();
   if (thread_.joinable()) thread_.join();
-  newest_ = {};
+  take({});
 }
 
 void Picture::put(FramePtr frame) {
@@ -38,7 +38,7 @@ void Picture::put(const PackedDib& image) {
 }
 void Picture::take(Source source) {
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     std::swap(newest_, source);  // the former one is given back outside the lock
     fresh_ = true;
   }
@@ -46,21 +46,21 @@ void Picture::take(Source source) {
 }
 
 QSize Picture::size() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   const DibView view = newest_.view();
   return {view.width, view.height};
 }
 
 PackedDib Picture::image() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return newest_.image;
 }
 
 void Picture::run() {
-  std::unique_lock lock(lock_);
+  platform::Lock lock(lock_);
   for (;;) {
     // While the window has not painted the last picture, the next one waits: it would be replaced anyway.
-    changed_.wait(lock, [this] { return stop_ || moved_ || (fresh_ && looked_at_); });
+    while (!stop_ && !moved_ && !(fresh_ && looked_at_)) changed_.wait(lock);
     if (stop_) return;
     fresh_ = moved_ = looked_at_ = false;
     const Source source = newest_;
@@ -115,7 +115,7 @@ void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRe
 
   const Scaled* scaled = nullptr;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     const DibView newest = newest_.view();
     if (!newest.rows) return;
     view.part &= QRect(0, 0, std::max(1, mul_div(newest.width, view.num, view.den)),
@@ -144,7 +144,7 @@ void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRe
           scaled->pixels);
     }
   }
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   painting_ = -1;
 }
 

@@ -3,13 +3,12 @@
 #include <QImage>
 #include <QRect>
 #include <atomic>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <thread>
 
 #include "dovrin/frame.h"
 #include "platform/message.h"
+#include "platform/mutex.h"
 
 class QPainter;
 
@@ -60,13 +59,14 @@ class Picture {
   uint64_t measured_ = 0;  // the thread's
   std::thread thread_;
 
-  mutable std::mutex lock_;  // for all below, but for pixels of the one that is written or painted
-  std::condition_variable changed_;
-  Source newest_;
-  View view_;
-  bool fresh_ = false, looked_at_ = true, moved_ = false, stop_ = false;
-  Scaled scaled_[3];  // shown, being painted, being written
-  int shown_ = -1, painting_ = -1;
+  mutable platform::Mutex lock_;
+  platform::Condition changed_;
+  Source newest_ GUARDED_BY(lock_);
+  View view_ GUARDED_BY(lock_);
+  bool fresh_ GUARDED_BY(lock_) = false, looked_at_ GUARDED_BY(lock_) = true;
+  bool moved_ GUARDED_BY(lock_) = false, stop_ GUARDED_BY(lock_) = false;
+  Scaled scaled_[3];  // shown, being painted, being written: each belongs to whom these name
+  int shown_ GUARDED_BY(lock_) = -1, painting_ GUARDED_BY(lock_) = -1;
 };
 
 }  // namespace dovrin

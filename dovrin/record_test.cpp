@@ -26,7 +26,7 @@ namespace {
 
 struct Video {
   int frames = 0;
-  double rate = 0;
+  double rate = 0, seconds = 0;
   PackedDib first;
 };
 Video read_video(const QString& path) {
@@ -35,6 +35,7 @@ Video read_video(const QString& path) {
   if (avformat_open_input(&file, path.toUtf8(), nullptr, nullptr) < 0) return video;
   avformat_find_stream_info(file, nullptr);
   video.rate = av_q2d(file->streams[0]->r_frame_rate);
+  video.seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
   dovrin::Decoder decoder;
   media::BgrConverter to_bgr(media::BgrConverter::kFine);
   AVPacket* packet = av_packet_alloc();
@@ -52,18 +53,37 @@ Video read_video(const QString& path) {
 }
 
 struct Recording {
-  Recording() {
+  explicit Recording(FakeCameraOptions options = {}) : camera(std::move(options)) {
     dovrin_install(FakeCamera::api());
+    dovrin_init({.main_window = main.window_id()});
     h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
     dovrin_start(h);
   }
-  ~Recording() { dovrin_stop(h); }
+  ~Recording() {
+    dovrin_stop(h);
+    dovrin_fini();
+  }
   bool start(const QString& name, uint32_t seconds = 0, uint32_t frames = 0) {
     return dovrin_start_capture_astro(h, folder.filePath(name), seconds, frames, error);
   }
+  void finish() {
+    dovrin_stop_capture(h);
+    EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
+  }
+  QString failure() {  // the next one that the user is told
+    QString text;
+    EXPECT_TRUE(eventually([&] {
+      const auto told = std::ranges::find(main.messages, UM_CAPTURE_FAILED, &platform::Message::number);
+      if (told == main.messages.end()) return false;
+      text = std::any_cast<QString>(told->payload);
+      main.messages.erase(told);
+      return true;
+    }));
+    return text;
+  }
   QTemporaryDir folder;
   FakeCamera camera;
-  TestWindow window;
+  TestWindow main, window;
   DovrinHandle h;
   QString error;
 };
@@ -121,10 +141,7 @@ TEST(Record, EndsByTimeAndWithItsSource) {
   r.camera.send(3);
   r.camera.lose();
   ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 2; }));
-  for (platform::Message& m : r.window.messages) {
-    if (m.number != UM_CAPTURE_STATE || m.w != kCaptureFailed) continue;
-    EXPECT_FALSE(std::any_cast<QString>(m.payload).isEmpty());
-  }
+  EXPECT_TRUE(r.failure().endsWith("The source has ended."));
   SerReader file;
   std::string error;
   ASSERT_TRUE(file.open(r.folder.filePath("lost.ser").toStdString(), error));
@@ -149,7 +166,7 @@ TEST(Record, OneThatBreaksOffSaysSoAndKeepsItsFrames) {
     ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
     const auto told = std::ranges::find(r.window.messages, UM_CAPTURE_STATE, &platform::Message::number);
     ASSERT_EQ(told->w, kCaptureFailed);
-    EXPECT_TRUE(std::any_cast<QString>(told->payload).contains("changed its size"));
+    EXPECT_TRUE(r.failure().contains("changed its size"));
     EXPECT_EQ(dovrin_dwframecount(r.h), 2u);
     if (raw) continue;
     EXPECT_EQ(read_video(dovrin_filepath(r.h)).frames, 2);
@@ -173,59 +190,105 @@ TEST(Record, APauseCountsInNoRate) {
   }
   const double least = 5000.0 / static_cast<double>(running);
   EXPECT_GE(dovrin_get_property(r.h).rate.toDouble() + 0.1, least);
-  dovrin_stop_capture(r.h);
+  r.finish();
   EXPECT_GE(read_video(dovrin_filepath(r.h)).rate, least * 0.98);
 }
 
 TEST(Record, ASetClockChangesNoRate) {
   QTemporaryDir folder;
   const std::string path = folder.filePath("a.avi").toStdString();
-  dovrin::Recorder recorder;
   QString error;
-  ASSERT_TRUE(recorder.start(
-      {.target = path}, 1 << 30, [](const QString&) {}, error));
+  const auto recorder = dovrin::Recorder::start({.target = path}, 1 << 30, error);
+  ASSERT_TRUE(recorder);
   for (int i = 0; i < 20; ++i) {
     const auto frame = std::make_shared<dovrin::Frame>();
     frame->width = 64, frame->height = 48;
     frame->came += std::chrono::milliseconds(40 * i);
     frame->facts.came += std::chrono::hours(i / 10);
     ASSERT_TRUE(frame->pixels.reserve(64 * 48 * 3));
-    recorder.push(frame);
+    recorder->push(frame);
   }
-  recorder.stop();
+  recorder->stop();
+  ASSERT_TRUE(eventually([&] { return recorder->finished(); }));
   EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
+}
+
+// The last picture stands for as long as none came, and what comes later moves as fast as it did.
+TEST(Record, AGapLastsAsLongAsItDid) {
+  QTemporaryDir folder;
+  const QString path = folder.filePath("a.avi");
+  for (const int gap : {6, 3000}) {  // seconds
+    dovrin::VideoWriter writer;
+    std::string error;
+    ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 20}, error)) << error;
+    const PackedDib frame = PackedDib::create(64, 48, 24);
+    auto time = std::chrono::steady_clock::now();
+    for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(40)) {
+      if (i == 100) time += std::chrono::seconds(gap);
+      ASSERT_TRUE(writer.write(frame.view(), time));
+    }
+    ASSERT_TRUE(writer.close(error)) << error;
+    const Video film = read_video(path);
+    EXPECT_EQ(film.frames, gap == 6 ? 200 : 201);  // one between, as no more than 60000 may be empty
+    EXPECT_NEAR(film.rate, 25, 0.2);
+    EXPECT_NEAR(film.seconds, 8 + gap, 0.2);
+  }
 }
 
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
   QTemporaryDir folder;
-  dovrin::Recorder recorder;
   QString error;
-  ASSERT_TRUE(recorder.start(
-      {.target = folder.filePath("a.avi").toStdString()}, 1, [](const QString&) {}, error));  // room for one to wait
+  const auto recorder = dovrin::Recorder::start({.target = folder.filePath("a.avi").toStdString()}, 1, error);
+  ASSERT_TRUE(recorder);  // with room for one frame to wait
   constexpr uint32_t kPushed = 200;
   for (uint32_t i = 0; i < kPushed; ++i) {
     const auto frame = std::make_shared<dovrin::Frame>();
     frame->width = 640, frame->height = 480;
     ASSERT_TRUE(frame->pixels.reserve(640 * 480 * 3));
-    recorder.push(frame);
+    recorder->push(frame);
   }
-  recorder.stop();
-  EXPECT_GT(recorder.left_out(), 0u);
-  EXPECT_EQ(recorder.frames() + recorder.left_out(), kPushed);
+  recorder->stop();
+  ASSERT_TRUE(eventually([&] { return recorder->finished(); }));
+  EXPECT_GT(recorder->left_out(), 0u);
+  EXPECT_EQ(recorder->frames() + recorder->left_out(), kPushed);
+}
+
+// The user goes on at once, whatever is still to be written; even the window may close.
+TEST(Record, AStoppedOneIsFinishedInPeace) {
+  QTemporaryDir folder;
+  const auto path = [&](const char* name) { return folder.filePath(name); };
+  {
+    Recording r({.sizes = {{1600, 1200}}});
+    const auto record = [&](const char* name) {
+      ASSERT_TRUE(dovrin_start_capture_astro(r.h, path(name), 0, 0, r.error));
+      r.camera.send(30);
+      dovrin_stop_capture(r.h);
+      EXPECT_FALSE(dovrin_fcapturing(r.h));
+    };
+    record("replaced.avi");
+    record("replaced.avi");
+    record("cut.avi");
+    EXPECT_GT(dovrin_rests().back().frames, 0u);
+    dovrin_cut_rest(path("cut.avi"));
+    record("whole.avi");
+    EXPECT_FALSE(dovrin_rests().empty());
+  }
+  EXPECT_EQ(read_video(path("replaced.avi")).frames, 30);
+  EXPECT_EQ(read_video(path("whole.avi")).frames, 30);
+  const int cut = read_video(path("cut.avi")).frames;
+  EXPECT_GT(cut, 0);
+  EXPECT_LT(cut, 30);
 }
 
 TEST(Record, WithoutAFrameItSaysSo) {
   Recording r;
   ASSERT_TRUE(r.start("limit.ser", 1));
   ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 1; }));
+  EXPECT_EQ(r.window.messages.back().w, kCaptureFailed);
+  EXPECT_TRUE(r.failure().startsWith("Nothing"));
   ASSERT_TRUE(r.start("hand.avi"));
-  dovrin_stop_capture(r.h);
-  ASSERT_TRUE(eventually([&] { return r.window.count(UM_CAPTURE_STATE) == 2; }));
-  for (const platform::Message& m : r.window.messages) {
-    if (m.number != UM_CAPTURE_STATE) continue;
-    EXPECT_EQ(m.w, kCaptureFailed);
-    EXPECT_TRUE(std::any_cast<QString>(m.payload).startsWith("Nothing"));
-  }
+  r.finish();
+  EXPECT_TRUE(r.failure().startsWith("Nothing"));
   EXPECT_TRUE(QDir(r.folder.path()).isEmpty());
 }
 
@@ -254,7 +317,7 @@ TEST(Record, RefusesWhatItCannotWrite) {
   // What was pushed before the stop is in the file.
   ASSERT_TRUE(r.start("short.avi"));
   r.camera.send(7);
-  dovrin_stop_capture(r.h);
+  r.finish();
   EXPECT_EQ(read_video(r.folder.filePath("short.avi")).frames, 7);
   EXPECT_EQ(r.window.count(UM_CAPTURE_STATE), 0);
   if (access("/dev/full", W_OK) == 0) {
@@ -284,8 +347,9 @@ struct Broadcast : testing::Test {
   // 40 frames of noise: more than the system keeps for a viewer.
   void start(const std::string& url) {
     QString error;
-    ASSERT_TRUE(sender.start(
-        {.kind = dovrin::RecordPlan::kStream, .target = url}, 1 << 30, [&](const QString&) { ++told; }, error));
+    sender = dovrin::Recorder::start({.kind = dovrin::RecordPlan::kStream, .target = url, .window = window.window_id()},
+                                     1 << 30, error);
+    ASSERT_TRUE(sender);
     uint32_t noise = 1;
     for (int i = 0; i < 40; ++i) {
       const auto frame = std::make_shared<dovrin::Frame>();
@@ -294,11 +358,11 @@ struct Broadcast : testing::Test {
       ASSERT_TRUE(frame->pixels.reserve(640 * 480 * 3));
       for (size_t b = 0; b < 640 * 480 * 3; ++b)
         frame->pixels.data[b] = static_cast<uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
-      sender.push(frame);
+      sender->push(frame);
     }
   }
-  std::atomic<int> told = 0;
-  dovrin::Recorder sender;
+  TestWindow window;
+  std::shared_ptr<dovrin::Recorder> sender;
 };
 
 TEST_F(Broadcast, EndsAtOnceWhoeverDoesNotRead) {
@@ -306,11 +370,12 @@ TEST_F(Broadcast, EndsAtOnceWhoeverDoesNotRead) {
   const std::string nobody = "tcp://127.0.0.1:25005?listen&listen_timeout=20000";
   for (const std::string& url : {paused.url, nobody}) {
     start(url);
-    for (uint32_t sent = 1; url != nobody && sent != sender.frames(); platform::pause_ms(300)) sent = sender.frames();
+    for (uint32_t sent = 1; url != nobody && sent != sender->frames(); platform::pause_ms(300)) sent = sender->frames();
     const uint64_t begin = platform::tick_ms();
-    sender.stop();
+    sender->stop();
+    EXPECT_TRUE(eventually([&] { return sender->finished(); }));
     EXPECT_LT(platform::tick_ms() - begin, 3000u) << url;
-    EXPECT_EQ(told, 0) << "it was asked to end";
+    EXPECT_EQ(window.count(UM_CAPTURE_STATE), 0) << "it was asked to end";
   }
 }
 

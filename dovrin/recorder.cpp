@@ -27,6 +27,7 @@ class Recorder::Writer {
     DibView view = raw ? frame.raw_view() : frame.view();
     const Form form{view.width, view.height, view.bits, raw ? frame.fourcc : 0};
     if (!form_) {
+      scale_ = frame.facts.calibration;
       if (!open(view, form.fourcc, error)) return false;
       form_ = form;
       began_ = true;
@@ -35,6 +36,7 @@ class Recorder::Writer {
       return false;
     }
     if (plan_.kind != RecordPlan::kSer) {
+      if (frame.facts.calibration != scale_) video_.drop_scale();
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
       // A file plays on without a gap, and at the rate of its frames.
       return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.came - frame.paused : frame.came) ||
@@ -70,7 +72,7 @@ class Recorder::Writer {
   bool open(const DibView& view, uint32_t fourcc, std::string& error) {
     if (plan_.kind != RecordPlan::kSer)
       return video_.open(plan_.target, plan_.kind == RecordPlan::kAvi ? VideoWriter::kFile : VideoWriter::kStream,
-                         view.width, view.height, plan_.rate, error);
+                         {view.width, view.height, plan_.rate, scale_}, error);
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, plan_.info,
                      error);
   }
@@ -108,18 +110,26 @@ class Recorder::Writer {
   SerWriter ser_;
   VideoWriter video_;
   std::optional<Form> form_;
+  double scale_ = 0;  // of the first frame
   bool began_ = false;
   Block block_;
 };
 
-Recorder::Recorder() = default;
-Recorder::~Recorder() {
-  stop();
+std::vector<std::shared_ptr<Recorder>>& recorders() {
+  static std::vector<std::shared_ptr<Recorder>> all;
+  std::erase_if(all, [](const auto& r) { return r->finished(); });
+  return all;
 }
 
-bool Recorder::start(RecordPlan plan, uint64_t most_bytes, Ended ended, QString& error) {
-  stop();
+std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, uint64_t most_bytes, QString& error) {
   if (plan.kind != RecordPlan::kStream) {  // told now, not with the first frame
+    // A film of this name that is still being written ends here: the new one takes its place.
+    for (const auto& former : std::vector(recorders())) {
+      if (former->plan().target != plan.target) continue;
+      former->stop();
+      former->cut();
+      if (former->thread_.joinable()) former->thread_.join();
+    }
     const int fd = open(plan.target.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666);
     struct stat file {};
     const bool usable = fd >= 0 && fstat(fd, &file) == 0 && S_ISREG(file.st_mode);
@@ -127,49 +137,34 @@ bool Recorder::start(RecordPlan plan, uint64_t most_bytes, Ended ended, QString&
     if (fd >= 0) close(fd);
     if (!usable) {
       error = QString::fromStdString(platform::error_text(code));
-      return false;
+      return nullptr;
     }
   }
-  plan_ = std::move(plan);
-  ended_ = std::move(ended);
-  most_bytes_ = most_bytes;
-  frames_ = left_out_ = 0;
-  bytes_ = 0;
-  {
-    const std::lock_guard guard(lock_);
-    stop_ = false;
-    reason_.reset();
-  }
-  writer_ = std::make_unique<Writer>(plan_);
-  started_ = platform::tick_ms();
-  running_ = true;
-  thread_ = std::thread([this] { run(); });
-  return true;
+  return recorders().emplace_back(std::make_shared<Recorder>(std::move(plan), most_bytes));
 }
 
-void Recorder::stop() {
-  {
-    const std::lock_guard guard(lock_);
-    stop_ = true;
-  }
-  changed_.notify_one();
-  if (writer_) writer_->stop();
+Recorder::Recorder(RecordPlan plan, uint64_t most_bytes)
+    : plan_(std::move(plan)),
+      started_(platform::tick_ms()),
+      most_bytes_(most_bytes),
+      writer_(std::make_unique<Writer>(plan_)),
+      thread_([this] { run(); }) {}
+
+Recorder::~Recorder() {
+  stop();
   if (thread_.joinable()) thread_.join();
-  writer_.reset();
-  running_ = false;
 }
 
 void Recorder::put_overlay(std::shared_ptr<const Overlay> overlay) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock lock(lock_);
   overlay_.swap(overlay);
 }
 
 void Recorder::push(const FramePtr& frame) {
-  if (!running_) return;
   const uint64_t bytes = frame->pixels.size + frame->raw.size;
   {
-    const std::lock_guard guard(lock_);
-    if (stop_ || reason_) return;
+    const platform::Lock lock(lock_);
+    if (closed_) return;
     if (!waiting_.empty() && waiting_bytes_ + bytes > most_bytes_) {
       ++left_out_;
       return;
@@ -180,49 +175,79 @@ void Recorder::push(const FramePtr& frame) {
   changed_.notify_one();
 }
 
-void Recorder::end(const QString& reason) {
-  {
-    const std::lock_guard guard(lock_);
-    reason_ = reason;
-  }
+void Recorder::take_no_more() {
+  if (std::exchange(closed_, true)) return;
   changed_.notify_one();
+  if (plan_.kind != RecordPlan::kStream) platform::post_message(plan_.main_window, UM_CAPTURE_REST);
+}
+
+void Recorder::end(const QString& reason) {
+  const platform::Lock lock(lock_);
+  if (!closed_) reason_ = reason;
+  take_no_more();
+}
+
+void Recorder::stop() {
+  {
+    const platform::Lock lock(lock_);
+    stopped_ = true;
+    take_no_more();
+  }
+  writer_->stop();
+}
+
+void Recorder::cut() {
+  std::deque<FramePtr> rest;  // given back outside the lock
+  const platform::Lock lock(lock_);
+  rest.swap(waiting_);
+}
+
+bool Recorder::running() const {
+  const platform::Lock lock(lock_);
+  return !stopped_ && !finished_;
+}
+bool Recorder::finished() const {
+  const platform::Lock lock(lock_);
+  return finished_;
+}
+std::optional<uint32_t> Recorder::rest() const {
+  const platform::Lock lock(lock_);
+  return closed_ && !finished_ ? std::optional(static_cast<uint32_t>(waiting_.size())) : std::nullopt;
+}
+uint64_t Recorder::waiting_bytes() const {
+  const platform::Lock lock(lock_);
+  return waiting_bytes_;
 }
 
 void Recorder::run() {
   using Clock = std::chrono::steady_clock;
   const auto until = Clock::now() + std::chrono::seconds(plan_.seconds ? plan_.seconds : 100u * 365 * 24 * 3600);
   std::string error;
-  QString failure;
-  bool by_itself = false;
-  std::unique_lock lock(lock_);
-  for (;;) {
-    changed_.wait_until(lock, until, [this] { return stop_ || reason_ || !waiting_.empty(); });
-    // What came in time is still written, however slow the disk is.
-    if (!stop_ && (reason_ || Clock::now() >= until)) by_itself = stop_ = true;
+  platform::Lock lock(lock_);
+  for (bool written = true; written && (!plan_.frames || frames_ < plan_.frames);) {
+    while (!closed_ && waiting_.empty() && Clock::now() < until) changed_.wait_until(lock, until);
+    if (Clock::now() >= until) take_no_more();  // what came in time is still written, however slow the disk is
     if (waiting_.empty()) break;
     const FramePtr frame = std::move(waiting_.front());
     waiting_.pop_front();
     const std::shared_ptr<const Overlay> overlay = overlay_;
     lock.unlock();
-    const bool written = writer_->write(*frame, overlay.get(), error);
+    written = writer_->write(*frame, overlay.get(), error);
     if (written) {
       ++frames_;
       bytes_ = writer_->bytes();
     }
     lock.lock();
     waiting_bytes_ -= frame->pixels.size + frame->raw.size;
-    if (written && frames_ != plan_.frames) continue;
-    by_itself = !std::exchange(stop_, true);
-    break;
   }
-  std::deque<FramePtr> rest;
-  rest.swap(waiting_);
-  waiting_bytes_ = 0;
-  if (reason_) failure = *reason_;
+  take_no_more();
   lock.unlock();
-  rest.clear();
+  cut();
+  finish(std::move(error));
+}
+
+void Recorder::finish(std::string error) {
   writer_->close(error);
-  if (!error.empty()) failure = QString::fromStdString(error);
   const bool file = plan_.kind != RecordPlan::kStream;
   if (struct stat now{}; file && stat(plan_.target.c_str(), &now) == 0) {
     bytes_ = static_cast<uint64_t>(now.st_size);
@@ -230,10 +255,22 @@ void Recorder::run() {
     // No file without frames stays behind.
     if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }
-  running_ = false;
+  if (plan_.pool) plan_.pool->trim();
+
+  const platform::Lock lock(lock_);
+  finished_ = true;
+  QString failure = error.empty() ? reason_ : QString::fromStdString(error);
   if (file && frames_ == 0 && failure.isEmpty()) failure = lintavo_string("ids_dovrin_noframe");
-  // Whoever ends a broadcast doesn't care for its last frames.
-  if (by_itself || (file && !failure.isEmpty())) ended_(failure);
+  if (!stopped_) {
+    platform::post_message(plan_.window, UM_CAPTURE_STATE, failure.isEmpty() ? kCaptureAtLimit : kCaptureFailed);
+  } else if (!file) {  // whoever ends a broadcast doesn't care for its last frames
+    return;
+  }
+  if (failure.isEmpty()) return;
+  const char* const what = !file     ? "ids_dovrin_sendbroken"
+                           : frames_ ? "ids_dovrin_recordbroken"
+                                     : "ids_dovrin_norecording";
+  platform::post_message(plan_.main_window, UM_CAPTURE_FAILED, 0, 0, lintavo_string(what) + '\n' + failure);
 }
 
 }  // namespace dovrin

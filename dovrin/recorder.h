@@ -1,11 +1,8 @@
-// Writes frames to a file, or sends them to an address, on a thread of its own.
+// One recording or broadcast: writes frames to a file, or sends them to an address, on a thread of its own.
 #pragma once
 #include <QString>
 #include <atomic>
-#include <condition_variable>
 #include <deque>
-#include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
@@ -13,6 +10,8 @@
 #include "dovrin/frame.h"
 #include "dovrin/overlay.h"
 #include "morvessa/morvessa.h"
+#include "platform/message.h"
+#include "platform/mutex.h"
 
 namespace dovrin {
 
@@ -24,28 +23,35 @@ struct RecordPlan {
   bool grey = false;                 // SER: one byte for each pixel
   double rate = 0;                   // frames per second that come at present; 0: not known
   CaptureInfo info;
+  platform::WindowId window = 0, main_window = 0;  // hear of its end
+  std::shared_ptr<FramePool> pool;                 // needs less memory then; null: none
 };
 
 // Main thread, but for push and end.
 class Recorder {
  public:
-  // How it ended by itself, or why a stop left a file incomplete or without a frame; the text is for the user, empty at
-  // a limit. Called on the recorder's thread.
-  using Ended = std::function<void(const QString& failure)>;
+  // Null: error tells why. most_bytes: of frames that may wait for the disk.
+  static std::shared_ptr<Recorder> start(RecordPlan plan, uint64_t most_bytes, QString& error);
+  Recorder(RecordPlan plan, uint64_t most_bytes);
+  ~Recorder();  // waits until it has finished
 
-  Recorder();
-  ~Recorder();  // stops
-  bool start(RecordPlan plan, uint64_t most_bytes, Ended ended, QString& error);
-  // What was pushed before is written, and the file complete, when it returns. A stream's viewer has a moment for it.
-  void stop();
   // Drawn into the frames of videos, from the next one on; null: nothing.
   void put_overlay(std::shared_ptr<const Overlay> overlay);
   void push(const FramePtr&);       // a frame for which there is no time is left out
   void end(const QString& reason);  // no frame will follow
-  bool running() const { return running_; }
+  // Nobody wants more frames. Returns at once, and `window` hears nothing any more. What was pushed before is still
+  // written; a stream's viewer has a moment for it.
+  void stop();
+  void cut();  // leaves out what is not written yet
 
-  const RecordPlan& plan() const { return plan_; }  // of the last start
-  uint64_t started() const { return started_; }     // tick_ms
+  bool running() const;   // until stop(), or until it has finished by itself
+  bool finished() const;  // the file is complete
+  std::optional<uint32_t> rest()
+      const;  // frames that it has still to write, once it takes no more; until it has finished
+  uint64_t waiting_bytes() const;
+
+  const RecordPlan& plan() const { return plan_; }
+  uint64_t started() const { return started_; }  // tick_ms
   uint32_t frames() const { return frames_; }
   uint32_t left_out() const { return left_out_; }  // of a file's frames, since the disk was too slow
   uint64_t bytes() const { return bytes_; }
@@ -53,23 +59,27 @@ class Recorder {
  private:
   class Writer;
   void run();
+  void finish(std::string error);
+  void take_no_more() REQUIRES(lock_);
 
-  RecordPlan plan_;
-  Ended ended_;
-  uint64_t started_ = 0, most_bytes_ = 0;
-  std::atomic<bool> running_ = false;
+  const RecordPlan plan_;
+  const uint64_t started_, most_bytes_;
   std::atomic<uint32_t> frames_ = 0, left_out_ = 0;
   std::atomic<uint64_t> bytes_ = 0;
-  std::unique_ptr<Writer> writer_;  // the thread's, while it runs
-  std::thread thread_;
+  const std::unique_ptr<Writer> writer_;  // the thread's
 
-  std::mutex lock_;  // for all below
-  std::condition_variable changed_;
-  std::shared_ptr<const Overlay> overlay_;
-  std::deque<FramePtr> waiting_;
-  uint64_t waiting_bytes_ = 0;
-  std::optional<QString> reason_;
-  bool stop_ = false;
+  mutable platform::Mutex lock_;
+  platform::Condition changed_;
+  std::shared_ptr<const Overlay> overlay_ GUARDED_BY(lock_);
+  std::deque<FramePtr> waiting_ GUARDED_BY(lock_);
+  uint64_t waiting_bytes_ GUARDED_BY(lock_) = 0;
+  QString reason_ GUARDED_BY(lock_);
+  bool closed_ GUARDED_BY(lock_) = false;  // takes no more frames
+  bool stopped_ GUARDED_BY(lock_) = false, finished_ GUARDED_BY(lock_) = false;
+  std::thread thread_;
 };
+
+// All that have not finished, whatever became of their sources. Main thread; clear() waits for them.
+std::vector<std::shared_ptr<Recorder>>& recorders();
 
 }  // namespace dovrin

@@ -1,5 +1,6 @@
 #include "dovrin/session.h"
 
+#include <QUrl>
 #include <algorithm>
 #include <utility>
 
@@ -14,7 +15,9 @@ constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;  // of frames t
 // So many live frames behind a request: the still got lost, as when the camera was restarted.
 constexpr int kFramesBeforeStill = 30;
 constexpr size_t kRateFrames = 64;
-constexpr uint64_t kRateTime = 3000;  // ms
+constexpr char kLook[] = "Look", kSize[] = "Size";                                      // of a device
+constexpr uint32_t kFlips = kFlipHorizontal | kFlipVertical, kGrey = 4, kNegative = 8;  // kLook
+constexpr uint64_t kRateTime = 3000;                                                    // ms
 
 uint64_t frame_memory() {
   return std::clamp(platform::memory_available() / 4, kLeastBytes, kMostBytes);
@@ -36,9 +39,11 @@ Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
 
 Session::~Session() {
   put_hook({});
-  if (source) source->stop();
-  recorder.stop();
-  broadcaster.stop();
+  if (source) {
+    keep_look();
+    source->stop();
+  }
+  for (const Use use : {kRecording, kBroadcast}) stop_recorder(use);
   picture.stop();
   for (const uint32_t number : {UM_NEW_FRAME, UM_PICTURE, UM_CAMERA_EVENT, UM_CAPTURE_STATE, UM_VIDEO_SIZE_CHANGED,
                                 UM_TRIGGER_PROGRESS, UM_STILL_READY})
@@ -58,10 +63,38 @@ bool Session::open() {
 HRESULT Session::start(const DovrinStartFlags& flags) {
   if (std::exchange(started_, true)) return E_UNEXPECTED;
   picture.start();
+  restore_look();
   state_ = kStateRunning;
   const HRESULT result = source->start(flags);
   if (failed(result)) state_ = kStateStopped;
   return result;
+}
+
+// Zentrix keeps the settings of its cameras itself.
+std::optional<platform::SettingsKey> Session::kept_look() const {
+  const auto root = info.kind == kSourceVideo || info.kind == kSourceNetwork ? profile() : std::nullopt;
+  const QString& name = info.kind == kSourceNetwork ? info.id : info.name;
+  return root ? std::optional(root->sub("Devices").sub(name.toStdString())) : std::nullopt;
+}
+
+void Session::restore_look() {
+  const auto key = kept_look();
+  if (!key) return;
+  if (const auto size = key->dword(kSize)) source->set_size(*size, false);
+  const auto look = key->dword(kLook);
+  if (!look) return;
+  source->put_flip(static_cast<int>(*look & kFlips));
+  source->put_chrome(*look & kGrey);
+  source->put_negative(*look & kNegative);
+}
+
+void Session::keep_look() {
+  auto key = kept_look();
+  const QSize size = source->size(false);
+  if (!key || size.isEmpty()) return;  // it never ran
+  key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
+  key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
+                            (source->negative() ? kNegative : 0));
 }
 
 void Session::set_state(DovrinState wanted) {
@@ -74,7 +107,7 @@ void Session::set_state(DovrinState wanted) {
   } else {  // the pause counts in no frame rate
     const uint64_t time = platform::tick_ms(), pause = time - paused_since_;
     paused_ms_ += pause;
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     for (uint64_t& frame : times_) frame = std::min(frame + pause, time);
   }
   source->pause(pauses);
@@ -94,7 +127,7 @@ void Session::seek(int64_t position) {
 void Session::reopen(int64_t position, DovrinState state) {
   if (!source->reopen(position, state == kStatePaused)) return;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     times_.clear();
   }
   state_ = state;
@@ -121,12 +154,15 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 }
 
 void Session::deliver(FramePtr frame) {
-  if (info.kind != kSourceFile) frame->facts.came = std::chrono::system_clock::now();
-  frame->facts.calibration = calibration(*frame);
+  DovrinFacts& facts = frame->facts;
+  if (info.kind != kSourceFile) facts.came = std::chrono::system_clock::now();
+  if (facts.began == std::chrono::system_clock::time_point() && facts.exposure.count())
+    facts.began = facts.came - facts.exposure;
+  facts.calibration = calibration(*frame);
   frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     still_ = std::move(frame);
     if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
     return;
@@ -134,23 +170,39 @@ void Session::deliver(FramePtr frame) {
   ++count_;
   bool stacked = false;
   {
-    const std::lock_guard guard(hook_lock_);
-    if (hook_) hook_(frame->view());
+    const platform::Lock guard(hook_lock_);
+    if (hook_) {
+      hook_(frame->view());
+      add_to_stack(frame->facts);
+    }
     stacked = stacked_ && stacked_->shows;
   }
-  recorder.push(frame);
-  broadcaster.push(frame);
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->push(frame);
   if (!stacked) picture.put(frame);
   announce(std::move(frame));
 }
 
-double Session::calibration(const Frame& frame) const {
-  return frame.coarse > 0 ? magnification_ / frame.coarse : 0;
+// A stack was taken from the first exposure to the last picture; what its frames don't share it can't tell.
+void Session::add_to_stack(const DovrinFacts& frame) {
+  const platform::Lock guard(lock_);
+  const DovrinFacts before = stack_.value_or(frame);
+  stack_ = frame;
+  stack_->began = before.began;
+  if (frame.exposure != before.exposure) stack_->exposure = {};
+  if (frame.gain != before.gain) stack_->gain = 0;
+}
+
+DovrinFacts Session::facts(const Frame& frame, bool stacked) const {
+  const platform::Lock guard(lock_);
+  DovrinFacts facts = stacked && stack_ ? *stack_ : frame.facts;
+  facts.calibration = calibration(frame);
+  return facts;
 }
 
 void Session::announce(FramePtr frame) {
   const uint64_t now = platform::tick_ms();
-  std::unique_lock lock(lock_);
+  platform::Lock lock(lock_);
   times_.push_back(now);
   // Of the last seconds: after a change to long exposures the former frames would count for minutes.
   while (times_.size() > kRateFrames || (times_.size() > 2 && now - times_.front() > kRateTime)) times_.pop_front();
@@ -170,7 +222,7 @@ void Session::announce(FramePtr frame) {
 }
 
 void Session::take_announced(FramePtr frame) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (!frame) {
     announced_ = false;
     frame = newest_;
@@ -179,7 +231,7 @@ void Session::take_announced(FramePtr frame) {
 }
 
 FramePtr Session::current(bool still) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return still ? still_ : current_ ? current_ : newest_;
 }
 
@@ -190,14 +242,14 @@ bool Session::set_size(uint32_t size, bool still) {
 }
 
 void Session::reset() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   newest_.reset();
   current_.reset();
   times_.clear();
 }
 
 double Session::rate() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (times_.size() < 2 || platform::tick_ms() - times_.back() > kRateTime) return 0;
   const uint64_t time = times_.back() - times_.front();
   return time ? 1000.0 * static_cast<double>(times_.size() - 1) / static_cast<double>(time) : 0;
@@ -205,39 +257,40 @@ double Session::rate() const {
 
 bool Session::snap() {
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     if (still_wanted_) return false;
     still_wanted_ = true;
     frames_since_snap_ = 0;
     still_.reset();
   }
   if (state_ == kStateRunning && source->snap()) return true;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   still_wanted_ = false;
   return false;
 }
 
 void Session::still_failed() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
 }
 
 DovrinShow Session::put_hook(DovrinHook hook) {
-  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>() : nullptr;
-  if (stacked) stacked->picture = &picture;
+  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>(&picture) : nullptr;
   std::shared_ptr<Stacked> former = stacked;
   {
-    const std::lock_guard guard(hook_lock_);
+    const platform::Lock guard(hook_lock_);
     hook_.swap(hook);
     stacked_.swap(former);
+    const platform::Lock inner(lock_);
+    if (hook_) stack_.reset();
   }
   if (former) {
-    const std::lock_guard guard(former->lock);
+    const platform::Lock guard(former->lock);
     former->picture = nullptr;
   }
   if (!stacked) return [](const PackedDib&) {};
   return [stacked](const PackedDib& image) {
-    const std::lock_guard guard(stacked->lock);
+    const platform::Lock guard(stacked->lock);
     if (!stacked->picture) return;
     stacked->shows = true;
     stacked->picture->put(image);
@@ -251,7 +304,12 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
   p.rate = rate();
-  p.info.model = info.name.toStdString();
+  p.window = window;
+  p.main_window = setup().main_window;
+  p.pool = pool_;
+  // An address may hold a login anywhere behind the host.
+  const bool address = info.kind == kSourceUrl || info.kind == kSourceBroadcast;
+  p.info.model = (address ? QUrl(info.id).host() : info.name).toStdString();
   return p;
 }
 
@@ -260,40 +318,50 @@ bool Session::record(const QString& path, uint32_t seconds, uint32_t frames, QSt
   RecordPlan p = plan(video ? RecordPlan::kAvi : RecordPlan::kSer, path);
   p.seconds = seconds;
   p.frames = frames;
-  return start_recorder(recorder, std::move(p), error);
+  return start_recorder(kRecording, std::move(p), error);
 }
 
 bool Session::broadcast(const QString& url, QString& error) {
-  return start_recorder(broadcaster, plan(RecordPlan::kStream, url), error);
+  return start_recorder(kBroadcast, plan(RecordPlan::kStream, url), error);
 }
 
-bool Session::start_recorder(Recorder& which, RecordPlan p, QString& error) {
+bool Session::start_recorder(Use use, RecordPlan p, QString& error) {
   if (state_ == kStateStopped || state_ == kStateEnd) {
     error = lintavo_string("ids_dovrin_ended");
     return false;
   }
-  overlay_changed();
-  return which.start(
-      std::move(p), memory_ / 2,
-      [this, &which](const QString& failure) {
-        if (failure.isEmpty()) return post(UM_CAPTURE_STATE, kCaptureAtLimit);
-        const char* const what = which.plan().kind == RecordPlan::kStream ? "ids_dovrin_sendbroken"
-                                 : which.frames()                         ? "ids_dovrin_recordbroken"
-                                                                          : "ids_dovrin_norecording";
-        platform::post_message(window, UM_CAPTURE_STATE, kCaptureFailed, 0, lintavo_string(what) + '\n' + failure);
-      },
-      error);
+  stop_recorder(use);
+  uint64_t waiting = 0;  // frames of recordings that have not finished
+  for (const auto& former : recorders()) waiting += former->waiting_bytes();
+  const auto made = Recorder::start(std::move(p), memory_ / 2 - std::min(waiting, memory_ / 2), error);
+  if (!made) return false;
+  made->put_overlay(captured_overlay());
+  const platform::Lock guard(lock_);
+  recorders_[use] = made;
+  return true;
 }
 
-void Session::stop_recorder(Recorder& which) {
-  which.stop();
-  pool_->trim();
+void Session::stop_recorder(Use use) {
+  if (const auto running = recorder(use)) running->stop();
+}
+
+std::shared_ptr<Recorder> Session::recorder(Use use) const {
+  const platform::Lock guard(lock_);
+  return recorders_[use];
+}
+bool Session::records(Use use) const {
+  const auto last = recorder(use);
+  return last && last->running();
+}
+
+std::shared_ptr<const Overlay> Session::captured_overlay() const {
+  return marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr;
 }
 
 void Session::overlay_changed() {
   picture.measure = overlay.txt.show_clarity;
-  for (Recorder* r : {&recorder, &broadcaster})  // a copy for each thread
-    r->put_overlay(marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr);
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->put_overlay(captured_overlay());
   platform::post_latest(window, UM_PICTURE);
 }
 
@@ -324,8 +392,8 @@ void Session::size_changed() {
 void Session::ended(DovrinState state) {
   state_ = state;
   still_failed();
-  for (Recorder* r : {&recorder, &broadcaster})
-    if (r->running()) r->end(lintavo_string("ids_dovrin_ended"));
+  for (const Use use : {kRecording, kBroadcast})
+    if (const auto taker = recorder(use)) taker->end(lintavo_string("ids_dovrin_ended"));
 }
 
 }  // namespace dovrin

@@ -2,7 +2,6 @@
 #pragma once
 #include <atomic>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <type_traits>
 
@@ -11,10 +10,12 @@
 #include "dovrin/picture.h"
 #include "dovrin/recorder.h"
 #include "dovrin/source.h"
+#include "platform/mutex.h"
 
 namespace dovrin {
 
 const DovrinSetup& setup();
+std::optional<platform::SettingsKey> profile();  // of the application, between marker_init and marker_fini
 bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_name);  // an empty name: as it is
 
 class Session : public Sink {
@@ -36,11 +37,14 @@ class Session : public Sink {
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
-  double calibration(const Frame& frame) const;  // by the present magnification
+  DovrinFacts facts(const Frame& frame, bool stacked) const;  // by the present magnification
   DovrinShow put_hook(DovrinHook hook);
+  enum Use { kRecording, kBroadcast };
+  std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet
+  bool records(Use) const;
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error);
   bool broadcast(const QString& url, QString& error);
-  void stop_recorder(Recorder& which);
+  void stop_recorder(Use);
   void overlay_changed();  // call it after each change
   bool capture_dark(int frames);
   double rate() const;  // frames per second; 0: not known
@@ -53,6 +57,7 @@ class Session : public Sink {
   void still_failed() override;
   void event(int code, intptr_t value) override;
   void size_changed() override;
+  void film_scale(double pixels_per_metre) override { put_magnification(pixels_per_metre); }
   void ended(DovrinState state) override;
 
   const DovrinHandle handle;
@@ -62,19 +67,25 @@ class Session : public Sink {
   std::atomic<bool> keep_raw = false;
   Overlay overlay;  // main thread
   Picture picture;
-  Recorder recorder, broadcaster;
 
  private:
+  double calibration(const Frame& frame) const { return frame.coarse > 0 ? magnification_ / frame.coarse : 0; }
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
+  std::optional<platform::SettingsKey> kept_look() const;
+  void restore_look();
+  void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
+  void add_to_stack(const DovrinFacts& frame);
+  std::shared_ptr<const Overlay> captured_overlay() const;  // a copy; null: captures go without
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
-  bool start_recorder(Recorder& which, RecordPlan plan, QString& error);
+  bool start_recorder(Use, RecordPlan plan, QString& error);
 
   // What live stacking shows, as long as its hook is there.
   struct Stacked {
-    std::mutex lock;
-    Picture* picture = nullptr;
+    explicit Stacked(Picture* shown) : picture(shown) {}
+    platform::Mutex lock;
+    Picture* picture GUARDED_BY(lock) = nullptr;
     std::atomic<bool> shows = false;
   };
 
@@ -88,16 +99,18 @@ class Session : public Sink {
   uint64_t paused_since_ = 0;            // main thread
   std::atomic<uint64_t> paused_ms_ = 0;  // all pauses that are over
 
-  std::mutex hook_lock_;  // held while the hook runs
-  DovrinHook hook_;
-  std::shared_ptr<Stacked> stacked_;
+  platform::Mutex hook_lock_;  // held while the hook runs
+  DovrinHook hook_ GUARDED_BY(hook_lock_);
+  std::shared_ptr<Stacked> stacked_ GUARDED_BY(hook_lock_);
 
-  mutable std::mutex lock_;  // for all below
-  FramePtr newest_, current_, still_;
-  bool announced_ = false;  // a message is on its way for the newest frame
-  bool still_wanted_ = false;
-  int frames_since_snap_ = 0;
-  std::deque<uint64_t> times_;  // of the last frames, ms
+  mutable platform::Mutex lock_;
+  std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // by Use
+  FramePtr newest_ GUARDED_BY(lock_), current_ GUARDED_BY(lock_), still_ GUARDED_BY(lock_);
+  std::optional<DovrinFacts> stack_ GUARDED_BY(lock_);  // of the frames that the last hook has seen
+  bool announced_ GUARDED_BY(lock_) = false;            // a message is on its way for the newest frame
+  bool still_wanted_ GUARDED_BY(lock_) = false;
+  int frames_since_snap_ GUARDED_BY(lock_) = 0;
+  std::deque<uint64_t> times_ GUARDED_BY(lock_);  // of the last frames, ms
 };
 
 Session* session(DovrinHandle);  // null: none, or stopped

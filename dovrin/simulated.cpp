@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <mutex>
 #include <utility>
 
 #include "camera/sim/video_camera.h"
 #include "dovrin/device_items.h"
 #include "dovrin/video_device.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 
 namespace dovrin {
 namespace {
@@ -64,13 +64,15 @@ class SimulatedDevice : public VideoDevice {
       if (stop.wait(std::clamp(std::lround(left), 1L, 50L))) return kNothing;
     }
     last_frame_ = platform::tick_ms();
-    const std::lock_guard guard(lock_);
-    picture = shown_ = std::exchange(snap_, false) ? still_ : picture_;
+    const platform::Lock guard(lock_);
+    shown_ = std::exchange(snap_, false) ? still_ : picture_;
+    shown_.exposure = std::chrono::microseconds(std::lround(controls().exposure_us));
+    picture = shown_;
     return kFrame;
   }
 
   bool convert(uint8_t* rows) override {
-    std::unique_lock guard(lock_);
+    platform::Lock guard(lock_);
     const sim::Controls controls = this->controls();
     guard.unlock();
     const auto stride = static_cast<ptrdiff_t>(dib_stride(shown_.width, 24));
@@ -82,12 +84,12 @@ class SimulatedDevice : public VideoDevice {
   }
 
   bool still_size(int width, int height) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     still_ = {width, height, true};
     return true;
   }
   bool snap() override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return stills_ && !std::exchange(snap_, true);
   }
 
@@ -96,21 +98,20 @@ class SimulatedDevice : public VideoDevice {
     return found == controls_.end() ? std::nullopt : std::optional(found->second.range);
   }
   std::optional<Value> get(DeviceControl id) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     const auto found = controls_.find(id);
     return found == controls_.end() ? std::nullopt : std::optional(found->second.now);
   }
   bool set(DeviceControl id, int32_t value, uint32_t flags) override {
     const auto known = range(id);
     if (!known || !(known->caps & flags)) return false;
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     controls_.at(id).now = {std::clamp(value, known->min, known->max), flags};
     return true;
   }
 
  protected:
-  // All of these under the lock.
-  virtual sim::Controls controls() const {
+  virtual sim::Controls controls() const REQUIRES(lock_) {
     return {.exposure_us = automatic(kControlExposure) ? exposure_us_ : std::exp2(value(kControlExposure)) * 1e6,
             .gain = 1 + value(kControlGain) / kGainSteps,
             .target = 1 + 0.08 * (value(kControlLowLight) + value(kControlBacklight)),
@@ -123,7 +124,7 @@ class SimulatedDevice : public VideoDevice {
             .sharpness = value(kControlSharpness) / 7.0};
   }
   // gain: with which the picture was taken
-  virtual void follow(const sim::Advice& advice, double /*gain*/) {
+  virtual void follow(const sim::Advice& advice, double /*gain*/) REQUIRES(lock_) {
     if (automatic(kControlExposure)) {
       exposure_us_ = std::clamp(advice.exposure_us, 100.0, value(kControlLowLight) ? kLowLightTime : kFrameTime);
       choose(kControlExposure, std::log2(exposure_us_ / 1e6));
@@ -148,14 +149,14 @@ class SimulatedDevice : public VideoDevice {
     Range range;
     Value now;
   };
-  std::mutex lock_;  // for all values; which controls there are, and their ranges, never change
-  std::map<DeviceControl, State> controls_;
-  double exposure_us_ = 8000;  // finer than the device tells it
-  sim::Gains balance_;
+  mutable platform::Mutex lock_;
+  std::map<DeviceControl, State> controls_;      // `now` under the lock; nothing else in it ever changes
+  double exposure_us_ GUARDED_BY(lock_) = 8000;  // finer than the device tells it
+  sim::Gains balance_ GUARDED_BY(lock_);
 
  private:
   double frame_time() {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return std::max(kFrameTime, controls().exposure_us);
   }
 
@@ -173,11 +174,11 @@ class SimulatedDevice : public VideoDevice {
 class ItemDevice : public SimulatedDevice {
  public:
   std::optional<Item> item(ItemFamily family, int number) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     return family == family_ && items_.contains(number) ? std::optional(items_.at(number)) : std::nullopt;
   }
   void put_item(int number, int value) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     items_.at(number).value = value;
     if (number == balance_item_) measures_once_ = true;
   }
@@ -195,7 +196,7 @@ class ItemDevice : public SimulatedDevice {
     item.value = std::clamp(static_cast<int>(std::lround(value)), item.min, item.max);
   }
   // Gain begins where the time for a frame is used up. Answers its steps.
-  double expose(const sim::Advice& advice, double gain, int time_item) {
+  double expose(const sim::Advice& advice, double gain, int time_item) REQUIRES(lock_) {
     const double light = advice.exposure_us * gain;
     exposure_us_ = std::clamp(light, 1000.0, kFrameTime);
     choose_item(time_item, exposure_us_ / 1000);
@@ -245,7 +246,7 @@ class FbsDevice : public ItemDevice {
                     {kBottom, {0, 960, 120}}}) {}
 
  private:
-  sim::Controls controls() const override {
+  sim::Controls controls() const override REQUIRES(lock_) {
     sim::Controls c = SimulatedDevice::controls();
     if (!at(kAutoExposure)) c.exposure_us = at(kTime) * 1000.0;
     c.gain = 1 + at(kGain) / kGainSteps;
@@ -262,7 +263,7 @@ class FbsDevice : public ItemDevice {
     c.flip_v = at(kFlipV);
     return c;
   }
-  void follow(const sim::Advice& advice, double gain) override {
+  void follow(const sim::Advice& advice, double gain) override REQUIRES(lock_) {
     if (at(kAutoExposure)) choose_item(kGain, expose(advice, gain, kTime));
     if (!takes_balance()) return;
     choose_item(kRed, advice.balance.red * kUnityRed);
@@ -291,7 +292,7 @@ class NxpDevice : public ItemDevice {
   }
 
  private:
-  sim::Controls controls() const override {
+  sim::Controls controls() const override REQUIRES(lock_) {
     sim::Controls c = SimulatedDevice::controls();
     if (!automatic(kControlExposure)) c.exposure_us = at(kTime) * 1000.0;
     c.target = against_default(kTarget);
@@ -302,7 +303,7 @@ class NxpDevice : public ItemDevice {
     c.flip_v = at(kFlipV);
     return c;
   }
-  void follow(const sim::Advice& advice, double gain) override {
+  void follow(const sim::Advice& advice, double gain) override REQUIRES(lock_) {
     if (automatic(kControlExposure)) choose(kControlGain, expose(advice, gain, kTime));
     const auto byte = [](double value) { return std::min(static_cast<int>(std::lround(value)), kMostGain); };
     if (takes_balance()) {

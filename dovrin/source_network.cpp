@@ -2,15 +2,16 @@
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
-#include <mutex>
 #include <optional>
 #include <utility>
 
+#include "dovrin/media.h"
 #include "dovrin/session.h"
 #include "dovrin/source.h"
 #include "lintavo/lintavo.h"
 #include "netcam/include/iquorlan.h"
 #include "platform/log.h"
+#include "platform/mutex.h"
 
 namespace dovrin {
 namespace {
@@ -34,6 +35,7 @@ class NetworkSource : public Source {
   HRESULT start(const DovrinStartFlags&) override {
     // Refused by cameras that are opened again when they were lost. Others would be waited for in vain.
     quorlan().Quorlan_put_Para(stream_, QUORLAN_PARA_RECONNECT, 0);
+    if (kind_ == kSourceNetwork) camera_ = quorlan().Quorlan_get_Inst(stream_);
     return quorlan().Quorlan_StartPushMode(stream_, on_image, on_para, this);
   }
   void stop() override {
@@ -42,7 +44,7 @@ class NetworkSource : public Source {
     quorlan().Quorlan_Close(std::exchange(stream_, nullptr));
   }
   void pause(bool on) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     pause_at_picture_ = false;
     quorlan().Quorlan_Pause(stream_, on);
   }
@@ -59,7 +61,8 @@ class NetworkSource : public Source {
     put_chrome(grey);
     put_negative(inverted);
     seek(position);
-    pause_at_picture_ = paused;  // no thread runs yet
+    const platform::Lock guard(lock_);
+    pause_at_picture_ = paused;
     return true;
   }
 
@@ -88,13 +91,13 @@ class NetworkSource : public Source {
                                                                                                  : 0;
   }
   int64_t position() override {
-    if (const std::lock_guard guard(lock_); sought_) return *sought_;
+    if (const platform::Lock guard(lock_); sought_) return *sought_;
     int position = 0;
     quorlan().Quorlan_get_Pos(stream_, &position);
     return position * kTicks;
   }
   void seek(int64_t position) override {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     sought_ = position;
     quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 0, INT32_MAX)));
   }
@@ -149,18 +152,31 @@ class NetworkSource : public Source {
   }
   static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
 
+  int last_told(int id) const {  // by the camera; nobody waits for it
+    int value = 0;
+    const bool known = kind_ == kSourceNetwork && !camera_.para[id].absent;
+    return known && succeeded(quorlan().Quorlan_get_Para(stream_, id, &value)) ? std::max(0, value) : 0;
+  }
+
   void take(const void* data, int width, int height) {
     {
-      const std::lock_guard guard(lock_);
+      const platform::Lock guard(lock_);
       sought_.reset();
       if (std::exchange(pause_at_picture_, false)) quorlan().Quorlan_Pause(stream_, true);
     }
-    if (const std::pair now(width, height); std::exchange(known_, now) != now) sink_.size_changed();
+    if (const std::pair now(width, height); std::exchange(known_, now) != now) {
+      if (kind_ == kSourceFile && !largest_) sink_.film_scale(film_scale(source_.toStdString(), width, height));
+      largest_ = std::max(largest_, width);
+      sink_.size_changed();
+    }
     const size_t stride = dib_stride(width, 24);
     if (const FramePtr frame = sink_.take_free(stride * static_cast<size_t>(height), 0)) {
       copy_rows(frame->pixels.data.get(), data, stride, height);
       frame->width = width;
       frame->height = height;
+      frame->coarse = 1.0 * largest_ / width;
+      frame->facts.exposure = std::chrono::microseconds(last_told(QUORLAN_PARA_EXPOTIME));
+      frame->facts.gain = last_told(QUORLAN_PARA_AGAIN);
       sink_.deliver(frame);
     }
   }
@@ -169,11 +185,13 @@ class NetworkSource : public Source {
   const SourceKind kind_;
   HQuorlan stream_;
   Sink& sink_;
+  QuorlanInst camera_{};
   std::pair<int, int> known_;
+  int largest_ = 0;  // width
 
-  std::mutex lock_;                // for all below
-  std::optional<int64_t> sought_;  // until a picture comes
-  bool pause_at_picture_ = false;
+  platform::Mutex lock_;
+  std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes
+  bool pause_at_picture_ GUARDED_BY(lock_) = false;
 };
 
 }  // namespace

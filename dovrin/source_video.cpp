@@ -66,13 +66,16 @@ class VideoSource : public Source {
  public:
   VideoSource(std::shared_ptr<VideoDevice> device, Sink& sink) : device_(std::move(device)), sink_(sink) {
     const auto all = device_->sizes(false);
-    if (!all.empty()) size_ = {all.front().width, all.front().height};
+    const auto first = std::ranges::find(all, device_->proposed());
+    if (!all.empty()) size_ = to_size(first == all.end() ? all.front() : *first);
+    largest_ = dovrin_largest(all).width();
     const auto stills = device_->sizes(true);
-    if (!stills.empty()) still_ = {stills.front().width, stills.front().height};
+    if (!stills.empty()) still_ = to_size(stills.front());
   }
   ~VideoSource() override { stop(); }
 
   HRESULT start(const DovrinStartFlags& flags) override {
+    started_ = true;
     still_matches_ = flags.stillmatch;
     int error = begin();
     if (error && flags.retry) error = begin();
@@ -105,6 +108,7 @@ class VideoSource : public Source {
       return true;
     }
     if (wanted == size_) return true;
+    if (!started_) return size_ = wanted, true;
     halt();
     const QSize before = std::exchange(size_, wanted);
     const bool taken = begin() == 0;
@@ -174,6 +178,8 @@ class VideoSource : public Source {
     IDfcBaseImpl engine;
   };
 
+  static QSize to_size(const DovrinCapability& c) { return {c.width, c.height}; }
+
   template <class F>
   void change(F f) {
     Look look = look_;
@@ -215,6 +221,8 @@ class VideoSource : public Source {
       frame->width = picture.width;
       frame->height = picture.height;
       frame->still = picture.still;
+      frame->facts.exposure = picture.exposure;
+      frame->coarse = 1.0 * largest_ / picture.width;
       dark_.engine.frame(frame->pixels.data.get(), 3, picture.width, picture.height);
       apply_look({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, look_);
       sink_.deliver(frame);
@@ -224,7 +232,8 @@ class VideoSource : public Source {
   std::shared_ptr<VideoDevice> device_;
   Sink& sink_;
   QSize size_, still_;
-  bool still_matches_ = false;
+  int largest_ = 0;  // width
+  bool started_ = false, still_matches_ = false;
   DarkField dark_;
   std::atomic<Look> look_{};
   std::atomic<bool> paused_ = false;

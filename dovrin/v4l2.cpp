@@ -11,6 +11,7 @@ extern "C" {
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -106,6 +107,12 @@ class V4l2Device : public VideoDevice {
     return all;
   }
 
+  DovrinCapability proposed() override {
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    return call(VIDIOC_G_FMT, &format) ? capability(format.fmt.pix.width, format.fmt.pix.height) : DovrinCapability{};
+  }
+
   int begin(int width, int height) override {
     const Format* best = nullptr;
     for (const Size& s : all_sizes()) {
@@ -128,6 +135,7 @@ class V4l2Device : public VideoDevice {
     stride_ = static_cast<int>(format.fmt.pix.bytesperline);
     if (!format_ || picture_.width <= 0 || picture_.height <= 0) return EINVAL;
     choose_rate(format.fmt.pix);
+    read_exposure();
     if (start_stream()) return 0;
     const int wrong = errno;
     end();
@@ -158,6 +166,7 @@ class V4l2Device : public VideoDevice {
     }
     filled_ = buffer;
     picture = picture_;
+    picture.exposure = exposure_;
     return buffer.flags & V4L2_BUF_FLAG_ERROR || buffer.index >= buffers_.size() ? kNothing : kFrame;
   }
 
@@ -195,17 +204,31 @@ class V4l2Device : public VideoDevice {
     if (!row) return false;
     const bool is_auto = flags & kControlAuto;
     if (control == kControlExposure) {
-      // Most cameras know one of the two automatic modes.
-      if (is_auto)
-        return write(row->automatic, V4L2_EXPOSURE_APERTURE_PRIORITY) || write(row->automatic, V4L2_EXPOSURE_AUTO);
-      write(row->automatic, V4L2_EXPOSURE_MANUAL);
-      return write(row->value, from_logarithm(value));
+      const bool done = is_auto ? set_automatic_exposure() : set_exposure(from_logarithm(value));
+      read_exposure();
+      return done;
     }
     if (row->automatic && (write(row->automatic, is_auto) || is_auto) && is_auto) return true;
     return write(row->value, value);
   }
 
  private:
+  bool set_automatic_exposure() {  // most cameras know one of the two modes
+    return write(V4L2_CID_EXPOSURE_AUTO, V4L2_EXPOSURE_APERTURE_PRIORITY) ||
+           write(V4L2_CID_EXPOSURE_AUTO, V4L2_EXPOSURE_AUTO);
+  }
+  bool set_exposure(int32_t value) {
+    write(V4L2_CID_EXPOSURE_AUTO, V4L2_EXPOSURE_MANUAL);
+    return write(V4L2_CID_EXPOSURE_ABSOLUTE, value);
+  }
+  // In an automatic mode cameras go on telling the last manual value.
+  void read_exposure() {
+    int32_t mode = V4L2_EXPOSURE_MANUAL, value = 0;
+    read(V4L2_CID_EXPOSURE_AUTO, mode);
+    if (mode == V4L2_EXPOSURE_MANUAL) read(V4L2_CID_EXPOSURE_ABSOLUTE, value);
+    exposure_ = std::chrono::microseconds(int64_t{100} * value);
+  }
+
   struct Size {
     DovrinCapability size;
     const Format* format;
@@ -327,6 +350,7 @@ class V4l2Device : public VideoDevice {
   const Ioctl system_;
   const Format* format_ = nullptr;
   VideoPicture picture_;
+  std::atomic<std::chrono::microseconds> exposure_{};
   int stride_ = 0;
   std::vector<std::span<uint8_t>> buffers_;
   std::optional<v4l2_buffer> filled_;

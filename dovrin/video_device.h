@@ -1,5 +1,6 @@
 // Video devices of the system, below their frames: real ones by the kernel's interface, and simulated ones.
 #pragma once
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -13,13 +14,15 @@ namespace dovrin {
 struct VideoPicture {
   int width = 0, height = 0;
   bool still = false;
+  std::chrono::microseconds exposure{0};  // 0: not known
 };
 
 // next and convert run on the stream's thread, from begin to end; everything else on the main thread, at any time.
 class VideoDevice : public DeviceControls {
  public:
   virtual std::vector<DovrinCapability> sizes(bool still) = 0;
-  virtual int begin(int width, int height) = 0;  // 0, or what is wrong, as the system counts errors
+  virtual DovrinCapability proposed() { return {}; }  // for a start; one that isn't in that list counts as none
+  virtual int begin(int width, int height) = 0;       // 0, or what is wrong, as the system counts errors
   virtual void end() = 0;
   enum Next { kFrame, kNothing, kLost };
   virtual Next next(platform::Event& stop, VideoPicture& picture) = 0;  // waits; kNothing: stop is set, or a bad frame

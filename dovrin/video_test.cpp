@@ -64,6 +64,9 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_TRUE(controls.set(kControlExposure, -3, kControlManual));
   EXPECT_EQ(controls.get(kControlExposure)->value, -3);
   EXPECT_FALSE(controls.set(kControlGain, 1, kControlAuto));
+  dovrin_put_magnification(h, 1e6);
+  EXPECT_TRUE(eventually([&] { return dovrin_facts(h)->exposure == std::chrono::milliseconds(125); }));
+  EXPECT_EQ(dovrin_facts(h)->calibration, 5e5);
 
   EXPECT_TRUE(dovrin_dfc_capture(h, 3));
   ASSERT_TRUE(eventually([&] {
@@ -72,6 +75,33 @@ TEST(Video, SimulatedDeviceFromListToDarkField) {
   EXPECT_EQ(window.count(UM_TRIGGER_PROGRESS), 3);
   EXPECT_TRUE(dovrin_has_dfc(h));
   dovrin_stop(h);
+}
+
+TEST(Video, ADeviceIsShownAsItWasLastTime) {
+  const platform::SettingsKey root("Kept looks");
+  marker_init(root);
+  const auto open = [](platform::WindowId window, const char* name) {
+    const DovrinHandle h = dovrin_device(window, {"usb#vid_5349&pid_4d31#simulated", name, kSourceVideo});
+    EXPECT_EQ(dovrin_start(h), S_OK);
+    return h;
+  };
+  TestWindow window;
+  const DovrinHandle before = open(window.window_id(), "One");
+  dovrin_put_flip(before, kFlipVertical, kFlipVertical);
+  dovrin_put_chrome(before, true);
+  dovrin_put_negative(before, true);
+  EXPECT_TRUE(dovrin_set_esize(before, 240 << 16 | 320, false));
+  dovrin_stop(before);
+  for (const auto& [name, kept] : {std::pair("One", true), {"Another", false}}) {
+    const DovrinHandle h = open(window.window_id(), name);
+    ASSERT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
+    EXPECT_EQ(dovrin_grabber(h, kFormatRgb).width(), kept ? 320 : 640);
+    EXPECT_EQ(dovrin_get_flip(h), kept ? kFlipVertical : 0);
+    EXPECT_EQ(dovrin_get_chrome(h), kept);
+    EXPECT_EQ(dovrin_get_negative(h), kept);
+    dovrin_stop(h);
+  }
+  marker_fini();
 }
 
 TEST(Video, ItemsOfTheFamilies) {
@@ -172,6 +202,9 @@ struct Kernel {
         f.discrete = {16u << f.index, 8};
         return f.index < sizes ? 0 : -1;
       }
+      case VIDIOC_G_FMT:
+        static_cast<v4l2_format*>(p)->fmt.pix = {.width = 16u << (sizes - 1), .height = 8};  // the last
+        return 0;
       case VIDIOC_ENUM_FRAMEINTERVALS: {
         auto& f = *static_cast<v4l2_frmivalenum*>(p);
         constexpr v4l2_fract kOffered[] = {{1, 5}, {1, 60}, {1, 30}};
@@ -271,6 +304,9 @@ TEST(Video, SpeaksWithTheKernel) {
   EXPECT_EQ(device->get(kControlExposure)->flags, kControlAuto);
   EXPECT_TRUE(device->set(kControlExposure, -5, kControlManual));
   EXPECT_EQ(kernel.values[V4L2_CID_EXPOSURE_ABSOLUTE], 313);  // 1/32 s
+  EXPECT_EQ(picture.exposure.count(), 0);                     // in the automatic mode
+  device->next(stop, picture);
+  EXPECT_EQ(picture.exposure.count(), 31300);
   EXPECT_EQ(device->get(kControlExposure)->flags, kControlManual);
   EXPECT_TRUE(device->set(kControlExposure, 0, kControlAuto));
   EXPECT_EQ(kernel.values[V4L2_CID_EXPOSURE_ABSOLUTE], 313);
@@ -301,8 +337,9 @@ TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
   session.source = dovrin::open_video(
       dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
   ASSERT_EQ(session.start({}), S_OK);
+  EXPECT_EQ(session.source->size(false), QSize(32, 8)) << "as the device proposes";
   kernel.held = true;  // while the stream stands
-  EXPECT_FALSE(session.set_size(8 << 16 | 32, false));
+  EXPECT_FALSE(session.set_size(8 << 16 | 16, false));
   EXPECT_EQ(session.state(), kStateStopped);
   EXPECT_TRUE(eventually([&] { return window.count(UM_CAMERA_EVENT) == 1; })) << "nobody would know";
 }

@@ -1,6 +1,7 @@
 // The English texts of all folders, joined by the build (main.cpp, cmake/texts.cmake).
 #pragma once
 #include <span>
+#include <string>
 
 namespace lintavo {
 
@@ -8,5 +9,6 @@ struct EnglishText {
   const char *key, *text, *places;  // as in Text
 };
 std::span<const EnglishText> english_texts();
+void add_key(const std::string& key);  // that no folder gives, for language files: a configured unit's name
 
 }  // namespace lintavo

@@ -2,20 +2,19 @@
 
 #include <cerrno>
 #include <charconv>
-#include <mutex>
-#include <shared_mutex>
 
 #include "lintavo/english.h"
 #include "lintavo/text_file.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "platform/mutex.h"
 
 namespace {
 
 struct Table {
-  std::shared_mutex mutex;
-  std::map<std::string, QString, std::less<>> texts;
-  std::map<std::string, std::string> places;  // of the first text of each key
+  platform::Mutex mutex;
+  std::map<std::string, QString, std::less<>> texts GUARDED_BY(mutex);
+  std::map<std::string, std::string> places GUARDED_BY(mutex);  // of the English text of each key
   Table() {
     for (const lintavo::EnglishText& row : lintavo::english_texts()) {
       texts.emplace(row.key, QString::fromUtf8(row.text));
@@ -47,7 +46,7 @@ std::string errno_text(int code) {
 QString lintavo_string(std::string_view key) {
   Table& t = table();
   {
-    std::shared_lock lock(t.mutex);
+    const platform::Lock lock(t.mutex);
     const auto it = t.texts.find(key);
     if (it != t.texts.end()) return it->second;
   }
@@ -61,7 +60,7 @@ QString lintavo_string(const QString& key) {
 std::map<QString, QString> lintavo_dialog(std::string_view key) {
   Table& t = table();
   std::map<QString, QString> found;
-  std::shared_lock lock(t.mutex);
+  const platform::Lock lock(t.mutex);
   if (const auto caption = t.texts.find(key); caption != t.texts.end()) found.emplace(QString(), caption->second);
   const std::string start = std::string(key) + '.';
   for (auto it = t.texts.lower_bound(start); it != t.texts.end() && it->first.starts_with(start); ++it) {
@@ -76,17 +75,23 @@ QString lintavo_load(const QString& path) {
   if (!bytes) return QString::fromStdString(error);
   platform::set_error_texts(errno_text);
   Table& t = table();
-  std::unique_lock lock(t.mutex);
+  const platform::Lock lock(t.mutex);
   std::vector<std::string> refused;
-  auto wrong =
-      lintavo::parse_texts({reinterpret_cast<const char*>(bytes->data()), bytes->size()}, [&](lintavo::Text text) {
-        // A caller fills the places of the English text; others would stay empty or take a wrong value.
-        if (t.places.emplace(text.key, text.places).first->second != text.places) {
-          refused.push_back("line " + std::to_string(text.line) + ": " + text.key +
-                            " has other places for values than the English text");
-          return;
+  auto wrong = lintavo::parse_texts(
+      {reinterpret_cast<const char*>(bytes->data()), bytes->size()}, [&](lintavo::Text text) REQUIRES(t.mutex) {
+        const auto refuse = [&](const char* why) {
+          refused.push_back("line " + std::to_string(text.line) + ": " + text.key + ' ' + why);
+        };
+        const QString shown = QString::fromStdString(text.text);
+        if (shown.toStdString() != text.text) return refuse("is not written in UTF-8");
+        const auto english = t.places.find(text.key);
+        if (english == t.places.end()) {
+          refuse("is the key of no text");
+        } else if (english->second != text.places) {
+          // A caller fills the places of the English text; others would stay empty or take a wrong value.
+          return refuse("has other places for values than the English text");
         }
-        t.texts.insert_or_assign(text.key, QString::fromStdString(text.text));
+        t.texts.insert_or_assign(text.key, shown);
       });
   wrong.insert(wrong.end(), refused.begin(), refused.end());
   QString lines;
@@ -95,6 +100,11 @@ QString lintavo_load(const QString& path) {
 }
 
 namespace lintavo {
+
+void add_key(const std::string& key) {
+  const platform::Lock lock(table().mutex);
+  table().places.emplace(key, "");
+}
 
 QString fill(const QString& format, std::initializer_list<Value> values) {
   const std::string text = format.toStdString();

@@ -24,8 +24,8 @@ inline QString lintavo_string(const char* key) {
 // Caption (at "") and texts by control name of a dialog such as "IDD_GAMMA". ui::Form::localise applies them.
 std::map<QString, QString> lintavo_dialog(std::string_view key);
 
-// Replaces texts by those of a language file of the same form. A text whose places (%s, %d ...) differ from the English
-// ones is left out. Returns what was wrong, one line each; empty: nothing. A missing file is an error line too.
+// Replaces texts by those of a language file of the same form, in UTF-8. A text whose places (%s, %d ...) differ from
+// the English ones is left out. Returns what was wrong, one line each; empty: nothing. A missing file is an error too.
 QString lintavo_load(const QString& path);
 
 namespace lintavo {

@@ -55,18 +55,24 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string("ids_nobody_gives_this"), "ids_nobody_gives_this");
   EXPECT_FALSE(lintavo_string("").isEmpty());
   const std::string path = testing::TempDir() + "lintavo_test.txt";
-  std::ofstream(path)
-      << "ids_test_count = %d von %s\nIDD_TEST = Titel\nIDD_TEST.twelve = zw\xC3\xB6lf\nIDD_TEST.seven = "
-         "sieben\nIDD_TESTS.eight = acht\n";
-  EXPECT_EQ(lintavo_load(QString::fromStdString(path)), "");
-  EXPECT_EQ(lintavo_string(QString("ids_test_count")), "%d von %s");
-  EXPECT_THAT(lintavo_dialog("IDD_TEST"), ElementsAre(testing::Pair("", "Titel"), testing::Pair("seven", "sieben"),
-                                                      testing::Pair("twelve", QString::fromUtf8("zw\xC3\xB6lf"))));
-  // Other places for values would lose or mix up what the callers pass: the old text stays.
-  std::ofstream(path) << "ids_test_count = %s von %d\nIDD_TEST = Neu\n";
-  EXPECT_THAT(lintavo_load(QString::fromStdString(path)).toStdString(), HasSubstr("line 1: ids_test_count"));
-  EXPECT_EQ(lintavo_string("ids_test_count"), "%d von %s");
-  EXPECT_EQ(lintavo_string("IDD_TEST"), "Neu");
+  const auto load = [&](const std::string& lines) {
+    std::ofstream(path) << lines;
+    return lintavo_load(QString::fromStdString(path)).toStdString();
+  };
+  EXPECT_EQ(load("ids_language_wrong = %s: %s\nIDD_OPENURL = Titel\nIDD_OPENURL.url = zw\xC3\xB6lf\n"), "");
+  EXPECT_EQ(lintavo_string(QString("ids_language_wrong")), "%s: %s");
+  EXPECT_THAT(lintavo_dialog("IDD_OPENURL"),
+              ElementsAre(testing::Pair("", "Titel"), testing::Pair("url", QString::fromUtf8("zw\xC3\xB6lf"))));
+  // Each of these would show something else than its writer meant.
+  const std::string wrong = load(
+      "ids_language_wrong = %s von %d\nIDD_OPENURL = Neu\nids_cancel = Abbr\xFC"
+      "chen\nids_menu_file = Datei\n");
+  EXPECT_EQ(wrong,
+            "line 1: ids_language_wrong has other places for values than the English text\n"
+            "line 3: ids_cancel is not written in UTF-8\nline 4: ids_menu_file is the key of no text");
+  EXPECT_EQ(lintavo_string("ids_language_wrong"), "%s: %s");
+  EXPECT_EQ(lintavo_string("ids_cancel"), "Cancel");
+  EXPECT_EQ(lintavo_string("IDD_OPENURL"), "Neu");
   std::remove(path.c_str());
   EXPECT_NE(lintavo_load(QString::fromStdString(path)), "");
 }

@@ -15,25 +15,25 @@ int64_t now() {
 }  // namespace
 
 void WaitLimit::begin(int64_t most, int64_t after_stop) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (stopped_) return;
   until_ = now() + most;
   after_stop_ = after_stop;
 }
 
 void WaitLimit::stop() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (!std::exchange(stopped_, true)) until_ = std::min(until_, now() + after_stop_);
 }
 
 void WaitLimit::farewell(int64_t most) {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   until_ = now() + most;
   after_stop_ = most;
 }
 
 bool WaitLimit::is_over() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   return now() >= until_;
 }
 

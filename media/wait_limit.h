@@ -4,7 +4,8 @@ extern "C" {
 #include <libavformat/avio.h>
 }
 #include <cstdint>
-#include <mutex>
+
+#include "platform/mutex.h"
 
 namespace media {
 
@@ -23,9 +24,9 @@ class WaitLimit {
  private:
   bool is_over() const;
 
-  mutable std::mutex lock_;
-  int64_t until_ = kForEver, after_stop_ = 0;
-  bool stopped_ = false;
+  mutable platform::Mutex lock_;
+  int64_t until_ GUARDED_BY(lock_) = kForEver, after_stop_ GUARDED_BY(lock_) = 0;
+  bool stopped_ GUARDED_BY(lock_) = false;
 };
 
 }  // namespace media

@@ -10,8 +10,8 @@
 namespace morvessa {
 namespace {
 
-constexpr uint16_t kDescription = 270, kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434,
-                   kComment = 37510, kSerial = 42033, kLatitude = 1, kLongitude = 3;
+constexpr uint16_t kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434, kComment = 37510,
+                   kSerial = 42033, kLatitude = 1, kLongitude = 3;
 
 // A date takes three tags: itself, its offset from UTC and its fraction of a second.
 struct DateTags {
@@ -35,12 +35,6 @@ void add_position(TagDirectory& gps, uint16_t tag, int32_t microdegrees, const c
   gps.text(tag, microdegrees < 0 ? negative : positive);
   gps.ratios(static_cast<uint16_t>(tag + 1),
              {{size / 1000000, 1}, {minutes / 1000000, 1}, {minutes % 1000000 * 60, 1000000}});
-}
-
-std::string text_in(const TagDirectory& tags, uint16_t tag) {
-  const TagValue v = tags.find(tag);
-  const std::string_view text(reinterpret_cast<const char*>(v.bytes.data()), v.type == 2 ? v.bytes.size() : 0);
-  return std::string(text_for_file(platform::trim(text.substr(0, text.find('\0')))));
 }
 
 std::string date_in(const TagDirectory& exif, const DateTags& tags) {
@@ -69,6 +63,12 @@ int32_t position_in(const TagDirectory& gps, uint16_t tag, char negative) {
 
 }  // namespace
 
+std::string text_in(const TagDirectory& tags, uint16_t tag) {
+  const TagValue v = tags.find(tag);
+  const std::string_view text(reinterpret_cast<const char*>(v.bytes.data()), v.type == 2 ? v.bytes.size() : 0);
+  return std::string(text_for_file(platform::trim(text.substr(0, text.find('\0')))));
+}
+
 void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& parts) {
   main.text(kDescription, info.description);
   main.text(kModel, info.model);
@@ -78,9 +78,10 @@ void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& part
   if (parts.gps) main.longs(kGpsTag, {parts.gps});
 }
 
-ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at, bool with_maker_note) {
+ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at) {
   TagDirectory exif = kept.exif, gps = kept.gps;
-  if (with_maker_note) exif.undefined_at(kMakerNote, kept.maker_note.size(), kept.maker_note_at);
+  exif.values_of(kept.shaped.exif);
+  if (!kept.maker_note.empty()) exif.undefined_at(kMakerNote, kept.maker_note.size(), kept.maker_note_at);
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
   }
@@ -121,36 +122,47 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at,
   return parts;
 }
 
-Bytes exif_block(const ImageFile& file, size_t most) {
-  constexpr uint32_t kHeader = 8;
-  const KeptData& kept = kept_of(file);
+void put_maker_note(const KeptData& kept, platform::ByteWriter& out) {
+  if (kept.maker_note.empty()) return;
+  out.zeros(kept.maker_note_at - out.size());
+  out.bytes(kept.maker_note);
+  out.zeros(out.size() & 1);
+}
+
+static Bytes block_of(const ImageFile& file, const KeptData& kept) {
   TagDirectory main(kept.main.big_endian());
   platform::ByteWriter out(main.big_endian());
   out.text8(main.big_endian() ? "MM" : "II");
   out.u16(42);
   out.u32(0);  // where the main directory stands
-  const bool noted = kept.maker_note_at >= kHeader;
-  if (noted) {
-    out.zeros(kept.maker_note_at - kHeader);
-    out.bytes(kept.maker_note);
-    out.zeros(out.size() & 1);
-  }
-  const ExifParts parts = exif_parts(file.info, kept, static_cast<uint32_t>(out.size()), noted);
+  put_maker_note(kept, out);
+  const ExifParts parts = exif_parts(file.info, kept, static_cast<uint32_t>(out.size()));
   out.bytes(parts.bytes);
-  // A resolution that has changed is told anew where it was told before.
-  if (const Point32 metre = file.image.resolution(); metre.x > 0 && metre.y > 0 && kept.main.find(282).type) {
+  if (const Point32 metre = file.image.resolution(); metre.x > 0 && metre.y > 0 && !kept.main.empty()) {
     main.ratios(282, {{static_cast<uint32_t>(metre.x), 100}});
     main.ratios(283, {{static_cast<uint32_t>(metre.y), 100}});
     main.shorts(296, {3});
   }
   main.values_of(kept.main);
+  main.values_of(kept.shaped.main);
   describe(main, file.info, parts);
   if (main.empty()) return {};
   const auto at = static_cast<uint32_t>(out.size());
   main.write(out, at);
   out.put_u32(4, at);
-  if (out.size() <= most || !file.kept) return out.take();
-  return exif_block({.image = file.image, .info = file.info}, most);
+  return out.take();
+}
+
+Bytes exif_block(const ImageFile& file, size_t most) {
+  KeptData kept = kept_of(file);
+  for (;;) {
+    Bytes block = block_of(file, kept);
+    TagDirectory* const all[] = {&kept.main, &kept.shaped.main, &kept.exif, &kept.shaped.exif, &kept.gps};
+    const auto size = [](const TagDirectory* directory) { return directory->largest().bytes.size(); };
+    TagDirectory* const widest = *std::ranges::max_element(all, {}, size);
+    if (block.size() <= most || std::max(kept.maker_note.size(), size(widest)) == 0) return block;
+    kept.maker_note.size() > size(widest) ? kept.maker_note.clear() : widest->erase(widest->largest().tag);
+  }
 }
 
 CaptureInfo info_of(const KeptData& kept) {

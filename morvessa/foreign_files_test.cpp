@@ -4,10 +4,11 @@
 #include <tiffio.h>
 
 #include <cstdio>
+#include <functional>
 
 #include <jpeglib.h>
 
-#include "morvessa/tag_directory.h"
+#include "morvessa/exif.h"
 #include "morvessa/testing_files.h"
 #include "platform/file.h"
 
@@ -156,140 +157,188 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
 }
 
-bool contains(const Bytes& file, const Bytes& part) {
+bool contains(const Bytes& file, std::string_view part) {
   return !std::ranges::search(file, part).empty();
 }
 
-TEST(ForeignFiles, JpegKeepsWhatStandsBesideThePicture) {
-  ImageFile file;
-  file.image = test_image(6, 4, 24);
+ImageFile cropped(ImageFile file) {
+  file.kept = reshaped(file.kept);
+  return file;
+}
+
+// Photographers' texts stay with any picture, places in it go with its shape.
+TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
   std::string error;
-  const Bytes plain = encode_jpeg(file, {}, error);
-  const std::string_view kExif{"Exif\0\0", 6}, kXmp{"http://ns.adobe.com/xap/1.0/\0<x tiff:Orientation=\"6\"/>", 54};
-  Bytes bytes = with_marker(plain, 0xFE, "a comment", {});
-  bytes = with_marker(bytes, 0xE2, {"ICC_PROFILE\0\1\1", 14}, test_profile());
-  bytes = with_marker(bytes, 0xE1, kXmp, {});
-  bytes = with_marker(bytes, 0xE1, kExif, test_exif());
-  file = opened(bytes);
-  EXPECT_FALSE(file.holds_more);
-  EXPECT_EQ(file.image.width(), 4);  // it stands upright
-  EXPECT_EQ(file.info.model, "X");
-  for (int i = 0; i < 2; ++i) {  // and when it is saved again
+  const Bytes plain = encode_jpeg({.image = test_image(6, 4, 24)}, {}, error);
+  const std::string xmp =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+      "<r:Description r:about='' xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6' "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:mp='http://ns.microsoft.com/photo/1.2/'>"
+      "<dc:creator><r:Seq><r:li>Ann</r:li></r:Seq></dc:creator><mp:Regions>face</mp:Regions>"
+      "</r:Description></r:RDF></x:xmpmeta>";
+  const std::string_view caption{"8BIM\x04\x04\0\0\0\0\0\3cap\0", 16}, path{"8BIM\x07\xD0\0\0\0\0\0\4path", 16};
+  const auto file_of = [&](Bytes exif) {
+    Bytes bytes = with_marker(plain, 0xFE, "a comment", {});
+    bytes = with_marker(bytes, 0xE2, {"ICC_PROFILE\0\1\1", 14}, test_profile());
+    bytes = with_marker(bytes, 0xE1, {"http://ns.adobe.com/xap/1.0/\0", 29}, Bytes(xmp.begin(), xmp.end()));
+    bytes = with_marker(bytes, 0xED, {"Photoshop 3.0\0", 14}, {});
+    bytes.insert(bytes.begin() + 20, caption.begin(), caption.end());
+    bytes.insert(bytes.begin() + 20, path.begin(), path.end());
+    bytes[5] += 32;
+    return with_marker(with_marker(bytes, 0xE7, "phone", {}), 0xE1, {"Exif\0\0", 6}, exif);
+  };
+  const Bytes turned = test_exif();
+  Bytes upright = turned;
+  upright[31] = 1;
+  const ImageFile as_it_was = opened(file_of(upright)), stands = opened(file_of(turned));
+  EXPECT_EQ(stands.image.width(), 4);
+  EXPECT_EQ(stands.info.model, "X");
+  for (const auto& [file, same_shape] : {std::pair(as_it_was, true), {cropped(as_it_was), false}, {stands, false}}) {
+    EXPECT_FALSE(file.holds_more);
     const Bytes saved = encode_jpeg(file, {}, error);
-    EXPECT_TRUE(contains(saved, {'a', ' ', 'c', 'o', 'm', 'm', 'e', 'n', 't'}));
-    EXPECT_TRUE(contains(saved, test_profile()));
-    EXPECT_TRUE(contains(saved, {'n', '=', '"', '1', '"'}));
-    const auto block = std::ranges::search(saved, kExif).end();
-    ASSERT_LT(block, saved.end());
-    EXPECT_EQ(std::string(block + kNoteAt, block + kNoteAt + 8), "the note");
-    file = opened(saved);
-    EXPECT_EQ(file.image.width(), 4);
+    for (const std::string_view part : {"a comment", "Ann", "cap", "the note"})
+      EXPECT_TRUE(contains(saved, part)) << part;
+    for (const std::string_view part : {"face", "path", "phone"}) EXPECT_EQ(contains(saved, part), same_shape) << part;
+    const ImageFile again = opened(saved);
+    EXPECT_EQ(again.image.width(), file.image.width());
+    EXPECT_EQ(again.kept->profile, test_profile());
+    EXPECT_EQ(again.kept->maker_note_at, kNoteAt);
   }
-  // What a program alone can move, and what would not fit.
-  EXPECT_TRUE(opened(with_marker(plain, 0xE2, {"MPF\0", 4}, {})).holds_more);
+}
+
+TEST(ForeignFiles, JpegWithFurtherPicturesOrAFilm) {
+  std::string error;
+  const Bytes plain = encode_jpeg({.image = test_image(6, 4, 24)}, {}, error);
+  for (const auto& [kind, more] : {std::pair<uint8_t, bool>{1, false}, {0, false}, {2, true}}) {  // 1: a preview
+    const Bytes index{'M', 'M', 0, 42, 0, 0, 0,    8, 0, 1, 0xB0, 2, 0, 7, 0, 0, 0, 16, 0, 0, 0,
+                      26,  0,   0, 0,  0, 0, kind, 0, 1, 0, 0,    0, 0, 0, 0, 0, 0, 0,  0, 0, 0};
+    EXPECT_EQ(opened(with_marker(plain, 0xE2, {"MPF\0", 4}, index)).holds_more, more);
+  }
   Bytes film = plain;
   film.insert(film.end(), {0, 0, 0, 8, 'f', 't', 'y', 'p'});
   EXPECT_TRUE(opened(film).holds_more);
 }
 
-TEST(ForeignFiles, PngKeepsWhatStandsBesideThePicture) {
-  ImageFile file;
-  file.image = test_image(6, 4, 24);
+TEST(ForeignFiles, PngKeepsWhatIsTrue) {
   std::string error;
-  const Bytes plain = encode_png(file, {}, error);
-  const Bytes text{'D', 'e', 's', 'c', 0, 'S', 'l', 'i', 'd', 'e', ' ', '7'};
-  Bytes bytes = with_chunk(plain, "tEXt", text);
-  bytes = with_chunk(bytes, "eXIf", test_exif());
-  bytes = with_chunk(bytes, "iCCP", packed_profile());
-  file = opened(bytes);
+  const Bytes plain = encode_png({.image = test_image(6, 4, 24)}, {}, error);
+  const std::string_view text{"Desc\0Slide 7", 12};
+  Bytes bytes = with_chunk(plain, "tEXt", Bytes(text.begin(), text.end()));
+  bytes = with_chunk(with_chunk(bytes, "iDOT", Bytes(28)), "eXIf", test_exif());
+  ImageFile file = opened(with_chunk(bytes, "iCCP", packed_profile()));
   EXPECT_FALSE(file.holds_more);
   EXPECT_EQ(file.image.width(), 4);
   const Bytes saved = encode_png(file, {}, error);
   EXPECT_TRUE(contains(saved, text));
-  EXPECT_TRUE(contains(encode_jpeg(file, {}, error), test_profile()));  // in another type too
+  EXPECT_FALSE(contains(saved, "iDOT"));
   EXPECT_EQ(opened(saved).info.model, "X");
-  file.image = test_image(6, 4, 8);  // made grey meanwhile
-  EXPECT_FALSE(contains(encode_jpeg(file, {}, error), test_profile()));
-  EXPECT_TRUE(opened(with_chunk(plain, "abCD", text)).holds_more);  // a capital: it depends on the pixels
+  EXPECT_EQ(opened(encode_jpeg(file, {}, error)).kept->profile, test_profile());  // in another type too
+  file.image = test_image(6, 4, 8);                                               // made grey meanwhile
+  EXPECT_TRUE(opened(encode_jpeg(file, {}, error)).kept->profile.empty());
+  EXPECT_TRUE(opened(with_chunk(plain, "abCd", {1})).holds_more);
 }
 
-TEST(ForeignFiles, TiffKeepsPrivateTagsAndProfile) {
-  const TestFolder folder;
-  const std::string path = folder / "a.tif", scale = "[Scan]\nPixelWidth=1.2e-9";
-  TIFFSetWarningHandler(nullptr);
-  for (const char* mode : {"wl", "wb"}) {
-    for (const uint32_t tag : {34682u, 33628u}) {  // the second holds places in the file
-      const TIFFFieldInfo private_tag{
-          tag, TIFF_VARIABLE, TIFF_VARIABLE, TIFF_ASCII, FIELD_CUSTOM, 1, 0, const_cast<char*>("Scan")};
-      const Bytes profile = test_profile();
-      Bytes row(18, 50);
-      TIFF* tiff = TIFFOpen(path.c_str(), mode);
-      TIFFMergeFieldInfo(tiff, &private_tag, 1);
-      TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 6);
-      TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
-      TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
-      TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 3);
-      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
-      TIFFSetField(tiff, TIFFTAG_ICCPROFILE, profile.size(), profile.data());
-      TIFFSetField(tiff, tag, scale.c_str());
-      TIFFWriteScanline(tiff, row.data(), 0, 0);
-      TIFFClose(tiff);
+// A file of the suite's own with further tags, which go before its own ones.
+Bytes tiff_with(const std::function<void(TagDirectory&)>& add, const CaptureInfo& info = {}, size_t behind = 0) {
+  std::string error;
+  Bytes tiff = encode_tiff({.image = test_image(40, 30, 8), .info = info}, {}, error);
+  bool whole = true;
+  TagDirectory main;
+  add(main);
+  for (const TagValue& v : read_tags(tiff, platform::ByteReader(std::span(tiff).subspan(4)).u32(), false, whole))
+    main.value(v);
+  tiff.resize((tiff.size() + behind + 1) & ~size_t{1});
+  platform::ByteWriter out;
+  out.bytes(tiff);
+  out.put_u32(4, static_cast<uint32_t>(tiff.size()));
+  main.write(out, static_cast<uint32_t>(tiff.size()));
+  return out.take();
+}
 
-      ImageFile file;
-      std::string error;
-      ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
-      EXPECT_EQ(file.holds_more, tag != 34682);
-      if (tag != 34682) continue;
-      file.layers = {1, 2, 3};
-      ASSERT_TRUE(Morvessa_Save(path, file, {}, error)) << error;
-      tiff = TIFFOpen(path.c_str(), "r");
-      uint32_t count = 0;
-      const char* text = nullptr;
-      const uint8_t* found = nullptr;
-      ASSERT_TRUE(TIFFGetField(tiff, tag, &count, &text));
-      EXPECT_EQ(std::string(text, count - 1), scale);
-      ASSERT_TRUE(TIFFGetField(tiff, TIFFTAG_ICCPROFILE, &count, &found));
-      EXPECT_EQ(Bytes(found, found + count), profile);
-      TIFFClose(tiff);
-      ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
-      EXPECT_EQ(file.layers, (Bytes{1, 2, 3}));
-    }
+TEST(ForeignFiles, TiffKeepsWhatIsTrueAndKnowsWhenThereIsMore) {
+  const auto text = [](uint16_t tag, const char* value) { return [=](TagDirectory& main) { main.text(tag, value); }; };
+  const struct {
+    std::function<void(TagDirectory&)> add;
+    const char* part;
+    bool more, cropped, worth_a_copy;
+    size_t behind = 0;
+  } cases[] = {{text(271, "Maker"), "Maker", false, true, false},
+               {text(270, "A cell = life"), "A cell = life", false, true, false},
+               {text(270, "<OME SizeX=40/>"), "SizeX", false, false, true},
+               {text(270, "{\"shape\": [30, 40]}"), "shape", false, false, false},
+               {text(270, "scan=1\nsize=40\n"), "size=40", false, false, true},
+               {text(34682, "[Scan]\nPixelWidth=1.2e-9"), "PixelWidth", false, false, true},
+               {text(50708, "raw frame"), "none", false, false, false},
+               {[](TagDirectory& main) { main.longs(33560, {8}); }, "none", true, false, false},  // a place in the file
+               {[](TagDirectory&) {}, "none", true, false, false, 2400}};                         // two more pictures
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    std::string error;
+    const ImageFile file = opened(tiff_with(c.add, {}, c.behind));
+    EXPECT_EQ(file.holds_more, c.more);
+    EXPECT_EQ(file.kept->worth_a_copy, c.worth_a_copy);
+    EXPECT_EQ(contains(encode_tiff(file, {}, error), c.part), std::string_view("none") != c.part);
+    EXPECT_EQ(contains(encode_tiff(cropped(file), {}, error), c.part), c.cropped);
+  }
+  // What the user typed is no program's text, whatever it looks like.
+  EXPECT_FALSE(opened(tiff_with([](TagDirectory&) {}, {.description = "pH=7\nT=20"})).kept->worth_a_copy);
+}
+
+TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
+  const struct {
+    const char* lines;
+    uint32_t dots;
+    double calibration;
+    bool more;
+  } cases[] = {{"unit=micron\nmin=10\nmax=200\n", 20, 2e7, false},
+               {"unit=nm\n", 2, 2e9, false},
+               {"unit=um\nimages=5\n", 20, 2e7, true},
+               {"loop=false\n", 20, 0, false},
+               {"unit=stick\n", 20, 0, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.lines);
+    ImageFile file = opened(tiff_with([&](TagDirectory& main) {
+      main.text(270, std::string("ImageJ=1.53t\n") + c.lines);
+      main.ratios(282, {{c.dots, 1}});
+      main.ratios(283, {{c.dots, 1}});
+      main.shorts(296, {1});
+    }));
+    EXPECT_DOUBLE_EQ(file.calibration, c.calibration);
+    EXPECT_EQ(file.holds_more, c.more);
+    if (c.calibration == 0 || c.more) continue;
+    file.calibration /= 2;  // the user has scaled it
+    std::string error;
+    const Bytes saved = encode_tiff(file, {}, error);
+    EXPECT_TRUE(contains(saved, "ImageJ=1.53t\nunit=cm\n"));
+    EXPECT_FALSE(contains(saved, "max="));
+    file = opened(saved);
+    EXPECT_DOUBLE_EQ(file.calibration, c.calibration / 2);
+    EXPECT_EQ(file.image.resolution(), Point32{});
   }
 }
 
-// A maker's note stays at its place in an EXIF block; in a TIFF file that may lie behind all pixels.
-TEST(ForeignFiles, AMakersNoteOfATiffMakesNoOtherFileLarge) {
-  const TestFolder folder;
-  const std::string path = folder / "a.tif";
-  std::string error;
-  ASSERT_TRUE(Morvessa_Save(path, {.image = test_image(8, 8, 24)}, {}, error)) << error;
-  Bytes tiff(platform::read_file(path).value());
-  const bool big_endian = tiff[0] == 'M';
-  bool whole = true;
-  TagDirectory main(big_endian), exif(big_endian);
-  for (const TagValue& v :
-       read_tags(tiff, platform::ByteReader(std::span(tiff).subspan(4), big_endian).u32(), big_endian, whole))
-    main.value(v);
-  tiff.resize(1 << 20);
-  const auto append = [&](const TagDirectory& directory) {
-    const auto at = static_cast<uint32_t>(tiff.size());
-    platform::ByteWriter out(big_endian);
-    directory.write(out, at);
-    tiff.insert(tiff.end(), out.data().begin(), out.data().end());
-    return at;
-  };
-  exif.undefined(37500, Bytes(20, 7));
-  main.longs(34665, {append(exif)});
-  const uint32_t at = append(main);
-  platform::ByteWriter place(big_endian);
-  place.u32(at);
-  std::ranges::copy(place.data(), tiff.begin() + 4);
+// As the TIFF library writes the places of the directories for exposure and position.
+TEST(ForeignFiles, TiffWhoseDirectoriesHaveTheirOwnType) {
+  const auto info = full_info();
+  Bytes tiff = tiff_with([](TagDirectory&) {}, info);
+  for (size_t i = 0; i + 8 < tiff.size(); ++i) {
+    if ((tiff[i] == 0x69 || tiff[i] == 0x25) && (tiff[i + 1] == 0x87 || tiff[i + 1] == 0x88) && tiff[i + 2] == 4)
+      tiff[i + 2] = 13;
+  }
+  const ImageFile file = opened(tiff);
+  EXPECT_FALSE(file.holds_more);
+  EXPECT_EQ(info_of(*file.kept).date_original, info.date_original);
+  EXPECT_EQ(info_of(*file.kept).latitude, info.latitude);
+}
 
-  ImageFile file;
-  ASSERT_TRUE(Morvessa_OpenMemory(tiff, file, error)) << error;
-  EXPECT_TRUE(file.holds_more);
-  ASSERT_TRUE(Morvessa_Save(folder / "a.png", file, {}, error)) << error;
-  EXPECT_LT(std::filesystem::file_size(folder / "a.png"), 10'000u);
+// A JPEG has room for 64 KB beside its picture.
+TEST(ForeignFiles, OnlyTheLargestTagsAreLeftOutWhereThereIsNoRoom) {
+  std::string error;
+  const ImageFile file = opened(tiff_with([](TagDirectory& main) {
+    main.text(271, "Maker");
+    main.bytes(33723, Bytes(90'000, 'x'));
+  }));
+  EXPECT_TRUE(contains(encode_jpeg(file, {}, error), "Maker"));
 }
 
 TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {

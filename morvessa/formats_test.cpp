@@ -18,7 +18,7 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       SCOPED_TRACE(std::string(name) + " " + std::to_string(bits) + (table ? " with colours" : ""));
       ImageFile file, back;
       file.image = test_image(5, 3, bits, table);
-      file.image.set_resolution({254000, 254100});
+      file.image.set_resolution({11811, 11800});
       file.image.set_level_scale({-3, 1023.5});
       file.info = full_info();
       file.calibration = 254000.5;
@@ -26,7 +26,8 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error)) << error;
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_TRUE(same_pixels(file.image, back.image));
-      EXPECT_EQ(back.image.resolution(), (Point32{254000, 254100}));
+      // Programs that measure take the scale from a TIFF file's dots per inch.
+      EXPECT_EQ(back.image.resolution(), (std::string_view(name) == "a.TIF" ? Point32{} : Point32{11811, 11800}));
       EXPECT_EQ(back.image.level_scale(), file.image.level_scale());
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));

@@ -22,12 +22,11 @@ namespace {
 constexpr int kMostScans = 100;  // a small file with many more keeps a processor busy for minutes
 constexpr size_t kLongestMarker = 65533, kLongestExif = kLongestMarker - 6;
 constexpr int kExifMarker = JPEG_APP0 + 1, kProfileMarker = JPEG_APP0 + 2, kInfoMarker = JPEG_APP0 + 10,
-              kAdobeMarker = JPEG_APP0 + 14;
+              kResourcesMarker = JPEG_APP0 + 13, kAdobeMarker = JPEG_APP0 + 14;
 // What markers begin with.
 constexpr std::string_view kInfoName{"ZQFI\0", 5}, kLayersName{"ZQFL\0", 5}, kExifName{"Exif\0\0", 6},
-    kProfileName{"ICC_PROFILE\0", 12}, kXmpName{"http://ns.adobe.com/xap/1.0/\0", 29};
-// Places of further pictures behind this one, and signatures over the whole file.
-constexpr std::string_view kBound[] = {{"MPF\0", 4}, "JP"};
+    kProfileName{"ICC_PROFILE\0", 12}, kXmpName{"http://ns.adobe.com/xap/1.0/\0", 29},
+    kResourcesName{"Photoshop 3.0\0", 14}, kIndexName{"MPF\0", 4}, kSignatureName{"JP"}, kHeatName{"FLIR\0", 5};
 
 struct Errors : jpeg_error_mgr {
   jmp_buf back;
@@ -129,41 +128,63 @@ void cmyk_row(const uint8_t* from, uint8_t* to, int width, bool inverted) {
   }
 }
 
-// What stands beside the picture; the orientation of its rows.
-int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
-  auto kept = std::make_shared<KeptData>();
-  std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
-  TagsRead tags;
-  bool own = false;
-  for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
-    const std::span<const uint8_t> data{marker->data, marker->data_length};
-    const auto begins = [&](std::string_view name) { return begins_with(data, name); };
-    if (marker->marker == JPEG_APP0 || marker->marker == kAdobeMarker) continue;  // of this picture's pixels
-    if (marker->marker == kInfoMarker && begins(kInfoName)) {
-      own = true;
-      unpack_info(data.subspan(kInfoName.size()), file);
-    } else if (marker->marker == kInfoMarker && begins(kLayersName)) {
-      file.layers.assign(data.begin() + kLayersName.size(), data.end());
-    } else if (marker->marker == kExifMarker && begins(kExifName)) {
-      tags = keep_tags(data.subspan(kExifName.size()), *kept);
-    } else if (marker->marker == kProfileMarker && begins(kProfileName) && data.size() > kProfileName.size() + 2) {
-      profile[data[kProfileName.size()]] = data.subspan(kProfileName.size() + 2);
-    } else if (std::ranges::any_of(kBound, begins)) {
-      file.holds_more = true;
-    } else {
-      kept->markers.emplace_back(marker->marker, Bytes(data.begin(), data.end()));
-      if (begins(kXmpName)) make_upright(kept->markers.back().second);
+// The index of further pictures names views from other sides. Its others are previews, and maps for bright screens.
+bool has_views(std::span<const uint8_t> index) {
+  bool whole = true;
+  const bool big_endian = !index.empty() && index[0] == 'M';
+  platform::ByteReader header(index, big_endian);
+  header.skip(4);
+  for (const TagValue& v : read_tags(index, header.u32(), big_endian, whole)) {
+    platform::ByteReader in(v.bytes, big_endian);
+    for (; v.tag == 0xB002 && in.left() >= 16; in.skip(12)) {
+      if ((in.u32() >> 16 & 0xFF) == 2) return true;
     }
   }
-  for (const auto& [number, part] : profile) kept->profile.insert(kept->profile.end(), part.begin(), part.end());
-  if (!own) file.info = info_of(*kept);
-  file.kept = std::move(kept);
-  file.holds_more |= !tags.whole || exif_block(file).size() > kLongestExif;
-  return tags.orientation;
+  return false;
+}
+
+// What stands beside the picture; the orientation of its rows.
+int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
+  KeptData kept;
+  std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
+  int orientation = 1;
+  bool own = false, alone = true;
+  for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
+    const std::span<const uint8_t> data{marker->data, marker->data_length};
+    const auto behind = [&](std::string_view name) { return data.subspan(name.size()); };
+    const auto begins = [&](std::string_view name) { return begins_with(data, name); };
+    const int id = marker->marker;
+    if (id == JPEG_APP0 || id == kAdobeMarker || begins(kSignatureName)) continue;  // of these very pixels
+    if (id == kInfoMarker && begins(kInfoName)) {
+      own = true;
+      unpack_info(behind(kInfoName), file);
+    } else if (id == kInfoMarker && begins(kLayersName)) {
+      file.layers.assign(data.begin() + kLayersName.size(), data.end());
+    } else if (id == kExifMarker && begins(kExifName)) {
+      orientation = keep_tags(behind(kExifName), kept).orientation;
+    } else if (begins(kXmpName)) {
+      kept.xmp.assign(data.begin() + kXmpName.size(), data.end());
+    } else if (begins(kResourcesName)) {
+      kept.resources.insert(kept.resources.end(), data.begin() + kResourcesName.size(), data.end());
+    } else if (id == kProfileMarker && begins(kProfileName) && data.size() > kProfileName.size() + 2) {
+      profile[data[kProfileName.size()]] = data.subspan(kProfileName.size() + 2);
+    } else if (begins(kIndexName)) {
+      alone = false;
+      file.holds_more |= has_views(behind(kIndexName));
+    } else {
+      auto& markers = id == JPEG_COM ? kept.markers : kept.shaped.markers;
+      markers.emplace_back(id, Bytes(data.begin(), data.end()));
+      kept.worth_a_copy |= begins(kHeatName);
+    }
+  }
+  for (const auto& [number, part] : profile) kept.profile.insert(kept.profile.end(), part.begin(), part.end());
+  put_kept(std::move(kept), own, alone && orientation == 1, file);
+  file.holds_more |= exif_block(file).size() > kLongestExif;
+  return orientation;
 }
 
 void add_marker(std::vector<std::pair<int, Bytes>>& markers, int marker, std::string_view name, const Bytes& data) {
-  if (data.empty()) return;
+  if (data.empty() || name.size() + data.size() > kLongestMarker) return;
   Bytes whole(name.begin(), name.end());
   whole.insert(whole.end(), data.begin(), data.end());
   markers.emplace_back(marker, std::move(whole));
@@ -183,7 +204,13 @@ std::vector<std::pair<int, Bytes>> markers_of(const ImageFile& file, bool grey) 
     part.insert(part.end(), from, std::min(from + kPart, kept.profile.end()));
     add_marker(markers, kProfileMarker, kProfileName, part);
   }
+  // What has no room is brought down to its texts.
+  const bool room = std::max(kept.xmp.size(), kept.resources.size()) < kLongestMarker - 100;
+  const std::shared_ptr<const KeptData> texts = room ? file.kept : reshaped(file.kept);
+  if (texts) add_marker(markers, kExifMarker, kXmpName, texts->xmp);
+  if (texts) add_marker(markers, kResourcesMarker, kResourcesName, texts->resources);
   markers.insert(markers.end(), kept.markers.begin(), kept.markers.end());
+  markers.insert(markers.end(), kept.shaped.markers.begin(), kept.shaped.markers.end());
   return markers;
 }
 
@@ -279,7 +306,11 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   // Phones put a film behind the picture's end.
   const bool ends = guarded(errors.back, [&] { jpeg_finish_decompress(&codec); });
   const std::span<const uint8_t> behind{codec.src->next_input_byte, errors.ended ? 0 : codec.src->bytes_in_buffer};
-  file.holds_more |= ink || !ends || std::ranges::any_of(behind, [](uint8_t b) { return b != 0; });
+  if (!std::ranges::search(behind, std::string_view("ftyp")).empty()) {
+    file.holds_more = true;
+    file.kept = reshaped(file.kept);  // it tells where the film begins
+  }
+  file.holds_more |= ink || !ends;
   file.image.set_resolution(resolution_of(codec));
   return set_upright(file.image, orientation) || refuse(error, kNoMemory);
 }

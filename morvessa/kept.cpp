@@ -1,5 +1,6 @@
 #include "morvessa/kept.h"
 
+#include <QXmlStreamWriter>
 #include <algorithm>
 #include <cstring>
 
@@ -8,20 +9,65 @@
 namespace morvessa {
 namespace {
 
-constexpr uint16_t kXmp = 700;
+using Tags = std::pair<uint16_t, uint16_t>;  // the first and the last of a range
+// Who, when, where, with what; texts.
+constexpr Tags kTrue[] = {
+    {269, 272},     {285, 285},     {305, 306},     {315, 319},     {18246, 18249}, {33432, 33434}, {33437, 33437},
+    {33723, 33723}, {34850, 34852}, {34855, 34869}, {36864, 36882}, {37377, 37395}, {37397, 37522}, {37888, 37893},
+    {40091, 40095}, {40960, 40961}, {41483, 41485}, {41493, 41996}, {42016, 42080}, {42240, 42240}, {50341, 50341}};
+// Electron microscopes and ImageJ: pixel sizes, regions.
+constexpr Tags kShaped[] = {{34118, 34118}, {34680, 34682}, {50838, 50839}};
+// The picture itself, raw frames, room for later; places of what is read by itself.
+constexpr Tags kRenewed[] = {{254, 329},     {331, 532},     {700, 700},     {33421, 33422}, {34377, 34377},
+                             {34665, 34665}, {34675, 34675}, {34853, 34853}, {37121, 37122}, {40962, 40965},
+                             {50706, 50837}, {59932, 59933}, {65100, 65101}};
+bool among(std::span<const Tags> list, uint16_t tag) {
+  return std::ranges::any_of(list, [tag](const Tags& t) { return tag >= t.first && tag <= t.second; });
+}
 
-// What every file says anew of its own picture, and the places of other directories.
-constexpr uint16_t kRenewed[] = {
-    254, 255, 256, 257, 258, 259, 262, 263,      264,     265,   266,   273,   274,      277,       278, 279, 280,
-    281, 284, 288, 289, 290, 291, 292, 293,      297,     301,   317,   320,   321,      322,       323, 324, 325,
-    332, 333, 334, 336, 337, 338, 339, 340,      341,     342,   347,   512,   513,      514,       515, 517, 518,
-    519, 520, 521, 529, 530, 531, 532, kExifTag, kGpsTag, 40962, 40963, 40965, kInfoTag, kLayersTag};
-// Pictures and layers of other programs, and tables that count places from the beginning of the file.
-constexpr uint16_t kBound[] = {326, 327, 328, 330, 33628, 33629, 33630, 33631, 34412, 37724};
+// Descriptions by programs for programs tell of sizes and scales: XML, JSON, lines of names and values.
+bool for_programs(std::string_view text, bool own) {
+  return text.starts_with('<') || text.starts_with('{') ||
+         (!own && text.find('=') != text.npos && text.find_first_of("\r\n") != text.npos);
+}
 
-template <size_t N>
-bool one_of(const uint16_t (&list)[N], uint16_t tag) {
-  return std::ranges::find(list, tag) != std::end(list);
+// Vocabularies of XMP that name no size, place or history of the picture, and their frame.
+constexpr QStringView kTexts =
+    u" adobe:ns:meta/ http://www.w3.org/1999/02/22-rdf-syntax-ns# http://www.w3.org/XML/1998/namespace"
+    u" http://purl.org/dc/elements/1.1/ http://ns.adobe.com/xap/1.0/ http://ns.adobe.com/xap/1.0/rights/"
+    u" http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
+    u" http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/ ";
+Bytes texts_of_xmp(const Bytes& xmp) {
+  const auto is_text = [](QStringView name) { return kTexts.contains(' ' + name.toString() + ' '); };
+  QXmlStreamReader in(QByteArray(reinterpret_cast<const char*>(xmp.data()), static_cast<qsizetype>(xmp.size())));
+  QByteArray texts;
+  QXmlStreamWriter out(&texts);
+  while (in.readNext() != QXmlStreamReader::EndDocument && !in.hasError()) {
+    if (in.isStartElement() && !is_text(in.namespaceUri())) {
+      in.skipCurrentElement();
+    } else if (in.isStartElement()) {
+      for (const auto& name : in.namespaceDeclarations())
+        out.writeNamespace(name.namespaceUri().toString(), name.prefix().toString());
+      out.writeStartElement(in.namespaceUri().toString(), in.name().toString());
+      for (const auto& attribute : in.attributes()) {
+        if (is_text(attribute.namespaceUri())) out.writeAttribute(attribute);
+      }
+    } else if (!in.isStartDocument()) {
+      out.writeCurrentToken(in);
+    }
+  }
+  return in.hasError() ? Bytes() : Bytes(texts.begin(), texts.end());
+}
+
+// Of Adobe's numbered blocks the one of captions and names, 1028: sign, number, name, length, content.
+Bytes texts_of_resources(const Bytes& all) {
+  const auto first = std::ranges::search(all, std::string_view("8BIM\4\4")).begin();
+  platform::ByteReader in({first, all.end()}, true);
+  in.skip(6);
+  in.skip(in.u8() | 1);
+  const size_t size = in.u32();
+  in.skip(size + size % 2);
+  return in.ok() ? Bytes(first, first + static_cast<ptrdiff_t>(in.position())) : Bytes();
 }
 
 }  // namespace
@@ -36,6 +82,8 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   auto rest = std::make_shared<KeptData>(*kept);
   rest->shaped = {};
   rest->worth_a_copy = false;
+  rest->xmp = texts_of_xmp(kept->xmp);
+  rest->resources = texts_of_resources(kept->resources);
   return rest;
 }
 
@@ -45,47 +93,54 @@ TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
   platform::ByteReader header(file, big);
   header.skip(2);
   if (header.u16() != 42) return {.whole = false};  // of files above 4 GB, too
-  kept.main = kept.exif = kept.gps = TagDirectory(big);
-  const auto take = [&](uint32_t at, TagDirectory& directory) {
-    for (const TagValue& v : read_tags(file, at, big, found.whole)) {
-      if (&directory == &kept.main && v.tag == 274) found.orientation = static_cast<int>(v.number(big));
-      if (v.tag == kMakerNote && v.bytes.size() > 4) {
+  kept.main = kept.exif = kept.gps = kept.shaped.main = kept.shaped.exif = TagDirectory(big);
+  const auto read = [&](uint32_t at) {
+    const std::vector<TagValue> all = read_tags(file, at, big, found.whole);
+    for (const TagValue& v : all) found.size += 12 + v.bytes.size();
+    return all;
+  };
+  const auto sort = [&](const std::vector<TagValue>& all, TagDirectory& stays, TagDirectory& shaped) {
+    const bool main = &stays == &kept.main;
+    for (const TagValue& v : all) {
+      if (v.tag == kMakerNote && v.bytes.size() > 4 && v.at >= 8 && v.at <= 65535) {  // no file grows by much for it
         kept.maker_note.assign(v.bytes.begin(), v.bytes.end());
         kept.maker_note_at = v.at;
-      } else if (v.tag == kProfileTag) {
-        kept.profile.assign(v.bytes.begin(), v.bytes.end());
-      } else if (one_of(kBound, v.tag)) {
-        found.whole = false;
-      } else if (v.tag == kXmp) {
-        Bytes xmp(v.bytes.begin(), v.bytes.end());
-        make_upright(xmp);
-        directory.bytes(kXmp, xmp);
-      } else if (!one_of(kRenewed, v.tag)) {
-        directory.value(v);
+      } else if (among(kTrue, v.tag)) {
+        stays.value(v);
+      } else if (main ? among(kShaped, v.tag) : v.tag != kMakerNote && !among(kRenewed, v.tag)) {
+        shaped.value(v);
+        kept.worth_a_copy |= main;
+      } else {
+        found.whole &= among(kRenewed, v.tag);
       }
     }
   };
-  const uint32_t main = header.u32();
-  take(main, kept.main);
-  bool known = true;
-  for (const TagValue& v : read_tags(file, main, big, known)) {
-    if (v.tag == kExifTag) take(v.number(big), kept.exif);
-    if (v.tag == kGpsTag) take(v.number(big), kept.gps);
+  found.main = read(header.u32());
+  sort(found.main, kept.main, kept.shaped.main);
+  for (const TagValue& v : found.main) {
+    const auto bytes = [&] { return Bytes(v.bytes.begin(), v.bytes.end()); };
+    if (v.tag == 274 && v.number(big) <= 8) found.orientation = std::max(1, static_cast<int>(v.number(big)));
+    if (v.tag == kXmp) kept.xmp = bytes();
+    if (v.tag == kResources) kept.resources = bytes();
+    if (v.tag == kProfileTag) kept.profile = bytes();
+    if (v.tag == kExifTag) sort(read(v.number(big)), kept.exif, kept.shaped.exif);
+    if (v.tag == kGpsTag)
+      for (const TagValue& place : read(v.number(big))) kept.gps.value(place);
   }
-  if (found.orientation < 1 || found.orientation > 8) found.orientation = 1;
   return found;
 }
 
-void make_upright(Bytes& xmp) {
-  constexpr std::string_view kName = "tiff:Orientation";
-  for (auto at = xmp.begin();;) {
-    at = std::search(at, xmp.end(), kName.begin(), kName.end());
-    if (xmp.end() - at < static_cast<ptrdiff_t>(kName.size()) + 3) return;
-    at += kName.size();  // ="6" or >6<
-    for (int i = 0; i < 3; ++i) {
-      if (at[i] >= '2' && at[i] <= '8') at[i] = '1';
-    }
+void put_kept(KeptData kept, bool own, bool same_shape, ImageFile& file) {
+  if (const std::string text = text_in(kept.main, kDescription); for_programs(text, own)) {
+    kept.worth_a_copy |= !text.starts_with("{\"shape\"");
+    kept.shaped.main.value(kept.main.find(kDescription));
+    kept.main.erase(kDescription);
   }
+  if (!own) file.info = info_of(kept);
+  file.kept = std::make_shared<const KeptData>(std::move(kept));
+  if (same_shape) return;
+  file.holds_more |= file.kept->worth_a_copy;
+  file.kept = reshaped(file.kept);
 }
 
 bool profile_fits(const Bytes& profile, bool grey) {

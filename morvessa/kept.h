@@ -1,5 +1,5 @@
-// What another program stored beside a picture, and no pixel decides. It is read with the picture and written again as
-// it was, where the file type has a place for it.
+// What another program stored beside a picture. It is written again where the file type has a place for it, but only
+// what is known to be true still. Anything else sets ImageFile::holds_more: then Save makes a copy.
 #pragma once
 #include <string>
 #include <utility>
@@ -12,16 +12,18 @@ namespace morvessa {
 struct KeptData {
   // Whatever happens to the picture this stays true: who took it, when, where and with what; texts, the colour profile.
   TagDirectory main, exif, gps;  // of a TIFF file, or of the EXIF block in others; in one byte order
-  // It may count places from the beginning of its EXIF block, so it stays where it was. No other type can keep it.
-  Bytes maker_note;
+  Bytes maker_note;  // it may count places from the beginning of its file or block, so it stays where it was
   uint32_t maker_note_at = 0;
   Bytes profile;                                      // of the colours, as the ICC defines it
+  Bytes xmp, resources;                               // as Adobe's programs write them
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
   std::string cards;                                  // of FITS
   bool bottom_first = false;                          // FITS: the order of its rows
   // True only while size, turn, order of rows and depth are those of the file: scales, places in the sky, regions.
   struct {
+    TagDirectory main, exif;
+    std::vector<std::pair<int, Bytes>> markers;
     std::string cards;
   } shaped;
   bool worth_a_copy = false;  // without `shaped` the user would miss something: Save leaves the old file alone
@@ -31,17 +33,19 @@ const KeptData& kept_of(const ImageFile&);
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
 
 struct TagsRead {
-  int orientation = 1;  // of the picture's rows, as TIFF counts
-  bool whole = true;    // false: there is more than could be kept
+  std::vector<TagValue> main;  // all of the main directory
+  int orientation = 1;         // of the picture's rows, as TIFF counts
+  size_t size = 0;             // bytes of all directories and values
+  bool whole = true;           // false: there is more than could be kept, which matters in TIFF files alone
 };
 // The tags of a TIFF file, or of an EXIF block with a header like that of one.
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData&);
+// The last step of a decoder. own: the suite's own data say how the picture was taken.
+void put_kept(KeptData, bool own, bool same_shape, ImageFile&);
+
 inline bool begins_with(std::span<const uint8_t> data, std::string_view name) {
   return std::string_view(reinterpret_cast<const char*>(data.data()), data.size()).starts_with(name);
 }
-// XMP names the orientation once more: pictures are saved upright.
-void make_upright(Bytes& xmp);
-
 bool profile_fits(const Bytes& profile, bool grey);  // is it one for greys, or for colours?
 
 }  // namespace morvessa

@@ -56,11 +56,12 @@ struct Reader {
 
 // ---- What stands beside the picture
 
-// What is written anew, or tells of the samples as they were stored.
-constexpr std::string_view kRenewed[] = {"IHDR", "PLTE", "IDAT", "IEND", "tRNS",
-                                         "pHYs", "sBIT", "bKGD", "hIST", "tIME"};
-constexpr std::string_view kColours[] = {"gAMA", "cHRM", "sRGB", "cICP"};
-constexpr std::string_view kXmp{"XML:com.adobe.xmp\0", 18};
+// Texts and meaning of the colours: they stay true. The others are written anew, or tell of the samples, rows and place
+// that the picture had in the old file.
+constexpr std::string_view kTrue[] = {"tEXt", "zTXt", "iTXt", "gAMA", "cHRM", "sRGB", "cICP", "mDCV", "cLLI"};
+constexpr std::string_view kRenewed[] = {"IHDR", "PLTE", "IDAT", "IEND", "tRNS", "pHYs", "sBIT", "bKGD", "hIST",
+                                         "tIME", "sPLT", "iDOT", "caNv", "vpAg", "orNT", "oFFs", "caBX"};
+constexpr std::string_view kXmpName{"XML:com.adobe.xmp\0\0\0\0\0", 22};  // as it is, in no language
 constexpr size_t kLargestProfile = 16 << 20;
 
 // Behind its name, which ends in a zero, and the way it is packed, of which there is one. Empty: damaged.
@@ -94,8 +95,7 @@ struct Beside {
 Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
   platform::ByteReader in(bytes, true);
   in.skip(sizeof kSignature);
-  auto kept = std::make_shared<KeptData>();
-  TagsRead tags;
+  KeptData kept;
   Beside found;
   bool own = false;
   while (in.left() >= 12) {
@@ -114,21 +114,18 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
       if (sound) file.layers.assign(content.begin(), content.end());
       file.layers_damaged |= !sound;
     } else if (name == "eXIf") {
-      tags = keep_tags(content, *kept);
+      found.orientation = keep_tags(content, kept).orientation;
     } else if (name == "iCCP") {
-      kept->profile = unpack_profile(content);
-      tags.whole &= !kept->profile.empty();
-    } else if ((name[3] & 0x20) || std::ranges::count(kColours, name)) {  // the small letter: no pixel decides it
-      kept->chunks.emplace_back(name, Bytes(content.begin(), content.end()));
-      if (name == "iTXt" && begins_with(content, kXmp)) make_upright(kept->chunks.back().second);
+      kept.profile = unpack_profile(content);
+    } else if (name == "iTXt" && begins_with(content, kXmpName)) {
+      kept.xmp.assign(content.begin() + kXmpName.size(), content.end());
+    } else if (std::ranges::count(kTrue, name)) {
+      kept.chunks.emplace_back(name, Bytes(content.begin(), content.end()));
     } else {
       file.holds_more = true;  // an animation, say
     }
   }
-  file.holds_more |= !tags.whole;
-  if (!own) file.info = info_of(*kept);
-  file.kept = std::move(kept);
-  found.orientation = tags.orientation;
+  put_kept(std::move(kept), own, found.orientation == 1, file);
   return found;
 }
 
@@ -417,6 +414,11 @@ void add_header(const ImageFile& file, bool grey, Chunks& chunks) {
   const KeptData& kept = kept_of(file);
   if (profile_fits(kept.profile, grey)) chunks.add("iCCP", pack_profile(kept.profile));
   for (const auto& [name, data] : kept.chunks) chunks.add(name, data);
+  if (!kept.xmp.empty()) {
+    Bytes xmp(kXmpName.begin(), kXmpName.end());
+    xmp.insert(xmp.end(), kept.xmp.begin(), kept.xmp.end());
+    chunks.add("iTXt", xmp);
+  }
   if (from.table && !grey) {
     Bytes table;
     for (int i = 0, count = colours_to_write(from); i < count; ++i) {

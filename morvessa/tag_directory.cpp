@@ -5,15 +5,15 @@
 namespace morvessa {
 namespace {
 
-// Bytes of one value, by type: numbers, texts and bytes. Directories within directories and the types of files above
-// 4 GB are none of these.
-constexpr uint8_t kSizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8};
+// Bytes of one value, by type: numbers, texts, bytes, the places of directories. The types of files above 4 GB are none
+// of these.
+constexpr uint8_t kSizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
 
 }  // namespace
 
 uint32_t TagValue::number(bool big_endian) const {
   platform::ByteReader in(bytes, big_endian);
-  return type == 3 ? in.u16() : type == 4 ? in.u32() : 0;
+  return type == 3 ? in.u16() : type == 4 || type == 13 ? in.u32() : 0;
 }
 
 std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole) {
@@ -63,34 +63,19 @@ void TagDirectory::text(uint16_t tag, std::string_view value) {
   add(tag, 2, ended.size() + 1, {reinterpret_cast<const uint8_t*>(ended.c_str()), ended.size() + 1});
 }
 
-void TagDirectory::shorts(uint16_t tag, std::initializer_list<uint16_t> values) {
-  platform::ByteWriter data(big_);
-  for (const uint16_t v : values) data.u16(v);
-  add(tag, 3, values.size(), data.data());
-}
-
-void TagDirectory::longs(uint16_t tag, std::initializer_list<uint32_t> values) {
-  platform::ByteWriter data(big_);
-  for (const uint32_t v : values) data.u32(v);
-  add(tag, 4, values.size(), data.data());
-}
-
-void TagDirectory::ratios(uint16_t tag, std::initializer_list<Ratio> values) {
-  platform::ByteWriter data(big_);
-  for (const Ratio& v : values) data.u32(v.first), data.u32(v.second);
-  add(tag, 5, values.size(), data.data());
-}
-
-void TagDirectory::signed_ratios(uint16_t tag, std::initializer_list<SignedRatio> values) {
-  platform::ByteWriter data(big_);
-  for (const SignedRatio& v : values) data.i32(v.first), data.i32(v.second);
-  add(tag, 10, values.size(), data.data());
-}
-
 TagValue TagDirectory::find(uint16_t tag) const {
   const auto e = std::ranges::lower_bound(entries_, tag, {}, &Entry::tag);
   if (e == entries_.end() || e->tag != tag) return {};
   return {.tag = tag, .type = e->type, .count = e->count, .bytes = e->data};
+}
+
+void TagDirectory::erase(uint16_t tag) {
+  std::erase_if(entries_, [tag](const Entry& e) { return e.tag == tag; });
+}
+
+TagValue TagDirectory::largest() const {
+  const auto e = std::ranges::max_element(entries_, {}, [](const Entry& entry) { return entry.data.size(); });
+  return e == entries_.end() ? TagValue() : find(e->tag);
 }
 
 uint32_t TagDirectory::size() const {

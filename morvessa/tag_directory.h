@@ -33,15 +33,19 @@ class TagDirectory {
   void undefined(uint16_t tag, std::span<const uint8_t> values) { add(tag, 7, values.size(), values); }
   void undefined_at(uint16_t tag, size_t size, uint32_t at);  // its bytes stand there already
   void text(uint16_t tag, std::string_view value);            // nothing when it is empty
-  void shorts(uint16_t tag, std::initializer_list<uint16_t> values);
-  void longs(uint16_t tag, std::initializer_list<uint32_t> values);
-  void ratios(uint16_t tag, std::initializer_list<Ratio> values);
-  void signed_ratios(uint16_t tag, std::initializer_list<SignedRatio> values);
+  void shorts(uint16_t tag, std::vector<uint16_t> values) { add(tag, 3, values, &platform::ByteWriter::u16); }
+  void longs(uint16_t tag, std::vector<uint32_t> values) { add(tag, 4, values, &platform::ByteWriter::u32); }
+  void ratios(uint16_t tag, std::vector<Ratio> values) { add(tag, 5, values, &platform::ByteWriter::u32); }
+  void signed_ratios(uint16_t tag, std::vector<SignedRatio> values) {
+    add(tag, 10, values, &platform::ByteWriter::i32);
+  }
 
   bool big_endian() const { return big_; }
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
-  uint32_t size() const;              // table and values, even
+  void erase(uint16_t tag);
+  TagValue largest() const;
+  uint32_t size() const;  // table and values, even
   // `at`: where in the file the directory begins; even. `out` has this directory's byte order.
   void write(platform::ByteWriter& out, uint32_t at) const;
 
@@ -52,6 +56,17 @@ class TagDirectory {
     Bytes data;
   };
   void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data);
+  template <class Value, class Put>
+  void add(uint16_t tag, uint16_t type, const std::vector<Value>& values, Put put) {
+    platform::ByteWriter data(big_);
+    for (const Value& v : values) {
+      if constexpr (std::is_integral_v<Value>)
+        (data.*put)(v);
+      else
+        (data.*put)(v.first), (data.*put)(v.second);
+    }
+    add(tag, type, values.size(), data.data());
+  }
   std::vector<Entry> entries_;  // by tag
   bool big_;
 };

@@ -75,4 +75,12 @@ std::string safe_file_name(std::string_view text) {
   return out;
 }
 
+std::string portable_file_name(std::string_view text) {
+  std::string out = safe_file_name(text);
+  for (char& c : out) {
+    if (std::string_view(":*?\"<>|").find(c) != std::string_view::npos) c = '_';
+  }
+  return out;
+}
+
 }  // namespace platform

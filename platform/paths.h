@@ -15,5 +15,6 @@ std::string find_exe_side_file(std::string_view extension);
 // One part of a path from a text of the user, the network or a file: no separators or control characters, no "." or
 // "..", not longer than a file system takes. Empty stays empty.
 std::string safe_file_name(std::string_view);
+std::string portable_file_name(std::string_view);  // one that Windows and memory sticks take as well
 
 }  // namespace platform

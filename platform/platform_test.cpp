@@ -164,6 +164,18 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
   EXPECT_EXIT(_exit(keeps("WAL")), testing::ExitedWithCode(0), "");
 }
 
+TEST(Settings, WithoutMemoryAWriteFailsAndTheOldValueStays) {
+  SettingsKey key("Software/Test");
+  key.put_text("Long", "old");
+  SettingsBatch batch;
+  sqlite3_hard_heap_limit64(sqlite3_memory_used() + 10000);
+  const bool put = key.put_text("Long", std::string(100000, 'n')),
+             put_blob = key.put_binary("Long", std::vector<uint8_t>(100000));
+  sqlite3_hard_heap_limit64(0);
+  EXPECT_FALSE(put || put_blob || batch.commit());
+  EXPECT_EQ(key.text("Long"), "old");
+}
+
 TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnes) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto holds = [] {
@@ -226,6 +238,7 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
   fs::remove_all(folder);
   EXPECT_EQ(safe_file_name("../a\\b\n"), ".._a_b_");
   EXPECT_EQ(safe_file_name(".."), "__");
+  EXPECT_EQ(portable_file_name("Zelle: a?/\"b\""), "Zelle_ a___b_");
 }
 
 // The system's user may write everywhere, unless he lays that down.

@@ -6,11 +6,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
 #include <utility>
 
 #include "platform/file.h"
 #include "platform/log.h"
+#include "platform/mutex.h"
 
 namespace platform {
 namespace {
@@ -19,42 +19,39 @@ constexpr int kOpenFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_O
 
 class Store {
  public:
-  Store() { open(); }
+  Store() {
+    const Lock lock(mutex_);
+    open();
+  }
 
   // One row, or none. Rows are small, so every call reads the file's own cache: no second copy that could differ.
   template <class Take>
   void read(const std::string& path, std::string_view name, int type, Take take) {
-    std::lock_guard lock(mutex_);
-    if (!select_) return;
-    bind(select_, 1, path);
-    bind(select_, 2, name);
+    const Lock lock(mutex_);
+    if (!bind(select_, 1, path) || !bind(select_, 2, name)) return;
     if (sqlite3_step(select_) == SQLITE_ROW && sqlite3_column_type(select_, 0) == type) take(select_);
     sqlite3_reset(select_);
   }
 
   template <class Bind>
   bool write(const std::string& path, std::string_view name, Bind bind_value) {
-    std::lock_guard lock(mutex_);
-    if (!insert_) return failed();
-    bind(insert_, 1, path);
-    bind(insert_, 2, name);
-    bind_value(insert_);
-    return run(insert_);
+    const Lock lock(mutex_);
+    // What is not bound counts as NULL, and would take the place of the old value.
+    const bool bound = bind(insert_, 1, path) && bind(insert_, 2, name) && bind_value(insert_) == SQLITE_OK;
+    return bound ? run(insert_) : failed();
   }
 
   bool remove(const std::string& path, std::string_view name) {
-    std::lock_guard lock(mutex_);
-    if (!delete_) return failed();
-    bind(delete_, 1, path);
-    bind(delete_, 2, name);
-    return run(delete_);
+    const Lock lock(mutex_);
+    return bind(delete_, 1, path) && bind(delete_, 2, name) ? run(delete_) : failed();
   }
 
-  void begin() {
+  // Other threads wait until the end of the batch.
+  void begin() PLATFORM_WATCH(no_thread_safety_analysis) {
     mutex_.lock();
     if (depth_++ == 0) execute("BEGIN IMMEDIATE");
   }
-  void end() {
+  void end() PLATFORM_WATCH(no_thread_safety_analysis) {
     // A write that failed may have ended the transaction already; one that can't be committed must not stay open.
     if (--depth_ == 0 && db_ && !sqlite3_get_autocommit(db_) && !execute("COMMIT")) {
       failed();
@@ -64,48 +61,48 @@ class Store {
   }
 
   uint64_t failures() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return failures_;
   }
 
   std::string file() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return file_;
   }
   std::string error() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return error_;
   }
   bool forgets() {
-    std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return forgets_;
   }
 
  private:
-  static void bind(sqlite3_stmt* s, int at, std::string_view text) {
-    sqlite3_bind_text(s, at, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT);
+  static bool bind(sqlite3_stmt* s, int at, std::string_view text) {
+    return s && sqlite3_bind_text(s, at, text.data(), static_cast<int>(text.size()), SQLITE_TRANSIENT) == SQLITE_OK;
   }
 
-  bool execute(const char* sql) {
+  bool execute(const char* sql) REQUIRES(mutex_) {
     if (!db_) return false;
     const int code = sqlite3_exec(db_, sql, nullptr, nullptr, nullptr);
     if (code != SQLITE_OK) note(sqlite3_errmsg(db_));
     return code == SQLITE_OK;
   }
 
-  bool run(sqlite3_stmt* s) {
+  bool run(sqlite3_stmt* s) REQUIRES(mutex_) {
     const bool done = sqlite3_step(s) == SQLITE_DONE;
     if (!done) note(sqlite3_errmsg(db_));
     sqlite3_reset(s);
     return (done && (!forgets_ || sqlite3_changes(db_) == 0)) || failed();
   }
 
-  bool failed() {
+  bool failed() REQUIRES(mutex_) {
     ++failures_;
     return false;
   }
 
-  void note(const char* text) {
+  void note(const char* text) REQUIRES(mutex_) {
     if (error_.empty()) error_ = text;
     log_line(1, std::string("settings: ") + text);
   }
@@ -128,7 +125,7 @@ class Store {
 
   // Opens the file, or a store in memory, with the table of settings. SQLITE_CORRUPT and SQLITE_NOTADB alone mean
   // damage: a full disk, a server that is away or a missing right say nothing about what the file holds.
-  int open_file(const std::string& name) {
+  int open_file(const std::string& name) REQUIRES(mutex_) {
     sqlite3_close(db_);
     db_ = nullptr;
     if (const int code = sqlite3_open_v2(name.c_str(), &db_, kOpenFlags, nullptr); code != SQLITE_OK) return code;
@@ -152,7 +149,7 @@ class Store {
     return made == SQLITE_OK && sqlite3_db_readonly(db_, "main") == 1 ? SQLITE_READONLY : made;
   }
 
-  void open() {
+  void open() REQUIRES(mutex_) {
     file_ = choose_file();
     if (file_ != ":memory:") {
       std::error_code ignored;
@@ -187,7 +184,7 @@ class Store {
   }
 
   // Into memory, as far as a file that can't be written can be read.
-  void copy_values() {
+  void copy_values() REQUIRES(mutex_) {
     execute("PRAGMA locking_mode=EXCLUSIVE");  // a file with the older journal is read without more room on the disk
     sqlite3_stmt* attach = nullptr;
     prepare("ATTACH ? AS file", attach);
@@ -199,18 +196,19 @@ class Store {
     execute("DETACH file");
   }
 
-  void prepare(const char* sql, sqlite3_stmt*& s) {
+  void prepare(const char* sql, sqlite3_stmt*& s) REQUIRES(mutex_) {
     if (sqlite3_prepare_v3(db_, sql, -1, SQLITE_PREPARE_PERSISTENT, &s, nullptr) != SQLITE_OK)
       note(sqlite3_errmsg(db_));
   }
 
-  std::recursive_mutex mutex_;
-  std::string file_, error_;
-  sqlite3* db_ = nullptr;
-  sqlite3_stmt *select_ = nullptr, *insert_ = nullptr, *delete_ = nullptr;
-  int depth_ = 0;
-  uint64_t failures_ = 0;
-  bool forgets_ = false;  // in memory, although a file was wanted
+  RecursiveMutex mutex_;
+  std::string file_ GUARDED_BY(mutex_), error_ GUARDED_BY(mutex_);
+  sqlite3* db_ GUARDED_BY(mutex_) = nullptr;
+  sqlite3_stmt *select_ GUARDED_BY(mutex_) = nullptr, *insert_ GUARDED_BY(mutex_) = nullptr,
+                        *delete_ GUARDED_BY(mutex_) = nullptr;
+  int depth_ GUARDED_BY(mutex_) = 0;  // of batches
+  uint64_t failures_ GUARDED_BY(mutex_) = 0;
+  bool forgets_ GUARDED_BY(mutex_) = false;  // in memory, although a file was wanted
 };
 
 Store& store() {
@@ -248,7 +246,7 @@ std::optional<std::string> SettingsKey::text(std::string_view name) const {
   std::optional<std::string> out;
   store().read(path_, name, SQLITE_TEXT, [&](sqlite3_stmt* s) {
     const auto* p = reinterpret_cast<const char*>(sqlite3_column_text(s, 0));
-    out.emplace(p ? p : "", static_cast<size_t>(sqlite3_column_bytes(s, 0)));
+    if (p) out.emplace(p, static_cast<size_t>(sqlite3_column_bytes(s, 0)));
   });
   return out;
 }
@@ -263,19 +261,19 @@ std::optional<std::vector<uint8_t>> SettingsKey::binary(std::string_view name) c
 }
 
 bool SettingsKey::put_dword(std::string_view name, uint32_t value) {
-  return store().write(path_, name, [&](sqlite3_stmt* s) { sqlite3_bind_int64(s, 3, value); });
+  return store().write(path_, name, [&](sqlite3_stmt* s) { return sqlite3_bind_int64(s, 3, value); });
 }
 
 bool SettingsKey::put_text(std::string_view name, std::string_view value) {
   return store().write(path_, name, [&](sqlite3_stmt* s) {
-    sqlite3_bind_text(s, 3, value.data() ? value.data() : "", static_cast<int>(value.size()), SQLITE_TRANSIENT);
+    return sqlite3_bind_text(s, 3, value.data() ? value.data() : "", static_cast<int>(value.size()), SQLITE_TRANSIENT);
   });
 }
 
 bool SettingsKey::put_binary(std::string_view name, std::span<const uint8_t> value) {
   return store().write(path_, name, [&](sqlite3_stmt* s) {
-    sqlite3_bind_blob(s, 3, value.empty() ? "" : static_cast<const void*>(value.data()), static_cast<int>(value.size()),
-                      SQLITE_TRANSIENT);
+    return sqlite3_bind_blob(s, 3, value.empty() ? "" : static_cast<const void*>(value.data()),
+                             static_cast<int>(value.size()), SQLITE_TRANSIENT);
   });
 }
 

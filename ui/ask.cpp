@@ -3,10 +3,12 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
+#include <QComboBox>
 #include <QDateTime>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
 #include <QStandardPaths>
@@ -66,6 +68,51 @@ QString first_extension(const QString& filter) {
   return extension.contains('*') || extension.contains('?') ? QString() : extension;
 }
 
+bool has_extension(const QString& name, const QStringList& filters) {
+  for (const QString& filter : filters) {
+    for (const QString& pattern : filter.mid(filter.lastIndexOf('(') + 1).chopped(1).split(' ')) {
+      const QString end = pattern.mid(1);  // of "*.fits"
+      if (end.size() > 1 && !end.contains('*') && name.endsWith(end, Qt::CaseInsensitive)) return true;
+    }
+  }
+  return false;
+}
+
+// To save "film 1.5": Qt takes what stands behind a dot for an extension. It adds none then, and a choice of another
+// type puts that type's in its place.
+class FileDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+  void keep_names() {
+    edit_ = findChild<QLineEdit*>("fileNameEdit");
+    auto* const types = findChild<QComboBox*>("fileTypeCombo");
+    types->installEventFilter(this);
+    connect(types, &QComboBox::activated, this, [this] {
+      if (!has_extension(before_, nameFilters())) edit_->setText(before_);
+    });
+  }
+  bool eventFilter(QObject* types, QEvent* event) override {
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress ||
+        event->type() == QEvent::Wheel)
+      before_ = edit_->text();
+    return QFileDialog::eventFilter(types, event);
+  }
+
+ protected:
+  // Qt asks before it replaces a file, so it must know the whole name.
+  void accept() override {
+    const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
+    const bool file = !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir();
+    if (file && !extension.isEmpty() && !has_extension(name, nameFilters())) edit_->setText(name + '.' + extension);
+    QFileDialog::accept();
+  }
+
+ private:
+  QLineEdit* edit_ = nullptr;
+  QString before_;  // the name, before another type is chosen
+};
+
 // Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
 void show_whole_dates(QFileDialog& dialog) {
   auto* const files = dialog.findChild<QTreeView*>("treeView");
@@ -92,7 +139,6 @@ Answer ask(QWidget* parent, const QString& text, Ask kind, const QStringList& na
     return answer;
   }
   QMessageBox box(wanted.icon, QApplication::applicationDisplayName(), text, wanted.buttons, owner(parent));
-  box.setTextFormat(Qt::PlainText);  // a file name may look like markup
   box.setDefaultButton(wanted.preset);
   qsizetype name = 0;
   for (const auto which : {QMessageBox::Ok, QMessageBox::Yes, QMessageBox::No, QMessageBox::Cancel}) {
@@ -154,8 +200,8 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     installed->files.pop_front();
     return answer;
   }
-  Modal<QFileDialog> run(owner(parent), question.title);
-  QFileDialog& dialog = *run.get();
+  Modal<FileDialog> run(owner(parent), question.title);
+  FileDialog& dialog = *run.get();
   // The desktop's own asks before it replaces a file, but about a name that has no extension yet; it minds the case of
   // extensions, and has no place for own choices.
   dialog.setOption(QFileDialog::DontUseNativeDialog);
@@ -167,15 +213,10 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
                      : question.kind == FileQuestion::OpenSeveral ? QFileDialog::ExistingFiles
                                                                   : QFileDialog::ExistingFile);
   if (folder) dialog.setOption(QFileDialog::ShowDirsOnly);
+  if (save) dialog.keep_names();
   if (!filters.isEmpty()) {
     dialog.setNameFilters(filters);
     dialog.selectNameFilter(filters.value(question.filter_index, filters[0]));
-  }
-  if (save) {
-    // The dialog asks before it replaces a file, so it must know the extension that a bare name gets.
-    const auto extend = [&dialog](const QString& filter) { dialog.setDefaultSuffix(first_extension(filter)); };
-    extend(dialog.selectedNameFilter());
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, extend);
   }
   const QFileInfo start(question.start);
   const bool is_folder = !question.start.isEmpty() && start.isDir();

@@ -41,7 +41,7 @@ struct FileAnswer {
   explicit operator bool() const { return !paths.isEmpty(); }
   QString path() const { return paths.value(0); }
 };
-// Save: a name without an extension gets the first one of the chosen filter; replacing a file has been confirmed.
+// Save: a name that has no filter's extension gets that of the chosen one; replacing a file has been confirmed.
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question);
 QString file_folder();  // where it begins with a bare name
 // The folder used last, which the application keeps from one session to the next.

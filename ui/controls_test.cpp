@@ -27,7 +27,7 @@ TEST(NumberBox, StepsFromWhatWasTypedAndLeavesItAsItIs) {
     std::optional<int64_t> number;  // in tenths
     const char *up, *down;
   } rows[] = {{"1.5", 15, "1.6", "1.4"},        {"0.25", 2, "0.3", "0.1"}, {"-0.5", -5, "-0.4", "-0.6"},
-              {"-4.95", -49, "-4.8", "-5.0"},   {"7", 70, "5.0", "5.0"},   {"1,5", std::nullopt, "0.1", "-0.1"},
+              {"-4.95", -49, "-4.8", "-5.0"},   {"7", 70, "5.0", "5.0"},   {"1,5", 15, "1.6", "1.4"},
               {"", std::nullopt, "0.1", "-0.1"}};
   for (const auto& row : rows) {
     for (const int step : {1, -1}) {

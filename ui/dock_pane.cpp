@@ -229,6 +229,16 @@ void DockPane::add_pane_entries(QMenu& menu) {
   connect(menu.addAction(lintavo_string("ids_pane_hide")), &QAction::triggered, this, &QWidget::hide);
 }
 
+void add_pane_entries(QMenu& menu, const QWidget* inside) {
+  for (QWidget* w = inside->parentWidget(); w; w = w->parentWidget()) {
+    if (auto* const pane = qobject_cast<DockPane*>(w)) {
+      menu.addSeparator();
+      pane->add_pane_entries(menu);
+      menu.addSeparator();
+    }
+  }
+}
+
 void DockPane::contextMenuEvent(QContextMenuEvent* event) {
   QMenu menu(this);
   add_pane_entries(menu);

@@ -49,4 +49,7 @@ class DockPane : public QDockWidget {
   int depth_ = 0;                                   // how far it reaches into the middle; 0: a third
 };
 
+// For the menus of what stands in a pane: the desktop may draw a floating pane's title, which then has none.
+void add_pane_entries(QMenu& menu, const QWidget* inside);
+
 }  // namespace ui

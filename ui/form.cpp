@@ -17,7 +17,6 @@ QString text_of(const QWidget* control) {
   if (auto* edit = qobject_cast<const QLineEdit*>(control)) return edit->text();
   // These write their text only when they show first.
   if (auto* spin = qobject_cast<const QSpinBox*>(control)) return QString::number(spin->value());
-  if (auto* spin = qobject_cast<const QDoubleSpinBox*>(control)) return QString::number(spin->value(), 'g', 17);
   if (auto* box = qobject_cast<const QAbstractSpinBox*>(control)) return box->text();
   if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();
   if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
@@ -46,7 +45,9 @@ std::optional<int> read_int(const QWidget* control) {
 }
 
 std::optional<double> read_float(const QWidget* control) {
-  return platform::parse_number(text_of(control).toStdString());
+  QString text = text_of(control);
+  if (text.count(',') == 1 && !text.contains('.')) text.replace(',', '.');
+  return platform::parse_number(text.toStdString());
 }
 
 namespace detail {

@@ -35,7 +35,7 @@
 
 namespace ui {
 
-// The text of an edit, box or label as a number in full, with a decimal point; nothing for anything else.
+// The text of an edit, box or label as a number in full, with a decimal point or comma; nothing for anything else.
 std::optional<int> read_int(const QWidget* control);
 std::optional<double> read_float(const QWidget* control);
 

@@ -6,15 +6,14 @@
 #include <QPushButton>
 #include <QTimer>
 #include <QVBoxLayout>
-#include <condition_variable>
 #include <exception>
-#include <mutex>
 #include <new>
 #include <system_error>
 #include <thread>
 
 #include "lintavo/lintavo.h"
 #include "platform/log.h"
+#include "platform/mutex.h"
 #include "ui/ask.h"
 #include "ui/form.h"
 #include "ui/modal.h"
@@ -24,10 +23,10 @@ namespace ui {
 namespace {
 
 struct Worker {
-  std::mutex mutex;
-  std::condition_variable changed;
-  bool ended = false;
-  QString error;
+  platform::Mutex mutex;
+  platform::Condition changed;
+  bool ended GUARDED_BY(mutex) = false;
+  QString error;  // once it has ended
   std::thread thread;
 
   explicit Worker(Job& job)
@@ -41,7 +40,7 @@ struct Worker {
             platform::log_line(1, std::string("job: ") + e.what());
             failure = lintavo_string("ids_err_generic");
           }
-          const std::lock_guard lock(mutex);
+          const platform::Lock lock(mutex);
           error = failure;
           ended = true;
           changed.notify_all();
@@ -50,8 +49,11 @@ struct Worker {
     if (thread.joinable()) thread.join();
   }
   bool wait(int ms) {
-    std::unique_lock lock(mutex);
-    return changed.wait_for(lock, std::chrono::milliseconds(ms), [this] { return ended; });
+    platform::Lock lock(mutex);
+    const auto last = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+    while (!ended && changed.wait_until(lock, last) == std::cv_status::no_timeout) {
+    }
+    return ended;
   }
 };
 
@@ -62,9 +64,7 @@ class ProgressDialog : public Dialog {
     setWindowTitle(title);
     setMinimumWidth(360);
     auto* const column = new QVBoxLayout(this);
-    auto* const text = new QLabel(title, this);
-    text->setTextFormat(Qt::PlainText);
-    column->addWidget(text);
+    column->addWidget(new QLabel(title, this));
     auto* const bar = add<QProgressBar>("progress");
     column->addWidget(bar);
     if (can_cancel) column->addWidget(add_buttons(QDialogButtonBox::Cancel));

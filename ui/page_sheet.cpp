@@ -83,7 +83,6 @@ PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog
     }
     auto* const side = new QVBoxLayout;
     heading_ = new QLabel;
-    heading_->setTextFormat(Qt::PlainText);
     heading_->setContentsMargins(style()->pixelMetric(QStyle::PM_LayoutLeftMargin), 2, 0, 2);
     QFont bold = heading_->font();
     bold.setBold(true);

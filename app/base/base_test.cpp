@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <QApplication>
+#include <QDialog>
 #include <QDir>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <cmath>
 
 #include "app/base/app_state.h"
@@ -53,17 +57,19 @@ TEST(Config, TakesWhatIsSoundAndNeverHalfOfAFile) {
 }
 
 TEST(Setting, ANumberOutsideGivesABound) {
+  enum class Choice { A, B, C };
   constexpr Setting<int> as_signed{"Test", "Number", 7, 2, 9}, as_unsigned{"Test", "Number", 7, 2, 9, kAsUnsigned};
-  constexpr Setting<GridMode> choice{"Test", "Number", GridMode::Manual, GridMode::Manual};
+  constexpr Setting<Choice> choice{"Test", "Number", Choice::C, Choice::C};
   EXPECT_EQ(as_signed.read(), 7);
   EXPECT_EQ(as_signed.read(8), 8);
-  EXPECT_EQ(choice.read(), GridMode::Manual);
+  EXPECT_EQ(choice.read(), Choice::C);
   for (const auto& [stored, low, high, mode] : {std::tuple(5, 5, 5, 2), {1, 2, 2, 1}, {10, 9, 9, 2}, {-1, 2, 9, 0}}) {
     as_signed.write(stored);
     EXPECT_EQ(as_signed.read(), low) << stored;
     EXPECT_EQ(as_unsigned.read(), high) << stored;
-    EXPECT_EQ(choice.read(), GridMode{mode}) << stored;
+    EXPECT_EQ(choice.read(), Choice{mode}) << stored;
   }
+  EXPECT_EQ(settings_section("Test").dword("Number"), 0xFFFFFFFFu);  // at the next start, too
 }
 
 TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
@@ -178,8 +184,8 @@ TEST(UserFile, OnlyADamagedOneIsSetAside) {
 class Names : public testing::Test {
  protected:
   void SetUp() override {
-    app().capture = {};
-    app().target = "NA";
+    forget_settings();
+    app().image_counter = app().record_counter = 0;
     g_astro_mode = false;
   }
   void TearDown() override { g_astro_mode = false; }
@@ -192,20 +198,19 @@ class Names : public testing::Test {
 };
 
 TEST_F(Names, ImagesOfAllPatternsAreUnique) {
-  CaptureSettings& c = app().capture;
-  c.extension = "png";
+  kExtension.write("png");
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
-  c.prefix = "a/../b";
-  c.autoSubdir = SubFolder::Days;
-  c.nameFormat = NameFormat::DashedTime;
+  kPrefix.write("a/../b");
+  kAutoSubdir.write(SubFolder::Days);
+  kNameFormat.write(NameFormat::DashedTime);
   const QString named = base + "/2024/03/05/a_.._b-2024-03-05-06-07-08";
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + ".png");
   touch(named + ".png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + "(2).png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, true, 0), named + ".dng");
-  c.extension = "jpg";
+  kExtension.write("jpg");
   EXPECT_EQ(MakeCaptureFileName(base, time, {70000, 10}, false, 0), named + "(2).png");  // JPEG can't hold it
   EXPECT_FALSE(MakeCaptureFileName("", time, {}, false, 0));
 }
@@ -221,24 +226,24 @@ TEST_F(Names, SubFoldersOfTheAstronomyMode) {
                                                                   {"/2024/03/05/M31", "/2024/03/05"},
                                                                   {"", ""}};
   for (int scheme = 0; scheme < 9; ++scheme) {
-    app().target = "M31";
+    app().targets = {"M31", "C/../x"};
+    set_target("M31");
     EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder{scheme}, time),
               "b" + with_and_without[static_cast<size_t>(scheme)].first);
-    app().target = "NA";
+    set_target({});
     EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder{scheme}, time),
               "b" + with_and_without[static_cast<size_t>(scheme)].second);
   }
-  app().target = "C/../x";
+  set_target("C/../x");
   EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder::Target, time), "b/C_.._x");
 }
 
 TEST_F(Names, RecordingsSkipWhatExists) {
   g_astro_mode = true;
-  CaptureSettings& c = app().capture;
-  c.recordFolder = folder.path();
-  c.recordSubdir = SubFolder::None;
-  c.limitFrame = 5;
-  c.limitFrameOn = true;
+  kRecordFolder.write(folder.path());
+  kRecordSubdir.write(SubFolder::None);
+  kLimitFrame.write(5);
+  kLimitFrameOn.write(true);
   touch(folder.filePath("0001.ser"));
   touch(folder.filePath("0002.ser"));
   auto path = make_record_path(true, nullptr);
@@ -247,20 +252,27 @@ TEST_F(Names, RecordingsSkipWhatExists) {
   EXPECT_EQ(path->frame_limit, 5);
   EXPECT_EQ(path->time_limit, 0);
   EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
+
+  c.recordRename = true;
+  QTimer::singleShot(0, [] {
+    auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
+    dialog.findChild<QLineEdit*>()->setText("Io/Europa");
+    dialog.accept();
+  });
+  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("Io_Europa.ser"));
 }
 
-TEST_F(Names, ARawTypeNeverBecomesTheSharedOne) {
-  CaptureSettings& c = app().capture;
-  set_capture_naming(NameFormat::Time, "tif", "p");
-  EXPECT_EQ(c.extension, "tif");
-  set_capture_naming(NameFormat::Time, "dng", "q");
-  EXPECT_EQ(c.extension, "tif");
-  EXPECT_EQ(c.prefix, "q");
-  set_capture_naming(NameFormat::Time, "fit", "q");
-  EXPECT_EQ(c.extension, "tif");
-  g_astro_mode = true;
-  set_capture_naming(NameFormat::Time, "fit", "q");
-  EXPECT_EQ(c.extension, "fit");
+TEST_F(Names, ATypeThatTheModeDoesntWriteGivesItsUsualOne) {
+  const struct {
+    const char *stored, *microscope, *astronomy;
+  } cases[] = {{"", "jpg", "png"}, {" TIF (Tagged)", "tif", "tif"}, {"fit", "jpg", "fit"}, {"dng", "jpg", "png"}};
+  for (const auto& c : cases) {
+    kExtension.write(c.stored);
+    g_astro_mode = false;
+    EXPECT_EQ(capture_extension(), c.microscope) << c.stored;
+    g_astro_mode = true;
+    EXPECT_EQ(capture_extension(), c.astronomy) << c.stored;
+  }
 }
 
 }  // namespace

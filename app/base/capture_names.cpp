@@ -5,14 +5,21 @@
 #include <QStandardPaths>
 #include <algorithm>
 
+#include "app/base/app_state.h"
 #include "app/base/record_rename_dlg.h"
+#include "app/base/targets.h"
 #include "lintavo/lintavo.h"
 #include "platform/paths.h"
 
 namespace {
 
 QString safe(const QString& part) {
-  return QString::fromStdString(platform::safe_file_name(part.toStdString()));
+  return QString::fromStdString(platform::portable_file_name(part.toStdString()));
+}
+
+// A prefix as it stands before the rest of a name.
+QString before(const QString& prefix) {
+  return prefix.trimmed().isEmpty() ? QString() : safe(prefix.trimmed()) + '-';
 }
 
 QString join(const QString& base, const QString& part) {
@@ -64,9 +71,9 @@ QString get_capture_folder(const Setting<QString>& stored) {
 }
 
 QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDateTime& now) {
-  const QString target = app().target == "NA" ? QString() : safe(app().target);
   QString path = base;
-  for (const QString& part : parts_of(scheme, target, now.toString("yyyyMMdd"), now.toString("yyyy/MM/dd")))
+  for (const QString& part :
+       parts_of(scheme, safe(current_target()), now.toString("yyyyMMdd"), now.toString("yyyy/MM/dd")))
     path = join(path, part);
   return path;
 }
@@ -76,6 +83,10 @@ QString subfolder_scheme_text(SubFolder scheme) {
   const QString days = QString("%1(YYYY)/%2(MM)/%3(DD)")
                            .arg(lintavo_string("ids_year"), lintavo_string("ids_month"), lintavo_string("ids_day"));
   return parts_of(scheme, lintavo_string("ids_target"), lintavo_string("ids_date") + "(YYYYMMDD)", days).join('/');
+}
+
+NameFormat capture_name_format() {
+  return kNameFormat.read(g_astro_mode ? NameFormat::ShortTime : NameFormat::Number);
 }
 
 QStringList name_format_texts() {
@@ -90,16 +101,13 @@ QString capture_time_text(NameFormat format, const QDateTime& time) {
 }
 
 QString get_record_folder() {
-  CaptureSettings& c = app().capture;
-  if (c.recordFolder.isEmpty()) c.recordFolder = get_capture_folder(kRecordFolder);
-  const QString folder = AppendCaptureSubfolder(c.recordFolder, c.recordSubdir);
+  const QString folder = AppendCaptureSubfolder(get_capture_folder(kRecordFolder), kRecordSubdir.read());
   make_folder(folder);
   return folder;
 }
 
-void set_autoastro_folder(const QString& folder, SubFolder scheme) {
-  if (!folder.isEmpty()) app().capture.astroFolder = folder;
-  app().capture.astroSubdir = scheme;
+SubFolder capture_subfolder() {
+  return (g_astro_mode ? kAstroSubdir : kAutoSubdir).read();
 }
 
 QString cut_at_first_blank(const QString& text) {
@@ -107,50 +115,42 @@ QString cut_at_first_blank(const QString& text) {
   return blank > 0 ? text.left(blank) : text;
 }
 
-void set_capture_naming(NameFormat name_format, const QString& extension, const QString& prefix) {
-  CaptureSettings& c = app().capture;
-  c.prefix = prefix;
-  c.nameFormat = name_format;
-  if (picture_formats().contains(format_of("x." + extension))) c.extension = extension;
-}
-
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
                                            unsigned number) {
-  CaptureSettings& c = app().capture;
   if (folder.isEmpty()) return {};
-  const QString place = AppendCaptureSubfolder(folder, c.image_subdir(), time);
+  const QString place = AppendCaptureSubfolder(folder, capture_subfolder(), time);
   if (!make_folder(place)) return {};
-  const QString stem = c.nameFormat == NameFormat::Number ? number_text(number ? number : ++c.imageCounter)
-                                                          : capture_time_text(c.nameFormat, time);
+  const NameFormat format = capture_name_format();
+  const QString stem = format == NameFormat::Number ? number_text(number ? number : ++app().image_counter)
+                                                    : capture_time_text(format, time);
   const QString extension = raw ? format_extension(raw_format()) : GetSaveExtension(0, image);
-  return free_path(join(place, (c.prefix.isEmpty() ? stem : safe(c.prefix) + '-' + stem) + '.' + extension));
+  return free_path(join(place, before(kPrefix.read()) + stem + '.' + extension));
 }
 
 QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,
                             const QString& extension, const QDateTime& now) {
   const QString place = AppendCaptureSubfolder(folder.trimmed(), scheme, now);
   const QString stem = name_format == NameFormat::Number ? QString("0001") : capture_time_text(name_format, now);
-  const QString before = prefix.trimmed().isEmpty() ? QString() : safe(prefix.trimmed()) + '-';
-  return join(place, before + stem + '.' + extension);
+  return join(place, before(prefix) + stem + '.' + extension);
 }
 
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
-  CaptureSettings& c = app().capture;
   const QString folder = get_record_folder();
-  const QString extension = c.recordExt == RecordContainer::Ser ? "ser" : "avi";
-  const QString title = c.recordTitle.isEmpty() ? QString() : safe(c.recordTitle) + '-';
+  const QString extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi";
+  const QString title = before(kRecordTitle.read());
+  const NameFormat format = kRecordFormat.read();
   QString stem;
-  if (c.recordFormat == NameFormat::Number) {
-    do stem = title + number_text(++c.recordCounter);
+  if (format == NameFormat::Number) {
+    do stem = title + number_text(++app().record_counter);
     while (QFileInfo::exists(join(folder, stem + '.' + extension)));
   } else {
-    stem = title + capture_time_text(c.recordFormat, QDateTime::currentDateTime());
+    stem = title + capture_time_text(format, QDateTime::currentDateTime());
   }
-  if (ask && c.recordRename) {
+  if (ask && kRecordRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(parent, stem);
     if (!typed) return {};
     stem = safe(*typed);
   }
-  return RecordPath{free_path(join(folder, stem + '.' + extension), 1), c.limitTimeOn ? c.limitTime : 0,
-                    c.limitFrameOn ? c.limitFrame : 0};
+  return RecordPath{free_path(join(folder, stem + '.' + extension), 1), kLimitTimeOn.read() ? kLimitTime.read() : 0,
+                    kLimitFrameOn.read() ? kLimitFrame.read() : 0};
 }

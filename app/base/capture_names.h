@@ -14,18 +14,17 @@ class QWidget;
 // The stored base folder (kAutoFolder, kAstroFolder, kQuickSaveFolder, kRecordFolder), else the application's folder
 // under Documents. Made when missing.
 QString get_capture_folder(const Setting<QString>&);
-QString get_record_folder();  // in which the next recording goes, sub-folders included
-void set_autoastro_folder(const QString& folder, SubFolder);
+QString get_record_folder();    // in which the next recording goes, sub-folders included
+SubFolder capture_subfolder();  // of images, by mode
 
 QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime());
 // For the lists of dialogs.
 QString subfolder_scheme_text(SubFolder);
+NameFormat capture_name_format();                         // of images
 QStringList name_format_texts();                          // by NameFormat
 QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
 QString cut_at_first_blank(const QString&);
-// The extension of a raw type never becomes that of pictures.
-void set_capture_naming(NameFormat, const QString& extension, const QString& prefix);
 
 // The path of a snap, quick save, time-lapse or sequence image: unique in its folder, which is made. Nothing when the
 // folder can't be had. number 0: the next value of the image counter, where names are numbers.

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "app/base/modes.h"
-#include "app/base/setting.h"
+#include "app/base/setting_keys.h"
 #include "lintavo/lintavo.h"
 #include "ui/job.h"
 
@@ -99,8 +99,14 @@ bool file_can_keep_layers(const QString& path, size_t layer_bytes) {
   return format && layer_bytes <= format->layer_limit;
 }
 
+QString capture_extension() {
+  const QString stored = kExtension.read().trimmed().section(' ', 0, 0).toLower();
+  if (picture_formats().contains(format_of("x." + stored))) return stored;
+  return g_astro_mode ? "png" : "jpg";
+}
+
 QString GetSaveExtension(size_t layer_bytes, QSize image) {
-  const QString extension = app().capture.extension;
+  const QString extension = capture_extension();
   if (layer_bytes && !file_can_keep_layers("x." + extension, layer_bytes)) return format_extension(kFormatContainer);
   const FormatInfo* format = Morvessa_GetFmtInfo(Morvessa_ExtFmt(extension.toStdString()));
   if (format && std::max(image.width(), image.height()) > format->side_limit) return format_extension(kFormatPng);

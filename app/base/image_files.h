@@ -27,6 +27,8 @@ QStringList list_raw_formats();
 // Options of an image file as the user's settings have them.
 SaveOptions save_options();
 void store_save_options(const SaveOptions&);
+// The type that captured images are saved as, without the dot; the mode's usual one where it doesn't write the stored.
+QString capture_extension();
 bool file_can_keep_layers(const QString& path, size_t layer_bytes);
 // The extension that images are saved with; another one where it can't keep the layers or hold the image.
 QString GetSaveExtension(size_t layer_bytes, QSize image);

@@ -33,7 +33,6 @@ struct NewImage {
   CaptureInfo info;
   std::vector<uint8_t> layers;    // a layer block; empty: none
   double calibration = 0;         // pixels per metre; 0: none
-  bool resolution_valid = false;  // then the image's own resolution calibrates the window, where calibration is 0
   Zoom zoom;                      // 0, 0: fit into the main window
   QString undo_name;              // of the first entry; empty: "ids_open"
   QString path;                   // a file that stands behind the image; empty: the window gets a number

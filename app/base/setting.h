@@ -1,7 +1,9 @@
 // What the program keeps for the user, each value a constant: where it is stored, and what it is while nothing is.
+// User-interface thread only.
 //
 //   constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera", false};  // .read(), .write(on)
 //
+// Nobody keeps a copy: from the first read on a value stands in memory, also one that could not be stored.
 // One that a single file uses stands at the top of that file, any other in a header of the folder that owns it. For a
 // name that is composed at run time there is one for the moment: Setting<bool>{"Ui", name_of(pane)}.write(on).
 #pragma once
@@ -17,6 +19,8 @@
 // Under Software/<company>/<application>. The image processing dialogs have their sections below "Brenlow".
 platform::SettingsKey settings_root();
 platform::SettingsKey settings_section(std::string_view section);  // "Settings", "Ruler" ...
+
+void forget_settings();  // for tests: all that was read or written, as at the very first start
 
 enum NumberOrder { kAsSigned, kAsUnsigned };
 

@@ -1,16 +1,19 @@
-// The settings behind app_state.h and capture_names.h that other folders write. load_app_state() reads them at start.
+// What the user has set, where more than one folder asks for it. User-interface thread only.
 #pragma once
+#include <span>
+
 #include "app/base/app_state.h"
 #include "app/base/setting.h"
 
-inline constexpr Setting<bool> kCelsius{"Settings", "Centigrade", true};
-inline constexpr Setting<bool> kHEndPoints{"Settings", "EndPoint"};
+// The values of these are stored.
+enum class NameFormat { ShortTime, Time, ShortDashedTime, DashedTime, Number };  // short: two digits of the year
+enum class RecordContainer { Ser, Avi };
 
-inline constexpr Setting<GridMode> kGridMode{"Ruler", "Grid", GridMode::None, GridMode::Manual};
-inline constexpr Setting<GridStyle> kGridStyle{"Ruler", "GridStyle", GridStyle::Solid, GridStyle{INT_MAX}};
-inline constexpr Setting<int> kGridColour{"Ruler", "clrGrid", 0x808080}, kReticuleColour{"Ruler", "clrReticule", 255};
+// Below the base folder of captures. Date: one folder for each day; Days: year/month/day. Stored is its place among
+// those that the mode offers, subfolder_schemes().
+enum class SubFolder { None, Target, Date, Days, TargetDate, TargetDays, DateTarget, DaysTarget };
+std::span<const SubFolder> subfolder_schemes();
 
-// Stored is the place among those that the mode offers.
 template <>
 struct Setting<SubFolder> {
   std::string_view section, name;
@@ -20,11 +23,22 @@ struct Setting<SubFolder> {
   void write(SubFolder) const;
 };
 
+inline constexpr Setting<bool> kCelsius{"Settings", "Centigrade", true};  // else Fahrenheit
+inline constexpr Setting<bool> kOpenCamera{"Settings",
+                                           "OpenCamera"};  // the first one, at start; CScopeApp::open_camera
+inline constexpr Setting<QString> kFolderUsedLast{"Settings", "LastFolder"};  // of all file dialogs
+
+inline constexpr Setting<int> kReticuleColour{"Ruler", "clrReticule", 255};  // of the marks that aim a telescope
+
+// Of all captured images: capture_names.h.
+inline constexpr Setting<QString> kPrefix{"titleext", "title"}, kExtension{"titleext", "ext"};
+inline constexpr Setting<NameFormat> kNameFormat{"Auto", "filenameFormat", NameFormat::Number, NameFormat::Number};
+
 // Time-lapses and trigger sequences of microscope mode, and quick saves.
 inline constexpr Setting<QString> kAutoFolder{"Auto", "Path"}, kQuickSaveFolder{"QuickSave", "Path"};
 inline constexpr Setting<SubFolder> kAutoSubdir{"Auto", "Subdir", SubFolder::None};
 inline constexpr Setting<bool> kQuickRename{"QuickSave", "ShowRenameDlg"};
-inline constexpr Setting<bool> kSequencesSaved{"SequenceOptions", "seqmode"};
+inline constexpr Setting<bool> kSequencesSaved{"SequenceOptions", "seqmode"};  // else each frame opens in a window
 
 // Recordings.
 inline constexpr Setting<QString> kRecordFolder{"Record", "Path"}, kRecordTitle{"Record", "Title"};
@@ -33,7 +47,7 @@ inline constexpr Setting<NameFormat> kRecordFormat{"Record", "Format", NameForma
 inline constexpr Setting<RecordContainer> kRecordExt{"Record", "Ext", RecordContainer::Ser, RecordContainer::Avi};
 inline constexpr Setting<bool> kRecordRename{"Record", "ShowRenameDlg"};
 inline constexpr Setting<bool> kLimitTimeOn{"Record", "bLimitTime"}, kLimitFrameOn{"Record", "bLimitFrame"};
-inline constexpr Setting<int> kLimitTime{"Record", "LimitTime", 60, 1, 36000};
+inline constexpr Setting<int> kLimitTime{"Record", "LimitTime", 60, 1, 36000};  // seconds
 inline constexpr Setting<int> kLimitFrame{"Record", "LimitFrame", 1000, 1, 1000000};
 
 // Time-lapses of astronomy mode.
@@ -42,7 +56,7 @@ inline constexpr Setting<SubFolder> kAstroSubdir{"Autoastro", "Subdir", SubFolde
 inline constexpr Setting<bool> kAstroCaptureAll{"Autoastro", "AutoastroAll"};
 inline constexpr Setting<bool> kAstroLimitOn{"Autoastro", "bAutoastroTimes", true};
 inline constexpr Setting<int> kAstroTimes{"Autoastro", "AutoastroTimes", 100, 1, 99999, kAsUnsigned};
-inline constexpr Setting<int> kAstroInterval{"Autoastro", "AutoastroInteval", 6, 1, 3600, kAsUnsigned};
+inline constexpr Setting<int> kAstroInterval{"Autoastro", "AutoastroInteval", 6, 1, 3600, kAsUnsigned};  // seconds
 
 // Which data go into saved files: this section's names are those of metadata_keys().
 inline constexpr char kMetadataSection[] = "Metadata";

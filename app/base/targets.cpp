@@ -46,21 +46,22 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
 }
 
 void load_targets() {
-  app().target = kTarget.read();
   read_user_file(".tgt", kLargestTargetFile,
                  [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
-  if (!app().targets.contains(app().target)) app().target = "NA";
+}
+
+QString current_target() {
+  const QString name = kTarget.read();
+  return app().targets.contains(name) ? name : QString();
 }
 
 void apply_target_list(const QStringList& list) {
   if (list == app().targets) return;
   app().targets = list;
   write_user_file(".tgt", tgt_write(list));
-  if (app().target != "NA" && !list.contains(app().target)) set_target("NA");
   if (has_shell()) shell().refresh_boxes();
 }
 
 void set_target(const QString& name) {
-  app().target = name.isEmpty() ? QString("NA") : name;
-  kTarget.write(app().target);
+  kTarget.write(name);
 }

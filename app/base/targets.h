@@ -12,6 +12,6 @@ std::vector<uint8_t> tgt_write(const QStringList&);
 bool tgt_read(std::span<const uint8_t> file, QStringList&);  // false: damaged, the list stays as it was
 
 void load_targets();
-// Keeps the list in the user's file. A current target that is no longer listed becomes "NA". An equal list: nothing.
-void apply_target_list(const QStringList&);
-void set_target(const QString&);  // "NA": none
+void apply_target_list(const QStringList&);  // keeps it in the user's file; an equal list: nothing
+QString current_target();                    // empty: none, or it is no longer listed
+void set_target(const QString&);

@@ -39,7 +39,7 @@ class Units : public QObject {
  signals:
   // Values read differently now. Whoever changes the number of decimals emits it too.
   void changed();
-  void temperature_changed();  // emitted by whoever changes g_temperature_celsius
+  void temperature_changed();  // emitted by whoever changes kCelsius
 
  private:
   UnitTable table_{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels

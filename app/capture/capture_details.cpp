@@ -5,6 +5,7 @@
 
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"
+#include "app/base/targets.h"
 #include "app/capture/live_host.h"
 #include "app/capture/setting_keys.h"
 #include "dovrin/device_items.h"
@@ -123,7 +124,7 @@ CaptureInfo read_capture_info(const QString& device_name, bool still, const QDat
   info.comment = keys.text("comment");
   info.description = keys.text("description");
   if (g_astro_mode) {
-    if (keys.on("object") && app().target != "NA") info.object = app().target.toStdString();
+    if (keys.on("object")) info.object = current_target().toStdString();
     if (keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
   }
   read_position(keys, info);

@@ -116,7 +116,8 @@ TEST(CameraContext, ThePaneHearsOfEveryChange) {
 struct AutoDialog : testing::Test {
   AutoDialog() {
     g_astro_mode = false;
-    app().capture = {.extension = "tif"};
+    forget_settings();
+    kExtension.write("tif");
     Setting<QString>{"Auto", "Path"}.write(place.path());
   }
   QTemporaryDir place;
@@ -157,8 +158,8 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
     EXPECT_TRUE(control<QLineEdit>(dialog, "sample")->text().endsWith("/cells-0001.tif"));
     dialog.accept();
   }
-  EXPECT_EQ(app().capture.prefix, "cells");
-  EXPECT_EQ(app().capture.autoSubdir, SubFolder::Date);
+  EXPECT_EQ(kPrefix.read(), "cells");
+  EXPECT_EQ(capture_subfolder(), SubFolder::Date);
   EXPECT_EQ(Setting<int>("Auto", "Subdir").read(), 1);  // its place in the list
   const CAutoDlg again(nullptr, false);
   EXPECT_EQ(again.choices().interval, 20);
@@ -169,7 +170,7 @@ TEST_F(AutoDialog, ARawTypeNeverBecomesThatOfImages) {
   CAutoDlg dialog(nullptr, true);
   EXPECT_EQ(control<QComboBox>(dialog, "type")->count(), 1);
   dialog.accept();
-  EXPECT_EQ(app().capture.extension, "tif");
+  EXPECT_EQ(capture_extension(), "tif");
 }
 
 TEST_F(AutoDialog, ASequenceTakesItsFolderOnlyWhenItIsSaved) {

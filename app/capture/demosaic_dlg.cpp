@@ -17,7 +17,7 @@ class DemosaicDialog : public ui::Dialog {
   explicit DemosaicDialog(QWidget* parent) : ui::Dialog(parent) {
     auto* const method = add<QComboBox>("method");
     method->addItems({lintavo_string("ids_demosaic_bilinear"), "VNG", "PPG", "AHD"});
-    method->setCurrentIndex(static_cast<int>(g_demosaic));
+    method->setCurrentIndex(static_cast<int>(kDemosaic.read()));
     auto* const rows = new QFormLayout(this);
     rows->addRow(label(method), method);
     rows->addRow(add_buttons());
@@ -25,7 +25,7 @@ class DemosaicDialog : public ui::Dialog {
     connect(method, &QComboBox::currentIndexChanged, this, [](int index) { use(DemosaicMethod{index}); });
   }
   static void use(DemosaicMethod method) {
-    g_demosaic = method;
+    kDemosaic.write(method);
     if (HZentrix camera = camera_context().camera.zentrix) {
       camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(method));
     }
@@ -35,7 +35,7 @@ class DemosaicDialog : public ui::Dialog {
 }  // namespace
 
 void ask_demosaic() {
-  const DemosaicMethod before = g_demosaic;
+  const DemosaicMethod before = kDemosaic.read();
   ui::Modal<DemosaicDialog> dialog(shell().window());
   if (dialog.run() != QDialog::Accepted) DemosaicDialog::use(before);
 }

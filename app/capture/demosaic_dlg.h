@@ -1,4 +1,9 @@
-// How the colours of a camera's samples are completed, for the rest of the run.
+// How the colours of a camera's samples are completed.
 #pragma once
+#include "app/base/setting.h"
+
+enum class DemosaicMethod { Bilinear, Vng, Ppg, Ahd };  // stored, and as the camera library counts them
+inline constexpr Setting<DemosaicMethod> kDemosaic{"Settings", "Demosaic", DemosaicMethod::Bilinear,
+                                                   DemosaicMethod::Ahd};
 
 void ask_demosaic();  // the running camera takes a choice over at once

@@ -37,6 +37,13 @@ bool one_of(const char* const (&list)[N], const QString& text) {
                      [&](const char* item) { return text.compare(item, Qt::CaseInsensitive) == 0; });
 }
 
+// As it is shown and kept: what may be a login stays out of it, and many cameras want that behind the question mark.
+QString without_login(const QUrl& url) {
+  return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery);
+}
+
+constexpr Setting<QString> kAddress{"Settings", "Url", "rtsp://"};
+
 class UrlDialog : public ui::Dialog {
  public:
   explicit UrlDialog(QWidget* parent) : ui::Dialog(parent), url_(add<QLineEdit>("url")) {
@@ -49,17 +56,18 @@ class UrlDialog : public ui::Dialog {
     ok_button()->setEnabled(false);
     connect(url_, &QLineEdit::textChanged, this,
             [this] { ok_button()->setEnabled(one_of(kProtocols, url().scheme())); });
-    url_->setText(last_);
+    url_->setText(last_.isEmpty() ? kAddress.read() : last_);
   }
   QUrl url() const { return QUrl(url_->text().trimmed(), QUrl::StrictMode); }
   void accept() override {
     last_ = url().toString(QUrl::RemovePassword);
+    kAddress.write(without_login(url()));
     QDialog::accept();
   }
 
  private:
   QLineEdit* const url_;
-  static inline QString last_ = "rtsp://";
+  static inline QString last_;  // whole, for as long as the program runs
 };
 
 // Whether the live window, if there is one, can take such a source; else the user is told.
@@ -86,7 +94,7 @@ void choose_device(size_t index) {
   if (index >= g_devices.size()) return;
   const DovrinDeviceInfo device = g_devices[index];
   const LiveRun* const live = current_live_run();
-  if (live && live->running() && live->source().id == device.id) return shell().activate(shell().live_window());
+  if (live && live->running() && live->source().info().id == device.id) return shell().activate(shell().live_window());
   if (device.kind == kSourceNetwork && device.name.contains("(!)")) {
     ui::ask(shell().window(), format_text(lintavo_string("ids_camera_unreachable"), device.name), ui::Ask::Information);
     return;
@@ -116,14 +124,13 @@ void open_url() {
   ui::Modal<UrlDialog> dialog(shell().window());
   if (dialog.run() != QDialog::Accepted) return;
   const QUrl url = dialog->url();
-  // The name is shown everywhere: user and password stay out of it.
-  open_source({url.toString(QUrl::FullyEncoded), url.toString(QUrl::RemoveUserInfo), kSourceUrl});
+  open_source({url.toString(QUrl::FullyEncoded), without_login(url), kSourceUrl});
 }
 
 void open_broadcast() {
   if (!has_room_for(kSourceBroadcast)) return;
   const QString address = dovrin_openbroadcat(shell().window());
-  if (!address.isEmpty()) open_source({address, QUrl(address).toString(QUrl::RemoveUserInfo), kSourceBroadcast});
+  if (!address.isEmpty()) open_source({address, without_login(QUrl(address)), kSourceBroadcast});
 }
 
 void start_devices() {

@@ -1,5 +1,7 @@
 #include "app/capture/live_host.h"
 
+#include <utility>
+
 namespace {
 
 CameraContext g_context;
@@ -25,8 +27,14 @@ void AttachCamera(const CameraContext& context) {
 }
 
 void SetCameraFlag(bool on, CameraFlag flag) {
-  g_context.mask = on ? g_context.mask | flag : g_context.mask & ~flag;
+  const uint32_t before = std::exchange(g_context.mask, on ? g_context.mask | flag : g_context.mask & ~flag);
+  if (g_context.mask == before) return;
   camera_pane().OnCameraFlags();
+  live_host().OnCameraFlags();
+}
+
+bool camera_is_taken() {
+  return g_context.mask & (kFlagSnapPending | kFlagTimeLapse | kFlagBatch);
 }
 
 void tell_camera(Notice notice) {

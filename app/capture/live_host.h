@@ -48,8 +48,11 @@ Interface* camera_face(HZentrix camera, const Guid& iid) {
 
 // Another source, or none. The pane first lets go of the old camera, which is still open then.
 void AttachCamera(const CameraContext&);
-void SetCameraFlag(bool on, CameraFlag);  // changes the mask and tells the pane
-void tell_camera(Notice);                 // the pane, then the listeners
+// Changes the mask, and tells the pane and the live window. Nothing when it is so already.
+void SetCameraFlag(bool on, CameraFlag);
+// By a still that is awaited, a time-lapse or a batch: one at a time. A recording of its own may run beside each.
+bool camera_is_taken();
+void tell_camera(Notice);  // the pane, then the listeners
 
 // For as long as it lives it hears what the camera pane does, after the pane. It makes and ends no listener in a call.
 class CameraListener {
@@ -113,6 +116,7 @@ class LiveHost {
   virtual void show_rect(CameraRect, bool /*on*/) {}
   virtual void ToggleRecord() {}           // kFlagRecording says what came of it
   virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
+  virtual void OnCameraFlags() {}          // the mask of camera_context() has changed
   // size: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
   virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already

@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 
 #include "app/base/app_state.h"
@@ -114,12 +115,9 @@ struct LiveWindow : testing::Test {
                                                    .stills = {{kWidth * 2, kHeight * 2}}})
       : camera(std::move(options)), shell(make_parts) {
     g_astro_mode = true;  // automatic names and no dialogs
-    app().capture = {.extension = "png",
-                     .recordFolder = place.path(),
-                     .recordSubdir = SubFolder::None,
-                     .astroFolder = place.path(),
-                     .astroSubdir = SubFolder::None};
-    Setting<QString>{"Auto", "Path"}.write(place.path());
+    forget_settings();
+    for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
+    for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
     dovrin_install(FakeCamera::api());
   }
   ~LiveWindow() override {
@@ -187,13 +185,13 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   g_astro_mode = false;
   magnifications().put({{"10X", 500000, "mm"}}, 0);
   LiveRun& live = open();
-  EXPECT_FALSE(live.CanCaptureImage());  // no frame yet
+  EXPECT_FALSE(live.snaps().CanCaptureImage());  // no frame yet
   frame();
   EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
   EXPECT_EQ(pane.kinds, std::vector{kSourceNative});
   view().set_selection(QRectF(100, 50, 200, 200));
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
   const CScopeView& snap = *images()[0];
   EXPECT_EQ(snap.picture_size(), QSize(200, 200));
@@ -214,12 +212,11 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   const Layers& layers = *view().part<Layers>();
   EXPECT_EQ(layers.restarts, 1);
   view().set_selection(QRectF(100, 80, 200, 200));
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
   EXPECT_EQ(copied.point, QPointF(100, 120));
-  Setting<int>{"Settings", "CaptureWithMeasurement"}.write(0);
 
   camera.HFlip = 1;
   live.flipped();
@@ -245,16 +242,16 @@ TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
   frame();
   pane.still = true;
   view().set_selection(QRectF(100, 50, 200, 200));
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   EXPECT_EQ(camera_context().mask & kFlagSnapPending, kFlagSnapPending);
-  EXPECT_FALSE(live.CanCaptureImage());
-  EXPECT_FALSE(live.can_auto_capture());
-  EXPECT_FALSE(live.can_record());
+  EXPECT_FALSE(live.snaps().CanCaptureImage());
+  EXPECT_FALSE(live.series().can_auto_capture());
+  EXPECT_FALSE(live.recordings().can_record());
   ASSERT_TRUE(eventually([&] { return images().size() == 1; }));
   EXPECT_EQ(images()[0]->picture_size(), QSize(400, 400));
   EXPECT_EQ(images()[0]->image().view().row(399)[0], 200);
   EXPECT_EQ(camera_context().mask & kFlagSnapPending, 0);
-  EXPECT_TRUE(live.CanCaptureImage());
+  EXPECT_TRUE(live.snaps().CanCaptureImage());
 }
 
 TEST_F(LiveWindow, ARawSnapBecomesAFile) {
@@ -266,7 +263,7 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   for (const char* name : {"elsewhere/a.fit", "a.dng"}) {
     g_astro_mode = QString(name).endsWith("fit");
     answers.files.push_back({.paths = {place.filePath(name)}});
-    live.CaptureImage();
+    live.snaps().CaptureImage();
     ImageFile file;
     std::string error;
     ASSERT_TRUE(Morvessa_Open(place.filePath(name).toStdString(), file, error)) << error;
@@ -278,8 +275,8 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
 
   const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
   show(PackedDib::create(10, 10, 24));
-  EXPECT_TRUE(live.CanCaptureImage());
-  live.CaptureImage();
+  EXPECT_TRUE(live.snaps().CanCaptureImage());
+  live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1) << "a stack is taken in any format";
   EXPECT_EQ(images()[0]->picture_size(), QSize(10, 10));
 }
@@ -288,8 +285,7 @@ TEST_F(LiveWindow, APictureHasTheDateWhenItsExposureBegan) {
   LiveRun& live = open();
   camera.ExpoTime = 300'000'000;
   frame();
-  CaptureInfo info;
-  live.GrabFrameWithMetadata(false, kFormatRgb, &info);
+  const CaptureInfo info = live.source().grab(kFormatRgb).info;
   const auto time = [](const std::string& text) {
     return QDateTime::fromString(QString::fromStdString(text), Qt::ISODate);
   };
@@ -300,17 +296,17 @@ TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
   pane.still = camera.lose_stills = true;
   LiveRun& live = open();
   frame();
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   camera.send(40);
   ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
-  EXPECT_TRUE(live.CanCaptureImage());
+  EXPECT_TRUE(live.snaps().CanCaptureImage());
 }
 
 // The states of commands are asked for once, with the first frame of a new form.
 TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
   LiveRun& live = open();
   bool usable = false;
-  shell.refreshed = [&] { usable = live.CanCaptureImage(); };
+  shell.refreshed = [&] { usable = live.snaps().CanCaptureImage(); };
   frame();
   EXPECT_TRUE(usable);
   for (const int binning : {2, 1}) {
@@ -324,43 +320,43 @@ TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
-  app().capture.astroCaptureAll = true;
-  app().capture.astroTimes = 3;
+  kAstroCaptureAll.write(true);
+  kAstroTimes.write(3);
   LiveRun& live = open();
   frame();
   shell.activate(nullptr);  // a snap is in front, say
-  live.ToggleAutoCapture();
+  live.series().ToggleAutoCapture();
   EXPECT_TRUE(shell.active_view());
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, kFlagTimeLapse);
-  live.CaptureImage();  // not meanwhile
+  live.snaps().CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());
   for (int i = 0; i < 5; ++i) frame();
-  EXPECT_TRUE(eventually([&] { return !live.auto_capture(); }));
+  EXPECT_TRUE(eventually([&] { return !live.series().auto_capture(); }));
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  app().capture.astroFolder = "/dev/null/none";  // can't be saved: told once, and it ends
-  live.ToggleAutoCapture();
+  kAstroFolder.write("/dev/null/none");  // can't be saved: told once, and it ends
+  live.series().ToggleAutoCapture();
   for (int i = 0; i < 3; ++i) frame();
   ASSERT_EQ(answers.asked.size(), 1);
   EXPECT_TRUE(answers.asked[0].contains("/dev/null/none"));
-  EXPECT_FALSE(live.auto_capture());
+  EXPECT_FALSE(live.series().auto_capture());
 }
 
 TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   Setting<int>{"BatchRecord", "Number"}.write(2);
   Setting<int>{"BatchRecord", "Inteval"}.write(0);
-  app().capture.limitFrameOn = true;
-  app().capture.limitFrame = 3;
+  kLimitFrameOn.write(true);
+  kLimitFrame.write(3);
   LiveRun& live = open();
   frame();
-  live.ToggleBatchRecord();
-  EXPECT_TRUE(live.batch());
-  EXPECT_FALSE(live.CanCaptureImage());
+  live.recordings().ToggleBatchRecord();
+  EXPECT_TRUE(live.recordings().batch());
+  EXPECT_FALSE(live.snaps().CanCaptureImage());
   EXPECT_TRUE(eventually([&] {
     if (dovrin_fcapturing(live.handle())) camera.send();
-    return !live.batch();
+    return !live.recordings().batch();
   }));
   ASSERT_EQ(files(), QStringList({"0001.ser", "0002.ser"}));
   for (const QString& name : files()) {
@@ -371,30 +367,44 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  app().capture.recordFolder = "/dev/null/none";  // a batch that can't go on ends and says so
-  live.ToggleBatchRecord();
-  EXPECT_FALSE(live.batch());
+  kRecordFolder.write("/dev/null/none");  // a batch that can't go on ends and says so
+  live.recordings().ToggleBatchRecord();
+  EXPECT_FALSE(live.recordings().batch());
   EXPECT_EQ(answers.asked.size(), 1);
+}
+
+TEST_F(LiveWindow, ABatchEndsWithARecordingThatFails) {
+  kLimitFrameOn.write(true);
+  LiveRun& live = open();
+  frame();
+  live.recordings().ToggleBatchRecord();
+  frame();
+  live.set_resolution(1, false);  // the file can't take frames of another size
+  camera.send();
+  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
+  EXPECT_FALSE(live.recordings().batch());
+  EXPECT_TRUE(live.recordings().can_record());
 }
 
 TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
   Setting<int>{"BatchRecord", "Inteval"}.write(3600);
-  app().capture.limitFrameOn = true;
-  app().capture.limitFrame = 1;
+  kLimitFrameOn.write(true);
+  kLimitFrame.write(1);
   LiveRun& live = open();
   frame();
-  live.ToggleBatchRecord();
+  live.recordings().ToggleBatchRecord();
   camera.send();
   ASSERT_TRUE(eventually([&] { return !dovrin_fcapturing(live.handle()); }));
   settle();
   EXPECT_EQ(camera_context().mask, kFlagBatch);
-  EXPECT_FALSE(live.can_record() || live.CanCaptureImage() || live.can_auto_capture() || live.can_broadcast());
-  live.ToggleBatchRecord();
-  EXPECT_TRUE(live.can_record() && live.CanCaptureImage());
+  EXPECT_FALSE(live.recordings().can_record() || live.snaps().CanCaptureImage() || live.series().can_auto_capture() ||
+               live.recordings().can_broadcast());
+  live.recordings().ToggleBatchRecord();
+  EXPECT_TRUE(live.recordings().can_record() && live.snaps().CanCaptureImage());
 }
 
 TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
-  app().capture.limitFrameOn = true;
+  kLimitFrameOn.write(true);
   LiveRun& live = open();
   frame();
   const auto waits = [&](TriggerState state) {
@@ -403,7 +413,7 @@ TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
     return shell.status[StatusPane::Rate] == lintavo_string("ids_trigger_awaited");
   };
   EXPECT_FALSE(waits(TriggerState::Idle));
-  live.ToggleBatchRecord();
+  live.recordings().ToggleBatchRecord();
   EXPECT_TRUE(waits(TriggerState::Idle));
   EXPECT_FALSE(waits(TriggerState::Loop));
 }
@@ -490,30 +500,30 @@ TEST_F(LiveWindow, TheRegionIsTheOneThatTheCameraTook) {
 }
 
 TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
-  app().capture.astroInterval = 0;
+  kAstroInterval.write(1);
   pane.still = true;
   LiveRun& live = open();
   frame();
-  live.ToggleAutoCapture();  // as before a trigger: no more frames come by themselves
+  live.series().ToggleAutoCapture();  // as before a trigger: no more frames come by themselves
   settle();
   EXPECT_TRUE(files().isEmpty());
   frame();
   ASSERT_TRUE(eventually([&] { return !files().isEmpty(); }));
-  settle();
+  QTest::qWait(1200);  // past the next interval
   EXPECT_EQ(files().size(), 1);
-  live.ToggleAutoCapture();
+  live.series().ToggleAutoCapture();
   live.TogglePause();
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
   EXPECT_EQ(images()[0]->picture_size(), QSize(kWidth, kHeight));
-  live.ToggleAutoCapture();
+  live.series().ToggleAutoCapture();
   settle();
-  EXPECT_TRUE(live.auto_capture());
+  EXPECT_TRUE(live.series().auto_capture());
   camera.lose();
-  ASSERT_TRUE(eventually([&] { return !live.auto_capture(); }));
-  EXPECT_FALSE(live.can_auto_capture());
+  ASSERT_TRUE(eventually([&] { return !live.series().auto_capture(); }));
+  EXPECT_FALSE(live.series().can_auto_capture());
   EXPECT_EQ(files().size(), 1);
-  live.CaptureImage();
+  live.snaps().CaptureImage();
   EXPECT_EQ(images().size(), 2);
 }
 
@@ -536,13 +546,11 @@ struct OverlaidWindow : LiveWindow {
   ~OverlaidWindow() override {
     marker_fini();
     units().choose(0);
-    g_grid_mode = GridMode::None;
-    Setting<int>{"Settings", "CaptureWithGrid"}.write(0);
   }
   const CScopeView& snap(bool still) {
     pane.still = still;
     const size_t before = images().size();
-    run()->CaptureImage();
+    run()->snaps().CaptureImage();
     EXPECT_TRUE(eventually([&] { return images().size() > before; }));
     return *images().back();
   }
@@ -614,8 +622,8 @@ TEST_F(OverlaidWindow, AStillIsTheWholeSensorAtItsOwnSize) {
   EXPECT_EQ(QPoint(qBlue(corner), qGreen(corner)), QPoint(160, 100));
 
   view().set_selection({});
-  g_grid_mode = GridMode::Manual;
-  g_grid_colour = 0xFFFFFF;
+  kGridMode.write(GridMode::Manual);
+  kGridColour.write(0xFFFFFF);
   GridPart& grid = *view().part<GridPart>();
   grid.drag_line(grid.add_line(Qt::Horizontal), view().map().to_view(QPointF(0, 200.5)));
   Setting<int>{"Settings", "CaptureWithGrid"}.write(1);
@@ -663,6 +671,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
   choose("24.bmp", "100");
+  EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
                                   {Qt::Key_Right, Qt::ShiftModifier},
                                   {Qt::Key_Right, Qt::NoModifier},
@@ -689,12 +698,12 @@ TEST_F(LiveWindow, ASourceThatFailsClosesItsWindowAndSaysSo) {
 }
 
 TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
-  app().capture.astroCaptureAll = true;
+  kAstroCaptureAll.write(true);
   LiveRun& live = open();
   frame();
-  live.ToggleAutoCapture();
+  live.series().ToggleAutoCapture();
   camera.lose();
-  ASSERT_TRUE(eventually([&] { return !live.running() && !live.auto_capture(); }));
+  ASSERT_TRUE(eventually([&] { return !live.running() && !live.series().auto_capture(); }));
   EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string("ids_capture_broken")));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
   EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
@@ -717,12 +726,12 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   g_full_screen = true;  // no window can open
   frame();
   g_full_screen = false;
-  app().capture.seqMode = SequenceMode::Save;
+  kSequencesSaved.write(true);
   frame();
   EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
   EXPECT_EQ(files().size(), 2);
-  app().capture.seqMode = SequenceMode::Show;
+  kSequencesSaved.write(false);
   const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
   show(PackedDib::create(10, 10, 24));
   frame();
@@ -732,16 +741,17 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
 TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
-  app().capture.astroCaptureAll = app().capture.limitFrameOn = true;
+  kAstroCaptureAll.write(true);
+  kLimitFrameOn.write(true);
   using Do = void (*)(LiveWindow&);
   const Do cases[] = {
       [](LiveWindow&) {},
-      [](LiveWindow& t) { t.run()->ToggleAutoCapture(); },
+      [](LiveWindow& t) { t.run()->series().ToggleAutoCapture(); },
       [](LiveWindow& t) { t.run()->ToggleRecord(); },
-      [](LiveWindow& t) { t.run()->ToggleBatchRecord(); },
+      [](LiveWindow& t) { t.run()->recordings().ToggleBatchRecord(); },
       [](LiveWindow& t) {
         t.pane.still = t.camera.lose_stills = true;
-        t.run()->CaptureImage();
+        t.run()->snaps().CaptureImage();
         t.pane.still = false;
       },
       [](LiveWindow& t) { t.run()->exposure_changed(5'000'000); },
@@ -778,7 +788,7 @@ TEST_F(LiveWindow, ClosesUnderItsOwnDialog) {
     seen = QApplication::activeModalWidget() != nullptr;
     shell.live_window()->close_now();
   });
-  run()->ToggleAutoCapture();
+  run()->series().ToggleAutoCapture();
   EXPECT_TRUE(seen);
   EXPECT_EQ(camera_context().mask, 0);
   EXPECT_EQ(camera.closed, 1);
@@ -796,7 +806,7 @@ TEST_F(LiveWindow, ATimeLapseWithoutItsCameraSaysSo) {
     ASSERT_TRUE(dialog);
     dialog->accept();
   });
-  run()->ToggleAutoCapture();
+  run()->series().ToggleAutoCapture();
   EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_timelapse_nopicture")));
 }
 
@@ -804,7 +814,7 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   open();
   open_source({"rtsp://somewhere", "rtsp://somewhere", kSourceUrl});
   EXPECT_EQ(answers.asked.size(), 1);
-  EXPECT_EQ(run()->source().kind, kSourceNative);
+  EXPECT_EQ(run()->source().info().kind, kSourceNative);
   setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
   unsetenv("DOVRIN_SIM_VIDEO");

@@ -1,6 +1,7 @@
 #include "app/capture/module.h"
 
 #include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/demosaic_dlg.h"
 #include "app/capture/devices.h"
@@ -15,14 +16,14 @@ namespace {
 constexpr uint8_t kLive = Live | Playback;
 
 // Capture commands serve the one live window, whichever window is active.
-template <bool (LiveRun::*can)() const>
+template <auto job, auto can>
 State live(const Context&) {
-  const LiveRun* const run = current_live_run();
-  return when(run && (run->*can)());
+  LiveRun* const run = current_live_run();
+  return when(run && ((run->*job)().*can)());
 }
-template <void (LiveRun::*command)()>
+template <auto job, auto command>
 void run(const Context&) {
-  if (LiveRun* const live = current_live_run()) (live->*command)();
+  if (LiveRun* const live = current_live_run()) ((live->*job)().*command)();
 }
 
 State not_in_full_screen(const Context&) {
@@ -35,26 +36,18 @@ State pause_state(const Context&) {
   const DovrinState state = dovrin_get_state(run->handle());
   if (state == kStatePaused) return State::Checked;
   const bool busy = dovrin_fcapturing(run->handle()) || (!g_astro_mode && dovrin_fpreviewing(run->handle()));
-  return when(busy || (state == kStateEnd && run->source().kind == kSourceFile));
+  return when(busy || (state == kStateEnd && run->source().info().kind == kSourceFile));
 }
 
 QString auto_capture_text(const Context&) {
-  const LiveRun* const run = current_live_run();
-  const bool stops = run && run->auto_capture();
+  const bool stops = Series::auto_capture();
   return lintavo_string(g_astro_mode ? (stops ? "ids_stopacapture" : "ids_startacapture")
                                      : (stops ? "ids_video_stoptimelapse" : "ids_video_starttimelapse"));
 }
-State record_state(const Context& c) {
-  const LiveRun* const run = current_live_run();
-  return run && dovrin_fcapturing(run->handle()) ? State::Checked : live<&LiveRun::can_record>(c);
-}
-State broadcast_state(const Context& c) {
-  const LiveRun* const run = current_live_run();
-  return run && dovrin_fbroadcasting(run->handle()) ? State::Checked : live<&LiveRun::can_broadcast>(c);
-}
-State batch_state(const Context& c) {
-  const LiveRun* const run = current_live_run();
-  return run && run->batch() ? State::Checked : live<&LiveRun::can_batch_record>(c);
+// Checked while it runs.
+template <CameraFlag flag, auto can>
+State record(const Context& c) {
+  return camera_context().mask & flag ? State::Checked : live<&LiveRun::recordings, can>(c);
 }
 
 // clang-format off
@@ -64,21 +57,28 @@ constexpr Command kCommands[] = {
      .run = [](const Context&) { open_broadcast(); }},
 
     {.id = Cmd::CaptureImage, .text = "ids_menu_capture_image", .keys = "F8", .icon = "camera",
-     .state = live<&LiveRun::CanCaptureImage>, .run = run<&LiveRun::CaptureImage>},
+     .state = live<&LiveRun::snaps, &Snaps::CanCaptureImage>, .run = run<&LiveRun::snaps, &Snaps::CaptureImage>},
     {.id = Cmd::AutoCapture, .text = auto_capture_text, .icon = "time-lapse",
-     .state = live<&LiveRun::can_auto_capture>, .run = run<&LiveRun::ToggleAutoCapture>},
-    {.id = Cmd::Record, .text = "ids_menu_record", .keys = "F9", .icon = "record", .state = record_state,
-     .run = run<&LiveRun::ToggleRecord>},
+     .state = live<&LiveRun::series, &Series::can_auto_capture>, .run = run<&LiveRun::series, &Series::ToggleAutoCapture>},
+    {.id = Cmd::Record, .text = "ids_menu_record", .keys = "F9", .icon = "record", .state = record<kFlagRecording, &Recordings::can_record>,
+     .run = run<&LiveRun::recordings, &Recordings::ToggleRecord>},
     {.id = Cmd::BatchRecord, .text = "ids_menu_batch_record", .keys = "F10", .icon = "batch-record",
-     .state = batch_state, .run = run<&LiveRun::ToggleBatchRecord>},
+     .state = record<kFlagBatch, &Recordings::can_batch_record>,
+     .run = run<&LiveRun::recordings, &Recordings::ToggleBatchRecord>},
     {.id = Cmd::Pause, .where = kLive, .text = "ids_menu_pause", .keys = "Pause", .icon = "pause",
-     .state = pause_state, .run = run<&LiveRun::TogglePause>},
-    {.id = Cmd::Broadcast, .text = "ids_menu_broadcast", .icon = "broadcast", .state = broadcast_state,
-     .run = run<&LiveRun::ToggleBroadcast>},
+     .state = pause_state, .run = [](const Context&) { if (LiveRun* const live = current_live_run()) live->TogglePause(); }},
+    {.id = Cmd::Broadcast, .text = "ids_menu_broadcast", .icon = "broadcast", .state = record<kFlagBroadcasting, &Recordings::can_broadcast>,
+     .run = run<&LiveRun::recordings, &Recordings::ToggleBroadcast>},
     {.id = Cmd::ViewProperties, .where = kLive, .text = "ids_menu_view_properties", .keys = "Shift+V",
      .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
      .run = [](const Context& c) { dovrin_view_property(live_run(c.view)->handle(), c.view); }},
-    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing", .run = [](const Context&) { ask_demosaic(); }},
+    {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing",
+     .state = // the others bring finished pictures, or grey ones
+     [](const Context&) {
+       const CameraContext& c = camera_context();
+       return when(c.kind == kSourceNone || (c.kind == kSourceNative && c.colour));
+     },
+     .run = [](const Context&) { ask_demosaic(); }},
 };
 // clang-format on
 
@@ -107,11 +107,12 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
 }  // namespace
 
 const Module& capture_module() {
-  static const Module module{.commands = commands(),
-                             .parts = make_parts,
-                             .start = start_devices,
-                             .shown = [](bool opens_file) { show_devices(app().open_camera && !opens_file); },
-                             .stop = stop_devices,
-                             .open_path = open_video};
+  static const Module module{
+      .commands = commands(),
+      .parts = make_parts,
+      .start = start_devices,
+      .shown = [](bool opens_file) { show_devices(kOpenCamera.read(app().open_camera) && !opens_file); },
+      .stop = stop_devices,
+      .open_path = open_video};
   return module;
 }

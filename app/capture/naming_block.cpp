@@ -9,14 +9,12 @@
 #include <QToolButton>
 
 #include "app/base/capture_names.h"
+#include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
 QString capture_folder() {
-  if (!g_astro_mode) return get_capture_folder(kAutoFolder);
-  CaptureSettings& c = app().capture;
-  if (c.astroFolder.isEmpty()) c.astroFolder = get_capture_folder(kAstroFolder);
-  return c.astroFolder;
+  return get_capture_folder(g_astro_mode ? kAstroFolder : kAutoFolder);
 }
 
 NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
@@ -60,18 +58,29 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
   });
 }
 
+QString capture_bits_text() {
+  const CameraContext& c = camera_context();
+  uint32_t fourcc = 0, bits = 0;
+  if (!c.camera.zentrix || failed(c.camera.zentrix->get_RawFormat(&fourcc, &bits)))
+    return lintavo_string("ids_capture_bits");
+  const auto most = static_cast<uint32_t>(c.camera.zentrix->get_MaxBitDepth());
+  return c.model.flags & ZENTRIX_FLAG_HIGHDEPTH && bits < most
+             ? format_text(lintavo_string("ids_capture_bits_more"), bits, most)
+             : format_text(lintavo_string("ids_capture_bits_now"), bits);
+}
+
 NamingChoices capture_naming() {
-  const CaptureSettings& c = app().capture;
   return {.folder = capture_folder(),
-          .subdir = c.image_subdir(),
-          .name_format = c.nameFormat,
-          .prefix = c.prefix,
-          .extension = c.extension};
+          .subdir = capture_subfolder(),
+          .name_format = capture_name_format(),
+          .prefix = kPrefix.read(),
+          .extension = capture_extension()};
 }
 
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
-  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(lintavo_string("ids_capture_bits"), block));
+  block->raw_ = raw;
+  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(capture_bits_text(), block));
   return block;
 }
 
@@ -102,7 +111,9 @@ bool NamingBlock::check() {
 
 void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
-  set_capture_naming(now.name_format, now.extension, now.prefix);
+  kNameFormat.write(now.name_format);
+  kPrefix.write(now.prefix);
+  if (!raw_) kExtension.write(now.extension);
 }
 
 void NamingBlock::set_capture_folder() const {
@@ -110,9 +121,4 @@ void NamingBlock::set_capture_folder() const {
   (g_astro_mode ? kAstroFolder : kAutoFolder).write(now.folder);
   (g_astro_mode ? kAstroSubdir : kAutoSubdir).write(now.subdir);
   set_shared_naming();
-  if (g_astro_mode) {
-    set_autoastro_folder(now.folder, now.subdir);
-  } else {
-    app().capture.autoSubdir = now.subdir;
-  }
 }

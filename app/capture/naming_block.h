@@ -1,6 +1,6 @@
 // The choices that all dialogs of captured files share: where they go, what they are called, and a sample of both.
 #pragma once
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "ui/form.h"
 
 class QComboBox;
@@ -15,6 +15,7 @@ struct NamingChoices {
   NameFormat name_format = NameFormat::Number;
   QString prefix, extension;
 };
+QString capture_bits_text();     // what the formats of captures hold, with the present camera
 NamingChoices capture_naming();  // the user's, with capture_folder()
 
 class NamingBlock : public ui::Form {
@@ -26,12 +27,14 @@ class NamingBlock : public ui::Form {
 
   // For OK and Apply: false, and the user has been told, when the folder can't be one.
   bool check();
-  NamingChoices choices() const;    // trimmed, the extension alone
-  void set_shared_naming() const;   // name format, prefix and type are the same for all captured images
+  NamingChoices choices() const;  // trimmed, the extension alone
+  // Name format, prefix and type are the same for all captured images; that of raw ones is never theirs.
+  void set_shared_naming() const;
   void set_capture_folder() const;  // that too, and the folder with its scheme becomes capture_folder()
 
  private:
   void show_sample();
+  bool raw_ = false;
   QLineEdit *folder_, *prefix_, *sample_;
   QComboBox *subdir_, *name_format_, *type_;
 };

@@ -88,7 +88,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   ASSERT_TRUE(eventually([&] { return run().handle() != 0; }));
   stream.send();
   stream.para(QUORLAN_PARA_AGAIN, 7, stream.ctx);
-  ASSERT_TRUE(eventually([&] { return run().CanCaptureImage() && pane.last.first; }));
+  ASSERT_TRUE(eventually([&] { return run().snaps().CanCaptureImage() && pane.last.first; }));
   EXPECT_EQ(pane.last, std::pair(2, 7));
 
   BitmapInfoHeader header;
@@ -97,9 +97,9 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   header.biBitCount = 24;
   const std::vector<uint8_t> few(100), all(3000000);
   const auto answer = [&](const std::vector<uint8_t>& data) {
-    run().CaptureImage();
+    run().snaps().CaptureImage();
     EXPECT_EQ(camera_context().mask, kFlagSnapPending);
-    EXPECT_FALSE(run().CanCaptureImage());
+    EXPECT_FALSE(run().snaps().CanCaptureImage());
     stream.captured(0, data.data(), data.size(), &header, stream.capture_ctx);
     EXPECT_TRUE(eventually([&] { return camera_context().mask == 0; }));
   };
@@ -109,14 +109,14 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   // Without one the frame that is shown is taken, and the camera is free again.
   answer(few);  // header and data don't belong together
   stream.capture = E_FAIL;
-  run().CaptureImage();
+  run().snaps().CaptureImage();
   EXPECT_EQ(camera_context().mask, 0);
   ASSERT_EQ(shell.views().size(), 4);
   EXPECT_EQ(shell.views()[3]->picture_size(), QSize(64, 48));
 
   // An answer that comes after the window has gone finds nobody.
   stream.capture = S_OK;
-  run().CaptureImage();
+  run().snaps().CaptureImage();
   shell.live_window()->close_now();
   stream.captured(0, all.data(), all.size(), &header, stream.capture_ctx);
   settle();
@@ -134,7 +134,7 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [cells.avi]");
   QSlider* const bar = shell.live_window()->seek_bar();
   EXPECT_FALSE(bar->isHidden());
-  EXPECT_FALSE(run().can_record());
+  EXPECT_FALSE(run().recordings().can_record());
   bar->setValue(25);
   EXPECT_EQ(stream.position, 5000);
   EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");

@@ -49,7 +49,7 @@ QString dialog_text(const Context& c) {
 }
 State dialog_state(const Context& c) {
   const bool spoils_recording = dialog_of(c) == DovrinDialog::Format && dovrin_fcapturing(source(c));
-  return when(!dialog_text(c).isEmpty() && live_run(c.view)->doing() == LiveRun::Doing::Nothing && !spoils_recording);
+  return when(!dialog_text(c).isEmpty() && !camera_is_taken() && !spoils_recording);
 }
 void run_dialog(const Context& c) {
   dovrin_dialog(source(c), dialog_of(c), c.view);

@@ -8,32 +8,28 @@
 
 CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog(parent) {
   auto* const show = add<QRadioButton>("show");
-  auto* const save = add<QRadioButton>("save");
+  save_ = add<QRadioButton>("save");
   naming_ = NamingBlock::of_captures(raw, this);
-  const bool saves = raw || app().capture.seqMode == SequenceMode::Save;
-  (saves ? save : show)->setChecked(true);
+  const bool saves = raw || kSequencesSaved.read();
+  (saves ? save_ : show)->setChecked(true);
   show->setEnabled(!raw);
-  save->setEnabled(!raw);
+  save_->setEnabled(!raw);
   naming_->setEnabled(saves);
 
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(show);
-  rows->addWidget(save);
+  rows->addWidget(save_);
   rows->addWidget(naming_);
   rows->addWidget(add_buttons());
   localise("IDD_SEQUENCEOPTIONS");
 
-  // The choice holds at once, for this run; OK keeps it.
-  connect(save, &QRadioButton::toggled, this, [this](bool on) {
-    app().capture.seqMode = on ? SequenceMode::Save : SequenceMode::Show;
-    naming_->setEnabled(on);
-  });
+  connect(save_, &QRadioButton::toggled, naming_, &QWidget::setEnabled);
 }
 
 void CSequenceOptionsDlg::accept() {
   if (!naming_->check()) return;
   const platform::SettingsBatch batch;
-  kSequencesSaved.write(app().capture.seqMode == SequenceMode::Save);
-  if (naming_->isEnabled()) naming_->set_capture_folder();
+  if (save_->isEnabled()) kSequencesSaved.write(save_->isChecked());
+  if (save_->isChecked()) naming_->set_capture_folder();
   QDialog::accept();
 }

@@ -6,6 +6,7 @@
 #include "ui/form.h"
 
 class NamingBlock;
+class QRadioButton;
 
 class CSequenceOptionsDlg : public ui::Dialog {
  public:
@@ -13,5 +14,6 @@ class CSequenceOptionsDlg : public ui::Dialog {
   void accept() override;
 
  private:
+  QRadioButton* save_;
   NamingBlock* naming_;
 };

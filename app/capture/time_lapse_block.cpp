@@ -4,12 +4,11 @@
 #include <QGridLayout>
 #include <QRadioButton>
 
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "ui/count_edit.h"
 
 TimeLapse load_autoastro_settings() {
-  const CaptureSettings& c = app().capture;
-  return {c.astroCaptureAll, c.astroInterval, c.astroLimitOn, c.astroTimes};
+  return {kAstroCaptureAll.read(), kAstroInterval.read(), kAstroLimitOn.read(), kAstroTimes.read()};
 }
 
 TimeLapseBlock::TimeLapseBlock(const TimeLapse& now, QWidget* parent) : ui::Form(parent) {

@@ -11,6 +11,7 @@
 #include "morvessa/morvessa.h"
 #include "ui/ask.h"
 #include "ui/count_edit.h"
+#include "ui/render.h"
 
 namespace {
 constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // percent
@@ -19,6 +20,7 @@ constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // pe
 CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
   file_ = add<QLineEdit>("file");
   file_->setPlaceholderText(lintavo_string("ids_watermarkdlg_none"));
+  if (in_use_.first == handle) file_->setText(in_use_.second);
   auto* const browse = add<QToolButton>("browse");
   transparency_ = add<ui::CountEdit>("transparency", kTransparency.read(), kTransparency.low, kTransparency.high);
   auto* const tips = add<QGroupBox>("tips");
@@ -44,8 +46,10 @@ CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(
 
 void CWatermarkDlg::accept() {
   if (!transparency_->check("ids_watermarkdlg_transpant")) return;
-  ImageFile mark;
-  if (const QString path = file_->text().trimmed(); !path.isEmpty()) {
+  const QString path = file_->text().trimmed();
+  QImage logo;
+  if (!path.isEmpty()) {
+    ImageFile mark;
     std::string error;
     const bool opened = Morvessa_Open(path.toStdString(), mark, error);
     if (!opened || mark.image.bits() != 24) {
@@ -56,8 +60,11 @@ void CWatermarkDlg::accept() {
               ui::Ask::Information);
       return;
     }
+    logo.load(path);  // with its transparent parts, which no image of the suite has
+    if (!logo.hasAlphaChannel()) logo = ui::to_qimage(mark.image);
   }
-  dovrin_set_water(handle_, transparency_->value(), mark.image);
+  in_use_ = {handle_, path};
+  dovrin_set_water(handle_, transparency_->value(), logo);
   kTransparency.write(transparency_->value());
   QDialog::accept();
 }

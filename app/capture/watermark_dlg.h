@@ -14,6 +14,8 @@ class CWatermarkDlg : public ui::Dialog {
   void accept() override;
 
  private:
+  static inline std::pair<DovrinHandle, QString> in_use_;  // the file of the last source that has one
+
   const DovrinHandle handle_;
   QLineEdit* file_;
   ui::CountEdit* transparency_;

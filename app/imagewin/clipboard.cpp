@@ -14,16 +14,21 @@
 
 namespace {
 
+constexpr const char* kScaleFormat = "application/x-pixels-per-metre";  // for the suite's own windows
+
 // Other programs ask for a PNG, which Qt would take ten times as long to make while the windows stand still.
 class CopiedImage : public QMimeData {
  public:
-  explicit CopiedImage(const QImage& image) { setImageData(image); }
+  CopiedImage(const QImage& image, double calibration) {
+    setImageData(image);
+    if (calibration > 0) setData(kScaleFormat, QByteArray::number(calibration, 'g', 17));
+  }
   QStringList formats() const override { return QMimeData::formats() << "image/png"; }
 
  protected:
   QVariant retrieveData(const QString& format, QMetaType type) const override {
     const bool as_bytes = type.id() == QMetaType::QByteArray && QMimeData::formats().contains(format);
-    if (format != "image/png" && !as_bytes) return QMimeData::retrieveData(format, type);
+    if (format == kScaleFormat || (format != "image/png" && !as_bytes)) return QMimeData::retrieveData(format, type);
     if (png_.isEmpty()) {
       const ImageFile file{.image = ui::from_qimage(imageData().value<QImage>())};
       std::string error;
@@ -52,7 +57,7 @@ bool copy_image(CScopeView& view) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return false;
   }
-  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy));
+  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy, view.calibration()));
   return true;
 }
 
@@ -62,6 +67,7 @@ bool can_paste_image() {
 }
 
 void paste_image() {
+  const double calibration = QGuiApplication::clipboard()->mimeData()->data(kScaleFormat).toDouble();
   const QImage copy = QGuiApplication::clipboard()->image();
   if (copy.isNull()) return;
   PackedDib image = ui::from_qimage(copy);
@@ -69,5 +75,5 @@ void paste_image() {
     ui::ask(shell().window(), lintavo_string("ids_memory"));
     return;
   }
-  shell().open_image({.image = std::move(image)});
+  shell().open_image({.image = std::move(image), .calibration = calibration});
 }

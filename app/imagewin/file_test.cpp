@@ -76,7 +76,7 @@ struct FileTest : testing::Test {
           parts.push_back(std::make_unique<Layers>(host));
           return parts;
         }) {
-    app().capture.extension = "jpg";
+    forget_settings();
   }
   QString path(const QString& name) const { return folder.path() + '/' + name; }
   static Layers& layers(CScopeView& view) { return *view.part<Layers>(); }
@@ -220,6 +220,17 @@ TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
   }
 }
 
+TEST_F(FileTest, a_mask_keeps_its_numbers) {
+  ImageFile mask{.image = PackedDib::create(8, 6, 8)};
+  const DibEdit edit = mask.image.edit();
+  memset(edit.rows, 1, 8 * 6);
+  memset(edit.table + 4, 255, 3);  // 1 is white
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), mask, {}, error) && open_image_file(path("a.png")));
+  ASSERT_TRUE(SaveImageAs(*shell.active_view(), path("b.png"), save_options()));
+  EXPECT_EQ(read(path("b.png")).image.view().rows[0], 1);
+}
+
 TEST_F(FileTest, a_value_that_is_being_typed_counts) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
   QTableWidget pane(1, 1);
@@ -257,6 +268,47 @@ TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
   EXPECT_TRUE(save_view(mine));
   EXPECT_EQ(read(path("a.bmp")).image.width(), 9);
   EXPECT_EQ(answers.asked.size(), 3);
+}
+
+TEST_F(FileTest, a_picture_whose_file_went_to_another_window_is_not_lost) {
+  CScopeView& first = *shell.open_image({.image = plain(8, 6, 50)});
+  ASSERT_TRUE(SaveWithOptions(first, path("a.png")));
+  ASSERT_TRUE(SaveWithOptions(*shell.open_image({.image = plain(8, 6, 70)}), path("a.png")));
+  EXPECT_TRUE(first.image_modified());  // so it doesn't close without a question
+  first.set_saved(true, true);          // and if another program had written it
+  EXPECT_FALSE(save_view(first));
+  answers.boxes = {Answer::Yes};
+  EXPECT_TRUE(save_view(first));
+  EXPECT_EQ(read(path("a.png")).image.view().rows[0], 50);
+}
+
+TEST_F(FileTest, measurements_stay_open_when_their_file_has_lost_them) {
+  std::string error;
+  for (const bool lost : {false, true}) {
+    ImageFile file{.image = plain(lost ? 9 : 8, 6, 50), .layers = {7, 7}};
+    ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), file, {}, error) && open_image_file(path("a.png")));
+    if (lost) file.layers.clear();
+    file.image = plain(10, 6, 50);
+    ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), file, {}, error) && open_image_file(path("a.png")));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(shell.views().size(), lost ? 2u : 1u);
+    EXPECT_EQ(shell.views()[0]->layers_modified(), lost);
+  }
+}
+
+TEST_F(FileTest, a_file_under_the_name_of_another_type_is_copied_as_its_own) {
+  std::string error;
+  ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), {.image = plain(8, 6, 50)}, {}, error));
+  ASSERT_TRUE(QFile::rename(path("a.png"), path("a.jpg")) && open_image_file(path("a.jpg")));
+  EXPECT_FALSE(save_view(*shell.active_view()));
+  EXPECT_EQ(answers.file_questions.at(0).start, path("a.png"));
+}
+
+TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
+  app().capture.nameFormat = NameFormat::Time;
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .info = {.date_original = "2024-03-05T06:07:08"}});
+  ASSERT_TRUE(save_in_folder(view, folder.path()));
+  EXPECT_TRUE(QFileInfo(view.path()).fileName().contains("20240305060708")) << view.path().toStdString();
 }
 
 TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
@@ -349,6 +401,9 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   view.frame()->close_now();
   ASSERT_TRUE(open_image_file(path("own.jpg")));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
+  EXPECT_EQ(shell.active_view()->image().resolution(), (Point32{2800, 2800}));  // for paper
+  store_save_options({.container = ContainerVariant::Bitmap});
+  EXPECT_EQ(shell.active_view()->container_variant(), ContainerVariant::Bitmap);
 }
 
 TEST_F(FileTest, what_is_no_image_is_told) {
@@ -462,7 +517,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
     export_to_file(view);
     const ImageFile file = read(path("a.png"));
     EXPECT_EQ(file.calibration, with_scale ? 5000 : 0);
-    EXPECT_EQ(file.image.resolution().x, with_scale ? 5000 : 0);
+    EXPECT_EQ(file.image.resolution().x, 0);  // the dots per inch are for paper
     const DibView rows = file.image.view();
     const uint8_t* const corner = rows.row(5);  // red: a top-left pixel of the part's own
     EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
@@ -470,7 +525,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
-  CScopeView& view = *shell.open_image({.image = plain(20, 10, 50)});
+  CScopeView& view = *shell.open_image({.image = plain(20, 10, 50), .calibration = 254000.5});
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
   EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
@@ -478,6 +533,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
+  EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next.
   for (const bool current_layer : {false, true}) {

@@ -4,11 +4,10 @@
 #include <cmath>
 #include <cstring>
 
-#include "app/base/app_state.h"
-#include "app/base/setting.h"
 #include "app/imagewin/dib_image.h"
 #include "platform/bytes.h"
 #include "ui/render.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -16,8 +15,8 @@ constexpr Setting<std::vector<uint8_t>> kLines{"Ruler", "GridLine"};  // of live
 
 QPen grid_pen() {
   static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
-  const Qt::PenStyle style = kStyles[static_cast<size_t>(g_grid_style)];
-  QPen pen(QColor(red_of(g_grid_colour), green_of(g_grid_colour), blue_of(g_grid_colour)), 1, style);
+  const Qt::PenStyle style = kStyles[static_cast<size_t>(grid_style())];
+  QPen pen(ui::to_qcolor(static_cast<ColorRef>(kGridColour.read())), 1, style);
   pen.setCosmetic(true);
   return pen;
 }
@@ -36,8 +35,13 @@ std::vector<GridLine> read_lines() {
 
 }  // namespace
 
+GridStyle grid_style() {
+  const GridStyle stored = kGridStyle.read();
+  return stored > GridStyle::DashDot ? GridStyle::Solid : stored;
+}
+
 bool manual_grid() {
-  return g_grid_mode == GridMode::Manual;
+  return kGridMode.read() == GridMode::Manual;
 }
 
 GridPart::GridPart(ViewHost& host, Where kind) : host_(host), kind_(kind) {
@@ -57,7 +61,7 @@ void GridPart::set_scale(double x, double y) {
   if (x == x_ && y == y_) return;
   x_ = x;
   y_ = y;
-  if (g_grid_mode == GridMode::Automatic) host_.repaint();
+  if (kGridMode.read() == GridMode::Automatic) host_.repaint();
 }
 
 TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
@@ -67,7 +71,7 @@ TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
 // Over still and live pictures alike.
 void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged>& still) const {
   const QSize size = host_.picture_size();
-  if (size.isEmpty() || g_grid_mode == GridMode::None) return;
+  if (size.isEmpty() || kGridMode.read() == GridMode::None) return;
   const QRect area = map.to_view(QRectF(QPointF(), QSizeF(still ? still->size : size))).toAlignedRect();
   if (still) map = {map.use, still->zoom, map.origin + still->picture};
   // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
@@ -84,7 +88,7 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
       painter.drawLine(left, at, seen.right(), at);
     }
   };
-  if (g_grid_mode == GridMode::Manual) {
+  if (kGridMode.read() == GridMode::Manual) {
     for (const GridLine& l : lines_) {
       const bool vertical = l.orientation == Qt::Vertical;
       if (l.position < 0 || l.position >= (vertical ? size.width() : size.height())) continue;
@@ -106,7 +110,7 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
 }
 
 void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place, const std::optional<Enlarged>& enlarged) const {
-  if (!frame || frame.raw() || g_grid_mode == GridMode::None) return;
+  if (!frame || frame.raw() || kGridMode.read() == GridMode::None) return;
   PackedDib drawn;
   if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
     QImage image = ui::to_qimage(frame);

@@ -57,9 +57,9 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
     }
     return found;
   };
-  g_grid_mode = GridMode::None;
+  kGridMode.write(GridMode::None);
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre());
-  g_grid_mode = GridMode::Automatic;
+  kGridMode.write(GridMode::Automatic);
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
@@ -73,11 +73,11 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_FALSE(view.part<GridPart>()->ticks(Qt::Vertical, {1, 1}).calibrated());
   g_astro_mode = false;
   units().choose(0);
-  g_grid_mode = GridMode::None;
+  kGridMode.write(GridMode::None);
 }
 
 TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
-  g_grid_mode = GridMode::Manual;
+  kGridMode.write(GridMode::Manual);
   FakeShell shell;
   CScopeView& view = shell.new_frame(Live)->view();
   view.set_picture({300, 200}, [](QPainter&, const ViewMap&) {});
@@ -104,7 +104,7 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
   EXPECT_EQ(shell.new_frame(Live)->view().part<GridPart>()->lines(), grid.lines());
   drag({-10, 80}, {-10, -1});
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Vertical, 120}));
-  settings_section("Ruler").put_binary("GridLine", std::vector<uint8_t>(12));
+  Setting<std::vector<uint8_t>>{"Ruler", "GridLine"}.write(std::vector<uint8_t>(12));
   EXPECT_THAT(shell.new_frame(Live)->view().part<GridPart>()->lines(), ElementsAre());
-  g_grid_mode = GridMode::None;
+  kGridMode.write(GridMode::None);
 }

@@ -41,7 +41,7 @@ CScopeView* open_series(const QString& path) {
   return tell(path, {});
 }
 
-CScopeView* open_picture(const QString& path) {
+CScopeView* open_picture(const QString& path, FormatId type) {
   const FileStamp stamp = FileStamp::of(path);
   ImageFile file;
   std::string error;
@@ -55,15 +55,16 @@ CScopeView* open_picture(const QString& path) {
     return nullptr;
   }
   if (!opened) return tell(path, error);
-  CScopeView* const view = shell().open_image({.image = std::move(file.image),
-                                               .info = std::move(file.info),
-                                               .layers = std::move(file.layers),
-                                               .calibration = file.calibration,
-                                               .path = path,
-                                               .container_variant = file.container,
-                                               .stamp = stamp,
-                                               .kept = std::move(file.kept),
-                                               .file_holds_more = file.holds_more || file.layers_damaged});
+  CScopeView* const view =
+      shell().open_image({.image = std::move(file.image),
+                          .info = std::move(file.info),
+                          .layers = std::move(file.layers),
+                          .calibration = file.calibration,
+                          .path = path,
+                          .container_variant = type == kFormatContainer ? std::optional(file.container) : std::nullopt,
+                          .stamp = stamp,
+                          .kept = std::move(file.kept),
+                          .file_holds_more = file.holds_more || file.layers_damaged});
   if (view && file.layers_damaged) ui::ask(view, lintavo_string("ids_layer_errordata"));
   return view;
 }
@@ -88,8 +89,15 @@ bool open_image_file(const QString& path) {
     const char* const why = g_astro_mode ? "ids_err_microscope_file" : "ids_err_astronomy_file";
     return tell(path, lintavo_string(why).toStdString());
   }
-  CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path);
-  if (view && former) take_place(*view, *former);
+  CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path, type);
+  // Measurements that the file hasn't any more are the user's work.
+  if (view && former && !former->save_layers().empty() && former->save_layers() != view->save_layers()) {
+    former->for_parts([&](ViewPart& part) {
+      if (!part.save().empty()) former->set_modified(&part);
+    });
+  } else if (view && former) {
+    take_place(*view, *former);
+  }
   return view;
 }
 

@@ -1,24 +1,27 @@
 #include "app/imagewin/save_dialog.h"
 
-#include <QFileInfo>
+#include <QFormLayout>
+#include <QLabel>
 
 #include "app/base/image_files.h"
 #include "app/imagewin/format_options.h"
-#include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
-CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title)
+CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title,
+                   QString note)
     : parent_(parent),
       path_(std::move(proposed)),
       options_(options),
       types_(types.isEmpty() ? picture_formats() : std::move(types)),
-      title_(std::move(title)) {}
+      title_(std::move(title)),
+      note_(std::move(note)) {}
 
 bool CSaveDlg::exec() {
   QString filter;
   for (const FormatId type : types_) filter += format_filter(type);
   const int first = std::max(0, static_cast<int>(types_.indexOf(format_of(path_))));
   FormatOptions choices(types_, options_);
+  if (!note_.isEmpty()) static_cast<QFormLayout*>(choices.layout())->addRow(new QLabel(note_));
   // Room for all of them, or the buttons would move under the mouse when another type is chosen.
   choices.setFixedHeight(choices.sizeHint().height());
   choices.show_type(first);
@@ -30,13 +33,6 @@ bool CSaveDlg::exec() {
                                                           .options = &choices});
   if (!answer) return false;
   path_ = answer.path();
-  // The name decides: one that is typed with another known extension gets that type.
-  if (!types_.contains(format_of(path_))) {
-    path_ += '.' + format_extension(types_.value(answer.filter_index, types_[0]));
-    if (QFileInfo::exists(path_) &&
-        ui::ask(parent_, format_text(lintavo_string("ids_savedlg_replace"), path_), ui::Ask::NoYes) != ui::Answer::Yes)
-      return false;
-  }
   options_ = choices.options();
   return true;
 }

@@ -24,15 +24,31 @@ QString with_extension(const QString& path, const QString& extension) {
 // The marks and the path of a window whose picture went to a file that is now its own.
 void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
   if (view.kind() != Image || !(result & kImageWritten)) return;
-  view.set_container_variant(container);
+  if (format_of(path) == kFormatContainer) view.set_container_variant(container);
   view.set_path(path);
   view.set_saved(true, result & kLayersKept);
+  for (CScopeView* other : shell().views()) {  // whose picture is in no file any more
+    if (other != &view && other->has_file() && QFileInfo(other->path()) == QFileInfo(path))
+      other->set_modified(nullptr);
+  }
 }
 
 // Its own file may hold somebody else's newer picture.
 bool may_replace(CScopeView& view) {
   return !view.file_changed() || ui::ask(&view, format_text(lintavo_string("ids_file_changed"), view.path()),
                                          ui::Ask::NoYes) == ui::Answer::Yes;
+}
+
+// A PNG that is called .jpg, say: phones and web pages make many.
+bool misnamed(const QString& path) {
+  const FormatId content = Morvessa_Kind(path.toStdString());
+  return content != kFormatNone && content != format_of(path);
+}
+
+bool same_table(const PackedDib& a, const PackedDib& b) {
+  const DibView one = a.view(), other = b.view();
+  return one.colours == other.colours && one.bits == other.bits &&
+         std::equal(one.table, one.table + 4 * one.colours, other.table);
 }
 
 bool can_write_as(const QString& path) {
@@ -55,7 +71,8 @@ std::vector<uint8_t> layers_from(CScopeView& view, Point32 place) {
 }  // namespace
 
 bool needs_name(const CScopeView& view) {
-  return view.kind() != Image || !view.has_file() || !can_write_as(view.path()) || view.file_holds_more();
+  return view.kind() != Image || !view.has_file() || !can_write_as(view.path()) || misnamed(view.path()) ||
+         view.file_holds_more();
 }
 
 bool can_save(const CScopeView& view) {
@@ -94,15 +111,13 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   ImageFile file;
   Point32 place;
   if (!take_picture(view, file.image, file.info, &place)) return 0;
-  // Tone commands change the table of greys; programs that measure read the pixels.
-  if (is_grey8_dib(file.image)) (void)dib_to_levels(file.image);
+  // Tone commands change the table of greys; programs that measure read the pixels. A table that came with the file is
+  // its own.
+  const UrEntry* const opened = view.number() == 0 ? view.history().at(0) : nullptr;
+  if (is_grey8_dib(file.image) && !(opened && same_table(file.image, opened->image))) (void)dib_to_levels(file.image);
   if (!g_astro_mode) file.layers = layers_from(view, place);
   file.kept = view.kept();
   file.calibration = view.calibration();
-  if (file.calibration >= 1 && file.calibration < 2147483648.0) {  // for other programs
-    const auto whole = static_cast<int>(file.calibration);
-    if (file.image.resolution() != Point32{whole, whole}) file.image.set_resolution({whole, whole});
-  }
 
   int result = kImageWritten | kLayersKept;
   if (!file.layers.empty() && !file_can_keep_layers(path, file.layers.size())) {
@@ -138,7 +153,8 @@ bool save_view(CScopeView& view) {
   if (needs_name(view)) return save_view_as(view);
   if (!view.finish_parts()) return false;
   // An unchanged file gains nothing, and a JPEG would lose.
-  if (!view.image_modified() && !view.layers_modified() && QFileInfo::exists(view.path())) return true;
+  if (!view.image_modified() && !view.layers_modified() && !view.file_changed() && QFileInfo::exists(view.path()))
+    return true;
   if (!may_replace(view)) return false;
   const int result = SaveImageAs(view, view.path(), view_save_options(view));
   if (result & kWantContainer) return save_view_as(view);
@@ -154,18 +170,20 @@ bool save_view_as(CScopeView& view) {
   if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
   // A file that can be written keeps its type, unless that would lose the layers.
   if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
-    extension = QFileInfo(view.path()).suffix().toLower();
+    extension = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
+                                      : QFileInfo(view.path()).suffix().toLower();
   QString proposed;
   if (view.has_file()) {
     proposed = with_extension(view.path(), extension);
     if (view.file_holds_more()) proposed = free_path(proposed);
   } else {  // another picture may have this number
-    const QString name = QString::fromStdString(platform::safe_file_name(view.title().toStdString()));
+    const QString name = QString::fromStdString(platform::portable_file_name(view.title().toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
   const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
+  const QString note = layers ? format_text(lintavo_string("ids_save_measured"), g_app_name) : QString();
   for (;;) {
-    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title);
+    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, note);
     if (!dialog.exec()) return false;
     const QString path = dialog.path();
     const int result = SaveImageAs(view, path, dialog.options());
@@ -181,8 +199,9 @@ bool save_view_as(CScopeView& view) {
 // A new file in this folder, named by the settings; empty: the user was told that there can be none.
 static QString named_path(CScopeView& view, const QString& folder) {
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
-  const auto named = MakeCaptureFileName(folder, QDateTime::currentDateTime(), view.picture_size(), false,
-                                         static_cast<unsigned>(view.number()));
+  const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
+  const auto named = MakeCaptureFileName(folder, taken.isValid() ? taken : QDateTime::currentDateTime(),
+                                         view.picture_size(), false, static_cast<unsigned>(view.number()));
   if (!named) {
     ui::ask(&view, lintavo_string("ids_savefilefail2"), ui::Ask::Error);
     return {};
@@ -200,12 +219,12 @@ bool save_in_folder(CScopeView& view, const QString& folder) {
 bool quick_save(CScopeView& view) {
   QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
-  if (app().capture.quickRename) {
+  if (kQuickRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());
     if (!typed) return false;
     const QFileInfo info(path);
-    path = free_path(info.path() + '/' + QString::fromStdString(platform::safe_file_name(typed->toStdString())) + '.' +
-                     info.suffix());
+    path = free_path(info.path() + '/' + QString::fromStdString(platform::portable_file_name(typed->toStdString())) +
+                     '.' + info.suffix());
   }
   return SaveWithOptions(view, path);
 }

@@ -48,11 +48,7 @@ Where CScopeView::kind() const {
 
 void CScopeView::SetImage(NewImage n) {
   d->info = std::move(n.info);
-  d->calibration = n.calibration > 0 ? n.calibration : n.resolution_valid ? n.image.resolution().x : 0;
-  if (n.calibration > 0) {
-    const int whole = n.calibration < 2147483648.0 ? static_cast<int>(n.calibration) : 0;
-    if (n.image.resolution() != Point32{whole, whole}) n.image.set_resolution({whole, whole});
-  }
+  d->calibration = std::max(n.calibration, 0.0);
   d->image = std::move(n.image);
   d->placing = {};
   d->lies_as_in_file();
@@ -62,7 +58,7 @@ void CScopeView::SetImage(NewImage n) {
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);
   d->file_holds_more = n.file_holds_more;
-  if (n.container_variant) d->container_variant = *n.container_variant;
+  d->container_variant = n.container_variant;
   d->history.clear();
 
   d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
@@ -218,7 +214,7 @@ bool CScopeView::file_holds_more() const {
   return d->file_holds_more || (d->reshaped() && d->kept && d->kept->worth_a_copy);
 }
 ContainerVariant CScopeView::container_variant() const {
-  return d->container_variant;
+  return d->container_variant.value_or(save_options().container);
 }
 void CScopeView::set_container_variant(ContainerVariant variant) {
   d->container_variant = variant;

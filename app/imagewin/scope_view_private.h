@@ -1,5 +1,6 @@
 // The state of a CScopeView, for the files that make it up.
 #pragma once
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -22,8 +23,9 @@ struct CScopeView::Private {
   std::shared_ptr<const morvessa::KeptData> kept;
   Placing in_file;  // the picture that this was kept of
   ImageShape shape_in_file;
+  double scale_in_file = 0;
   bool file_holds_more = false;
-  ContainerVariant container_variant = save_options().container;
+  std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
 
   QSize live_size;
@@ -41,13 +43,15 @@ struct CScopeView::Private {
   std::optional<QPointF> cursor;                 // in the client area
   int wheel = 0;                                 // of a notch, so far
 
-  // Another size, turn or depth than in its file.
+  // Another size, turn, depth or scale than in its file.
   bool reshaped() const {
-    return placing != in_file || shape_in_file != ImageShape{image.width(), image.height(), image.bits()};
+    return placing != in_file || shape_in_file != ImageShape{image.width(), image.height(), image.bits()} ||
+           std::abs(calibration - scale_in_file) > 1e-9 * calibration;  // undo comes back to nearly the same
   }
   void lies_as_in_file() {
     in_file = placing;
     shape_in_file = {image.width(), image.height(), image.bits()};
+    scale_in_file = calibration;
   }
 
   // Parts may come inside a handler, so the list changes only when all have returned.

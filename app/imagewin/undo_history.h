@@ -20,7 +20,7 @@ struct Placing {
 struct UrEntry {
   PackedDib image;  // null: an entry of its owner
   Placing placing;
-  QString name;      // 79 characters at most
+  QString name;  // 79 characters at most
   ViewPart* owner = nullptr;
 };
 

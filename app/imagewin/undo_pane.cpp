@@ -8,6 +8,7 @@
 #include <QStyle>
 
 #include "lintavo/lintavo.h"
+#include "ui/dock_pane.h"
 #include "ui/row_list.h"
 
 UndoPane::UndoPane(QWidget* parent) : QTreeWidget(parent) {
@@ -75,5 +76,6 @@ void UndoPane::contextMenuEvent(QContextMenuEvent* event) {
   QMenu menu(this);
   QAction* const remove = menu.addAction(lintavo_string("ids_undo_delete"));
   remove->setEnabled(view_ && !selectedItems().isEmpty());
+  ui::add_pane_entries(menu, this);
   if (menu.exec(event->globalPos()) == remove) remove_selected();
 }

@@ -169,9 +169,10 @@ TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
       ASSERT_TRUE(camera.start(random() % info.previews));
       std::atomic<int> frames{0}, result{kGrabFrame};
       std::thread grabber([&] {
-        while ((result = camera.grab()) == kGrabFrame) frames++;
+        while ((result = camera.grab()) >= kGrabNone) frames += result == kGrabFrame;
       });
-      for (int i = 0; result == kGrabFrame && (i < 50 || frames < 5); i++) {
+      // A model that sends nothing falls in the tests above; here it must not hang.
+      for (int i = 0; result >= kGrabNone && (i < 50 || (frames < 5 && i < 1'000'000)); i++) {
         switch (random() % 6) {
           case 0:
             helper.put_ExpoTime(info.exposure.minimum + random() % 100000);

@@ -53,9 +53,16 @@ class Weights {
         other_(static_cast<size_t>(width) * static_cast<size_t>(height)) {}
   int32_t* row(int y) const { return row(plane_, y); }
 
+  // For the filter a picture goes on at its other side, so what it finds at the borders is no detail.
+  void extend_to_borders() {
+    const int reach = std::min(kReach, (std::min(width_, height_) - 1) / 2);
+    cv::Mat whole(height_, width_, CV_32S, plane_.data());
+    cv::copyMakeBorder(whole({reach, reach, width_ - 2 * reach, height_ - 2 * reach}).clone(), whole, reach, reach,
+                       reach, reach, cv::BORDER_REPLICATE);
+  }
+
   // Images differ in brightness and blur, so there is a step where one of them ends, which is no detail.
   void clear_near_gaps(const std::vector<uint8_t>& coverage) {
-    constexpr int kReach = 4;
     cv::Mat inside;
     cv::erode(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside,
               cv::Mat::ones(2 * kReach + 1, 2 * kReach + 1, CV_8U));
@@ -93,6 +100,8 @@ class Weights {
   }
 
  private:
+  static constexpr int kReach = 4;  // of the filter, in pixels
+
   int32_t* row(const EdfBuffer<int32_t>& plane, int y) const {
     return plane.data() + static_cast<size_t>(y) * static_cast<size_t>(width_);
   }
@@ -105,6 +114,10 @@ class Weights {
   const int width_, height_;
   EdfBuffer<int32_t> plane_, other_;
 };
+
+constexpr float kPlain =
+    8;  // weight of a place without detail: a little of it in one image must not push out the others
+constexpr float kFade = 20;  // share of the picture's smaller side
 
 // The weighted mean of the images, with the filter that sharpens them.
 class Mean {
@@ -123,7 +136,7 @@ class Mean {
     platform::for_rows(height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
         for (auto& sum : sums_) std::fill_n(row(sum, y), filter_.stride(), 0.f);
-        std::fill_n(total(y), width_, 0);
+        std::fill_n(total(y), width_, 0.f);
       }
     });
     for (int v = 0; v < 256; ++v) tone_[v] = static_cast<uint8_t>(v < 192 ? v : v - (v - 184) / 8);
@@ -157,16 +170,22 @@ class Mean {
           weights_.row(y)[x] = weight;
         }
     });
+    weights_.extend_to_borders();
     if (!coverage.empty()) weights_.clear_near_gaps(coverage);
     for (int i = 0; i < 5; ++i) weights_.smooth();
+    // Towards its edge an image fades, or one would see that its background is another blur.
+    cv::Mat1f inside(height_, width_, 1.f);
+    if (!coverage.empty()) {
+      cv::distanceTransform(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside, cv::DIST_L2,
+                            3);
+      cv::min(inside * (kFade / std::min(width_, height_)), 1, inside);
+    }
     platform::for_rows(height_, [&](int first, int last) {
       for (int y = first; y < last; ++y)
         for (int x = 0; x < width_; ++x) {
-          if (!covered(x, y)) continue;
-          const int weight = std::max(weights_.row(y)[x], 1);
+          const float weight = (static_cast<float>(weights_.row(y)[x]) + kPlain) * inside(y, x);
           total(y)[x] += weight;
-          for (int c = 0; c < 3; ++c)
-            row(sums_[c], y)[x] += static_cast<float>(weight) * static_cast<float>(tone_[in.row(y)[3 * x + c]]);
+          for (int c = 0; c < 3; ++c) row(sums_[c], y)[x] += weight * static_cast<float>(tone_[in.row(y)[3 * x + c]]);
         }
     });
   }
@@ -178,7 +197,7 @@ class Mean {
     platform::for_rows(3, [&](int first, int last) {
       for (int c = first; c < last; ++c) {
         for (int y = 0; y < height_; ++y)
-          for (int x = 0; x < width_; ++x) row(sums_[c], y)[x] /= static_cast<float>(total(y)[x]);
+          for (int x = 0; x < width_; ++x) row(sums_[c], y)[x] /= total(y)[x];
         filter_.apply(sums_[c]);
         for (int y = 0; y < height_; ++y)
           for (int x = 0; x < width_; ++x) out.row(y)[3 * x + c] = magnitude(row(sums_[c], y)[x]);
@@ -191,14 +210,14 @@ class Mean {
   float* row(const EdfBuffer<float>& plane, int y) const {
     return plane.data() + static_cast<size_t>(y) * filter_.stride();
   }
-  int32_t* total(int y) const { return total_.data() + static_cast<size_t>(y) * static_cast<size_t>(width_); }
+  float* total(int y) const { return total_.data() + static_cast<size_t>(y) * static_cast<size_t>(width_); }
 
   const int width_, height_;
   EdfFilter filter_;
   EdfBuffer<float> planes_[3], sums_[3];
   Weights weights_;
-  EdfBuffer<int32_t> total_;  // of the weights of each pixel
-  uint8_t tone_[256];         // bright tones are pressed together a little
+  EdfBuffer<float> total_;  // of the weights of each pixel
+  uint8_t tone_[256];       // bright tones are pressed together a little
 };
 
 // In the mean of images that differ in brightness, one would see where each of them ends.

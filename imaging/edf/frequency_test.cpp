@@ -50,6 +50,17 @@ TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
   EXPECT_LE(brightest, 110);
 }
 
+TEST(EdfFrequency, ABlurredBackgroundShowsNoEdges) {
+  const EdfRegister moved = [](PackedDib&, std::vector<uint8_t>& coverage) {
+    for (int i = 0; i < 400 * 300; ++i) coverage.push_back(i / 400 < 290 ? 255 : 0);
+    return Result::Done;
+  };
+  const PackedDib result = fuse_with({paint(400, 300, [](int x, int, int) { return 90 + x / 10; }),
+                                      paint(400, 300, [](int x, int, int) { return 130 - x / 10; })},
+                                     moved);
+  for (int y = 2; y < 298; ++y) ASSERT_NEAR(pixel(result, 40, y)[1], pixel(result, 40, y - 1)[1], 3) << y;
+}
+
 // A moved image has no data along an edge of the result, and must not darken it.
 TEST(EdfFrequency, DriftLeavesNoDarkFrame) {
   std::mt19937 random(3);

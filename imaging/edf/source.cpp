@@ -16,13 +16,13 @@ bool EdfFiles::shape(int index, ImageShape& shape) {
 PackedDib EdfFiles::fetch(int index) {
   const auto place = static_cast<size_t>(index);
   {
-    const std::lock_guard hold(lock_);
+    const platform::Lock hold(lock_);
     if (decoded_[place]) return decoded_[place];
   }
   PackedDib image = read_(paths_[place]);
   if (!image) return {};
   const uint64_t size = image.block().size();
-  const std::lock_guard hold(lock_);
+  const platform::Lock hold(lock_);
   if (!decoded_[place] && held_ + size <= (held_ + platform::memory_available()) / 2) {
     decoded_[place] = image;
     held_ += size;
@@ -31,7 +31,7 @@ PackedDib EdfFiles::fetch(int index) {
 }
 
 void EdfFiles::done(int index) {
-  const std::lock_guard hold(lock_);
+  const platform::Lock hold(lock_);
   PackedDib& image = decoded_[static_cast<size_t>(index)];
   if (image) held_ -= image.block().size();
   image = {};

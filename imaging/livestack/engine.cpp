@@ -22,7 +22,7 @@ bool ipex_livestack::Start() {
 void ipex_livestack::Stop() {
   running_ = false;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock guard(lock_);
     stopped_ = true;
   }
   changed_.notify_one();
@@ -34,7 +34,7 @@ void ipex_livestack::PushFrame(const DibView& frame) {
   cv::Mat copy, oldest;  // freed after the lock
   const Result copied = run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
   if (copied != Result::Done || copy.empty()) return;
-  const std::lock_guard guard(lock_);
+  const platform::Lock guard(lock_);
   if (!size_) {
     size_ = copy.size();
     reference_ = std::move(copy);
@@ -49,8 +49,8 @@ void ipex_livestack::PushFrame(const DibView& frame) {
 }
 
 cv::Mat ipex_livestack::next_frame() {
-  std::unique_lock lock(lock_);
-  changed_.wait(lock, [this] { return stopped_ || !reference_.empty() || !queue_.empty(); });
+  platform::Lock lock(lock_);
+  while (!stopped_ && reference_.empty() && queue_.empty()) changed_.wait(lock);
   if (stopped_) return {};
   if (!reference_.empty()) return std::exchange(reference_, {});
   cv::Mat frame = std::move(queue_.front());

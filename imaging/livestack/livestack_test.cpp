@@ -26,32 +26,42 @@ double rms(const cv::Mat& a, const cv::Mat& b, int margin = 0) {
   return cv::norm(a(inner), b(inner)) / std::sqrt(3.0 * inner.area());
 }
 
-// Stars by chance on a sky of this level, moved by an affine transform.
+// Stars by chance on a sky of this level, moved by an affine transform over hot pixels that stand still.
 struct Field {
   int seed = 1, stars = 60;
   double sky = 15, noise = 0;
   cv::Matx23d motion = cv::Matx23d::eye();
   cv::Size size = {400, 300};
+  int hot_pixels = 0, frame_number = 0;
+  bool colour = false;
+  double clear = 1;  // how much a cloud leaves of the stars
 
   cv::Mat grey() const {
-    cv::RNG chance(static_cast<uint64_t>(seed) * 7919);
+    cv::RNG chance(static_cast<uint64_t>(seed) * 7919), grain(static_cast<uint64_t>(seed + 1000 * frame_number));
     cv::Mat1f light(size);
-    chance.fill(light, cv::RNG::NORMAL, sky, noise);
+    grain.fill(light, cv::RNG::NORMAL, sky, noise);
     for (int i = 0; i < stars; ++i) {
       const cv::Vec3d place{chance.uniform(30., size.width - 30.), chance.uniform(30., size.height - 30.), 1};
       const cv::Vec2d at = motion * place;
-      const double peak = chance.uniform(100., 200.);
-      for (int y = cvRound(at[1]) - 7; y <= cvRound(at[1]) + 7; ++y) {
-        for (int x = cvRound(at[0]) - 7; x <= cvRound(at[0]) + 7; ++x)
+      const double peak = clear * chance.uniform(100., 200.);
+      const cv::Rect around = cv::Rect(cvRound(at[0]) - 7, cvRound(at[1]) - 7, 15, 15) & cv::Rect({}, size);
+      for (int y = around.y; y < around.br().y; ++y) {
+        for (int x = around.x; x < around.br().x; ++x)
           light(y, x) += static_cast<float>(peak * std::exp(-(std::pow(x - at[0], 2) + std::pow(y - at[1], 2)) / 6));
       }
+    }
+    for (int i = 0; i < hot_pixels; ++i) {
+      const cv::Point at(chance.uniform(1, size.width - 1), chance.uniform(1, size.height - 1));
+      if (colour) light(cv::Rect(at - cv::Point(1, 1), cv::Size(3, 3))) += 60;
+      light(at) += 200;
     }
     return cv::Mat1b(light);
   }
   cv::Mat frame() const {
-    cv::Mat colour;
-    cv::cvtColor(grey(), colour, cv::COLOR_GRAY2RGB);
-    return colour;
+    cv::Mat picture;
+    cv::cvtColor(grey(), picture, cv::COLOR_GRAY2RGB);
+    if (colour) picture += cv::Scalar(0, 2, 1);
+    return picture;
   }
 };
 
@@ -96,18 +106,6 @@ TEST(LiveStack, APlanetIsShiftedAndTheReferenceFillsTheRest) {
   }
 }
 
-TEST(LiveStack, AStarsSizeFollowsItsDistanceFromTheBorder) {
-  for (const auto& [x, size] : {std::pair{100, 61.96f}, {13, 7.4f}, {14, 8.3f}, {9, 0.f}, {190, 0.f}}) {
-    cv::Mat grey = cv::Mat::zeros(200, 200, CV_8U);
-    grey({x - 1, 99, 3, 3}) = 200;
-    const auto stars = DetectStars(grey, {});
-    ASSERT_EQ(stars.size(), size > 0) << x;
-    if (stars.empty()) continue;
-    EXPECT_EQ(stars[0].pt, cv::Point2f(cv::Point(x, 100)));
-    EXPECT_EQ(stars[0].size, size);
-  }
-}
-
 TEST(LiveStack, NoiseIsNoStar) {
   for (const double sky : {40, 0}) {  // also when half of it is cut off at black
     for (const bool gradient : {false, true}) {
@@ -127,15 +125,16 @@ TEST(LiveStack, StarOptionsChooseAmongTheStars) {
     grey({50, 50, 3, 3}) = 150;
     grey({100, 100, 3, 3}) = 250;
     grey({150, 150, 1, 1}) = 200;  // a hot pixel
+    grey({5, 100, 3, 3}) = 200;    // too near the border
     std::vector<int> columns;
-    for (const cv::KeyPoint& star : DetectStars(grey, options)) columns.push_back(cvRound(star.pt.x));
+    for (const cv::Point2f& star : DetectStars(grey, options)) columns.push_back(cvRound(star.x));
     std::ranges::sort(columns);
     return columns;
   };
-  EXPECT_EQ(found({}), (std::vector{51, 57, 101, 150}));
-  EXPECT_EQ(found({.median_prefilter = true}), (std::vector{51, 57, 101}));
-  EXPECT_EQ(found({.best_stars = true, .best_count = 2}), (std::vector{101, 150}));
-  EXPECT_EQ(found({.thin_keypoints = true, .minimum_distance = 7}), (std::vector{101, 150}));
+  EXPECT_EQ(found({}), (std::vector{51, 57, 101}));
+  EXPECT_EQ(found({.median_prefilter = false}), (std::vector{51, 57, 101, 150}));
+  EXPECT_EQ(found({.best_stars = true, .best_count = 1}), (std::vector{101}));
+  EXPECT_EQ(found({.thin_keypoints = true, .minimum_distance = 7}), (std::vector{101}));
 }
 
 TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
@@ -144,11 +143,10 @@ TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
     Field turned = field;
     turned.motion = cv::Matx23d(cv::getRotationMatrix2D({200, 150}, 1, 1)) + cv::Matx23d(0, 0, 3, 0, 0, -2);
     Stacker stacker({Mode::Additive, Type::DeepSky}, field.frame());
+    ASSERT_EQ(stacker.stack(turned.frame(), true, 1), Stacked);
     for (int seed = 2; seed < 12; ++seed)
       EXPECT_EQ(stacker.stack(Field{.seed = seed, .stars = stars}.frame(), true, 1), TooFewMatches) << seed;
     EXPECT_EQ(stacker.stack(Field{.stars = 3}.frame(), true, 1), TooFewStars);
-    EXPECT_FALSE(stacker.result());
-    ASSERT_EQ(stacker.stack(turned.frame(), true, 1), Stacked);
     EXPECT_LT(rms(shown(stacker), field.frame(), 10), rms(turned.frame(), field.frame(), 10) / 10);
     EXPECT_EQ(shown(stacker).at<cv::Vec3b>(150, 399), cv::Vec3b());  // where the frame doesn't reach
   }
@@ -169,6 +167,79 @@ TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
   const auto frame = [](uint32_t number) { return sky_frame(sim::Subject::Stars, {640, 480}, number, 8); };
   Stacker stacker({Mode::Average, Type::DeepSky}, frame(0));
   for (uint32_t number = 30; number <= 600; number += 30) ASSERT_EQ(stacker.stack(frame(number), true, 1), Stacked);
+}
+
+// A night of 24 exposures, and what happens after the first twelve.
+struct Night {
+  const char* name;
+  double drift = 0, turn = 0;       // from one frame to the next, in pixels and degrees
+  int hot_pixels = 0, covered = 0;  // negative: from the beginning on
+  cv::Vec2d jump = {};
+  double turn_meanwhile = 0;
+  bool satellites = false;
+};
+
+TEST(LiveStack, EveryClearFrameOfANightIsStackedWhereItBelongs) {
+  const Night nights[] = {
+      {.name = "hot pixels", .drift = 0.6, .hot_pixels = 100},
+      {.name = "hot pixels, turning", .turn = 0.3, .hot_pixels = 100},
+      {.name = "cloud", .drift = 2, .covered = 8},
+      {.name = "begins covered", .drift = 1, .hot_pixels = 30, .covered = -5},
+      {.name = "correction", .drift = 0.3, .jump = {20, -15}},
+      {.name = "jumps from exposure to exposure", .drift = 12},
+      {.name = "an hour of clouds", .turn = 0.1, .covered = 3, .jump = {70, 40}, .turn_meanwhile = 15},
+      {.name = "the mount goes over to the other side", .drift = 0.5, .covered = 2, .turn_meanwhile = 178},
+      {.name = "satellites", .drift = 1, .satellites = true},
+  };
+  for (const Night& night : nights) {
+    for (const int stars : {20, 60, 200}) {
+      SCOPED_TRACE(testing::Message() << night.name << ", " << stars << " stars");
+      const auto field = [&](int number) {
+        Field f{.stars = stars,
+                .noise = 3,
+                .size = {800, 600},
+                .hot_pixels = night.hot_pixels,
+                .frame_number = number,
+                .colour = stars > 20};
+        const bool later = number >= 12;
+        f.motion = cv::getRotationMatrix2D({400, 300}, night.turn * number + later * night.turn_meanwhile, 1);
+        f.motion(0, 2) += night.drift * number + later * night.jump[0];
+        f.motion(1, 2) += night.drift * number / 2 + later * night.jump[1];
+        f.clear = number < -night.covered || (later && number < 12 + night.covered) ? 0 : 1;
+        return f;
+      };
+      const int first = std::max(0, -night.covered);
+      Stacker stacker({Mode::Average, Type::DeepSky}, field(0).frame());
+      for (int number = 1; number < 24; ++number) {
+        cv::Mat frame = field(number).frame();
+        for (int i = 0; night.satellites && i < number % 4; ++i)
+          cv::line(frame, {0, 150 * i + 9 * number}, {799, 590 - 130 * i}, cv::Scalar::all(150), 2);
+        EXPECT_EQ(stacker.stack(frame, true, 1) == Stacked, field(number).clear > 0 && number != first) << number;
+      }
+      Field ideal = field(first);
+      ideal.hot_pixels = 0;
+      ideal.noise = 0;
+      EXPECT_LT(rms(shown(stacker), ideal.frame(), 100), 4);
+    }
+  }
+}
+
+TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
+  const auto frame = [](uint32_t number, bool covered) {
+    cv::Mat picture = sky_frame(sim::Subject::Planet, {640, 480}, number, 5);
+    if (covered) cv::randn(picture, cv::Scalar::all(5), cv::Scalar::all(4));
+    return picture;
+  };
+  for (const Mode mode : {Mode::Additive, Mode::Average}) {
+    Stacker stacker({mode, Type::Planet}, frame(0, true));
+    EXPECT_EQ(stacker.stack(frame(1, true), true, 1), ValidationFailed);
+    EXPECT_EQ(stacker.stack(frame(2, false), true, 1), ValidationFailed);  // the reference from now on
+    for (uint32_t number = 3; number < 30; ++number) {
+      const bool covered = number >= 10 && number < 20;
+      EXPECT_EQ(stacker.stack(frame(number, covered), true, 1), covered ? ValidationFailed : Stacked) << number;
+    }
+    EXPECT_EQ(stacker.stack(frame(30, false) / 3, true, 1), Stacked);  // a shorter exposure
+  }
 }
 
 TEST(LiveStack, TheQualityGateDropsBlurredFrames) {

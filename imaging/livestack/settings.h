@@ -13,8 +13,8 @@ enum class Type {
 };
 
 struct StarOptions {
-  bool median_prefilter = false;
-  bool best_stars = false;  // only those that stand out most from their surroundings
+  bool median_prefilter = true;  // hot pixels are no stars
+  bool best_stars = false;       // only those that stand out most from their surroundings
   bool thin_keypoints = false;
   float detection_scale = 1;  // of the local threshold
   int median_size = 3, background_size = 30;

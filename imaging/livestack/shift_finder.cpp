@@ -3,6 +3,7 @@
 #include <fftw3.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <new>
 #include <vector>
@@ -57,6 +58,20 @@ ROW_FUNCTION bool any_above(const float* values, int count, float limit) {
 
 }  // namespace
 
+// Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen.
+double contrast_of(const cv::Mat& picture) {
+  constexpr int kApart = 3;
+  constexpr double kSigmas = 10;
+  if (std::min(picture.rows, picture.cols) <= 2 * kApart) return 0;
+  const size_t step = picture.step * kApart;  // a third of the rows tells enough
+  const cv::Mat rows(picture.rows / kApart, picture.cols, picture.type(), picture.data, step), grey = grey_of(rows);
+  const cv::Mat a = grey({0, 0, grey.cols - kApart, grey.rows - 1}), b = grey({kApart, 1, a.cols, a.rows});
+  const auto pixels = static_cast<double>(a.total());
+  const double mean = cv::mean(a)[0], shared = a.dot(b) - pixels * mean * cv::mean(b)[0],
+               own = a.dot(a) - pixels * mean * mean;
+  return shared > kSigmas * own / std::sqrt(pixels) ? kApart * shared : 0;
+}
+
 void ShiftFinder::DestroyPlan::operator()(fftwf_plan_s* plan) const {
   fftwf_destroy_plan(plan);
 }
@@ -91,6 +106,7 @@ void ShiftFinder::transform_rows(const cv::Mat& picture, cv::Mat& strips) const 
 
 void ShiftFinder::set_reference(const cv::Mat& picture) {
   if (!strip_backward_) make_plans(picture.size());
+  contrast_ = contrast_of(picture);
   transform_rows(picture, reference_);
   platform::for_rows(reference_.rows, [&](int first, int last) {
     for (int s = first; s < last; ++s) {
@@ -102,11 +118,7 @@ void ShiftFinder::set_reference(const cv::Mat& picture) {
 }
 
 // Transforms the rows of work_ back. Of equal values the first counts.
-cv::Point ShiftFinder::peak(cv::Size size) const {
-  struct Peak {
-    float value = 0;  // their sum is 0
-    cv::Point at;
-  };
+ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
   std::vector<Peak> peaks(static_cast<size_t>(size.height / kBand + 1));
   for_bands(size, work_.rows, [&](Band& band, int y, int rows) {
     for (int s = 0; s < work_.rows; ++s) {
@@ -122,10 +134,14 @@ cv::Point ShiftFinder::peak(cv::Size size) const {
       best = {*largest, {static_cast<int>(largest - row), y + i}};
     }
   });
-  return std::ranges::max(peaks, {}, &Peak::value).at;
+  return std::ranges::max(peaks, {}, &Peak::value);
 }
 
-cv::Point ShiftFinder::FindShift(const cv::Mat& picture) {
+std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
+  // As bright as the reference or not, but alike, and not far fainter.
+  constexpr double kAlike = 0.5, kFaintest = 0.01;
+  const double contrast = contrast_of(picture);
+  if (std::min(contrast, contrast_) <= kFaintest * contrast_) return {};
   transform_rows(picture, work_);
   platform::for_rows(work_.rows, [&](int first, int last) {
     for (int s = first; s < last; ++s) {
@@ -135,9 +151,10 @@ cv::Point ShiftFinder::FindShift(const cv::Mat& picture) {
       fftwf_execute_dft(strip_backward_.get(), complex(strip), complex(strip));
     }
   });
-  const cv::Point at = peak(picture.size());
+  const auto [value, at] = peak(picture.size());
+  if (value / static_cast<double>(picture.total()) < kAlike * std::sqrt(contrast * contrast_)) return {};
   const auto nearest = [](int place, int side) { return place > 0 && place >= side / 2 ? place - side : place; };
-  return {nearest(at.x, picture.cols), nearest(at.y, picture.rows)};
+  return cv::Point(nearest(at.x, picture.cols), nearest(at.y, picture.rows));
 }
 
 }  // namespace livestack

@@ -3,15 +3,20 @@
 #pragma once
 #include <memory>
 #include <opencv2/core/mat.hpp>
+#include <optional>
 
 struct fftwf_plan_s;
 
 namespace livestack {
 
+// The squares of all that rises above a picture's mean or falls below it, but for the noise. 0: it shows nothing.
+double contrast_of(const cv::Mat& picture);
+
 class ShiftFinder {
  public:
   void set_reference(const cv::Mat& picture);
-  cv::Point FindShift(const cv::Mat& picture);  // whole pixels that bring it onto the reference
+  // Whole pixels that bring it onto the reference; nothing when it doesn't show the same, but a cover or a cloud.
+  std::optional<cv::Point> FindShift(const cv::Mat& picture);
 
  private:
   struct DestroyPlan {
@@ -20,11 +25,16 @@ class ShiftFinder {
   using Plan = std::unique_ptr<fftwf_plan_s, DestroyPlan>;
   void make_plans(cv::Size);
   void transform_rows(const cv::Mat& picture, cv::Mat& strips) const;
-  cv::Point peak(cv::Size) const;
+  struct Peak {
+    float value = 0;  // the sum of all is 0
+    cv::Point at;
+  };
+  Peak peak(cv::Size) const;
 
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
   // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
   cv::Mat reference_, work_;
+  double contrast_ = 0;  // the reference's
   Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };
 

@@ -6,6 +6,8 @@
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"
+#include "imaging/livestack/star_matcher.h"
+#include "imaging/livestack/stars.h"
 
 namespace livestack {
 
@@ -32,6 +34,13 @@ bool over_bright(const cv::Mat& image) {
   return cv::mean(grey)[0] > (low + high) / 2;
 }
 
+// A colour camera makes a blob of 3 x 3 of each hot pixel. Those of a monochrome one stay alone.
+bool of_colour_camera(const cv::Mat& frame) {
+  cv::Mat colours[3];
+  cv::split(frame.row(frame.rows / 2), colours);
+  return cv::norm(colours[0], colours[1]) > 0;
+}
+
 // Where no pixel of the frame comes to lie, those of the reference stay.
 cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
   const cv::Rect whole({}, frame.size()), reached = whole & (whole + by);
@@ -47,13 +56,19 @@ cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
 
 }  // namespace
 
-Stacker::Stacker(const Settings& settings, cv::Mat reference)
-    : settings_(settings), reference_(std::move(reference)), matcher_(settings.stars) {}
+Stacker::Stacker(const Settings& settings, cv::Mat reference) : settings_(settings), reference_(std::move(reference)) {}
 
 LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number) {
   const auto status = settings_.type == Type::Planet ? StackPlanet(frame, align) : StackDeepSky(frame, align);
   if (status == Stacked) Accumulate(frame, number);
   return status;
+}
+
+void Stacker::begin_with(const cv::Mat& frame) {
+  if (result_) return;
+  reference_ = frame;
+  reference_known_ = false;
+  stars_.clear();
 }
 
 LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
@@ -64,8 +79,12 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
   if (align) {
     if (!reference_known_) finder_.set_reference(reference_);
     reference_known_ = true;
-    const cv::Point shift = finder_.FindShift(frame);
-    if (shift != cv::Point()) frame = shifted(frame, shift, reference_);
+    const auto shift = finder_.FindShift(frame);
+    if (!shift) {
+      if (contrast_of(frame) > contrast_of(reference_)) begin_with(frame);
+      return ValidationFailed;
+    }
+    if (*shift != cv::Point()) frame = shifted(frame, *shift, reference_);
   }
   if (settings_.dewarp) frame = Dewarp(reference_, frame);
   return Stacked;
@@ -73,14 +92,24 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
 
 LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
   if (!align) return Stacked;
-  if (!reference_known_) matcher_.set_reference(grey_of(reference_));
-  reference_known_ = true;
-  cv::Matx33d homography;
-  if (const auto status = matcher_.match(grey_of(frame), homography); status != Stacked) return status;
+  const auto stars_of = [&](const cv::Mat& picture) {
+    cv::Mat grey = grey_of(picture);
+    StarOptions options = settings_.stars;
+    if (of_colour_camera(picture)) options.median_size += 2;
+    return DetectStars(grey, options);
+  };
+  if (stars_.empty()) stars_ = stars_of(reference_);
+  const std::vector<cv::Point2f> stars = stars_of(frame);
+  const bool enough = std::min(stars.size(), stars_.size()) >= kLeastStars;
+  const auto homography = enough ? match_stars(stars, stars_, frame.size()) : std::nullopt;
+  if (!homography) {
+    if (stars.size() >= stars_.size()) begin_with(frame);
+    return enough ? TooFewMatches : TooFewStars;
+  }
   // Where the frame doesn't reach, it adds nothing to a sum and leaves a mean as it is.
   const bool mean = settings_.mode == Mode::Average;
   cv::Mat registered = mean ? reference_.clone() : cv::Mat();
-  cv::warpPerspective(frame, registered, homography, frame.size(), cv::INTER_LINEAR,
+  cv::warpPerspective(frame, registered, *homography, frame.size(), cv::INTER_LINEAR,
                       mean ? cv::BORDER_TRANSPARENT : cv::BORDER_CONSTANT);
   frame = registered;
   return Stacked;

@@ -3,11 +3,11 @@
 #pragma once
 #include <opencv2/core/mat.hpp>
 #include <optional>
+#include <vector>
 
 #include "imaging/livestack/frame_sum.h"
 #include "imaging/livestack/settings.h"
 #include "imaging/livestack/shift_finder.h"
-#include "imaging/livestack/star_matcher.h"
 
 namespace livestack {
 
@@ -22,13 +22,15 @@ class Stacker {
   // Both put the registered frame in the place of the given one.
   LiveStackStatus StackPlanet(cv::Mat& frame, bool align);
   LiveStackStatus StackDeepSky(cv::Mat& frame, bool align);
+  // As long as nothing was stacked: the first frame may have shown a cover or a cloud.
+  void begin_with(const cv::Mat& frame);
   void Accumulate(const cv::Mat& frame, int number);
 
   const Settings settings_;
   cv::Mat reference_;             // Average: the mean so far, in the pixels of result_
-  bool reference_known_ = false;  // to the finder or the matcher
+  bool reference_known_ = false;  // to finder_
   ShiftFinder finder_;
-  StarMatcher matcher_;
+  std::vector<cv::Point2f> stars_;
   FrameSum sum_;
   PackedDib result_;
   std::optional<float> quality_threshold_;

@@ -1,34 +1,15 @@
-// The homography that brings a star field onto a reference. Pictures are CV_8UC1, of one size, and may be changed.
+// The homography that brings a star field onto a reference, wherever it has moved and turned to.
 #pragma once
 #include <opencv2/core.hpp>
+#include <optional>
 #include <vector>
-
-#include "imaging/livestack/settings.h"
-
-namespace cv {
-class Feature2D;
-}
 
 namespace livestack {
 
-class StarMatcher {
- public:
-  explicit StarMatcher(const StarOptions& options) : options_(options) {}
-  void set_reference(cv::Mat grey);
-  LiveStackStatus match(cv::Mat grey, cv::Matx33d& homography);  // Stacked: found, and the stars bear it out
+constexpr size_t kLeastStars = 4;
 
- private:
-  struct Field {
-    size_t found = 0;                // some of them may be too close to the border for a descriptor
-    std::vector<cv::Point2f> stars;  // one for each row of descriptors
-    cv::Mat descriptors;
-  };
-  Field describe(cv::Mat& grey);
-
-  const StarOptions options_;
-  cv::Ptr<cv::Feature2D> brisk_;  // takes longer to make than a frame to stack
-  Field reference_;
-  cv::Matx33d last_ = cv::Matx33d::eye();  // of the last frame that matched
-};
+// The stars of two pictures of this size, the brightest first. Nothing: they don't show the same field.
+std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, const std::vector<cv::Point2f>& reference,
+                                       cv::Size size);
 
 }  // namespace livestack

@@ -61,6 +61,7 @@ TEST(OpencvRun, EveryBandOfOwnLoopsSeesTheFlag) {
 
 TEST(OpencvRun, TellsWhatWentWrong) {
   EXPECT_EQ(run_opencv([] { cv::Mat(1 << 20, 1 << 20, CV_8UC4); }), Result::NoMemory);  // 4 terabytes
+  EXPECT_EQ(run_opencv([] { cv::UMat(1 << 20, 1 << 20, CV_8UC4); }), Result::NoMemory);
   EXPECT_EQ(run_opencv([] { CV_Assert(false); }), Result::Failed);
   EXPECT_EQ(run_opencv([] { throw std::bad_alloc(); }), Result::NoMemory);
   EXPECT_EQ(run_opencv([] { throw std::runtime_error("x"); }), Result::Failed);

@@ -112,6 +112,19 @@ cv::Ptr<cv::detail::SeamFinder> seam_finder(StitchSeams type) {
   }
 }
 
+// Of blocks the library makes a matrix with a row and a column for each, in all images together.
+cv::Ptr<cv::detail::ExposureCompensator> exposure_compensator(StitchExposure type,
+                                                              const std::vector<cv::UMat>& images) {
+  using cv::detail::ExposureCompensator;
+  if (type == StitchExposure::None) return ExposureCompensator::createDefault(ExposureCompensator::NO);
+  if (type == StitchExposure::Gain) return ExposureCompensator::createDefault(ExposureCompensator::GAIN);
+  constexpr double kSide = 32, kMostBlocks = 3000;
+  double pixels = 0;
+  for (const cv::UMat& image : images) pixels += static_cast<double>(image.total());
+  const int side = static_cast<int>(std::max(kSide, std::sqrt(pixels / kMostBlocks)));
+  return cv::makePtr<cv::detail::BlocksGainCompensator>(side, side);
+}
+
 // Before anything of the panorama's size is made.
 cv::Rect panorama_area(const std::vector<cv::Rect>& places) {
   int64_t left = INT64_MAX, top = INT64_MAX, right = INT64_MIN, bottom = INT64_MIN;
@@ -264,11 +277,7 @@ cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const Stitch
     image.convertTo(warped_floats[i], CV_32F);
     mask.copyTo(masks[i]);
   }
-  const auto compensation = options.exposurecompensation == StitchExposure::None ? cv::detail::ExposureCompensator::NO
-                            : options.exposurecompensation == StitchExposure::Gain
-                                ? cv::detail::ExposureCompensator::GAIN
-                                : cv::detail::ExposureCompensator::GAIN_BLOCKS;
-  const auto compensator = cv::detail::ExposureCompensator::createDefault(compensation);
+  const auto compensator = exposure_compensator(options.exposurecompensation, warped);
   compensator->feed(corners, warped, masks);
   progress(40);
   seam_finder(options.seamfinder)->find(warped_floats, corners, masks);

@@ -336,7 +336,7 @@ TEST_F(BusyWindow, ALostCameraLeavesTheStackToBeSaved) {
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !stacking(); }));
   EXPECT_FALSE(g_full_screen || ui::control(stack_group(), "enable")->isEnabled());
-  EXPECT_TRUE(dovrin_fstacked(handle()) && current_live_run()->CanCaptureImage());
+  EXPECT_TRUE(dovrin_fstacked(handle()) && current_live_run()->snaps().CanCaptureImage());
 }
 
 TEST_F(Aids, AWrongNumberWarnsAndStacksTheUsualWindow) {
@@ -354,7 +354,7 @@ TEST_F(Aids, AWrongNumberWarnsAndStacksTheUsualWindow) {
   }
   // A snap takes the stack, also where it would ask for a still.
   ASSERT_TRUE(pane.NeedsStillCapture());
-  current_live_run()->CaptureImage();
+  current_live_run()->snaps().CaptureImage();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.views()[1]->image().view().row(0)[3], 11);
   click(stack_group(), "align");

@@ -5,8 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/base/app_state.h"
-#include "app/base/setting.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/live_host.h"
 #include "ui/theme.h"
 
@@ -103,7 +102,7 @@ void AimingMarks::paint(QPainter& painter, const ViewMap& map) {
     return;
   const Point32 centre = map.point_to_view(overlay_centre);
   const QRect picture = map.to_view(QRectF(QPointF(), QSizeF(host_.picture_size()))).toRect();
-  painter.setPen(QPen(ui::to_qcolor(g_reticule_colour), 0));
+  painter.setPen(QPen(ui::to_qcolor(static_cast<ColorRef>(kReticuleColour.read())), 0));
   painter.setBrush(Qt::NoBrush);
   if (overlay_kind == Mark::Crosshairs) return DrawCrosshair(painter, {centre.x, centre.y}, picture);
   DrawCircleOverlay(painter, {centre.x, centre.y}, picture.size(), overlay_kind == Mark::CircleWithHole ? kGap : 0);

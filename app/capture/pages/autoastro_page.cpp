@@ -21,16 +21,11 @@ bool CAutoastroPage::leave() {
 
 bool CAutoastroPage::apply() {
   const TimeLapse chosen = timing_->choices();
-  CaptureSettings& c = app().capture;
-  c.astroCaptureAll = chosen.every_frame;
-  c.astroInterval = chosen.interval;
-  c.astroLimitOn = chosen.limited;
-  c.astroTimes = chosen.images;
   const platform::SettingsBatch batch;
   naming_->set_capture_folder();
-  kAstroCaptureAll.write(c.astroCaptureAll);
-  kAstroInterval.write(c.astroInterval);
-  kAstroLimitOn.write(c.astroLimitOn);
-  kAstroTimes.write(c.astroTimes);
+  kAstroCaptureAll.write(chosen.every_frame);
+  kAstroInterval.write(chosen.interval);
+  kAstroLimitOn.write(chosen.limited);
+  kAstroTimes.write(chosen.images);
   return true;
 }

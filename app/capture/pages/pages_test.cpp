@@ -18,6 +18,7 @@
 #include "app/capture/pages/record_page.h"
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
+#include "app/capture/time_lapse_block.h"
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
@@ -97,17 +98,10 @@ struct AstronomyPages : testing::Test {
   AstronomyPages() {
     setenv("XDG_DATA_HOME", place.path().toUtf8(), 1);  // of the list of targets
     g_astro_mode = true;
+    forget_settings();
     for (const char* section : {"Record", "Autoastro"}) Setting<QString>{section, "Path"}.write(place.path());
-    restart();
   }
-  ~AstronomyPages() override {
-    g_astro_mode = false;
-    restart();
-  }
-  static void restart() {
-    app().capture = {};
-    load_app_state();
-  }
+  ~AstronomyPages() override { g_astro_mode = false; }
   static void type(QWidget& page, const char* name, const QString& text) {
     QWidget* const field = control(page, name);
     auto* const edit = qobject_cast<QLineEdit*>(field);
@@ -117,7 +111,7 @@ struct AstronomyPages : testing::Test {
   ui::Answers answers;
 };
 
-TEST_F(AstronomyPages, KeepTheirChoicesOverARestart) {
+TEST_F(AstronomyPages, KeepTheirChoices) {
   CRecordPage record;
   type(record, "folder", place.filePath("videos"));
   type(record, "prefix", " m31 ");
@@ -138,18 +132,15 @@ TEST_F(AstronomyPages, KeepTheirChoicesOverARestart) {
   type(capture, "images", "7");
   for (ui::SheetPage* page : std::initializer_list<ui::SheetPage*>{&record, &batch, &capture})
     EXPECT_TRUE(page->leave() && page->apply());
-  EXPECT_EQ(app().capture.prefix, "");  // that of recordings is their own
-
-  restart();
+  EXPECT_EQ(kPrefix.read(), "");  // that of recordings is their own
   const auto next = make_record_path(false, nullptr);
   ASSERT_TRUE(next);
   EXPECT_EQ(next->path, place.filePath("videos/m31-0001.avi"));
   EXPECT_EQ(std::pair(next->time_limit, next->frame_limit), std::pair(0, 15));
   EXPECT_EQ(std::pair(BatchPlan::stored().videos, BatchPlan::stored().interval), std::pair(3, 0));
-  const CaptureSettings& c = app().capture;
-  EXPECT_EQ(std::tuple(c.limitTime, c.astroCaptureAll, c.astroInterval, c.astroTimes), std::tuple(60, true, 6, 7));
+  const TimeLapse lapse = load_autoastro_settings();
+  EXPECT_EQ(std::tuple(kLimitTime.read(), lapse.every_frame, lapse.interval, lapse.images), std::tuple(60, true, 6, 7));
   EXPECT_EQ(get_capture_folder(kAstroFolder), place.filePath("images"));
-  Setting<int>{"Autoastro", "AutoastroAll"}.write(0);
 }
 
 template <class Page>
@@ -170,7 +161,8 @@ TEST_F(AstronomyPages, WrongInputIsToldAndStoresNothing) {
                {make<CAutoastroPage>, "folder", "here", "ids_invaliddir"},
                {make<CAutoastroPage>, "interval", "0", "ids_outofrange"},
                {make<CAutoastroPage>, "images", "100000", "ids_outofrange"}};
-  app().capture.limitTimeOn = app().capture.limitFrameOn = true;
+  kLimitTimeOn.write(true);
+  kLimitFrameOn.write(true);
   for (const auto& c : cases) {
     ui::PageSheet sheet({}, ui::PageSheet::List);
     sheet.show_page(sheet.add("page", c.make()));
@@ -180,7 +172,7 @@ TEST_F(AstronomyPages, WrongInputIsToldAndStoresNothing) {
     EXPECT_NE(sheet.result(), QDialog::Accepted) << c.field;
     EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string(c.message))) << c.field;
   }
-  EXPECT_FALSE(Setting<bool>("Record", "bLimitTime").read());
+  EXPECT_EQ(kRecordFolder.read(), place.path());
 }
 
 TEST_F(AstronomyPages, TargetsAreEditedInACopy) {

@@ -7,15 +7,11 @@
 #include "app/capture/naming_block.h"
 
 CQuickSavePage::CQuickSavePage() {
-  const CaptureSettings& c = app().capture;
-  naming_ = new NamingBlock({.folder = get_capture_folder(kQuickSaveFolder),
-                             .subdir = c.autoSubdir,
-                             .name_format = c.nameFormat,
-                             .prefix = c.prefix,
-                             .extension = c.extension},
-                            list_writable_formats(), this);
+  NamingChoices now = capture_naming();
+  now.folder = get_capture_folder(kQuickSaveFolder);
+  naming_ = new NamingBlock(now, list_writable_formats(), this);
   rename_ = add<QCheckBox>("rename");
-  rename_->setChecked(c.quickRename);
+  rename_->setChecked(kQuickRename.read());
   auto* const about = add<QLabel>("about");
   about->setWordWrap(true);
   auto* const rows = new QVBoxLayout(this);
@@ -32,13 +28,10 @@ bool CQuickSavePage::leave() {
 
 bool CQuickSavePage::apply() {
   const NamingChoices chosen = naming_->choices();
-  CaptureSettings& c = app().capture;
   const platform::SettingsBatch batch;
-  c.autoSubdir = chosen.subdir;
-  c.quickRename = rename_->isChecked();
   kQuickSaveFolder.write(chosen.folder);
   kAutoSubdir.write(chosen.subdir);
-  kQuickRename.write(c.quickRename);
+  kQuickRename.write(rename_->isChecked());
   naming_->set_shared_naming();
   return true;
 }

@@ -12,23 +12,22 @@ const QStringList kContainers{"SER", "AVI"};  // by RecordContainer
 }
 
 CRecordPage::CRecordPage() {
-  const CaptureSettings& c = app().capture;
   naming_ = new NamingBlock({.folder = get_capture_folder(kRecordFolder),
-                             .subdir = c.recordSubdir,
-                             .name_format = c.recordFormat,
-                             .prefix = c.recordTitle,
-                             .extension = kContainers.value(static_cast<int>(c.recordExt))},
+                             .subdir = kRecordSubdir.read(),
+                             .name_format = kRecordFormat.read(),
+                             .prefix = kRecordTitle.read(),
+                             .extension = kContainers.value(static_cast<int>(kRecordExt.read()))},
                             kContainers, this);
   rename_ = add<QCheckBox>("rename");
   limit_time_ = add<QCheckBox>("limit_time");
-  seconds_ = add<ui::CountEdit>("seconds", c.limitTime, kLimitTime.low, kLimitTime.high);
+  seconds_ = add<ui::CountEdit>("seconds", kLimitTime.read(), kLimitTime.low, kLimitTime.high);
   limit_frames_ = add<QCheckBox>("limit_frames");
-  frames_ = add<ui::CountEdit>("frames", c.limitFrame, kLimitFrame.low, kLimitFrame.high);
-  rename_->setChecked(c.recordRename);
-  limit_time_->setChecked(c.limitTimeOn);
-  seconds_->setEnabled(c.limitTimeOn);
-  limit_frames_->setChecked(c.limitFrameOn);
-  frames_->setEnabled(c.limitFrameOn);
+  frames_ = add<ui::CountEdit>("frames", kLimitFrame.read(), kLimitFrame.low, kLimitFrame.high);
+  rename_->setChecked(kRecordRename.read());
+  limit_time_->setChecked(kLimitTimeOn.read());
+  seconds_->setEnabled(kLimitTimeOn.read());
+  limit_frames_->setChecked(kLimitFrameOn.read());
+  frames_->setEnabled(kLimitFrameOn.read());
 
   auto* const rows = new QGridLayout(this);
   rows->addWidget(naming_, 0, 0, 1, 3);
@@ -50,28 +49,16 @@ bool CRecordPage::leave() {
 
 bool CRecordPage::apply() {
   const NamingChoices chosen = naming_->choices();
-  CaptureSettings& c = app().capture;
-  c.recordFolder = chosen.folder;
-  c.recordSubdir = chosen.subdir;
-  c.recordFormat = chosen.name_format;
-  c.recordTitle = chosen.prefix;
-  c.recordExt = static_cast<RecordContainer>(kContainers.indexOf(chosen.extension.toUpper()));
-  c.recordRename = rename_->isChecked();
-  c.limitTimeOn = limit_time_->isChecked();
-  c.limitTime = seconds_->value();
-  c.limitFrameOn = limit_frames_->isChecked();
-  c.limitFrame = frames_->value();
-
   const platform::SettingsBatch batch;
-  kRecordFolder.write(c.recordFolder);
-  kRecordTitle.write(c.recordTitle);
-  kRecordSubdir.write(c.recordSubdir);
-  kRecordFormat.write(c.recordFormat);
-  kRecordExt.write(c.recordExt);
-  kRecordRename.write(c.recordRename);
-  kLimitTimeOn.write(c.limitTimeOn);
-  kLimitFrameOn.write(c.limitFrameOn);
-  if (c.limitTimeOn) kLimitTime.write(c.limitTime);
-  if (c.limitFrameOn) kLimitFrame.write(c.limitFrame);
+  kRecordFolder.write(chosen.folder);
+  kRecordTitle.write(chosen.prefix);
+  kRecordSubdir.write(chosen.subdir);
+  kRecordFormat.write(chosen.name_format);
+  kRecordExt.write(RecordContainer{static_cast<int>(kContainers.indexOf(chosen.extension.toUpper()))});
+  kRecordRename.write(rename_->isChecked());
+  kLimitTimeOn.write(limit_time_->isChecked());
+  kLimitFrameOn.write(limit_frames_->isChecked());
+  kLimitTime.write(seconds_->value());
+  kLimitFrame.write(frames_->value());
   return true;
 }

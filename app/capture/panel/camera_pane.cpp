@@ -245,12 +245,7 @@ void CCameraPane::RefreshDeviceList() {
 
 void CCameraPane::contextMenuEvent(QContextMenuEvent* event) {
   QMenu menu(this);
-  for (QWidget* w = parentWidget(); w; w = w->parentWidget()) {
-    if (auto* const dock = qobject_cast<ui::DockPane*>(w)) {
-      dock->add_pane_entries(menu);
-      menu.addSeparator();
-    }
-  }
+  ui::add_pane_entries(menu, this);
   const auto entry = [&](const QString& text, const char* name, auto run) {
     QAction* const action = menu.addAction(text);
     action->setObjectName(name);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app/base/shell.h"
+#include "app/capture/naming_block.h"
 #include "lintavo/lintavo.h"
 #include "ui/icons.h"
 
@@ -34,7 +35,6 @@ CaptureGroup::CaptureGroup(const Setting<int>& format)
       formats_(add_list("format", kFormatLine, [this] { choose_format(); })),
       stored_format_(format) {
   snap_->setIcon(ui::icon("camera"));
-  formats_->setToolTip(lintavo_string("ids_capture_bits"));
   auto* const buttons = new QHBoxLayout;
   buttons->addWidget(snap_, 1);
   buttons->addWidget(record_, 1);
@@ -68,7 +68,12 @@ void CaptureGroup::choose_size(QComboBox* list, bool still) {
   fill_sizes();  // as the camera has it now, also when it refused
 }
 
+void CaptureGroup::changed(P p) {
+  if (p == P::HighDepth) formats_->setToolTip(capture_bits_text());
+}
+
 void CaptureGroup::fill_formats() {
+  formats_->setToolTip(capture_bits_text());
   const CameraContext& c = camera_context();
   formats_->clear();
   format_ = kFormatRgb;

@@ -10,7 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
+#include "app/base/units.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -21,7 +22,7 @@ constexpr uint32_t kSwitchableCooler = ZENTRIX_FLAG_TEC | ZENTRIX_FLAG_TEC_ONOFF
 constexpr int kMostTenths = 300;  // of a degree Celsius, either way
 
 double in_users_unit(int tenths) {
-  return g_temperature_celsius ? tenths / 10.0 : tenths / 10.0 * 1.8 + 32;
+  return kCelsius.read() ? tenths / 10.0 : tenths / 10.0 * 1.8 + 32;
 }
 
 }  // namespace
@@ -83,7 +84,7 @@ void CCameraCoolDlg::Refresh() {
 
 void CCameraCoolDlg::UpdateTemperatureUnit() {
   QString text = label_;
-  const QString unit = lintavo_string(g_temperature_celsius ? "ids_ucelsius" : "ids_ufahrenheit");
+  const QString unit = lintavo_string(kCelsius.read() ? "ids_ucelsius" : "ids_ufahrenheit");
   if (const qsizetype colon = text.lastIndexOf(':'); colon >= 0) text.insert(colon, format_text(" (%s)", unit));
   label(target_)->setText(text);
   const HZentrix camera = camera_with(kSwitchableCooler);
@@ -115,7 +116,7 @@ void CCameraCoolDlg::OnApplyTarget() {
   const HZentrix camera = camera_with(kSwitchableCooler);
   if (!camera || target_->text().trimmed().isEmpty()) return;
   const auto typed = ui::read_float(target_);
-  const double tenths = typed ? std::trunc((g_temperature_celsius ? *typed : (*typed - 32) / 1.8) * 10) : NAN;
+  const double tenths = typed ? std::trunc((kCelsius.read() ? *typed : (*typed - 32) / 1.8) * 10) : NAN;
   if (std::abs(tenths) <= kMostTenths) {
     camera->put_TECTarget(static_cast<int>(tenths));
     return;

@@ -73,7 +73,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
                {true, "30.05", 300},
                {true, "30.1", kUntouched, "-30.0 to 30.0"},
                {true, "1e300", kUntouched, "-30.0 to 30.0"},
-               {true, "12,5", kUntouched, "a number"},
+               {true, "12,5", 125},
                {true, "nan", kUntouched, "a number"},
                {true, " ", kUntouched},
                {false, "86", 300},
@@ -83,7 +83,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
   auto* const target = at<QLineEdit>(kCooling, "target");
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;
-    g_temperature_celsius = c.celsius;
+    kCelsius.write(c.celsius);
     emit units().temperature_changed();
     EXPECT_EQ(target->text(), c.celsius ? "0.7" : "33.3");
     EXPECT_FALSE(at(kCooling, "apply")->isEnabled());

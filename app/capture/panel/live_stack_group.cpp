@@ -54,6 +54,9 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   connect(enable_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnEnable);
   connect(align_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnAlign);
   connect(additive_, &QRadioButton::toggled, this, &CCameraLiveStackDlg::UpdateControls);
+  connect(number_, &ui::NumberBox::edited, this, [this] {
+    if (const auto typed = number()) kNumber.write(*typed);
+  });
   timer_.setInterval(1000);
   timer_.callOnTimeout(this, &CCameraLiveStackDlg::OnTimer);
 }

@@ -51,7 +51,7 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   for (const char* name : {"average", GetParam().type, "enable"}) push(group, name);
   for (const int frames : {16, 32, 48, 63})
     ASSERT_TRUE(eventually([&] { return at<QLabel>(group, "output")->text().toInt() >= frames; }));
-  current_live_run()->CaptureImage();
+  current_live_run()->snaps().CaptureImage();
   ASSERT_EQ(shell.views().size(), 2u);
   const PackedDib stack = shell.views()[1]->image();
   close_windows();

@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
+#include "app/base/setting_keys.h"
 #include "app/capture/panel/testing_sim.h"
 #include "ui/histogram_graph.h"
 
@@ -18,7 +19,7 @@ constexpr char kCooled[] = "Usb3CooledCcd1M43", kTrigger[] = "CCameraTriggerDlg"
 struct Cooled : Simulated {
   void SetUp() override {
     setenv("ZENTRIX_SIM_COVER", qPrintable(cover.fileName()), 1);
-    app().capture.seqMode = SequenceMode::Show;
+    kSequencesSaved.write(false);
     ASSERT_NO_FATAL_FAILURE(open(kCooled));
     if (at<QCheckBox>(kTrigger, "auto_exposure")->isChecked()) push(kTrigger, "auto_exposure");
   }

@@ -133,8 +133,10 @@ void TaskPane::remove_section(Section* section) {
   section->deleteLater();  // it may be the one whose handler runs
 }
 
-// The wheel scrolls the pane; only a control that was chosen before takes it as a new value.
+// The wheel scrolls the pane; only a control that was chosen before takes it as a new value. The pane grows with its
+// content, which Qt doesn't tell by itself.
 bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == widget() && event->type() == QEvent::LayoutRequest) updateGeometry();
   if (event->type() != QEvent::Wheel || !takes_wheel(watched) || static_cast<QWidget*>(watched)->hasFocus()) {
     return QScrollArea::eventFilter(watched, event);
   }

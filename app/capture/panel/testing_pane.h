@@ -5,7 +5,7 @@
 #include <list>
 
 #include "app/base/app_state.h"
-#include "app/base/setting.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/panel/camera_pane.h"
 #include "app/capture/panel/testing_ports.h"
 #include "app/imagewin/testing_shell.h"
@@ -17,11 +17,8 @@ namespace panel {
 struct WithPane : testing::Test {
   WithPane() {
     g_astro_mode = false;
-    g_temperature_celsius = true;
-    Setting<int>{"CameraPane", "DeviceType"}.write(0);
-    Setting<int>{"CameraTrigger", "Source"}.write(0);
+    forget_settings();
     for (const GroupSpec& spec : group_table()) {
-      enable_group(spec.group, true);
       Setting<int>{"CameraPane", "Collapse" + std::to_string(static_cast<int>(spec.group))}.write(1);
     }
     pane = std::make_unique<CCameraPane>();

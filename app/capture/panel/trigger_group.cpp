@@ -202,6 +202,7 @@ void CCameraTriggerDlg::OnCameraFlags() {
 }
 
 void CCameraTriggerDlg::changed(P p) {
+  CaptureGroup::changed(p);
   if (p == P::HighDepth) machine_.restarted();
   exposure_->changed(p);
 }

@@ -40,7 +40,6 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
     : Named(parent), thumbs_(thumbs), by_date_(kByDate.read()), pictures_(kPicturesKept) {
   open_browser = this;
   place_ = new PathLabel(this);
-  place_->setTextFormat(Qt::PlainText);
   count_ = new QLabel(this);
   tiles_ = new TileView(
       [this](uint64_t id) -> std::optional<QImage> {
@@ -93,7 +92,7 @@ void CBrowseView::show_folder(const QString& path) {
   folder_ = path;
   read_ = false;
   place_->setText(path);
-  place_->setToolTip(path.toHtmlEscaped());
+  place_->setToolTip(path);
   count_->clear();
   const QString name = QFileInfo(path).fileName();
   setWindowTitle(format_text("%s - %s", lintavo_string("ids_browser"), name.isEmpty() ? path : name));

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QComboBox>
+#include <QDir>
 #include <QKeyEvent>
 #include <QPdfWriter>
 #include <QScrollBar>
@@ -18,6 +19,7 @@
 #include "app/base/app_state.h"
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
+#include "app/imagewin/browser/folder_pane.h"
 #include "app/imagewin/browser/mosaic_page.h"
 #include "app/imagewin/testing_shell.h"
 #include "platform/file.h"
@@ -91,6 +93,28 @@ void press(QWidget* to, int key, Qt::KeyboardModifiers modifiers = {}) {
 }
 
 }  // namespace
+
+TEST(Folders, are_read_when_they_come_into_view) {
+  const Folder folder;
+  for (const char* name : {"a10", "a9", ".hidden"}) fs::create_directory(folder.path / name);
+  platform::write_file((folder.path / "picture.jpg").string(), {});
+  FolderPane pane;
+  const auto rows = [&] {
+    QStringList found;
+    const QTreeWidgetItem* const row = pane.currentItem();
+    for (int i = 0; row && i < row->childCount(); ++i) found << row->child(i)->text(0);
+    return found.join(' ').toStdString();
+  };
+  pane.show_folder(folder.made.path());
+  pane.show();
+  EXPECT_TRUE(eventually([&] { return rows() == "a9 a10"; })) << rows();
+  EXPECT_EQ(pane.currentItem()->text(0), QDir(folder.made.path()).dirName());
+  fs::remove(folder.path / "a9");
+  fs::create_directory(folder.path / "a11");
+  pane.hide();
+  pane.show();
+  EXPECT_TRUE(eventually([&] { return rows() == "a10 a11"; })) << rows();
+}
 
 TEST(Thumbs, are_kept_until_the_file_changes) {
   EXPECT_EQ(thumb_name({1, "/data/a.jpg", 1000, 1700000000000000000}), "782a758cff966d1825a0107ed58ad9aa.jpg");

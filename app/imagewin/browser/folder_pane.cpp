@@ -1,83 +1,110 @@
 #include "app/imagewin/browser/folder_pane.h"
 
-#include <QAbstractFileIconProvider>
 #include <QDir>
-#include <QFileSystemModel>
-#include <QHeaderView>
+#include <QSet>
+#include <QTreeWidgetItemIterator>
 
+#include "app/imagewin/browser/folder_watch.h"
 #include "ui/icons.h"
 #include "ui/row_list.h"
 
 namespace {
 
-// Every folder has the program's own icon; nothing in a folder decides what is shown for it.
-class FolderIcons : public QAbstractFileIconProvider {
- public:
-  QIcon icon(IconType) const override { return icon_; }
-  QIcon icon(const QFileInfo&) const override { return icon_; }
-
- private:
-  const QIcon icon_ = ui::icon("folder");
-};
-
-class Folders : public QFileSystemModel {
- public:
-  explicit Folders(QObject* parent) : QFileSystemModel(parent) {
-    setFilter(QDir::AllDirs | QDir::NoDotAndDotDot);
-    setIconProvider(&icons_);
-    setReadOnly(true);
-    setRootPath(QDir::rootPath());
+struct Row : QTreeWidgetItem {
+  explicit Row(const QString& name) : QTreeWidgetItem({name}) {
+    setIcon(0, ui::icon("folder"));
+    setChildIndicatorPolicy(ShowIndicator);  // until it was read
   }
-
- private:
-  FolderIcons icons_;
+  bool operator<(const QTreeWidgetItem& other) const override {
+    static const QCollator order = name_order();
+    return order.compare(text(0), other.text(0)) < 0;
+  }
 };
+
+QString path_of(const QTreeWidgetItem* row) {
+  QString path;
+  for (; row->parent(); row = row->parent()) path.prepend('/' + row->text(0));
+  return path.isEmpty() ? "/" : path;
+}
+
+bool lies_in(const QString& path, const QTreeWidgetItem* row) {
+  return !row->parent() || (path + '/').startsWith(path_of(row) + '/');
+}
 
 }  // namespace
 
-FolderPane::FolderPane(QWidget* parent) : QTreeView(parent), wanted_(QDir::homePath()) {
+FolderPane::FolderPane(QWidget* parent) : QTreeWidget(parent), wanted_(QDir::homePath()) {
   setHeaderHidden(true);
   setUniformRowHeights(true);
   setFrameShape(NoFrame);
-  setEditTriggers(NoEditTriggers);
   setExpandsOnDoubleClick(false);
   ui::keep_keys(this);
-  const auto choose = [this](const QModelIndex& index) {
-    wanted_ = folders_->filePath(index);
-    expand(index);
+  const auto choose = [this](QTreeWidgetItem* row) {
+    wanted_ = path_of(row);
+    row->isExpanded() ? read(row) : expandItem(row);
     emit chosen(wanted_);
   };
-  connect(this, &QTreeView::clicked, this, choose);
-  connect(this, &QTreeView::activated, this, choose);
+  connect(this, &QTreeWidget::itemClicked, this, choose);
+  connect(this, &QTreeWidget::itemActivated, this, choose);
+  connect(this, &QTreeWidget::itemExpanded, this, &FolderPane::read);
 }
 
 void FolderPane::showEvent(QShowEvent* event) {
-  if (!folders_) {
-    folders_ = new Folders(this);
-    setModel(folders_);
-    for (int column = 1; column < folders_->columnCount(); ++column) hideColumn(column);
-    // Rows above the folder join while the tree reads the folders around it for the first time. What changes there
-    // later must not take the tree from where the user has scrolled it.
-    connect(folders_, &QFileSystemModel::directoryLoaded, this, [this](const QString& path) {
-      if (path == wanted_ || !wanted_.startsWith(path) || read_.contains(path)) return;
-      read_.insert(path);
-      scroll_to_folder(PositionAtCenter);  // the folders in it show too
-    });
-    scroll_to_folder();
+  if (topLevelItemCount() == 0) {
+    addTopLevelItem(new Row("/"));
+    show_folder(wanted_);
+  } else {
+    for (QTreeWidgetItemIterator row(this); *row; ++row) {
+      if ((*row)->isExpanded()) read(*row);
+    }
   }
-  QTreeView::showEvent(event);
+  QTreeWidget::showEvent(event);
 }
 
 void FolderPane::show_folder(const QString& path) {
   wanted_ = path;
-  if (folders_) scroll_to_folder();
+  if (topLevelItemCount() == 0) return;  // never seen yet
+  QTreeWidgetItem* const row = row_of(path, true);
+  for (QTreeWidgetItem* above = row; above; above = above->parent()) expandItem(above);
+  setCurrentItem(row);
+  scrollToItem(row);
 }
 
-void FolderPane::scroll_to_folder(ScrollHint hint) {
-  if (wanted_.isEmpty()) return;
-  const QModelIndex index = folders_->index(wanted_);
-  if (!index.isValid()) return;
-  if (index != currentIndex()) setCurrentIndex(index);
-  expand(index);
-  scrollTo(index, hint);
+QTreeWidgetItem* FolderPane::row_of(const QString& path, bool make) {
+  QTreeWidgetItem* row = topLevelItem(0);
+  for (const QString& name : path.split('/', Qt::SkipEmptyParts)) {
+    QTreeWidgetItem* next = nullptr;
+    for (int i = 0; i < row->childCount() && !next; ++i) {
+      if (row->child(i)->text(0) == name) next = row->child(i);
+    }
+    if (!next && !make) return nullptr;
+    if (!next) row->addChild(next = new Row(name));
+    row = next;
+  }
+  return row;
+}
+
+void FolderPane::read(const QTreeWidgetItem* row) {
+  run_aside([this, id = window_id(), path = path_of(row)] {
+    QStringList names = QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Unsorted);
+    platform::post_call(id, [this, path, names] { fill(path, names); });
+  });
+}
+
+void FolderPane::fill(const QString& path, const QStringList& names) {
+  QTreeWidgetItem* const row = row_of(path, false);
+  if (!row) return;  // gone meanwhile
+  QSet<QString> fresh(names.begin(), names.end());
+  for (int i = row->childCount(); i-- > 0;) {
+    QTreeWidgetItem* const child = row->child(i);
+    if (!fresh.remove(child->text(0)) && !lies_in(wanted_, child)) delete child;  // a hidden one may be wanted
+  }
+  QList<QTreeWidgetItem*> rows;
+  for (const QString& name : fresh) rows << new Row(name);
+  row->addChildren(rows);
+  row->sortChildren(0, Qt::AscendingOrder);
+  // What joins above the marked folder for the first time moves it. Later the tree stays where the user has it.
+  const bool first = row->childIndicatorPolicy() == QTreeWidgetItem::ShowIndicator;
+  row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
+  if (first && currentItem() && lies_in(path_of(currentItem()), row)) scrollToItem(currentItem(), PositionAtCenter);
 }

@@ -6,14 +6,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <QCollator>
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <condition_variable>
 #include <cstring>
-#include <mutex>
 #include <thread>
 #include <unordered_map>
 
@@ -21,6 +18,7 @@
 #include "platform/clock.h"
 #include "platform/event.h"
 #include "platform/file.h"
+#include "platform/mutex.h"
 
 namespace {
 
@@ -29,9 +27,9 @@ constexpr std::chrono::seconds kLongestEnd{1};
 constexpr uint64_t kPause = 200;  // ms between two readings, so that a running capture doesn't keep the disk busy
 
 struct Running {
-  std::mutex mutex;
-  std::condition_variable ended;
-  int count = 0;
+  platform::Mutex mutex;
+  platform::Condition ended;
+  int count GUARDED_BY(mutex) = 0;
 };
 Running& running() {
   static Running* const threads = new Running;  // never freed: a thread that hangs may come back after everything else
@@ -49,11 +47,7 @@ int64_t modified_ns(const struct stat& info) {
 }
 
 void sort_by_name(std::vector<FolderFile>& files) {
-  const QLocale system = QLocale::system();
-  // The plain "C" order knows no numbers.
-  QCollator order(system.language() == QLocale::C ? QLocale(QLocale::English) : system);
-  order.setNumericMode(true);
-  order.setCaseSensitivity(Qt::CaseInsensitive);
+  const QCollator order = name_order();
   std::vector<std::pair<QCollatorSortKey, size_t>> keys;
   keys.reserve(files.size());
   for (size_t i = 0; i < files.size(); ++i) {
@@ -70,6 +64,30 @@ void sort_by_name(std::vector<FolderFile>& files) {
 }
 
 }  // namespace
+
+QCollator name_order() {
+  const QLocale system = QLocale::system();
+  // The plain "C" order knows no numbers.
+  QCollator order(system.language() == QLocale::C ? QLocale(QLocale::English) : system);
+  order.setNumericMode(true);
+  order.setCaseSensitivity(Qt::CaseInsensitive);
+  return order;
+}
+
+void run_aside(std::function<void()> work) {
+  Running& all = running();
+  {
+    const platform::Lock lock(all.mutex);
+    ++all.count;
+  }
+  std::thread([&all, work = std::move(work)]() mutable {
+    work();
+    work = nullptr;
+    const platform::Lock lock(all.mutex);
+    --all.count;
+    all.ended.notify_all();
+  }).detach();
+}
 
 struct FolderWatch::State {
   platform::WindowId to;
@@ -161,22 +179,15 @@ FolderWatch::FolderWatch(platform::WindowId to, std::string folder) : state_(std
   state_->to = to;
   state_->folder = std::move(folder);
   state_->id = ++ids;
-  {
-    const std::lock_guard lock(running().mutex);
-    ++running().count;
-  }
-  std::thread([state = state_]() mutable {
-    state->follow();
-    state.reset();
-    const std::lock_guard lock(running().mutex);
-    --running().count;
-    running().ended.notify_all();
-  }).detach();
+  run_aside([state = state_] { state->follow(); });
 }
 
 void FolderWatch::wait_for_all() {
-  std::unique_lock lock(running().mutex);
-  running().ended.wait_for(lock, kLongestEnd, [] { return running().count == 0; });
+  Running& all = running();
+  platform::Lock lock(all.mutex);
+  const auto end = std::chrono::steady_clock::now() + kLongestEnd;
+  while (all.count > 0 && all.ended.wait_until(lock, end) == std::cv_status::no_timeout) {
+  }
 }
 
 FolderWatch::~FolderWatch() {

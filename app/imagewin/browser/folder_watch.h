@@ -1,7 +1,9 @@
 // The image files of one folder, read and followed on a thread of its own: a folder of thousands of files, on a slow
 // disk or on a server that no longer answers, never holds up a window.
 #pragma once
+#include <QCollator>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -20,6 +22,11 @@ struct FolderFiles {
   std::string error;              // why the folder can't be read; empty: it was
 };
 
+QCollator name_order();  // "a9" before "a10", as the user's language has it
+
+// On a thread of its own, for what may hang in the file system: the end of the program doesn't wait for it.
+void run_aside(std::function<void()> work);
+
 class FolderWatch {
  public:
   static constexpr uint32_t kRead = 1;  // number of its messages; w: id(), payload: FolderFiles
@@ -32,7 +39,7 @@ class FolderWatch {
 
   uint64_t id() const;  // unlike that of any other, before and after
 
-  // At exit: gives those that were still reading a moment to end. Not for one that hangs.
+  // At exit: gives all that runs aside a moment to end. Not what hangs.
   static void wait_for_all();
 
  private:

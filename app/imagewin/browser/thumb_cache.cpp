@@ -48,7 +48,7 @@ ThumbCache::ThumbCache(std::string folder, uint64_t limit) : folder_(std::move(f
 
 ThumbCache::~ThumbCache() {
   {
-    const std::lock_guard lock(mutex_);
+    const platform::Lock lock(mutex_);
     stop_ = true;
   }
   wake_.notify_all();
@@ -57,7 +57,7 @@ ThumbCache::~ThumbCache() {
 
 void ThumbCache::set_files(platform::WindowId to, std::vector<ThumbFile> files) {
   {
-    const std::lock_guard lock(mutex_);
+    const platform::Lock lock(mutex_);
     to_ = to;
     files_ = std::move(files);
     needed_.clear();
@@ -74,17 +74,16 @@ void ThumbCache::set_files(platform::WindowId to, std::vector<ThumbFile> files) 
 
 void ThumbCache::need(std::vector<size_t> places) {
   {
-    const std::lock_guard lock(mutex_);
+    const platform::Lock lock(mutex_);
     needed_ = std::move(places);
-    std::erase_if(needed_, [this](size_t place) { return place >= files_.size(); });
+    std::erase_if(needed_, [this](size_t place) REQUIRES(mutex_) { return place >= files_.size(); });
     if (!needed_.empty()) next_ = needed_.back();  // the rest goes on from what is seen
   }
   wake_.notify_all();
 }
 
-// With the lock held. False: nothing to do now.
 bool ThumbCache::next(Task& task) {
-  const auto free = [this](size_t place) { return !in_work_.contains(files_[place].id); };
+  const auto free = [this](size_t place) REQUIRES(mutex_) { return !in_work_.contains(files_[place].id); };
   if (const auto found = std::find_if(needed_.begin(), needed_.end(), free); found != needed_.end()) {
     task = {files_[*found], to_};
     needed_.erase(found);
@@ -100,10 +99,10 @@ bool ThumbCache::next(Task& task) {
 }
 
 void ThumbCache::work() {
-  std::unique_lock lock(mutex_);
+  platform::Lock lock(mutex_);
   for (;;) {
     Task task;
-    wake_.wait(lock, [&] { return stop_ || next(task); });
+    while (!stop_ && !next(task)) wake_.wait(lock);
     if (stop_) return;
     lock.unlock();
     if (task.to) {
@@ -113,7 +112,8 @@ void ThumbCache::work() {
     }
     lock.lock();
     in_work_.erase(task.file.id);
-    if (task.to) std::erase_if(needed_, [&](size_t place) { return files_[place].id == task.file.id; });
+    if (task.to)
+      std::erase_if(needed_, [&](size_t place) REQUIRES(mutex_) { return files_[place].id == task.file.id; });
     wake_.notify_all();  // somebody may need what was in work
   }
 }

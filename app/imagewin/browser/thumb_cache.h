@@ -1,14 +1,13 @@
 // Small pictures of image files, made in the background and kept on the disk.
 #pragma once
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <unordered_set>
 #include <vector>
 
 #include "platform/message.h"
+#include "platform/mutex.h"
 
 class QImage;
 
@@ -41,21 +40,21 @@ class ThumbCache {
  private:
   struct Task;
   void work();
-  bool next(Task&);
+  bool next(Task&) REQUIRES(mutex_);  // false: nothing to do now
   QImage make(const ThumbFile&) const;
   std::string kept(const ThumbFile&) const;
   void trim() const;
 
   const std::string folder_;
   const uint64_t limit_;
-  std::mutex mutex_;
-  std::condition_variable wake_;
-  bool stop_ = false;
-  platform::WindowId to_ = 0;
-  std::vector<ThumbFile> files_;
-  std::vector<size_t> needed_;
-  size_t next_ = 0;                              // of the rest
-  size_t left_ = 0;                              // how many of the rest nobody has looked at
-  std::unordered_set<uint64_t> done_, in_work_;  // ids
+  platform::Mutex mutex_;
+  platform::Condition wake_;
+  bool stop_ GUARDED_BY(mutex_) = false;
+  platform::WindowId to_ GUARDED_BY(mutex_) = 0;
+  std::vector<ThumbFile> files_ GUARDED_BY(mutex_);
+  std::vector<size_t> needed_ GUARDED_BY(mutex_);
+  size_t next_ GUARDED_BY(mutex_) = 0;  // of the rest
+  size_t left_ GUARDED_BY(mutex_) = 0;  // how many of the rest nobody has looked at
+  std::unordered_set<uint64_t> done_ GUARDED_BY(mutex_), in_work_ GUARDED_BY(mutex_);  // ids
   std::vector<std::thread> threads_;
 };

@@ -26,10 +26,7 @@ class TileView::Model : public QAbstractListModel {
   QVariant data(const QModelIndex& index, int role) const override {
     if (!index.isValid()) return {};  // Ctrl+C without a current tile asks all the same
     const Tile& tile = tiles[static_cast<size_t>(index.row())];
-    if (role == Qt::DisplayRole) return tile.name;
-    // A name is no markup, whatever it looks like.
-    if (role == Qt::ToolTipRole) return "<p style='white-space:pre'>" + tile.name.toHtmlEscaped() + "</p>";
-    return {};
+    return role == Qt::DisplayRole || role == Qt::ToolTipRole ? tile.name : QVariant();
   }
 
   // Rows leave, change places and join, so that selection, scroll position and a selection that is just being drawn

@@ -5,6 +5,7 @@
 #include <QFormLayout>
 #include <QHBoxLayout>
 #include <QLineEdit>
+#include <QLocale>
 #include <QMenu>
 #include <QPainter>
 #include <QPointer>
@@ -12,7 +13,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "app/base/setting_keys.h"
+#include "app/base/setting.h"
 #include "app/base/units.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
@@ -23,6 +24,7 @@ namespace measure {
 namespace {
 
 constexpr Setting<int> kUnitSlot{"Settings", "Man2DlgCombo", 4};
+constexpr Setting<bool> kHEndPoints{"Settings", "EndPoint"};
 constexpr int kNameUnits = 32;
 
 // A line over a known length of a stage micrometer.
@@ -45,6 +47,10 @@ QPixmap picture(const QWidget& widget) {
 }
 
 }  // namespace
+
+bool ends_with_lines() {
+  return kHEndPoints.read(QLocale::system().territory() == QLocale::China);
+}
 
 CCalibrateDlg::CCalibrateDlg(QWidget* parent)
     : Named(parent),
@@ -84,15 +90,13 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
 
   auto* const menu = new QMenu(ends);
   auto* const styles = new QActionGroup(menu);
-  for (const EndPointStyle style : {EndPointStyle::Normal, EndPointStyle::H}) {
-    QAction* const action =
-        menu->addAction(lintavo_string(style == EndPointStyle::H ? "IDR_ENDPOINT.h_style" : "IDR_ENDPOINT.normal"));
+  for (const bool lines : {false, true}) {
+    QAction* const action = menu->addAction(lintavo_string(lines ? "IDR_ENDPOINT.h_style" : "IDR_ENDPOINT.normal"));
     action->setCheckable(true);
-    action->setChecked(style == g_end_point_style);
+    action->setChecked(lines == ends_with_lines());
     styles->addAction(action);
-    connect(action, &QAction::triggered, this, [this, style] {
-      g_end_point_style = style;
-      kHEndPoints.write(style == EndPointStyle::H);
+    connect(action, &QAction::triggered, this, [this, lines] {
+      kHEndPoints.write(lines);
       emit line_changed();
     });
   }

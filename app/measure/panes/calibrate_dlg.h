@@ -10,6 +10,8 @@ class QLineEdit;
 
 namespace measure {
 
+bool ends_with_lines();  // are the ends of the calibration line marked by lines across, else by handles?
+
 // Modeless; the image window keeps the line and tells where it lies.
 class CCalibrateDlg final : public ui::Dialog {
   Q_OBJECT

@@ -159,7 +159,7 @@ void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
   painter.setPen(QPen(Qt::red, 1));
   painter.drawLine(ends[0], ends[1]);
   painter.setRenderHint(QPainter::Antialiasing, false);  // smoothed dots could hardly be seen
-  if (g_end_point_style == EndPointStyle::Normal) {
+  if (!ends_with_lines()) {
     for (const QPointF& end : ends)
       painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));
   } else {

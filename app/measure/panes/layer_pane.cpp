@@ -9,6 +9,7 @@
 #include "app/measure/panes/layer_dialogs.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
+#include "ui/dock_pane.h"
 #include "ui/icons.h"
 
 namespace measure {
@@ -179,6 +180,7 @@ void CLayerPane::open_menu(const QPoint& at) {
   add(Current, "IDD_LAYER.current");
   add(Show, "IDD_LAYER.show");
   add(Rename, "IDD_LAYER.rename");
+  ui::add_pane_entries(menu, this);
   menu.exec(list_->viewport()->mapToGlobal(at));
 }
 

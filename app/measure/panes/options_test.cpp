@@ -236,8 +236,8 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
 
   // Slanted, with a cross line through each end that reaches the picture's border.
   EXPECT_TRUE(drag({600, 200}, {400, 100}));
-  for (const EndPointStyle style : {EndPointStyle::H, EndPointStyle::Normal}) {
-    g_end_point_style = style;
+  for (const bool lines : {true, false}) {
+    Setting<bool>{"Settings", "EndPoint"}.write(lines);
     QImage painted(view->viewport()->size(), QImage::Format_RGB32);
     painted.fill(Qt::white);
     QPainter painter(&painted);
@@ -246,7 +246,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
       const QPoint far = view->map().to_view(part->end(end) + QPointF(60, 180)).toPoint();
       bool marked = false;
       for (int i = 0; i < 49; ++i) marked |= painted.pixel(far + QPoint(i % 7 - 3, i / 7 - 3)) != 0xFFFFFFFF;
-      EXPECT_EQ(marked, style == EndPointStyle::H) << end;
+      EXPECT_EQ(marked, lines) << end;
     }
   }
   EXPECT_TRUE(drag({400, 100}, {600, 200}));

@@ -42,7 +42,7 @@ std::vector<std::string> browser_paths() {
 std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   LiveRun* const live = current_live_run();
   if (!live || !live->can_grab()) return {};
-  PackedDib frame = live->GrabFrameWithMetadata(false, kFormatRgb, nullptr, nullptr, area == LiveArea::Selection);
+  PackedDib frame = live->source().grab(kFormatRgb, false, area == LiveArea::Selection).image;
   if (!frame) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(shell().live_window()->view().calibration());
@@ -65,6 +65,6 @@ State has_two_files(const Context& context) {
 }
 
 State can_snap(const Context& context) {
-  const LiveRun* const live = live_run(context.view);
-  return when(live && live->CanCaptureImage());
+  LiveRun* const live = live_run(context.view);
+  return when(live && live->snaps().CanCaptureImage());
 }

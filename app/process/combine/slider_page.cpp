@@ -46,7 +46,6 @@ bool SliderPage::leave() {
 
 QLabel* page_description(const char* key) {
   auto* const text = new QLabel(lintavo_string(key));
-  text->setTextFormat(Qt::PlainText);
   text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);  // as wide as the controls above it
   text->setWordWrap(true);
   text->setAlignment(Qt::AlignTop);

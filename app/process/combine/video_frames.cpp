@@ -32,7 +32,7 @@ VideoFrames::~VideoFrames() {
 
 // The first end counts.
 void VideoFrames::end(Stream how) {
-  const std::lock_guard hold(lock_);
+  const platform::Lock hold(lock_);
   if (state_ == Stream::Playing) state_ = how;
   changed_.notify_all();
 }
@@ -50,8 +50,8 @@ void VideoFrames::OnFrame(const void* rows, const BitmapInfoHeader* header) {
   const DibEdit to = frame.image.edit();
   memcpy(to.rows, rows, to.stride * static_cast<size_t>(to.height));
   quorlan().Quorlan_get_Pos(stream_, &frame.position);
-  std::unique_lock hold(lock_);
-  changed_.wait(hold, [&] { return frames_.size() < kAhead || state_ != Stream::Playing; });
+  platform::Lock hold(lock_);
+  while (frames_.size() >= kAhead && state_ == Stream::Playing) changed_.wait(hold);
   if (state_ == Stream::Playing) frames_.push_back(std::move(frame));
   changed_.notify_all();
 }
@@ -66,7 +66,7 @@ PackedDib VideoFrames::next_of_series() {
 
 PackedDib VideoFrames::next() {
   if (series_.frames() > 0) return next_of_series();
-  std::unique_lock hold(lock_);
+  platform::Lock hold(lock_);
   while (frames_.empty() && state_ == Stream::Playing && !cancel_)
     changed_.wait_for(hold, std::chrono::milliseconds(50));
   if (state_ == Stream::NoMemory) throw std::bad_alloc();
@@ -79,7 +79,7 @@ PackedDib VideoFrames::next() {
 }
 
 bool VideoFrames::playable() const {
-  const std::lock_guard hold(lock_);
+  const platform::Lock hold(lock_);
   return state_ != Stream::Unplayable;
 }
 

@@ -43,7 +43,7 @@ class Mean {
     const DibEdit out = image.edit();
     for (int y = 0; y < out.height; ++y)
       for (size_t i = 0; i < 3 * width_; ++i)
-        out.row(y)[i] = static_cast<uint8_t>(sums_[3 * width_ * static_cast<size_t>(y) + i] / count_);
+        out.row(y)[i] = static_cast<uint8_t>((sums_[3 * width_ * static_cast<size_t>(y) + i] + count_ / 2) / count_);
     return image;
   }
 

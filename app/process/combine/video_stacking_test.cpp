@@ -64,13 +64,14 @@ struct Stacking : JobTest {
   }
 };
 
+PackedDib darker(PackedDib image, uint8_t by) {
+  const DibEdit edit = image.edit();
+  for (size_t i = 0; i < edit.stride * 240; ++i) edit.rows[i] -= by;
+  return image;
+}
+
 TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
-  const auto darker = [](PackedDib image) {
-    const DibEdit edit = image.edit();
-    for (size_t i = 0; i < edit.stride * 240; ++i) edit.rows[i] -= 12;
-    return image;
-  };
-  const PackedDib first = specimen(20, 20), moved = darker(specimen(30, 26));
+  const PackedDib first = specimen(20, 20), moved = darker(specimen(30, 26), 12);
   const CScopeView* const view =
       stack({{first, moved, blank(320, 240, 24), specimen(20, 20, 400, 300), {}, moved, moved}});
   ASSERT_TRUE(view);
@@ -84,6 +85,13 @@ TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
   };
   EXPECT_NEAR(difference(20, 300), 9, 0.5);
   EXPECT_EQ(difference(0, 9), 0);
+}
+
+TEST_F(Stacking, RoundsTheMean) {
+  const PackedDib first = specimen(20, 20);
+  const CScopeView* const view = stack({{first, darker(first, 1)}});
+  ASSERT_TRUE(view);
+  EXPECT_EQ(view->image().view().row(120)[300], first.view().row(120)[300]);  // half a level less
 }
 
 TEST_F(Stacking, TakesTheDeepFramesOfARecording) {

@@ -27,7 +27,6 @@ CDialogSelectColor::CDialogSelectColor(QWidget* parent, const QString& file_name
   rows->setSizeConstraint(QLayout::SetFixedSize);
   auto* const file = add<QLabel>(
       "file", lintavo_string("ids_extra_forfile") + ": " + fontMetrics().elidedText(file_name, Qt::ElideMiddle, 320));
-  file->setTextFormat(Qt::PlainText);
   rows->addRow(file);
 
   hues_ = add<CGradient>("hues");

@@ -17,13 +17,7 @@ struct FiltersTest : CommandTest {
   FiltersTest() : CommandTest(filters_module()) {
     setenv("OPENCV_OPENCL_RUNTIME", "disabled", 1);  // expected pictures are made on this thread, where it would be on
     setenv("XDG_DATA_HOME", data.path().toUtf8(), 1);
-    for (const char* section : {"Share_Data", "Enhance_Page", "Edge_Page", "Morphological_Page", "Kernel_Page"}) {
-      for (const char* name :
-           {"CurrentPage", "Passes", "Strength", "FirstOpen", "FilterType", "StructType", "WindowSize", "MedianRank",
-            "LocalEqualizeOrNot", "LocalEqualizeSelection", "StructTypeOne", "StructTypeTwo", "Threshold",
-            "KerFilterType", "ConvoluteStruct", "MorphologicalStruct"})
-        settings_section("Brenlow").sub(section).remove(name);
-    }
+    forget_settings();
   }
   Cmd tool(std::string_view menu_key) const {
     for (const Command& row : module.commands) {

@@ -197,7 +197,7 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   };
   enter("0.25");  // in a micrometre
   EXPECT_EQ(view.calibration(), 250000);
-  EXPECT_EQ(view.image().resolution(), (Point32{250000, 250000}));
+  EXPECT_EQ(view.image().resolution(), Point32{});
   EXPECT_TRUE(view.image_modified());
   EXPECT_THAT(names(view), ElementsAre("Open"));
   view.set_saved(true, true);

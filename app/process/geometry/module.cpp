@@ -77,8 +77,6 @@ void OnResolution(const Context& c) {
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;
-  const int whole = chosen >= 1 && chosen < 2147483648.0 ? static_cast<int>(chosen) : 0;
-  view->edit_image().set_resolution({whole, whole});
   view->set_calibration(chosen);
   view->set_modified(nullptr);
   view->repaint();

@@ -1,0 +1,39 @@
+// What a live window tells in the status bar while it is the active one, and what follows from a click there.
+#pragma once
+#include <QTimer>
+
+#include "app/capture/live_source.h"
+
+class Recordings;
+class Series;
+enum class StatusPane;
+
+class LiveStatus {
+ public:
+  LiveStatus(const LiveSource&, const Series&, Recordings&);
+
+  void update();  // all panes
+  void tick();    // those that change by themselves; each second
+  void show_rate();
+  void show_position();  // of files; gives them their seek bar, which takes room that the picture doesn't get then
+  void click_source();   // opens the folder of what is being written, else the source's properties
+
+  // The countdown of long exposures.
+  void exposure_changed(uint32_t microseconds);
+  void exposure_began();  // a frame has come
+
+ private:
+  void show(StatusPane, const QString&, int percent = -1) const;
+  void show_temperature();
+  void show_countdown();
+
+  const LiveSource& source_;
+  const Series& series_;
+  Recordings& recordings_;
+  unsigned ticks_ = 0;
+  struct {
+    uint32_t tenths = 0, fields = 1;
+    uint64_t since = 0;
+  } exposure_;
+  QTimer countdown_;
+};

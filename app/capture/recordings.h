@@ -1,0 +1,43 @@
+// What a live window records: one file, or a batch of them one after the other. Broadcasts, too.
+#pragma once
+#include <QTimer>
+#include <any>
+
+#include "app/capture/batch_plan.h"
+#include "app/capture/live_source.h"
+
+class Recordings {
+ public:
+  explicit Recordings(const LiveSource&);
+
+  // Each can_... also where it would end what runs.
+  bool can_record() const;
+  void ToggleRecord();
+  static bool batch() { return camera_context().mask & kFlagBatch; }  // one runs
+  bool batch_waits() const { return pause_.isActive(); }              // between two of its files
+  bool can_batch_record() const;
+  void ToggleBatchRecord();
+  void end_batch();
+  bool can_broadcast() const;
+  void ToggleBroadcast();
+
+  void OnCaptureState(DovrinCaptureEnd, const std::any& payload);  // UM_CAPTURE_STATE
+  void close();                                                    // ends all; the files are complete when it returns
+
+  QString status();        // of the file or batch that is being recorded; empty: none
+  QString folder() const;  // where it goes
+
+ private:
+  bool can_start_file() const;
+  bool start_file(bool ask, QString& error);
+  void next_of_batch();
+  void file_ended();
+  void changed();
+
+  const LiveSource& source_;
+  BatchPlan plan_{};
+  unsigned done_ = 0;  // files of the batch
+  QTimer pause_;
+  uint64_t free_mib_ = 0;
+  unsigned asked_ = 0;  // for the status, since the last start
+};

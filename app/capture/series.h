@@ -1,0 +1,44 @@
+// Pictures of a live window that are saved by themselves: a time-lapse, which astronomy mode calls Auto Capture, and
+// the frames of a trigger sequence. SeriesWriter names and writes the files.
+#pragma once
+#include <QTimer>
+
+#include "app/capture/series_writer.h"
+#include "app/capture/snaps.h"
+#include "app/capture/time_lapse_block.h"
+
+class Series {
+ public:
+  Series(const LiveSource&, Snaps&);
+
+  // ---- The time-lapse
+  static bool auto_capture() { return camera_context().mask & kFlagTimeLapse; }  // one runs
+  bool can_auto_capture() const;                                                 // start or end it
+  void ToggleAutoCapture();
+  void end_auto_capture();
+  QString status() const;  // how far it is
+  QString folder() const;  // where its images go now
+
+  void frame_came();     // each one of the source
+  void tell_failures();  // from time to time
+  void close();          // ends all; returns when everything is saved
+
+ private:
+  void step();
+  bool take_image();
+  void sequence_frame();
+  bool save(const QString& folder, DovrinFormat);
+  void failed(const QString& why);
+
+  const LiveSource& source_;
+  Snaps& snaps_;
+  SeriesWriter writer_;
+  bool failed_ = false;  // told once
+
+  TimeLapse plan_;
+  QString folder_;  // as it was at the start
+  QTimer timer_;
+  int taken_ = 0;
+  bool fresh_ = false;     // a frame has come since the last image
+  unsigned left_out_ = 0;  // images for which there was no time
+};

@@ -1,0 +1,27 @@
+// Single pictures of a live window: snaps and stills, each into an image window or, when it is raw, into a file that
+// the user names.
+#pragma once
+#include <any>
+
+#include "app/capture/live_source.h"
+
+class Snaps {
+ public:
+  Snaps(const LiveSource& source, platform::WindowId messages) : source_(source), messages_(messages) {}
+
+  bool CanCaptureImage() const;
+  void CaptureImage();                           // F8
+  void take(bool still, DovrinFormat);           // the frame that is shown, or the still that has come
+  void still_came();                             // UM_STILL_READY
+  void net_still_came(const std::any& payload);  // UM_NET_SNAPSHOT
+
+ private:
+  DovrinFormat format() const;
+  bool takes_still() const;
+  void no_still();
+  void open(LiveFrame, bool still);
+  static void save_raw(const LiveFrame&);
+
+  const LiveSource& source_;
+  const platform::WindowId messages_;
+};

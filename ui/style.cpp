@@ -1,0 +1,17 @@
+#include "ui/style.h"
+
+#include <QLabel>
+
+namespace ui {
+
+// Qt reads a text only after this, when it asks for the label's size.
+void Style::polish(QWidget* widget) {
+  if (auto* const label = qobject_cast<QLabel*>(widget)) label->setTextFormat(Qt::PlainText);
+  QProxyStyle::polish(widget);
+}
+
+int Style::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const {
+  return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+}
+
+}  // namespace ui
