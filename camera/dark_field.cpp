@@ -1,4 +1,4 @@
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 
 #include <algorithm>
 #include <array>
@@ -49,7 +49,7 @@ int luma(const uint8_t* bgr) {
 }  // namespace
 
 bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   callback_ = callback;
   context_ = context;
   if (sums_) {
@@ -66,7 +66,7 @@ bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) 
 HRESULT IDfcBaseImpl::put_image(uint8_t* image, int32_t width, int32_t height) {
   std::unique_ptr<uint8_t[], Free> owned(image);
   if (!image || width <= 0 || height <= 0) return E_INVALIDARG;
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (width != width_ || height != height_) sums_.reset();  // a capture of the old size can't go on
   width_ = width;
   height_ = height;
@@ -75,7 +75,7 @@ HRESULT IDfcBaseImpl::put_image(uint8_t* image, int32_t width, int32_t height) {
 }
 
 void IDfcBaseImpl::take_image(uint8_t** image, int32_t* width, int32_t* height) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   has_image_ = false;
   hot_.clear();
   *image = image_.release();
@@ -84,7 +84,7 @@ void IDfcBaseImpl::take_image(uint8_t** image, int32_t* width, int32_t* height) 
 }
 
 void IDfcBaseImpl::reset(int32_t width, int32_t height) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (width == width_ && height == height_) return;
   width_ = width;
   height_ = height;
@@ -99,12 +99,12 @@ void IDfcBaseImpl::reset(int32_t width, int32_t height) {
 
 bool IDfcBaseImpl::wants(int pixel_bytes, int32_t width, int32_t height) const {
   if (pixel_bytes != 3 && pixel_bytes != 4) return false;
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return width == width_ && height == height_ && (sums_ || (enabled_ && image_));
 }
 
 void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (!wants(pixel_bytes, width, height)) return;
   if (!sums_) {
     correct(picture, pixel_bytes);
@@ -119,12 +119,13 @@ void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32
 }
 
 void IDfcBaseImpl::add(const uint8_t* picture, int pixel_bytes) {
-  const size_t pitch = picture_row(width_, pixel_bytes);
-  platform::for_rows(height_, [&](int first, int last) {
+  const int width = width_;
+  const size_t pitch = picture_row(width, pixel_bytes);
+  platform::for_rows(height_, [=, sums = sums_.get()](int first, int last) {
     for (int y = first; y < last; ++y) {
       const uint8_t* from = picture + y * pitch;
-      uint16_t* to = sums_.get() + static_cast<size_t>(y) * width_ * 3;
-      for (int x = 0; x < width_; ++x, from += pixel_bytes, to += 3) {
+      uint16_t* to = sums + static_cast<size_t>(y) * width * 3;
+      for (int x = 0; x < width; ++x, from += pixel_bytes, to += 3) {
         for (int c = 0; c < 3; ++c) to[c] = static_cast<uint16_t>(to[c] + from[c]);
       }
     }
@@ -152,31 +153,34 @@ void IDfcBaseImpl::adopt(uint8_t* image) {
   has_image_ = image != nullptr;
   hot_.clear();
   if (!image || height_ < 3 || width_ < 3) return;
-  const auto each = [&](auto&& f) {
-    for (int32_t y = 1; y < height_ - 1; ++y) {
-      const uint8_t* row = image + static_cast<size_t>(y) * width_ * 3;
-      for (int32_t x = 1; x < width_ - 1; ++x) f(x, y, luma(row + x * 3));
+  const auto each = [image, width = width_, height = height_](auto&& f) {
+    for (int32_t y = 1; y < height - 1; ++y) {
+      const uint8_t* row = image + static_cast<size_t>(y) * width * 3;
+      for (int32_t x = 1; x < width - 1; ++x) f(x, y, luma(row + x * 3));
     }
   };
   uint64_t sum = 0;
   each([&](int32_t, int32_t, int l) { sum += static_cast<uint64_t>(l); });
   const int mean = static_cast<int>(sum / (static_cast<uint64_t>(width_) * static_cast<uint64_t>(height_)));
   if (mean > kBrightestDark) return;  // no dark frame
+  std::vector<HotPixel> hot;
   each([&](int32_t x, int32_t y, int l) {
-    if (l > mean + kHotAbove) hot_.push_back({x, y});
+    if (l > mean + kHotAbove) hot.push_back({x, y});
   });
+  hot_ = std::move(hot);
 }
 
 void IDfcBaseImpl::correct(uint8_t* picture, int pixel_bytes) const {
-  const size_t pitch = picture_row(width_, pixel_bytes);
-  platform::for_rows(height_, [&](int first, int last) {
+  const int width = width_;
+  const size_t pitch = picture_row(width, pixel_bytes);
+  platform::for_rows(height_, [=, image = image_.get()](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* to = picture + y * pitch;
-      const uint8_t* dark = image_.get() + static_cast<size_t>(y) * width_ * 3;
+      const uint8_t* dark = image + static_cast<size_t>(y) * width * 3;
       if (pixel_bytes == 3) {
-        for (int i = 0; i < width_ * 3; ++i) to[i] = static_cast<uint8_t>(std::max(to[i], dark[i]) - dark[i]);
+        for (int i = 0; i < width * 3; ++i) to[i] = static_cast<uint8_t>(std::max(to[i], dark[i]) - dark[i]);
       } else {
-        for (int x = 0; x < width_; ++x, to += 4, dark += 3) {
+        for (int x = 0; x < width; ++x, to += 4, dark += 3) {
           for (int c = 0; c < 3; ++c) to[c] = static_cast<uint8_t>(std::max(to[c], dark[c]) - dark[c]);
         }
       }
@@ -195,7 +199,7 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
   if (!path) return E_FAIL;
   platform::ByteWriter file;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (!image_) return E_UNEXPECTED;
     const size_t row = static_cast<size_t>(width_) * 3, pitch = row_bytes(width_);
     const uint64_t rows = static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height_);
@@ -224,7 +228,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
   if (!path) return E_FAIL;
   int32_t width, height;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     width = width_;
     height = height_;
   }
@@ -245,7 +249,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
     memcpy(image.get() + static_cast<size_t>(y) * row, data->data() + kHeaderBytes + static_cast<size_t>(y) * pitch,
            row);
   }
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (width != width_ || height != height_) return E_FAIL;  // changed meanwhile
   adopt(image.release());
   return S_OK;

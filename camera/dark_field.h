@@ -1,16 +1,11 @@
 // Dark-field correction: frames taken with the lens covered are averaged into a correction image, which is then taken
 // off every picture; its hot pixels take the mean of their neighbours.
 //
-// Callers of the camera libraries see IDfc; each library keeps an engine, IDfcBaseImpl, for each stream and answers
-// IDfc through DfcInterface.
+// Callers of the camera libraries see IDfc; each library keeps an engine (camera/dark_field_engine.h) for each stream
+// and answers IDfc through DfcInterface.
 #pragma once
-#include <atomic>
-#include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
-#include <mutex>
-#include <vector>
 
 #include "camera/unknown.h"
 
@@ -41,52 +36,7 @@ struct IDfc : IUnknown {
   ~IDfc() = default;
 };
 
-// Any thread.
-class IDfcBaseImpl {
- public:
-  IDfcBaseImpl() = default;
-  IDfcBaseImpl(int32_t width, int32_t height) : width_(width), height_(height) {}
-  IDfcBaseImpl(const IDfcBaseImpl&) = delete;
-  IDfcBaseImpl& operator=(const IDfcBaseImpl&) = delete;
-
-  bool is_enabled() const { return enabled_; }
-  void enable(bool on) { enabled_ = on; }
-  bool has_image() const { return has_image_; }
-  bool capture(int32_t frames, DfcCallback callback, void* context);
-  HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
-  void take_image(uint8_t** image, int32_t* width, int32_t* height);
-  void reset(int32_t width, int32_t height);
-  HRESULT export_image(const char16_t* path);
-  HRESULT import_image(const char16_t* path);
-
-  // For whoever renders frames: every finished picture passes here, before it is mirrored or turned. Adds it to a
-  // running capture, else corrects it in place. pixel_bytes: 3 (rows padded to 4 bytes) or 4; others do nothing.
-  void frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height);
-  // Whether frame() would do anything with a picture of this kind.
-  bool wants(int pixel_bytes, int32_t width, int32_t height) const;
-
- private:
-  struct Free {
-    void operator()(void* p) const { free(p); }
-  };
-  struct HotPixel {
-    int32_t x, y;
-  };
-  void add(const uint8_t* picture, int pixel_bytes);
-  void end_capture();
-  void adopt(uint8_t* image);
-  void correct(uint8_t* picture, int pixel_bytes) const;
-
-  mutable std::recursive_mutex lock_;  // a callback may call back
-  std::atomic<bool> enabled_{false}, has_image_{false};
-  uint32_t wanted_ = 0, taken_ = 0;
-  std::unique_ptr<uint16_t[], Free> sums_;  // there: a capture runs
-  std::unique_ptr<uint8_t[], Free> image_;
-  std::vector<HotPixel> hot_;
-  DfcCallback callback_ = nullptr;
-  void* context_ = nullptr;
-  int32_t width_ = 0, height_ = 0;
-};
+class IDfcBaseImpl;
 
 // IDfc from IsEnabled on, for an object that knows its engine. QueryInterface, AddRef and Release stay with the object.
 class DfcInterface : public IDfc {

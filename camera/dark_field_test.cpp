@@ -1,4 +1,4 @@
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -4,14 +4,13 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 
 #include "camlib/log/debug_log.h"
 #include "camlib/log/guarded.h"
 #include "camlib/usb/usb_device.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 
 namespace {
 
@@ -38,7 +37,7 @@ class Events {
  public:
   explicit Events(libusb_context* context) : context_(context) {}
   void add() {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (users_ == 0) {
       ending_ = false;
       thread_ = std::thread([this] {
@@ -48,7 +47,7 @@ class Events {
     users_++;  // not when there is no thread to be had
   }
   void remove() {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (--users_ > 0) return;
     ending_ = true;
     libusb_interrupt_event_handler(context_);
@@ -57,10 +56,10 @@ class Events {
 
  private:
   libusb_context* const context_;
-  std::mutex lock_;
-  int users_ = 0;
+  platform::Mutex lock_;
+  int users_ GUARDED_BY(lock_) = 0;
   std::atomic<bool> ending_{false};
-  std::thread thread_;
+  std::thread thread_ GUARDED_BY(lock_);
 };
 
 class LibusbDevice final : public UsbDevice {
@@ -72,8 +71,8 @@ class LibusbDevice final : public UsbDevice {
   ~LibusbDevice() override {
     abort(0);
     {
-      std::unique_lock lock(lock_);
-      landed_.wait(lock, [&] { return std::ranges::none_of(reads_, &Read::flying); });
+      platform::Lock lock(lock_);
+      while (std::ranges::any_of(reads_, &Read::flying)) landed_.wait(lock);
     }
     for (Read& r : reads_) libusb_free_transfer(r.transfer);
     if (stream_) libusb_release_interface(handle_, 0);
@@ -91,8 +90,8 @@ class LibusbDevice final : public UsbDevice {
   }
 
   UsbError submit_read(int slot, uint8_t endpoint, std::span<uint8_t> buffer, platform::Event& ready) override {
+    platform::Lock guard(lock_);
     Read& r = reads_[static_cast<size_t>(slot)];
-    std::lock_guard guard(lock_);
     if (!r.transfer && !(r.transfer = libusb_alloc_transfer(0))) return kUsbFailed;
     r.device = this;
     r.ready = &ready;
@@ -103,13 +102,13 @@ class LibusbDevice final : public UsbDevice {
     return error_of(code);
   }
   UsbError read_result(int slot, uint32_t* bytes) override {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     const Read& r = reads_[static_cast<size_t>(slot)];
     *bytes = r.bytes;
     return r.result;
   }
   void abort(uint8_t) override {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     for (Read& r : reads_)
       if (r.flying) libusb_cancel_transfer(r.transfer);
   }
@@ -135,7 +134,7 @@ class LibusbDevice final : public UsbDevice {
   static void LIBUSB_CALL finished(libusb_transfer* t) {
     Read& r = *static_cast<Read*>(t->user_data);
     LibusbDevice& device = *r.device;
-    std::lock_guard guard(device.lock_);
+    platform::Lock guard(device.lock_);
     r.result = t->status == LIBUSB_TRANSFER_COMPLETED   ? kUsbOk
                : t->status == LIBUSB_TRANSFER_CANCELLED ? kUsbAborted
                : t->status == LIBUSB_TRANSFER_NO_DEVICE ? kUsbGone
@@ -149,9 +148,9 @@ class LibusbDevice final : public UsbDevice {
   libusb_device_handle* const handle_;
   Events& events_;
   const bool stream_;
-  std::mutex lock_;
-  std::condition_variable landed_;
-  std::array<Read, 4> reads_;
+  platform::Mutex lock_;
+  platform::Condition landed_;
+  std::array<Read, 4> reads_ GUARDED_BY(lock_);
 };
 
 class LibusbBackend final : public UsbBackend {

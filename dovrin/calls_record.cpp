@@ -37,9 +37,9 @@ bool dovrin_start_capture_micro(DovrinHandle h, const QString& folder, QWidget* 
   ui::ask(parent, format_text(lintavo_string("ids_dovrin_recordfail"), answer.path(), error), ui::Ask::Error);
   return false;
 }
-bool dovrin_start_capture_astro(DovrinHandle h, const QString& path, uint32_t seconds, uint32_t frames,
-                                QString& error) {
-  return on(h, [&](Session& s) { return s.record(path, seconds, frames, error); });
+bool dovrin_start_capture_astro(DovrinHandle h, const QString& path, uint32_t seconds, uint32_t frames, QString& error,
+                                const std::string& observer) {
+  return on(h, [&](Session& s) { return s.record(path, seconds, frames, error, observer); });
 }
 void dovrin_stop_capture(DovrinHandle h) {
   on(h, [](Session& s) { s.stop_recorder(Session::kRecording); });

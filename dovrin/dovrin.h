@@ -251,8 +251,10 @@ bool dovrin_fstacked(DovrinHandle);
 // Asks for the file, at first in this folder, then where the last one went. False: cancelled, or it can't be written,
 // which the user has been told.
 bool dovrin_start_capture_micro(DovrinHandle, const QString& folder, QWidget* parent);
-// ".ser" or ".avi"; seconds and frames: limits, 0 none. False: error tells the user why.
-bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seconds, uint32_t frames, QString& error);
+// ".ser" or ".avi"; seconds and frames: limits, 0 none; observer: for the header of a ".ser". False: error tells the
+// user why.
+bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seconds, uint32_t frames, QString& error,
+                                const std::string& observer = {});
 // Takes no more frames, as dovrin_stop does, and returns at once. Those that came before are still written: on a slow
 // disk that may take a minute. Another recording may start meanwhile.
 void dovrin_stop_capture(DovrinHandle);

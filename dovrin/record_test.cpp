@@ -64,7 +64,7 @@ struct Recording {
     dovrin_fini();
   }
   bool start(const QString& name, uint32_t seconds = 0, uint32_t frames = 0) {
-    return dovrin_start_capture_astro(h, folder.filePath(name), seconds, frames, error);
+    return dovrin_start_capture_astro(h, folder.filePath(name), seconds, frames, error, "Ada");
   }
   void finish() {
     dovrin_stop_capture(h);
@@ -125,6 +125,7 @@ TEST(Record, EndsAtItsLimitWithAWholeFile) {
       EXPECT_EQ(file.frames(), 5);
       EXPECT_EQ(file.shape().bits, row.bits);
       EXPECT_EQ(file.info().model, "Fake camera");
+      EXPECT_EQ(file.info().observer, "Ada");
     }
   }
 }

@@ -313,9 +313,11 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   return p;
 }
 
-bool Session::record(const QString& path, uint32_t seconds, uint32_t frames, QString& error) {
+bool Session::record(const QString& path, uint32_t seconds, uint32_t frames, QString& error,
+                     const std::string& observer) {
   const bool video = path.endsWith(".avi", Qt::CaseInsensitive);
   RecordPlan p = plan(video ? RecordPlan::kAvi : RecordPlan::kSer, path);
+  p.info.observer = observer;
   p.seconds = seconds;
   p.frames = frames;
   return start_recorder(kRecording, std::move(p), error);

@@ -42,7 +42,7 @@ class Session : public Sink {
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet
   bool records(Use) const;
-  bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error);
+  bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error, const std::string& observer = {});
   bool broadcast(const QString& url, QString& error);
   void stop_recorder(Use);
   void overlay_changed();  // call it after each change

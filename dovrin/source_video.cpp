@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "camera/dark_field_engine.h"
 #include "dovrin/video_device.h"
 #include "lintavo/lintavo.h"
 #include "platform/log.h"

@@ -284,6 +284,15 @@ TEST(ForeignFiles, TiffKeepsWhatIsTrueAndKnowsWhenThereIsMore) {
   EXPECT_FALSE(opened(tiff_with([](TagDirectory&) {}, {.description = "pH=7\nT=20"})).kept->worth_a_copy);
 }
 
+TEST(ForeignFiles, APictureMadeOfARawFrameIsNoRawFrame) {
+  std::string error;
+  const ImageFile raw = opened(encode_dng({.image = test_raw(16, 12, 12, make_fourcc('G', 'B', 'R', 'G'))}, {}, error));
+  EXPECT_TRUE(raw.holds_more);
+  const ImageFile picture = opened(encode_tiff(raw, {}, error));
+  EXPECT_FALSE(picture.holds_more);
+  EXPECT_TRUE(same_pixels(picture.image, raw.image));
+}
+
 TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
   const struct {
     const char* lines;

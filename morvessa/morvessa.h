@@ -54,8 +54,8 @@ struct ImageFile {
   std::vector<uint8_t> layers;  // the measurement layers' block, as it was saved
   bool layers_damaged = false;  // there were layers, but they can't be trusted: the image opens without them
   ContainerVariant container = ContainerVariant::Compressed;  // as found in a ".zqf"
-  // What another program stored beside the picture: texts, colour profile, EXIF, private tags. A file that is saved
-  // with it has it again. Null: nothing.
+  // What another program stored beside the picture, as far as it is known to stay true: texts, colour profile, EXIF. A
+  // file that is saved with it has it again. Null: nothing.
   std::shared_ptr<const morvessa::KeptData> kept;
   // The file has more than all this: deeper samples, a mosaic, further pages, transparency, data that only its own
   // program can move. Saving over it would destroy that.

@@ -260,6 +260,10 @@ bool PageSheet::apply_pages() {
   return true;
 }
 
+void PageSheet::reject() {
+  if (std::ranges::all_of(pages_, [](const Entry& entry) { return entry.page->cancel(); })) QDialog::reject();
+}
+
 void PageSheet::accept() {
   if (apply_pages()) done(look_ == Wizard ? kFinished : static_cast<int>(Accepted));
 }

@@ -24,10 +24,11 @@ class SheetPage : public Form {
  public:
   explicit SheetPage(QWidget* parent = nullptr) : Form(parent) {}
 
-  virtual void init() {}                 // once, before the page shows first: fill in the values
-  virtual void activated() {}            // each time it comes to the front
-  virtual bool leave() { return true; }  // before another page, Apply, OK, Next, Back or Finish; false: it stays
-  virtual bool apply() { return true; }  // Apply, OK and Finish, for each page that was shown; false: the sheet stays
+  virtual void init() {}                  // once, before the page shows first: fill in the values
+  virtual void activated() {}             // each time it comes to the front
+  virtual bool leave() { return true; }   // before another page, Apply, OK, Next, Back or Finish; false: it stays
+  virtual bool apply() { return true; }   // Apply, OK and Finish, for each page that was shown; false: the sheet stays
+  virtual bool cancel() { return true; }  // before the sheet closes without OK; false: it stays open
   virtual int next_page() const { return -1; }  // wizard: page behind Next; -1: the one that follows
 
   PageSheet* sheet() const;
@@ -64,6 +65,7 @@ class PageSheet : public QDialog {
   QPushButton* add_button(const char* name, const QString& text);  // on the left, for the caller to connect
 
   void accept() override;  // OK, Finish
+  void reject() override;
 
  private:
   struct Entry {

@@ -253,7 +253,7 @@ TEST_F(Names, RecordingsSkipWhatExists) {
   EXPECT_EQ(path->time_limit, 0);
   EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
 
-  c.recordRename = true;
+  kRecordRename.write(true);
   QTimer::singleShot(0, [] {
     auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
     dialog.findChild<QLineEdit*>()->setText("Io/Europa");

@@ -94,10 +94,6 @@ void LiveRun::stop_source() {
   timer_.stop();
   series_.close();
   recordings_.close();
-  for (platform::Message message; take_message(message);) {
-    if (message.number == UM_CAPTURE_STATE && message.w == kCaptureFailed)
-      tell_later(std::any_cast<QString>(message.payload));
-  }
   status_.exposure_changed(0);
   awake_->hold(false, false);
   if (closed_) tell_camera(Notice::LiveClosed);  // the pane may still have a word with the camera
@@ -150,7 +146,7 @@ void LiveRun::on_message(platform::Message& message) {
     case UM_CAMERA_EVENT:
       return OnCameraEvent(static_cast<uint32_t>(message.w), static_cast<int>(message.l));
     case UM_CAPTURE_STATE:
-      return recordings_.OnCaptureState(static_cast<DovrinCaptureEnd>(message.w), message.payload);
+      return recordings_.OnCaptureState(static_cast<DovrinCaptureEnd>(message.w));
     case UM_VIDEO_SIZE_CHANGED:
       status_.show_position();  // the window has room for a file's seek bar then
       return source_.OnVideoSizeChanged();

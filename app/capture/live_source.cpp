@@ -123,7 +123,7 @@ bool LiveSource::running() const {
 }
 
 QString LiveSource::name() const {
-  return handle_ && (lost_ || silent_) ? format_text(lintavo_string("ids_source_lost"), title_) : title_;
+  return lost() ? format_text(lintavo_string("ids_source_lost"), title_) : title_;
 }
 
 void LiveSource::frame_came() {

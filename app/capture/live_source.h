@@ -32,7 +32,8 @@ class LiveSource {
   DovrinHandle handle() const { return handle_; }  // 0: none
   const DovrinInterface& camera() const { return camera_; }
   const LiveGeometry& geometry() const { return geometry_; }
-  bool running() const;  // or paused
+  bool running() const;                                        // or paused
+  bool lost() const { return handle_ && (lost_ || silent_); }  // no frame comes any more, perhaps for a while
   QString name() const;  // as the user reads it: tells when no frame comes any more
 
   // The frame that is shown, or the still that UM_STILL_READY announced. selected: only that part of it, but for raw

@@ -110,6 +110,15 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
   return parts;
 }
 
+struct Devices {
+  Devices() {
+    start_devices();
+    marker_fini();  // no test keeps its settings for the next one
+    dovrin_install(FakeCamera::api());
+  }
+  ~Devices() { stop_devices(); }
+};
+
 struct LiveWindow : testing::Test {
   explicit LiveWindow(FakeCameraOptions options = {.sizes = {{kWidth, kHeight}, {kWidth / 2, kHeight / 2}},
                                                    .stills = {{kWidth * 2, kHeight * 2}}})
@@ -118,7 +127,6 @@ struct LiveWindow : testing::Test {
     forget_settings();
     for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
     for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
-    dovrin_install(FakeCamera::api());
   }
   ~LiveWindow() override {
     settle();
@@ -161,10 +169,11 @@ struct LiveWindow : testing::Test {
   QStringList files() { return QDir(place.path()).entryList(QDir::Files); }
 
   Camera camera;
-  Pane pane;
-  FakeShell shell;
   QTemporaryDir place;
   ui::Answers answers;
+  const Devices devices;
+  Pane pane;
+  FakeShell shell;
   int frames = 0;
 };
 
@@ -381,8 +390,7 @@ TEST_F(LiveWindow, ABatchEndsWithARecordingThatFails) {
   frame();
   live.set_resolution(1, false);  // the file can't take frames of another size
   camera.send();
-  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
-  EXPECT_FALSE(live.recordings().batch());
+  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty() && !live.recordings().batch(); }));
   EXPECT_TRUE(live.recordings().can_record());
 }
 
@@ -772,8 +780,9 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
       return !shell.live_window();
     }));
   }
-  EXPECT_TRUE(pane.detached_open);     // it always let go before the camera was closed
-  ASSERT_EQ(answers.asked.size(), 2);  // the recording and the batch, to which no frame came
+  EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
+  // The recording and the batch, to which no frame came.
+  ASSERT_TRUE(eventually([&] { return answers.asked.size() == 2; }));
   for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
 }
 

@@ -1,7 +1,6 @@
 // What a live window records: one file, or a batch of them one after the other. Broadcasts, too.
 #pragma once
 #include <QTimer>
-#include <any>
 
 #include "app/capture/batch_plan.h"
 #include "app/capture/live_source.h"
@@ -21,8 +20,8 @@ class Recordings {
   bool can_broadcast() const;
   void ToggleBroadcast();
 
-  void OnCaptureState(DovrinCaptureEnd, const std::any& payload);  // UM_CAPTURE_STATE
-  void close();                                                    // ends all; the files are complete when it returns
+  void OnCaptureState(DovrinCaptureEnd);  // UM_CAPTURE_STATE
+  void close();
 
   QString status();        // of the file or batch that is being recorded; empty: none
   QString folder() const;  // where it goes

@@ -10,6 +10,13 @@
 
 QImage image_part(const PackedDib& image, const QRect& part) {
   if (!image || image.raw() || part.isEmpty()) return {};
+  if (image.bits() >= 8 && QRect(0, 0, image.width(), image.height()).contains(part)) {
+    DibView inside = image.view();
+    inside.rows = inside.row(inside.height - 1 - part.bottom()) + ptrdiff_t{part.left()} * inside.bits / 8;
+    inside.width = part.width();
+    inside.height = part.height();
+    return ui::to_qimage(inside).convertToFormat(QImage::Format_RGB32);
+  }
   QImage copy(part.size(), QImage::Format_RGB32);
   if (copy.isNull()) return {};
   QPainter painter(&copy);

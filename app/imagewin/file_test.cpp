@@ -305,7 +305,7 @@ TEST_F(FileTest, a_file_under_the_name_of_another_type_is_copied_as_its_own) {
 }
 
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
-  app().capture.nameFormat = NameFormat::Time;
+  kNameFormat.write(NameFormat::Time);
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .info = {.date_original = "2024-03-05T06:07:08"}});
   ASSERT_TRUE(save_in_folder(view, folder.path()));
   EXPECT_TRUE(QFileInfo(view.path()).fileName().contains("20240305060708")) << view.path().toStdString();

@@ -59,7 +59,7 @@ void ImageEdit::put(const PackedDib& image) {
 }
 
 void ImageEdit::accept(const QString& undo_name) {
-  if (!ok_ || !view_) return;
+  if (!previewed_ || !view_) return;
   kept_ = view_->image();
   previewed_ = false;
   view_->push_undo(undo_name);

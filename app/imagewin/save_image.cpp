@@ -203,7 +203,7 @@ static QString named_path(CScopeView& view, const QString& folder) {
   const auto named = MakeCaptureFileName(folder, taken.isValid() ? taken : QDateTime::currentDateTime(),
                                          view.picture_size(), false, static_cast<unsigned>(view.number()));
   if (!named) {
-    ui::ask(&view, lintavo_string("ids_savefilefail2"), ui::Ask::Error);
+    ui::ask(&view, format_text(lintavo_string("ids_savefolderfail"), folder), ui::Ask::Error);
     return {};
   }
   return layers && !file_can_keep_layers(*named, layers)

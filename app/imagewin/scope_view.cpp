@@ -55,6 +55,7 @@ void CScopeView::SetImage(NewImage n) {
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
+  d->name = n.name;
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);
   d->file_holds_more = n.file_holds_more;
@@ -224,7 +225,8 @@ int CScopeView::number() const {
 }
 
 QString CScopeView::title() const {
-  return has_file() ? QFileInfo(d->path).fileName() : format_text("%04u", static_cast<unsigned>(d->number));
+  if (has_file()) return QFileInfo(d->path).fileName();
+  return d->name.isEmpty() ? format_text("%04u", static_cast<unsigned>(d->number)) : d->name;
 }
 
 void CScopeView::UpdateTitle() {

@@ -63,7 +63,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   ContainerVariant container_variant() const;  // as the file was opened or from the settings
   void set_container_variant(ContainerVariant);
   void UpdateTitle();
-  QString title() const;  // file name or number, without "*"
+  QString title() const;  // file name, name or number, without "*"
   int number() const;     // of a window that began without a file, else 0
 
   // Zoom. Until somebody chooses one, the whole picture is shown, as large as its window allows, but never above 100 %.

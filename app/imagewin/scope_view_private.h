@@ -27,6 +27,7 @@ struct CScopeView::Private {
   bool file_holds_more = false;
   std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
+  QString name;  // in place of it
 
   QSize live_size;
   std::function<void(QPainter&, const ViewMap&)> live;

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <mutex>
 #include <numbers>
 #include <string_view>
 #include <vector>
 
 #include "camera/sim/subjects.h"
+#include "platform/mutex.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
 
@@ -243,10 +243,10 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
 
 // The last two are kept: a still has another size than the live picture.
 std::shared_ptr<const Painting> painting_of(int width, int height) {
-  static std::mutex lock;
+  static platform::Mutex lock;
   static std::array<std::shared_ptr<const Painting>, 2> kept;
   const auto fits = [&](const auto& p) { return p && p->field_width == width && p->field_height == height; };
-  const std::lock_guard guard(lock);
+  platform::Lock guard(lock);
   if (!fits(kept[0])) std::swap(kept[0], kept[1]);
   if (!fits(kept[0])) kept[0] = std::make_shared<Painting>(width, height);
   return kept[0];

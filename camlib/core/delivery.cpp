@@ -1,28 +1,30 @@
 // The thread that hands images over, and what else takes frames from its queue.
-#include "camlib/core/base_impl.h"
+#include "camlib/core/camera_stream.h"
 #include "camlib/log/guarded.h"
 
-void BaseImpl::delivery_thread() {
-  const Inside inside(*this);
-  if (!guarded([this] { deliver_frames(); })) fail_stream();
-  std::unique_lock lock(lock_);
-  if (run_ == Run::Stopped) return;
-  const int result = grab_result_;
-  lock.unlock();
+void CameraStream::delivery_thread() {
+  const CameraCallbacks::Inside inside(callbacks_);
+  if (!guarded([this] { deliver_frames(); })) fail();
+  int result;
+  {
+    platform::Lock lock(lock_);
+    if (run_ == Run::Stopped) return;
+    result = grab_result_;
+  }
   guarded([&] {
-    call(data_, nullptr, nullptr, 0);
-    call(frame_, nullptr, nullptr, 0, nullptr, nullptr, 0, 0u);
-    raise(result == kGrabGone   ? ZENTRIX_EVENT_DISCONNECTED
-          : result == kNoFrames ? ZENTRIX_EVENT_NOFRAMETIMEOUT
-                                : ZENTRIX_EVENT_ERROR);
+    callbacks_.call(callbacks_.data, nullptr, nullptr, 0);
+    callbacks_.call(callbacks_.frame, nullptr, nullptr, 0, nullptr, nullptr, 0, 0u);
+    callbacks_.raise(result == kGrabGone   ? ZENTRIX_EVENT_DISCONNECTED
+                     : result == kNoFrames ? ZENTRIX_EVENT_NOFRAMETIMEOUT
+                                           : ZENTRIX_EVENT_ERROR);
   });
 }
 
-void BaseImpl::deliver_frames() {
+void CameraStream::deliver_frames() {
   int priority = 0;
-  std::unique_lock lock(lock_);
+  platform::Lock lock(lock_);
   while (run_ != Run::Stopped && grab_result_ >= 0) {
-    if (!snaps_.empty() && snaps_.front() != preview_) {
+    if (!snaps_.empty() && snaps_.front() != helper_.ResolutionIndex()) {
       const uint32_t index = snaps_.front();
       snaps_.pop_front();
       drop_filled(0);
@@ -32,7 +34,7 @@ void BaseImpl::deliver_frames() {
       continue;
     }
     if (paused_) drop_filled(0);
-    if (real_time_ && !helper_->IsTriggerMode()) drop_filled(1);
+    if (settings.newest && !helper_.IsTriggerMode()) drop_filled(1);
     if (filled_.empty()) {
       changed_.wait(lock);
       continue;
@@ -49,35 +51,33 @@ void BaseImpl::deliver_frames() {
   }
 }
 
-// lock_ is held, here and in the next one.
-void BaseImpl::drop_filled(size_t but) {
+void CameraStream::drop_filled(size_t but) {
   while (filled_.size() > but) {
     CameraBuffer& oldest = *filled_.front();
     filled_.erase(filled_.begin());
     give_back(oldest);
   }
 }
-void BaseImpl::give_back(CameraBuffer& slot) {
+void CameraStream::give_back(CameraBuffer& slot) {
   free_.push_back(&slot);
   changed_.notify_all();
 }
 
-HRESULT BaseImpl::Flush() {
-  isp_drop_uploaded(helper_->pipeline().get());
-  std::lock_guard guard(lock_);
+HRESULT CameraStream::flush() {
+  isp_drop_uploaded(helper_.pipeline().get());
+  platform::Lock lock(lock_);
   drop_filled(0);
   std::ranges::move(ready_, std::back_inserter(free_pictures_));
   ready_.clear();
   return S_OK;
 }
 
-HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) {
-  if (!buffer) return E_POINTER;
+HRESULT CameraStream::wait(std::span<uint8_t> image, platform::Event* abort) {
   if (would_wait_for_itself()) return RPC_E_WRONG_THREAD;
-  if (bytes < shape(preview_).bytes()) return E_FAIL;
+  if (image.size() < shape(helper_.ResolutionIndex()).bytes()) return E_FAIL;
   CameraBuffer* slot = nullptr;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock lock(lock_);
     if (run_ == Run::Stopped) return S_FALSE;
     if (grab_result_ < 0) return E_FAIL;
     if (!filled_.empty()) {
@@ -91,13 +91,13 @@ HRESULT BaseImpl::WaitImage(void* buffer, size_t bytes, platform::Event* abort) 
     platform::wait_any({events.data(), abort ? 3u : 2u});
     return S_FALSE;
   }
-  const Inside inside(*this);
+  const CameraCallbacks::Inside inside(callbacks_);
   const bool ok = guarded(false, [&] {
     const RawFrame frame = prepare(*slot);
     if (frame.width) tell(frame.taken);
-    return frame.width && render(frame, {static_cast<uint8_t*>(buffer), bytes});
+    return frame.width && render(frame, image);
   });
-  std::lock_guard guard(lock_);
+  platform::Lock lock(lock_);
   guests_--;
   give_back(*slot);
   return ok ? S_OK : E_FAIL;

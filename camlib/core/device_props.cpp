@@ -34,9 +34,6 @@ HRESULT BaseImpl::put_Fan(uint16_t speed) {
   if (helper_->put_Fan(speed) == E_INVALIDARG) return E_INVALIDARG;
   return helper_->Open() ? S_OK : E_UNEXPECTED;
 }
-HRESULT BaseImpl::get_FanMaxSpeed() {
-  return helper_->has(ZENTRIX_FLAG_FAN) ? helper_->info().fan_max : E_NOTIMPL;
-}
 
 HRESULT BaseImpl::get_TEC(int* on) {
   if (!helper_->has(ZENTRIX_FLAG_TEC_ONOFF)) return E_NOTIMPL;
@@ -120,9 +117,6 @@ HRESULT BaseImpl::put_LEDState(uint16_t led, uint16_t state, uint16_t period) {
 HRESULT BaseImpl::ST4PlusGuide(uint32_t direction, uint32_t milliseconds) {
   if (direction > 4 || (direction < 4 && milliseconds == 0)) return E_INVALIDARG;
   return helper_->Open() ? helper_->usb().ST4Pulse(direction, milliseconds) : E_UNEXPECTED;
-}
-HRESULT BaseImpl::ST4PlusGuideState() {
-  return helper_->Open() && helper_->usb().ST4State();
 }
 
 // ---- Identity

@@ -1,12 +1,12 @@
 // How each image was taken. Its facts go with it from the grab to whoever gets it.
-#include "camlib/core/base_impl.h"
+#include "camlib/core/camera_stream.h"
 #include "platform/clock.h"
 
 namespace {
 constexpr uint64_t kTemperatureMs = 5000;
 
 struct Last {
-  const void* camera;
+  const CameraStream* stream;
   Taken taken;
 };
 // With a fixed place: see t_inside.
@@ -14,42 +14,42 @@ struct Last {
 }  // namespace
 
 // It changes slowly, and a reading takes several requests.
-int16_t BaseImpl::recent_temperature() {
+int16_t CameraStream::recent_temperature() {
   const uint64_t now = platform::tick_ms();
   if (const uint64_t before = measured_ms_; before == 0 || now - before > kTemperatureMs) {
     measured_ms_ = now;
     int16_t tenths = 0;
-    const bool known = helper_->has(ZENTRIX_FLAG_GETTEMPERATURE) && succeeded(helper_->usb().GetTemperature(&tenths));
+    const bool known = helper_.has(ZENTRIX_FLAG_GETTEMPERATURE) && succeeded(helper_.usb().GetTemperature(&tenths));
     temperature_ = known ? tenths : INT16_MIN;
   }
   return temperature_;
 }
 
 // binning: in the library, beside that of the size.
-Taken BaseImpl::taken(const Exposed& exposed, uint32_t index, int binning) {
-  const ResolutionEntry& s = helper_->info().size[index];
+Taken CameraStream::taken(const Exposed& exposed, uint32_t index, int binning) {
+  const ResolutionEntry& s = helper_.info().size[index];
   ZentrixFrameInfo info{.exposure = exposed.time,
                         .gain = exposed.gain,
                         .temperature = recent_temperature(),
                         .numerator = s.numerator * binning,
                         .denominator = s.denominator};
   if (info.numerator % info.denominator == 0) info.binning = info.numerator / info.denominator;
-  helper_->get_PixelSize(index, &info.pixel_x, &info.pixel_y);
+  helper_.get_PixelSize(index, &info.pixel_x, &info.pixel_y);
   info.pixel_x *= static_cast<float>(binning);
   info.pixel_y *= static_cast<float>(binning);
   return {info, exposed.came - exposed.time};
 }
 
-void BaseImpl::tell(const Taken& taken) const {
+void CameraStream::tell(const Taken& taken) const {
   t_last = {this, taken};
 }
-void BaseImpl::forget_taken() const {
-  if (t_last.camera == this) t_last = {};
+void CameraStream::forget() const {
+  if (t_last.stream == this) t_last = {};
 }
 
-HRESULT BaseImpl::get_FrameInfo(ZentrixFrameInfo* info) {
+HRESULT CameraStream::frame_info(ZentrixFrameInfo* info) const {
   if (!info) return E_POINTER;
-  if (t_last.camera != this) return E_UNEXPECTED;
+  if (t_last.stream != this) return E_UNEXPECTED;
   *info = t_last.taken.info;
   info->age = platform::tick_us() - t_last.taken.began;
   return S_OK;

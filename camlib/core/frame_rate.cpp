@@ -8,28 +8,28 @@ constexpr uint64_t kSlotMs = 10, kSampleMs = 3000;
 }
 
 void CFrameRate::reset() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   first_ = 0;
   total_ = 0;
   samples_ = 0;
 }
 
 void CFrameRate::put_limit(uint32_t fps) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   limit_ = fps;
   last_slot_ = history_ = last_delivered_ = 0;
 }
 uint32_t CFrameRate::limit() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return limit_;
 }
 void CFrameRate::put_limit_off(bool off) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   off_ = off;
 }
 
 bool CFrameRate::frame(uint64_t now_ms) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (total_++ == 0) first_ = now_ms;
   if (samples_ == 0 || now_ms - ring_[(samples_ - 1) % ring_.size()].ms > kSampleMs)
     ring_[samples_++ % ring_.size()] = {now_ms, total_};
@@ -45,7 +45,8 @@ bool CFrameRate::deliver(uint64_t now_ms) {
     last_delivered_ = now_ms;
     return true;
   }
-  const auto last = [&](uint32_t slots) { return slots >= 64 ? history_ : history_ & ((uint64_t{1} << slots) - 1); };
+  const auto last = [&](uint32_t slots)
+                        REQUIRES(lock_) { return slots >= 64 ? history_ : history_ & ((uint64_t{1} << slots) - 1); };
   const uint64_t slot = now_ms / kSlotMs, elapsed = slot - last_slot_;
   last_slot_ = slot;
   history_ = elapsed >= 64 ? 0 : history_ << elapsed;
@@ -56,7 +57,7 @@ bool CFrameRate::deliver(uint64_t now_ms) {
 }
 
 CFrameRate::Rate CFrameRate::rate(uint64_t now_ms) const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (samples_ < 2) return {total_, total_ ? static_cast<uint32_t>(now_ms - first_) : 0, total_};
   const Sample& newest = ring_[(samples_ - 1) % ring_.size()];
   const Sample& oldest = ring_[samples_ <= ring_.size() ? 0 : samples_ % ring_.size()];

@@ -2,7 +2,8 @@
 #pragma once
 #include <array>
 #include <cstdint>
-#include <mutex>
+
+#include "platform/mutex.h"
 
 class CFrameRate {
  public:
@@ -19,20 +20,20 @@ class CFrameRate {
   Rate rate(uint64_t now_ms) const;
 
  private:
-  bool deliver(uint64_t now_ms);
+  bool deliver(uint64_t now_ms) REQUIRES(lock_);
 
   struct Sample {
     uint64_t ms;
     uint32_t total;
   };
-  mutable std::mutex lock_;
-  uint32_t limit_ = 0;
-  bool off_ = false;
-  uint64_t last_slot_ = 0;       // of the last frame, in steps of 10 ms
-  uint64_t history_ = 0;         // bit k: one was delivered k slots ago
-  uint64_t last_delivered_ = 0;  // ms
-  uint64_t first_ = 0;
-  uint32_t total_ = 0;
-  std::array<Sample, 10> ring_{};  // one every 3 seconds
-  size_t samples_ = 0;             // ever taken; the newest is at samples_ - 1
+  mutable platform::Mutex lock_;
+  uint32_t limit_ GUARDED_BY(lock_) = 0;
+  bool off_ GUARDED_BY(lock_) = false;
+  uint64_t last_slot_ GUARDED_BY(lock_) = 0;       // of the last frame, in steps of 10 ms
+  uint64_t history_ GUARDED_BY(lock_) = 0;         // bit k: one was delivered k slots ago
+  uint64_t last_delivered_ GUARDED_BY(lock_) = 0;  // ms
+  uint64_t first_ GUARDED_BY(lock_) = 0;
+  uint32_t total_ GUARDED_BY(lock_) = 0;
+  std::array<Sample, 10> ring_ GUARDED_BY(lock_){};  // one every 3 seconds
+  size_t samples_ GUARDED_BY(lock_) = 0;             // ever taken; the newest is at samples_ - 1
 };

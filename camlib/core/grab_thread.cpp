@@ -3,41 +3,47 @@
 
 #include <algorithm>
 
-#include "camlib/core/base_impl.h"
+#include "camlib/core/camera_stream.h"
 #include "camlib/log/guarded.h"
 
 // Of the calling thread, as far as the user may.
-void BaseImpl::follow_priority(int& present) const {
-  const int wanted = priority_;
+void CameraStream::follow_priority(int& present) const {
+  const int wanted = settings.priority;
   if (wanted != present) setpriority(PRIO_PROCESS, 0, -5 * wanted);
   present = wanted;
 }
 
+int CameraStream::added_samples() const {
+  const int factor = settings.binning & 0x7F;
+  const bool sums = !(settings.binning & 0x80) && !isp_ocl_active(helper_.pipeline().get());  // which shows no binning
+  return sums ? factor * factor : 1;
+}
+
 // Without a trigger in the camera, frames are let through one by one.
-bool BaseImpl::triggers_here() const {
-  return !helper_->has(ZENTRIX_FLAG_TRIGGER) && helper_->IsTriggerMode();
+bool CameraStream::triggers_here() const {
+  return !helper_.has(ZENTRIX_FLAG_TRIGGER) && helper_.IsTriggerMode();
 }
 
-void BaseImpl::grab_thread() {
-  const Inside inside(*this, true);
-  if (!guarded([this] { grab_frames(); })) fail_stream();
+void CameraStream::grab_thread() {
+  const CameraCallbacks::Inside inside(callbacks_, true);
+  if (!guarded([this] { grab_frames(); })) fail();
 }
 
-void BaseImpl::grab_frames() {
+void CameraStream::grab_frames() {
   int priority = 0;
-  helper_->usb().WriteControl(3);
-  helper_->usb().RestartStream();
+  helper_.usb().WriteControl(3);
+  helper_.usb().RestartStream();
   while (CameraBuffer* slot = next_slot()) {
     follow_priority(priority);
-    slot->binning = binning_ & 0x7F;
-    slot->binning_average = binning_ & 0x80;
+    slot->binning = settings.binning & 0x7F;
+    slot->binning_average = settings.binning & 0x80;
     slot->added = added_samples();
-    finish_grab(*slot, guarded<int>(kGrabFailed, [&] { return helper_->GrabOne(*slot, stop_); }));
+    finish_grab(*slot, guarded<int>(kGrabFailed, [&] { return helper_.GrabOne(*slot, stop_); }));
   }
 }
 
-CameraBuffer* BaseImpl::next_slot() {
-  std::unique_lock lock(lock_);
+CameraBuffer* CameraStream::next_slot() {
+  platform::Lock lock(lock_);
   for (;; changed_.wait(lock)) {
     if (run_ == Run::Stopped || grab_result_ < 0) return nullptr;
     if (run_ == Run::HoldWanted) {
@@ -52,10 +58,10 @@ CameraBuffer* BaseImpl::next_slot() {
   }
 }
 
-void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
-  const uint64_t now = result == kGrabNone ? helper_->usb().NowMs() : 0;
+void CameraStream::finish_grab(CameraBuffer& slot, int result) {
+  const uint64_t now = result == kGrabNone ? helper_.usb().NowMs() : 0;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock lock(lock_);
     grabbing_ = false;
     grabs_++;
     if (result == kGrabFrame && is_present(slot.wanted)) {
@@ -67,9 +73,9 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
       free_.push_back(&slot);
     }
     if (result == kGrabNone) {
-      if (none_since_ == 0) none_since_ = now;
-      const uint64_t patience = std::max<uint64_t>(10000, 2 * uint64_t{helper_->info().exposure.maximum} / 1000 + 2000);
-      if (no_frame_timeout_ && !helper_->IsTriggerMode() && now - none_since_ > patience) result = kNoFrames;
+      if (none_since_ == 0 || !settings.timeout) none_since_ = now;
+      const uint64_t patience = std::max<uint64_t>(10000, 2 * uint64_t{helper_.info().exposure.maximum} / 1000 + 2000);
+      if (settings.timeout && !helper_.IsTriggerMode() && now - none_since_ > patience) result = kNoFrames;
     }
     if (result < 0 && result != kGrabStopped && result != kGrabRecoverable) {
       grab_result_ = result;
@@ -85,24 +91,32 @@ void BaseImpl::finish_grab(CameraBuffer& slot, int result) {
 }
 
 // Whoever hears of the error may leave the work to another thread. Grabbing on meanwhile would only meet the next one.
-void BaseImpl::await_recovery() {
+void CameraStream::await_recovery() {
   constexpr std::chrono::seconds kPatience{5};
-  const auto callback = get(error_);
+  const auto callback = callbacks_.error.get();
   if (!callback) return;
-  std::unique_lock lock(lock_);
-  recovered_ = false;
-  lock.unlock();
+  {
+    platform::Lock lock(lock_);
+    recovered_ = false;
+  }
   callback.call(callback.ctx, kGrabRecoverable);
-  lock.lock();
-  changed_.wait_for(lock, kPatience, [this] { return recovered_ || run_ == Run::Stopped; });
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  platform::Lock lock(lock_);
+  while (!recovered_ && run_ != Run::Stopped && changed_.wait_until(lock, end) == std::cv_status::no_timeout) {
+  }
+}
+void CameraStream::recovered() {
+  platform::Lock lock(lock_);
+  recovered_ = true;
+  changed_.notify_all();
 }
 
 // A grab may wait for a trigger as long as it likes. It ends at once, and the next one sees what has changed.
-void BaseImpl::interrupt_grab() {
-  std::unique_lock lock(lock_);
+void CameraStream::interrupt_grab() {
+  platform::Lock lock(lock_);
   if (run_ == Run::Stopped || !grabbing_) return;
   const uint32_t before = grabs_;
   stop_.set();
-  changed_.wait(lock, [&] { return grabs_ != before; });
+  while (grabs_ == before) changed_.wait(lock);
   if (run_ != Run::Stopped) stop_.reset();
 }

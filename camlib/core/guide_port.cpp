@@ -1,13 +1,13 @@
 // The guide port for programs that open no camera: that of a camera, or a USB adapter that speaks HID reports.
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <new>
 
 #include "camlib/core/hid_calls.h"
 #include "camlib/log/guarded.h"
 #include "camlib/models/model_table.h"
 #include "camlib/usb/ezusb.h"
+#include "platform/mutex.h"
 
 namespace {
 
@@ -20,11 +20,11 @@ struct HidClose {
 
 // One connection for the whole process: to a camera or to the adapter.
 struct GuidePort {
-  std::mutex lock;
-  std::unique_ptr<CEzusb> camera;
-  std::unique_ptr<hid_device, HidClose> adapter;
+  platform::Mutex lock;
+  std::unique_ptr<CEzusb> camera GUARDED_BY(lock);
+  std::unique_ptr<hid_device, HidClose> adapter GUARDED_BY(lock);
 
-  bool connect() {
+  bool connect() REQUIRES(lock) {
     if (camera || adapter) return true;
     for (const UsbEntry& device : usb_backend().list()) {
       const ModelTableEntry* row = find_model(device);
@@ -49,8 +49,8 @@ GuidePort& port() {
 
 int DllST4Connect(int connect) {
   GuidePort& p = port();
-  std::lock_guard guard(p.lock);
-  if (connect) return guarded(false, [&] { return p.connect(); });
+  platform::Lock guard(p.lock);
+  if (connect) return guarded(false, [&]() REQUIRES(p.lock) { return p.connect(); });
   if (p.camera) p.camera->ReleaseHandle();  // first: closing would stop the stream of whoever has the camera open
   p.camera.reset();
   p.adapter.reset();
@@ -59,8 +59,8 @@ int DllST4Connect(int connect) {
 
 int DllST4PlusGuide(uint32_t direction, uint32_t milliseconds) {
   GuidePort& p = port();
-  std::lock_guard guard(p.lock);
-  if (p.camera) return guarded(E_FAIL, [&] { return p.camera->ST4Pulse(direction, milliseconds); });
+  platform::Lock guard(p.lock);
+  if (p.camera) return guarded(E_FAIL, [&]() REQUIRES(p.lock) { return p.camera->ST4Pulse(direction, milliseconds); });
   if (!p.adapter || direction > 4) return 0;
   const uint32_t ms = std::min(milliseconds, 0xFFFFu);
   const uint8_t report[] = {kPulseReport, static_cast<uint8_t>(kRequestGuidePulse + direction),
@@ -70,8 +70,8 @@ int DllST4PlusGuide(uint32_t direction, uint32_t milliseconds) {
 
 int DllST4PlusGuideState() {
   GuidePort& p = port();
-  std::lock_guard guard(p.lock);
-  if (p.camera) return guarded(false, [&] { return p.camera->ST4State(); });
+  platform::Lock guard(p.lock);
+  if (p.camera) return guarded(false, [&]() REQUIRES(p.lock) { return p.camera->ST4State(); });
   uint8_t report[2] = {kStateReport, 0};
   return p.adapter && hid_calls.get_input_report(p.adapter.get(), report, sizeof report) > 0 && report[1] != 0;
 }

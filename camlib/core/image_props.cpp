@@ -21,9 +21,6 @@ HRESULT done(bool ok, HRESULT without) {
 HRESULT BaseImpl::get_AutoExpoEnable(int* on) {
   return read(on, [](const IspSettings& s) { return s.ae_enabled != 0; });
 }
-HRESULT BaseImpl::put_AutoExpoEnable(int on) {
-  return helper_->put_AutoExpoEnable(on != 0);
-}
 HRESULT BaseImpl::get_AutoExpoTarget(uint16_t* target) {
   return read(
       target, [](const IspSettings& s) { return s.ae_target; }, E_FAIL);
@@ -41,9 +38,6 @@ HRESULT BaseImpl::get_ExpoTime(uint32_t* microseconds) {
   *microseconds = isp_exposure(p.get()).time;
   return done(p != nullptr, E_UNEXPECTED);
 }
-HRESULT BaseImpl::put_ExpoTime(uint32_t microseconds) {
-  return helper_->put_ExpoTime(microseconds);
-}
 HRESULT BaseImpl::get_EffectiveExpoTime(uint32_t* microseconds) {
   return microseconds ? helper_->GetEffectiveExpoTime(microseconds) : E_POINTER;
 }
@@ -60,9 +54,6 @@ HRESULT BaseImpl::get_ExpoAGain(uint16_t* percent) {
   *percent = isp_exposure(p.get()).gain;
   return done(p != nullptr, E_UNEXPECTED);
 }
-HRESULT BaseImpl::put_ExpoAGain(uint16_t percent) {
-  return helper_->put_ExpoAGain(percent);
-}
 HRESULT BaseImpl::get_ExpoAGainRange(uint16_t* min, uint16_t* max, uint16_t* def) {
   const IspRange<uint16_t>& range = helper_->info().gain;
   give(min, range.minimum);
@@ -73,18 +64,6 @@ HRESULT BaseImpl::get_ExpoAGainRange(uint16_t* min, uint16_t* max, uint16_t* def
 
 // ---- Measuring rectangles
 
-HRESULT BaseImpl::put_AuxRect(const PictureRect* rect) {
-  return helper_->put_AuxRect(rect);
-}
-HRESULT BaseImpl::put_AWBAuxRect(const PictureRect* rect) {
-  return helper_->put_AWBRect(rect);
-}
-HRESULT BaseImpl::put_AEAuxRect(const PictureRect* rect) {
-  return helper_->put_AERect(rect);
-}
-HRESULT BaseImpl::put_ABBAuxRect(const PictureRect* rect) {
-  return helper_->put_ABBRect(rect);
-}
 HRESULT BaseImpl::get_rect(IspArea area, PictureRect* rect) const {
   if (!rect) return E_POINTER;
   const auto p = helper_->pipeline();
@@ -170,7 +149,7 @@ HRESULT BaseImpl::get_Gamma(int* gamma) {
 HRESULT BaseImpl::put_Chrome(int grey) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!isp_put_monochrome(helper_->pipeline().get(), grey != 0)) return E_UNEXPECTED;
-  OnChrome();
+  callbacks_.OnChrome();
   return S_OK;
 }
 HRESULT BaseImpl::get_Chrome(int* grey) {
@@ -223,7 +202,7 @@ HRESULT BaseImpl::get_LevelRange(uint16_t low[4], uint16_t high[4]) {
   return S_OK;
 }
 HRESULT BaseImpl::LevelRangeAuto() {
-  if (!started_) return E_UNEXPECTED;
+  if (!stream_.started()) return E_UNEXPECTED;
   return done(isp_level_range_auto(helper_->pipeline().get()), E_UNEXPECTED);
 }
 
@@ -351,21 +330,21 @@ HRESULT BaseImpl::get_BlackBalance(uint16_t level[3]) {
 // One-push: the next frame is measured, then the callback comes.
 HRESULT BaseImpl::put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
-  if (!started_) return E_UNEXPECTED;
+  if (!stream_.started()) return E_UNEXPECTED;
   if (!helper_->temp_tint()) return E_NOTIMPL;
-  put(temp_tint_, callback, ctx);
+  callbacks_.temp_tint.put(callback, ctx);
   return done(isp_start_white_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 HRESULT BaseImpl::AwbInit(ZENTRIX_WBGAIN_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
-  if (!started_) return E_UNEXPECTED;
+  if (!stream_.started()) return E_UNEXPECTED;
   if (helper_->temp_tint()) return E_NOTIMPL;
-  put(wb_gain_, callback, ctx);
+  callbacks_.wb_gain.put(callback, ctx);
   return done(isp_start_white_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 HRESULT BaseImpl::AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) {
-  if (!started_) return E_UNEXPECTED;
-  put(black_, callback, ctx);
+  if (!stream_.started()) return E_UNEXPECTED;
+  callbacks_.black.put(callback, ctx);
   return done(isp_start_black_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 
@@ -375,25 +354,19 @@ HRESULT BaseImpl::GetHistogram(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx) {
   return GetHistogramEx(callback, ctx, every_histogram_ ? ZENTRIX_HISTOGRAM_EVERY_FRAME : ZENTRIX_HISTOGRAM_NEXT_FRAME);
 }
 HRESULT BaseImpl::GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) {
-  if (!started_) return E_UNEXPECTED;
-  put(histogram_, callback, ctx);
+  if (!stream_.started()) return E_UNEXPECTED;
+  callbacks_.histogram.put(callback, ctx);
   helper_->put_Histogram(mode & 2 ? IspHistogram::EveryFrame : mode & 1 ? IspHistogram::NextFrame : IspHistogram::None);
   return S_OK;
 }
 HRESULT BaseImpl::put_HistogramCallback(ZENTRIX_RAW_HISTOGRAM_CALLBACK callback, void* ctx) {
-  put(raw_histogram_, callback, ctx);
+  callbacks_.raw_histogram.put(callback, ctx);
   helper_->put_RawHistogram(callback != nullptr);
   return S_OK;
 }
 
-HRESULT BaseImpl::put_ProcessMode(int mode) {
-  return helper_->put_ProcessMode(mode);
-}
 HRESULT BaseImpl::get_ProcessMode(int* mode) {
   return read(mode, [](const IspSettings& s) { return (s.process_flags & 0x3F) == kIspWhiteBalance; });
-}
-HRESULT BaseImpl::put_ProcessFlag(uint8_t stages) {
-  return helper_->put_ProcessFlag(stages);
 }
 HRESULT BaseImpl::get_ProcessFlag() {
   const auto p = helper_->pipeline();

@@ -21,25 +21,21 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
   };
   switch (option) {
     case ZENTRIX_OPTION_NOFRAME_TIMEOUT:
-      if (no_frame_timeout_.exchange(value != 0) != (value != 0)) {
-        std::lock_guard guard(lock_);
-        none_since_ = 0;
-      }
-      return S_OK;
+      return keep(stream_.settings.timeout);
     case ZENTRIX_OPTION_THREAD_PRIORITY:
       if (value < 0 || value > 2) return E_INVALIDARG;
-      return priority_.exchange(value) == value ? S_FALSE : S_OK;
+      return stream_.settings.priority.exchange(value) == value ? S_FALSE : S_OK;
     case ZENTRIX_OPTION_PROCESSMODE:
       return put_ProcessMode(value);
     case ZENTRIX_OPTION_RAW:
-      return while_stopped([&] { raw_ = value != 0; });
+      return stream_.while_stopped([&] { stream_.settings.raw = value != 0; });
     case ZENTRIX_OPTION_HISTOGRAM:
       return keep(every_histogram_);
     case ZENTRIX_OPTION_BITDEPTH: {
       const bool high = value != 0;
       if (!helper_->has(ZENTRIX_FLAG_HIGHDEPTH)) return E_NOTIMPL;
       if (helper_->IsHighBitDepth() == high) return S_FALSE;
-      return restart([&] { return helper_->put_HighBitDepth(high), S_OK; });
+      return stream_.restart([&] { return helper_->put_HighBitDepth(high), S_OK; });
     }
     case ZENTRIX_OPTION_FAN:
       return value < 0 || value > 0xFFFF ? E_INVALIDARG : put_Fan(static_cast<uint16_t>(value));
@@ -57,7 +53,7 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
       const bool grey = value == ZENTRIX_GREY8 || value == ZENTRIX_GREY16;
       if ((deep && !helper_->has(ZENTRIX_FLAG_HIGHDEPTH)) || (grey && !helper_->has(ZENTRIX_FLAG_MONO)))
         return E_NOTIMPL;
-      return while_stopped([&] { helper_->put_Format(static_cast<IspFormat>(value)); });
+      return stream_.while_stopped([&] { helper_->put_Format(static_cast<IspFormat>(value)); });
     }
     case ZENTRIX_OPTION_COLORMATRIX:
       return helper_->put_ColorMatrixEnable(value != 0), S_OK;
@@ -69,7 +65,7 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
       return isp_put_option(helper_->pipeline().get(), kIspGainLocked, value == 0) ? S_OK : E_UNEXPECTED;
     case ZENTRIX_OPTION_FRAMERATE:
       if (value < 0 || value > 63) return E_INVALIDARG;
-      frame_rate_.put_limit(static_cast<uint32_t>(value));
+      stream_.frame_rate.put_limit(static_cast<uint32_t>(value));
       return S_OK;
     case ZENTRIX_OPTION_DEMOSAIC:
     case ZENTRIX_OPTION_DEMOSAIC_VIDEO:
@@ -82,13 +78,13 @@ HRESULT BaseImpl::put_Option(uint32_t option, int value) {
     case ZENTRIX_OPTION_BLACKLEVEL_RAW:
       return helper_->put_BlackLevel(static_cast<uint32_t>(value));
     case ZENTRIX_OPTION_MULTITHREAD:
-      return while_stopped([&] { helper_->put_MultiThreaded(value != 0); });
+      return stream_.while_stopped([&] { helper_->put_MultiThreaded(value != 0); });
     case ZENTRIX_OPTION_BINNING: {
       const int factor = value & 0x7F;
       if ((value & ~0xFF) || factor < 1 || factor > 4) return E_INVALIDARG;
       const uint8_t binning = factor == 1 ? 1 : static_cast<uint8_t>(value);
-      if (binning_ == binning) return S_FALSE;
-      return restart([&] { return binning_ = binning, S_OK; });
+      if (stream_.settings.binning == binning) return S_FALSE;
+      return stream_.restart([&] { return stream_.settings.binning = binning, S_OK; });
     }
     case ZENTRIX_OPTION_ROTATE:
       return put_rotation(value);
@@ -104,13 +100,13 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
   const IspSettings look = isp_settings(helper_->pipeline().get());
   switch (option) {
     case ZENTRIX_OPTION_NOFRAME_TIMEOUT:
-      return give(value, no_frame_timeout_);
+      return give(value, stream_.settings.timeout);
     case ZENTRIX_OPTION_THREAD_PRIORITY:
-      return give(value, priority_);
+      return give(value, stream_.settings.priority);
     case ZENTRIX_OPTION_PROCESSMODE:
       return get_ProcessMode(value);
     case ZENTRIX_OPTION_RAW:
-      return give(value, raw_);
+      return give(value, stream_.settings.raw);
     case ZENTRIX_OPTION_HISTOGRAM:
       return give(value, every_histogram_);
     case ZENTRIX_OPTION_BITDEPTH:
@@ -140,7 +136,7 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
     case ZENTRIX_OPTION_AGAIN:
       return give(value, !(look.options & kIspGainLocked));
     case ZENTRIX_OPTION_FRAMERATE:
-      return give(value, static_cast<int>(frame_rate_.limit()));
+      return give(value, static_cast<int>(stream_.frame_rate.limit()));
     case ZENTRIX_OPTION_DEMOSAIC:
     case ZENTRIX_OPTION_DEMOSAIC_VIDEO:
     case ZENTRIX_OPTION_DEMOSAIC_STILL:
@@ -153,7 +149,7 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
     case ZENTRIX_OPTION_MULTITHREAD:
       return give(value, helper_->multi_threaded());
     case ZENTRIX_OPTION_BINNING:
-      return give(value, binning_);
+      return give(value, stream_.settings.binning);
     case ZENTRIX_OPTION_ROTATE:
       return helper_->get_Rotate(value);
     case ZENTRIX_OPTION_CG:
@@ -178,11 +174,11 @@ HRESULT BaseImpl::put_trigger_mode(int value) {
   if (!helper_->has(needed)) return E_NOTIMPL;
   CEzusb& usb = helper_->usb();
   if (usb.trigger_mode() == mode) return S_FALSE;
-  return restart([&] {
-    frame_rate_.reset();
+  return stream_.restart([&] {
+    stream_.frame_rate.reset();
     usb.put_trigger_mode(mode);
     helper_->ApplyModeExpoTime();
-    if (started_) usb.ApplyTriggerMode();
+    if (stream_.started()) usb.ApplyTriggerMode();
     return S_OK;
   });
 }
@@ -193,7 +189,7 @@ HRESULT BaseImpl::put_rotation(int angle) {
   if (const HRESULT result = helper_->get_Rotate(&present); failed(result)) return result;
   if (present == angle) return S_FALSE;
   if (present % 180 == angle % 180) return helper_->put_Rotate(angle);
-  return restart([&] { return helper_->put_Rotate(angle); });  // width and height change places
+  return stream_.restart([&] { return helper_->put_Rotate(angle); });  // width and height change places
 }
 
 HRESULT BaseImpl::put_demosaic(uint32_t option, int value) {

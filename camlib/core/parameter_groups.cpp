@@ -1,9 +1,6 @@
 // The named groups of settings.
 #include "camlib/core/base_impl.h"
 
-HRESULT BaseImpl::get_Count() {
-  return static_cast<HRESULT>(helper_->Count());
-}
 HRESULT BaseImpl::get_ProductName(char16_t name[32]) {
   if (!name) return E_POINTER;
   name[helper_->ProductName().copy(name, 31)] = 0;
@@ -13,12 +10,6 @@ HRESULT BaseImpl::get_Record(uint32_t index, PgtRecord* record) {
   if (!record) return E_POINTER;
   *record = helper_->GetRecord(index);
   return S_OK;
-}
-HRESULT BaseImpl::AddRecord(const char16_t* name) {
-  return helper_->AddRecord(name ? name : u"");
-}
-HRESULT BaseImpl::OverwriteRecord(uint32_t index) {
-  return helper_->OverwriteRecord(index);
 }
 HRESULT BaseImpl::ReplaceAll(const PgtRecord* records, uint32_t count) {
   if (!records && count) return E_POINTER;
@@ -39,7 +30,7 @@ HRESULT BaseImpl::ApplyRecord(uint32_t index) {
     return result;
   };
   if (!turns && !deepens) return apply();
-  return restart([&] {
+  return stream_.restart([&] {
     const HRESULT result = apply();
     helper_->put_HighBitDepth(helper_->IsHighBitDepth());
     return result;

@@ -8,12 +8,6 @@
 #include "camlib/isp/isp.h"
 #include "platform/memory.h"
 
-// How a picture was taken.
-struct Taken {
-  ZentrixFrameInfo info;  // but for its age
-  uint64_t began;         // the exposure, by platform::tick_us
-};
-
 // An image of the library. Raw: the sensor's samples, rows without padding; else as its format says.
 struct Picture {
   platform::BigBlock block;

@@ -23,26 +23,22 @@ HRESULT BaseImpl::put_Size(int width, int height) {
   return index < 0 ? E_INVALIDARG : put_eSize(static_cast<uint32_t>(index));
 }
 HRESULT BaseImpl::get_Size(int* width, int* height) {
-  return get_Resolution(preview_, width, height);
+  return get_Resolution(helper_->ResolutionIndex(), width, height);
 }
 
 HRESULT BaseImpl::put_eSize(uint32_t index) {
   if (index >= helper_->model().preview) return E_INVALIDARG;
-  return while_stopped([&] {
-    if (preview_ == index) return;
+  return stream_.while_stopped([&] {
+    if (helper_->ResolutionIndex() == index) return;
     helper_->usb().clear_roi();
-    preview_ = index;
     helper_->SetResolution(index);
-    reset_dark_field();
+    stream_.reset_dark_field();
   });
 }
 HRESULT BaseImpl::get_eSize(uint32_t* index) {
   if (!index) return E_POINTER;
-  *index = preview_;
+  *index = helper_->ResolutionIndex();
   return S_OK;
-}
-HRESULT BaseImpl::get_ResolutionNumber() {
-  return static_cast<HRESULT>(helper_->model().preview);
 }
 HRESULT BaseImpl::get_Resolution(uint32_t index, int* width, int* height) {
   if (index >= helper_->model().preview) return E_INVALIDARG;
@@ -75,18 +71,8 @@ HRESULT BaseImpl::get_StillIndex(uint32_t* index) {
   *index = still_;
   return S_OK;
 }
-HRESULT BaseImpl::get_StillResolutionNumber() {
-  return static_cast<HRESULT>(helper_->model().still);
-}
 HRESULT BaseImpl::get_StillResolution(uint32_t index, int* width, int* height) {
   return index >= helper_->model().still ? E_INVALIDARG : get_Resolution(index, width, height);
-}
-
-HRESULT BaseImpl::get_PixelSize(uint32_t index, float* x, float* y) {
-  return helper_->get_PixelSize(index, x, y);
-}
-HRESULT BaseImpl::get_Field() {
-  return helper_->usb().GetFieldCount();
 }
 
 // ---- Region of interest
@@ -109,24 +95,14 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   if (!roi) return E_INVALIDARG;
   CEzusb& usb = helper_->usb();
   const bool kept = !helper_->key().empty();  // such a camera changes it while it streams
-  if (!kept && in_callback()) return RPC_E_WRONG_THREAD;
+  if (!kept && callbacks_.inside()) return RPC_E_WRONG_THREAD;
   if (usb.requested_roi() == *roi) return S_OK;
   const auto change = [&] {  // the size may be another one by now
     const std::optional<RawRect> now = region(x, y, width, height);
     if (now) usb.put_roi(*now);
     return now ? S_OK : E_INVALIDARG;
   };
-  if (!kept) return restart(change, Restart::NewRegion);
-  {
-    std::unique_lock life(life_, std::defer_lock);
-    if (!in_callback()) life.lock();  // there it may be held by Stop, which waits for the callback
-    if (const HRESULT refused = change(); failed(refused)) return refused;
-  }
-  Flush();
-  reset_dark_field();
-  if (helper_->IsTriggerMode() && !on_grab_thread()) interrupt_grab();
-  helper_->SendRectsToIsp();
-  return S_OK;
+  return kept ? stream_.change_region(change) : stream_.restart(change, CameraStream::Restart::NewRegion);
 }
 
 HRESULT BaseImpl::get_Roi(int* x, int* y, int* width, int* height) {
@@ -139,20 +115,8 @@ HRESULT BaseImpl::get_Roi(int* x, int* y, int* width, int* height) {
   give(height, r.height());
   return S_OK;
 }
-HRESULT BaseImpl::put_RoiMode(int on, int x, int y) {
-  return helper_->put_RoiMode(on, x, y);
-}
-HRESULT BaseImpl::get_RoiMode(int* on, int* x, int* y) {
-  return helper_->get_RoiMode(on, x, y);
-}
 
 // ---- Speed and sampling
-
-int BaseImpl::added_samples() const {
-  const int factor = binning_ & 0x7F;
-  const bool sums = !(binning_ & 0x80) && !isp_ocl_active(helper_->pipeline().get());  // which shows no binning
-  return sums ? factor * factor : 1;
-}
 
 HRESULT BaseImpl::put_Speed(uint16_t level) {
   if (!helper_->info().max_speed) return E_UNEXPECTED;
@@ -165,9 +129,6 @@ HRESULT BaseImpl::get_Speed(uint16_t* level) {
   if (!level) return E_POINTER;
   *level = helper_->speed();
   return S_OK;
-}
-HRESULT BaseImpl::get_MaxSpeed() {
-  return helper_->info().max_speed;
 }
 HRESULT BaseImpl::put_HZ(int mains) {
   if (!helper_->has(ZENTRIX_FLAG_MAINS)) return E_NOTIMPL;
@@ -190,12 +151,6 @@ HRESULT BaseImpl::get_Mode(int* skip) {
   return S_OK;
 }
 
-HRESULT BaseImpl::get_MonoMode() {
-  return helper_->has(ZENTRIX_FLAG_MONO) ? S_OK : S_FALSE;
-}
-HRESULT BaseImpl::get_MaxBitDepth() {
-  return helper_->sensor_depth();
-}
 HRESULT BaseImpl::get_BitDepth(int* high) {
   if (!high) return E_POINTER;
   *high = helper_->IsHighBitDepth();
@@ -205,47 +160,40 @@ HRESULT BaseImpl::put_BitDepth(int high) {
   return put_Option(ZENTRIX_OPTION_BITDEPTH, high != 0);
 }
 HRESULT BaseImpl::get_RawFormat(uint32_t* fourcc, uint32_t* bits) {
-  give(fourcc, raw_fourcc(preview_));
+  give(fourcc, stream_.raw_fourcc(helper_->ResolutionIndex()));
   const bool ccd = helper_->has(ZENTRIX_FLAG_PROGRESSIVE | ZENTRIX_FLAG_FIELDS);  // the others name the sensor's depth
   give(bits, ccd && !helper_->IsHighBitDepth() ? 8u : helper_->info().raw_bits);
   return S_OK;
 }
 HRESULT BaseImpl::GetMaxFrameRate() {
-  return GetMaxFrameRateAt(preview_);
-}
-HRESULT BaseImpl::GetMaxFrameRateAt(uint32_t index) {
-  return static_cast<HRESULT>(helper_->GetMaxFrameRateAt(index));
+  return GetMaxFrameRateAt(helper_->ResolutionIndex());
 }
 
 HRESULT BaseImpl::get_FrameRate(uint32_t* frames, uint32_t* milliseconds, uint32_t* total) {
   if (!frames && !milliseconds && !total) return E_POINTER;
-  const CFrameRate::Rate rate = frame_rate_.rate(platform::tick_ms());
+  const CFrameRate::Rate rate = stream_.frame_rate.rate(platform::tick_ms());
   give(frames, rate.frames);
   give(milliseconds, rate.milliseconds);
   give(total, rate.total);
   return S_OK;
 }
 HRESULT BaseImpl::put_FrameRateLimitOff(int off) {
-  frame_rate_.put_limit_off(off != 0);
+  stream_.frame_rate.put_limit_off(off != 0);
   return S_OK;
 }
 
 HRESULT BaseImpl::put_RealTime(int on) {
-  real_time_ = on != 0;
+  stream_.settings.newest = on != 0;
   return S_OK;
 }
 HRESULT BaseImpl::get_RealTime(int* on) {
   if (!on) return E_POINTER;
-  *on = real_time_;
+  *on = stream_.settings.newest;
   return S_OK;
 }
 
 // ---- For the capture library
 
-HRESULT BaseImpl::get_GrabErrorKind() {
-  std::lock_guard guard(lock_);
-  return error_kind_;
-}
 HRESULT BaseImpl::put_ModeExpoTime(int trigger, uint32_t microseconds) {
   return helper_->put_ModeExpoTime(trigger != 0, microseconds);
 }
@@ -267,8 +215,6 @@ HRESULT BaseImpl::DisableNotify(int code) {
 }
 HRESULT BaseImpl::Recover(int code) {
   helper_->usb().RecoverFromError(code);
-  std::lock_guard guard(lock_);
-  recovered_ = true;
-  changed_.notify_all();
+  stream_.recovered();
   return S_OK;
 }

@@ -2,18 +2,18 @@
 #include <algorithm>
 #include <cstring>
 
-#include "camlib/core/base_impl.h"
 #include "camlib/core/binning.h"
+#include "camlib/core/camera_stream.h"
 #include "camlib/log/debug_log.h"
 #include "platform/clock.h"
 
-uint32_t BaseImpl::raw_fourcc(uint32_t index) const {
-  if (helper_->has(ZENTRIX_FLAG_MONO)) return make_fourcc('Y', 'Y', 'Y', 'Y');
-  return bayer_fourcc(helper_->info().size[index].phase);
+uint32_t CameraStream::raw_fourcc(uint32_t index) const {
+  if (helper_.has(ZENTRIX_FLAG_MONO)) return make_fourcc('Y', 'Y', 'Y', 'Y');
+  return bayer_fourcc(helper_.info().size[index].phase);
 }
 
 // Works in place. Behind the samples stands what the camera has measured itself; it moves along with a crop.
-BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) {
+CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
   const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
@@ -23,7 +23,7 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) {
   if (slot.roi) {
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};  // asked for at another size
     f.region = to_picture(slot.wanted, size().height);
-    here = isp_samples_of(helper_->pipeline().get(), *f.region);
+    here = isp_samples_of(helper_.pipeline().get(), *f.region);
     f.cut = to_picture(here, whole.height());
     if (here != sent)
       bytes = crop_frame_in_place(
@@ -36,62 +36,62 @@ BaseImpl::RawFrame BaseImpl::prepare(CameraBuffer& slot, bool reduce) {
   f.binning = reduce ? slot.binning : 1;
   if (f.binning > 1)
     bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
-              slot.high_depth ? helper_->sensor_depth() : 8);
+              slot.high_depth ? helper_.sensor_depth() : 8);
   f.width = binned(here.width(), f.binning);
   f.height = binned(here.height(), f.binning);
   f.samples = {slot.data, static_cast<size_t>(f.width) * static_cast<size_t>(f.height * sample)};
-  f.fourcc = f.region ? helper_->GetRawFourCC(here.left, here.top) : helper_->GetRawFourCC(0, 0);
-  f.taken = taken(slot.exposed, preview_, f.binning);
+  f.fourcc = f.region ? helper_.GetRawFourCC(here.left, here.top) : helper_.GetRawFourCC(0, 0);
+  f.taken = taken(slot.exposed, helper_.ResolutionIndex(), f.binning);
   return f;
 }
 
 // ---- What comes out: a picture in the chosen format, turned; or the samples as they are.
 
-Picture BaseImpl::shape(int width, int height, bool high_depth) const {
+Picture CameraStream::shape(int width, int height, bool high_depth) const {
   Picture p;
-  p.raw = raw_;
-  p.format = helper_->format();
-  p.depth = static_cast<uint8_t>(high_depth ? helper_->sensor_depth() : 8);
+  p.raw = settings.raw;
+  p.format = helper_.format();
+  p.depth = static_cast<uint8_t>(high_depth ? helper_.sensor_depth() : 8);
   p.width = width;
   p.height = height;
-  if (!p.raw && helper_->IsRotated90()) std::swap(p.width, p.height);
+  if (!p.raw && helper_.IsRotated90()) std::swap(p.width, p.height);
   return p;
 }
-Picture BaseImpl::shape(const RawFrame& f) const {
-  if (raw_) return shape(f.width, f.height, f.high_depth);
+Picture CameraStream::shape(const RawFrame& f) const {
+  if (settings.raw) return shape(f.width, f.height, f.high_depth);
   const PictureRect part = f.region.value_or(PictureRect{0, 0, size().width, size().height});
   return shape(binned(part.width(), f.binning), binned(part.height(), f.binning), f.high_depth);
 }
-Picture BaseImpl::shape(uint32_t index) const {
-  const ResolutionEntry& s = helper_->info().size[index];
-  const bool high = isp_wide(helper_->pipeline().get());
-  return raw_ ? shape(s.sent_width(), s.sent_height(), high) : shape(s.width, s.height, high);
+Picture CameraStream::shape(uint32_t index) const {
+  const ResolutionEntry& s = helper_.info().size[index];
+  const bool high = isp_wide(helper_.pipeline().get());
+  return settings.raw ? shape(s.sent_width(), s.sent_height(), high) : shape(s.width, s.height, high);
 }
-size_t BaseImpl::largest_picture() const {
+size_t CameraStream::largest_picture() const {
   const ResolutionEntry& s = size();
-  if (raw_) return helper_->info().max_frame;  // such blocks change places with those of the raw frames
-  const IspFormat format = helper_->format();
+  if (settings.raw) return helper_.info().max_frame;  // such blocks change places with those of the raw frames
+  const IspFormat format = helper_.format();
   return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
                   isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));
 }
 
-bool BaseImpl::render(const RawFrame& f, std::span<uint8_t> picture) const {
-  if (raw_) {
+bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture) const {
+  if (settings.raw) {
     if (picture.size() < f.samples.size()) return false;
     std::ranges::copy(f.samples, picture.begin());
     return true;
   }
-  return isp_process_frame(helper_->pipeline().get(), {f.samples, f.sums}, picture, f.region ? &*f.region : nullptr,
+  return isp_process_frame(helper_.pipeline().get(), {f.samples, f.sums}, picture, f.region ? &*f.region : nullptr,
                            f.binning);
 }
 
 // ---- To the caller
 
-bool BaseImpl::deliver(CameraBuffer& slot, bool still) {
-  const bool due = frame_rate_.frame(platform::tick_ms()) || still;
-  const auto watcher = get(raw_frame_);
+bool CameraStream::deliver(CameraBuffer& slot, bool still) {
+  const bool due = frame_rate.frame(platform::tick_ms()) || still;
+  const auto watcher = callbacks_.raw_frame.get();
   if (!due && !watcher) return false;
-  const bool on_device = !still && get_OclActive();
+  const bool on_device = !still && isp_ocl_active(helper_.pipeline().get());
   const RawFrame frame = prepare(slot, !on_device);
   if (!frame.width) return false;
   tell(frame.taken);
@@ -102,35 +102,35 @@ bool BaseImpl::deliver(CameraBuffer& slot, bool still) {
 }
 
 // To the graphics processor, where it waits for RunOclFrame.
-bool BaseImpl::upload(const RawFrame& frame) {
-  const std::shared_ptr<IspPipeline> p = helper_->pipeline();
-  if (real_time_ && !helper_->IsTriggerMode()) isp_drop_uploaded(p.get());
-  if (!isp_upload_frame(p.get(), {frame.samples, frame.sums}, frame.region ? &*frame.region : nullptr)) {
+bool CameraStream::upload(const RawFrame& frame) {
+  const std::shared_ptr<IspPipeline> p = helper_.pipeline();
+  if (settings.newest && !helper_.IsTriggerMode()) isp_drop_uploaded(p.get());
+  if (!isp_upload_frame(p.get(), {frame.samples, frame.sums}, frame.region ? &*frame.region : nullptr, frame.taken)) {
     debug_log(1, "the OpenCL device took no frame");
-    fail_stream();
+    fail();
     return false;
   }
-  if (get(data_)) return push(frame, false);
-  if (!pushes_) return raise(ZENTRIX_EVENT_IMAGE), true;
+  if (callbacks_.data.get()) return push(frame, false);
+  if (!pushes_) return callbacks_.raise(ZENTRIX_EVENT_IMAGE), true;
   Pushed to;
-  call(buffer_, 0, &to.image, &to.raw, &to.user);
+  callbacks_.call(callbacks_.buffer, 0, &to.image, &to.raw, &to.user);
   if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
   const BitmapInfoHeader header{.biWidth = frame.width, .biHeight = frame.height};
-  call(frame_, kZentrixOnDevice, &header, 0, to.raw, nullptr, frame.high_depth, frame.fourcc);
+  callbacks_.call(callbacks_.frame, kZentrixOnDevice, &header, 0, to.raw, nullptr, frame.high_depth, frame.fourcc);
   return true;
 }
 
-bool BaseImpl::push(const RawFrame& frame, bool still) {
+bool CameraStream::push(const RawFrame& frame, bool still) {
   if (!is_present(frame.wanted)) return false;
   const Picture picture = shape(frame);
   Pushed to;
   std::span<uint8_t> room;
-  if (get(buffer_)) {
-    call(buffer_, still, &to.image, &to.raw, &to.user);
+  if (callbacks_.buffer.get()) {
+    callbacks_.call(callbacks_.buffer, still, &to.image, &to.raw, &to.user);
     if (!to.image) return false;
     room = {static_cast<uint8_t*>(to.image), largest_picture()};
     if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
-  } else if (raw_) {
+  } else if (settings.raw) {
     to.image = frame.samples.data();
   } else if (pushed_.reserve(largest_picture())) {
     room = pushed_.room();
@@ -143,30 +143,34 @@ bool BaseImpl::push(const RawFrame& frame, bool still) {
   return true;
 }
 
-void BaseImpl::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to, bool still) const {
+void CameraStream::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to, bool still) const {
   BitmapInfoHeader header;
   header.biWidth = p.width;
   header.biHeight = p.height;
   header.biBitCount = static_cast<uint16_t>(p.raw ? (p.depth > 8 ? 16 : 8) : isp_format_bits(p.format));
   header.biCompression = p.raw ? fourcc : 0;
   header.biSizeImage = static_cast<uint32_t>(p.bytes());
-  if (get(data_))
-    call(data_, to.image, &header, still);
+  if (callbacks_.data.get())
+    callbacks_.call(callbacks_.data, to.image, &header, still);
   else
-    call(frame_, to.image, &header, still, to.raw, to.user, p.depth > 8, fourcc);
+    callbacks_.call(callbacks_.frame, to.image, &header, still, to.raw, to.user, p.depth > 8, fourcc);
 }
 
-bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
-  Picture picture;
+bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
+  Picture picture = shape(frame), free;
+  size_t bytes = picture.bytes();
   if (!still) {
-    std::lock_guard guard(lock_);
+    platform::Lock lock(lock_);
     if (free_pictures_.empty()) return false;  // the caller is behind
-    picture = std::move(free_pictures_.back());
+    free = std::move(free_pictures_.back());
     free_pictures_.pop_back();
+    bytes = pull_bytes_;
   }
-  const Picture wanted = shape(frame);
-  bool ok = picture.reserve(still ? wanted.bytes() : pull_bytes_);
-  if (ok && raw_ && slot.data == slot.buffer.get() && picture.capacity >= slot.capacity) {
+  picture.block = std::move(free.block);
+  picture.capacity = free.capacity;
+  picture.taken = frame.taken;
+  bool ok = picture.reserve(bytes);
+  if (ok && settings.raw && slot.data == slot.buffer.get() && picture.capacity >= slot.capacity) {
     std::swap(picture.block, slot.buffer);  // in place of a copy
     const size_t capacity = picture.capacity;
     picture.capacity = slot.capacity;
@@ -174,15 +178,9 @@ bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
   } else {
     ok = ok && render(frame, picture.room());
   }
-  picture.width = wanted.width;
-  picture.height = wanted.height;
-  picture.depth = wanted.depth;
-  picture.raw = wanted.raw;
-  picture.format = wanted.format;
-  picture.taken = frame.taken;
   bool present;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock lock(lock_);
     present = is_present(frame.wanted);  // put_Roi empties the queue after it has changed the region
     if (ok && present)
       (still ? stills_ : ready_).push_back(std::move(picture));
@@ -191,12 +189,12 @@ bool BaseImpl::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
   }
   if (!ok) return no_picture();
   if (!present) return false;
-  raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
+  callbacks_.raise(still ? ZENTRIX_EVENT_STILLIMAGE : ZENTRIX_EVENT_IMAGE);
   return true;
 }
 
-bool BaseImpl::no_picture() {
+bool CameraStream::no_picture() {
   debug_log(1, "no memory for a picture");
-  fail_stream();
+  fail();
   return false;
 }

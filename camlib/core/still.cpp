@@ -1,45 +1,35 @@
 // Stills at another size than the live picture, and those that a caller waits for.
-#include "camlib/core/base_impl.h"
+#include "camlib/core/camera_stream.h"
 #include "camlib/log/debug_log.h"
 #include "camlib/log/guarded.h"
 
-// Cameras without still sizes give stills of the live size.
-uint32_t BaseImpl::still_size() const {
-  return helper_->model().still ? still_ : preview_;
-}
-
-HRESULT BaseImpl::Snap(uint32_t index) {
-  if (!started_ || helper_->IsTriggerMode()) return E_UNEXPECTED;
-  if (index == UINT32_MAX) index = still_size();
-  const uint32_t count = helper_->model().still;
-  if (index != preview_ && index >= count) return count ? E_INVALIDARG : E_NOTIMPL;
-  std::lock_guard guard(lock_);
+HRESULT CameraStream::snap(uint32_t size) {
+  platform::Lock lock(lock_);
   if (grab_result_ < 0) return E_FAIL;
-  snaps_.push_back(index);
+  snaps_.push_back(size);
   changed_.notify_all();
   return S_OK;
 }
 
+int CameraStream::await(Run wanted, platform::Lock<std::mutex>& lock, platform::Event* abort) {
+  while (run_ != Run::Stopped && grab_result_ >= 0 && run_ != wanted) {
+    if (!abort)
+      changed_.wait(lock);
+    else if (changed_.wait_for(lock, std::chrono::milliseconds(50)) == std::cv_status::timeout && abort->wait(0))
+      return kGrabStopped;
+  }
+  return run_ == wanted && grab_result_ >= 0 ? kGrabFrame : kGrabFailed;
+}
 // One at a time: another still may be under way. The present frame is waited for, and exposures may be long.
-int BaseImpl::hold_grabbing(std::unique_lock<std::mutex>& lock, platform::Event* abort) {
-  const auto until = [&](Run wanted) {
-    while (run_ != Run::Stopped && grab_result_ >= 0 && run_ != wanted) {
-      if (!abort)
-        changed_.wait(lock);
-      else if (changed_.wait_for(lock, std::chrono::milliseconds(50)) == std::cv_status::timeout && abort->wait(0))
-        return kGrabStopped;
-    }
-    return run_ == wanted && grab_result_ >= 0 ? kGrabFrame : kGrabFailed;
-  };
-  if (const int result = until(Run::Running); result != kGrabFrame) return result;
+int CameraStream::hold_grabbing(platform::Lock<std::mutex>& lock, platform::Event* abort) {
+  if (const int result = await(Run::Running, lock, abort); result != kGrabFrame) return result;
   run_ = Run::HoldWanted;
   changed_.notify_all();
-  const int result = until(Run::Held);
+  const int result = await(Run::Held, lock, abort);
   if (result == kGrabStopped) resume_grabbing(result);
   return result;
 }
-// lock_ is held.
-void BaseImpl::resume_grabbing(int result) {
+void CameraStream::resume_grabbing(int result) {
   if (result < 0 && result != kGrabStopped)
     grab_result_ = result;  // the stream ends with its event
   else if (run_ != Run::Stopped)
@@ -48,43 +38,43 @@ void BaseImpl::resume_grabbing(int result) {
 }
 
 // While grabbing is held.
-int BaseImpl::capture_still(const StillRequest& request) {
-  const bool other = request.index != preview_;
+int CameraStream::capture_still(const StillRequest& request) {
+  const bool other = request.index != helper_.ResolutionIndex();
   // It isn't binned. As bright as the live picture it is only where nobody has set the exposure.
-  const bool automatic = !helper_->IsTriggerMode() && isp_settings(helper_->pipeline().get()).ae_enabled;
+  const bool automatic = !helper_.IsTriggerMode() && isp_settings(helper_.pipeline().get()).ae_enabled;
   return guarded<int>(kGrabFailed, [&] {
-    helper_->LengthenExposure(automatic ? added_samples() : 1);
-    if (other) helper_->SwitchResolution(request.index, true);
-    const int result = helper_->GrabStill(request);
-    helper_->LengthenExposure(1);
+    helper_.LengthenExposure(automatic ? added_samples() : 1);
+    if (other) helper_.SwitchResolution(request.index, true);
+    const int result = helper_.GrabStill(request);
+    helper_.LengthenExposure(1);
     if (other && (result > 0 || result == kGrabStopped)) {
-      helper_->SwitchResolution(preview_, false);
-      if (helper_->has(ZENTRIX_FLAG_ROI)) helper_->usb().mark_roi_pending();
+      helper_.SwitchResolution(helper_.ResolutionIndex(), false);
+      if (helper_.has(ZENTRIX_FLAG_ROI)) helper_.usb().mark_roi_pending();
     }
     return result;
   });
 }
 
-void BaseImpl::deliver_still(uint32_t index) {
+void CameraStream::deliver_still(uint32_t index) {
   {
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     if (hold_grabbing(lock, nullptr) != kGrabFrame) return;
   }
   Picture picture = shape(index);
   Pushed to;
-  call(buffer_, 1, &to.image, &to.raw, &to.user);
+  callbacks_.call(callbacks_.buffer, 1, &to.image, &to.raw, &to.user);
   if (!to.image && picture.reserve(picture.bytes())) to.image = picture.block.get();
   int result = kGrabNone;
   Exposed exposed;
   if (to.image) {
-    const ResolutionEntry& s = helper_->info().size[index];
+    const ResolutionEntry& s = helper_.info().size[index];
     const size_t raw_bytes =
         static_cast<size_t>(s.sent_width()) * static_cast<size_t>(s.sent_height()) * (picture.depth > 8 ? 2 : 1);
     result = capture_still({
         .index = index,
         .image = {static_cast<uint8_t*>(to.image), picture.bytes()},
         .raw_copy = {static_cast<uint8_t*>(to.raw), to.raw ? raw_bytes : 0},
-        .raw = raw_,
+        .raw = settings.raw,
         .abort = &stop_,
         .exposed = &exposed,
     });
@@ -94,38 +84,41 @@ void BaseImpl::deliver_still(uint32_t index) {
   if (result > 0) tell(picture.taken = taken(exposed, index, 1));
   const bool queued = result > 0 && !pushes_;
   {
-    std::lock_guard guard(lock_);
+    platform::Lock lock(lock_);
     resume_grabbing(result);
     if (queued) stills_.push_back(std::move(picture));
   }
   if (queued)
-    raise(ZENTRIX_EVENT_STILLIMAGE);
+    callbacks_.raise(ZENTRIX_EVENT_STILLIMAGE);
   else if (result > 0)
     hand_over(picture, raw_fourcc(index), to, true);
 }
 
-HRESULT BaseImpl::SnapSync(void* buffer, size_t bytes, platform::Event* abort) {
-  if (!buffer) return E_POINTER;
+// For what needs both the grab thread and the pipeline.
+bool CameraStream::would_wait_for_itself() const {
+  return callbacks_.on_grab_thread() || isp_renders_here(helper_.pipeline().get());
+}
+
+HRESULT CameraStream::snap(uint32_t size, std::span<uint8_t> image, platform::Event* abort) {
   if (would_wait_for_itself()) return RPC_E_WRONG_THREAD;
-  const uint32_t index = still_size();
-  if (bytes < shape(index).bytes()) return E_FAIL;
+  if (image.size() < shape(size).bytes()) return E_FAIL;
   {
-    std::unique_lock lock(lock_);
+    platform::Lock lock(lock_);
     if (const int held = hold_grabbing(lock, abort); held != kGrabFrame) return held == kGrabStopped ? S_FALSE : E_FAIL;
     guests_++;
     guest_abort_ = abort;
   }
-  const Inside inside(*this);
+  const CameraCallbacks::Inside inside(callbacks_);
   Exposed exposed;
   const int result = capture_still({
-      .index = index,
-      .image = {static_cast<uint8_t*>(buffer), bytes},
-      .raw = raw_,
+      .index = size,
+      .image = image,
+      .raw = settings.raw,
       .abort = abort ? abort : &stop_,
       .exposed = &exposed,
   });
-  if (result > 0) tell(taken(exposed, index, 1));
-  std::lock_guard guard(lock_);
+  if (result > 0) tell(taken(exposed, size, 1));
+  platform::Lock lock(lock_);
   guests_--;
   guest_abort_ = nullptr;
   resume_grabbing(result);

@@ -27,12 +27,12 @@ ParameterGroup::ParameterGroup(std::string key, bool temp_tint) : key_(std::move
 }
 
 uint32_t ParameterGroup::Count() const {
-  std::lock_guard guard(groups_lock_);
+  platform::Lock guard(groups_lock_);
   return static_cast<uint32_t>(records_.size());
 }
 
 PgtRecord ParameterGroup::GetRecord(uint32_t index) const {
-  std::lock_guard guard(groups_lock_);
+  platform::Lock guard(groups_lock_);
   return index < records_.size() ? records_[index] : pgt_no_record();
 }
 
@@ -42,12 +42,12 @@ int ParameterGroup::ReplaceAll(std::span<const PgtRecord> records) {
     r.name[kPgtNameUnits] = 0;
     if (!key_.empty()) drop_vignetting(r);
   }
-  std::lock_guard guard(groups_lock_);
+  platform::Lock guard(groups_lock_);
   return Save(std::move(all));
 }
 
 int ParameterGroup::Append(const PgtRecord& record) {
-  std::lock_guard guard(groups_lock_);
+  platform::Lock guard(groups_lock_);
   if (std::ranges::find(records_, pgt_name(record), pgt_name) != records_.end()) return kPgtSameName;
   std::vector<PgtRecord> all = records_;
   all.push_back(record);
@@ -55,7 +55,7 @@ int ParameterGroup::Append(const PgtRecord& record) {
 }
 
 int ParameterGroup::Overwrite(uint32_t index, PgtRecord record) {
-  std::lock_guard guard(groups_lock_);
+  platform::Lock guard(groups_lock_);
   if (index >= records_.size()) return kPgtGeneric;
   std::ranges::copy(records_[index].name, record.name);
   std::vector<PgtRecord> all = records_;

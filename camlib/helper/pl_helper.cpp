@@ -78,7 +78,7 @@ void PLHlperBase::SaveSettings() const {
 }
 
 bool PLHlperBase::Open() {
-  std::lock_guard guard(usb_.lock());
+  platform::Lock guard(usb_.lock());
   if (usb_.is_opened()) return true;
   if (!usb_.Open(info_.pulse)) return false;
   if (!AfterOpen()) {
@@ -100,7 +100,7 @@ void PLHlperBase::notify_exposure() {
 }
 
 void PLHlperBase::SendExposure(uint32_t time) {
-  std::lock_guard guard(sensor_lock_);
+  platform::Lock guard(sensor_lock_);
   if (const int times = longer_; times > 1)
     time = static_cast<uint32_t>(std::min<uint64_t>(uint64_t{time} * times, info_.exposure.maximum));
   sent_time_ = time;
@@ -112,7 +112,7 @@ void PLHlperBase::LengthenExposure(int times) {
 }
 
 void PLHlperBase::SendGain(uint16_t percent) {
-  std::lock_guard guard(sensor_lock_);
+  platform::Lock guard(sensor_lock_);
   sent_gain_ = percent;
   SetGain(percent);
 }
@@ -225,7 +225,7 @@ void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   level = std::min<uint16_t>(level, info_.max_speed);
   if (speed_.exchange(level) == level && !force) return;
   {
-    std::lock_guard guard(sensor_lock_);
+    platform::Lock guard(sensor_lock_);
     WriteLineTiming(speed_);  // another thread may have changed it again
   }
   ApplyExposureTime();

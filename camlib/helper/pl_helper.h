@@ -1,5 +1,5 @@
-// The helper of one open camera: it stands between the camera object (BaseImpl) and the sensor's program. It owns the
-// image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
+// The helper of one open camera: it stands between the camera object (camlib/core/) and the sensor's program. It owns
+// the image pipeline, keeps the settings that live on the camera's side, grabs raw frames and knows the model's values.
 // Each sensor class derives from it and from its transport (camlib/models/sensor.h), so this is the whole camera below
 // the camera object.
 //
@@ -18,7 +18,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -31,6 +30,7 @@
 #include "camlib/isp/isp.h"
 #include "camlib/isp/isp_ocl.h"
 #include "camlib/usb/ezusb.h"
+#include "platform/mutex.h"
 
 // How a camera is opened: by Zentrix_Open, for the row's create.
 struct CameraOpen {
@@ -72,12 +72,12 @@ class ParameterGroup {
   bool temp_tint() const { return temp_tint_; }
 
  private:
-  int Save(std::vector<PgtRecord> records);  // and takes them over
+  int Save(std::vector<PgtRecord> records) REQUIRES(groups_lock_);  // and takes them over
   const std::string key_;
   const bool temp_tint_;
   std::u16string product_;
-  mutable std::mutex groups_lock_;
-  std::vector<PgtRecord> records_;
+  mutable platform::Mutex groups_lock_;
+  std::vector<PgtRecord> records_ GUARDED_BY(groups_lock_);
 };
 
 struct StillRequest {
@@ -218,7 +218,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   void SendExposure(uint32_t time);  // SetExposureTime, one at a time
   void SendGain(uint16_t percent);
   // For other steps that exposures depend on. Nothing that sends an exposure or a gain may be called meanwhile.
-  [[nodiscard]] std::unique_lock<std::mutex> lock_sensor() { return std::unique_lock(sensor_lock_); }
+  platform::Mutex& sensor_lock() { return sensor_lock_; }
   // Cameras with a processor of their own: before and at the end of the sensor's start sequence. Codes of the camera.
   void SendProcessFlags();
   void StartIsp(int bayer, int debayer);
@@ -259,14 +259,14 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   const MemberInfo& info_;
   ZentrixImplCallback* callback_ = nullptr;
 
-  mutable std::mutex pipeline_lock_;
-  std::shared_ptr<IspPipeline> pipeline_;
+  mutable platform::Mutex pipeline_lock_;
+  std::shared_ptr<IspPipeline> pipeline_ GUARDED_BY(pipeline_lock_);
   std::atomic<uint32_t> index_;
   std::atomic<IspFormat> format_{IspFormat::Rgb24};
   std::atomic<bool> multi_threaded_{true};
   std::optional<OclTarget> texture_;  // belongs to whoever starts and stops
 
-  std::mutex sensor_lock_;  // over one exposure or gain write; no callback under it
+  platform::Mutex sensor_lock_;  // over one exposure or gain write; no callback under it
   std::atomic<int> longer_{1};
   std::atomic<uint32_t> sent_time_{0};
   std::atomic<uint16_t> sent_gain_{0};
@@ -277,15 +277,17 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   std::atomic<int> tec_target_{0};
   std::atomic<uint32_t> black_level_{0};
 
-  std::mutex look_lock_;  // what follows, up to the data block
-  std::array<uint16_t, 3> init_wb_;
-  ColorMatrix matrix_;
-  const uint8_t *linear8_ = nullptr, *curve8_ = nullptr;
-  const uint16_t *linear16_ = nullptr, *curve16_ = nullptr;
-  IspDemosaic demosaic_ = nullptr;
-  void* demosaic_ctx_ = nullptr;
-  IspHistogram histogram_mode_ = IspHistogram::None;
-  bool raw_histogram_ = false;
+  platform::Mutex look_lock_;
+  std::array<uint16_t, 3> init_wb_ GUARDED_BY(look_lock_);
+  ColorMatrix matrix_ GUARDED_BY(look_lock_);
+  const uint8_t* linear8_ GUARDED_BY(look_lock_) = nullptr;
+  const uint8_t* curve8_ GUARDED_BY(look_lock_) = nullptr;
+  const uint16_t* linear16_ GUARDED_BY(look_lock_) = nullptr;
+  const uint16_t* curve16_ GUARDED_BY(look_lock_) = nullptr;
+  IspDemosaic demosaic_ GUARDED_BY(look_lock_) = nullptr;
+  void* demosaic_ctx_ GUARDED_BY(look_lock_) = nullptr;
+  IspHistogram histogram_mode_ GUARDED_BY(look_lock_) = IspHistogram::None;
+  bool raw_histogram_ GUARDED_BY(look_lock_) = false;
   std::atomic<bool> init_wb_on_{true}, matrix_on_{true};
 
   // The data block: read at the first opening, before any frame, and never changed afterwards.

@@ -143,7 +143,7 @@ bool AhdFrame<S>::make(const Mosaic<S>& m) {
   platform::for_rows(m.height, 32, [&](int first, int last) {
     std::unique_ptr<Lines> lines;
     {
-      std::lock_guard guard(lock_);
+      platform::Lock guard(lock_);
       if (!lines_.empty()) {
         lines = std::move(lines_.back());
         lines_.pop_back();
@@ -155,7 +155,7 @@ bool AhdFrame<S>::make(const Mosaic<S>& m) {
     } else {
       fine = false;
     }
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     lines_.push_back(std::move(lines));
   });
   if (fine) refine(m);

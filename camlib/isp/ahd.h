@@ -2,10 +2,10 @@
 // frame is made as a whole before its rows go on.
 #pragma once
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "camlib/isp/demosaic.h"
+#include "platform/mutex.h"
 
 template <class S>
 class AhdFrame {
@@ -23,6 +23,6 @@ class AhdFrame {
   platform::BigBlock memory_;
   size_t size_ = 0, pitch_ = 0;
   std::array<S*, 3> planes_{};
-  std::mutex lock_;
-  std::vector<std::unique_ptr<Lines>> lines_;  // not in use
+  platform::Mutex lock_;
+  std::vector<std::unique_ptr<Lines>> lines_ GUARDED_BY(lock_);  // not in use
 };

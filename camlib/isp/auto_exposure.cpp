@@ -158,7 +158,7 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
   const int m = measure(*p, raw, now.areas[static_cast<size_t>(IspArea::Exposure)], region, added);
   if (m < 0) return {};
 
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   IspSettings& s = p->state.settings;
   AeState& ae = p->state.ae;
   if (!s.ae_enabled) return {};  // switched off meanwhile
@@ -177,7 +177,7 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
 
 bool isp_put_auto_expo_enable(IspPipeline* p, bool on) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   p->state.settings.ae_enabled = on;
   if (on) restart(p->state.ae, kStep - 1);
   return true;
@@ -185,7 +185,7 @@ bool isp_put_auto_expo_enable(IspPipeline* p, bool on) {
 
 bool isp_put_auto_expo_target(IspPipeline* p, int target) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   const auto value = static_cast<uint8_t>(std::clamp(target, 16, 220));
   if (value != std::exchange(p->state.settings.ae_target, value)) restart(p->state.ae, kStep - 1);
   return true;
@@ -193,7 +193,7 @@ bool isp_put_auto_expo_target(IspPipeline* p, int target) {
 
 bool isp_put_expo_time(IspPipeline* p, uint32_t microseconds) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   AeState& ae = p->state.ae;
   const auto& range = p->params.exposure;
   p->state.settings.exposure_time = ae.applied_time = std::max(std::min(microseconds, range.maximum), range.minimum);
@@ -203,7 +203,7 @@ bool isp_put_expo_time(IspPipeline* p, uint32_t microseconds) {
 
 bool isp_put_expo_gain(IspPipeline* p, uint16_t percent) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   AeState& ae = p->state.ae;
   p->state.settings.gain = ae.applied_gain = std::clamp(percent, p->params.gain.minimum, p->params.gain.maximum);
   restart(ae, 0);
@@ -212,7 +212,7 @@ bool isp_put_expo_gain(IspPipeline* p, uint16_t percent) {
 
 bool isp_put_auto_expo_limits(IspPipeline* p, uint32_t time, uint16_t gain) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   AeState& ae = p->state.ae;
   if (time != 0 && std::min(time, ae.time_max) > ae.time_min) ae.time_max = std::min(time, ae.time_max);
   if (gain != 0 && std::min(gain, ae.gain_max) > ae.gain_min) ae.gain_max = std::min(gain, ae.gain_max);

@@ -115,7 +115,7 @@ void balance_white(IspPipeline& p, const std::optional<Means>& means) {
         gains = temp_tint_to_gains(temperature, tint);
       }
       {
-        std::lock_guard guard(p.lock);
+        platform::Lock guard(p.lock);
         p.state.wb_gains = gains;
         p.state.settings.temperature = temperature;
         p.state.settings.tint = tint;
@@ -125,7 +125,7 @@ void balance_white(IspPipeline& p, const std::optional<Means>& means) {
       const int32_t most = std::ranges::max(gains);
       for (int32_t& v : gains) v = std::clamp(mul_div(128, v, most), 0, 128);
       {
-        std::lock_guard guard(p.lock);
+        platform::Lock guard(p.lock);
         p.state.wb_gains = gains;
       }
       isp_store(p, {{"WBGainR", gains[0] - 128}, {"WBGainG", gains[1] - 128}, {"WBGainB", gains[2] - 128}});
@@ -156,7 +156,7 @@ void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
     const auto level = [&](double mean) { return static_cast<uint16_t>(std::clamp(mean, 0.0, 1.0 * p.max)); };
     const std::array levels{level(means->red), level(means->green), level(means->blue)};
     {
-      std::lock_guard guard(p.lock);
+      platform::Lock guard(p.lock);
       p.state.black = levels;
     }
     if (p.params.camera_black) p.client.send_black_levels(levels);

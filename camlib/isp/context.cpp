@@ -66,7 +66,7 @@ void IspDestroy::operator()(IspPipeline* p) const {
 }
 
 void isp_use_threads(IspPipeline* p, int threads) {
-  std::lock_guard guard(p->render_lock);
+  platform::Lock guard(p->render_lock);
   p->workers = std::make_unique<platform::Workers>(threads);
 }
 

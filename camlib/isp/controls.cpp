@@ -39,7 +39,7 @@ void tell_camera(const IspPipeline* p, int what) {
   IspTable curve;
   IspState s;
   {
-    std::lock_guard guard(p->lock);
+    platform::Lock guard(p->lock);
     s = p->state;
     if (p->params.curve_allowed) output_curve(s, p->params.raw_depth, curve);
   }

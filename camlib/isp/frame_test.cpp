@@ -146,7 +146,7 @@ IspPipelinePtr make(const Scene& s, IspClient* client) {
   if (!s.inverted.empty()) {
     isp_put_rect(p.get(), IspArea::Exposure, s.inverted);
     isp_put_ae_rect_shown(p.get(), true);
-    std::lock_guard guard(p->lock);
+    platform::Lock guard(p->lock);
     p->state.blink = 1;
   }
   return p;
@@ -197,7 +197,7 @@ void compare(Scene s, int width, int height, const std::string& what) {
       isp_use_threads(p.get(), threads);
       for (bool counted : {false, true}) {
         if (!s.inverted.empty()) {
-          std::lock_guard guard(p->lock);
+          platform::Lock guard(p->lock);
           p->state.blink = 1;
         }
         isp_request_histogram(p.get(), counted ? IspHistogram::NextFrame : IspHistogram::None);

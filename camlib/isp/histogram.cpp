@@ -29,7 +29,7 @@ void fit_levels(IspSettings& s, const IspBins& histogram) {
 }  // namespace
 
 bool isp_request_histogram(IspPipeline* p, IspHistogram mode) {
-  return change(p, [&](IspState& s) {
+  return change(p, [&](IspState& s) REQUIRES(p->lock) {
     s.histogram = mode;
     if (mode != IspHistogram::EveryFrame) p->histogram.reset();
   });
@@ -39,7 +39,7 @@ bool isp_put_raw_histogram(IspPipeline* p, bool on) {
 }
 
 bool isp_level_range_auto(IspPipeline* p) {
-  return change(p, [&](IspState& s) {
+  return change(p, [&](IspState& s) REQUIRES(p->lock) {
     if (p->histogram)
       fit_levels(s.settings, *p->histogram);
     else
@@ -53,7 +53,7 @@ void IspState::frame_begins() {
 }
 
 void isp_take_histogram(IspPipeline& p, const IspState& asked, const IspBins& bins) {
-  change(&p, [&](IspState& s) {
+  change(&p, [&](IspState& s) REQUIRES(p.lock) {
     if (s.histogram == IspHistogram::EveryFrame) p.histogram = bins;
     if (asked.measure_levels) fit_levels(s.settings, bins);
   });

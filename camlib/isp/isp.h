@@ -22,6 +22,7 @@
 #include "camera/dark_field.h"
 #include "camera/geometry.h"
 #include "camera/isp_settings.h"
+#include "camlib/include/izentrix.h"
 #include "platform/types.h"
 
 struct IspPipeline;
@@ -130,6 +131,12 @@ struct IspRaw {
   std::span<const uint8_t> samples;  // without row padding; may be longer than the frame
   std::span<const uint8_t> sums;     // what the camera sent behind the samples: 64-bit sums of red, green and blue for
                                      // exposure, white and black balance; as much as arrived
+};
+
+// How a picture was taken: it goes with it to whoever gets that.
+struct Taken {
+  ZentrixFrameInfo info;  // but for its age
+  uint64_t began;         // the exposure, by platform::tick_us
 };
 
 // Renders a video frame; the raw frame stays as it is. region: the part of the picture that is wanted; the

@@ -71,7 +71,7 @@ void measure_here(IspPipeline& p, const IspRaw& raw, const PictureRect& rect) {
   bool black, white;
   IspGeometry g{rect.width(), rect.height(), &rect, 1};
   {
-    std::lock_guard guard(p.lock);
+    platform::Lock guard(p.lock);
     IspState& s = p.state;
     const uint8_t flags = s.settings.process_flags;
     g.phase = s.phase;
@@ -95,7 +95,8 @@ bool isp_open_ocl(IspPipeline* p, const OclTarget& target) {
   made->device = OclPipeline::Open(*cl, target, {q.width, q.height, p->depth, bayer_fourcc(s.phase)});
   if (!made->device || !upload_tables(*p, *made, s)) return false;
   made->waiting.reserve(OclPipeline::kFrameBuffers);
-  std::lock_guard frames(p->render_lock), guard(p->lock);
+  platform::Lock frames(p->render_lock);
+  platform::Lock guard(p->lock);
   p->ocl = std::move(made);
   return true;
 }
@@ -103,17 +104,18 @@ bool isp_open_ocl(IspPipeline* p, const OclTarget& target) {
 void isp_close_ocl(IspPipeline* p) {
   if (!isp_ocl_active(p)) return;
   std::unique_ptr<IspOcl> closed;
-  std::lock_guard frames(p->render_lock), guard(p->lock);
+  platform::Lock frames(p->render_lock);
+  platform::Lock guard(p->lock);
   closed = std::move(p->ocl);
 }
 
 bool isp_ocl_active(const IspPipeline* p) {
   if (!p) return false;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   return p->ocl != nullptr;
 }
 
-bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* region) {
+bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* region, const Taken& taken) {
   if (!p) return false;
   const PictureRect whole{0, 0, p->params.width, p->params.height}, rect = region ? *region : whole;
   const RawRect rows = to_raw(rect, whole.bottom);
@@ -122,39 +124,39 @@ bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* regi
       static_cast<size_t>(rect.width()) * static_cast<size_t>(rect.height()) * (p->params.wide ? 2 : 1);
   if (raw.samples.size() < bytes) return false;
 
-  std::lock_guard frames(p->render_lock);  // so no buffer is being drawn
+  platform::Lock frames(p->render_lock);  // so no buffer is being drawn
   if (!p->ocl) return false;
   const IspRendering rendering(*p);
   measure_here(*p, raw, rect);
   std::vector<IspOcl::Frame>& waiting = p->ocl->waiting;
   size_t buffer = 0;
   {
-    std::lock_guard guard(p->lock);
+    platform::Lock guard(p->lock);
     if (waiting.size() == OclPipeline::kFrameBuffers) waiting.erase(waiting.begin());
     if (!waiting.empty()) buffer = (waiting.back().buffer + 1) % OclPipeline::kFrameBuffers;
   }
   if (!p->ocl->device->write_frame(buffer, raw.samples.first(bytes))) return false;
-  std::lock_guard guard(p->lock);
-  waiting.push_back({buffer, rect});
+  platform::Lock guard(p->lock);
+  waiting.push_back({buffer, rect, taken});
   return true;
 }
 
 void isp_drop_uploaded(IspPipeline* p) {
   if (!p) return;
-  std::lock_guard guard(p->lock);
+  platform::Lock guard(p->lock);
   if (p->ocl) p->ocl->waiting.clear();
 }
 
-bool isp_run_ocl(IspPipeline* p) {
-  if (!p || isp_renders_here(p)) return false;
-  std::lock_guard frames(p->render_lock);
+std::optional<Taken> isp_run_ocl(IspPipeline* p) {
+  if (!p || isp_renders_here(p)) return {};
+  platform::Lock frames(p->render_lock);
   IspOcl* const o = p->ocl.get();
   IspOcl::Frame frame;
   IspState s;
   bool white;
   {
-    std::lock_guard guard(p->lock);
-    if (!o || o->waiting.empty()) return false;
+    platform::Lock guard(p->lock);
+    if (!o || o->waiting.empty()) return {};
     frame = o->waiting.front();
     o->waiting.erase(o->waiting.begin());
     isp_read_linear(*p, o->next_linear);
@@ -175,11 +177,11 @@ bool isp_run_ocl(IspPipeline* p) {
     run.sum_white = true;
     run.white_area = area;
   }
-  if (!upload_tables(*p, *o, s) || !o->device->Run(frame.buffer, run)) return false;
+  if (!upload_tables(*p, *o, s) || !o->device->Run(frame.buffer, run)) return {};
 
   const IspRendering rendering(*p);
   if (white) isp_awb_from_sums(*p, o->device->sums().white, int64_t{run.white_area.width()} * run.white_area.height());
   if (s.counts_frame()) isp_take_histogram(*p, s, histogram_of(o->device->counts(), frame.rect));
   if (s.raw_histogram) p->client.on_raw_histogram(o->device->counts().data(), static_cast<unsigned>(p->depth));
-  return true;
+  return frame.taken;
 }

@@ -11,8 +11,8 @@ bool isp_ocl_active(const IspPipeline*);
 
 // Into a free frame buffer, or in the place of the oldest frame that waits. region: the part of the frame that the
 // samples hold; it begins at an even row and column.
-bool isp_upload_frame(IspPipeline*, const IspRaw&, const PictureRect* region);
+bool isp_upload_frame(IspPipeline*, const IspRaw&, const PictureRect* region, const Taken& taken = {});
 void isp_drop_uploaded(IspPipeline*);
-// Draws the oldest frame that waits, and tells the client what it has measured. False: none waits, or the device
+// Draws the oldest frame that waits, and tells the client what it has measured. Nothing: none waits, or the device
 // failed.
-bool isp_run_ocl(IspPipeline*);
+std::optional<Taken> isp_run_ocl(IspPipeline*);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "camlib/isp/isp.h"
 #include "camlib/isp/tables.h"
 #include "camlib/ocl/ocl_pipeline.h"
 
@@ -14,6 +15,7 @@ struct IspOcl {
   struct Frame {
     size_t buffer;
     PictureRect rect;
+    Taken taken;
   };
   std::vector<Frame> waiting;  // oldest first; under the pipeline's lock
 

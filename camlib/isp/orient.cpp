@@ -77,20 +77,20 @@ void resample_to_output(IspFormat format, const uint8_t* from, int from_width, i
                         int height) {
   with_format(format, [&]<class E, int Step, int Colors>() {
     const size_t pitch = isp_row_bytes(format, from_width), out_pitch = isp_row_bytes(format, width);
-    const auto [shrink, stretch, first_column] = Resampling(from_width, from_height, width, height);
+    const Resampling r(from_width, from_height, width, height);
     const auto element = [&](int x, int y, int c) -> uint32_t {
       const E* row = reinterpret_cast<const E*>(from + pitch * static_cast<size_t>(y));
       if (from_width < width) return row[static_cast<int64_t>(x) * from_width / width * Step + c];
       uint32_t sum = 0;
-      for (int i = 0; i < shrink; ++i) sum += row[(first_column + x * shrink + i) * Step + c];
-      return sum / static_cast<uint32_t>(shrink);
+      for (int i = 0; i < r.shrink; ++i) sum += row[(r.first_column + x * r.shrink + i) * Step + c];
+      return sum / static_cast<uint32_t>(r.shrink);
     };
     platform::for_rows(height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
         const int source = from_height > height ? static_cast<int>(static_cast<int64_t>(y) * from_height / height)
-                                                : std::min(y / stretch, from_height - 1);
+                                                : std::min(y / r.stretch, from_height - 1);
         const int next = std::min(source + 1, from_height - 1);  // the last row has no next one and counts twice
-        const bool between = from_height < height && y % stretch != 0;
+        const bool between = from_height < height && y % r.stretch != 0;
         E* out = reinterpret_cast<E*>(to + out_pitch * static_cast<size_t>(y));
         for (int x = 0; x < width; ++x, out += Step) {
           for (int c = 0; c < Colors; ++c) {

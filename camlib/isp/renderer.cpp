@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -14,6 +13,7 @@
 #include "camlib/isp/orient.h"
 #include "camlib/isp/rows.h"
 #include "platform/memory.h"
+#include "platform/mutex.h"
 
 namespace {
 
@@ -114,8 +114,8 @@ class Renderer : public IspRenderer {
   Buffer working_, sized_, for_caller_;
   AhdFrame<S> ahd_;
   std::vector<uint32_t> raw_bins_;
-  std::mutex scratch_lock_;
-  std::vector<std::unique_ptr<Scratch<S>>> scratch_;
+  platform::Mutex scratch_lock_;
+  std::vector<std::unique_ptr<Scratch<S>>> scratch_;  // under scratch_lock_ while rows are drawn
 };
 
 // What setters change from now on belongs to the next frame. The caller's tables are read here, while nobody can take
@@ -125,7 +125,7 @@ IspState Renderer<S>::begin(const IspRaw& raw) {
   IspState s;
   bool black = false, white = false;
   {
-    std::lock_guard guard(p_.lock);
+    platform::Lock guard(p_.lock);
     IspState& live = p_.state;
     const uint8_t flags = live.settings.process_flags;
     if (!f_.still && live.ae_rect_shown) ++live.blink;
@@ -409,7 +409,7 @@ bool Renderer<S>::run(const Target& target) {
   platform::for_rows(f_.height, kSmallestBand, [&](int first, int last) {
     std::unique_ptr<Scratch<S>> t;
     {
-      std::lock_guard guard(scratch_lock_);
+      platform::Lock guard(scratch_lock_);
       if (!scratch_.empty()) {
         t = std::move(scratch_.back());
         scratch_.pop_back();
@@ -421,7 +421,7 @@ bool Renderer<S>::run(const Target& target) {
     } else {
       fine = false;
     }
-    std::lock_guard guard(scratch_lock_);
+    platform::Lock guard(scratch_lock_);
     scratch_.push_back(std::move(t));
   });
   return fine;

@@ -4,9 +4,11 @@
 #include <exception>
 
 #include "camlib/log/debug_log.h"
+#include "platform/mutex.h"
 
-// What f answers, or failure when it throws.
+// What f answers, or failure when it throws. f may have REQUIRES: it runs under what the caller holds.
 template <class R, class F>
+PLATFORM_WATCH(no_thread_safety_analysis)
 R guarded(R failure, F&& f) {
   try {
     return f();
@@ -19,5 +21,5 @@ R guarded(R failure, F&& f) {
 // False: f has thrown.
 template <class F>
 bool guarded(F&& f) {
-  return guarded(false, [&] { return f(), true; });
+  return guarded(false, [&]() PLATFORM_WATCH(no_thread_safety_analysis) { return f(), true; });
 }

@@ -24,7 +24,7 @@ void CDirectCmosGroup::SetSpeed(uint16_t level, bool force) {
 void CDirectCmosGroup::SwitchTiming(bool still, uint32_t pause) {
   if (!still) return RewriteTiming();
   {
-    const auto guard = lock_sensor();
+    platform::Lock guard(sensor_lock());
     WriteLineTiming(0);
   }
   if (pause) Pause(pause);

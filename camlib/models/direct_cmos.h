@@ -3,7 +3,6 @@
 #pragma once
 #include <array>
 #include <initializer_list>
-#include <mutex>
 
 #include "camlib/models/registers.h"
 #include "camlib/models/sensor.h"
@@ -112,7 +111,7 @@ class CLargeCmosGroup : public CDirectCmosGroup {
 
    private:
     CLargeCmosGroup& sensor_;
-    std::lock_guard<std::recursive_mutex> guard_;
+    platform::Lock<std::recursive_mutex> guard_;
   };
   void WriteClocks(std::initializer_list<Reg> table, uint32_t pause);  // stops the stream for them
   void WritePll(const Pll& pll, int before = 0, int after = 0);        // pauses within the hold

@@ -70,7 +70,7 @@ void FpgaCamera::WriteFrameLength(uint32_t lines) {
 void FpgaCamera::SwitchTiming(bool still, uint16_t level, int live_light, int still_light) {
   if (!still) return RewriteTiming();
   {
-    const auto guard = lock_sensor();
+    platform::Lock guard(sensor_lock());
     WriteLineTiming(level);
   }
   usb().Pause(5);

@@ -1,9 +1,9 @@
 #include "camlib/ocl/runtime.h"
+#include "platform/mutex.h"
 
 #include <dlfcn.h>
 
 #include <atomic>
-#include <mutex>
 
 namespace {
 OclApi g_api;
@@ -11,8 +11,8 @@ std::atomic<bool> g_ready{false};
 }  // namespace
 
 bool ocl_load(const char* file) {
-  static std::mutex lock;
-  std::lock_guard guard(lock);
+  static platform::Mutex lock;
+  platform::Lock guard(lock);
   if (g_ready) return true;
   void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
   if (!library) return false;

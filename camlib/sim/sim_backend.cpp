@@ -1,11 +1,11 @@
 // The back end of the library with simulated cameras.
 #include <algorithm>
 #include <cstdlib>
-#include <mutex>
 #include <utility>
 
 #include "camlib/models/model_table.h"
 #include "camlib/sim/sim_boards.h"
+#include "platform/mutex.h"
 #include "platform/text.h"
 
 #define F(family) std::span<const SimModel> family##_boards();
@@ -64,7 +64,7 @@ class SimPorts final : public UsbBackend {
     for (const std::span<const SimModel> family : {SIM_FAMILIES}) {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
-      std::lock_guard guard(lock_);
+      platform::Lock guard(lock_);
       auto camera =
           std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(), natural);
       camera->set_variant(id);
@@ -79,11 +79,11 @@ class SimPorts final : public UsbBackend {
     return nullptr;
   }
   void by_hand() {  // the environment no longer counts
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     by_hand_ = true;
   }
   void remove_all() {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     cameras_.clear();
     names_.clear();
   }
@@ -91,7 +91,7 @@ class SimPorts final : public UsbBackend {
   bool has_bus() const override { return false; }
   std::vector<UsbEntry> list() override {
     follow_environment();
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     std::vector<UsbEntry> all;
     for (const auto& c : cameras_)
       if (c->is_plugged()) all.push_back({c->id(), kCameraVendorId, c->product()});
@@ -99,7 +99,7 @@ class SimPorts final : public UsbBackend {
   }
   std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) override {
     follow_environment();
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     const auto c = std::ranges::find_if(cameras_, [&](const auto& c) { return c->id() == id && c->is_plugged(); });
     if (c != cameras_.end() && (!stream || (*c)->claim())) return std::make_unique<SimDevice>(*c, stream);
     *error = c == cameras_.end() ? kUsbGone : kUsbFailed;
@@ -109,7 +109,7 @@ class SimPorts final : public UsbBackend {
  private:
   void follow_environment() {
     plug_named();
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     if (by_hand_) return;
     const sim::Setting setting = sim::Setting::of_environment();
     for (const auto& camera : cameras_) camera->set_scene(setting);
@@ -121,7 +121,7 @@ class SimPorts final : public UsbBackend {
     const std::string all = names ? names : usual_cameras();
     std::vector<std::u16string> wanted;
     {
-      std::lock_guard guard(lock_);
+      platform::Lock guard(lock_);
       if (by_hand_ || all == present_) return;
       present_ = all;
       for (std::string_view left = all; !left.empty();) {
@@ -138,12 +138,12 @@ class SimPorts final : public UsbBackend {
     for (const std::u16string& name : wanted) plug(name, !fast || *fast == '0');
   }
 
-  std::mutex lock_;
-  bool by_hand_ = false;
-  std::string present_ = "-";
-  int last_port_ = 0;
-  std::vector<std::shared_ptr<SimCamera>> cameras_;
-  std::vector<std::u16string> names_;  // of their models
+  platform::Mutex lock_;
+  bool by_hand_ GUARDED_BY(lock_) = false;
+  std::string present_ GUARDED_BY(lock_) = "-";
+  int last_port_ GUARDED_BY(lock_) = 0;
+  std::vector<std::shared_ptr<SimCamera>> cameras_ GUARDED_BY(lock_);
+  std::vector<std::u16string> names_ GUARDED_BY(lock_);  // of their models
 };
 
 SimPorts& ports() {

@@ -27,7 +27,7 @@ SimCamera::SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoa
 
 SimCamera::~SimCamera() {
   {
-    std::lock_guard guard(lock_);
+    platform::Lock guard(lock_);
     ending_ = true;
   }
   wake_.notify_all();
@@ -37,7 +37,7 @@ SimCamera::~SimCamera() {
 // ---- Registers
 
 uint32_t SimCamera::reg(uint8_t request, uint16_t number) const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return registers_(request, number);
 }
 
@@ -53,7 +53,7 @@ void SimCamera::write(uint8_t request, uint16_t number, uint32_t value) {
 }
 
 std::vector<SimRequest> SimCamera::take_trace() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return std::exchange(trace_, {});
 }
 
@@ -67,90 +67,90 @@ std::vector<std::pair<uint16_t, uint16_t>> SimCamera::writes(std::span<const Sim
 // ---- What befalls it
 
 void SimCamera::unplug() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   plugged_ = false;
   control_ = 0;
   finish_all(kUsbGone);
   registers_.clear();
 }
 void SimCamera::plug() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   plugged_ = true;
 }
 bool SimCamera::is_plugged() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return plugged_;
 }
 void SimCamera::fail(uint8_t request, int times) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   failing_[request] = times;
 }
 void SimCamera::wrong_answer(int times) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   wrong_answers_ = times;
 }
 void SimCamera::cut_packet(int frames) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   cut_ = frames;
 }
 void SimCamera::tear() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   torn_ = true;
 }
 void SimCamera::join_late() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   late_ = true;
 }
 void SimCamera::fail_reads(int times) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   failing_reads_ = times;
 }
 void SimCamera::silence(bool on) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   silent_ = on;
   pump();
 }
 void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   defects_ = std::move(rows);
   block_ = make_data_block(kSerial, defects_);
   scene_ = {};
 }
 void SimCamera::set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   const double bright = kSimFullExposure / exposure;
   for (size_t c = 0; c < 3; c++) white_[2 - c] = bright * (gains[c] ? double(gains[1]) / gains[c] : 1);
 }
 void SimCamera::set_scene(const sim::Setting& setting) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   setting_ = setting;
 }
 void SimCamera::set_dark_signal(bool on) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   dark_signal_ = on;
 }
 void SimCamera::set_data_block(std::vector<uint8_t> block) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   block_ = std::move(block);
 }
 void SimCamera::set_board_version(uint8_t version) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   board_->version = version;
 }
 void SimCamera::set_variant(uint8_t variant) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   board_->variant = variant;
 }
 void SimCamera::set_revision(uint16_t revision) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   board_->revision = revision;
 }
 uint16_t SimCamera::revision() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return board_->revision;
 }
 void SimCamera::trigger() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (triggers_++ == 0) exposed_since_ = Clock::now();
   pump();
 }

@@ -9,11 +9,9 @@
 #pragma once
 #include <array>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -24,6 +22,7 @@
 #include "camlib/sim/sim_scene.h"
 #include "camlib/usb/protocol.h"
 #include "camlib/usb/usb_device.h"
+#include "platform/mutex.h"
 
 class SimBoard;
 // Registers by request code and number, as they were written last.
@@ -136,15 +135,16 @@ class SimCamera {
   };
   using Clock = std::chrono::steady_clock;
 
-  void write(uint8_t request, uint16_t number, uint32_t value);
-  UsbError answer(const UsbRequest&, uint16_t value, uint16_t index, std::span<uint8_t> data, uint32_t* done);
-  void finish(const Read&, UsbError, uint32_t bytes);
-  void finish_all(UsbError);
-  std::span<const std::array<int, 2>> defects_of(int row) const;
-  SimFrame asked_frame() const;
-  std::optional<Clock::time_point> next_frame(const SimFrame&) const;
-  bool begin_frame();
-  void pump();
+  void write(uint8_t request, uint16_t number, uint32_t value) REQUIRES(lock_);
+  UsbError answer(const UsbRequest&, uint16_t value, uint16_t index, std::span<uint8_t> data, uint32_t* done)
+      REQUIRES(lock_);
+  void finish(const Read&, UsbError, uint32_t bytes) REQUIRES(lock_);
+  void finish_all(UsbError) REQUIRES(lock_);
+  std::span<const std::array<int, 2>> defects_of(int row) const REQUIRES(lock_);
+  SimFrame asked_frame() const REQUIRES(lock_);
+  std::optional<Clock::time_point> next_frame(const SimFrame&) const REQUIRES(lock_);
+  bool begin_frame() REQUIRES(lock_);
+  void pump() REQUIRES(lock_);
   void pace();
 
   const uint16_t product_;
@@ -152,35 +152,36 @@ class SimCamera {
   const std::unique_ptr<SimBoard> board_;
   const bool keeps_time_;
 
-  mutable std::mutex lock_;
-  bool plugged_ = true, claimed_ = false;
-  uint16_t session_ = 0;
-  Handshake challenge_{};
-  SimRegisters registers_;
-  std::vector<SimRequest> trace_;
-  std::vector<uint8_t> block_, eeprom_, uart_;
-  std::vector<std::vector<std::array<int, 2>>> defects_;
-  std::array<double, 3> white_ = SimFrame().white;
-  sim::Setting setting_;
-  bool dark_signal_ = false;
-  uint64_t paused_ms_ = 0, guide_until_ms_ = 0;
+  mutable platform::Mutex lock_;
+  bool plugged_ GUARDED_BY(lock_) = true, claimed_ GUARDED_BY(lock_) = false;
+  uint16_t session_ GUARDED_BY(lock_) = 0;
+  Handshake challenge_ GUARDED_BY(lock_){};
+  SimRegisters registers_ GUARDED_BY(lock_);
+  std::vector<SimRequest> trace_ GUARDED_BY(lock_);
+  std::vector<uint8_t> block_ GUARDED_BY(lock_), eeprom_ GUARDED_BY(lock_), uart_ GUARDED_BY(lock_);
+  std::vector<std::vector<std::array<int, 2>>> defects_ GUARDED_BY(lock_);
+  std::array<double, 3> white_ GUARDED_BY(lock_) = SimFrame().white;
+  sim::Setting setting_ GUARDED_BY(lock_);
+  bool dark_signal_ GUARDED_BY(lock_) = false;
+  uint64_t paused_ms_ GUARDED_BY(lock_) = 0, guide_until_ms_ GUARDED_BY(lock_) = 0;
 
-  int control_ = 0;          // 3: streams
-  std::vector<Read> reads_;  // on their way, oldest first
-  std::array<Result, 4> results_;
-  SimScene scene_;
-  bool in_frame_ = false;
-  size_t at_ = 0;  // bytes of the frame that are gone
-  uint32_t number_ = 0;
-  int triggers_ = 0;
+  int control_ GUARDED_BY(lock_) = 0;          // 3: streams
+  std::vector<Read> reads_ GUARDED_BY(lock_);  // on their way, oldest first
+  std::array<Result, 4> results_ GUARDED_BY(lock_);
+  SimScene scene_ GUARDED_BY(lock_);
+  bool in_frame_ GUARDED_BY(lock_) = false;
+  size_t at_ GUARDED_BY(lock_) = 0;  // bytes of the frame that are gone
+  uint32_t number_ GUARDED_BY(lock_) = 0;
+  int triggers_ GUARDED_BY(lock_) = 0;
 
-  std::map<uint8_t, int> failing_;
-  int wrong_answers_ = 0, cut_ = 0, failing_reads_ = 0;
-  bool cut_this_ = false, late_ = false, torn_ = false, silent_ = false;
+  std::map<uint8_t, int> failing_ GUARDED_BY(lock_);
+  int wrong_answers_ GUARDED_BY(lock_) = 0, cut_ GUARDED_BY(lock_) = 0, failing_reads_ GUARDED_BY(lock_) = 0;
+  bool cut_this_ GUARDED_BY(lock_) = false, late_ GUARDED_BY(lock_) = false, torn_ GUARDED_BY(lock_) = false,
+                 silent_ GUARDED_BY(lock_) = false;
 
-  Clock::time_point exposed_since_{};
-  bool ending_ = false;
-  std::condition_variable wake_;
+  Clock::time_point exposed_since_ GUARDED_BY(lock_){};
+  bool ending_ GUARDED_BY(lock_) = false;
+  platform::Condition wake_;
   std::thread pacer_;
 };
 

@@ -10,7 +10,7 @@ constexpr double kShortestFrame = 5000;  // microseconds
 }  // namespace
 
 SimFrame SimCamera::frame() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return asked_frame();
 }
 
@@ -31,7 +31,7 @@ uint64_t SimCamera::exposure_us() const {
 }
 
 std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   SimFrame f = asked_frame();
   f.covered = setting_.covered();
   SimScene scene;
@@ -42,7 +42,7 @@ std::vector<uint8_t> SimCamera::picture(uint32_t number) const {
 }
 
 uint32_t SimCamera::frames_sent() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return number_;
 }
 
@@ -52,7 +52,7 @@ std::span<const std::array<int, 2>> SimCamera::defects_of(int row) const {
 }
 
 UsbError SimCamera::submit(int slot, std::span<uint8_t> buffer, platform::Event& ready) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   if (!plugged_) return kUsbGone;
   reads_.push_back({slot, buffer, &ready});
   pump();
@@ -60,7 +60,7 @@ UsbError SimCamera::submit(int slot, std::span<uint8_t> buffer, platform::Event&
 }
 
 UsbError SimCamera::result(int slot, uint32_t* bytes) const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   *bytes = results_[slot].bytes;
   return results_[slot].error;
 }
@@ -77,7 +77,7 @@ void SimCamera::finish_all(UsbError error) {
 }
 
 void SimCamera::abort() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   finish_all(kUsbAborted);
 }
 
@@ -138,7 +138,7 @@ void SimCamera::pump() {
 
 // Frames of cameras that keep their time.
 void SimCamera::pace() {
-  std::unique_lock lock(lock_);
+  platform::Lock lock(lock_);
   while (!ending_) {
     const auto due = reads_.empty() ? std::nullopt : next_frame(asked_frame());
     if (!due)

@@ -19,17 +19,17 @@ SimRequest front_end_write(std::span<const uint8_t> data, uint16_t session) {
 }  // namespace
 
 bool SimCamera::claim() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return !std::exchange(claimed_, true);
 }
 void SimCamera::release() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   finish_all(kUsbAborted);
   claimed_ = false;
 }
 
 UsbError SimCamera::control(const UsbRequest& request, std::span<uint8_t> data, uint32_t* done) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   *done = 0;
   if (!plugged_) return kUsbGone;
   const uint8_t code = request.request;
@@ -183,19 +183,19 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
 }
 
 void SimCamera::reset_port() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   registers_.clear();
   control_ = 0;
   in_frame_ = false;
 }
 
 void SimCamera::pause(uint32_t milliseconds) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   paused_ms_ += milliseconds;
   if (trace_.size() < kTraceLimit) trace_.push_back({kSimPause, milliseconds, 0, 0});
 }
 
 uint64_t SimCamera::now_ms() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return platform::tick_ms() + paused_ms_;
 }

@@ -51,12 +51,12 @@ bool CEzusb::bFX3WriteSonyI2C(uint16_t reg, uint16_t value) {
 
 // Two requests make one write: nobody else's may come between them.
 bool CEzusb::bFX3WritePanasSPI(uint16_t reg, uint16_t value) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return scrambled_write("bFX3WritePanasSPI", kRequestWrite, 0x1000 + (reg & 0xFF), value) &&
          scrambled_write("bFX3WritePanasSPI", kRequestWrite, 0x1100 | reg >> 8, value);
 }
 bool CEzusb::bFX3WriteAD9928(uint16_t reg, uint32_t value) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return scrambled_write("bFX3WriteAD9928", kRequestWriteOld, reg, static_cast<uint16_t>(value >> 16)) &&
          scrambled_write("bFX3WriteAD9928", kRequestWriteLow, reg, static_cast<uint16_t>(value));
 }
@@ -115,7 +115,7 @@ bool CEzusb::ReadVariantFlag() {
 
 std::vector<uint8_t> CEzusb::ReadDataBlock() {
   constexpr size_t kLargest = 8192, kChunk = 4096, kSerial = 32;
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   std::array<uint8_t, 4> head{};
   uint32_t done = 0;
   if (!VendorOrClassRequest({.request = kRequestDataBlock}, head, &done) || done != head.size()) return {};
@@ -241,7 +241,7 @@ bool CEzusbCmos::ReadSensor(uint16_t reg, uint16_t* value) {
 }
 
 bool CEzusbCmos::bFX3ReadSonyI2C(uint16_t reg, uint16_t* value) {
-  std::lock_guard guard(lock());
+  platform::Lock guard(lock());
   std::array<uint8_t, 2> reply{};
   uint32_t done = 0;
   const UsbRequest request{.request = kRequestRead, .value = mask(), .index = static_cast<uint16_t>(reg ^ mask())};

@@ -5,13 +5,14 @@
 #include "camlib/log/debug_log.h"
 #include "camlib/log/guarded.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 
 namespace {
 
 uint32_t random_number() {
-  static std::mutex lock;
+  static platform::Mutex lock;
   static std::random_device source;
-  std::lock_guard guard(lock);
+  platform::Lock guard(lock);
   return source();
 }
 
@@ -34,7 +35,7 @@ CEzusb::~CEzusb() {
 // ---- Life
 
 bool CEzusb::OpenHandle() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   gone_ = timed_out_ = false;
   last_reset_ms_ = 0;
   UsbError error = kUsbFailed;
@@ -45,12 +46,12 @@ bool CEzusb::OpenHandle() {
 }
 
 void CEzusb::ReleaseHandle() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   device_.reset();
 }
 
 bool CEzusb::Open(bool pulse) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   retries_ = 5;
   const auto ready = [&] {
     if (!OpenHandle()) return false;
@@ -66,7 +67,7 @@ bool CEzusb::Open(bool pulse) {
 }
 
 void CEzusb::Close() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   opened_ = false;
   if (device_) {
     WriteControl(0);
@@ -106,7 +107,7 @@ bool CEzusb::CheckHandshake() {
 }
 
 bool CEzusb::VendorOrClassRequest(const UsbRequest& request, std::span<uint8_t> data, uint32_t* done, uint32_t* error) {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   uint32_t moved = 0;
   const bool possible = device_ && data.size() <= kLongestRequest;
   const UsbError result = possible ? device_->control(request, data, &moved) : kUsbFailed;
@@ -117,7 +118,7 @@ bool CEzusb::VendorOrClassRequest(const UsbRequest& request, std::span<uint8_t> 
 }
 
 uint16_t CEzusb::GetRevision() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   std::array<uint8_t, 18> d{};
   const uint16_t revision = device_ && device_->descriptor(d) ? static_cast<uint16_t>(d[12] | d[13] << 8) : 0;
   debug_log(2, "GetRevision, %hu", revision);
@@ -125,14 +126,14 @@ uint16_t CEzusb::GetRevision() {
 }
 
 void CEzusb::ResetPort() {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   debug_log(1, "ResetPort");
   if (device_) device_->reset_port();
 }
 
 // Another thread may close the device meanwhile, and no pause holds up its requests.
 std::shared_ptr<UsbDevice> CEzusb::device() const {
-  std::lock_guard guard(lock_);
+  platform::Lock guard(lock_);
   return device_;
 }
 
@@ -152,7 +153,7 @@ uint64_t CEzusb::NowMs() {
 
 bool CEzusb::put_roi(const RawRect& rect) {
   {
-    std::lock_guard guard(roi_lock_);
+    platform::Lock guard(roi_lock_);
     if (rect == requested_) return false;
     requested_ = rect;
     roi_pending_ = true;
@@ -162,36 +163,36 @@ bool CEzusb::put_roi(const RawRect& rect) {
 }
 
 void CEzusb::clear_roi() {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   requested_ = applied_ = window_ = {};
   roi_pending_ = false;
 }
 
 RawRect CEzusb::requested_roi() const {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   return requested_;
 }
 RawRect CEzusb::applied_roi() const {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   return applied_;
 }
 RawRect CEzusb::sensor_window() const {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   return window_;
 }
 bool CEzusb::roi_pending() const {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   return roi_pending_;
 }
 void CEzusb::mark_roi_pending() {
-  std::lock_guard guard(roi_lock_);
+  platform::Lock guard(roi_lock_);
   roi_pending_ = true;
 }
 
 void CEzusb::ApplyRoi() {
   RawRect window;
   {
-    std::lock_guard guard(roi_lock_);
+    platform::Lock guard(roi_lock_);
     roi_pending_ = false;
     applied_ = requested_;
     window = window_ = NormalizeRoi(applied_);

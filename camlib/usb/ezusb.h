@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
@@ -21,6 +20,7 @@
 #include "camlib/usb/sensor_program.h"
 #include "camlib/usb/usb_device.h"
 #include "platform/memory.h"
+#include "platform/mutex.h"
 
 enum GrabResult : int {
   kGrabFrame = 1,
@@ -67,7 +67,7 @@ class CEzusb : public virtual SensorProgram {
   bool is_opened() const { return opened_; }
   void mark_opened() { opened_ = true; }
   // Held over steps that must not meet another thread's Open or Close. Recursive.
-  std::recursive_mutex& lock() { return lock_; }
+  platform::RecursiveMutex& lock() { return lock_; }
 
   // False: failed, or not open: then nothing is sent or logged, since each start sends all settings. error: UsbError,
   // never 0 then. data: at most kLongestRequest.
@@ -179,8 +179,8 @@ class CEzusb : public virtual SensorProgram {
   const std::u16string id_;
   const uint16_t product_, session_, mask_;
 
-  mutable std::recursive_mutex lock_;
-  std::shared_ptr<UsbDevice> device_;
+  mutable platform::RecursiveMutex lock_;  // over each request
+  std::shared_ptr<UsbDevice> device_;      // changes under it, and never while somebody grabs
   std::array<Transfer, 4> transfers_;
   int retries_ = 5;
   bool timed_out_ = false;
@@ -189,9 +189,9 @@ class CEzusb : public virtual SensorProgram {
   std::atomic<ZentrixTrigger> trigger_mode_{ZENTRIX_TRIGGER_VIDEO};
   uint64_t last_reset_ms_ = 0;
 
-  mutable std::mutex roi_lock_;
-  RawRect requested_, applied_, window_;
-  bool roi_pending_ = false;
+  mutable platform::Mutex roi_lock_;
+  RawRect requested_ GUARDED_BY(roi_lock_), applied_ GUARDED_BY(roi_lock_), window_ GUARDED_BY(roi_lock_);
+  bool roi_pending_ GUARDED_BY(roi_lock_) = false;
 };
 
 // Cameras whose controller writes the sensor's registers.

@@ -1,6 +1,6 @@
 #include "imaging/bitmap/pixels.h"
 
-#include <mutex>
+#include "platform/mutex.h"
 
 namespace bitmap {
 namespace {
@@ -32,11 +32,11 @@ Result map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green,
 template <size_t N, class F>
 std::array<Counts, N> count_rows(int height, const F& count) {
   std::array<Counts, N> total{};
-  std::mutex lock;
+  platform::Mutex lock;
   platform::for_rows(height, [&](int first, int last) {
     std::array<std::array<uint32_t, 256>, N> here{};
     for (int y = first; y < last; ++y) count(y, here);
-    const std::lock_guard guard(lock);
+    const platform::Lock guard(lock);
     for (size_t c = 0; c < N; ++c)
       for (size_t i = 0; i < 256; ++i) total[c][i] += here[c][i];
   });

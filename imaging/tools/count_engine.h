@@ -3,7 +3,7 @@
 // All coordinates are those of the stored rows: y counts from the bottom row of the picture; only
 // ipex_count_pixel_value takes a y from the top. Images that come back are new, 24-bit, without resolution.
 // A null context, a step that changes nothing and every failure give a null image, false or an empty list.
-// User-interface thread only.
+// One thread at a time. Work that is called off (platform/cancel.h) has failed.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -53,7 +53,7 @@ struct CountOptions {
 struct CountResult {
   float center_x = 0, center_y = 0;
   float axis_a = 0, axis_b = 0;  // the radius twice, or the half-axes of the ellipse
-  double area = 0, perimeter = 0;
+  double area = 0, perimeter = 0;  // the number of its pixels; the way along the middles of those at its border
   int32_t index = 0;  // from 1, in the order found
 };
 

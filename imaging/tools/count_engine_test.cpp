@@ -50,10 +50,10 @@ TEST(CountEngine, MeasuresObjects) {
   EXPECT_EQ(found[1].index, 2);
   std::swap(found[0], found[1]);  // the first one is the uppermost in the picture
   EXPECT_EQ(std::tuple(found[0].area, found[0].perimeter, found[0].center_x, found[0].center_y),
-            std::tuple(81., 36., 9.5f, 9.5f));
+            std::tuple(100., 36., 9.5f, 9.5f));
   EXPECT_EQ(std::tuple(found[1].area, found[1].perimeter, found[1].center_x, found[1].center_y),
-            std::tuple(361., 76., 39.5f, 19.5f));
-  EXPECT_NEAR(found[1].axis_a, 9.5 * std::sqrt(2.), 0.01);
+            std::tuple(400., 76., 39.5f, 19.5f));
+  EXPECT_NEAR(found[1].axis_a, 9.5 * std::sqrt(2.) + 0.5, 0.01);
   EXPECT_EQ(pixel(drawn, 5, 9), cv::Vec3b(0, 0, 255));  // the outline, and black within
   EXPECT_EQ(pixel(drawn, 6, 9), cv::Vec3b(0, 0, 0));
 
@@ -62,9 +62,9 @@ TEST(CountEngine, MeasuresObjects) {
     void (*change)(CountOptions&);
     std::vector<double> areas;
   } const cases[] = {
-      {"limits are outside", [](CountOptions& o) { o.area_min = 81; }, {361}},
-      {"perimeter", [](CountOptions& o) { o.perimeter_max = 76; }, {81}},
-      {"circles", [](CountOptions& o) { o.shape_fit = CountFit::Circle; }, {81, 361}},
+      {"limits are outside", [](CountOptions& o) { o.area_min = 100; }, {400}},
+      {"perimeter", [](CountOptions& o) { o.perimeter_max = 76; }, {100}},
+      {"circles", [](CountOptions& o) { o.shape_fit = CountFit::Circle; }, {100, 400}},
       {"ellipses need six points", [](CountOptions& o) { o.shape_fit = CountFit::Ellipse; }, {}},
   };
   for (const auto& c : cases) {
@@ -79,7 +79,123 @@ TEST(CountEngine, MeasuresObjects) {
   EXPECT_EQ(areas(bright).size(), 1u);
   options.with_holes = true;
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), options));
-  EXPECT_EQ(areas(bright).size(), 3u);
+  EXPECT_EQ(areas(bright), (std::vector<double>{100, 400, 2400}));
+}
+
+TEST(CountEngine, AnAreaIsTheNumberOfPixels) {
+  cv::RNG random(3);
+  for (int i = 0; i < 50; ++i) {
+    cv::Mat noise(60, 60, CV_8U), colour;
+    random.fill(noise, cv::RNG::UNIFORM, 0, 256);
+    cv::GaussianBlur(noise, noise, {}, 0.5 + i % 4);
+    const cv::Mat mask = noise > 128;
+    cv::cvtColor(mask, colour, cv::COLOR_GRAY2BGR);
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(colour), CountMode::OtsuBright);
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+    std::vector<double> wanted;
+    for_each_contour(mask, false, [&](const Contour& outline) {
+      if (cv::contourArea(outline) == 0) return;  // a speck
+      cv::Mat painted(mask.size(), CV_8U, cv::Scalar(0));
+      cv::drawContours(painted, std::vector<Contour>{outline}, 0, cv::Scalar(255), cv::FILLED);
+      wanted.push_back(cv::countNonZero(painted));
+    });
+    std::ranges::sort(wanted);
+    EXPECT_EQ(areas(count), wanted) << i;
+  }
+}
+
+// Dark cells on bright ground.
+struct Clump {
+  const char* name;
+  int cells;  // in a ring; the first of them in its middle, where there is one
+  bool middle;
+  double radius;
+  double overlap = 0.05;  // part of their width
+  double pale = 0;        // the centres' part of the radius
+  double noise = 0;
+};
+cv::Mat picture_of(const Clump& c, cv::RNG& random) {
+  const int around = c.cells - c.middle, turns = 6, side = cvRound(c.radius * (4 + 0.8 * around));
+  cv::Mat grey(2 * side, 3 * side, CV_8U, cv::Scalar(220));
+  const double apart = 2 * c.radius * (1 - c.overlap);
+  const double ring = c.middle ? apart : around < 2 ? 0 : apart / (2 * std::sin(CV_PI / around));
+  const auto disc = [&](cv::Point2d at, double radius, int level) {  // with the share of each pixel that it covers
+    for (int y = cvFloor(at.y - radius); y <= cvCeil(at.y + radius); ++y)
+      for (int x = cvFloor(at.x - radius); x <= cvCeil(at.x + radius); ++x) {
+        const double share = std::clamp(radius + 0.5 - cv::norm(at - cv::Point2d(x, y)), 0., 1.);
+        uchar& pixel = grey.at<uchar>(y, x);
+        pixel = cv::saturate_cast<uchar>(pixel + share * (level - pixel));
+      }
+  };
+  for (int i = 0; i < turns; ++i) {
+    const cv::Point2d centre((i % 3 + 0.5) * side + random.uniform(0., 1.), (i / 3 + 0.5) * side);
+    std::vector<cv::Point2d> cells;
+    if (c.middle) cells.push_back(centre);
+    const double turn = random.uniform(0., 7.);
+    for (int k = 0; k < around; ++k) {
+      const double angle = turn + 2 * CV_PI * k / around;
+      cells.push_back(centre + ring * cv::Point2d(std::cos(angle), std::sin(angle)));
+    }
+    for (const cv::Point2d& cell : cells) disc(cell, c.radius, 80);
+    for (const cv::Point2d& cell : cells)
+      if (c.pale > 0) disc(cell, c.pale * c.radius, 220);
+  }
+  cv::Mat noise(grey.size(), CV_16S), noisy;
+  random.fill(noise, cv::RNG::NORMAL, 0, c.noise);
+  cv::add(grey, noise, noisy, cv::noArray(), CV_8U);
+  cv::cvtColor(noisy, noisy, cv::COLOR_GRAY2BGR);
+  return noisy;
+}
+
+TEST(CountEngine, WatershedCountsClumps) {
+  const Clump clumps[] = {
+      {"small discs", 1, false, 3},
+      {"large discs", 1, false, 60},
+      {"discs with small pale centres", 1, false, 20, 0, 0.2},
+      {"rings", 1, false, 20, 0, 0.75},
+      {"pairs", 2, false, 20},
+      {"small pairs", 2, false, 5},
+      {"pairs with pale centres", 2, false, 20, 0.05, 0.4},
+      {"three", 3, false, 20},
+      {"three with pale centres", 3, false, 20, 0.05, 0.4},
+      {"three that leave no gap", 3, false, 40, 0.1},
+      {"small rings of four", 4, false, 5},
+      {"rings of five", 5, false, 20},
+      {"rings of eight with noise", 8, false, 12, 0.1, 0, 12},
+      {"rosettes", 7, true, 20},
+      {"rosettes with noise", 7, true, 20, 0.05, 0, 12},
+  };
+  for (const Clump& c : clumps) {
+    cv::RNG random(1);
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(picture_of(c, random)), CountMode::Watershed);
+    CountOptions options;
+    options.area_min = c.radius * c.radius / 2;
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), options));
+    const std::vector<double> found = areas(count);
+    EXPECT_EQ(found.size(), 6u * static_cast<size_t>(c.cells)) << c.name;
+    if (c.cells > 1 || c.radius < 5) continue;
+    const double mean = std::accumulate(found.begin(), found.end(), 0.) / static_cast<double>(found.size());
+    EXPECT_NEAR(mean / (CV_PI * c.radius * c.radius), 1, 0.02) << c.name;
+  }
+}
+
+TEST(CountEngine, TheSurroundOfAFieldOfViewIsGround) {
+  const struct {
+    const char* name;
+    int radius, cells;  // of the field; the cells' level
+  } cases[] = {{"dark cells", 190, 60}, {"faint cells", 190, 150}, {"the field is cut by the picture", 250, 60}};
+  for (const auto& [name, radius, level] : cases) {
+    cv::Mat m(400, 560, CV_8UC3, cv::Scalar::all(8));
+    cv::circle(m, {280, 200}, radius, cv::Scalar::all(200), cv::FILLED);
+    for (int i = 0; i < 20; ++i)
+      cv::circle(m, {200 + 40 * (i % 5), 130 + 45 * (i / 5)}, 12, cv::Scalar::all(level), cv::FILLED);
+    cv::GaussianBlur(m, m, {}, 1.5);
+    for (const CountMode mode : {CountMode::OtsuDark, CountMode::Watershed}) {
+      const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), mode);
+      ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+      EXPECT_EQ(areas(count).size(), 20u) << name;
+    }
+  }
 }
 
 TEST(CountEngine, FollowsBordersAsOpenCvDoes) {
@@ -197,7 +313,7 @@ TEST(CountEngine, CutsCanBeTakenBack) {
   EXPECT_TRUE(ipex_count_remove_cuts(c, first_two));
   const std::vector<double> left = areas(count);  // the large square cut across, the small one whole again
   ASSERT_EQ(left.size(), 3u);
-  EXPECT_EQ(left[0], 81);
+  EXPECT_EQ(left[0], 100);
 
   const PackedDib red = ipex_count_set_split(c, true);
   EXPECT_EQ(pixel(red, 27, 20), cv::Vec3b(0, 0, 255));
@@ -239,7 +355,7 @@ TEST(CountEngine, RangesSelectByColour) {
     EXPECT_EQ(pixel(target, 40, 20), cv::Vec3b(255, 0, 0));
 
     ASSERT_TRUE(ipex_count_apply_options(count.get(), blue));
-    EXPECT_THAT(areas(count), ElementsAre(361));
+    EXPECT_THAT(areas(count), ElementsAre(400));
     const Point32 cut[] = {{39, 5}, {39, 35}};
     ASSERT_TRUE(ipex_count_add_cut(count.get(), cut));
     ASSERT_TRUE(ipex_count_apply_options(count.get(), blue));  // the cut outlives a new mask
@@ -274,13 +390,13 @@ TEST(CountEngine, ColourBoxesAddAndRemove) {
   step(CubeAction::Mark);
   step(CubeAction::Add, {0, 0, 255});
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
-  EXPECT_THAT(areas(count), ElementsAre(81, 361));
+  EXPECT_THAT(areas(count), ElementsAre(100, 400));
   step(CubeAction::Remove, {255, 0, 0});
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
-  EXPECT_THAT(areas(count), ElementsAre(361));
+  EXPECT_THAT(areas(count), ElementsAre(400));
   step(CubeAction::BackToMark);
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
-  EXPECT_THAT(areas(count), ElementsAre(81));
+  EXPECT_THAT(areas(count), ElementsAre(100));
 
   // A cut that is taken back after a later box leaves the later mask.
   const Point32 cut[] = {{9, 0}, {9, 20}};
@@ -289,7 +405,7 @@ TEST(CountEngine, ColourBoxesAddAndRemove) {
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_EQ(areas(count).size(), 3u);
   ASSERT_TRUE(ipex_count_truncate_cuts(c, 0));
-  EXPECT_THAT(areas(count), ElementsAre(81, 361));
+  EXPECT_THAT(areas(count), ElementsAre(100, 400));
 }
 
 TEST(CountEngine, RefusesWhatItCannotCount) {

@@ -10,22 +10,28 @@
 
 namespace {
 
-std::vector<PackedDib> exposures(int count, int width, int height) {
+std::vector<PackedDib> exposures(int count, int width, int height, bool grey = false) {
   cv::Mat coarse(height / 7 + 1, width / 7 + 1, CV_8UC3), scene;
   cv::RNG(2).fill(coarse, cv::RNG::UNIFORM, 0, 256);
   cv::resize(coarse, scene, {width, height}, 0, 0, cv::INTER_CUBIC);
+  if (grey) {
+    cv::cvtColor(scene, scene, cv::COLOR_BGR2GRAY);
+    cv::cvtColor(scene, scene, cv::COLOR_GRAY2BGR);
+  }
   std::vector<PackedDib> images;
   for (int i = 0; i < count; ++i) images.push_back(ipex_mat_to_dib(scene * (0.4 + 0.6 * i)));
   return images;
 }
 
 TEST(HdrFusion, AgreesWithTheLibrary) {
-  for (const auto& [count, width, height] : {std::tuple(2, 150, 101), std::tuple(4, 67, 90), std::tuple(3, 1, 5)}) {
-    const std::vector<PackedDib> images = exposures(count, width, height);
+  // Greys have no saturation, by which the images could be weighted.
+  for (const auto& [count, width, height, grey] :
+       {std::tuple(2, 150, 101, false), {4, 67, 90, false}, {3, 1, 5, false}, {3, 120, 90, true}}) {
+    const std::vector<PackedDib> images = exposures(count, width, height, grey);
     std::vector<cv::Mat> matrices;
     for (const PackedDib& image : images) matrices.push_back(ipex_mat_from_dib(image));
     cv::Mat expected;
-    cv::createMergeMertens(1, 1, 0)->process(matrices, expected);
+    cv::createMergeMertens(1, grey ? 0.f : 1.f, 0)->process(matrices, expected);
     expected.convertTo(expected, CV_8U, 255);
     const cv::Mat fused = ipex_mat_from_dib(ipex_hdr_fuse(images));
     EXPECT_LE(cv::norm(fused, expected, cv::NORM_INF), 1) << width;

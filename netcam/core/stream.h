@@ -9,7 +9,7 @@
 #include <string>
 #include "platform/mutex.h"
 
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 #include "netcam/core/camera_table.h"
 #include "netcam/core/packet_source.h"
 #include "netcam/core/records.h"

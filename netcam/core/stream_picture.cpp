@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 
 namespace quorlan {
 

@@ -9,7 +9,7 @@ extern "C" {
 #include <cstring>
 #include <tuple>
 
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 #include "media/owned.h"
 
 namespace quorlan {

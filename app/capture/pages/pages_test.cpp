@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 #include <QTimer>
 
 #include "app/base/capture_names.h"
@@ -74,6 +75,22 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   EXPECT_EQ(get_capture_folder(kAutoFolder), folder.filePath("batch"));
   EXPECT_TRUE(unsaved_images().empty());
   EXPECT_TRUE(answers.asked.isEmpty());
+}
+
+TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
+  ui::Answers answers;
+  FakeShell shell;
+  QTemporaryFile no_folder;
+  ASSERT_TRUE(no_folder.open());
+  for (int i = 0; i < 5; ++i) shell.open_image(picture());
+  answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};  // and then No
+  in_dialog([&](CBatchSaveDlg& dialog) {
+    ui::control<QLineEdit>(dialog, "folder")->setText(no_folder.fileName() + "/batch");
+    dialog.accept();
+  });
+  BatchSave();
+  EXPECT_EQ(answers.asked.size(), 4);
+  EXPECT_EQ(unsaved_images().size(), 5);
 }
 
 TEST(QuickSavePage, AnEmptyFolderStoresNothing) {

@@ -57,20 +57,20 @@ void OnColorQuantize(const Context& c) {
   if (!edit) return;
   const auto bits = ask_choice(c.view, CClrQuantDlg, edit.before().bits());
   if (!bits) return;
-  apply_change(edit, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
-               [&](PackedDib& image) { return dib_set_bit_count(image, *bits); });
+  (void)apply_change(edit, c.view, format_text(lintavo_string("ids_pd_colorquantize"), *bits),
+                     [bits = *bits](PackedDib& image) { return dib_set_bit_count(image, bits); });
 }
 
 void run(const Context& c, const char* undo_key, Result (*change)(PackedDib&)) {
-  run_image_command(*c.view, lintavo_string(undo_key), change);
+  (void)run_image_command(*c.view, lintavo_string(undo_key), change);
 }
 
 void stretch(const Context& c, const char* undo_key, const Clipping& clipping,
              Result (*change)(PackedDib&, double, double)) {
   constexpr double kUnits = kClippingUnits;
   const double low_fraction = clipping.low.read() / kUnits, high_bound = 1 - clipping.high.read() / kUnits;
-  run_image_command(*c.view, lintavo_string(undo_key),
-                    [=](PackedDib& image) { return change(image, low_fraction, high_bound); });
+  (void)run_image_command(*c.view, lintavo_string(undo_key),
+                          [=](PackedDib& image) { return change(image, low_fraction, high_bound); });
 }
 
 constexpr const char* kChannelNames[] = {"", "ids_red", "ids_green", "ids_blue"};
@@ -80,8 +80,9 @@ void change_channel(const Context& c, const char* undo_key, Result (*change)(Pac
   if (!edit) return;
   const auto channel = ask_choice(c.view, CColorDlg, kDibRed);
   if (!channel) return;
-  apply_change(edit, format_text("%s: %s", lintavo_string(undo_key), lintavo_string(kChannelNames[*channel])),
-               [&](PackedDib& image) { return change(image, static_cast<DibChannel>(*channel)); });
+  (void)apply_change(edit, c.view,
+                     format_text("%s: %s", lintavo_string(undo_key), lintavo_string(kChannelNames[*channel])),
+                     [=, from = static_cast<DibChannel>(*channel)](PackedDib& image) { return change(image, from); });
 }
 
 // clang-format off

@@ -6,6 +6,7 @@
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/image_job.h"
+#include "app/process/combine/live_page.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
@@ -75,10 +76,8 @@ void fuse_open_images(const Context&) {
 }
 
 void fuse_live_frames(const Context&) {
-  // They can't be had again: after a failure the wizard comes back with them.
-  ImageList frames;
-  while (const auto command = ask_edf_command(EdfOrigin::Live, frames))
-    if (fuse(*command, frames) != JobEnd::Failed) return;
+  combine_live_frames([](ImageList& frames) { return ask_edf_command(EdfOrigin::Live, frames); },
+                      [](const EdfCommand& command, const ImageList& frames) { return fuse(command, frames); });
 }
 
 void fuse_gallery_images(const Context&) {

@@ -187,7 +187,7 @@ std::optional<EdfCommand> ask_edf_command(EdfOrigin origin, ImageList& images) {
     sheet->add("ids_edf_self", new ImagePicker("IDD_EDF_SELECT", open_images(), ImagePicker::Sizes::Same, images));
   if (origin == EdfOrigin::Live) sheet->add("ids_edf_capture", new CEDFPage(images));
   const int align =
-      sheet->add("ids_edf_method", new CEdfMethodPage(command, origin == EdfOrigin::OpenWindows)) + kMethodPages + 1;
+      sheet->add("ids_edf_method", new CEdfMethodPage(command, origin != EdfOrigin::Given)) + kMethodPages + 1;
   sheet->add("ids_options", pyramid_page(EdfMethod::Sharpest, command.options, align));
   sheet->add("ids_options", pyramid_page(EdfMethod::Weighted, command.options, align));
   sheet->add("ids_edf_fm", new CEdfFmPage(command));

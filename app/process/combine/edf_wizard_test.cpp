@@ -142,7 +142,7 @@ TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
   const CScopeView* const fused = run(Cmd::Edf, Live, {capture, again});
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->image().width(), 32);
-  EXPECT_EQ(fused->image().resolution(), (Point32{2500, 2500}));
+  EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_imagesizemismatch"), lintavo_string("ids_err_generic")));
 }
 

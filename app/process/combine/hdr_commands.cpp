@@ -1,5 +1,7 @@
 #include "app/process/combine/hdr_commands.h"
 
+#include <QFileInfo>
+#include <QStringList>
 #include <QVBoxLayout>
 
 #include "app/process/combine/image_job.h"
@@ -25,6 +27,10 @@ class CHdrDlg : public ui::Dialog {
 };
 
 JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
+  for (const PackedDib& image : images) {
+    if (image.width() != images[0].width() || image.height() != images[0].height())
+      return {{}, lintavo_string("ids_imagesizemismatch")};
+  }
   job.percent = -1;
   take_one_scale(images);
   return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
@@ -32,16 +38,20 @@ JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
 
 JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
   std::vector<PackedDib> images;
+  QStringList left_out;
   for (size_t i = 0; i < paths.size() && !job.cancel; ++i) {
     PackedDib image = load_job_file(paths[i]);
-    if (!image) continue;
-    if (image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
-    if (!images.empty() && (image.width() != images[0].width() || image.height() != images[0].height()))
-      return {{}, lintavo_string("ids_imagesizemismatch")};
     job.percent = static_cast<int>(i * 100 / paths.size());
+    if (!image) {
+      left_out << QFileInfo(QString::fromStdString(paths[i])).fileName();
+      continue;
+    }
+    if (image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
     images.push_back(std::move(image));
   }
-  return fuse(std::move(images), job);
+  JobResult result = fuse(std::move(images), job);
+  if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
+  return result;
 }
 
 }  // namespace
@@ -50,6 +60,11 @@ void fuse_open_exposures(const Context&) {
   ImageList chosen;
   if (ui::Modal<CHdrDlg>(shell().window(), open_images(), chosen).run() != QDialog::Accepted) return;
   run_image_job(lintavo_string("IDD_PROGRESS"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
+}
+
+void fuse_gallery_exposures(const Context&) {
+  run_image_job(lintavo_string("IDD_PROGRESS"), 0,
+                [images = images_of(gallery_images())](ui::Job& job) { return fuse(images, job); });
 }
 
 void fuse_browser_exposures(const Context&) {

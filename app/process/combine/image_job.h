@@ -16,7 +16,8 @@ struct JobResult {
   QString note = {};  // what the user is told of the image, once its window has opened
 };
 
-enum class JobEnd { Opened, Cancelled, Failed };  // of a failure the user has been told, once
+// Partly: an image has opened, and its note. Of a failure the user has been told, once.
+enum class JobEnd { Opened, Partly, Cancelled, Failed };
 
 // work: on another thread. calibration: of the new window, in pixels per metre; 0: none.
 JobEnd run_image_job(const QString& title, double calibration, const std::function<JobResult(ui::Job&)>& work);

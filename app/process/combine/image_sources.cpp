@@ -16,7 +16,7 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back({view->title(), image, view->calibration()});
+      list.push_back({view->title(), image, view->calibration(), view->property(kCombined).toBool()});
   }
   return list;
 }
@@ -29,7 +29,11 @@ ImageList open_images() {
 
 ImageList gallery_images() {
   const CExhibitView* const gallery = CExhibitView::current();
-  return gallery ? list_of(gallery->chosen()) : ImageList();
+  if (!gallery) return {};
+  const std::vector<CScopeView*> chosen = gallery->chosen();
+  ImageList images = list_of(chosen);
+  if (chosen.size() == image_views().size()) std::erase_if(images, &ImageListEntry::combined);
+  return images;
 }
 
 std::vector<std::string> browser_paths() {
@@ -39,9 +43,14 @@ std::vector<std::string> browser_paths() {
   return paths;
 }
 
+bool live_frames_come() {
+  const LiveRun* const live = current_live_run();
+  return live && live->can_grab() && !live->source().lost();
+}
+
 std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
+  if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
-  if (!live || !live->can_grab()) return {};
   PackedDib frame = live->source().grab(kFormatRgb, false, area == LiveArea::Selection).image;
   if (!frame) return {};
   // As much of it as an image's header holds.

@@ -14,17 +14,22 @@ struct ImageListEntry {
   QString title;  // file name or number
   PackedDib image;
   double calibration = 0;  // pixels per metre; 0: none
+  bool combined = false;   // the result of such a command: the next one takes it only if the user says so
 };
 using ImageList = std::vector<ImageListEntry>;
 
+constexpr const char* kCombined = "combined";  // the property of a view that says so
+
 // Images of 24 or 8 bits.
 ImageList open_images();     // in opening order
-ImageList gallery_images();  // the selected ones, all when none is selected
+ImageList gallery_images();  // the selected ones, all but results when none is selected
 std::vector<std::string> browser_paths();
 
 enum class LiveArea { Whole, Selection };
-// The present frame of the live or playback window. Nothing when that is gone, busy or has no picture.
+// The present frame of the live or playback window. Nothing when that is gone, busy or lost, or has no picture.
 std::optional<ImageListEntry> snap_live_frame(LiveArea);
+
+bool live_frames_come();  // else there is nothing to snap
 
 std::vector<PackedDib> images_of(const ImageList&);
 double common_calibration(const ImageList&);  // of the first one; 0 when any has none

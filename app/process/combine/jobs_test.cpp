@@ -4,6 +4,7 @@
 #include <QSlider>
 #include <QTest>
 
+#include "app/process/combine/live_page.h"
 #include "app/process/combine/module.h"
 #include "app/process/combine/stitch_wizard.h"
 #include "app/process/combine/testing_jobs.h"
@@ -72,10 +73,11 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   panorama = run(Cmd::Stitch, Browser, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_NEAR(panorama->image().height(), 370, 2);
-  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_stitch_part"), 2, 4)));
+  const QString of_files = ' ' + lintavo_string("ids_stitch_files");
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_stitch_part"), 2, 4) + of_files));
   browse({specimen(0, 0), blank(320, 240, 8)});
   EXPECT_FALSE(run(Cmd::Stitch, Browser, {finish}));
-  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail") + of_files));
 }
 
 TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
@@ -96,9 +98,30 @@ TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
     EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
     EXPECT_EQ(count(wizard), "2");
     EXPECT_EQ(titles(wizard, "frames").size(), 2);
+    press(wizard, {"reset", "cancel"});  // both ask
+    EXPECT_EQ(count(wizard), "2");
+    EXPECT_TRUE(wizard.isVisible());
+    answers.boxes = {ui::Answer::Yes};
     wizard.reject();
   };
   EXPECT_FALSE(run(Cmd::Stitch, Live, {snap, again}));
+}
+
+TEST_F(Jobs, SnappedFramesStayUntilTheirImageIsWhole) {
+  std::deque<JobEnd> ends{JobEnd::Cancelled, JobEnd::Partly, JobEnd::Failed, JobEnd::Opened};
+  size_t wizards = 0;
+  combine_live_frames(
+      [&](ImageList& frames) {
+        frames.emplace_back();
+        return std::optional(++wizards);
+      },
+      [&](size_t, const ImageList& frames) {
+        EXPECT_EQ(frames.size(), wizards);
+        const JobEnd end = ends.front();
+        ends.pop_front();
+        return end;
+      });
+  EXPECT_THAT(ends, IsEmpty());
 }
 
 TEST_F(Jobs, StitchOptionsAreKeptWhenAPageIsLeft) {
@@ -142,14 +165,23 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->image().width(), 320);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
+  // The second try proposes what fits, but not the result of the first.
+  run(Cmd::Hdr, Image, {[&](QDialog& dialog) {
+        press(dialog, {"add"});
+        EXPECT_THAT(titles(dialog, "selected"), ElementsAre("a", "b"));
+        press(dialog, {"cancel"});
+      }});
+  const CExhibitView gallery;
+  delete windows.views()[1]->frame()->parentWidget();
+  EXPECT_TRUE(run(Cmd::Hdr, Gallery));
 }
 
 TEST_F(Jobs, HdrOfFiles) {
   const PackedDib good = specimen(0, 0, 64, 48);
   const std::pair<std::vector<PackedDib>, const char*> rows[] = {
-      {{good, {}, good}, nullptr},
       {{good, good, specimen(0, 0, 64, 47)}, "ids_imagesizemismatch"},
       {{good, blank(64, 48, 8), good}, "ids_hdr_fail"},
+      {{good, good}, nullptr},
       {{good, {}}, "ids_hdr_fail"},
   };
   for (const auto& [files, failure] : rows) {
@@ -157,6 +189,9 @@ TEST_F(Jobs, HdrOfFiles) {
     EXPECT_EQ(run(Cmd::Hdr, Browser) != nullptr, failure == nullptr);
     EXPECT_EQ(answers.asked, failure ? QStringList{lintavo_string(failure)} : QStringList());
   }
+  browse({good, {}, good});
+  EXPECT_TRUE(run(Cmd::Hdr, Browser));
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_hdr_part"), "1.bmp")));
 }
 
 }  // namespace

@@ -3,18 +3,28 @@
 #include <QGridLayout>
 
 #include "app/process/combine/slider_page.h"
+#include "lintavo/lintavo.h"
 
 LivePage::LivePage(ImageList& frames, LiveArea area, const char* take, const char* clear)
     : frames_(frames), take_(add<QPushButton>(take)), clear_(add<QPushButton>(clear)), count_(add<QLabel>("count")) {
   clear_->setAutoDefault(false);
+  timer_.callOnTimeout(this, [this] { take_->setEnabled(live_frames_come()); });
+  timer_.start(500);
   connect(take_, &QPushButton::clicked, this, [this, area] {
     if (std::optional<ImageListEntry> frame = snap_live_frame(area)) add_frame(std::move(*frame));
     UpdateControls();
   });
   connect(clear_, &QPushButton::clicked, this, [this] {
+    if (!cancel()) return;
     clear_frames();
     activated();
   });
+}
+
+bool LivePage::cancel() {
+  return frames_.size() < 2 ||
+         ui::ask(this, format_text(lintavo_string("ids_discard_frames"), static_cast<int>(frames_.size())),
+                 ui::Ask::NoYes) == ui::Answer::Yes;
 }
 
 QGridLayout* LivePage::controls(const char* tips) {

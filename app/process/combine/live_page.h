@@ -1,6 +1,9 @@
 // A wizard's first page for live video: the user works at the microscope and takes frame after frame. The wizard is the
 // main window's, so the frames stay when the camera is lost.
 #pragma once
+#include <QTimer>
+
+#include "app/process/combine/image_job.h"
 #include "app/process/combine/image_sources.h"
 #include "ui/page_sheet.h"
 
@@ -11,6 +14,7 @@ class LivePage : public ui::SheetPage {
   void init() override;
   void activated() override;
   bool leave() override { return frames_.size() >= 2; }
+  bool cancel() override;
 
  protected:
   // frames outlive it, and there may be some already. take, clear: names of the two buttons.
@@ -26,4 +30,16 @@ class LivePage : public ui::SheetPage {
  private:
   QPushButton *const take_, *const clear_;
   QLabel* const count_;
+  QTimer timer_;
 };
+
+// The frames can't be had again. So the wizard, which ask(frames) shows, comes back with them until work(answer,
+// frames) has made a whole image of them, or the user gives them up.
+template <class Ask, class Work>
+void combine_live_frames(Ask ask, Work work) {
+  ImageList frames;
+  while (const auto answer = ask(frames)) {
+    if (work(*answer, frames) == JobEnd::Opened) return;
+    if (QWidget* const live = shell().live_window()) shell().activate(live);
+  }
+}

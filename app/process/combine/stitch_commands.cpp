@@ -8,17 +8,17 @@
 
 namespace {
 
-// count: how many the user has chosen.
+// count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
 JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
-              const std::function<std::vector<PackedDib>(const ui::Job&)>& images) {
+              const std::function<std::vector<PackedDib>(const ui::Job&)>& images, const QString& hint = {}) {
   return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     std::vector<PackedDib> tiles = images(job);
     take_one_scale(tiles);
     const Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
-    JobResult result{panorama.image, lintavo_string("ids_stitch_fail")};
+    JobResult result{panorama.image, lintavo_string("ids_stitch_fail") + hint};
     if (panorama.joined < static_cast<int>(count))
-      result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count));
+      result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count)) + hint;
     return result;
   });
 }
@@ -36,10 +36,8 @@ void stitch_open_images(const Context&) {
 }
 
 void stitch_live_frames(const Context&) {
-  // They can't be had again: after a failure the wizard comes back with them.
-  ImageList frames;
-  while (const auto options = ask_stitch_options(new CStitchvideoPage(frames)))
-    if (stitch(*options, frames) != JobEnd::Failed) return;
+  combine_live_frames([](ImageList& frames) { return ask_stitch_options(new CStitchvideoPage(frames)); },
+                      [](const StitchOptions& options, const ImageList& frames) { return stitch(options, frames); });
 }
 
 void stitch_gallery_images(const Context&) {
@@ -51,10 +49,11 @@ void stitch_browser_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   const auto options = ask_stitch_options();
   if (!options) return;
-  stitch(*options, 0, paths.size(), [&](const ui::Job& job) {
+  const auto read = [&](const ui::Job& job) {
     std::vector<PackedDib> images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
       if (PackedDib image = load_job_file(paths[i]); image.bits() == 24) images.push_back(std::move(image));
     return images;
-  });
+  };
+  stitch(*options, 0, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
 }

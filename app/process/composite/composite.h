@@ -23,7 +23,7 @@ struct CompositeChannel {
   bool background = false;  // shows only where the others leave the picture dark
 };
 
-// The levels of an 8-bit grey image, the luminance of one of 24 bits. Null without memory.
+// The levels of an 8-bit grey image, the largest of the three colours of one of 24 bits. Null without memory.
 PackedDib composite_grey(const PackedDib& image);
 
 // 24 bits, of the size that all channels have; black without any. Null without memory. Channels whose levels stand for

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "app/base/units.h"
-#include "app/imagewin/scope_view.h"
 
 namespace {
 
@@ -73,10 +72,6 @@ void save_count_setup(const CountSetup& s, double calibration) {
   kLabelMode.write(s.display.label_mode);
   kLabelType.write(s.display.label_type);
   g_limits = {s.display.area, s.display.perimeter, counts_in_units(calibration) ? calibration : 0};
-}
-
-double count_calibration(const CScopeView& view) {
-  return view.calibration() > 0 ? view.calibration() : std::max(view.image().resolution().x, 0);
 }
 
 bool counts_in_units(double calibration) {

@@ -3,8 +3,6 @@
 #include "app/base/setting.h"
 #include "imaging/tools/count_engine.h"
 
-class CScopeView;
-
 // The values of both are stored.
 enum class CountLabelMode { Inverted, Coloured, None };
 enum class CountLabelType { Number, Area, Perimeter };
@@ -44,8 +42,6 @@ struct CountSetup {
 CountSetup load_count_setup(double calibration);
 void save_count_setup(const CountSetup&, double calibration);
 
-// Pixels per metre: the window's, else those of its image. 0: none.
-double count_calibration(const CScopeView&);
 // The length of a pixel in the current unit; 1 where lengths are in pixels.
 double count_scale(double calibration);
 bool counts_in_units(double calibration);

@@ -104,6 +104,7 @@ TEST_F(Counting, OpensAWindowThatKeepsItsTool) {
   EXPECT_TRUE(from.may_edit());
   EXPECT_FALSE(result.may_edit());
   EXPECT_THAT(names(result), ElementsAre("Object Count"));
+  EXPECT_EQ(result.title(), "picture (count)");
   EXPECT_EQ(pixels(result).pixel(kLarge.topLeft()), qRgb(255, 0, 0));
   EXPECT_EQ(state(result, Cmd::CountOtsuDark), State::Enabled);
   EXPECT_EQ(state(result, Cmd::CountOtsuBright), State::Disabled);
@@ -191,7 +192,7 @@ TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
   count(view, [](ui::Dialog& dialog) {
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     control<QCheckBox>(dialog, "area")->setChecked(true);
-    control<QLineEdit>(dialog, "area_min")->setText("100");
+    control<QLineEdit>(dialog, "area_min")->setText("150");
   });
   EXPECT_EQ(objects(view), 1);
   run(view, Cmd::SplitObjects);
@@ -230,22 +231,52 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
     control<QLineEdit>(dialog, "area_min")->setText(" 2 ");  // the larger one: they change places
     control<QLineEdit>(dialog, "area_max")->setText("0.5");
   });
-  EXPECT_THAT(column(view, 2), ElementsAre("1.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("1.21"));
   EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 1.50)"));
   EXPECT_THAT(static_cast<CountResultTable*>(list(view).model())->sheet().titles,
               ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
   EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
   const QImage labelled = pixels(view);
   units().choose(0);
-  EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("121.00"));
   EXPECT_NE(pixels(view), labelled);
   units().choose(3);
   EXPECT_EQ(pixels(view), labelled);
   view.set_calibration(5000);
-  EXPECT_THAT(column(view, 2), ElementsAre("4.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("4.84"));
   view.set_saved(true, true);
   emit units().changed();  // nothing reads differently
   EXPECT_FALSE(view.image_modified());
+}
+
+TEST_F(Counting, ThePrintedSizeOfAPictureIsNoCalibration) {
+  units().choose(3);
+  PackedDib image = squares();
+  image.set_resolution({2835, 2835});  // 72 dots per inch
+  CScopeView& view = count(
+      open(image), [](ui::Dialog& dialog) { EXPECT_EQ(control<QCheckBox>(dialog, "area")->text(), "Area (px)"); });
+  EXPECT_THAT(column(view, 2), testing::Contains("121.00"));
+}
+
+TEST_F(Counting, ManyNumbersLeaveTheObjectsVisible) {
+  const auto count_dots = [&](int apart) {
+    const PackedDib image = testing_dib::make24(1200, 900, [apart](int x, int y) {
+      const int v = x % apart > apart / 4 && y % apart > apart / 4 ? 0 : 255;
+      return testing_dib::Colour{v, v, v};
+    });
+    CScopeView& view = count(open(image));
+    const QImage picture = pixels(view);
+    int labelled = 0, red = 0;
+    for (int y = 0; y < picture.height(); ++y)
+      for (int x = 0; x < picture.width(); ++x) {
+        red += picture.pixel(x, y) == qRgb(255, 0, 0);
+        labelled += picture.pixel(x, y) == qRgb(0, 255, 255);
+      }
+    return 1.0 * labelled / red;
+  };
+  EXPECT_GT(count_dots(60), 0.01);
+  EXPECT_LT(count_dots(60), 0.25);
+  EXPECT_EQ(count_dots(12), 0);  // too small to be read
 }
 
 TEST_F(Counting, SelectedRowsAreLabelled) {
@@ -254,7 +285,7 @@ TEST_F(Counting, SelectedRowsAreLabelled) {
   });
   count(view, [](ui::Dialog& dialog) { control<QComboBox>(dialog, "style")->setCurrentIndex(0); });
   const QImage plain = pixels(view);
-  list(view).set_current_row(column(view, 2)[0] == "1600.00" ? 0 : 1);
+  list(view).set_current_row(column(view, 2)[0] == "1681.00" ? 0 : 1);
   EXPECT_NE(pixels(view).copy(kLarge), plain.copy(kLarge));
   EXPECT_EQ(pixels(view).copy(kSmall), plain.copy(kSmall));
   EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));  // still the newer outline
@@ -269,13 +300,13 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
     QTest::mouseClick(header->viewport(), Qt::LeftButton, {}, {header->sectionViewportPosition(section) + 20, 5});
   };
   click(2);
-  EXPECT_THAT(column(view, 2), ElementsAre("100.00", "1600.00", "850.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("100.00", "1681.00", "850.00"));
   click(2);
   EXPECT_THAT(column(view, 1), ElementsAre("(80.00, 40.00)", "(15.00, 15.00)", ""));
   const Sheet sheet = static_cast<CountResultTable*>(list(view).model())->sheet();
   EXPECT_THAT(sheet.titles, ElementsAre("No.", "Position", "Area", "Perimeter"));
   ASSERT_EQ(sheet.rows.size(), 2u);
-  EXPECT_EQ(sheet.rows[0].mid(2), QStringList({"1600.00", "160.00"}));
+  EXPECT_EQ(sheet.rows[0].mid(2), QStringList({"1681.00", "160.00"}));
   count(view, [](ui::Dialog& dialog) {
     control<QComboBox>(dialog, "fit")->setCurrentIndex(static_cast<int>(CountFit::Circle));
   });
@@ -327,7 +358,7 @@ TEST_F(Counting, RangesAreHighlightedOnTheScreenAlone) {
   dialog->accept();
   EXPECT_FALSE(highlighted(from, kLarge));
   CScopeView& view = *shell.active_view();
-  EXPECT_THAT(column(view, 2), ElementsAre("1600.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("1681.00"));
 
   // Cancel leaves the engine as it was, too: splitting measures anew.
   run(view, Cmd::CountRgbHistogram);
@@ -357,7 +388,7 @@ TEST_F(Counting, ClicksAddAndRemoveColours) {
   EXPECT_FALSE(highlighted(from, kLarge));
   dialog->ok_button()->click();
   CScopeView& view = *shell.active_view();
-  EXPECT_THAT(column(view, 2), ElementsAre("100.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("121.00"));
   for (const bool keep : {false, true}) {
     run(view, Cmd::CountColorCube);
     EXPECT_TRUE(highlighted(view, kSmall));

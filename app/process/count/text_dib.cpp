@@ -9,10 +9,14 @@
 
 #include "platform/math.h"
 
-TextDib::TextDib(PackedDib& target, int least_height) : target_(target.edit()), font_(QApplication::font("QMenu")) {
+int TextDib::menu_height() {
+  return std::max(QFontMetrics(QApplication::font("QMenu")).capHeight(), 1);
+}
+
+TextDib::TextDib(PackedDib& target, int height) : target_(target.edit()), font_(QApplication::font("QMenu")) {
   font_.setStyleStrategy(QFont::NoAntialias);
-  const int capitals = std::max(QFontMetrics(font_).capHeight(), 1);
-  if (capitals < least_height) font_.setPixelSize(mul_div(QFontInfo(font_).pixelSize(), least_height, capitals));
+  if (height != menu_height())
+    font_.setPixelSize(std::max(mul_div(QFontInfo(font_).pixelSize(), height, menu_height()), 1));
   height_ = QFontMetrics(font_).height();
 }
 

@@ -10,9 +10,10 @@
 
 class TextDib {
  public:
-  // In the menus' font, without smoothing, but with capitals of at least this many pixels. 24 bits; nobody copies the
-  // target while this lives.
-  TextDib(PackedDib& target, int least_height);
+  // In the menus' font, without smoothing, with capitals of this many pixels. 24 bits; nobody copies the target while
+  // this lives.
+  TextDib(PackedDib& target, int height);
+  static int menu_height();  // of the menus' own capitals
   // Centred on a point of the stored rows, and cut to the image.
   void text_dib_draw(const QString& text, int x, int y, ColorRef colour, bool invert);
 

@@ -48,7 +48,7 @@ CountOptions CountToolDlg::options() const {
 }
 
 void CountToolDlg::ask_options() {
-  const auto chosen = ask_count_setup(this, count_calibration(view_), setup_);
+  const auto chosen = ask_count_setup(this, view_.calibration(), setup_);
   if (!chosen) return;
   setup_ = *chosen;
   ok_button()->setEnabled(true);

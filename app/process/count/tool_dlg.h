@@ -1,12 +1,14 @@
 // What the two modeless counting dialogs share: the user chooses colours while the window highlights their pixels.
 #pragma once
 #include <array>
+#include <memory>
 #include <optional>
 
 #include "app/imagewin/display_copy.h"
 #include "app/process/count/count_setup.h"
 #include "ui/form.h"
 
+class CScopeView;
 class QBoxLayout;
 namespace ui {
 class CColorButton;
@@ -15,7 +17,7 @@ class CColorButton;
 // A count and what it was last run with.
 struct Count {
   CountMode mode = CountMode::Watershed;
-  CountPtr context;
+  std::shared_ptr<ipex_count> context;
   CountSetup setup;
   CountOptions options;
 };

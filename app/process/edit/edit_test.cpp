@@ -135,8 +135,8 @@ TEST_F(Preview, a_command_records_what_is_done_and_tells_what_has_failed) {
   const ui::Answers answers;
   CScopeView& view = open(picture_of("11/11"));
   for (const Result result : {Result::Unchanged, Result::Stopped, Result::NoMemory, Result::Failed})
-    run_image_command(view, "nothing", [=](PackedDib&) { return result; });
-  run_image_command(view, "invert", dib_invert);
+    EXPECT_EQ(run_image_command(view, "nothing", [=](PackedDib&) { return result; }), result);
+  EXPECT_EQ(run_image_command(view, "invert", dib_invert), Result::Done);
   EXPECT_THAT(names(view), ElementsAre("Open", "invert"));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_memory"), lintavo_string("ids_action_failed")));
 }

@@ -15,8 +15,10 @@ bool may_convert(QWidget* parent, const PackedDib&);
 // Tells the user when there was no memory, or the work has failed.
 void tell_failure(QWidget* parent, Result);
 
-// Changes the picture under the wait cursor and records it under this name. false: it is as before; a failure was told.
-bool apply_change(ImageEdit&, const QString& undo_name, const Change&);
+// Changes the picture and records it under this name; a failure is told. The change works on another thread, so it
+// holds all that it needs as values. A long one shows a progress dialog over `parent`, with Cancel. Unless this is
+// Done, the picture is as before.
+Result apply_change(ImageEdit&, QWidget* parent, const QString& undo_name, const Change&);
 
-// A whole command without a dialog.
-void run_image_command(CScopeView&, const QString& undo_name, const Change&);
+// A whole command without a dialog. `parent`: else the view.
+Result run_image_command(CScopeView&, const QString& undo_name, const Change&, QWidget* parent = nullptr);

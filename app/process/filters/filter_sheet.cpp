@@ -5,7 +5,6 @@
 
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
-#include "app/process/filters/filter_job.h"
 #include "app/process/filters/kernel_page.h"
 #include "app/process/filters/sample_pages.h"
 #include "lintavo/lintavo.h"
@@ -53,7 +52,7 @@ class CFilterSheet : public ui::PageSheet {
   bool ApplyCurrentPage() {
     if (!view_ || !front().ready() || !may_convert(this, view_->image()) || !view_) return false;
     front().leave();
-    const Result result = run_filter(*view_, this, front().undo_name(), front().filter());
+    const Result result = run_image_command(*view_, front().undo_name(), front().filter(), this);
     if (result == Result::Done) {
       ++apply_count_;
       applied_ = &front();

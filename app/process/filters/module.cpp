@@ -4,7 +4,6 @@
 
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/tool.h"
-#include "app/process/filters/filter_job.h"
 #include "app/process/filters/filter_sheet.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/filters.h"
@@ -86,8 +85,8 @@ void run_tool(const Context& c) {
   if (tool.dialog) {
     run_tool_dialog(*view, tool);
   } else {
-    (void)run_filter(*view, view, lintavo_string(tool.undo_key),
-                     [run = tool.run](PackedDib& image) { return run(image, {}); });
+    (void)run_image_command(*view, lintavo_string(tool.undo_key),
+                            [run = tool.run](PackedDib& image) { return run(image, {}); });
   }
 }
 

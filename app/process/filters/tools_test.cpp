@@ -4,7 +4,7 @@
 #include <QSlider>
 #include <thread>
 
-#include "app/process/filters/filter_job.h"
+#include "app/process/edit/image_command.h"
 #include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/filters.h"
@@ -170,11 +170,11 @@ TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
   };
   CScopeView& view = open(noisy(8));
   QTimer::singleShot(0, [] { click(*QApplication::activeModalWidget(), "cancel"); });
-  EXPECT_EQ(run_filter(view, &view, "endless", endless), Result::Stopped);
+  EXPECT_EQ(run_image_command(view, "endless", endless), Result::Stopped);
   EXPECT_EQ(values_of(view.image()), values_of(noisy(8)));
   EXPECT_EQ(names(view).size(), 1u);
   QTimer::singleShot(0, [&] { delete shell.area.subWindowList().first(); });
-  EXPECT_EQ(run_filter(view, &view, "endless", endless), Result::Stopped);
+  EXPECT_EQ(run_image_command(view, "endless", endless), Result::Stopped);
   expect_told({});
 }
 

@@ -154,10 +154,10 @@ void run_rotate_command(CScopeView& view) {
   const bool clockwise = dialog->clockwise();
   const QString name = format_text("%s: %.2f%s", lintavo_string(clockwise ? "ids_pd_rotatecw" : "ids_pd_rotateccw"),
                                    angle, lintavo_string("ids_angle_sym1"));
-  const auto turn = [&](PackedDib& image) {
-    return dib_rotate(image, clockwise ? angle : -angle, dialog->interpolation());
+  const auto turn = [=, method = dialog->interpolation()](PackedDib& image) {
+    return dib_rotate(image, clockwise ? angle : -angle, method);
   };
-  if (apply_change(edit, name, turn)) view.image_turned(clockwise ? angle : -angle);
+  if (apply_change(edit, &view, name, turn) == Result::Done) view.image_turned(clockwise ? angle : -angle);
 }
 
 void run_scale_command(CScopeView& view) {
@@ -169,11 +169,10 @@ void run_scale_command(CScopeView& view) {
   const QSize size = dialog->chosen();
   const QString name = format_text("%s: %d %s %d", lintavo_string("ids_pd_imagescale"), size.width(),
                                    lintavo_string("ids_mul"), size.height());
-  const auto resize = [&](PackedDib& image) {
-    return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()),
-                      dialog->interpolation());
+  const auto resize = [size, method = dialog->interpolation()](PackedDib& image) {
+    return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()), method);
   };
-  if (apply_change(edit, name, resize)) {
+  if (apply_change(edit, &view, name, resize) == Result::Done) {
     view.image_moved(
         QTransform::fromScale(1.0 * size.width() / present.width(), 1.0 * size.height() / present.height()));
   }

@@ -22,7 +22,7 @@ State editable(const Context& c) {
 void turn(const Context& c, const QString& name, Result (*change)(PackedDib&), QTransform (*moved)(QSizeF)) {
   const QSizeF size = c.view->picture_size();
   ImageEdit edit(*c.view);
-  if (edit && apply_change(edit, name, change)) c.view->image_moved(moved(size));
+  if (edit && apply_change(edit, c.view, name, change) == Result::Done) c.view->image_moved(moved(size));
 }
 QString turned(int degrees) {
   return format_text("%s: %d%s", lintavo_string("ids_rotate"), degrees, lintavo_string("ids_angle_sym1"));
@@ -60,7 +60,7 @@ void OnCrop(const Context& c) {
   const auto change = [=](PackedDib& image) {
     return dib_crop(image, kept.left(), kept.top(), kept.right(), kept.bottom());
   };
-  if (!apply_change(edit, lintavo_string("ids_pd_crop"), change)) return;
+  if (apply_change(edit, &view, lintavo_string("ids_pd_crop"), change) != Result::Done) return;
   view.image_moved(QTransform::fromTranslate(-kept.left(), -kept.top()));
 }
 

@@ -3,10 +3,10 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
-#include <mutex>
 
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/mutex.h"
 #include "platform/parallel.h"
 
 namespace {
@@ -24,14 +24,14 @@ Histograms his_compute(const PackedDib& image) {
   Histograms all{};
   const DibView in = image.view();
   if (bitmap::depth_of(image) == 24) {
-    std::mutex lock;
+    platform::Mutex lock;
     platform::for_rows(in.height, [&](int first, int last) {
       Histograms own{};
       for (int y = first; y < last; ++y) {
         for (const uint8_t *p = in.row(y), *end = p + 3 * static_cast<size_t>(in.width); p < end; p += 3)
           count_colour(own, p, 1);
       }
-      const std::lock_guard hold(lock);
+      const platform::Lock hold(lock);
       for (const Channel c : kChannels) std::ranges::transform(all[c], own[c], all[c].begin(), std::plus());
     });
   } else if (bitmap::depth_of(image) != 0) {

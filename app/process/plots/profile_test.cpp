@@ -96,7 +96,7 @@ TEST_F(Graphs, the_profile_follows_line_undo_and_window) {
   set.MoveSelection({3, 4});
   EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
   EXPECT_EQ(graph->shown(CGraphImpl::Samples), (Span{2, 18}));  // as many as before: still zoomed
-  run_image_command(view, "invert", dib_invert);
+  (void)run_image_command(view, "invert", dib_invert);
   EXPECT_TRUE(begins_with(make_color(251, 249, 255)));
   undo(view);
   EXPECT_TRUE(begins_with(make_color(4, 6, 0)));

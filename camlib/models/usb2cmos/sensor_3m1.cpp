@@ -135,7 +135,7 @@ bool CUsb2Sensor1M9::InitSensor() {
 }
 
 CUsb2Sensor1M9::Crop CUsb2Sensor1M9::TakeCrop() {
-  std::lock_guard guard(crop_lock_);
+  platform::Lock guard(crop_lock_);
   cropped_ = mode() == 1 && crop_.on;
   return cropped_ ? crop_ : Crop{};
 }
@@ -167,7 +167,7 @@ void CUsb2Sensor1M9::ReinitMode(bool still) {
 }
 
 HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
-  std::lock_guard guard(crop_lock_);
+  platform::Lock guard(crop_lock_);
   // Even, or the part would begin with another colour than the picture.
   crop_ = {.on = on != 0,
            .x = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1,
@@ -176,7 +176,7 @@ HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
 }
 
 HRESULT CUsb2Sensor1M9::get_RoiMode(int* on, int* x, int* y) {
-  std::lock_guard guard(crop_lock_);
+  platform::Lock guard(crop_lock_);
   if (on) *on = crop_.on;
   if (x) *x = crop_.x;
   if (y) *y = crop_.y;

@@ -81,7 +81,7 @@ void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
   uint32_t time = info().exposure.standard;
   GetEffectiveExpoTime(&time);
   {
-    const auto guard = lock_sensor();
+    platform::Lock guard(sensor_lock());
     width_ = r.width();
     Write(kRun, kStandby);
     WriteClock(time);

@@ -1,9 +1,9 @@
 // The sensors of these cameras. Where families differ in clocks and line timing, that is their Program. Levels are
 // those of speed, modes the sizes.
 #pragma once
-#include <mutex>
 
 #include "camlib/models/direct_cmos.h"
+#include "platform/mutex.h"
 
 // 640 x 480
 class CUsb2Sensor0M3 : public CDirectCmosGroup {
@@ -104,8 +104,8 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
   Crop TakeCrop();  // for the present mode
   void WriteMiddle(const Crop& crop);
 
-  std::mutex crop_lock_;
-  Crop crop_;                         // as asked for
+  platform::Mutex crop_lock_;
+  Crop crop_ GUARDED_BY(crop_lock_);  // as asked for
   std::atomic<bool> cropped_{false};  // as programmed
 };
 

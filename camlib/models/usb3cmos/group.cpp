@@ -58,7 +58,7 @@ int CUsb3CmosGroup::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Even
 }
 
 void CUsb3CmosGroup::WriteLineLength(int length) {
-  const auto guard = lock_sensor();
+  platform::Lock guard(sensor_lock());
   Write(kLine, length);
   KeepLine(length);
 }

@@ -1,0 +1,57 @@
+// The engine of a dark-field correction: see camera/dark_field.h.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <vector>
+
+#include "camera/dark_field.h"
+#include "platform/mutex.h"
+
+// Any thread.
+class IDfcBaseImpl {
+ public:
+  IDfcBaseImpl() = default;
+  IDfcBaseImpl(int32_t width, int32_t height) : width_(width), height_(height) {}
+  IDfcBaseImpl(const IDfcBaseImpl&) = delete;
+  IDfcBaseImpl& operator=(const IDfcBaseImpl&) = delete;
+
+  bool is_enabled() const { return enabled_; }
+  void enable(bool on) { enabled_ = on; }
+  bool has_image() const { return has_image_; }
+  bool capture(int32_t frames, DfcCallback callback, void* context);
+  HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
+  void take_image(uint8_t** image, int32_t* width, int32_t* height);
+  void reset(int32_t width, int32_t height);
+  HRESULT export_image(const char16_t* path);
+  HRESULT import_image(const char16_t* path);
+
+  // For whoever renders frames: every finished picture passes here, before it is mirrored or turned. Adds it to a
+  // running capture, else corrects it in place. pixel_bytes: 3 (rows padded to 4 bytes) or 4; others do nothing.
+  void frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height);
+  // Whether frame() would do anything with a picture of this kind.
+  bool wants(int pixel_bytes, int32_t width, int32_t height) const;
+
+ private:
+  struct Free {
+    void operator()(void* p) const { free(p); }
+  };
+  struct HotPixel {
+    int32_t x, y;
+  };
+  void add(const uint8_t* picture, int pixel_bytes) REQUIRES(lock_);
+  void end_capture() REQUIRES(lock_);
+  void adopt(uint8_t* image) REQUIRES(lock_);
+  void correct(uint8_t* picture, int pixel_bytes) const REQUIRES(lock_);
+
+  mutable platform::RecursiveMutex lock_;  // a callback may call back
+  std::atomic<bool> enabled_{false}, has_image_{false};
+  uint32_t wanted_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;
+  std::unique_ptr<uint16_t[], Free> sums_ GUARDED_BY(lock_);  // there: a capture runs
+  std::unique_ptr<uint8_t[], Free> image_ GUARDED_BY(lock_);
+  std::vector<HotPixel> hot_ GUARDED_BY(lock_);
+  DfcCallback callback_ GUARDED_BY(lock_) = nullptr;
+  void* context_ GUARDED_BY(lock_) = nullptr;
+  int32_t width_ GUARDED_BY(lock_) = 0, height_ GUARDED_BY(lock_) = 0;
+};

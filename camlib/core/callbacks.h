@@ -1,0 +1,105 @@
+// The functions that a camera's caller has given it, and the threads that are inside one.
+//
+// Any thread may set them and call them. None runs under a lock.
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+#include "camlib/helper/pl_helper.h"
+#include "camlib/include/izentrix.h"
+#include "platform/message.h"
+#include "platform/mutex.h"
+
+template <class F>
+struct CallbackTarget {
+  F call = nullptr;
+  void* ctx = nullptr;
+  explicit operator bool() const { return call != nullptr; }
+};
+template <class F>
+class Callback {
+ public:
+  HRESULT put(F call, void* ctx) {
+    platform::Lock lock(mutex_);
+    target_ = {call, ctx};
+    return S_OK;
+  }
+  CallbackTarget<F> get() const {
+    platform::Lock lock(mutex_);
+    return target_;
+  }
+  CallbackTarget<F> take() {  // of a one-push measurement, which calls once
+    platform::Lock lock(mutex_);
+    return std::exchange(target_, {});
+  }
+  void clear() { take(); }
+
+ private:
+  mutable platform::Mutex mutex_;
+  CallbackTarget<F> target_ GUARDED_BY(mutex_);
+};
+
+class CameraCallbacks final : public ZentrixImplCallback {
+ public:
+  // While one lives, its thread is inside a callback of this camera, or is one of its threads. They nest: a callback of
+  // one camera may call another.
+  class Inside {
+   public:
+    explicit Inside(const CameraCallbacks& camera, bool grabs = false);
+    ~Inside();
+    Inside(const Inside&) = delete;
+    Inside& operator=(const Inside&) = delete;
+
+   private:
+    friend class CameraCallbacks;
+    const CameraCallbacks& camera_;
+    const bool grabs_;
+    const Inside* const outer_;
+  };
+  bool inside() const;  // this thread is
+  bool on_grab_thread() const;
+
+  // For the life of a stream.
+  void begin(const ZentrixStart&);
+  void end();  // what they point to may be gone from now on
+  bool any_of_stream() const { return data.get() || frame.get() || event.get() || window_; }
+
+  template <class F, class... A>
+  void call(const CallbackTarget<F>& target, A... arguments) const {
+    if (!target) return;
+    const Inside inside(*this);
+    target.call(arguments..., target.ctx);
+  }
+  template <class F, class... A>
+  void call(const Callback<F>& callback, A... arguments) const {
+    call(callback.get(), arguments...);
+  }
+  void raise(uint32_t event) const;  // ZentrixEvent, to the callback or the window
+
+  void OnExposure() override;
+  void OnTempTint(int temperature, int tint) override;
+  void OnWhiteBalanceGain(const std::array<int32_t, 3>& gains) override;
+  void OnChrome();
+  void OnBlackBalance(const std::array<uint16_t, 3>& levels) override;
+  void OnHistogram(const std::array<std::array<float, 256>, 4>& bins) override;
+  void OnRawHistogram(const uint32_t* counts, unsigned depth) override;
+
+  Callback<ZENTRIX_DATA_CALLBACK> data;
+  Callback<ZENTRIX_FRAME_CALLBACK> frame;
+  Callback<ZENTRIX_BUFFER_CALLBACK> buffer;
+  Callback<ZENTRIX_EVENT_CALLBACK> event;
+  Callback<ZENTRIX_CALLBACK> exposure, chrome;
+  Callback<ZENTRIX_TEMPTINT_CALLBACK> temp_tint;
+  Callback<ZENTRIX_WBGAIN_CALLBACK> wb_gain;
+  Callback<ZENTRIX_BLACK_CALLBACK> black;
+  Callback<ZENTRIX_HISTOGRAM_CALLBACK> histogram;
+  Callback<ZENTRIX_RAW_HISTOGRAM_CALLBACK> raw_histogram;
+  Callback<ZENTRIX_RAW_CALLBACK> raw_frame;
+  Callback<ZENTRIX_ERROR_CALLBACK> error;
+
+ private:
+  std::atomic<platform::WindowId> window_{0};
+  std::atomic<uint32_t> message_{0};
+};
