@@ -47,7 +47,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   if (keys.on("model")) info.model = camera_context().name;
   if (keys.on("sn")) info.serial = camera_context().serial;
   if (keys.on("exptime") && facts.exposure.count() > 0) put_exposure(facts.exposure, info);
-  if (keys.on("xbinning") && keys.on("ybinning")) {
+  if (keys.on("xbinning")) {
     info.binning = facts.binning;
     info.pixel_x = facts.pixel_x;
     info.pixel_y = facts.pixel_y;
