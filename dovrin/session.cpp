@@ -269,6 +269,21 @@ bool Session::snap() {
   return false;
 }
 
+bool Session::put_still(const DibView& picture) {
+  const FramePtr frame = take_free(picture.stride * static_cast<size_t>(picture.height), 0);
+  if (!frame) return false;
+  copy_rows(frame->pixels.data.get(), picture.rows, picture.stride, picture.height);
+  frame->width = picture.width;
+  frame->height = picture.height;
+  frame->still = true;
+  if (const FramePtr live = current(false)) {  // the camera says nothing of its own
+    frame->facts = live->facts;
+    frame->coarse = live->coarse * live->width / picture.width;
+  }
+  deliver(frame);
+  return true;
+}
+
 void Session::still_failed() {
   const platform::Lock guard(lock_);
   if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
