@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -90,9 +91,10 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
-  if (std::abs(found.image.resolution().x - found.calibration) < found.calibration / 100)
-    found.image.set_resolution({});
+  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were. It
+  // is far beyond any paper's, unless a scanner made the picture.
+  const double dots = found.image.resolution().x;
+  if (dots > 1e5 && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
   file = std::move(found);
   return true;
 }
@@ -117,15 +119,16 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
 bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
   return with_memory(error, [&] {
     if (Morvessa_Kind(path) == kFormatSer) return first_frame(path, file, error, want);
-    const auto bytes = platform::read_file(path, most, &error);
-    if (!bytes) return false;
+    const auto block = platform::read_large_file(path, most, &error);
+    if (!block) return false;
+    const std::span<const uint8_t> bytes = block->bytes();
     if (want.side > 0) {
       ImageShape shape;
-      if (!decode(*bytes, file, error, {&shape})) return false;
+      if (!decode(bytes, file, error, {&shape})) return false;
       const uint64_t pixels = static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height);
       if (pixels > most / 8) return refuse(error, kNoMemory);
     }
-    return decode(*bytes, file, error, want);
+    return decode(bytes, file, error, want);
   });
 }
 

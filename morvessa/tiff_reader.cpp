@@ -124,12 +124,13 @@ bool read_samples(TIFF* tiff, const Layout& l, std::span<Sample> colours, std::s
   return true;
 }
 
-Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples) {
+Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples, LevelScale& scale) {
   uint16_t most = 0;
   // Many writers put the largest value that the type can hold there, which tells nothing.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
   const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
-  const int shift = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits) - 8;
+  const int depth = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits), shift = depth - 8;
+  scale = scale_of_depth(depth);
   Bytes out(samples.size());
   std::ranges::transform(samples, out.begin(),
                          [shift](uint16_t value) { return static_cast<uint8_t>(value >> shift); });
@@ -150,9 +151,11 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
   const std::span words(reinterpret_cast<uint16_t*>(block.get()), whole_numbers ? count : 0);
   const std::span reals(reinterpret_cast<float*>(block.get()), whole_numbers ? 0 : count);
   if (!(whole_numbers ? read_samples(tiff, l, words, seen) : read_samples(tiff, l, reals, seen))) return false;
-  const Bytes values = whole_numbers ? upper_bits(tiff, l, words) : bright_samples(reals);
+  LevelScale scale;
+  const Bytes values = whole_numbers ? upper_bits(tiff, l, words, scale) : bright_samples(reals, scale);
 
   const uint8_t flip = l.photometric == PHOTOMETRIC_MINISWHITE ? 0xFF : 0;
+  if (flip) std::swap(scale.black, scale.white);
   const DibEdit to = image.edit();
   platform::for_rows(to.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
@@ -164,6 +167,7 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
       }
     }
   });
+  if (seen.empty()) image.set_level_scale(scale);
   return true;
 }
 
@@ -229,18 +233,19 @@ std::string value_in(std::string_view text, std::string_view name) {
   return std::string(platform::trim(value.substr(0, value.find('\n'))));
 }
 
-// ImageJ tells its scale by a unit in the description and by the pixels that it has. False: the file holds more.
+// ImageJ tells its scale by a unit in the description and by the pixels that it has, and what its levels stand for.
+// False: there is something that has no place here.
 bool read_imagej(std::string_view text, float x, float y, ImageFile& file) {
   constexpr std::pair<std::string_view, double> kUnits[] = {
       {"nm", 1e-9},     {"um", 1e-6}, {"\\u00B5m", 1e-6}, {"\u00B5m", 1e-6}, {"\xB5m", 1e-6},
       {"micron", 1e-6}, {"mm", 1e-3}, {"cm", 1e-2},       {"m", 1},          {"inch", 0.0254}};
-  const bool more = platform::parse_number(value_in(text, "images")).value_or(1) > 1 || !value_in(text, "cf").empty();
+  if (!value_in(text, "cf").empty()) return false;
   const std::string name = value_in(text, "unit");
-  if (name.empty() || name == "pixel") return !more;
+  if (name.empty() || name == "pixel") return true;
   const auto* unit = std::ranges::find(kUnits, name, &std::pair<std::string_view, double>::first);
   if (unit == std::end(kUnits) || x <= 0 || x != y || !value_in(text, "yunit").empty()) return false;
   if (file.calibration == 0) file.calibration = x / unit->second;
-  return !more;
+  return true;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #pragma once
 #include <QTimer>
 
+#include "app/imagewin/scope_frame.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/image_sources.h"
 #include "ui/page_sheet.h"
