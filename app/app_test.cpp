@@ -331,7 +331,11 @@ TEST(MainFrame, OpensWhatIsDropped) {
   frame.show();
   QMimeData files;
   files.setUrls({QUrl::fromLocalFile(path), QUrl("http://127.0.0.1/b.png")});
-  QDropEvent drop(QPointF(9, 9), Qt::CopyAction | Qt::MoveAction, &files, Qt::LeftButton, {});
+  constexpr auto kActions = Qt::CopyAction | Qt::MoveAction;
+  QDragEnterEvent enter(QPoint(9, 9), kActions, &files, Qt::LeftButton, {});
+  QApplication::sendEvent(&frame, &enter);
+  EXPECT_TRUE(enter.isAccepted());
+  QDropEvent drop(QPointF(9, 9), kActions, &files, Qt::LeftButton, {});
   QApplication::sendEvent(&frame, &drop);
   EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));

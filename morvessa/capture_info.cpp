@@ -11,6 +11,7 @@ namespace {
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
 constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and the container store whole
+constexpr uint16_t kLevels = 21;   // what black and white stand for
 
 // The ids are part of the files: new fields go behind the last.
 template <class Info, class F>
@@ -77,6 +78,12 @@ Bytes pack_info(const ImageFile& file) {
     out.u16(8);
     out.f64(file.calibration);
   }
+  if (const LevelScale scale = file.image.level_scale()) {
+    out.u16(kLevels);
+    out.u16(16);
+    out.f64(scale.black);
+    out.f64(scale.white);
+  }
   if (const DibView image = file.image.view(); image.colours < image.table_size()) put(kColours, image.colours);
   return out.take();
 }
@@ -106,6 +113,10 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
     if (id == kCalibration && bytes.size() == 8) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
+    }
+    if (id == kLevels && bytes.size() == 16 && !file.image.level_scale()) {  // deeper samples speak for themselves
+      const double black = record.f64(), white = record.f64();
+      if (std::isfinite(black) && std::isfinite(white)) file.image.set_level_scale({black, white});
     }
     if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }

@@ -4,16 +4,26 @@
 #include <span>
 #include <vector>
 
+#include "platform/packed_dib.h"
+
 namespace morvessa {
 
 // Cameras store 10 to 14 bits in samples of 16, whose upper byte is nearly black. This is the depth whose upper 8 bits
 // are shown: the one that the file declares (0: none) if it holds the largest sample, else the smallest of 8, 10, 12,
 // 14 and 16 bits that does.
 int shown_depth(int declared, unsigned largest);
+constexpr LevelScale scale_of_depth(int bits) {
+  return {0, static_cast<double>((1u << bits) - 1)};
+}
+// As the live picture shows a camera's samples: of whole numbers from 0 on the upper 8 bits.
+constexpr uint8_t level_of(const LevelScale& scale, double sample) {
+  const double level = (sample - scale.black) * 256 / (scale.white - scale.black + 1);
+  return level > 0 ? static_cast<uint8_t>(level < 255 ? level : 255) : uint8_t{0};
+}
 
 // To 0..255 between the smallest sample and the one below which 99.95 % lie: a few hot pixels must not leave the rest
 // dark. What is no number becomes 0.
-std::vector<uint8_t> bright_samples(std::span<const float> samples);
+std::vector<uint8_t> bright_samples(std::span<const float> samples, LevelScale& scale);
 
 // A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
 // first.

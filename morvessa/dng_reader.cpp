@@ -46,25 +46,35 @@ std::string raw_pattern(TIFF* tiff, const Layout& l) {
   return pattern;
 }
 
-// How much each colour must be raised so that grey is neutral: 1 for the strongest one.
-std::array<double, 3> balance_of(TIFF* tiff) {
-  std::array<double, 3> gains{1, 1, 1};
+// From samples to what is shown.
+struct Development {
+  std::array<double, 3> gains{1, 1, 1};  // how much each colour is raised so that grey is neutral: 1 for the strongest
+  bool photograph = true;
+};
+
+constexpr float kScreenColours = 3.2406f;  // how the matrix of a screen's colours begins: see dng_writer.cpp
+
+// Photographs are shown as the eye sees light. Instruments count it: monochrome cameras, and all of this suite, whose
+// files say that their colours are those of a screen.
+Development development_of(TIFF* tiff) {
+  Development found;
   const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);
-  if (neutral.size() != 3 || !std::ranges::all_of(neutral, [](float seen) { return seen > 1e-3f && seen < 1e3f; }))
-    return gains;
-  for (size_t c = 0; c < 3; ++c) gains[c] = double{std::ranges::max(neutral)} / neutral[c];
-  return gains;
+  if (neutral.size() == 3 && std::ranges::all_of(neutral, [](float seen) { return seen > 1e-3f && seen < 1e3f; })) {
+    for (size_t c = 0; c < 3; ++c) found.gains[c] = double{std::ranges::max(neutral)} / neutral[c];
+  }
+  const auto colours = values_of<float>(tiff, TIFFTAG_COLORMATRIX1);
+  found.photograph = colours.size() == 9 && std::abs(colours[0] - kScreenColours) > 1e-4f;
+  return found;
 }
 
-// Sensors count light, screens expect it as the eye sees it.
-uint8_t shown_light(double light) {
+uint8_t as_seen(double light) {
   light = std::clamp(light, 0.0, 1.0);
   return static_cast<uint8_t>(255 * (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) +
                               0.5);
 }
 
-bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std::array<double, 3>& gains,
-              PackedDib& image, std::string& error) {
+bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Development& as, PackedDib& image,
+              std::string& error) {
   image = PackedDib::create(l.width, l.height, 8);
   if (!image) return refuse(error, kNoMemory);
   const auto whites = values_of<uint32_t>(tiff, TIFFTAG_WHITELEVEL);
@@ -72,10 +82,15 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std
   const uint32_t most = (1u << l.bits) - 1;
   const uint32_t white = whites.empty() ? most : std::clamp(whites[0], 1u, most);
   const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
+  const LevelScale scale{black, static_cast<double>(white)};
+  const bool photograph = as.photograph && !pattern.empty();
   std::array<Bytes, 3> shown;  // by colour
   for (size_t c = 0; c < 3; ++c) {
     shown[c].resize(size_t{most} + 1);
-    for (uint32_t i = 0; i <= most; ++i) shown[c][i] = shown_light((i - black) / (white - black) * gains[c]);
+    for (uint32_t i = 0; i <= most; ++i) {
+      shown[c][i] = photograph ? as_seen((i - black) / (white - black) * as.gains[c])
+                               : level_of(scale, black + (i - black) * as.gains[c]);
+    }
   }
   const Bytes* cell[4];
   for (size_t i = 0; i < 4; ++i)
@@ -89,6 +104,7 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std
     for (int i = 0; i < count; ++i) row[i] = (*cell[2 * (y & 1) + ((x + i) & 1)])[line[static_cast<size_t>(i)]];
   });
   if (!whole) return false;
+  if (!photograph && l.bits > 8 && as.gains == Development().gains) image.set_level_scale(scale);
   return colour_mosaic(image, cfa_fourcc(pattern, l.height)) ? true : refuse(error, kNoMemory);
 }
 
@@ -96,16 +112,26 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std
 
 bool is_dng(TIFF* tiff, const Layout& l) {
   const uint8_t* version = nullptr;
-  return is_raw(l) || TIFFGetField(tiff, TIFFTAG_DNGVERSION, &version) == 1;
+  if (is_raw(l) || TIFFGetField(tiff, TIFFTAG_DNGVERSION, &version) != 1) return is_raw(l);
+  // Other programs, and former versions of this one, leave the version in pictures made of a raw frame.
+  const uint64_t here = TIFFCurrentDirOffset(tiff);
+  Layout found = l;
+  const bool raw = find_raw(tiff, found);
+  return TIFFSetSubDirectory(tiff, here) && raw;
 }
 
 bool read_dng(TIFF* tiff, Layout l, ImageFile& file, std::string& error, const Want& want) {
-  const std::array<double, 3> gains = balance_of(tiff);  // before the directory changes
+  const Development as = development_of(tiff);  // before the directory changes
+  const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)
     return refuse(error, "ids_file_unknownraw");
   const std::string pattern = raw_pattern(tiff, l);
-  if (!want.shape) return read_raw(tiff, l, pattern, gains, file.image, error);
+  if (!want.shape) {
+    return read_raw(tiff, l, pattern, as, file.image, error) &&
+           (set_upright(file.image, orientation) || refuse(error, kNoMemory));
+  }
   *want.shape = {l.width, l.height, mosaic_bits(cfa_fourcc(pattern, l.height), l.width, l.height)};
+  if (on_its_side(orientation)) std::swap(want.shape->width, want.shape->height);
   return true;
 }
 

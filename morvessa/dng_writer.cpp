@@ -43,7 +43,7 @@ TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureI
   main.shorts(258, {static_cast<uint16_t>(frame.bits > 8 ? 16 : 8)});
   main.shorts(259, {1});  // not packed
   main.shorts(262, {static_cast<uint16_t>(pattern.empty() ? 34892 : 32803)});
-  main.shorts(274, {1});  // top row first
+  main.shorts(274, {static_cast<uint16_t>(std::clamp(info.orientation, 1, 8))});
   main.shorts(277, {1});
   main.longs(278, {static_cast<uint32_t>(frame.height)});
   main.longs(279, {static_cast<uint32_t>(size)});
@@ -70,6 +70,7 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   const ExifParts exif = exif_parts(file.info, {}, kHeader);
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
+  if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
   const uint32_t pixels = at + main.size() + 12;  // behind the entry that says so
   main.longs(273, {pixels});
   if (size > UINT32_MAX - pixels) return refuse(error, kNoMemory), Bytes();

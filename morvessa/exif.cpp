@@ -4,28 +4,29 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "morvessa/times.h"
 #include "platform/text.h"
 
 namespace morvessa {
 namespace {
 
-constexpr uint16_t kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434, kTaken = 36867,
-                   kDigitised = 36868, kComment = 37510, kSerial = 42033, kLatitude = 1, kLongitude = 3;
+constexpr uint16_t kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434, kComment = 37510,
+                   kSerial = 42033, kLatitude = 1, kLongitude = 3;
 
-// "2024-03-05T06:07:08" as EXIF has it.
-std::string exif_date(const std::string& date) {
-  if (date.size() != 19) return {};
-  std::string text = date;
-  text[4] = text[7] = ':';
-  text[10] = ' ';
-  return text;
-}
+// A date takes three tags: itself, its offset from UTC and its fraction of a second.
+struct DateTags {
+  uint16_t date, offset, fraction;
+};
+constexpr DateTags kTaken{36867, 36881, 37521}, kDigitised{36868, 36882, 37522};
 
-std::string from_exif_date(std::string text) {
-  if (text.size() != 19 || text[4] != ':' || text[7] != ':' || text[10] != ' ') return {};
-  text[4] = text[7] = '-';
-  text[10] = 'T';
-  return text;
+void add_date(TagDirectory& exif, const DateTags& tags, const std::string& text) {
+  DateParts date = date_parts(text);
+  if (date.seconds.empty() || exif.find(tags.date).type) return;
+  date.seconds[4] = date.seconds[7] = ':';
+  date.seconds[10] = ' ';
+  exif.text(tags.date, date.seconds);
+  exif.text(tags.offset, date.offset);
+  exif.text(tags.fraction, date.fraction);
 }
 
 void add_position(TagDirectory& gps, uint16_t tag, int32_t microdegrees, const char* positive, const char* negative) {
@@ -34,6 +35,16 @@ void add_position(TagDirectory& gps, uint16_t tag, int32_t microdegrees, const c
   gps.text(tag, microdegrees < 0 ? negative : positive);
   gps.ratios(static_cast<uint16_t>(tag + 1),
              {{size / 1000000, 1}, {minutes / 1000000, 1}, {minutes % 1000000 * 60, 1000000}});
+}
+
+std::string date_in(const TagDirectory& exif, const DateTags& tags) {
+  std::string text = text_in(exif, tags.date);
+  if (text.size() != 19 || text[4] != ':' || text[7] != ':' || text[10] != ' ') return {};
+  text[4] = text[7] = '-';
+  text[10] = 'T';
+  const std::string fraction = text_in(exif, tags.fraction), whole = fraction.empty() ? text : text + '.' + fraction;
+  const std::string full = whole + text_in(exif, tags.offset);
+  return date_parts(full).seconds.empty() ? text : full;
 }
 
 // Sixtieths of one another: degrees, minutes, seconds.
@@ -74,8 +85,8 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
   }
-  exif.text(kTaken, exif_date(info.date_original));
-  exif.text(kDigitised, exif_date(info.date_digitised));
+  add_date(exif, kTaken, info.date_original);
+  add_date(exif, kDigitised, info.date_digitised);
   exif.text(kSerial, info.serial);
   if (!info.comment.empty()) {  // eight bytes name the character set
     platform::ByteWriter comment(exif.big_endian());
@@ -90,7 +101,7 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
     }
     exif.undefined(kComment, comment.data());
   }
-  if (!exif.empty()) exif.undefined(36864, platform::as_bytes("0230"));
+  if (!exif.empty()) exif.undefined(36864, platform::as_bytes("0231"));
   if (gps.empty() && (info.latitude != 0 || info.longitude != 0)) {
     gps.bytes(0, std::to_array<uint8_t>({2, 3, 0, 0}));
     add_position(gps, kLatitude, info.latitude, "N", "S");
@@ -159,8 +170,8 @@ CaptureInfo info_of(const KeptData& kept) {
   info.model = text_in(kept.main, kModel);
   info.observer = text_in(kept.main, kArtist);
   info.copyright = text_in(kept.main, kCopyright);
-  info.date_original = from_exif_date(text_in(kept.exif, kTaken));
-  info.date_digitised = from_exif_date(text_in(kept.exif, kDigitised));
+  info.date_original = date_in(kept.exif, kTaken);
+  info.date_digitised = date_in(kept.exif, kDigitised);
   info.serial = text_in(kept.exif, kSerial);
   const TagValue exposure = kept.exif.find(kExposure);
   platform::ByteReader in(exposure.bytes, kept.exif.big_endian());

@@ -11,6 +11,7 @@
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/fits.h"
 #include "morvessa/fits_tiles.h"
 #include "morvessa/kept.h"
 #include "morvessa/pixels.h"
@@ -24,21 +25,36 @@
 namespace morvessa {
 namespace {
 
-constexpr size_t kBlock = 2880, kCard = 80;
-
 // ---- header: cards of a keyword and a value
 
-// Without their numbers.
-constexpr std::string_view kOwnKeys[] = {
-    "SIMPLE",   "BITPIX",   "NAXIS",    "EXTEND",   "BZERO",   "BSCALE",   "XTENSION", "PCOUNT",
-    "GCOUNT",   "TFIELDS",  "TTYPE",    "TFORM",    "ZIMAGE",  "ZBITPIX",  "ZNAXIS",   "ZTILE",
-    "ZCMPTYPE", "ZNAME",    "ZVAL",     "ROWORDER", "EXPTIME", "INSTRUME", "XPIXSZ",   "YPIXSZ",
-    "XBINNING", "YBINNING", "DATE-OBS", "DATE",     "OBJECT",  "IMAGETYP", "CCD-TEMP"};
-
-// What says something about the samples as they were, and what makes them more than a picture.
-constexpr std::string_view kSampleKeys[] = {"CHECKSUM", "DATASUM", "ZHECKSUM", "ZDATASUM",
-                                            "DATAMIN",  "DATAMAX", "BLANK"};
+// Keywords up to their first digit; one that ends in "_" stands for all that begin so. What is in none of these lists
+// makes a file more than a picture.
+//
+// True whatever becomes of the picture: who, when, where and with what.
+constexpr std::string_view kTrueKeys[] = {
+    "",         "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
+    "CREATOR",  "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
+    "FILTER",   "IMAGETYP", "DATE",     "DATE-OBS", "DATE-LOC", "DATE-BEG", "DATE-AVG", "DATE-END",
+    "TIME-OBS", "TIMESYS",  "MJD-OBS",  "MJD-BEG",  "MJD-AVG",  "MJD-END",  "MJDREF",   "JD",
+    "EXPTIME",  "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",
+    "SITENAME", "SITELAT",  "SITELONG", "SITEELEV", "OBSGEO-B", "OBSGEO-L", "OBSGEO-H", "RA",
+    "DEC",      "OBJCTRA",  "OBJCTDEC", "OBJCTALT", "OBJCTAZ",  "AIRMASS",  "RADESYS",  "EQUINOX"};
+// True only of the picture as it lies in the file.
+constexpr std::string_view kShapedKeys[] = {"WCSAXES", "WCSNAME", "CTYPE", "CRPIX",  "CRVAL",   "CDELT",    "CUNIT",
+                                            "CROTA",   "CD",      "PC",    "PV",     "LONPOLE", "LATPOLE",  "A_",
+                                            "B_",      "AP_",     "BP_",   "XPIXSZ", "YPIXSZ",  "XBINNING", "YBINNING"};
+// Written anew, or about samples and tables as they were.
+constexpr std::string_view kRenewedKeys[] = {
+    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND",  "BZERO",   "BSCALE",   "BLANK", "XTENSION", "PCOUNT", "GCOUNT",
+    "TFIELDS", "TTYPE",    "TFORM",   "TDIM",    "TNULL",   "TSCAL",    "TZERO", "TUNIT",    "TDISP",  "THEAP",
+    "EXTNAME", "CHECKSUM", "DATASUM", "DATAMIN", "DATAMAX", "ROWORDER", "LEVEL", "COLORTYP"};
 constexpr std::string_view kMosaicKey = "BAYERPAT";
+
+bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
+  return std::ranges::any_of(keys, [&](std::string_view key) {
+    return key.ends_with('_') ? name.starts_with(key) : name.substr(0, name.find_first_of("0123456789")) == key;
+  });
+}
 
 class Keys {
  public:
@@ -46,10 +62,10 @@ class Keys {
   bool read(std::span<const uint8_t> file, size_t& at) {
     cards_ = {};
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-    for (size_t end = at; end + kCard <= text.size(); end += kCard) {
+    for (size_t end = at; end + kFitsCard <= text.size(); end += kFitsCard) {
       if (!text.substr(end, 8).starts_with("END     ")) continue;
       cards_ = text.substr(at, end - at);
-      at = (end + kCard + kBlock - 1) / kBlock * kBlock;
+      at = (end + kFitsCard + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
       return true;
     }
     return false;
@@ -80,25 +96,30 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
-  // The cards of other programs, as they stand.
-  std::string foreign() const {
-    std::string found;
-    for (size_t at = 0; at < cards_.size(); at += kCard) {
-      std::string_view name = platform::trim(cards_.substr(at, 8));
-      name = name.substr(0, name.find_last_not_of("0123456789") + 1);
-      const bool known =
-          std::ranges::count(kOwnKeys, name) || std::ranges::count(kSampleKeys, name) || name == kMosaicKey;
-      if (!known && !platform::trim(cards_.substr(at, kCard)).empty()) found += cards_.substr(at, kCard);
+  // Sorts the cards, as they stand, into what is kept. False: there are others. packed: of an image in a table.
+  bool keep(KeptData& kept, bool packed) const {
+    bool all = true;
+    std::string dropped, *last = &dropped;  // long texts go on in the next card
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
+      const std::string_view name = platform::trim(cards_.substr(at, 8));
+      if (name != "CONTINUE") {
+        last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.shaped.cards : &dropped;
+        all &= last != &dropped || stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
+      }
+      *last += cards_.substr(at, kFitsCard);
     }
-    std::ranges::replace_if(
-        found, [](char c) { return c < 32 || c > 126; }, '?');
-    return found;
+    kept.worth_a_copy |= !find("CRVAL1").empty();
+    for (std::string* cards : {&kept.cards, &kept.shaped.cards}) {
+      std::ranges::replace_if(
+          *cards, [](char c) { return c < 32 || c > 126; }, '?');
+    }
+    return all;
   }
 
  private:
   std::string_view find(std::string_view name) const {
-    for (size_t at = 0; at < cards_.size(); at += kCard) {
-      const std::string_view card = cards_.substr(at, kCard);
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
+      const std::string_view card = cards_.substr(at, kFitsCard);
       if (card.substr(8, 2) != "= " || platform::trim(card.substr(0, 8)) != name) continue;
       const std::string_view value = card.substr(10);
       return value.substr(std::min(value.find_first_not_of(' '), value.size()));
@@ -112,10 +133,17 @@ std::string numbered(const char* name, int64_t i) {
   return name + std::to_string(i);
 }
 
+// A number, or degrees, minutes and seconds as a text.
+int32_t degrees_in(const Keys& keys, std::string_view name, bool latitude) {
+  double degrees = keys.number(name);
+  if (const std::string text = keys.text(name); !text.empty() && !parse_coordinate(text, degrees, latitude)) return 0;
+  return std::abs(degrees) <= 180 ? static_cast<int32_t>(std::lround(degrees * 1e6)) : 0;
+}
+
 void read_info(const Keys& keys, CaptureInfo& info) {
   const double seconds = keys.number("EXPTIME");
   if (seconds > 0 && seconds < 2e9) {
-    info.exposure_scale = seconds < 2000 ? 1000000 : 1;
+    info.exposure_scale = seconds < 2e3 ? 1000000 : seconds < 2e6 ? 1000 : 1;
     info.exposure_value = round_int(seconds * info.exposure_scale);
   }
   info.model = keys.text("INSTRUME");
@@ -126,6 +154,10 @@ void read_info(const Keys& keys, CaptureInfo& info) {
   info.date_digitised = local_from_utc(keys.text("DATE"));
   info.object = keys.text("OBJECT");
   info.image_type = keys.text("IMAGETYP");
+  info.observer = keys.text("OBSERVER");
+  info.serial = keys.text("SERIALNO");
+  info.latitude = degrees_in(keys, "SITELAT", true);
+  info.longitude = degrees_in(keys, "SITELONG", false);
   if (const auto degrees = keys.value("CCD-TEMP"); degrees && std::abs(*degrees) < 1000) {
     char text[16];
     info.temperature = {text, std::to_chars(text, text + sizeof text, *degrees, std::chars_format::fixed, 1).ptr};
@@ -141,11 +173,12 @@ struct Image {
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
-  bool more = false;  // the file has other data or planes, or a mosaic
-  std::string cards;  // of other programs
+  bool more = false;  // the file has other data or planes, a mosaic, or keywords that nobody here knows
+  KeptData kept;
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
+  bool camera() const { return bitpix == 16 && scale == 1 && zero == 32768; }
 };
 
 // Bytes of the data behind a header; nothing for sizes that can't be.
@@ -185,7 +218,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t
   }
   if (at > file.size() || size > file.size() - at) return refuse(error, kEndsEarly);
   image.data = file.subspan(at, size);
-  image.more |= file.size() - at - size >= kBlock || planes > image.planes;
+  image.more |= file.size() - at - size >= kFitsBlock || planes > image.planes;
   return true;
 }
 
@@ -194,16 +227,15 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
-    image.more |= !keys.text(kMosaicKey).empty();
-    image.cards += keys.foreign();
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
     const int64_t axes = keys.whole(image.tiled ? "ZNAXIS" : "NAXIS");
-    if ((kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3))
-      return read_shape(file, at, *size, axes, image, error);
+    const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3);
+    if (found || *size == 0) image.more |= !keys.keep(image.kept, image.tiled);  // not what is said of another table
+    if (found) return read_shape(file, at, *size, axes, image, error);
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
-    at += (*size + kBlock - 1) / kBlock * kBlock;
+    at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
   }
   return refuse(error, "ids_file_noimage");
 }
@@ -400,12 +432,19 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
   return true;
 }
 
+// The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
+LevelScale told_scale(const Image& image) {
+  if (!image.bytes() && !image.camera()) return {};
+  return {image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
+}
+
 // All samples in the file's order, at 8 bits.
-bool read_samples(const Image& image, Bytes& out, std::string& error) {
+bool read_samples(const Image& image, Bytes& out, LevelScale& scale, std::string& error) {
   if (image.count() * 5 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
   }
+  scale = told_scale(image);
   if (!image.tiled && image.bytes()) {
     out.assign(image.data.begin(), image.data.begin() + static_cast<ptrdiff_t>(image.count()));
     return true;
@@ -416,8 +455,11 @@ bool read_samples(const Image& image, Bytes& out, std::string& error) {
     out.resize(samples.size());
     std::transform(samples.begin(), samples.end(), out.begin(),
                    [](float f) { return static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f); });
+  } else if (scale && std::ranges::max(samples) <= scale.white) {  // else another program has changed them
+    out.resize(samples.size());
+    std::ranges::transform(samples, out.begin(), [&](float sample) { return level_of(scale, sample); });
   } else {
-    out = bright_samples(samples);
+    out = bright_samples(samples, scale);
   }
   return true;
 }
@@ -468,13 +510,14 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return true;
   }
   Bytes samples;
-  if (!read_samples(image, samples, error)) return false;
+  LevelScale scale;
+  if (!read_samples(image, samples, scale, error)) return false;
   file.image = picture_of(image, samples, top_first);
   if (!file.image || !colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
+  file.image.set_level_scale(scale);
   read_info(image.keys, file.info);
-  auto kept = std::make_shared<KeptData>();
-  kept->cards = std::move(image.cards);
-  file.kept = std::move(kept);
+  image.kept.bottom_first = !top_first;
+  file.kept = std::make_shared<KeptData>(std::move(image.kept));
   file.holds_more = image.more || !image.bytes();
   return true;
 }

@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "morvessa/codecs.h"
+#include "morvessa/deep_samples.h"
+#include "morvessa/fits.h"
 #include "morvessa/fits_tiles.h"
 #include "morvessa/kept.h"
 #include "morvessa/pixels.h"
@@ -18,8 +20,6 @@
 
 namespace morvessa {
 namespace {
-
-constexpr size_t kBlock = 2880, kCard = 80;
 
 class Header {
  public:
@@ -36,17 +36,25 @@ class Header {
   }
   void whole(std::string_view name, int64_t value) { card(name, right(std::to_string(value))); }
   void yes(std::string_view name) { card(name, right("T")); }
-  void number(std::string_view name, double value) {  // nothing for 0
+  void number(std::string_view name, double value) {
     char digits[32];
-    if (value == 0) return;
     std::string shown(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
     std::replace(shown.begin(), shown.end(), 'e', 'E');
     card(name, right(shown));
   }
   void cards(std::string_view whole_ones) { text_ += whole_ones; }
+  void comment(std::string_view text) {  // as many lines as it takes
+    for (; !text.empty(); text.remove_prefix(std::min(text.size(), kFitsCard - 8))) {
+      std::string line = "COMMENT " + std::string(text.substr(0, kFitsCard - 8));
+      std::ranges::replace_if(
+          line, [](char c) { return c < 32 || c > 126; }, '?');
+      line.resize(kFitsCard, ' ');
+      text_ += line;
+    }
+  }
   Bytes take() {
     text_ += "END";
-    text_.resize((text_.size() + kBlock - 1) / kBlock * kBlock, ' ');
+    text_.resize((text_.size() + kFitsBlock - 1) / kFitsBlock * kFitsBlock, ' ');
     return {text_.begin(), text_.end()};
   }
 
@@ -54,10 +62,18 @@ class Header {
   static std::string right(const std::string& value) {
     return std::string(20 - std::min<size_t>(value.size(), 20), ' ') + value;
   }
+  bool has(std::string_view name) const {
+    const std::string wanted = std::string(name) + std::string(8 - name.size(), ' ');
+    for (size_t at = 0; at < text_.size(); at += kFitsCard)
+      if (text_.compare(at, 8, wanted) == 0) return true;
+    return false;
+  }
+  // What is there already stays: a file's own words go before what is known of it.
   void card(std::string_view name, const std::string& value) {
-    const size_t end = text_.size() + kCard;
+    if (has(name)) return;
+    const size_t end = text_.size() + kFitsCard;
     text_ += name;
-    text_.resize(end - kCard + 8, ' ');
+    text_.resize(end - kFitsCard + 8, ' ');
     text_ += "= " + value;
     text_.resize(end, ' ');
   }
@@ -78,8 +94,9 @@ void put_info(Header& header, const CaptureInfo& info) {
     header.number("EXPTIME", static_cast<double>(info.exposure_value) / info.exposure_scale);
   }
   header.text("INSTRUME", info.model);
-  header.number("XPIXSZ", short_decimal(info.pixel_x));
-  header.number("YPIXSZ", short_decimal(info.pixel_y));
+  header.text("SERIALNO", info.serial);
+  if (info.pixel_x > 0) header.number("XPIXSZ", short_decimal(info.pixel_x));
+  if (info.pixel_y > 0) header.number("YPIXSZ", short_decimal(info.pixel_y));
   if (info.binning > 0) {
     header.whole("XBINNING", info.binning);
     header.whole("YBINNING", info.binning);
@@ -88,24 +105,26 @@ void put_info(Header& header, const CaptureInfo& info) {
   header.text("DATE", utc_from_local(info.date_digitised));
   header.text("OBJECT", info.object);
   header.text("IMAGETYP", info.image_type);
-  if (const auto degrees = platform::parse_number(info.temperature)) {
-    if (*degrees == 0)
-      header.whole("CCD-TEMP", 0);  // a temperature too
-    else
-      header.number("CCD-TEMP", *degrees);
+  if (const auto degrees = platform::parse_number(info.temperature)) header.number("CCD-TEMP", *degrees);
+  header.text("OBSERVER", info.observer);
+  if (info.latitude || info.longitude) {
+    header.number("SITELAT", info.latitude / 1e6);
+    header.number("SITELONG", info.longitude / 1e6);
   }
+  for (const std::string& text : {info.description, info.comment, info.copyright}) header.comment(text);
 }
 
-// ---- samples in the file's order: red, green and blue one behind the other, top row first
+// ---- samples in the file's order: red, green and blue one behind the other
 
 struct Source {
   DibView view;
   int planes = 1, bitpix = 8, shift = 0;
+  bool bottom_first = false;
 
   int rows() const { return view.height * planes; }
   // `line` has room for 3 bytes a pixel. 16-bit samples stand 32768 lower in the file, which knows signed ones only.
   void read_row(int row, int* out, uint8_t* line) const {
-    const int y = view.height - 1 - row % view.height;
+    const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
     if (bitpix == 16) {
       const uint8_t* from = view.row(y);
       for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
@@ -137,7 +156,7 @@ void each_row(const Source& source, int first, int last, F f) {
 Bytes plain_data(const Source& source) {
   const size_t bytes = static_cast<size_t>(source.bitpix) / 8,
                row_size = bytes * static_cast<size_t>(source.view.width);
-  Bytes data((row_size * static_cast<size_t>(source.rows()) + kBlock - 1) / kBlock * kBlock);
+  Bytes data((row_size * static_cast<size_t>(source.rows()) + kFitsBlock - 1) / kFitsBlock * kFitsBlock);
   platform::for_rows(source.rows(), [&](int first, int last) {
     each_row(source, first, last, [&](int row, const std::vector<int>& samples) {
       uint8_t* to = &data[row_size * static_cast<size_t>(row)];
@@ -176,9 +195,9 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 // ---- the file's parts
 
 // Nothing for a raw frame whose colours FITS can't tell.
-std::optional<Source> source_of(const PackedDib& image, bool stretch) {
-  const uint32_t fourcc = image.fourcc();
-  Source source{image.view()};
+std::optional<Source> source_of(const ImageFile& file, bool stretch) {
+  const uint32_t fourcc = file.image.fourcc();
+  Source source{.view = file.image.view(), .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
@@ -202,12 +221,20 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
     header.whole("BZERO", 32768);
     header.whole("BSCALE", 1);
   }
-  header.text("ROWORDER", "TOP-DOWN");  // so the pattern holds in the file's order and in the picture's
+  const LevelScale scale =
+      source.bitpix == 16 ? scale_of_depth(source.view.bits + source.shift) : file.image.level_scale();
+  if (scale) {
+    header.number(kBlackKey, scale.black);
+    header.number(kWhiteKey, scale.white);
+  }
+  // Of raw frames always the latter, so the pattern holds in the file's order and in the picture's.
+  header.text("ROWORDER", source.bottom_first ? "BOTTOM-UP" : "TOP-DOWN");
   const std::string_view pattern = cfa_pattern(file.image.fourcc(), source.view.height);
   if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
   header.text("BAYERPAT", pattern);
-  put_info(header, file.info);
   header.cards(kept_of(file).cards);
+  header.cards(kept_of(file).shaped.cards);
+  put_info(header, file.info);
 }
 
 Bytes plain_file(const ImageFile& file, const Source& source) {
@@ -288,14 +315,14 @@ Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat&
   Bytes out = first.take();
   for (const Bytes& part : {second.take(), table.take()}) out.insert(out.end(), part.begin(), part.end());
   for (const Bytes& tile : tiles) out.insert(out.end(), tile.begin(), tile.end());
-  out.resize((out.size() + kBlock - 1) / kBlock * kBlock);
+  out.resize((out.size() + kFitsBlock - 1) / kFitsBlock * kFitsBlock);
   return out;
 }
 
 }  // namespace
 
 Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string& error) {
-  const auto source = source_of(file.image, options.fits_stretch);
+  const auto source = source_of(file, options.fits_stretch);
   if (!source) return refuse(error, kRawKind), Bytes();
   if (options.fits_compression == FitsCompression::None) return plain_file(file, *source);
   return packed_file(file, *source, format_of(*source, options.fits_compression), error);

@@ -97,7 +97,11 @@ TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
     for (int x = 0; x < kWidth; ++x) big.u16(x ? c.bright : c.dark), little.u16(x ? c.bright : c.dark);
     const Bytes tiff = test_tiff(little.data(), kWidth, 16, SAMPLEFORMAT_UINT, (1 << c.declared) - 1);
     for (const Bytes& bytes : {png_of(big.data(), 16, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE, c.declared), tiff}) {
-      EXPECT_EQ(first_pixels(opened(bytes).image, 0, 2), c.shown);
+      const PackedDib image = opened(bytes).image;
+      EXPECT_EQ(first_pixels(image, 0, 2), c.shown);
+      const LevelScale scale = image.level_scale();
+      EXPECT_NEAR(scale.count(c.shown[0]), c.dark, scale.white / 255);
+      EXPECT_NEAR(scale.count(c.shown[1]), c.bright, scale.white / 255);
     }
   }
 }
@@ -129,6 +133,7 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   ImageFile own;
   own.image = test_image(8, 8, 24);
   own.info = full_info();
+  own.info.date_original = "2024-03-05T06:07:08.123+01:00";
   std::string error;
   for (const Encoder encode : {encode_bmp, encode_jpeg, encode_png, encode_tiff, encode_fits, encode_container}) {
     for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice})
@@ -143,8 +148,11 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_FALSE(fits.holds_more);
   const Bytes again = encode_fits(fits, {}, error);
   EXPECT_FALSE(std::ranges::search(again, std::string_view("FILTER  = 'M 31")).empty());
-  EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", "BAYERPAT=")).holds_more);
-  EXPECT_FALSE(opened(changed(encode_jpeg, "ZQFI", "XXXX")).holds_more);  // now the EXIF data is somebody else's
+  for (const char* word : {"BAYERPAT=", "EGAIN   ="})
+    EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", word)).holds_more) << word;
+  const ImageFile photograph = opened(changed(encode_jpeg, "ZQFI", "XXXX"));  // now the EXIF data is somebody else's
+  EXPECT_FALSE(photograph.holds_more);
+  EXPECT_EQ(photograph.info.date_original, own.info.date_original);
   EXPECT_FALSE(opened(test_tiff({1, 2, 3}, 3, 8)).holds_more);
   EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
 }

@@ -119,15 +119,16 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
 bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
   return with_memory(error, [&] {
     if (Morvessa_Kind(path) == kFormatSer) return first_frame(path, file, error, want);
-    const auto bytes = platform::read_file(path, most, &error);
-    if (!bytes) return false;
+    const auto block = platform::read_large_file(path, most, &error);
+    if (!block) return false;
+    const std::span<const uint8_t> bytes = block->bytes();
     if (want.side > 0) {
       ImageShape shape;
-      if (!decode(*bytes, file, error, {&shape})) return false;
+      if (!decode(bytes, file, error, {&shape})) return false;
       const uint64_t pixels = static_cast<uint64_t>(shape.width) * static_cast<uint64_t>(shape.height);
       if (pixels > most / 8) return refuse(error, kNoMemory);
     }
-    return decode(*bytes, file, error, want);
+    return decode(bytes, file, error, want);
   });
 }
 

@@ -19,6 +19,7 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ImageFile file, back;
       file.image = test_image(5, 3, bits, table);
       file.image.set_resolution({11811, 11800});
+      file.image.set_level_scale({-3, 1023.5});
       file.info = full_info();
       file.calibration = 254000.5;
       std::string error;
@@ -27,6 +28,7 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       EXPECT_TRUE(same_pixels(file.image, back.image));
       // Programs that measure take the scale from a TIFF file's dots per inch.
       EXPECT_EQ(back.image.resolution(), (std::string_view(name) == "a.TIF" ? Point32{} : Point32{11811, 11800}));
+      EXPECT_EQ(back.image.level_scale(), file.image.level_scale());
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));
@@ -62,6 +64,7 @@ TEST(CommonFormats, OtherProgramsFindExposureTimeAndPlace) {
   ImageFile file;
   file.image = test_image(5, 3, 24);
   file.info = full_info();
+  file.info.date_original = "2024-03-05T06:07:08.123+01:00";
   std::string error;
   ASSERT_TRUE(Morvessa_Save(folder / "a.tif", file, {}, error)) << error;
   TIFFSetWarningHandler(nullptr);  // of tags that are the suite's own
@@ -78,6 +81,8 @@ TEST(CommonFormats, OtherProgramsFindExposureTimeAndPlace) {
   EXPECT_EQ(exposure, 0.025f);
   ASSERT_TRUE(TIFFGetField(tiff, EXIFTAG_DATETIMEORIGINAL, &date));
   EXPECT_STREQ(date, "2024:03:05 06:07:08");
+  ASSERT_TRUE(TIFFGetField(tiff, EXIFTAG_SUBSECTIMEORIGINAL, &date));
+  EXPECT_STREQ(date, "123");
   ASSERT_TRUE(TIFFReadGPSDirectory(tiff, gps));
   ASSERT_TRUE(TIFFGetField(tiff, GPSTAG_LATITUDEREF, &side) && TIFFGetField(tiff, GPSTAG_LATITUDE, &place));
   EXPECT_STREQ(side, "S");

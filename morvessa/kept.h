@@ -19,6 +19,7 @@ struct KeptData {
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
   std::string cards;                                  // of FITS
+  bool bottom_first = false;                          // FITS: the order of its rows
   // True only while size, turn, order of rows and depth are those of the file: scales, places in the sky, regions.
   struct {
     TagDirectory main, exif;

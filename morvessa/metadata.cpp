@@ -13,8 +13,7 @@ constexpr MetadataKey kKeys[] = {
     {"sn", false, false},          {"exptime", false, false},     {"copyright", true, false},
     {"observer", true, false},     {"comment", true, false},      {"description", true, false},
     {"latitude", true, false},     {"longitude", true, false},    {"xbinning", false, false},
-    {"ybinning", false, false},    {"object", false, true},       {"imagetype", false, true},
-    {"ccdtemp", false, true},
+    {"object", false, true},       {"imagetype", false, true},    {"ccdtemp", false, true},
 };
 
 const MetadataKey* find_key(std::string_view name) {

@@ -113,6 +113,7 @@ bool set_upright(PackedDib& image, int orientation) {
       }
     }
   });
+  upright.set_level_scale(image.level_scale());
   image = std::move(upright);
   return true;
 }
@@ -178,6 +179,7 @@ bool colour_mosaic(PackedDib& image, uint32_t fourcc) {
   }
   demosaic(fourcc, from.width, from.height, samples, colours.edit().rows, 8);
   colours.set_resolution(image.resolution());
+  colours.set_level_scale(image.level_scale());
   image = std::move(colours);
   return true;
 }

@@ -196,7 +196,7 @@ void read_table(const Header& header, ImageFile& file) {
 
 // Lines of 16-bit samples become lines of bytes, each at its own beginning. The bits that the file declares belong at
 // the top of a sample, but cameras leave them at the bottom too.
-void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
+LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
   const int height = header.height,
             significant = header.significant == 16 ? 0 : header.significant;  // 16 tells nothing
   const bool alpha = header.alpha;
@@ -206,7 +206,7 @@ void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
     for (size_t c = 0; c < colours; ++c) any |= static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
   }
   const bool at_top = significant > 0 && (any >> significant != 0 || (any & 0xFFFFu >> significant) == 0);
-  const int shift = (at_top ? 16 : shown_depth(significant, any)) - 8;
+  const int depth = at_top ? 16 : shown_depth(significant, any), shift = depth - 8;
   platform::for_rows(height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* p = lines + line_size * static_cast<size_t>(y);
@@ -216,6 +216,7 @@ void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
       }
     }
   });
+  return scale_of_depth(depth);
 }
 
 // A line whose pixels end in their opacity. False: all of it is opaque.
@@ -265,7 +266,8 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
     return false;
   }
   if (header.deep()) {
-    narrow_lines(header, lines.get(), line_size);
+    const LevelScale scale = narrow_lines(header, lines.get(), line_size);
+    if (!header.alpha) file.image.set_level_scale(scale);
     file.holds_more = true;
   }
   for (int y = 0; all_lines && y < to.height; ++y) take_line(y);

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "morvessa/kept.h"
 #include "morvessa/testing_files.h"
 
 namespace morvessa {
@@ -112,8 +113,7 @@ TEST(RawFiles, ADngTellsWhatIsNeutralAndShowsItSo) {
   EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
   EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
   ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
-  for (int i = 0; i < 32 * 24; ++i)
-    ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 123, 1) << i;  // 20 % of the light
+  for (int i = 0; i < 32 * 24; ++i) ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 50, 1) << i;
 }
 
 // What the demosaic was given: it puts the sample itself into blue.
@@ -146,15 +146,57 @@ TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
       EXPECT_EQ(g_asked.width, 31);
       EXPECT_EQ(g_asked.depth, 8);
     }
+    Bytes photograph = dng;  // of a camera whose colours are its own
+    replace(photograph, {"\x7E\0\0\x10\x27", 5}, {"\x70\0\0\x10\x27", 5});
+    ImageFile seen;
     ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error));
+    ASSERT_TRUE(Morvessa_OpenMemory(photograph, seen, error));
     Morvessa_SetDemosaic(nullptr);
     for (int i = 0; i < 31 * height; ++i) {
       const uint8_t* stored = file.image.view().row(i / 31) + i % 31 * 2;
-      const double light = (stored[0] | stored[1] << 8) / 4095.0;
-      const double seen = light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
-      ASSERT_NEAR(back.image.view().row(i / 31)[i % 31 * 3], 255 * seen, 0.51);
+      const int sample = stored[0] | stored[1] << 8;
+      const double light = sample / 4095.0;
+      ASSERT_EQ(back.image.view().row(i / 31)[i % 31 * 3], sample >> 4);
+      ASSERT_NEAR(seen.image.view().row(i / 31)[i % 31 * 3],
+                  255 * (light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055), 0.51);
     }
   }
+}
+
+// Whatever the file and its brightest sample: a level of one picture means the same in the next.
+TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
+  const TestFolder folder;
+  ImageFile file;
+  file.image = PackedDib::create_raw(9, 4, 12, kMono);
+  for (int i = 0; i < 36; ++i) {
+    const auto sample = static_cast<uint16_t>(i * 23);
+    memcpy(file.image.edit().row(i / 9) + i % 9 * 2, &sample, 2);
+  }
+  std::string error;
+  SerWriter ser;
+  ASSERT_TRUE(ser.open(folder / "a.ser", 9, 4, 12, kMono, {}, error) && ser.write(file.image.view()) &&
+              ser.close(error));
+  ASSERT_TRUE(Morvessa_Save(folder / "a.dng", file, {}, error));
+  ASSERT_TRUE(Morvessa_Save(folder / "a.fit", file, {}, error));
+  ASSERT_TRUE(Morvessa_Save(folder / "b.fit", file, {.fits_stretch = false}, error));
+  ASSERT_TRUE(Morvessa_Save(folder / "c.fit", file, {.fits_compression = FitsCompression::Rice}, error));
+  for (const auto& [name, white] :
+       {std::pair{"a.ser", 4095}, {"a.dng", 4095}, {"a.fit", 65535}, {"b.fit", 4095}, {"c.fit", 65535}}) {
+    ImageFile back;
+    ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << name << error;
+    for (int i = 0; i < 36; ++i) ASSERT_EQ(back.image.view().row(i / 9)[i % 9], i * 23 >> 4) << name;
+    EXPECT_EQ(back.image.level_scale(), (LevelScale{0, static_cast<double>(white)})) << name;
+  }
+}
+
+TEST(RawFiles, ATurnedCamerasFrameOpensUpright) {
+  ImageFile file, back;
+  file.image = test_raw(5, 3, 8, kMono);
+  file.info.orientation = 6;  // turned to the right
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_dng(file, {}, error), back, error)) << error;
+  ASSERT_EQ(back.image.width(), 3);
+  EXPECT_EQ(back.image.view().row(4)[2], file.image.view().row(2)[0]);  // top left goes to top right
 }
 
 TEST(Fits, DeepSamplesFillSixteenBitsWhenAsked) {
@@ -180,12 +222,14 @@ TEST(Fits, EveryCompressionGivesThePixelsBack) {
         SCOPED_TRACE(std::to_string(height) + " rows, " + std::to_string(compression));
         ImageFile file, back;
         file.image = test_image(21, height, bits);
+        file.image.set_level_scale({0.5, 3501});
         SaveOptions options;
         options.fits_compression = FitsCompression{compression};
         std::string error;
         ASSERT_TRUE(Morvessa_Save(folder / "we[1].fit", file, options, error)) << error;
         ASSERT_TRUE(Morvessa_Open(folder / "we[1].fit", back, error)) << error;
         EXPECT_TRUE(same_pixels(file.image, back.image));
+        EXPECT_EQ(back.image.level_scale(), file.image.level_scale());
       }
     }
   }
@@ -304,6 +348,37 @@ TEST(Fits, RowsStandAsTheHeaderSays) {
   EXPECT_FALSE(Morvessa_OpenMemory(fits, back, error));
 }
 
+// A solved picture of another program: its first row is the lowest one.
+TEST(Fits, AStarStaysInItsPlaceInTheSky) {
+  ImageFile file, back;
+  std::string error;
+  file.image = test_image(5, 3, 8);
+  Bytes fits = encode_fits(file, {}, error);
+  const auto end = std::ranges::search(fits, std::string_view("END     ")).begin();
+  std::string cards;
+  for (std::string card : {"CRPIX2  = 1.5", "CRVAL1  = 83.8", "DATE-OBS= '2024-03-05' / UT", "THEAP   = 77", "END"}) {
+    card.resize(80, ' ');
+    cards += card;
+  }
+  std::ranges::copy(cards, end);
+  replace(fits, "ROWORDER= 'TOP-DOWN'", "ROWORDER= 'BOTTOM-U'");
+  const auto has = [&](const Bytes& bytes, std::string_view text) { return !std::ranges::search(bytes, text).empty(); };
+  for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice}) {
+    ASSERT_TRUE(Morvessa_OpenMemory(fits, file, error)) << error;
+    EXPECT_FALSE(file.holds_more);
+    const Bytes again = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_EQ(read_elsewhere(again), read_elsewhere(fits));  // row by row
+    EXPECT_TRUE(has(again, "CRPIX2  = 1.5 ") && has(again, "DATE-OBS= '2024-03-05' / UT"));
+    EXPECT_FALSE(has(again, "THEAP"));
+    ASSERT_TRUE(Morvessa_OpenMemory(again, back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, file.image));
+    file.kept = reshaped(file.kept);
+    const Bytes cropped = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_TRUE(has(cropped, "DATE-OBS= '2024-03-05' / UT"));
+    EXPECT_FALSE(has(cropped, "CRPIX2") || has(cropped, "CRVAL1"));
+  }
+}
+
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   ImageFile file, back;
   file.image = PackedDib::create_raw(200, 100, 16, kMono);
@@ -313,7 +388,10 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
     memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
   }
   std::string error;
-  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+  Bytes fits = encode_fits(file, {}, error);
+  replace(fits, "LEVEL255", "UNKNOWN1");  // as from another program
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  EXPECT_EQ(back.image.level_scale(), (LevelScale{1000, 2990}));
   const uint8_t* row = back.image.view().row(50);
   EXPECT_EQ(row[0], 0);
   EXPECT_EQ(row[100], 128);
@@ -326,17 +404,21 @@ TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   ImageFile file, back;
   file.image = test_image(5, 5, 8);
   file.info = full_info();
+  file.info.date_original = "2024-10-27T02:30:08.123+03:00";  // whatever the machine's own time is now
   std::string error;
   const Bytes fits = encode_fits(file, {}, error);
-  EXPECT_EQ(quoted(fits_value(fits, "DATE-OBS")), "2024-03-05T04:07:08");
+  EXPECT_EQ(quoted(fits_value(fits, "DATE-OBS")), "2024-10-26T23:30:08.123");
+  EXPECT_EQ(quoted(fits_value(fits, "DATE")), "2024-03-05T04:07:09");
   EXPECT_EQ(std::stod(fits_value(fits, "EXPTIME")), 0.025);
   EXPECT_EQ(std::stod(fits_value(fits, "CCD-TEMP")), -10.5);
   ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
   unsetenv("TZ");
   tzset();
   CaptureInfo kept = file.info;  // what the format has a place for
-  kept.latitude = kept.longitude = 0;
-  kept.serial = kept.copyright = kept.observer = kept.comment = kept.description = "";
+  kept.date_original = "2024-10-27T01:30:08.123+02:00";
+  kept.date_digitised += "+02:00";
+  kept.copyright = kept.comment = kept.description = "";  // for those who read the header
+  EXPECT_NE(std::ranges::search(fits, std::string_view("COMMENT Slide 7 ")).size(), 0);
   EXPECT_EQ(back.info, kept);
 }
 

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "morvessa/codecs.h"
+#include "morvessa/deep_samples.h"
 #include "morvessa/pixels.h"
 #include "morvessa/ser.h"
 #include "morvessa/times.h"
@@ -176,6 +177,7 @@ PackedDib SerReader::read_at(int index) try {
       if (out != row) swap_row(out, row, s.width);
     }
   });
+  if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
   if (!colour_mosaic(image, s.fourcc)) return {};
   state_->index = index;
   return image;

@@ -124,12 +124,13 @@ bool read_samples(TIFF* tiff, const Layout& l, std::span<Sample> colours, std::s
   return true;
 }
 
-Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples) {
+Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples, LevelScale& scale) {
   uint16_t most = 0;
   // Many writers put the largest value that the type can hold there, which tells nothing.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
   const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
-  const int shift = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits) - 8;
+  const int depth = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits), shift = depth - 8;
+  scale = scale_of_depth(depth);
   Bytes out(samples.size());
   std::ranges::transform(samples, out.begin(),
                          [shift](uint16_t value) { return static_cast<uint8_t>(value >> shift); });
@@ -150,9 +151,11 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
   const std::span words(reinterpret_cast<uint16_t*>(block.get()), whole_numbers ? count : 0);
   const std::span reals(reinterpret_cast<float*>(block.get()), whole_numbers ? 0 : count);
   if (!(whole_numbers ? read_samples(tiff, l, words, seen) : read_samples(tiff, l, reals, seen))) return false;
-  const Bytes values = whole_numbers ? upper_bits(tiff, l, words) : bright_samples(reals);
+  LevelScale scale;
+  const Bytes values = whole_numbers ? upper_bits(tiff, l, words, scale) : bright_samples(reals, scale);
 
   const uint8_t flip = l.photometric == PHOTOMETRIC_MINISWHITE ? 0xFF : 0;
+  if (flip) std::swap(scale.black, scale.white);
   const DibEdit to = image.edit();
   platform::for_rows(to.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
@@ -164,6 +167,7 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
       }
     }
   });
+  if (seen.empty()) image.set_level_scale(scale);
   return true;
 }
 

@@ -1,6 +1,11 @@
 #include "morvessa/times.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <ctime>
+#include <optional>
+
+#include "morvessa/morvessa.h"
 
 namespace morvessa {
 namespace {
@@ -13,22 +18,64 @@ std::string text_of(const tm& parts) {
   return {text, strftime(text, sizeof text, kFormat, &parts)};
 }
 
-std::string converted(const std::string& text, time_t (*to_time)(tm*), tm* (*from_time)(const time_t*, tm*)) {
-  tm parts{}, other{};
-  const char* end = strptime(text.c_str(), kFormat, &parts);
-  if (!end || (*end && *end != '.')) return {};
+std::string with_fraction(std::string seconds, const std::string& fraction) {
+  return fraction.empty() ? seconds : seconds + '.' + fraction;
+}
+
+std::string offset_text(long seconds) {
+  char text[16];
+  const long minutes = std::abs(seconds) / 60;
+  return {text, static_cast<size_t>(
+                    snprintf(text, sizeof text, "%c%02ld:%02ld", seconds < 0 ? '-' : '+', minutes / 60, minutes % 60))};
+}
+
+std::string local_text(time_t time, const std::string& fraction) {
+  tm parts{};
+  return localtime_r(&time, &parts) ? with_fraction(text_of(parts), fraction) + offset_text(parts.tm_gmtoff)
+                                    : std::string();
+}
+
+// local: a time without an offset is the machine's.
+std::optional<time_t> time_of(const DateParts& date, bool local) {
+  tm parts{}, zone{};
+  if (!strptime(date.seconds.c_str(), kFormat, &parts)) return {};
+  if (!local || !date.offset.empty()) {
+    strptime(date.offset.c_str(), "%z", &zone);
+    return timegm(&parts) - zone.tm_gmtoff;
+  }
   parts.tm_isdst = -1;
-  const time_t time = to_time(&parts);
-  return time != -1 && from_time(&time, &other) ? text_of(other) : std::string();
+  const time_t time = mktime(&parts);
+  return time == -1 ? std::nullopt : std::optional(time);
 }
 
 }  // namespace
 
-std::string utc_from_local(const std::string& text) {
-  return converted(text, mktime, gmtime_r);
+DateParts date_parts(const std::string& text) {
+  tm parts{};
+  const char* end = strptime(text.c_str(), kFormat, &parts);
+  if (!end) return {};
+  DateParts date{.seconds = text_of(parts)};
+  if (*end == '.') {
+    for (++end; *end >= '0' && *end <= '9'; ++end) date.fraction += *end;
+  }
+  if (!*end) return date;
+  end = strptime(end, "%z", &parts);
+  if (!end || *end) return {};
+  date.offset = offset_text(parts.tm_gmtoff);
+  return date;
 }
+
+std::string utc_from_local(const std::string& text) {
+  const DateParts date = date_parts(text);
+  const auto time = time_of(date, true);
+  tm parts{};
+  return time && gmtime_r(&*time, &parts) ? with_fraction(text_of(parts), date.fraction) : std::string();
+}
+
 std::string local_from_utc(const std::string& text) {
-  return converted(text, timegm, localtime_r);
+  const DateParts date = date_parts(text);
+  const auto time = time_of(date, false);
+  return time ? local_text(*time, date.fraction) : std::string();
 }
 
 RecordTime record_time(std::chrono::system_clock::time_point time) {
@@ -48,3 +95,11 @@ std::string text_of_record_time(int64_t time) {
 }
 
 }  // namespace morvessa
+
+std::string capture_date(std::chrono::system_clock::time_point time) {
+  const auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
+  char fraction[8];
+  snprintf(fraction, sizeof fraction, "%03d", static_cast<int>((milliseconds % 1000 + 1000) % 1000));
+  return morvessa::local_text(std::chrono::system_clock::to_time_t(std::chrono::floor<std::chrono::seconds>(time)),
+                              fraction);
+}

@@ -6,9 +6,14 @@
 
 namespace morvessa {
 
-// "2024-03-05T06:07:08", with or without a fraction. Empty for anything else.
-std::string utc_from_local(const std::string& text);
+// "2024-03-05T06:07:08", with or without a fraction and an offset from UTC ("+01:00" or "Z"). Empty for anything else.
+// The local time gets its offset: in autumn an hour comes twice.
+std::string utc_from_local(const std::string& text);  // without "Z", as FITS wants it
 std::string local_from_utc(const std::string& text);
+struct DateParts {
+  std::string seconds, fraction, offset;  // "2024-03-05T06:07:08", "123", "+01:00"
+};
+DateParts date_parts(const std::string& text);  // all empty for anything else
 
 // Units of 100 ns since 0001-01-01, as recordings count them.
 constexpr int64_t kSecond = 10'000'000;

@@ -5,10 +5,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <new>
 
 namespace platform {
 namespace {
@@ -71,6 +73,32 @@ bool write_into(const std::string& target, off_t old_size, std::span<const uint8
   return write_all(file.fd, data, false) && ftruncate(file.fd, size) == 0 && (!lasting || fsync(file.fd) == 0);
 }
 
+// room: gives so many bytes, or null. Nothing: `error` says why.
+template <class Room>
+std::optional<size_t> read_into(const std::string& path, uint64_t limit, std::string* error, const Room& room) {
+  const auto fail = [&](int code) {
+    tell(error, code);
+    return std::nullopt;
+  };
+  const Descriptor file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+  struct stat info;
+  if (file.fd < 0 || fstat(file.fd, &info) != 0) return fail(errno);
+  if (!S_ISREG(info.st_mode)) return fail(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+  if (static_cast<uint64_t>(info.st_size) > limit) return fail(EFBIG);
+  const auto size = static_cast<size_t>(info.st_size);
+  uint8_t* const to = room(size);
+  if (!to && size > 0) throw std::bad_alloc();
+  size_t at = 0;
+  while (at < size) {
+    const ssize_t n = read(file.fd, to + at, size - at);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return fail(errno);
+    if (n == 0) break;  // shortened meanwhile
+    at += static_cast<size_t>(n);
+  }
+  return at;
+}
+
 }  // namespace
 
 std::string error_text(int code) {
@@ -84,34 +112,23 @@ void set_error_texts(std::string (*text)(int code)) {
 }
 
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit, std::string* error) {
-  const Descriptor file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
-  struct stat info;
-  if (file.fd < 0 || fstat(file.fd, &info) != 0) {
-    tell(error, errno);
-    return {};
-  }
-  if (!S_ISREG(info.st_mode)) {
-    tell(error, S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
-    return {};
-  }
-  if (static_cast<uint64_t>(info.st_size) > limit) {
-    tell(error, EFBIG);
-    return {};
-  }
-  std::vector<uint8_t> data(static_cast<size_t>(info.st_size));
-  size_t at = 0;
-  while (at < data.size()) {
-    const ssize_t n = read(file.fd, data.data() + at, data.size() - at);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) {
-      tell(error, errno);
-      return {};
-    }
-    if (n == 0) break;  // shortened meanwhile
-    at += static_cast<size_t>(n);
-  }
-  data.resize(at);
+  std::vector<uint8_t> data;
+  const auto read = read_into(path, limit, error, [&](size_t size) {
+    data.resize(size);
+    return data.data();
+  });
+  if (!read) return {};
+  data.resize(*read);
   return data;
+}
+
+std::optional<FileBlock> read_large_file(const std::string& path, uint64_t limit, std::string* error) {
+  FileBlock block;
+  const auto read = read_into(path, limit, error,
+                              [&](size_t size) { return (block.memory = big_block(std::max<size_t>(size, 1))).get(); });
+  if (!read) return {};
+  block.size = *read;
+  return block;
 }
 
 bool write_file(const std::string& path, std::span<const uint8_t> data, std::string* error, bool lasting) {

@@ -20,6 +20,7 @@ struct PackedDib::Block {
   int width = 0, height = 0, bits = 0;
   int entries = 0, colours = 0;  // of the table: stored, in use
   uint32_t fourcc = 0;
+  LevelScale levels;
 
   uint8_t* header() const { return memory.get() + start; }
   uint8_t* table() const { return entries ? header() + sizeof(BitmapInfoHeader) : nullptr; }
@@ -126,15 +127,21 @@ DibView PackedDib::view() const {
           block_->stride, block_->table(), block_->rows()};
 }
 
+bool PackedDib::make_own() {
+  if (!block_) return false;
+  if (block_->owners.load(std::memory_order_acquire) == 1) return true;
+  PackedDib own = make(block_->width, block_->height, block_->bits, block_->fourcc);
+  if (!own) return false;
+  copy_bytes(own.block_->header(), block_->header(), block_->size);
+  own.block_->colours = block_->colours;
+  own.block_->levels = block_->levels;
+  *this = std::move(own);
+  return true;
+}
+
 DibEdit PackedDib::edit() {
-  if (!block_) return {};
-  if (block_->owners.load(std::memory_order_acquire) != 1) {
-    PackedDib own = make(block_->width, block_->height, block_->bits, block_->fourcc);
-    if (!own) return {};
-    copy_bytes(own.block_->header(), block_->header(), block_->size);
-    own.block_->colours = block_->colours;
-    *this = std::move(own);
-  }
+  if (!make_own()) return {};
+  block_->levels = {};
   return {block_->width,  block_->height,  block_->bits,  block_->colours,
           block_->stride, block_->table(), block_->rows()};
 }
@@ -152,7 +159,7 @@ Point32 PackedDib::resolution() const {
 }
 
 void PackedDib::set_resolution(Point32 pixels_per_metre) {
-  if (!block_ || resolution() == pixels_per_metre || !edit().rows) return;
+  if (!block_ || resolution() == pixels_per_metre || !make_own()) return;
   BitmapInfoHeader header;
   memcpy(&header, block_->header(), sizeof header);
   header.biXPelsPerMeter = pixels_per_metre.x;
@@ -160,8 +167,16 @@ void PackedDib::set_resolution(Point32 pixels_per_metre) {
   memcpy(block_->header(), &header, sizeof header);
 }
 
+LevelScale PackedDib::level_scale() const {
+  return block_ ? block_->levels : LevelScale{};
+}
+
+void PackedDib::set_level_scale(LevelScale levels) {
+  if (level_scale() != levels && make_own()) block_->levels = levels;
+}
+
 void PackedDib::set_colours(int count) {
-  if (!block_ || count < 1 || count > block_->entries || count == block_->colours || !edit().rows) return;
+  if (!block_ || count < 1 || count > block_->entries || count == block_->colours || !make_own()) return;
   block_->colours = count;
   memset(block_->table() + 4 * count, 0, 4 * static_cast<size_t>(block_->entries - count));
 }

@@ -35,6 +35,15 @@ struct ImageShape {
   bool operator==(const ImageShape&) const = default;
 };
 
+// What the levels of a picture with deeper samples stand for: those of black (0) and white (255), and evenly between.
+struct LevelScale {
+  double black = 0, white = 0;
+  explicit operator bool() const { return black != white; }  // false: a level is nothing but a level
+  double count(double level) const { return black + level * (white - black) / 255; }
+  double level(double count) const { return (count - black) / (white - black) * 255; }
+  bool operator==(const LevelScale&) const = default;
+};
+
 class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or a raw camera frame
  public:
   PackedDib() = default;
@@ -61,12 +70,16 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   int height() const;
   int bits() const;
   DibView view() const;  // to read
-  DibEdit edit();        // to write: once, before the loop; dead as soon as the image is copied. Null view: no memory
+  // To write: once, before the loop; dead as soon as the image is copied. Null view: no memory. Levels that are written
+  // anew stand for nothing any more, until somebody who knows better sets their scale.
+  DibEdit edit();
   std::span<const uint8_t> block() const;  // header, whole table and rows
   uint32_t fourcc() const;                 // 0: not a raw frame
   bool raw() const { return fourcc() != 0; }
   Point32 resolution() const;  // pixels per metre, 0: none
   void set_resolution(Point32 pixels_per_metre);
+  LevelScale level_scale() const;
+  void set_level_scale(LevelScale);
   // How many entries of the table are in use, 1 to all; those behind them become black. Nothing without a table.
   void set_colours(int count);
   bool shares_with(const PackedDib& other) const { return block_ == other.block_; }
@@ -75,6 +88,7 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   struct Block;
   explicit PackedDib(Block* block) : block_(block) {}
   static PackedDib make(int width, int height, int bits, uint32_t fourcc);
+  bool make_own();  // a block that nobody shares; false: no memory
   Block* block_ = nullptr;
 };
 

@@ -14,21 +14,22 @@
 
 namespace {
 
-constexpr const char* kScaleFormat = "application/x-pixels-per-metre";  // for the suite's own windows
+constexpr const char* kInfoFormat = "application/x-picture-info";  // for the suite's own windows, as in its files
 
 // Other programs ask for a PNG, which Qt would take ten times as long to make while the windows stand still.
 class CopiedImage : public QMimeData {
  public:
-  CopiedImage(const QImage& image, double calibration) {
+  CopiedImage(const QImage& image, const ImageFile& known) {
     setImageData(image);
-    if (calibration > 0) setData(kScaleFormat, QByteArray::number(calibration, 'g', 17));
+    const morvessa::Bytes info = morvessa::pack_info(known);
+    setData(kInfoFormat, {reinterpret_cast<const char*>(info.data()), static_cast<qsizetype>(info.size())});
   }
   QStringList formats() const override { return QMimeData::formats() << "image/png"; }
 
  protected:
   QVariant retrieveData(const QString& format, QMetaType type) const override {
     const bool as_bytes = type.id() == QMetaType::QByteArray && QMimeData::formats().contains(format);
-    if (format == kScaleFormat || (format != "image/png" && !as_bytes)) return QMimeData::retrieveData(format, type);
+    if (format == kInfoFormat || (format != "image/png" && !as_bytes)) return QMimeData::retrieveData(format, type);
     if (png_.isEmpty()) {
       const ImageFile file{.image = ui::from_qimage(imageData().value<QImage>())};
       std::string error;
@@ -57,7 +58,7 @@ bool copy_image(CScopeView& view) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return false;
   }
-  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy, view.calibration()));
+  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy, {.image = image, .calibration = view.calibration()}));
   return true;
 }
 
@@ -67,13 +68,14 @@ bool can_paste_image() {
 }
 
 void paste_image() {
-  const double calibration = QGuiApplication::clipboard()->mimeData()->data(kScaleFormat).toDouble();
+  const QByteArray info = QGuiApplication::clipboard()->mimeData()->data(kInfoFormat);
   const QImage copy = QGuiApplication::clipboard()->image();
   if (copy.isNull()) return;
-  PackedDib image = ui::from_qimage(copy);
-  if (!image) {
+  ImageFile file{.image = ui::from_qimage(copy)};
+  if (!file.image) {
     ui::ask(shell().window(), lintavo_string("ids_memory"));
     return;
   }
-  shell().open_image({.image = std::move(image), .calibration = calibration});
+  morvessa::unpack_info({reinterpret_cast<const uint8_t*>(info.data()), static_cast<size_t>(info.size())}, file);
+  shell().open_image({.image = std::move(file.image), .calibration = file.calibration});
 }

@@ -17,6 +17,9 @@ QImage image_part(const PackedDib&, const QRect& part);  // 32 bits, 1:1; null w
 PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint,
                        Point32 place = {});
 
-QRgb pixel_colour(const PackedDib&, Point32 from_top_left);   // black outside
-QString pixel_text(const PackedDib&, Point32 from_top_left);  // "R, G, B", or one number for a grey image
-bool is_grey(const PackedDib&);                               // a colour table without colours
+QRgb pixel_colour(const PackedDib&, Point32 from_top_left);  // black outside
+// "R, G, B", or one number for a grey image. Of deeper samples what the levels stand for, which is near: "≈3496".
+QString pixel_text(const PackedDib&, Point32 from_top_left);
+// A level, or what it stands for, with as many digits as it can tell.
+QString level_text(const LevelScale&, double level);
+bool is_grey(const PackedDib&);  // a colour table without colours

@@ -525,7 +525,9 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
-  CScopeView& view = *shell.open_image({.image = plain(20, 10, 50), .calibration = 254000.5});
+  PackedDib image = plain(20, 10, 50);
+  image.set_level_scale({0, 4095});
+  CScopeView& view = *shell.open_image({.image = image, .calibration = 254000.5});
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
   EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
@@ -534,6 +536,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
+  EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next.
   for (const bool current_layer : {false, true}) {
@@ -559,7 +562,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
     dialog.accept();
     return dialog.result() == QDialog::Accepted;
   };
-  EXPECT_FALSE(type("0.5.1"));
+  EXPECT_FALSE(type("0x5"));
   EXPECT_FALSE(type("0"));
   EXPECT_FALSE(type("1e39"));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),

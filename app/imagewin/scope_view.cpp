@@ -124,8 +124,14 @@ void CScopeView::DropPreviewImage() {
   viewport()->update();
 }
 
-const CaptureInfo& CScopeView::info() const {
-  return d->info;
+CaptureInfo CScopeView::info() const {
+  CaptureInfo info = d->info;
+  if (const double scale = d->placing.scale; scale != 1) {
+    info.pixel_x = static_cast<float>(info.pixel_x / scale);
+    info.pixel_y = static_cast<float>(info.pixel_y / scale);
+    info.binning = 0;
+  }
+  return info;
 }
 bool CScopeView::image_modified() const {
   return d->image_modified;

@@ -36,7 +36,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
   // 24 bits, 1:1, all parts painted over it; null: no memory.
   PackedDib export_image(const ExportOptions& = export_options());
-  const CaptureInfo& info() const;
+  CaptureInfo info() const;  // with the pixel's size as the picture is now
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified

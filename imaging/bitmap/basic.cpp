@@ -2,6 +2,7 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/math.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
@@ -77,6 +78,26 @@ Result dib_to_levels(PackedDib& image) {
   return Result::Done;
 }
 
+LevelScale dib_common_scale(std::span<const LevelScale> scales) {
+  LevelScale all;
+  for (const LevelScale& own : scales) {
+    if (!own) return {};
+    const auto [least, most] = std::minmax(own.black, own.white);
+    all = all ? LevelScale{std::min(all.black, least), std::max(all.white, most)} : LevelScale{least, most};
+  }
+  return all;
+}
+
+Result dib_to_scale(PackedDib& image, const LevelScale& scale) {
+  const LevelScale own = image.level_scale();
+  if (!own || !scale || own == scale) return Result::Unchanged;
+  ByteTable table;
+  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = to_byte(round_int(scale.level(own.count(i))));
+  const Result changed = map_bytes(image, table);
+  if (changed == Result::Done) image.set_level_scale(scale);
+  return changed;
+}
+
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
   const size_t size = static_cast<size_t>(dib_palette_size(image));
   if (size == 0 || table.size() < size || dib_is_color(image)) return Result::Failed;
@@ -132,12 +153,14 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
       }
     }
   });
+  copy.set_level_scale(image.level_scale());
   return copy;
 }
 
 Result dib_flip_horizontal(PackedDib& image) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
+  const LevelScale levels = image.level_scale();
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
@@ -156,17 +179,20 @@ Result dib_flip_horizontal(PackedDib& image) {
       }
     }
   });
+  image.set_level_scale(levels);
   return Result::Done;
 }
 
 Result dib_flip_vertical(PackedDib& image) {
   if (depth_of(image) == 0) return Result::Failed;
+  const LevelScale levels = image.level_scale();
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height / 2, [&](int first, int last) {
     for (int y = first; y < last; ++y)
       std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
   });
+  image.set_level_scale(levels);
   return Result::Done;
 }
 

@@ -19,6 +19,10 @@ bool is_grey8_dib(const PackedDib& image);     // 8 bits without colours
 // For all that takes pixels for levels, such as filters: tone changes leave an image whose table is grey, but no ramp
 // from 0 to 255. It becomes one of 8 bits with the ramp, and one with colours becomes one of 24 bits. Looks the same.
 Result dib_to_levels(PackedDib& image);
+// Pictures of deeper samples are opened bright, each on a scale of its own. A job of several takes one for all: from
+// the least to the most that any of them shows. None unless all of them have one.
+LevelScale dib_common_scale(std::span<const LevelScale> scales);
+Result dib_to_scale(PackedDib& image, const LevelScale& scale);
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. Fails when the image is in colour or the table
 // short.
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table);

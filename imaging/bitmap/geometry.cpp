@@ -235,6 +235,7 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
       }
     });
   }
+  result.set_level_scale(image.level_scale());
   image = std::move(result);
   return Result::Done;
 }
@@ -292,8 +293,10 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   const int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
   const Result sampled = sample_image(image, out, rotation, method, fill);
-  if (sampled == Result::Done) image = std::move(result);
-  return sampled;
+  if (sampled != Result::Done) return sampled;
+  result.set_level_scale(image.level_scale());
+  image = std::move(result);
+  return Result::Done;
 }
 
 Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
@@ -313,6 +316,7 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
     const Result sampled = sample_image(image, out, scale, method, 0);
     if (sampled != Result::Done) return sampled;
   }
+  result.set_level_scale(image.level_scale());
   image = std::move(result);
   return Result::Done;
 }

@@ -1,10 +1,13 @@
 #include "app/process/combine/edf_commands.h"
 
 #include <QStringList>
+#include <atomic>
+#include <new>
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/live_page.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 
 namespace {
@@ -29,9 +32,33 @@ JobResult told(const EdfResult& result, const QStringList& names) {
   }
 }
 
+// Slices of deeper samples on one scale. It costs a look at each of them before.
+class OnOneScale : public EdfSource {
+ public:
+  OnOneScale(EdfSource& slices, const std::atomic<bool>& cancel) : slices_(slices) {
+    std::vector<LevelScale> scales;
+    for (int i = 0; i < count() && !cancel && (scales.empty() || scales.back()); ++i)
+      scales.push_back(slices.fetch(i).level_scale());
+    scale_ = dib_common_scale(scales);
+  }
+  int count() const override { return slices_.count(); }
+  bool shape(int index, ImageShape& shape) override { return slices_.shape(index, shape); }
+  PackedDib fetch(int index) override {
+    PackedDib slice = slices_.fetch(index);
+    return dib_to_scale(slice, scale_) == Result::NoMemory ? throw std::bad_alloc() : slice;
+  }
+  void done(int index) override { slices_.done(index); }
+
+ private:
+  EdfSource& slices_;
+  LevelScale scale_;
+};
+
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
-  return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration,
-                       [&](ui::Job& job) { return told(edf_run(command, source, job.percent, job.cancel), names); });
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration, [&](ui::Job& job) {
+    OnOneScale slices(source, job.cancel);
+    return told(edf_run(command, slices, job.percent, job.cancel), names);
+  });
 }
 
 JobEnd fuse(const EdfCommand& command, const ImageList& images) {

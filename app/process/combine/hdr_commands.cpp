@@ -26,12 +26,13 @@ class CHdrDlg : public ui::Dialog {
   }
 };
 
-JobResult fuse(const std::vector<PackedDib>& images, ui::Job& job) {
+JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
   for (const PackedDib& image : images) {
     if (image.width() != images[0].width() || image.height() != images[0].height())
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
+  take_one_scale(images);
   return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
 }
 
@@ -48,7 +49,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
     if (image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
     images.push_back(std::move(image));
   }
-  JobResult result = fuse(images, job);
+  JobResult result = fuse(std::move(images), job);
   if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
   return result;
 }

@@ -13,7 +13,9 @@ JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images, const QString& hint = {}) {
   return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
-    const Panorama panorama = ipex_stitch(images(job), options, post_progress_percent, job.cancel);
+    std::vector<PackedDib> tiles = images(job);
+    take_one_scale(tiles);
+    const Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
     JobResult result{panorama.image, lintavo_string("ids_stitch_fail") + hint};
     if (panorama.joined < static_cast<int>(count))
       result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count)) + hint;

@@ -26,14 +26,26 @@ inline int luminance(int blue, int green, int red) {
   return (bitmap::luma_in_thousandths(blue, green, red) + 500) / 1000;
 }
 
+LevelScale common_scale(std::span<const CompositeChannel> channels) {
+  std::vector<LevelScale> scales;
+  for (const CompositeChannel& channel : channels) scales.push_back(channel.image.level_scale());
+  return dib_common_scale(scales);
+}
+
+// Where a level of one image lies on the scale of all.
+double on_scale(const LevelScale& own, const LevelScale& all, int level) {
+  return own && all ? all.level(own.count(level)) : level;
+}
+
 // Nothing for the neutral tone.
-std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone) {
-  if (tone == CompositeTone{}) return {};
+std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone, const LevelScale& own = {},
+                                            const LevelScale& all = {}) {
+  if (tone == CompositeTone{} && own == all) return {};
   const double cut = (tone.contrast - 50) * 96.0 / 50, lift = (tone.brightness - 50) * 128.0 / 50;
   const double exponent = 0.00062 * tone.gamma * tone.gamma - 0.111 * tone.gamma + 5;
   ByteTable table;
   for (size_t i = 0; i < table.size(); ++i) {
-    const int linear = to_level((static_cast<double>(i) + lift - cut) * 255 / (255 - 2 * cut));
+    const int linear = to_level((on_scale(own, all, static_cast<int>(i)) + lift - cut) * 255 / (255 - 2 * cut));
     table[i] = to_level(std::pow(linear / 255.0, exponent) * 255);
   }
   return table;
@@ -173,6 +185,7 @@ PackedDib composite_grey(const PackedDib& image) {
   platform::for_rows(in.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) brightest_row(in.row(y), in.width, out.row(y));
   });
+  grey.set_level_scale(image.level_scale());
   return grey;
 }
 
@@ -181,9 +194,11 @@ PackedDib composite_render(int width, int height, std::span<const CompositeChann
   PackedDib composite = PackedDib::create(width, height, 24);
   if (!composite) return {};
   std::vector<Layer> layers;
+  const LevelScale scale = common_scale(channels);
   for (const CompositeChannel& channel : channels) {
     const auto& [tone, shift] = channel.adjustment;
-    layers.push_back({channel.image.view(), channel.colour, composite_tone_lut(tone),
+    layers.push_back({channel.image.view(), channel.colour,
+                      composite_tone_lut(tone, scale ? channel.image.level_scale() : scale, scale),
                       Point32{shift.x + whole.shift.x, shift.y + whole.shift.y}, channel.background});
   }
   std::ranges::stable_partition(layers, [](const Layer& layer) { return !layer.background; });
@@ -200,15 +215,18 @@ PackedDib composite_render(int width, int height, std::span<const CompositeChann
   return composite;
 }
 
-CompositeTone composite_best_fit(const PackedDib& image) {
+CompositeTone composite_best_fit(const PackedDib& image, std::span<const CompositeChannel> beside) {
   const bitmap::Counts counts = count_luminances(image.view());
   const auto tail = static_cast<int64_t>(image.width() * 0.01 * image.height());
   const auto past_tail = [&](int level, int step) {
     for (int64_t sum = 0; (sum += counts[static_cast<size_t>(level)]) <= tail;) level += step;
     return level;
   };
-  const int low = past_tail(0, 1), high = past_tail(255, -1);
+  int low = past_tail(0, 1), high = past_tail(255, -1);
   if (high - low < 10) return {};
+  const LevelScale own = image.level_scale(), all = common_scale(beside);
+  low = static_cast<int>(on_scale(own, all, low));
+  high = static_cast<int>(std::ceil(on_scale(own, all, high)));
   const auto setting = [](int levels, double full) {
     return std::clamp(static_cast<int>(levels / 2 * 50 / full + 50), 0, 100);
   };

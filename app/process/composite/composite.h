@@ -26,8 +26,10 @@ struct CompositeChannel {
 // The levels of an 8-bit grey image, the largest of the three colours of one of 24 bits. Null without memory.
 PackedDib composite_grey(const PackedDib& image);
 
-// 24 bits, of the size that all channels have; black without any. Null without memory.
+// 24 bits, of the size that all channels have; black without any. Null without memory. Channels whose levels stand for
+// deeper samples are shown on one scale.
 PackedDib composite_render(int width, int height, std::span<const CompositeChannel>, const CompositeAdjustment& whole);
 
-// The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end.
-CompositeTone composite_best_fit(const PackedDib& image);
+// The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end. beside: the
+// channels that it is shown with.
+CompositeTone composite_best_fit(const PackedDib& image, std::span<const CompositeChannel> beside = {});

@@ -27,6 +27,22 @@ TEST(Composite, ChannelsAddUpAndTheBackgroundShowsInTheDark) {
     EXPECT_EQ(one_pixel({{.image = flat(200), .background = true}, {flat(over)}}), (Colour{sum, sum, sum})) << over;
 }
 
+// Each was opened bright: 225 are 902 counts in one file and 3613 in the other.
+TEST(Composite, DeeperSamplesKeepTheirRatio) {
+  CompositeChannel weak{flat(225), make_color(255, 0, 0)}, strong{flat(225), make_color(0, 255, 0)};
+  weak.image.set_level_scale({0, 1023});
+  strong.image.set_level_scale({0, 4095});
+  EXPECT_EQ(one_pixel({weak, strong}), (Colour{56, 225, 0}));
+  EXPECT_EQ(one_pixel({weak}), (Colour{225, 0, 0}));
+  PackedDib halves = make_indexed(100, 1, 8, [](int x, int) { return x % 2 ? 25 : 230; });
+  halves.set_level_scale({0, 1023});
+  weak.image = halves;
+  weak.adjustment.tone = composite_best_fit(halves, std::vector{weak, strong});
+  const PackedDib fitted = composite_render(100, 1, std::vector{weak, strong}, {});
+  EXPECT_LT(colour_of(fitted, 1, 0).r, 30);
+  EXPECT_GT(colour_of(fitted, 0, 0).r, 200);
+}
+
 TEST(Composite, BestFitStretchesAllButTheTails) {
   const auto halves = [](int x, int) { return x == 0 ? 0 : x == 1 ? 255 : x % 2 ? 25 : 230; };
   const CompositeTone fit = composite_best_fit(make_indexed(100, 1, 8, halves));

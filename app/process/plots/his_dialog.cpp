@@ -5,6 +5,7 @@
 #include <QVBoxLayout>
 #include <numeric>
 
+#include "app/imagewin/dib_image.h"
 #include "app/process/plots/his_graph.h"
 #include "app/process/plots/ref_graph.h"
 #include "lintavo/lintavo.h"
@@ -21,6 +22,8 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
 
   auto* const graph = add<CHisGraph>("graph");
   auto* const strip = add<CRefGraph>("strip");
+  const LevelScale scale = image.level_scale();
+  strip->set_scale(scale);
   graph->show_counts(counts_[channel_], channel_);
   auto* const graphs = new QVBoxLayout;
   graphs->setSpacing(2);
@@ -53,12 +56,12 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     graph->show_counts(counts_[channel_], channel_);
     strip->set_channel(channel_);
   });
-  connect(graph, &CHisGraph::level_pointed, this, [this](int level) {
-    UpdateRangeTexts(QString::number(level), pixels_between(level, level), pixels_between(0, level));
+  connect(graph, &CHisGraph::level_pointed, this, [this, scale](int level) {
+    UpdateRangeTexts(level_text(scale, level), pixels_between(level, level), pixels_between(0, level));
   });
-  connect(graph, &CHisGraph::band_dragged, this, [this](int first, int last) {
+  connect(graph, &CHisGraph::band_dragged, this, [this, scale](int first, int last) {
     const int64_t count = pixels_between(first, last);
-    UpdateRangeTexts(format_text("%d...%d", first, last), count, count);
+    UpdateRangeTexts(level_text(scale, first) + "..." + level_text(scale, last), count, count);
   });
   for (QLabel* const value : {level_, count_, percentile_}) connect(graph, &CHisGraph::left, value, &QLabel::clear);
 }

@@ -3,8 +3,10 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "app/base/ruler_steps.h"
+#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/luminance.h"
 #include "lintavo/lintavo.h"
 #include "platform/math.h"
@@ -19,6 +21,12 @@ int tick_distance(int pixels, int span, int least) {
   int distance = 10 * ruler_pixel_step(pixels, span);
   while (int64_t{distance} * pixels < int64_t{least} * span) distance *= 2;
   return distance;
+}
+
+// 1, 2 or 5 times a power of ten, and no less.
+double round_step(double least) {
+  const double power = std::pow(10, std::floor(std::log10(least)));
+  return power * (least <= power ? 1 : least <= 2 * power ? 2 : least <= 5 * power ? 5 : 10);
 }
 
 }  // namespace
@@ -36,10 +44,11 @@ CGraphImpl::CGraphImpl(QWidget* parent) : QWidget(parent) {
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
 }
 
-void CGraphImpl::SetData(std::vector<ColorRef> samples) {
-  if (samples.size() > kMostSamples || samples == samples_) return;
+void CGraphImpl::SetData(std::vector<ColorRef> samples, LevelScale scale) {
+  if (samples.size() > kMostSamples || (samples == samples_ && scale == scale_)) return;
   const bool recount = samples.size() != samples_.size();
   samples_ = std::move(samples);
+  scale_ = scale;
   if (recount) {
     drag_.reset();
     show_span(Samples, {0, whole(Samples)});
@@ -51,7 +60,9 @@ void CGraphImpl::SetData(std::vector<ColorRef> samples) {
 
 QRect CGraphImpl::plot() const {
   const QFontMetrics font = fontMetrics();
-  return rect().adjusted(kMargin + font.horizontalAdvance("255") + 8, kMargin + 2 * kArrow, -kMargin - 2 * kArrow,
+  const int label =
+      std::max(font.horizontalAdvance(level_text(scale_, 0)), font.horizontalAdvance(level_text(scale_, 255)));
+  return rect().adjusted(kMargin + label + 8, kMargin + 2 * kArrow, -kMargin - 2 * kArrow,
                          -kMargin - font.height() - kLabelGap);
 }
 
@@ -163,22 +174,24 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
   const QRect area = plot();
   const double left = area.left() + 0.5, top = area.top() + 0.5, bottom = top + area.height();
   QList<QLineF> grid;
-  for (const Axis axis : {Samples, Values}) {
-    const Span span = shown(axis);
-    const int pixels = axis == Samples ? area.width() : area.height();
-    const int label = fontMetrics().horizontalAdvance(QString::number(span.to));
-    const int distance = tick_distance(pixels, span.size(), axis == Samples ? label + 12 : fontMetrics().height());
-    for (int v = std::max(1, (span.from + distance - 1) / distance) * distance; v <= span.to; v += distance) {
-      const int along = mul_div(v - span.from, pixels, span.size());
-      if (axis == Samples) {
-        grid.append({left + along, top, left + along, bottom});
-        draw_label(painter, {std::min(left + along, width() - label / 2.0), bottom + kLabelGap},
-                   Qt::AlignHCenter | Qt::AlignTop, QString::number(v));
-      } else {
-        grid.append({left, bottom - along, left + area.width(), bottom - along});
-        draw_label(painter, {left - kLabelGap, bottom - along}, Qt::AlignRight | Qt::AlignVCenter, QString::number(v));
-      }
-    }
+  const Span samples = shown(Samples), values = shown(Values);
+  const int label = fontMetrics().horizontalAdvance(QString::number(samples.to));
+  const int distance = tick_distance(area.width(), samples.size(), label + 12);
+  for (int v = std::max(1, (samples.from + distance - 1) / distance) * distance; v <= samples.to; v += distance) {
+    const int along = mul_div(v - samples.from, area.width(), samples.size());
+    grid.append({left + along, top, left + along, bottom});
+    draw_label(painter, {std::min(left + along, width() - label / 2.0), bottom + kLabelGap},
+               Qt::AlignHCenter | Qt::AlignTop, QString::number(v));
+  }
+  // Round numbers of what the levels stand for, which may fall from black to white.
+  const LevelScale scale = scale_ ? scale_ : LevelScale{0, 255};
+  const double from = scale.count(values.from), to = scale.count(values.to), range = std::abs(to - from);
+  const double step = round_step(range * fontMetrics().height() / area.height());
+  for (double n = std::ceil(std::min(from, to) / step); n * step <= std::max(from, to); ++n) {
+    const double up = bottom - std::abs(n * step - from) / range * area.height();
+    if (n * step == from) continue;  // the axis
+    grid.append({left, up, left + area.width(), up});
+    draw_label(painter, {left - kLabelGap, up}, Qt::AlignRight | Qt::AlignVCenter, QString::number(n * step, 'g', 6));
   }
   painter.setPen(QPen(ink_on(GetBackColor(), 0.41f), 1, Qt::DotLine));
   painter.drawLines(grid);

@@ -24,7 +24,8 @@ class CGraphImpl : public QWidget {
   explicit CGraphImpl(QWidget* parent = nullptr);
 
   // More than kMostSamples are refused; another number than before shows them all.
-  void SetData(std::vector<ColorRef> samples);
+  void SetData(std::vector<ColorRef> samples, LevelScale scale = {});
+  LevelScale scale() const { return scale_; }  // of the samples' levels
   const std::vector<ColorRef>& GetPackedSamples() const { return samples_; }
   bool HasData() const { return !samples_.empty(); }
 
@@ -64,6 +65,7 @@ class CGraphImpl : public QWidget {
   QPolygonF curve(Channel) const;
 
   std::vector<ColorRef> samples_;
+  LevelScale scale_;
   Span shown_[2] = {{0, 0}, {0, 255}};
   QColor background_;
   struct Drag {

@@ -7,6 +7,7 @@
 #include <QTest>
 #include <climits>
 
+#include "app/imagewin/dib_image.h"
 #include "app/measure/layers.h"
 #include "app/measure/module.h"
 #include "app/process/edit/image_command.h"
@@ -144,6 +145,32 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
   EXPECT_EQ(answers.asked.size(), 2);
   ui::control<QAbstractButton>(dialog, "capture")->click();
   EXPECT_EQ(shell.active_view()->picture_size(), ui::control(dialog, "graph")->size());
+}
+
+// Of a 12-bit file: until a command changes the levels they stand for its samples.
+TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
+  PackedDib image = testing_dib::make_indexed(40, 30, 8, [](int x, int) { return x < 20 ? 51 : 255; });
+  image.set_level_scale({0, 4095});
+  CScopeView& view = open(image);
+  const auto left_top = [&] { return pixel_text(view.image(), {0, 0}).toStdString(); };
+  EXPECT_EQ(left_top(), "\u2248819");
+  run_image_command(view, "flip", dib_flip_horizontal);
+  EXPECT_EQ(left_top(), "\u22654095");
+  run(view, Cmd::Histogram, [](ui::Dialog& dialog) {
+    QWidget* const graph = ui::control(dialog, "graph");
+    graph->setFixedWidth(257);
+    move_to(graph, {51, 5}, Qt::NoButton);
+    EXPECT_EQ(ui::control<QLabel>(dialog, "level")->text(), "819");
+    EXPECT_EQ(ui::control<QLabel>(dialog, "count")->text(), "600");
+    dialog.reject();
+  });
+  select(view, measure::kKindLine, {{0, 0}, {3, 0}});
+  const auto* const graph = ui::control<CGraphImpl>(profile(view), "graph");
+  EXPECT_EQ(graph->scale(), image.level_scale());
+  run_image_command(view, "invert", dib_invert);
+  EXPECT_EQ(left_top(), "0");
+  undo(view);
+  EXPECT_EQ(left_top(), "\u22654095");
 }
 
 TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {

@@ -1,0 +1,11 @@
+// What reader and writer of FITS files share.
+#pragma once
+#include <cstddef>
+
+namespace morvessa {
+
+inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
+// The suite's own: what black and white stand for, in the unit of the samples that there were.
+inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
+
+}  // namespace morvessa
