@@ -350,6 +350,17 @@ TEST(ForeignFiles, OnlyTheLargestTagsAreLeftOutWhereThereIsNoRoom) {
   EXPECT_TRUE(contains(encode_jpeg(file, {}, error), "Maker"));
 }
 
+// A maker's note stays at its place; in a TIFF file that may lie behind all pixels.
+TEST(ForeignFiles, AMakersNoteOfATiffMakesNoOtherFileLarge) {
+  Bytes tags = test_exif();
+  const uint8_t place[] = {0, 1, 0x11, 0x70};  // 70000
+  std::ranges::copy(place, tags.begin() + 80);
+  tags.resize(70008, 'n');
+  KeptData kept;
+  EXPECT_FALSE(keep_tags(tags, kept).whole);
+  EXPECT_TRUE(kept.maker_note.empty());
+}
+
 TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {
   ImageFile file, back;
   file.image = test_image(64, 48, 24);
