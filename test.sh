@@ -11,7 +11,8 @@ netcam/n2f
 netcam/core
 netcam/sim
 imaging/livestack
-app/capture/aids"
+app/capture/aids
+dovrin"
 
 install_packages
 find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |

@@ -311,6 +311,18 @@ TEST(MainFrame, FilesOfASecondStartWaitForTheDialog) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 2; }, 60'000));
 }
 
+TEST(MainFrame, AMessageIsNotWrittenOverWithTheNextWindow) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  const QLabel* const source = frame.statusBar()->findChild<QLabel*>();
+  frame.open_image(picture());
+  frame.statusBar()->showMessage("/tmp/cells.xlsx");
+  frame.open_image(picture());
+  EXPECT_FALSE(source->isVisible());
+  frame.statusBar()->clearMessage();
+  EXPECT_TRUE(source->isVisible());
+}
+
 // Another program may call the end of the session off.
 TEST(MainFrame, AskingForTheEndOfTheSessionEndsNothing) {
   CMainFrame frame(all_modules());
@@ -331,7 +343,11 @@ TEST(MainFrame, OpensWhatIsDropped) {
   frame.show();
   QMimeData files;
   files.setUrls({QUrl::fromLocalFile(path), QUrl("http://127.0.0.1/b.png")});
-  QDropEvent drop(QPointF(9, 9), Qt::CopyAction | Qt::MoveAction, &files, Qt::LeftButton, {});
+  constexpr auto kActions = Qt::CopyAction | Qt::MoveAction;
+  QDragEnterEvent enter(QPoint(9, 9), kActions, &files, Qt::LeftButton, {});
+  QApplication::sendEvent(&frame, &enter);
+  EXPECT_TRUE(enter.isAccepted());
+  QDropEvent drop(QPointF(9, 9), kActions, &files, Qt::LeftButton, {});
   QApplication::sendEvent(&frame, &drop);
   EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 1; }, 60'000));

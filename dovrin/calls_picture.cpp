@@ -95,8 +95,8 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   s->overlay.burn(image.edit(), whole.size(), part, in_still);
   return image;
 }
-std::optional<DovrinFacts> dovrin_facts(DovrinHandle h) {
-  const Taken taken(session(h), false);
+std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
+  const Taken taken(session(h), still);
   return taken.frame ? std::optional(session(h)->facts(*taken.frame, bool(taken.stack))) : std::nullopt;
 }
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
@@ -104,6 +104,9 @@ void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
 }
 bool dovrin_grabber_stillimage(DovrinHandle h) {
   return on(h, [](Session& s) { return s.snap(); });
+}
+bool dovrin_put_still(DovrinHandle h, const PackedDib& image) {
+  return on(h, [&](Session& s) { return s.put_still(image.view()); });
 }
 QSize dovrin_still_size(DovrinHandle h) {
   const FramePtr frame = on(h, [](Session& s) { return s.current(true); });

@@ -218,13 +218,16 @@ struct DovrinFacts {
 // their place and size in the scene; empty: all over it.
 PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
                          const QRectF& live = {}, DovrinFacts* facts = nullptr);
-std::optional<DovrinFacts> dovrin_facts(DovrinHandle);  // of the current frame
+std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // of the current frame, or of that still
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
 // Videos are recorded with it. One that has such a scale begins with it, and any other source with none.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
+// One that the window has got from a network camera itself, in the form of the live picture: 24 bits. Then it is the
+// still that came. False: no source, or no memory.
+bool dovrin_put_still(DovrinHandle, const PackedDib&);
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top
 struct DovrinMean {
   double red, green, blue;

@@ -211,7 +211,7 @@ class FakeCamera : public IZentrix,
   // All sizes show the same. The largest one's pixels have 2 micrometres.
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
     int binning = 0;
-    get_Option(ZENTRIX_OPTION_BINNING, &binning);
+    if (!frame_is_still_) get_Option(ZENTRIX_OPTION_BINNING, &binning);
     const int n = options_.sizes[0].first * std::max(1, binning & 15), d = frame_width_;
     const float pixel = 2.0f * static_cast<float>(n) / static_cast<float>(d);
     *info = {ExpoTime, ExpoTime, ExpoAGain, Temperature, n % d ? 0 : n / d, pixel, pixel, n, d};
@@ -413,6 +413,7 @@ class FakeCamera : public IZentrix,
   void frame(bool still) {
     const auto [width, height] = still && !options_.stills.empty() ? options_.stills[still_] : options_.sizes[size_];
     frame_width_ = width;
+    frame_is_still_ = still;
     void *image = nullptr, *raw = nullptr, *user = nullptr;
     if (how_.buffer) how_.buffer(still, &image, &raw, &user, how_.ctx);
     ++number_;
@@ -461,6 +462,7 @@ class FakeCamera : public IZentrix,
   std::pair<int, int> made_for_;
   uint32_t number_ = 0;
   int frame_width_ = 1;  // of the one that is being delivered
+  bool frame_is_still_ = false;
 
   platform::Mutex lock_;
   platform::Condition changed_;

@@ -91,7 +91,7 @@ void Session::restore_look() {
 void Session::keep_look() {
   auto key = kept_look();
   const QSize size = source->size(false);
-  if (!key || size.isEmpty()) return;  // it never ran
+  if (!key || !started_ || size.isEmpty()) return;
   key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
   key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
                             (source->negative() ? kNegative : 0));
@@ -267,6 +267,21 @@ bool Session::snap() {
   const platform::Lock guard(lock_);
   still_wanted_ = false;
   return false;
+}
+
+bool Session::put_still(const DibView& picture) {
+  const FramePtr frame = take_free(picture.stride * static_cast<size_t>(picture.height), 0);
+  if (!frame) return false;
+  copy_rows(frame->pixels.data.get(), picture.rows, picture.stride, picture.height);
+  frame->width = picture.width;
+  frame->height = picture.height;
+  frame->still = true;
+  if (const FramePtr live = current(false)) {  // the camera says nothing of its own
+    frame->facts = live->facts;
+    frame->coarse = live->coarse * live->width / picture.width;
+  }
+  deliver(frame);
+  return true;
 }
 
 void Session::still_failed() {

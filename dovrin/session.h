@@ -34,6 +34,7 @@ class Session : public Sink {
   void notify(int event);
   void put_trigger(TriggerMode mode);
   bool snap();
+  bool put_still(const DibView& picture);
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }

@@ -70,6 +70,7 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   const ExifParts exif = exif_parts(file.info, {}, kHeader);
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
+  if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
   const uint32_t pixels = at + main.size() + 12;  // behind the entry that says so
   main.longs(273, {pixels});
   if (size > UINT32_MAX - pixels) return refuse(error, kNoMemory), Bytes();

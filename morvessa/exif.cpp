@@ -155,13 +155,12 @@ static Bytes block_of(const ImageFile& file, const KeptData& kept) {
 
 Bytes exif_block(const ImageFile& file, size_t most) {
   KeptData kept = kept_of(file);
-  for (;;) {
+  for (size_t widest = most;; widest /= 2) {
+    if (kept.maker_note.size() > widest) kept.maker_note.clear();
+    for (TagDirectory* tags : {&kept.main, &kept.shaped.main, &kept.exif, &kept.shaped.exif, &kept.gps})
+      tags->leave_out_above(widest);
     Bytes block = block_of(file, kept);
-    TagDirectory* const all[] = {&kept.main, &kept.shaped.main, &kept.exif, &kept.shaped.exif, &kept.gps};
-    const auto size = [](const TagDirectory* directory) { return directory->largest().bytes.size(); };
-    TagDirectory* const widest = *std::ranges::max_element(all, {}, size);
-    if (block.size() <= most || std::max(kept.maker_note.size(), size(widest)) == 0) return block;
-    kept.maker_note.size() > size(widest) ? kept.maker_note.clear() : widest->erase(widest->largest().tag);
+    if (block.size() <= most || widest == 0) return block;
   }
 }
 

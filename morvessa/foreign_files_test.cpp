@@ -301,7 +301,7 @@ TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
     bool more;
   } cases[] = {{"unit=micron\nmin=10\nmax=200\n", 20, 2e7, false},
                {"unit=nm\n", 2, 2e9, false},
-               {"unit=um\nimages=5\n", 20, 2e7, true},
+               {"unit=um\ncf=0\nc0=1\n", 20, 0, true},
                {"loop=false\n", 20, 0, false},
                {"unit=stick\n", 20, 0, true}};
   for (const auto& c : cases) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -90,9 +91,10 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
-  if (std::abs(found.image.resolution().x - found.calibration) < found.calibration / 100)
-    found.image.set_resolution({});
+  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were. It
+  // is far beyond any paper's, unless a scanner made the picture.
+  const double dots = found.image.resolution().x;
+  if (dots > 1e5 && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
   file = std::move(found);
   return true;
 }

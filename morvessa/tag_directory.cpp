@@ -73,9 +73,8 @@ void TagDirectory::erase(uint16_t tag) {
   std::erase_if(entries_, [tag](const Entry& e) { return e.tag == tag; });
 }
 
-TagValue TagDirectory::largest() const {
-  const auto e = std::ranges::max_element(entries_, {}, [](const Entry& entry) { return entry.data.size(); });
-  return e == entries_.end() ? TagValue() : find(e->tag);
+void TagDirectory::leave_out_above(size_t size) {
+  std::erase_if(entries_, [size](const Entry& e) { return e.data.size() > size; });
 }
 
 uint32_t TagDirectory::size() const {

@@ -44,8 +44,8 @@ class TagDirectory {
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
   void erase(uint16_t tag);
-  TagValue largest() const;
-  uint32_t size() const;  // table and values, even
+  void leave_out_above(size_t size);  // values of more bytes
+  uint32_t size() const;              // table and values, even
   // `at`: where in the file the directory begins; even. `out` has this directory's byte order.
   void write(platform::ByteWriter& out, uint32_t at) const;
 

@@ -233,18 +233,19 @@ std::string value_in(std::string_view text, std::string_view name) {
   return std::string(platform::trim(value.substr(0, value.find('\n'))));
 }
 
-// ImageJ tells its scale by a unit in the description and by the pixels that it has. False: the file holds more.
+// ImageJ tells its scale by a unit in the description and by the pixels that it has, and what its levels stand for.
+// False: there is something that has no place here.
 bool read_imagej(std::string_view text, float x, float y, ImageFile& file) {
   constexpr std::pair<std::string_view, double> kUnits[] = {
       {"nm", 1e-9},     {"um", 1e-6}, {"\\u00B5m", 1e-6}, {"\u00B5m", 1e-6}, {"\xB5m", 1e-6},
       {"micron", 1e-6}, {"mm", 1e-3}, {"cm", 1e-2},       {"m", 1},          {"inch", 0.0254}};
-  const bool more = platform::parse_number(value_in(text, "images")).value_or(1) > 1 || !value_in(text, "cf").empty();
+  if (!value_in(text, "cf").empty()) return false;
   const std::string name = value_in(text, "unit");
-  if (name.empty() || name == "pixel") return !more;
+  if (name.empty() || name == "pixel") return true;
   const auto* unit = std::ranges::find(kUnits, name, &std::pair<std::string_view, double>::first);
   if (unit == std::end(kUnits) || x <= 0 || x != y || !value_in(text, "yunit").empty()) return false;
   if (file.calibration == 0) file.calibration = x / unit->second;
-  return !more;
+  return true;
 }
 
 }  // namespace

@@ -93,11 +93,30 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
                 table, index));
   EXPECT_EQ(table.size(), 2u);
   EXPECT_EQ(index, 1);
-  magnifications().put({{"10X", 500, "mm"}}, 0);
-  EXPECT_EQ(magn_calibration_for_size(2, 1), 250);
-  EXPECT_EQ(magn_calibration_for_size(0, 1), 500);
-  magnifications().choose(-1);
-  EXPECT_EQ(magn_calibration_for_size(1, 1), 0);
+}
+
+TEST(Magnifications, EachCameraHasItsOwn) {
+  Magnifications& all = magnifications();
+  const MagnEntry ten{"10X", 500, "mm"}, twenty{"20X", 1000, "mm"}, other_ten{"10X", 300, "mm"};
+  all.put({ten, twenty}, 1);
+  const auto in_use = [&](const char* camera) {
+    all.put_source(camera);
+    return all.current() ? all.current()->name.toStdString() : "none";
+  };
+  EXPECT_EQ(in_use(""), "none");  // a film
+  all.choose(0);
+  EXPECT_EQ(in_use("Colour"), "20X");  // the first camera keeps what was in use for all
+  EXPECT_EQ(in_use("Mono"), "none");
+  all.choose(0);
+  EXPECT_EQ(in_use("Colour"), "20X");
+  EXPECT_EQ(in_use(""), "none");
+  EXPECT_EQ(in_use("Mono"), "10X");
+  all.choose(-1);
+  all.put({other_ten, twenty}, 0);  // the name now means another scale
+  EXPECT_EQ(in_use("Colour"), "20X");
+  all.put({ten, twenty}, 1);
+  EXPECT_EQ(in_use("Mono"), "none");
+  all.put({}, -1);
 }
 
 TEST(Targets, FileIsCheckedToTheLastByte) {
@@ -213,6 +232,20 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("jpg");
   EXPECT_EQ(MakeCaptureFileName(base, time, {70000, 10}, false, 0), named + "(2).png");  // JPEG can't hold it
   EXPECT_FALSE(MakeCaptureFileName("", time, {}, false, 0));
+}
+
+TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {
+  kAutoSubdir.write(SubFolder::Date);
+  kNameFormat.write(NameFormat::Time);
+  kPrefix.write("io");
+  const ImageNames names(folder.path(), time);
+  kPrefix.write("late");
+  kExtension.write("tif");
+  const QString next = folder.path() + "/20240305/io-20240306060708.jpg";
+  EXPECT_EQ(names.next(time.addDays(1), {}, false), next);
+  files_to_come() = QStringList(next);  // not there yet, but given away
+  EXPECT_EQ(names.next(time.addDays(1), {}, false), QString(next).replace(".jpg", "(2).jpg"));
+  files_to_come().clear();
 }
 
 TEST_F(Names, SubFoldersOfTheAstronomyMode) {

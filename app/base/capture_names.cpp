@@ -115,16 +115,23 @@ QString cut_at_first_blank(const QString& text) {
   return blank > 0 ? text.left(blank) : text;
 }
 
-std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
-                                           unsigned number) {
-  if (folder.isEmpty()) return {};
-  const QString place = AppendCaptureSubfolder(folder, capture_subfolder(), time);
-  if (!make_folder(place)) return {};
-  const NameFormat format = capture_name_format();
+ImageNames::ImageNames(const QString& base, const QDateTime& begun)
+    : folder(base.isEmpty() ? base : AppendCaptureSubfolder(base, capture_subfolder(), begun)),
+      format(capture_name_format()),
+      prefix(before(kPrefix.read())),
+      extension(capture_extension()) {}
+
+std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, unsigned number) const {
+  if (!make_folder(folder)) return {};
   const QString stem = format == NameFormat::Number ? number_text(number ? number : ++app().image_counter)
                                                     : capture_time_text(format, time);
-  const QString extension = raw ? format_extension(raw_format()) : GetSaveExtension(0, image);
-  return free_path(join(place, before(kPrefix.read()) + stem + '.' + extension));
+  const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
+  return free_path(join(folder, prefix + stem + '.' + type));
+}
+
+std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
+                                           unsigned number) {
+  return ImageNames(folder, time).next(time, image, raw, number);
 }
 
 QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,

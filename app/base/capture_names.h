@@ -26,8 +26,19 @@ QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
 QString cut_at_first_blank(const QString&);
 
-// The path of a snap, quick save, time-lapse or sequence image: unique in its folder, which is made. Nothing when the
-// folder can't be had. number 0: the next value of the image counter, where names are numbers.
+// How images are named that belong together: by the settings of when they began, in the folder of that day.
+struct ImageNames {
+  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime());
+
+  QString folder;  // sub-folders included
+  NameFormat format;
+  QString prefix, extension;
+
+  // A path that is free, in the folder, which is made. Nothing when that can't be had. number 0: the next value of the
+  // image counter, where names are numbers.
+  std::optional<QString> next(const QDateTime& time, QSize image, bool raw, unsigned number = 0) const;
+};
+// Of a single image.
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
                                            unsigned number);
 // The same in a dialog, before anything exists.

@@ -105,18 +105,22 @@ QString capture_extension() {
   return g_astro_mode ? "png" : "jpg";
 }
 
-QString GetSaveExtension(size_t layer_bytes, QSize image) {
-  const QString extension = capture_extension();
+QString GetSaveExtension(size_t layer_bytes, QSize image, const QString& extension) {
   if (layer_bytes && !file_can_keep_layers("x." + extension, layer_bytes)) return format_extension(kFormatContainer);
   const FormatInfo* format = Morvessa_GetFmtInfo(Morvessa_ExtFmt(extension.toStdString()));
   if (format && std::max(image.width(), image.height()) > format->side_limit) return format_extension(kFormatPng);
   return extension;
 }
 
-QString free_path(const QString& path, unsigned first) {
+QStringList& files_to_come() {
+  static QStringList paths;
+  return paths;
+}
+
+QString free_path(const QString& path, unsigned first, const QStringList& to_come) {
   const QFileInfo info(path);
   QString free = path;
-  for (unsigned n = first; QFileInfo::exists(free); ++n) {
+  for (unsigned n = first; QFileInfo::exists(free) || to_come.contains(free); ++n) {
     free = QString("%1/%2(%3).%4").arg(info.path(), info.completeBaseName()).arg(n).arg(info.suffix());
   }
   return free;

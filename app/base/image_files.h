@@ -31,9 +31,10 @@ void store_save_options(const SaveOptions&);
 QString capture_extension();
 bool file_can_keep_layers(const QString& path, size_t layer_bytes);
 // The extension that images are saved with; another one where it can't keep the layers or hold the image.
-QString GetSaveExtension(size_t layer_bytes, QSize image);
+QString GetSaveExtension(size_t layer_bytes, QSize image, const QString& extension = capture_extension());
 
-// The path with "(2)", "(3)" ... or from `first` on before the extension, when such a file exists.
-QString free_path(const QString& path, unsigned first = 2);
+QStringList& files_to_come();  // the paths of those that a thread has yet to write
+// The path with "(2)", "(3)" ... or from `first` on before the extension, when such a file exists or is to come.
+QString free_path(const QString& path, unsigned first = 2, const QStringList& to_come = files_to_come());
 // Morvessa_Save; a large picture is written on a thread, under a progress dialog. It tells nobody of `error`.
 bool write_image_file(QWidget* parent, const QString& path, const ImageFile&, const SaveOptions&, std::string& error);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "app/base/record_text.h"
+#include "app/base/setting.h"
 #include "app/base/user_file.h"
 #include "platform/bytes.h"
 #include "platform/file.h"
@@ -11,7 +12,21 @@
 #include "platform/paths.h"
 
 namespace {
+
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
+
+// What a camera had last, by its name. Under no name: what was in use for all before each had its own, until the first
+// camera takes it.
+constexpr char kNeverAny[] = "?";
+Setting<QString> last_of(const std::string& camera) {
+  return {"Magnifications", camera, kNeverAny};
+}
+
+// With its value: the name may have gone to the scale of another camera since.
+QString in_words(const MagnEntry* entry) {
+  return entry ? QString::number(entry->pixelsPerMetre, 'g', 17) + ' ' + entry->name : QString();
+}
+
 }  // namespace
 
 Magnifications& magnifications() {
@@ -23,7 +38,26 @@ void Magnifications::put(std::vector<MagnEntry> table, int index) {
   if (index < -1 || index >= std::ssize(table) || (index == index_ && table == table_)) return;
   table_ = std::move(table);
   index_ = index;
+  remember();
   emit changed();
+}
+
+void Magnifications::remember() const {
+  if (!camera_.empty()) last_of(camera_).write(in_words(current()));
+}
+
+void Magnifications::put_source(const QString& camera) {
+  const Setting<QString> waiting = last_of({});
+  if (waiting.read() == kNeverAny) waiting.write(in_words(current()));
+  camera_ = camera.toStdString();
+  QString last = camera_.empty() ? QString() : last_of(camera_).read();
+  if (last == kNeverAny) {
+    last = waiting.read();
+    waiting.write({});
+  }
+  const auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
+  choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
+  remember();
 }
 
 void add_magnification(const MagnEntry& entry, bool in_use) {
@@ -81,10 +115,4 @@ void magn_load() {
   all.put(std::move(table), index);
   QObject::connect(&all, &Magnifications::changed, &all,
                    [&all] { write_user_file(".magn", magn_write(all.table(), all.index())); });
-}
-
-double magn_calibration_for_size(int num, int den) {
-  const MagnEntry* const entry = magnifications().current();
-  if (!entry) return 0;
-  return num && den ? entry->pixelsPerMetre * den / num : entry->pixelsPerMetre;
 }

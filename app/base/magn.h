@@ -27,12 +27,20 @@ class Magnifications : public QObject {
   void put(std::vector<MagnEntry>, int index);
   void choose(int index) { put(table_, index); }
 
+  // Another source is about to open. A camera gets back what was last chosen or measured with it, by its name; one that
+  // never had any begins without, but for the first one ever. A film (no name) begins without, and what is chosen
+  // meanwhile is forgotten with it.
+  void put_source(const QString& camera);
+
  signals:
   void changed();
 
  private:
+  void remember() const;
+
   std::vector<MagnEntry> table_;
   int index_ = -1;
+  std::string camera_;
 };
 Magnifications& magnifications();
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
@@ -45,5 +53,3 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& inde
 
 void magn_load();  // from the user's file, which each change goes into from then on. A damaged one is set aside and
                    // told
-// Pixels per metre of the current magnification x den / num when both are not 0; 0 without one.
-double magn_calibration_for_size(int num, int den);

@@ -133,6 +133,7 @@ void CameraRects::apply(CameraRect which) {
 void CameraRects::show(CameraRect which, bool on) {
   if (shown_[static_cast<size_t>(which)] == on) return;
   shown_[static_cast<size_t>(which)] = on;
+  if (on) host_.set_mode(nullptr);  // a measuring tool would take the mouse that drags it
   host_.repaint();
 }
 

@@ -10,7 +10,6 @@
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/capture/auto_dlg.h"
-#include "app/capture/capture_details.h"
 #include "app/capture/live_host.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
@@ -78,18 +77,6 @@ TEST(NetSnapshot, HeaderAndDataMustBelongTogether) {
   EXPECT_FALSE(make(5, 3, 24, 48, make_fourcc('J', 'P', 'E', 'G')));  // is none
   EXPECT_FALSE(make(5, 3, 24, 48, 5));
   EXPECT_FALSE(net_snapshot_image({}));
-}
-
-TEST(CaptureDetails, ExposureOfADeviceThatCountsInPowersOfTwo) {
-  const struct {
-    int n, value, scale;
-  } cases[] = {{-3, 1, 8}, {2, 4, 1}, {0, 1, 1}, {500, 1 << 30, 1}, {-500, 1, 1 << 30}};
-  for (const auto& c : cases) {
-    CaptureInfo info;
-    set_log2_exposure(info, c.n);
-    EXPECT_EQ(info.exposure_value, c.value);
-    EXPECT_EQ(info.exposure_scale, c.scale);
-  }
 }
 
 TEST(CameraContext, ThePaneHearsOfEveryChange) {

@@ -52,14 +52,6 @@ TEST(LiveGeometry, RegionsPlaceInThePicture) {
   EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(490, 0));
 }
 
-TEST(LiveGeometry, CalibrationFollowsSizeAndBinning) {
-  LiveGeometry g{.capture = {2048, 1536}, .video = {1024, 768}, .calibration = 500000, .binning = 2};
-  EXPECT_DOUBLE_EQ(g.calibration_x(), 125000);
-  EXPECT_DOUBLE_EQ(g.calibration_y(), 125000);
-  g.video = {};
-  EXPECT_EQ(g.calibration_x(), 0);
-}
-
 TEST(LiveGeometry, MiddleOfASmallRegion) {
   const QRectF middle = middle_of_roi({200, 100, 100, 100});
   EXPECT_NEAR(middle.left(), 220, 1e-9);

@@ -84,19 +84,6 @@ QPoint LiveGeometry::roi_place(Flips flips) const {
   return {static_cast<int>(corner.x()) / std::max(1, binning), static_cast<int>(corner.y()) / std::max(1, binning)};
 }
 
-namespace {
-double at_this_size(const LiveGeometry& g, int now, int largest) {
-  return now > 0 && largest > 0 && g.binning > 0 ? g.calibration / g.binning * now / largest : 0;
-}
-}  // namespace
-
-double LiveGeometry::calibration_x() const {
-  return at_this_size(*this, turned(video).width(), turned(capture).width());
-}
-double LiveGeometry::calibration_y() const {
-  return at_this_size(*this, turned(video).height(), turned(capture).height());
-}
-
 QRectF middle_of_roi(const QRect& roi) {
   const int shorter = std::min(roi.width(), roi.height());
   const double margin = shorter < 64 ? 0.1 : shorter < 128 ? 0.2 : shorter < 256 ? 0.3 : 0.4;

@@ -13,11 +13,9 @@ struct Flips {
 
 // Sizes are unrotated and unbinned where nothing else is said; empty: not known.
 struct LiveGeometry {
-  QSize capture{0, 0};  // the largest one of the source
-  QSize video{0, 0};    // as it comes now, without the region of interest
-  QRect roi;            // region of interest in the video; null: none
-  QSize largest_still{0, 0}, still{0, 0};
-  double calibration = 0;      // pixels per metre of the current magnification, at the largest size; 0: none
+  QSize capture{0, 0};         // the largest one of the source
+  QSize video{0, 0};           // as it comes now, without the region of interest
+  QRect roi;                   // region of interest in the video; null: none
   bool roi_supported = false;  // the camera has regions of interest
   int binning = 1;             // 1..15
   int rotation = 0;            // 0, 90, 180 or 270, clockwise
@@ -37,9 +35,6 @@ struct LiveGeometry {
   QTransform to_sensor(Flips) const;
   // Where the region's top-left corner lies in the whole picture, in pixels of the live picture.
   QPoint roi_place(Flips) const;
-  // Pixels of the live picture per metre, along x and y; 0: not calibrated.
-  double calibration_x() const;
-  double calibration_y() const;
 
   bool operator==(const LiveGeometry&) const = default;
 };

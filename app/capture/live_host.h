@@ -30,7 +30,8 @@ enum DeviceFamily { kFamilyNone, kFamilyFbs, kFamilyNxp };  // of a video device
 struct CameraContext {
   SourceKind kind = kSourceNone;
   DovrinHandle handle = 0;
-  DovrinInterface camera;  // at most one: a camera of Zentrix, of Quorlan, or the controls of a video device
+  DovrinInterface camera;    // at most one: a camera of Zentrix, of Quorlan, or the controls of a video device
+  std::string name, serial;  // as files have them
   DeviceFamily feature = kFamilyNone;
   bool colour = true;     // false: a monochrome camera of Zentrix
   ZentrixModel model{};   // of a camera of Zentrix, else all zero

@@ -6,7 +6,6 @@
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/capture/camera_rects.h"
-#include "app/capture/capture_details.h"
 #include "app/capture/live_overlay.h"
 #include "app/capture/live_source.h"
 #include "app/imagewin/scope_frame.h"
@@ -15,19 +14,6 @@
 #include "ui/ask.h"
 #include "ui/render.h"
 #include "ui/wait_cursor.h"
-
-namespace {
-
-// A size that is wider or higher than the one before takes its place: not the largest area.
-QSize largest_of(const std::vector<DovrinCapability>& list) {
-  QSize largest(0, 0);
-  for (const DovrinCapability& c : list) {
-    if (c.width > largest.width() || c.height > largest.height()) largest = {c.width, c.height};
-  }
-  return largest;
-}
-
-}  // namespace
 
 CameraRects& LiveSource::rects() const {
   return *view_.part<CameraRects>();
@@ -41,7 +27,7 @@ void LiveSource::read_region_support() {
 void LiveSource::read_sizes() {
   LiveGeometry& g = geometry_;
   g.video = dovrin_video_size(handle_).expandedTo({0, 0});
-  g.capture = largest_of(dovrin_get_capability(handle_));
+  g.capture = dovrin_largest(dovrin_get_capability(handle_));
   if (g.capture.isEmpty()) g.capture = g.video;
   g.roi = {};
   g.rotation = 0;
@@ -53,8 +39,6 @@ void LiveSource::read_sizes() {
       g.binning = std::max(1, value & 15);
     }
   }
-  g.largest_still = largest_of(dovrin_get_stillimage_capability(handle_));
-  g.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
   lay_out(true);
 }
 
@@ -66,7 +50,6 @@ void LiveSource::OnVideoSizeChanged() {
   g.roi = {};
   if (g.capture.isEmpty()) g.capture = size;
   read_region_support();
-  g.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
   lay_out(true);
 }
 
@@ -86,7 +69,8 @@ void LiveSource::lay_out(bool fit) {
   if (size.isEmpty()) return;
   if (fit) view_.frame()->fit_window();
   rects().RefreshCameraRects();
-  UpdateLiveCalibration();
+  show_calibration();
+  view_.part<LiveOverlay>()->UpdateLiveScale();
   if (fit) {
     to_sensor_ = rects().to_sensor();
     view_.tell_parts({.live_restart = true});
@@ -94,18 +78,19 @@ void LiveSource::lay_out(bool fit) {
   tell_camera(Notice::VideoSize);
 }
 
-void LiveSource::UpdateLiveCalibration() {
-  LiveGeometry& g = geometry_;
+void LiveSource::put_magnification() {
+  if (g_astro_mode) return;
   const MagnEntry* const entry = magnifications().current();
-  const bool known = !g_astro_mode && !g.capture.isEmpty() && !g.video.isEmpty() && entry;
-  g.calibration = known ? entry->pixelsPerMetre : 0;
-  view_.set_calibration(known ? capture_calibration(false) : 0);
-  if (camera_.zentrix) {  // it knows which of its sizes are cut out of the sensor, and so have the scale of the largest
-    view_.frame()->SetRulerCalibration(view_.calibration(), view_.calibration());
-  } else {
-    view_.frame()->SetRulerCalibration(g.calibration_x(), g.calibration_y());
-  }
-  view_.part<LiveOverlay>()->UpdateLiveScale();
+  dovrin_put_magnification(handle_, entry ? entry->pixelsPerMetre : own_scale_);
+  show_calibration();
+  view_.part<LiveOverlay>()->UpdateLiveScale();  // which tells its name
+}
+
+// The window measures by the frame that it shows.
+void LiveSource::show_calibration() {
+  const auto facts = dovrin_facts(handle_);
+  if (facts && !magnifications().current()) own_scale_ = facts->calibration;
+  view_.set_calibration(facts ? facts->calibration : 0);
 }
 
 // A magnification is the scale of the largest picture, without binning.
@@ -194,14 +179,8 @@ void LiveSource::ApplyRoi(bool apply) {
 
 void LiveSource::set_resolution(uint32_t size, bool still) {
   if (info_.kind < kSourceNative || info_.kind > kSourceVideo) return;
-  {
-    const ui::WaitCursor wait;
-    dovrin_set_esize(handle_, size, still);
-  }
-  if (still) {
-    geometry_.still = dovrin_stillimage_size(handle_).expandedTo({0, 0});
-    view_.part<LiveOverlay>()->UpdateLiveScale();
-  }
+  const ui::WaitCursor wait;
+  dovrin_set_esize(handle_, size, still);
   view_.repaint();
 }
 

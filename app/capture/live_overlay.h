@@ -26,9 +26,14 @@ Markers& markers();
 class LiveOverlay final : public ViewPart {
  public:
   explicit LiveOverlay(CScopeView&);
-  void UpdateLiveScale();  // after every change of a size, the calibration or the unit
+  // After every change of the size, the magnification or the unit. still: the calibration of one that is about to be
+  // taken.
+  void UpdateLiveScale(double still = 0);
 
   void units_changed() override { UpdateLiveScale(); }
+  void image_changed(const ImageChange& change) override {
+    if (change.calibration) UpdateLiveScale();
+  }
   void view_moved() override;
   bool key(QKeyEvent&) override;
 

@@ -42,8 +42,8 @@ LiveRun::LiveRun(CScopeView& view)
   timer_.setInterval(1000);
   timer_.callOnTimeout(&context_, [this] { tick(); });
   QObject::connect(&magnifications(), &Magnifications::changed, &context_, [this] {
-    source_.UpdateLiveCalibration();
-    update_status();
+    source_.put_magnification();
+    update_status();  // it tells the name
   });
   QObject::connect(&frame(), &CScopeFrame::closed, &context_, [this] { close(); });
   QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int percent) { seek(percent); });
@@ -71,7 +71,7 @@ void LiveRun::StartCaptureSession() {
   if (closed_ || handle() || source_.info().kind == kSourceNone) return;
   const HRESULT result = source_.open(window_id());
   if (failed(result)) return fail(result);
-  frames_come_ = false;
+  taken_as_.reset();
   UpdateLiveTitle();
   status_.show_position();  // the seek bar takes room that the picture doesn't get
   source_.read_sizes();
@@ -166,7 +166,9 @@ void LiveRun::on_message(platform::Message& message) {
 void LiveRun::OnNewFrame() {
   if (!dovrin_can_grabber(handle(), kFormatRgb)) return;  // it had the former size
   source_.frame_came();
-  if (!std::exchange(frames_come_, true)) shell().refresh_commands();
+  const DovrinFormat format = camera_pane().GetCaptureFormat();
+  const std::pair taken_as(format, dovrin_can_grabber(handle(), format));
+  if (std::exchange(taken_as_, taken_as) != taken_as) shell().refresh_commands();
   const bool native = source_.info().kind == kSourceNative;
   const TriggerMode trigger = camera_pane().trigger().mode;
   if (native) status_.exposure_began();
@@ -193,7 +195,7 @@ void LiveRun::OnCameraEvent(uint32_t event, int value) {
 
 void LiveRun::OnNotice(Notice notice) {
   if (notice != Notice::VideoSize) return;
-  frames_come_ = false;  // those of the former size are gone
+  taken_as_.reset();  // those of the former size are gone
   update_status();
 }
 

@@ -7,6 +7,8 @@
 #pragma once
 #include <QTimer>
 #include <memory>
+#include <optional>
+#include <utility>
 
 #include "app/base/commands.h"
 #include "app/capture/live_source.h"
@@ -39,6 +41,9 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   // ---- ViewPart
   void activated() override { update_status(); }
+  void image_changed(const ImageChange& change) override {
+    if (change.calibration) update_status();
+  }
   void status_clicked(StatusPane) override;
   bool can_calibrate() override { return source_.can_calibrate(); }
   bool can_grab() const override { return snaps_.CanCaptureImage() && dovrin_can_grabber(handle(), kFormatRgb); }
@@ -83,8 +88,9 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   std::unique_ptr<KeepAwake> awake_;
   QTimer timer_;
   bool closed_ = false;
-  bool frames_come_ = false;           // in the present form
-  DovrinState state_ = kStateStopped;  // as the commands show it
+  // As the commands show them: the state, and whether a frame can be taken in the format of captures.
+  DovrinState state_ = kStateStopped;
+  std::optional<std::pair<DovrinFormat, bool>> taken_as_;  // nothing: no frame has come in the present form
 };
 
 LiveRun* live_run(const CScopeView*);  // null for other kinds of windows

@@ -13,11 +13,12 @@ class CameraRects;
 
 constexpr uint32_t UM_CAMERA_CALLBACK = 2136;  // a camera of Zentrix had an error: hand `w` to recover()
 
-// A picture of a source, and what is known of it.
+// A picture of a source, and what is true of it, whatever was changed since.
 struct LiveFrame {
   PackedDib image;  // null: there is none
   CaptureInfo info;
-  QRect area;  // the part of the source's picture that it shows
+  double calibration = 0;  // pixels per metre; 0: none
+  QRect area;              // the part of the source's picture that it shows
 };
 
 // A message box, once the present handler has returned: the window may be closing.
@@ -57,7 +58,7 @@ class LiveSource {
 
   void read_sizes();  // once it runs
   void OnVideoSizeChanged();
-  void UpdateLiveCalibration();
+  void put_magnification();    // the objective in use is another one
   bool can_calibrate() const;  // else the user is told why not
   void flipped();
   void set_resolution(uint32_t size, bool still);
@@ -67,6 +68,7 @@ class LiveSource {
 
  private:
   void attach(platform::WindowId messages);
+  void show_calibration();
   void read_region_support();
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
@@ -79,6 +81,7 @@ class LiveSource {
   DovrinInterface camera_;
   QString title_;
   LiveGeometry geometry_;
+  double own_scale_ = 0;  // of a film: holds while no magnification is chosen
   QTransform to_sensor_;  // where the measurements of now lie
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back

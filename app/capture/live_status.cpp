@@ -8,6 +8,7 @@
 
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
+#include "app/base/setting_keys.h"
 #include "app/capture/recordings.h"
 #include "app/capture/series.h"
 #include "app/capture/status_text.h"
@@ -32,8 +33,9 @@ void LiveStatus::update() {
                              ? format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height())
                              : QString());
   const MagnEntry* const entry = magnifications().current();
-  show(StatusPane::Magnification, entry ? format_text("%s: %.2f", entry->name, entry->pixelsPerMetre)
-                                        : format_text("%s: 0", lintavo_string("ids_pixel")));
+  const QString what = entry ? entry->name : lintavo_string("ids_pixel");
+  const double scale = source_.view().calibration();  // a film may have one of its own
+  show(StatusPane::Magnification, what + ": " + (scale > 0 ? format_text("%.2f", scale) : QString("0")));
   show_countdown();
   tick();
 }

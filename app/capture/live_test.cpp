@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QRadioButton>
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTemporaryDir>
@@ -25,15 +26,19 @@
 #include "app/capture/module.h"
 #include "app/capture/watermark_dlg.h"
 #include "app/imagewin/grid_part.h"
+#include "app/imagewin/save_image.h"
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/fake_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
+#include "platform/clock.h"
 #include "ui/ask.h"
 #include "ui/render.h"
 #include "ui/testing_ui.h"
 
 namespace {
+
+using ui::control;
 
 constexpr int kWidth = 640, kHeight = 480;
 
@@ -58,8 +63,10 @@ struct Camera : FakeCamera {
   HRESULT get_Temperature(int16_t* tenths) override {
     return thermometer ? FakeCamera::get_Temperature(tenths) : E_NOTIMPL;
   }
-  HRESULT get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) override {
-    return FakeCamera::get_ResolutionRatio(cuts_out ? 0 : index, numerator, denominator);
+  HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
+    FakeCamera::get_FrameInfo(info);
+    if (cuts_out) info->numerator = info->denominator = 1;
+    return S_OK;
   }
   bool thermometer = true;
   bool cuts_out = false;  // its smaller sizes, in place of binning
@@ -127,6 +134,7 @@ struct LiveWindow : testing::Test {
     forget_settings();
     for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
     for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
+    kNameFormat.write(NameFormat::Number);
   }
   ~LiveWindow() override {
     settle();
@@ -226,6 +234,10 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
   EXPECT_EQ(copied.point, QPointF(100, 120));
+  pane.still = true;  // twice as large
+  live.snaps().CaptureImage();
+  ASSERT_TRUE(eventually([&] { return images().size() == 2; }));
+  EXPECT_EQ(images()[1]->part<Layers>()->point, QPointF(200, 240));
 
   camera.HFlip = 1;
   live.flipped();
@@ -292,13 +304,135 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
 
 TEST_F(LiveWindow, APictureHasTheDateWhenItsExposureBegan) {
   LiveRun& live = open();
-  camera.ExpoTime = 300'000'000;
+  camera.ExpoTime = 3'600'000'000;
   frame();
   const CaptureInfo info = live.source().grab(kFormatRgb).info;
   const auto time = [](const std::string& text) {
-    return QDateTime::fromString(QString::fromStdString(text), Qt::ISODate);
+    return QDateTime::fromString(QString::fromStdString(text), Qt::ISODateWithMs);
   };
-  EXPECT_EQ(time(info.date_original).secsTo(time(info.date_digitised)), 300);
+  EXPECT_EQ((time(info.date_original).msecsTo(time(info.date_digitised)) + 500) / 1000, 3600);
+  EXPECT_EQ(info.exposure_value / info.exposure_scale, 3600);
+}
+
+// However a picture leaves the window, what is told of it is true of its frame, whatever was changed before it was
+// written.
+TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
+  g_astro_mode = false;
+  kSequencesSaved.write(true);
+  kExtension.write("png");
+  magnifications().put({{"10X", 500000, "mm"}, {"40X", 2000000, "mm"}}, 0);
+  LiveRun& live = open();
+  const auto saved = [&](const char* suffix) {
+    ImageFile file;
+    std::string error;
+    const QString name = QDir(place.path()).entryList({QString("*.") + suffix}, QDir::Files, QDir::Time).value(0);
+    EXPECT_TRUE(Morvessa_Open(place.filePath(name).toStdString(), file, error)) << name.toStdString() << error;
+    QFile::remove(place.filePath(name));
+    return std::pair(file.info, file.calibration);
+  };
+  const auto opened = [&] { return std::pair(images().back()->info(), images().back()->calibration()); };
+  // Everything is another one now, as if the user had gone on.
+  const auto change_all = [&] {
+    camera.ExpoTime = 45'000'000;
+    magnifications().choose(1);
+    live.SetBinning(2);
+  };
+  using Way = std::function<std::pair<CaptureInfo, double>()>;
+  const std::pair<const char*, Way> ways[] = {
+      {"snap",
+       [&] {
+         camera.ExpoTime = 45'000'000;  // of the next shot
+         live.snaps().CaptureImage();
+         change_all();
+         return opened();
+       }},
+      {"still",
+       [&] {
+         pane.still = true;
+         live.snaps().CaptureImage();
+         while (dovrin_still_size(live.handle()).isEmpty()) platform::pause_ms(1);
+         camera.ExpoTime = 45'000'000;  // while its message waits
+         EXPECT_TRUE(eventually([&] { return !camera_is_taken(); }));
+         pane.still = false;
+         change_all();
+         return opened();
+       }},
+      {"raw snap",
+       [&] {
+         pane.format = kFormatRaw;
+         camera.ExpoTime = 45'000'000;
+         answers.files.push_back({.paths = {place.filePath("a.dng")}});
+         live.snaps().CaptureImage();
+         pane.format = kFormatRgb;
+         return saved("dng");
+       }},
+      {"live stack",
+       [&] {
+         const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
+         show(PackedDib::create(kWidth, kHeight, 24));
+         live.snaps().CaptureImage();
+         dovrin_livestack(live.handle(), nullptr);
+         change_all();
+         return opened();
+       }},
+      {"sequence",
+       [&] {
+         pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 1};
+         frame();
+         pane.trigger_ = {};
+         change_all();
+         live.series().close();
+         return saved("png");
+       }},
+      {"time-lapse",
+       [&] {
+         QTimer::singleShot(0, [] {
+           auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
+           control<QRadioButton>(dialog, "every_frame")->click();
+           dialog.accept();
+         });
+         live.series().ToggleAutoCapture();
+         frame();
+         change_all();
+         live.series().close();
+         return saved("png");
+       }},
+  };
+  for (const auto& [name, way] : ways) {
+    SCOPED_TRACE(name);
+    camera.ExpoTime = 10'000;
+    magnifications().choose(0);
+    live.SetBinning(1);
+    dovrin_put_capture(live.handle(), kFormatRaw);
+    const QString before = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
+    frame();
+    const auto [info, calibration] = way();
+    EXPECT_EQ(calibration, 500000 * (QString(name) == "still" ? 2 : 1));
+    EXPECT_EQ(info.exposure_value * 100, info.exposure_scale);
+    EXPECT_EQ(info.binning, QString(name) == "still" ? 0 : 1);
+    const QString taken = QString::fromStdString(info.date_digitised).left(19);
+    EXPECT_GE(taken, before.left(19));
+  }
+}
+
+TEST_F(LiveWindow, ACameraMeasuresWithItsOwnMagnification) {
+  g_astro_mode = false;
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
+  const auto scale_of = [&](const char* name) {
+    open_source({"fake", name, kSourceNative});
+    EXPECT_TRUE(eventually([&] { return run() && run()->handle() && !view().picture_size().isEmpty(); }));
+    frame();
+    const double scale = view().calibration();
+    shell.live_window()->close_now();
+    EXPECT_TRUE(eventually([&] {
+      QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+      return !shell.live_window();
+    }));
+    return scale;
+  };
+  EXPECT_EQ(scale_of("Colour"), 500000);
+  EXPECT_EQ(scale_of("Mono"), 0);
+  EXPECT_EQ(scale_of("Colour"), 500000);
 }
 
 TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
@@ -325,12 +459,21 @@ TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
     frame();
     EXPECT_TRUE(usable);
   }
+  // The next exposure is the first with raw samples.
+  pane.format = kFormatRaw;
+  dovrin_put_capture(live.handle(), kFormatRaw);
+  shell.refreshed();
+  EXPECT_FALSE(usable);
+  frame();
+  EXPECT_TRUE(usable);
   shell.refreshed = [] {};
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   kAstroCaptureAll.write(true);
   kAstroTimes.write(3);
+  kNameFormat.write(NameFormat::Number);
+  app().image_counter = 0;
   LiveRun& live = open();
   frame();
   shell.activate(nullptr);  // a snap is in front, say
@@ -341,6 +484,7 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   EXPECT_TRUE(images().empty());
   for (int i = 0; i < 5; ++i) frame();
   EXPECT_TRUE(eventually([&] { return !live.series().auto_capture(); }));
+  live.series().close();
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
   EXPECT_TRUE(answers.asked.isEmpty());
@@ -434,13 +578,13 @@ TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   camera.cuts_out = true;
   LiveRun& live = open();
   const auto ruler = [&] {
-    const TickScale scale = view().part<GridPart>()->ticks(Qt::Horizontal, {1, 1});
+    frame();
+    const TickScale scale = view().part<GridPart>()->ticks({1, 1});
     return std::pair(scale.label(10).toStdString(), scale.position(10));
   };
   const auto largest = ruler();
   live.set_resolution(1, false);
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
-  EXPECT_EQ(view().calibration(), 500000);
   EXPECT_EQ(ruler(), largest);
   units().choose(0);
 }
@@ -536,8 +680,6 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
 }
 
 // ---- Over the picture
-
-using ui::control;
 
 // Its stills have the largest size; it shows half of that.
 struct OverlaidWindow : LiveWindow {
@@ -738,6 +880,7 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   frame();
   EXPECT_EQ(pane.arrivals, 3);
   EXPECT_EQ(images().size(), 1);
+  run()->series().close();
   EXPECT_EQ(files().size(), 2);
   kSequencesSaved.write(false);
   const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
@@ -745,6 +888,33 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   frame();
   ASSERT_EQ(images().size(), 2);
   EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";
+}
+
+TEST_F(LiveWindow, ATimeLapseAndASequenceSaveAFrameOnce) {
+  kSequencesSaved.write(true);
+  kAstroCaptureAll.write(true);
+  LiveRun& live = open();
+  frame();
+  live.series().ToggleAutoCapture();
+  pane.trigger_ = {.mode = TriggerMode::External, .state = TriggerState::Armed};
+  frame();
+  frame();
+  live.series().end_auto_capture();
+  frame();  // now the sequence does
+  live.series().close();
+  EXPECT_EQ(files().size(), 3);
+}
+
+TEST_F(LiveWindow, FilesOfASeriesAppearWhole) {
+  SeriesWriter writer;
+  const ImageNames names(place.path());
+  QString error;
+  for (int i = 0; i < 3; ++i) {  // in one second, which is their name
+    EXPECT_TRUE(writer.save(names, {.image = plain(2000, 2000, 9)}, error));
+    for (const QFileInfo& file : QDir(place.path()).entryInfoList(QDir::Files)) EXPECT_GT(file.size(), 0);
+  }
+  writer.finish();
+  EXPECT_EQ(files().size(), 3);
 }
 
 // Whatever is under way, the camera is closed once, nothing of the window stays in the mask, and nothing hangs.
@@ -784,6 +954,26 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
   // The recording and the batch, to which no frame came.
   ASSERT_TRUE(eventually([&] { return answers.asked.size() == 2; }));
   for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
+}
+
+TEST_F(LiveWindow, WhatWasDrawnOverItIsSavedBeforeItCloses) {
+  g_astro_mode = false;
+  open();
+  frame();
+  const auto close = [&] { return shell.area.subWindowList().at(0)->close(); };
+  const auto draw = [&] { view().set_modified(view().part<Layers>()); };
+  draw();
+  answers.boxes = {ui::Answer::Cancel};
+  EXPECT_FALSE(close());
+  answers.files.push_back({.paths = {place.filePath("template.png")}});
+  EXPECT_TRUE(save_view(view()));
+  EXPECT_EQ(answers.asked.size(), 1);
+  EXPECT_TRUE(close());
+  EXPECT_EQ(answers.asked.size(), 1);
+  ImageFile file;
+  std::string error;
+  EXPECT_TRUE(Morvessa_Open(place.filePath("template.png").toStdString(), file, error)) << error;
+  EXPECT_EQ(file.layers.size(), 3u);
 }
 
 // The time-lapse dialog is open while the window closes: it ends, and nothing starts.

@@ -27,8 +27,8 @@ CMarkerTxtPage::CMarkerTxtPage() {
                         now.font_size);
   font_weight_ = add_list("font_weight", {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"},
                           now.font_weight);
-  scale_ = add_check("scale", now.show_scale && !g_astro_mode);
-  magnification_ = add_check("magnification", now.show_magnification && !g_astro_mode);
+  scale_ = add_check("scale", now.show_scale);
+  magnification_ = add_check("magnification", now.show_magnification);
   scale_colour_ = colour("scale_colour", &MarkerTxt::scale_colour);
   date_ = add_list("date",
                    {"ids_overlay_date_none", "ids_overlay_date_short", "ids_overlay_date_long", "ids_overlay_date_1"},

@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QToolButton>
 
+#include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
@@ -80,7 +81,8 @@ NamingChoices capture_naming() {
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
   block->raw_ = raw;
-  static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(capture_bits_text(), block));
+  for (const QString& note : {capture_bits_text(), lintavo_string("ids_naming_shared")})
+    static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(note, block));
   return block;
 }
 
@@ -113,7 +115,8 @@ void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
   kNameFormat.write(now.name_format);
   kPrefix.write(now.prefix);
-  if (!raw_) kExtension.write(now.extension);
+  // One that only the other mode writes stays until another is chosen.
+  if (!raw_ && now.extension != capture_extension()) kExtension.write(now.extension);
 }
 
 void NamingBlock::set_capture_folder() const {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "imaging/bitmap/engine.h"
 #include "morvessa/morvessa.h"
 #include "platform/message.h"
 
@@ -32,4 +33,12 @@ PackedDib net_snapshot_image(const NetSnapshot& snapshot) {
   PackedDib image = PackedDib::create(h.biWidth, h.biHeight, bits);
   if (image) std::memcpy(image.edit().rows, snapshot.data.data(), bytes);
   return image;
+}
+
+bool show_as_live(PackedDib& image, DovrinHandle source) {
+  const int flips = dovrin_get_flip(source);
+  return (!(flips & kFlipHorizontal) || succeeded(dib_flip_horizontal(image))) &&
+         (!(flips & kFlipVertical) || succeeded(dib_flip_vertical(image))) &&
+         (!dovrin_get_chrome(source) || succeeded(dib_to_gray(image))) &&
+         (!dovrin_get_negative(source) || succeeded(dib_invert(image))) && succeeded(dib_set_bit_count(image, 24));
 }

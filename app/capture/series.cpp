@@ -46,7 +46,7 @@ void Series::ToggleAutoCapture() {
     plan = dialog->choices();
   }
   plan_ = plan;
-  folder_ = capture_folder();
+  names_.emplace(capture_folder());
   taken_ = 0;
   fresh_ = false;
   left_out_ = 0;
@@ -60,8 +60,10 @@ void Series::end_auto_capture() {
   SetCameraFlag(false, kFlagTimeLapse);
 }
 
-void Series::step() {
-  if (take_image() && ++taken_ == plan_.images && plan_.limited) end_auto_capture();
+bool Series::step() {
+  if (!take_image()) return false;
+  if (++taken_ == plan_.images && plan_.limited) end_auto_capture();
+  return true;
 }
 
 bool Series::take_image() {
@@ -75,7 +77,7 @@ bool Series::take_image() {
   if (!dovrin_can_grabber(source_.handle(), format)) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
   fresh_ = false;
-  return save(folder_, format);
+  return save(*names_, format);
 }
 
 QString Series::status() const {
@@ -83,33 +85,33 @@ QString Series::status() const {
                            left_out_);
 }
 
-QString Series::folder() const {
-  return AppendCaptureSubfolder(folder_, capture_subfolder());
-}
-
 // ---- Frames as they come
 
 void Series::frame_came() {
   fresh_ = true;
+  const bool saved = auto_capture() && plan_.every_frame && step();
   const TriggerState trigger = camera_pane().trigger().state;
   if (source_.info().kind == kSourceNative && (trigger == TriggerState::Sequence || trigger == TriggerState::Armed))
-    sequence_frame();
-  if (auto_capture() && plan_.every_frame) step();
+    sequence_frame(saved);
 }
 
 // To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
-// while their stack is shown.
-void Series::sequence_frame() {
-  if (camera_pane().trigger().frames == 0) failed_ = false;
+// while their stack is shown; saved: the time-lapse has it, or that stack.
+void Series::sequence_frame(bool saved) {
+  if (camera_pane().trigger().frames == 0 || !sequence_) {
+    failed_ = false;
+    sequence_.emplace(capture_folder());
+  }
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
-  show && !g_full_screen ? snaps_.take(false, format) : void(save(capture_folder(), format));
+  if (show && !g_full_screen) return snaps_.take(false, format);
+  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(*sequence_, format);
 }
 
-bool Series::save(const QString& folder, DovrinFormat format) {
+bool Series::save(const ImageNames& names, DovrinFormat format) {
   QString error = lintavo_string("ids_snap_failed");
   const LiveFrame frame = source_.grab(format);
-  if (frame.image && writer_.save(folder, frame.image, frame.info, error)) return true;
+  if (frame.image && writer_.save(names, frame, error)) return true;
   failed(error);
   return false;
 }

@@ -2,6 +2,7 @@
 // the frames of a trigger sequence. SeriesWriter names and writes the files.
 #pragma once
 #include <QTimer>
+#include <optional>
 
 #include "app/capture/series_writer.h"
 #include "app/capture/snaps.h"
@@ -16,18 +17,18 @@ class Series {
   bool can_auto_capture() const;                                                 // start or end it
   void ToggleAutoCapture();
   void end_auto_capture();
-  QString status() const;  // how far it is
-  QString folder() const;  // where its images go now
+  QString status() const;                                                 // how far it is
+  QString folder() const { return names_ ? names_->folder : QString(); }  // where its images go
 
   void frame_came();     // each one of the source
   void tell_failures();  // from time to time
   void close();          // ends all; returns when everything is saved
 
  private:
-  void step();
+  bool step();
   bool take_image();
-  void sequence_frame();
-  bool save(const QString& folder, DovrinFormat);
+  void sequence_frame(bool saved);
+  bool save(const ImageNames&, DovrinFormat);
   void failed(const QString& why);
 
   const LiveSource& source_;
@@ -35,8 +36,10 @@ class Series {
   SeriesWriter writer_;
   bool failed_ = false;  // told once
 
+  std::optional<ImageNames> sequence_;
+
   TimeLapse plan_;
-  QString folder_;  // as it was at the start
+  std::optional<ImageNames> names_;
   QTimer timer_;
   int taken_ = 0;
   bool fresh_ = false;     // a frame has come since the last image

@@ -1,68 +1,67 @@
 #include "app/capture/series_writer.h"
 
-#include <QFile>
 #include <utility>
-
-#include "app/base/capture_names.h"
 
 namespace {
 constexpr size_t kMostTasks = 4;  // images of 20 megapixels have 60 MB each
 }
 
 bool SeriesWriter::full() const {
-  const std::lock_guard guard(lock_);
+  const platform::Lock lock(mutex_);
   return tasks_.size() >= kMostTasks;
 }
 
-bool SeriesWriter::save(const QString& folder, const PackedDib& image, const CaptureInfo& info, QString& error) {
-  const auto path =
-      MakeCaptureFileName(folder, QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw(), 0);
-  QFile file(path.value_or(folder));
-  // The empty file keeps the name until the image is written.
-  if (!path || !file.open(QFile::WriteOnly | QFile::NewOnly)) {
-    error = path ? *path + ": " + file.errorString() : folder;
+bool SeriesWriter::save(const ImageNames& names, const LiveFrame& frame, QString& error) {
+  const PackedDib& image = frame.image;
+  const auto path = names.next(QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw());
+  if (!path) {
+    error = names.folder;
     return false;
   }
-  Task task{path->toStdString(), {}, save_options()};
+  Task task{*path, {}, save_options()};
   task.file.image = image;
-  task.file.info = info;
-  std::unique_lock lock(lock_);
-  changed_.wait(lock, [this] { return tasks_.size() < kMostTasks; });
+  task.file.info = frame.info;
+  task.file.calibration = frame.calibration;
+  platform::Lock lock(mutex_);
+  while (tasks_.size() >= kMostTasks) changed_.wait(lock);
   tasks_.push_back(std::move(task));
+  files_to_come().clear();
+  for (const Task& waiting : tasks_) files_to_come() << waiting.path;
   if (!thread_.joinable()) thread_ = std::thread([this] { run(); });
   changed_.notify_all();
   return true;
 }
 
 QString SeriesWriter::take_error() {
-  const std::lock_guard guard(lock_);
+  const platform::Lock lock(mutex_);
   return std::exchange(error_, {});
 }
 
 void SeriesWriter::finish() {
   if (!thread_.joinable()) return;
   {
-    const std::lock_guard guard(lock_);
+    const platform::Lock lock(mutex_);
     stop_ = true;
   }
   changed_.notify_all();
   thread_.join();
+  files_to_come().clear();
+  const platform::Lock lock(mutex_);
   stop_ = false;
 }
 
 void SeriesWriter::run() {
-  std::unique_lock lock(lock_);
+  platform::Lock lock(mutex_);
   for (;;) {
-    changed_.wait(lock, [this] { return stop_ || !tasks_.empty(); });
+    while (!stop_ && tasks_.empty()) changed_.wait(lock);
     if (tasks_.empty()) return;
     const Task& task = tasks_.front();  // stays where it is while others are added
     lock.unlock();
     std::string why;
-    const QString path = QString::fromStdString(task.path);
-    const bool saved = Morvessa_Save(task.path, task.file, task.options, why);
-    if (!saved) QFile::remove(path);
+    const QString path = free_path(task.path, 2, {});  // another program may have taken the name
+    const bool saved = Morvessa_Save(path.toStdString(), task.file, task.options, why);
     lock.lock();
-    if (!saved && error_.isEmpty()) error_ = path + ": " + QString::fromStdString(why);
+    if (!saved && error_.isEmpty()) error_ = task.path + ": " + QString::fromStdString(why);
     tasks_.pop_front();
     changed_.notify_all();
   }

@@ -1,13 +1,12 @@
 // Saves the images of a series on a thread of its own, so that the live picture runs on.
 #pragma once
 #include <QString>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
-#include <string>
 #include <thread>
 
-#include "morvessa/morvessa.h"
+#include "app/base/capture_names.h"
+#include "app/capture/live_source.h"
+#include "platform/mutex.h"
 
 // Main thread only.
 class SeriesWriter {
@@ -18,14 +17,14 @@ class SeriesWriter {
   SeriesWriter& operator=(const SeriesWriter&) = delete;
 
   bool full() const;  // save() would wait
-  // Into a new file in this folder, named by the settings. False: error tells why there can be none.
-  bool save(const QString& folder, const PackedDib&, const CaptureInfo&, QString& error);
+  // Into a new file, which appears when it is whole. False: error tells why there can be none.
+  bool save(const ImageNames&, const LiveFrame&, QString& error);
   QString take_error();  // why an image could not be saved since the last call; empty: all could
   void finish();         // returns when all are saved
 
  private:
   struct Task {
-    std::string path;
+    QString path;
     ImageFile file;
     SaveOptions options;
   };
@@ -33,9 +32,9 @@ class SeriesWriter {
 
   std::thread thread_;
 
-  mutable std::mutex lock_;  // for all below
-  std::condition_variable changed_;
-  std::deque<Task> tasks_;  // the first one is being saved
-  QString error_;
-  bool stop_ = false;
+  mutable platform::Mutex mutex_;
+  platform::Condition changed_;
+  std::deque<Task> tasks_ GUARDED_BY(mutex_);  // the first one is being saved
+  QString error_ GUARDED_BY(mutex_);
+  bool stop_ GUARDED_BY(mutex_) = false;
 };

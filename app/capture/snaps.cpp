@@ -7,7 +7,6 @@
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
-#include "app/capture/capture_details.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
 #include "app/capture/setting_keys.h"
@@ -28,7 +27,10 @@ DovrinFormat Snaps::format() const {
 // A camera that is paused or lost sends none: then the frame that is shown is taken.
 bool Snaps::takes_still() const {
   if (dovrin_get_state(source_.handle()) != kStateRunning || dovrin_fstacked(source_.handle())) return false;
-  if (source_.camera().quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
+  if (source_.camera().quorlan) {  // where it takes no larger ones, the frame that is shown will do
+    const QSize still = dovrin_stillimage_size(source_.handle()), live = dovrin_video_size(source_.handle());
+    return camera_context().network.flags & QUORLAN_FLAG_STILL && (still.isEmpty() || still.width() > live.width());
+  }
   return source_.camera().zentrix && camera_pane().NeedsStillCapture();
 }
 
@@ -58,10 +60,8 @@ void Snaps::still_came() {
 void Snaps::net_still_came(const std::any& payload) {
   const auto* const snapshot = std::any_cast<NetSnapshot>(&payload);
   PackedDib image = snapshot ? net_snapshot_image(*snapshot) : PackedDib();
-  if (!image) return no_still();
-  SetCameraFlag(false, kFlagSnapPending);
-  image.set_resolution({});
-  shell().open_image({.image = std::move(image), .calibration = capture_calibration(false)});
+  const bool came = image && show_as_live(image, source_.handle()) && dovrin_put_still(source_.handle(), image);
+  came ? still_came() : no_still();
 }
 
 // What a network camera takes is what the window shows, so that frame stands in for it.
@@ -81,15 +81,16 @@ void Snaps::take(bool still, DovrinFormat format) {
   }
 }
 
-// Into a new image window. A live frame takes measurements and zoom along; a still has another size.
+// Into a new image window. It takes measurements along, and the zoom unless it has another size.
 void Snaps::open(LiveFrame frame, bool still) {
   const CScopeView& live = source_.view();
-  NewImage snap{.info = frame.info, .calibration = capture_calibration(still)};
+  const QSize live_size = source_.geometry().live_image();
+  const QRectF place = still ? source_.live_in_still() : QRectF(QPointF(), QSizeF(live_size));
+  NewImage snap{.info = frame.info, .calibration = frame.calibration};
   if (kSnapWithGrid.read()) {
-    const QRectF place = still ? source_.live_in_still() : QRectF();
     std::optional<GridPart::Enlarged> enlarged;
-    if (!place.isEmpty()) {
-      enlarged = {.zoom = {round_int(place.width()), source_.geometry().live_image().width()},
+    if (still && !place.isEmpty()) {
+      enlarged = {.zoom = {round_int(place.width()), live_size.width()},
                   .size = dovrin_still_size(source_.handle()),
                   .picture = place.topLeft().toPoint()};
     }
@@ -97,15 +98,16 @@ void Snaps::open(LiveFrame frame, bool still) {
       grid->DrawGridOnFrame(frame.image, {frame.area.x(), frame.area.y()}, enlarged);
   }
   snap.image = std::move(frame.image);
-  if (!still) {
-    snap.zoom = live.chosen_zoom();
-    if (!g_astro_mode && kSnapWithMeasurements.read()) snap.layers = live.save_layers();
-  }
+  if (!still) snap.zoom = live.chosen_zoom();
+  if (!g_astro_mode && kSnapWithMeasurements.read() && !place.isEmpty()) snap.layers = live.save_layers();
   const bool layers = !snap.layers.empty();
   CScopeView* const view = shell().open_image(std::move(snap));
-  // The shapes stand where they stood in the whole picture.
-  if (view && layers && !frame.area.topLeft().isNull())
-    view->image_moved(QTransform::fromTranslate(-frame.area.x(), -frame.area.y()));
+  if (!view || !layers) return;
+  // The shapes stay on what they measure.
+  const QPointF corner = place.topLeft() - frame.area.topLeft();
+  view->tell_parts({.moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
+                                        corner.x(), corner.y())});
+  view->set_calibration(frame.calibration);  // they brought that of the live picture
 }
 
 // Raw frames go to a file at once; the user names it.
@@ -121,6 +123,7 @@ void Snaps::save_raw(const LiveFrame& frame) {
   ImageFile file;
   file.image = frame.image;
   file.info = frame.info;
+  file.calibration = frame.calibration;
   std::string error;
   if (write_image_file(parent, dialog.path(), file, dialog.options(), error)) return;
   ui::ask(parent, lintavo_string("ids_savefilefail3") + '\n' + QString::fromStdString(error), ui::Ask::Error);

@@ -562,13 +562,13 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
     dialog.accept();
     return dialog.result() == QDialog::Accepted;
   };
-  EXPECT_FALSE(type("0,5"));
+  EXPECT_FALSE(type("0x5"));
   EXPECT_FALSE(type("0"));
   EXPECT_FALSE(type("1e39"));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
                                          lintavo_string("ids_outofrange")));
   EXPECT_EQ(dialog.calibration(), 250000);
-  EXPECT_TRUE(type("0.5"));
+  EXPECT_TRUE(type("0,5"));
   EXPECT_TRUE(dialog.changed());
   EXPECT_EQ(dialog.calibration(), 500000);
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);

@@ -54,18 +54,11 @@ void GridPart::paint(QPainter& painter, const ViewMap& map) {
 }
 
 void GridPart::image_changed(const ImageChange& change) {
-  if (change.calibration) set_scale(host_.calibration(), host_.calibration());
+  if (change.calibration && kGridMode.read() == GridMode::Automatic) host_.repaint();
 }
 
-void GridPart::set_scale(double x, double y) {
-  if (x == x_ && y == y_) return;
-  x_ = x;
-  y_ = y;
-  if (kGridMode.read() == GridMode::Automatic) host_.repaint();
-}
-
-TickScale GridPart::ticks(Qt::Orientation axis, Zoom zoom) const {
-  return {axis == Qt::Horizontal ? x_ : y_, ruler_unit_factor(), zoom};
+TickScale GridPart::ticks(Zoom zoom) const {
+  return {host_.calibration(), ruler_unit_factor(), zoom};
 }
 
 // Over still and live pictures alike.
@@ -97,8 +90,8 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
     }
     return;
   }
+  const TickScale scale = ticks(map.zoom);
   for (const bool vertical : {true, false}) {
-    const TickScale scale = ticks(vertical ? Qt::Horizontal : Qt::Vertical, map.zoom);
     const int edge = vertical ? area.left() : area.top();
     const int from = (vertical ? seen.left() : seen.top()) - edge;
     const int end =

@@ -63,14 +63,12 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
-  // A live picture, binned in one direction: 2 and 1 pixels for a micrometre.
   load_unit_file({});
   units().choose(4);  // micrometres
-  view.frame()->SetRulerCalibration(2e6, 1e6);
-  EXPECT_EQ(view.part<GridPart>()->ticks(Qt::Horizontal, {1, 1}).label(10).toStdString(), "50");
-  EXPECT_EQ(view.part<GridPart>()->ticks(Qt::Vertical, {1, 1}).label(10).toStdString(), "100");
+  view.set_calibration(2e6);
+  EXPECT_EQ(view.part<GridPart>()->ticks({1, 1}).label(10).toStdString(), "50");
   g_astro_mode = true;
-  EXPECT_FALSE(view.part<GridPart>()->ticks(Qt::Vertical, {1, 1}).calibrated());
+  EXPECT_FALSE(view.part<GridPart>()->ticks({1, 1}).calibrated());
   g_astro_mode = false;
   units().choose(0);
   kGridMode.write(GridMode::None);

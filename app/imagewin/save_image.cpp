@@ -21,11 +21,13 @@ QString with_extension(const QString& path, const QString& extension) {
   return info.path() + '/' + info.completeBaseName() + '.' + extension;
 }
 
-// The marks and the path of a window whose picture went to a file that is now its own.
+// The marks of a window whose picture went to a file. That of an image becomes its own.
 void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
-  if (view.kind() != Image || !(result & kImageWritten)) return;
-  if (format_of(path) == kFormatContainer) view.set_container_variant(container);
-  view.set_path(path);
+  if (!(result & kImageWritten)) return;
+  if (view.kind() == Image) {
+    if (format_of(path) == kFormatContainer) view.set_container_variant(container);
+    view.set_path(path);
+  }
   view.set_saved(true, result & kLayersKept);
   for (CScopeView* other : shell().views()) {  // whose picture is in no file any more
     if (other != &view && other->has_file() && QFileInfo(other->path()) == QFileInfo(path))

@@ -29,9 +29,6 @@ class CScopeFrame : public QWidget {
   void let_view_out();
   void take_view_back();
 
-  // Rulers and grid. Pixels of the picture per metre along x and y; live windows give both, else they follow the view's
-  // calibration. 0: they count pixels.
-  void SetRulerCalibration(double x, double y);
   void view_moved();  // rulers are painted again
 
   // Seek bar, hidden until it has a range.

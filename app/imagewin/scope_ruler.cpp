@@ -59,7 +59,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
   const int begin = std::max(edge, upper() ? kThickness : 0);                    // the corner belongs to neither ruler
   const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;  // a number reaches beyond its tick
-  const TickScale scale = grid->ticks(orientation_, view_.zoom());
+  const TickScale scale = grid->ticks(view_.zoom());
   for (int64_t tick = scale.first_from(std::max(0, std::max(begin, from) - edge));; ++tick) {
     const int at = edge + scale.position(tick);
     if (at >= end || at > (upper() ? event->rect().right() : event->rect().bottom()) + 60) break;

@@ -299,8 +299,9 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   F(HRESULT, Zentrix_PullStillImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))               \
   F(HRESULT, Zentrix_PullStillImageWithRowPitch,                                                                       \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
-  /* A still: index of a still size, 0xFFFFFFFF for the chosen one. Frames by software trigger: 0 cancels, 0xFFFF      \
-     goes on until cancelled. */                                                                                       \
+  /* A still: index of a still size, 0xFFFFFFFF for the chosen one. At another size than the live one it isn't binned  \
+     here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Frames by software   \
+     trigger: 0 cancels, 0xFFFF goes on until cancelled. */                                                            \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \

@@ -27,12 +27,12 @@ ui::SheetPage* make() {
 // clang-format off
 constexpr PageRow kPages[] = {
     {0, -1, "ids_preferences_quicksave", make<CQuickSavePage>},
-    {5, -1, "ids_capture", make<CVideoMsicPage>},
     {-1, 0, "ids_preferences_record", make<CRecordPage>},
     {-1, 1, "ids_batchrecord", make<CBatchRecordDlg>},
     {-1, 2, "ids_autocapture", make<CAutoastroPage>},
     {-1, 4, "ids_target", make<CTargetPage>},
     {-1, 6, "ids_videooverlay", make<CMarkerTxtPage>},
+    {5, 6, "ids_capture", make<CVideoMsicPage>},
 };
 // clang-format on
 

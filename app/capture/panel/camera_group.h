@@ -11,6 +11,12 @@ class CCameraPane;
 // While one of these is on, whatever restarts the camera or gives its frames another form would spoil a file, or lose
 // the still that is under way.
 constexpr uint32_t kFramesAreTaken = kFlagRecording | kFlagBroadcasting | kFlagSnapPending;
+constexpr uint32_t kTriggerActs = 1 << 16;  // beside CameraFlag: a restart would end it
+constexpr uint32_t kFormIsFixed = kFramesAreTaken | kTriggerActs;
+// The mask of camera_context(), and kTriggerActs.
+inline uint32_t camera_busy() {
+  return camera_context().mask | (camera_pane().trigger().state != TriggerState::Idle ? kTriggerActs : 0);
+}
 
 // A property has one of these values; not known counts as one of them.
 struct When {

@@ -40,7 +40,6 @@ QString angle_text(int64_t degrees, const Info&) {
   return QString::number(degrees) + lintavo_string("ids_angle_sym1");
 }
 
-constexpr uint32_t kFormIsFixed = kFramesAreTaken | kTriggerActs;
 constexpr When kWhiteByHand{P::WbAuto, 1 << kWbManual}, kWhiteInRect{P::WbAuto, 1 << kWbInRect};
 
 // clang-format off
@@ -111,8 +110,8 @@ constexpr Row kMiscFbs[] = {kSharpness, kDenoise, kDefaults};
 
 // ---- The sensor
 constexpr Row kDepth[] = {
-    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text, .not_while = kFramesAreTaken},
-    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text, .not_while = kFramesAreTaken}};
+    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text, .not_while = kFormIsFixed},
+    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text, .not_while = kFormIsFixed}};
 constexpr Row kMains[] = {radio("ac50", P::Mains, k50Hz), radio("ac60", P::Mains, k60Hz), radio("dc", P::Mains, kDirectCurrent)};
 constexpr Row kMainsByHand[] = {radio("ac50", P::Mains, k50Hz, kByHand), radio("ac60", P::Mains, k60Hz, kByHand),
                                 radio("dc", P::Mains, kDirectCurrent, kByHand), kHelp};

@@ -55,7 +55,7 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   connect(align_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnAlign);
   connect(additive_, &QRadioButton::toggled, this, &CCameraLiveStackDlg::UpdateControls);
   connect(number_, &ui::NumberBox::edited, this, [this] {
-    if (const auto typed = number()) kNumber.write(*typed);
+    if (const auto typed = number_->number()) kNumber.write(static_cast<int>(*typed));
   });
   timer_.setInterval(1000);
   timer_.callOnTimeout(this, &CCameraLiveStackDlg::OnTimer);

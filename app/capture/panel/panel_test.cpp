@@ -53,7 +53,7 @@ TEST(ExposureEntry, TakesOnlyATimeOfItsRange) {
     const char* message = nullptr;
   } cases[] = {{"1.001", 1001},
                {" 1.5 ", 1500},
-               {"1,5", 0, "not a valid"},
+               {"2,5", 2500},
                {"1.5x", 0, "not a valid"},
                {"nan", 0, "not a valid"},
                {" ", 0, "enter an exposure time."},

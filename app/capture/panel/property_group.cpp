@@ -267,8 +267,7 @@ bool PropertyGroup::holds(const When& when) const {
 }
 
 void PropertyGroup::enable() {
-  const bool acts = camera_pane().trigger().state != TriggerState::Idle;
-  const uint32_t busy = camera_context().mask | (acts ? kTriggerActs : 0);
+  const uint32_t busy = camera_busy();
   const auto usable = [&](const Row& row) {
     return states_.at(row.prop).info.usable && port()->allows(row.prop, row.part, row.value);
   };

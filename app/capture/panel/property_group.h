@@ -15,7 +15,6 @@ class QSlider;
 namespace panel {
 
 constexpr When kAutomatic{P::AutoExpo, 1 << 1}, kByHand{P::AutoExpo, 1 << 0};
-constexpr uint32_t kTriggerActs = 1 << 16;  // for Row::not_while, beside CameraFlag
 
 enum class Kind : uint8_t {
   Slider,

@@ -128,6 +128,9 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   sequence_ = add<QPushButton>("sequence");
   count_ = add<ui::NumberBox>("count", 1, kMostFrames);
   count_->set_number(kSequenceFrames.read());
+  connect(count_, &ui::NumberBox::edited, this, [this] {
+    if (const auto typed = count_->number()) kSequenceFrames.write(static_cast<int>(*typed));
+  });
   options_ = add<QPushButton>("options");
   line({sequence_, count_, options_});
 
@@ -296,7 +299,6 @@ void CCameraTriggerDlg::sequence() {
   }
   const auto next = shot();
   if (!next) return;
-  kSequenceFrames.write(static_cast<int>(*count));
   const bool external = machine_.status().mode == TriggerMode::External;
   machine_.start(external ? TriggerState::Armed : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
 }

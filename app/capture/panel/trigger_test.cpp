@@ -99,7 +99,7 @@ struct TriggerGroup : Pane {
 };
 
 TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
-  attach(camera, ZENTRIX_FLAG_TRIGGER);
+  attach(camera, ZENTRIX_FLAG_TRIGGER | ZENTRIX_FLAG_BITDEPTH12);
   EXPECT_EQ(enabled(), (Names{"record", "video_mode", "auto_exposure"}));
   EXPECT_EQ(window.rects[window.rects.size() - 4], std::pair(CameraRect::Exposure, true));
   push(kGroup, "trigger_mode");
@@ -113,7 +113,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   push(kGroup, "loop");
   EXPECT_EQ(enabled(), (Names{"video_mode", "source", "loop"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Stop");
-  EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled());
+  EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled() || at("CCameraBitDepthDlg", "high_depth")->isEnabled());
   pane->RebuildGroups();  // as after a change in the preferences
   EXPECT_EQ(pane->trigger().state, Loop);
 

@@ -137,7 +137,7 @@ TEST_F(Options, units_of_the_user) {
     return ui::control(dialog, "ok")->isEnabled();
   };
   EXPECT_FALSE(enter("foot", "1e36", "ft"));
-  EXPECT_FALSE(enter("foot", "3,28", "ft"));
+  EXPECT_FALSE(enter("foot", "3,2,8", "ft"));
   EXPECT_FALSE(enter(" ", "3.28", "ft"));
   EXPECT_FALSE(enter(std::string(64, 'x').c_str(), "3.28", "ft"));
   EXPECT_TRUE(enter("foot", "3.28", "MM"));
@@ -179,7 +179,7 @@ TEST_F(Options, calibration_from_a_known_length) {
   } cases[] = {
       {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},
       {500, "0", 3, big},         {0, "1", 3, big},         {500, "-1", 3, small},
-      {500, "", 3, ""},           {500, "1 mm", 3, ""},     {500, "1,5", 3, ""},
+      {500, "", 3, ""},           {500, "1 mm", 3, ""},     {500, "0,5", 3, "1000000.00"},
       {500, "inf", 3, ""},        {500, "1e-40", 3, big},
   };
   for (const auto& c : cases) {

@@ -51,11 +51,11 @@ bool live_frames_come() {
 std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
-  PackedDib frame = live->source().grab(kFormatRgb, false, area == LiveArea::Selection).image;
-  if (!frame) return {};
+  LiveFrame frame = live->source().grab(kFormatRgb, false, area == LiveArea::Selection);
+  if (!frame.image) return {};
   // As much of it as an image's header holds.
-  const double calibration = std::trunc(shell().live_window()->view().calibration());
-  return ImageListEntry{{}, std::move(frame), calibration <= INT32_MAX ? calibration : 0};
+  const double calibration = std::trunc(frame.calibration);
+  return ImageListEntry{{}, std::move(frame.image), calibration <= INT32_MAX ? calibration : 0};
 }
 
 std::vector<PackedDib> images_of(const ImageList& list) {

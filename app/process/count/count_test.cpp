@@ -300,7 +300,7 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
     QTest::mouseClick(header->viewport(), Qt::LeftButton, {}, {header->sectionViewportPosition(section) + 20, 5});
   };
   click(2);
-  EXPECT_THAT(column(view, 2), ElementsAre("100.00", "1681.00", "850.00"));
+  EXPECT_THAT(column(view, 2), ElementsAre("121.00", "1681.00", "901.00"));
   click(2);
   EXPECT_THAT(column(view, 1), ElementsAre("(80.00, 40.00)", "(15.00, 15.00)", ""));
   const Sheet sheet = static_cast<CountResultTable*>(list(view).model())->sheet();
@@ -311,7 +311,7 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
     control<QComboBox>(dialog, "fit")->setCurrentIndex(static_cast<int>(CountFit::Circle));
   });
   EXPECT_THAT(column(view, 0), ElementsAre("2", "1", "Average"));
-  EXPECT_EQ(column(view, 2).back(), "17.68");
+  EXPECT_EQ(column(view, 2).back(), "18.18");
   EXPECT_EQ(column(view, 4).back(), "100.00");
   run(view, Cmd::CountResult);
   EXPECT_FALSE(shown<CCountResultDlg>(view));
