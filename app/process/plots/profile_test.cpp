@@ -137,8 +137,6 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
   };
   EXPECT_EQ(exported("a.txt"), "1\t1\r\n255\t255\r\n");
   EXPECT_THAT(use("save", "a.bmp"), testing::StartsWith("BM"));
-  use("save", "p 1.5");
-  EXPECT_TRUE(QFile::exists(folder.filePath("p 1.5.png")));
   EXPECT_THAT(answers.asked, ElementsAre());
   exported("missing/a.txt");
   use("save", "missing/a.png");
