@@ -311,6 +311,18 @@ TEST(MainFrame, FilesOfASecondStartWaitForTheDialog) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.views().size() == 2; }, 60'000));
 }
 
+TEST(MainFrame, AMessageIsNotWrittenOverWithTheNextWindow) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  const QLabel* const source = frame.statusBar()->findChild<QLabel*>();
+  frame.open_image(picture());
+  frame.statusBar()->showMessage("/tmp/cells.xlsx");
+  frame.open_image(picture());
+  EXPECT_FALSE(source->isVisible());
+  frame.statusBar()->clearMessage();
+  EXPECT_TRUE(source->isVisible());
+}
+
 // Another program may call the end of the session off.
 TEST(MainFrame, AskingForTheEndOfTheSessionEndsNothing) {
   CMainFrame frame(all_modules());

@@ -23,7 +23,10 @@ struct Live {
     h = dovrin_device(window.window_id(), kFake);
     EXPECT_EQ(dovrin_start(h), S_OK);
   }
-  ~Live() { dovrin_stop(h); }
+  ~Live() {
+    dovrin_stop(h);
+    dovrin_fini();  // waits for recordings
+  }
   FakeCamera camera;
   TestWindow window;
   DovrinHandle h = 0;

@@ -259,7 +259,7 @@ TEST(Record, AStoppedOneIsFinishedInPeace) {
   QTemporaryDir folder;
   const auto path = [&](const char* name) { return folder.filePath(name); };
   {
-    Recording r({.sizes = {{1600, 1200}}});
+    Recording r({.sizes = {{1280, 960}}});
     const auto record = [&](const char* name) {
       ASSERT_TRUE(dovrin_start_capture_astro(r.h, path(name), 0, 0, r.error));
       r.camera.send(30);

@@ -268,7 +268,6 @@ struct Sizes : Pane {
     const DovrinHandle handle = dovrin_device(target.window_id(), {"fake", "Fake", kSourceNative});
     EXPECT_EQ(dovrin_start(handle), S_OK);
     window.shape.video = dovrin_video_size(handle);
-    window.shape.still = dovrin_stillimage_size(handle);
     AttachCamera({.kind = kSourceNative, .handle = handle, .camera = dovrin_get_interface(handle)});
     EXPECT_EQ(dovrin_get_interface(handle).zentrix, &camera);
     return handle;

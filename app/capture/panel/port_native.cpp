@@ -176,7 +176,8 @@ class NativePort : public CameraPort {
       case P::Binning: {
         int64_t value = 1;
         if (!option(ZENTRIX_OPTION_BINNING, value)) return false;
-        if ((value & 15) > 1) kAverageBinning.write((value & kAverage) != 0);
+        const bool average = value & kAverage;
+        if ((value & 15) > 1 && average != kAverageBinning.read()) kAverageBinning.write(average);
         v = {std::max<int64_t>(1, value & 15), kAverageBinning.read()};
         return true;
       }

@@ -2,6 +2,7 @@
 
 #include <QGridLayout>
 
+#include "app/imagewin/scope_frame.h"
 #include "app/process/combine/slider_page.h"
 #include "lintavo/lintavo.h"
 
@@ -52,4 +53,8 @@ void LivePage::UpdateControls() {
   sheet()->set_buttons(frames_.size() >= 2 ? ui::PageSheet::Next : 0);
   clear_->setEnabled(!frames_.empty());
   count_->setNum(static_cast<int>(frames_.size()));
+}
+
+void bring_live_window() {
+  if (CScopeFrame* const live = shell().live_window()) shell().activate(live);
 }

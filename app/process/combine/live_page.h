@@ -3,6 +3,7 @@
 #pragma once
 #include <QTimer>
 
+#include "app/imagewin/scope_frame.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/image_sources.h"
 #include "ui/page_sheet.h"
@@ -33,6 +34,8 @@ class LivePage : public ui::SheetPage {
   QTimer timer_;
 };
 
+void bring_live_window();  // to the front, if there is one
+
 // The frames can't be had again. So the wizard, which ask(frames) shows, comes back with them until work(answer,
 // frames) has made a whole image of them, or the user gives them up.
 template <class Ask, class Work>
@@ -40,6 +43,6 @@ void combine_live_frames(Ask ask, Work work) {
   ImageList frames;
   while (const auto answer = ask(frames)) {
     if (work(*answer, frames) == JobEnd::Opened) return;
-    if (QWidget* const live = shell().live_window()) shell().activate(live);
+    bring_live_window();
   }
 }

@@ -154,7 +154,7 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   CScopeView& view = open(image);
   const auto left_top = [&] { return pixel_text(view.image(), {0, 0}).toStdString(); };
   EXPECT_EQ(left_top(), "\u2248819");
-  run_image_command(view, "flip", dib_flip_horizontal);
+  (void)run_image_command(view, "flip", dib_flip_horizontal);
   EXPECT_EQ(left_top(), "\u22654095");
   run(view, Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");
@@ -167,7 +167,7 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   select(view, measure::kKindLine, {{0, 0}, {3, 0}});
   const auto* const graph = ui::control<CGraphImpl>(profile(view), "graph");
   EXPECT_EQ(graph->scale(), image.level_scale());
-  run_image_command(view, "invert", dib_invert);
+  (void)run_image_command(view, "invert", dib_invert);
   EXPECT_EQ(left_top(), "0");
   undo(view);
   EXPECT_EQ(left_top(), "\u22654095");
