@@ -1,7 +1,5 @@
 #include "app/capture/capture_details.h"
 
-#include <QDateTime>
-
 #include "app/base/app_state.h"
 #include "app/base/setting_keys.h"
 #include "app/base/targets.h"
@@ -26,9 +24,7 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
 }
 
 std::string date(std::chrono::system_clock::time_point time) {
-  if (time == std::chrono::system_clock::time_point()) return {};
-  const auto since = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch());
-  return QDateTime::fromMSecsSinceEpoch(since.count()).toString("yyyy-MM-ddTHH:mm:ss.zzz").toStdString();
+  return time == std::chrono::system_clock::time_point() ? std::string() : capture_date(time);
 }
 
 void put_exposure(std::chrono::microseconds time, CaptureInfo& info) {

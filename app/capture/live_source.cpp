@@ -58,6 +58,14 @@ QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
   return {first, end - QPoint(1, 1)};
 }
 
+// How the live picture lies in a raw frame, as EXIF counts: mirrored, then turned clockwise.
+int orientation(int flips, int degrees) {
+  constexpr int kStraight[] = {1, 6, 3, 8}, kMirrored[] = {2, 7, 4, 5};
+  const bool down = flips & kFlipVertical, mirrored = down != bool(flips & kFlipHorizontal);
+  const int quarters = (degrees / 90 + (down ? 2 : 0)) % 4;  // upside down is mirrored and turned by half
+  return (mirrored ? kMirrored : kStraight)[quarters];
+}
+
 }  // namespace
 
 void tell_later(const QString& text) {
@@ -168,7 +176,11 @@ QRectF LiveSource::live_in_still() const {
   whole.roi = {};
   const QSizeF from = whole.live_image(), to = dovrin_still_size(handle_);
   if (from.isEmpty()) return {};
-  return QTransform::fromScale(to.width() / from.width(), to.height() / from.height())
+  double x = to.width() / from.width(), y = to.height() / from.height();
+  const auto live = dovrin_facts(handle_), still = dovrin_facts(handle_, true);
+  // A size may be cut out of the sensor's middle: the pixels tell.
+  if (live && still && live->pixel_x > 0 && still->pixel_x > 0) x = y = live->pixel_x / still->pixel_x;
+  return QTransform(x, 0, 0, y, (to.width() - x * from.width()) / 2, (to.height() - y * from.height()) / 2)
       .mapRect(QRectF(rects().roi_place(), geometry_.live_image()));
 }
 
@@ -186,5 +198,7 @@ LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const
   if (!image) return {};
   if (image.resolution() != Point32{}) image.set_resolution({});
   if (part.isEmpty()) part = {0, 0, image.width(), image.height()};
-  return {std::move(image), read_capture_info(facts), facts.calibration, part};
+  LiveFrame frame{std::move(image), read_capture_info(facts), facts.calibration, part};
+  if (format == kFormatRaw) frame.info.orientation = orientation(dovrin_get_flip(handle_), geometry_.rotation);
+  return frame;
 }

@@ -293,6 +293,10 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   }
   EXPECT_TRUE(images().empty());
   EXPECT_EQ(QFileInfo(answers.file_questions[1].start).path(), place.filePath("elsewhere"));
+  camera.HFlip = 1;  // the samples stay as they are
+  live.SetRotation(90);
+  frame();
+  EXPECT_EQ(live.source().grab(kFormatRaw).info.orientation, 7);
 
   const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
   show(PackedDib::create(10, 10, 24));
