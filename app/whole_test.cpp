@@ -233,7 +233,7 @@ void close_windows(CMainFrame& frame, bool live_too) {
     for (QMdiSubWindow* window : frame.windows()) {
       const bool live = window->widget() == frame.live_window();
       if (live && !live_too) continue;
-      answers.boxes = {live ? ui::Answer::Yes : ui::Answer::No};
+      answers.boxes = {ui::Answer::No};
       window->close();
       return false;
     }

@@ -124,7 +124,7 @@ TEST_F(EdfWizard, NamesTheFileThatFails) {
 
 TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
   CScopeView& live = open_camera();
-  live.set_calibration(2500.7);
+  dovrin_put_magnification(current_live_run()->handle(), 2500.7);
   const auto capture = [&](QDialog& wizard) {
     press(wizard, {"capture", "clear"});
     live.set_selection(QRectF(8, 8, 32, 24));

@@ -68,10 +68,7 @@ class JobTest : public testing::Test {
  protected:
   using Step = std::function<void(QDialog&)>;
 
-  explicit JobTest(const Module& module) : module_(module), windows(capture_module().parts) {
-    static int tests = 0;
-    g_app_name = "Test" + QString::number(++tests);  // settings of its own
-  }
+  explicit JobTest(const Module& module) : module_(module), windows(capture_module().parts) { forget_settings(); }
   ~JobTest() override { settle(); }
 
   const Command& row(Cmd id, Where where) const {
