@@ -31,12 +31,12 @@ struct FileStamp {
 struct NewImage {
   PackedDib image;
   CaptureInfo info;
-  std::vector<uint8_t> layers;    // a layer block; empty: none
-  double calibration = 0;         // pixels per metre; 0: none
-  Zoom zoom;                      // 0, 0: fit into the main window
-  QString undo_name;              // of the first entry; empty: "ids_open"
-  QString path;                   // a file that stands behind the image; empty: the window gets a number
-  QString name;                   // shown in place of that number; empty: the number
+  std::vector<uint8_t> layers;  // a layer block; empty: none
+  double calibration = 0;       // pixels per metre; 0: none
+  Zoom zoom;                    // 0, 0: fit into the main window
+  QString undo_name;            // of the first entry; empty: "ids_open"
+  QString path;                 // a file that stands behind the image; empty: the window gets a number
+  QString name;                 // shown in place of that number; empty: the number
   std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings
   std::optional<FileStamp> stamp;                     // of that file before it was read; none: as it is now
   std::shared_ptr<const morvessa::KeptData> kept;     // this and the next: see ImageFile
