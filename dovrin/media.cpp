@@ -148,6 +148,34 @@ void wipe(const std::string& path, const std::string& text) {
   close(fd);
 }
 
+// Size, pace and quality.
+void set_up(AVCodecContext& c, VideoWriter::Kind kind, const VideoWriter::Form& form) {
+  const int width = form.width, height = form.height;
+  const KindRow& row = kKinds[kind];
+  const double scale = std::min({1.0, 1.0 * row.most_width / width, 1.0 * row.most_height / height});
+  c.width = scale < 1 ? static_cast<int>(width * scale) & ~1 : width;
+  c.height = scale < 1 ? static_cast<int>(height * scale) & ~1 : height;
+  c.pix_fmt = row.pixels;
+  const int thousandths = std::clamp(static_cast<int>(std::lround(form.rate * kRateUnit)), 0, 1000 * kRateUnit);
+  c.time_base = kind == VideoWriter::kStream
+                    ? AVRational{1, kStreamRate}
+                    : AVRational{kRateUnit, thousandths ? thousandths : kStreamRate * kRateUnit};
+  av_reduce(&c.time_base.num, &c.time_base.den, c.time_base.num, c.time_base.den, INT32_MAX);
+  c.framerate = av_inv_q(c.time_base);
+  c.flags |= AV_CODEC_FLAG_QSCALE;
+  c.global_quality = kQuality * FF_QP2LAMBDA;
+  c.thread_count = std::clamp(platform::processor_count() - 1, 1, 8);
+  if (kind == VideoWriter::kStream) {
+    c.gop_size = kKeyInterval;
+    c.thread_type = FF_THREAD_SLICE;  // no delay
+    c.color_range = AVCOL_RANGE_MPEG;
+    c.colorspace = AVCOL_SPC_SMPTE170M;  // as the scaler has it; without a word players take a large picture for HD
+  } else {
+    c.thread_type = FF_THREAD_FRAME;
+    c.color_range = AVCOL_RANGE_JPEG;
+  }
+}
+
 }  // namespace
 
 struct VideoWriter::State {
@@ -195,7 +223,6 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
   s.path = target;
   s.width = width;
   s.height = height;
-  const double scale = std::min({1.0, 1.0 * row.most_width / width, 1.0 * row.most_height / height});
   const auto refuse = [&](int code) {
     error = media::error_text(code);
     return false;
@@ -208,26 +235,7 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
   s.codec.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
   if (!stream || !s.codec) return refuse(code < 0 ? code : AVERROR(ENOMEM));
   AVCodecContext& c = *s.codec;
-  c.width = scale < 1 ? static_cast<int>(width * scale) & ~1 : width;
-  c.height = scale < 1 ? static_cast<int>(height * scale) & ~1 : height;
-  c.pix_fmt = row.pixels;
-  const int thousandths = std::clamp(static_cast<int>(std::lround(form.rate * kRateUnit)), 0, 1000 * kRateUnit);
-  c.time_base = kind == kStream ? AVRational{1, kStreamRate}
-                                : AVRational{kRateUnit, thousandths ? thousandths : kStreamRate * kRateUnit};
-  av_reduce(&c.time_base.num, &c.time_base.den, c.time_base.num, c.time_base.den, INT32_MAX);
-  c.framerate = av_inv_q(c.time_base);
-  c.flags |= AV_CODEC_FLAG_QSCALE;
-  c.global_quality = kQuality * FF_QP2LAMBDA;
-  c.thread_count = std::clamp(platform::processor_count() - 1, 1, 8);
-  if (kind == kStream) {
-    c.gop_size = kKeyInterval;
-    c.thread_type = FF_THREAD_SLICE;  // no delay
-    c.color_range = AVCOL_RANGE_MPEG;
-    c.colorspace = AVCOL_SPC_SMPTE170M;  // as the scaler has it; without a word players take a large picture for HD
-  } else {
-    c.thread_type = FF_THREAD_FRAME;
-    c.color_range = AVCOL_RANGE_JPEG;
-  }
+  set_up(c, kind, form);
   if (s.file->oformat->flags & AVFMT_GLOBALHEADER) c.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
   if ((code = avcodec_open2(&c, codec, nullptr)) < 0 ||
       (code = avcodec_parameters_from_context(stream->codecpar, &c)) < 0)
