@@ -202,7 +202,7 @@ bool write_sheet(QWidget* parent, const QString& path, const Sheet& sheet) {
 
 void open_sheet(QWidget* parent, const QString& name, const Sheet& sheet) {
   const QPointer<QWidget> owner(parent);
-  QTemporaryDir folder;  // only the user may read it
+  QTemporaryDir folder(QDir::tempPath() + "/XXXXXX");  // only the user may read it
   if (!folder.isValid()) return tell_failure(parent, folder.errorString());
   const QString path =
       folder.filePath(QString::fromStdString(platform::portable_file_name(name.toStdString())) + ".xlsx");
