@@ -10,6 +10,7 @@
 #include <QPointer>
 #include <QRegularExpression>
 #include <QStatusBar>
+#include <QTemporaryDir>
 #include <QTemporaryFile>
 #include <QUrl>
 #include <QWidget>
@@ -26,6 +27,7 @@
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
 #include "platform/file.h"
+#include "platform/paths.h"
 #include "platform/text.h"
 #include "ui/ask.h"
 #include "ui/job.h"
@@ -198,14 +200,14 @@ bool write_sheet(QWidget* parent, const QString& path, const Sheet& sheet) {
   return false;
 }
 
-void open_sheet(QWidget* parent, const Sheet& sheet) {
+void open_sheet(QWidget* parent, const QString& name, const Sheet& sheet) {
   const QPointer<QWidget> owner(parent);
-  QTemporaryFile file(QDir::tempPath() + "/XXXXXX.xlsx");  // only the user may read it
-  file.setAutoRemove(false);
-  if (!file.open()) return tell_failure(parent, file.errorString());
-  const QString path = file.fileName();
-  file.close();
+  QTemporaryDir folder;  // only the user may read it
+  if (!folder.isValid()) return tell_failure(parent, folder.errorString());
+  const QString path =
+      folder.filePath(QString::fromStdString(platform::portable_file_name(name.toStdString())) + ".xlsx");
   if (!write_sheet(parent, path, sheet)) return;
+  folder.setAutoRemove(false);
   const bool opened = QDesktopServices::openUrl(QUrl::fromLocalFile(path));
   // Also then: many desktops say yes and find no program.
   if (auto* const frame = has_shell() ? qobject_cast<QMainWindow*>(shell().window()) : nullptr)

@@ -20,5 +20,5 @@ struct Sheet {
 
 // As a job, with progress and Cancel. False: cancelled, or failed, which the user has been told; no file is left then.
 bool write_sheet(QWidget* parent, const QString& path, const Sheet&);
-// Writes a new temporary file and opens it; says what fails.
-void open_sheet(QWidget* parent, const Sheet&);
+// Writes a file of this name in a new temporary folder, and opens it; says what fails.
+void open_sheet(QWidget* parent, const QString& name, const Sheet&);

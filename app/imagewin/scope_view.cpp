@@ -149,7 +149,11 @@ void CScopeView::set_saved(bool image, bool layers) {
 void CScopeView::image_moved(const QTransform& moved) {
   Placing placing = d->placing;
   placing.moved *= moved;
-  placing.scale *= std::hypot(moved.m11(), moved.m12());
+  const double level = std::hypot(moved.m11(), moved.m12()), upright = std::hypot(moved.m21(), moved.m22());
+  placing.scale *= level;
+  // Sides have whole pixels, so in a true proportion they may miss it by less than one.
+  const QSizeF before = moved.inverted().mapRect(QRectF(QPointF(), QSizeF(picture_size()))).size();
+  placing.stretched |= std::abs(level - upright) * std::min(before.width(), before.height()) >= 1;
   place_image(moved, placing);
 }
 
@@ -164,14 +168,21 @@ void CScopeView::image_turned(double angle) {
 }
 
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
-  const double factor = placing.scale / d->placing.scale;
-  d->placing = placing;
+  const Placing before = std::exchange(d->placing, placing);
   if (UrEntry* const entry = d->history.at(d->history.current())) entry->placing = placing;
   if (!moved.isIdentity()) {
     if (!save_layers().empty()) d->layers_modified = true;  // what they store has moved
     d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }
-  if (factor != 1 && d->calibration > 0) set_calibration(d->calibration * factor);
+  const double first = d->calibration / before.scale;
+  if (placing.stretched == before.stretched) {
+    if (placing.scale != before.scale) set_calibration(first * placing.scale);
+  } else if (placing.stretched) {
+    d->lost_calibration = first;
+    set_calibration(0);
+  } else {
+    set_calibration(d->lost_calibration * placing.scale);
+  }
 }
 
 bool CScopeView::may_edit() const {

@@ -18,6 +18,7 @@ struct CScopeView::Private {
   bool image_modified = false, layers_modified = false, locked = false;
   double calibration = 0;
   Placing placing;
+  double lost_calibration = 0;  // of the picture in its first size, while it is stretched
   QString path;
   FileStamp stamp;
   std::shared_ptr<const morvessa::KeptData> kept;

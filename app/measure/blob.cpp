@@ -26,6 +26,14 @@ int version_of(std::span<const uint8_t> tag) {
   return known == std::end(kVersions) ? 0 : static_cast<int>(known - kVersions) + 1;
 }
 
+std::vector<Shape*> all_shapes(const std::vector<std::unique_ptr<CLayer>>& layers) {
+  std::vector<Shape*> shapes;
+  for (const auto& layer : layers) {
+    for (const auto& shape : layer->shapes) shapes.push_back(shape.get());
+  }
+  return shapes;
+}
+
 }  // namespace
 
 std::vector<uint8_t> CLayerSet::WriteBlob() const {
@@ -46,6 +54,9 @@ std::vector<uint8_t> CLayerSet::WriteBlob() const {
   std::vector<uint8_t> blob = out.take();
   const platform::Md5Digest digest = platform::md5(std::span(blob).subspan(kLengthAt));
   std::copy(digest.begin(), digest.end(), blob.begin() + kDigestAt);
+  platform::ByteWriter exact;
+  write_exact_points(exact, all_shapes(layers_));
+  blob.insert(blob.end(), exact.data().begin(), exact.data().end());
   return blob;
 }
 
@@ -84,6 +95,8 @@ bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
     if (!in.ok()) return false;
     layers.push_back(std::move(layer));
   }
+  in = platform::ByteReader(blob.subspan(size));
+  read_exact_points(in, all_shapes(layers));
 
   selection_.clear();
   layers_ = std::move(layers);

@@ -129,23 +129,26 @@ TEST_F(Blob, exact_bytes) {
 }
 
 TEST_F(Blob, every_shape_comes_back_as_it_was) {
-  FakeWindow window({200, 200}), other({200, 200});
-  window.host.set_calibration(1e5);
-  fill(window);
-  window.set.SetLayerVisible(0, false);
-  const Bytes blob = window.set.WriteBlob();
-  ASSERT_EQ(other.part.load(blob), Loaded::Yes);
-  EXPECT_EQ(other.set.WriteBlob(), blob);
-  EXPECT_EQ(other.host.calibration(), 1e5);
-  EXPECT_EQ(other.set.currentIndex(), 1);
-  for (size_t layer = 0; layer < 2; ++layer) {
-    const auto &a = window.set.layers()[layer]->shapes, &b = other.set.layers()[layer]->shapes;
-    ASSERT_EQ(a.size(), b.size());
-    for (size_t i = 0; i < a.size(); ++i) {
-      EXPECT_EQ(a[i]->points, b[i]->points) << a[i]->name.toStdString();
-      for (int column = 1; column < kMeasureColumns; ++column)
-        EXPECT_EQ(cell_text(*a[i], ColumnType{column}), cell_text(*b[i], ColumnType{column}))
-            << a[i]->name.toStdString();
+  for (const double scale : {1.0, 0.3}) {
+    FakeWindow window({200, 200}), other({200, 200});
+    window.host.set_calibration(1e5);
+    fill(window);
+    window.part.image_changed({.moved = QTransform::fromScale(scale, scale)});
+    window.set.SetLayerVisible(0, false);
+    const Bytes blob = window.set.WriteBlob();
+    ASSERT_EQ(other.part.load(blob), Loaded::Yes);
+    EXPECT_EQ(other.set.WriteBlob(), blob);
+    EXPECT_EQ(other.host.calibration(), 1e5);
+    EXPECT_EQ(other.set.currentIndex(), 1);
+    for (size_t layer = 0; layer < 2; ++layer) {
+      const auto &a = window.set.layers()[layer]->shapes, &b = other.set.layers()[layer]->shapes;
+      ASSERT_EQ(a.size(), b.size());
+      for (size_t i = 0; i < a.size(); ++i) {
+        EXPECT_EQ(a[i]->points, b[i]->points) << a[i]->name.toStdString();
+        for (int column = 1; column < kMeasureColumns; ++column)
+          EXPECT_EQ(cell_text(*a[i], ColumnType{column}), cell_text(*b[i], ColumnType{column}))
+              << a[i]->name.toStdString();
+      }
     }
   }
 }

@@ -21,6 +21,7 @@ void CLayerSet::CopySelection() const {
   out.text8({kTag, sizeof kTag});
   out.i32(static_cast<int>(selection_.size()));
   for (const Shape* shape : selection_) shape->Write(out);
+  write_exact_points(out, selection_);
   auto* const data = new QMimeData;
   data->setData(kFormat,
                 QByteArray(reinterpret_cast<const char*>(out.data().data()), static_cast<qsizetype>(out.size())));
@@ -43,12 +44,11 @@ void CLayerSet::Paste() {
     if (!in.ok()) return;  // cut off: nothing of it
   }
   if (shapes.empty()) return;
-  EnsureLayer();
   std::vector<Shape*> added;
-  for (auto& shape : shapes) {
-    added.push_back(shape.get());
-    attach(*current(), std::move(shape));
-  }
+  for (const auto& shape : shapes) added.push_back(shape.get());
+  read_exact_points(in, added);
+  EnsureLayer();
+  for (auto& shape : shapes) attach(*current(), std::move(shape));
   SetModified();
   Invalidate();
   layer_notify(this, LN_SHAPES_ADDED);

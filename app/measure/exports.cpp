@@ -2,6 +2,7 @@
 
 #include <QDesktopServices>
 #include <QDir>
+#include <QFileInfo>
 #include <QPointer>
 #include <QTemporaryFile>
 #include <QUrl>
@@ -30,32 +31,62 @@ std::vector<ColumnType> visible_columns() {
 
 // ---- Tables
 
-// Of the workbook and of the printed table: with the unit.
-QString sheet_title(ColumnType type, bool calibrated) {
+// Scale bars and texts measure nothing, and what is hidden stays so.
+std::vector<const Shape*> measurements(const CLayer& layer) {
+  std::vector<const Shape*> shapes;
+  for (const auto& shape : layer.shapes) {
+    if (layer.visible && shape->GetKind() != kKindScalebar && shape->GetKind() != kKindText)
+      shapes.push_back(shape.get());
+  }
+  return shapes;
+}
+
+std::vector<const Shape*> measurements(const CLayerSet& set) {
+  std::vector<const Shape*> shapes;
+  for (const auto& layer : set.layers()) std::ranges::copy(measurements(*layer), std::back_inserter(shapes));
+  return shapes;
+}
+
+// Of the workbook and of the printed table: with the unit. `number`: which of two values, from 0.
+QString sheet_title(ColumnType type, bool calibrated, qsizetype number = 0) {
   QString title = measure_column_title(type);
+  if (number > 0) title += ' ' + QString::number(number + 1);
   if (!g_layer_settings.DrawSize_Unit) return title;
   if (type == kColumnAngle) return title + '(' + angle_symbol(units().angle()) + ')';
   if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
   return title_with_unit(title, type == kColumnArea);
 }
 
+// Two diameters, areas, lengths or angles are numbers in cells of their own.
+QStringList cells(const Shape& shape, ColumnType type) {
+  const QString text = cell_text(shape, type);
+  return type >= kColumnDiameter && type <= kColumnAngle ? text.split(", ") : QStringList(text);
+}
+
 // Without the index column: the sheet's own row numbers take its place.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
-  std::vector<ColumnType> types = visible_columns();
-  std::erase(types, kColumnIndex);
   Sheet sheet;
-  sheet.text_columns = {0};  // names
-  for (const ColumnType type : types) sheet.titles << sheet_title(type, calibrated);
-  for (const Shape* shape : shapes) {
-    QStringList row;
-    for (const ColumnType type : types) row << cell_text(*shape, type);
-    sheet.rows.push_back(std::move(row));
+  sheet.rows.resize(shapes.size());
+  for (const ColumnType type : visible_columns()) {
+    if (type == kColumnIndex) continue;
+    if (type == kColumnName) sheet.text_columns.push_back(static_cast<int>(sheet.titles.size()));
+    std::vector<QStringList> values;
+    qsizetype width = 1;
+    for (const Shape* shape : shapes) width = std::max(width, values.emplace_back(cells(*shape, type)).size());
+    for (qsizetype i = 0; i < width; ++i) {
+      sheet.titles << sheet_title(type, calibrated, i);
+      for (size_t row = 0; row < shapes.size(); ++row) sheet.rows[row] << values[row].value(i);
+    }
   }
   return sheet;
 }
 
 std::function<PackedDib()> picture_of(QPointer<CScopeView> view, const ExportOptions& options) {
   return [=] { return view ? view->export_image(options) : PackedDib(); };
+}
+
+QString workbook_name(const CScopeView& view) {
+  return view.has_file() ? QFileInfo(view.path()).completeBaseName() : view.title();
 }
 
 }  // namespace
@@ -68,17 +99,16 @@ QString title_with_unit(const QString& title, bool area) {
 
 std::vector<QStringList> row_texts(const CLayerSet& set) {
   std::vector<QStringList> rows;
-  if (set.GetShapeCount() == 0) return rows;
+  const std::vector<const Shape*> shapes = measurements(set);
+  if (shapes.empty()) return rows;
   const std::vector<ColumnType> types = visible_columns();
   QStringList titles;
   for (const ColumnType type : types) titles << sheet_title(type, set.is_calibrated());
   rows.push_back(std::move(titles));
-  for (const auto& layer : set.layers()) {
-    for (const auto& shape : layer->shapes) {
-      QStringList row;
-      for (const ColumnType type : types) row << cell_text(*shape, type).left(kTextLimit);
-      rows.push_back(std::move(row));
-    }
+  for (const Shape* shape : shapes) {
+    QStringList row;
+    for (const ColumnType type : types) row << cell_text(*shape, type).left(kTextLimit);
+    rows.push_back(std::move(row));
   }
   return rows;
 }
@@ -98,14 +128,16 @@ QString report_html(const CLayerSet& set) {
   for (const ColumnType type : types) html += "<th>" + cell(measure_column_title(type)) + "</th>";
   html += "</tr>\r\n";
   for (const auto& layer : set.layers()) {
-    html += QStringLiteral("<tr align=\"center\"><th rowspan=%1>").arg(std::max<size_t>(layer->shapes.size(), 1)) +
+    if (!layer->visible) continue;
+    const std::vector<const Shape*> shapes = measurements(*layer);
+    html += QStringLiteral("<tr align=\"center\"><th rowspan=%1>").arg(std::max<size_t>(shapes.size(), 1)) +
             cell(layer->title()) + "</th>";
-    if (layer->shapes.empty()) {
+    if (shapes.empty()) {
       for (size_t i = 0; i < types.size(); ++i) html += "<td>&nbsp;</td>\n";
       html += "</tr>\r\n";
     }
-    for (const auto& shape : layer->shapes) {
-      if (shape != layer->shapes.front()) html += "<tr align=\"center\">";
+    for (const Shape* shape : shapes) {
+      if (shape != shapes.front()) html += "<tr align=\"center\">";
       for (const ColumnType type : types) html += "<td>" + cell(cell_text(*shape, type).left(kTextLimit)) + "</td>";
       html += "</tr>\r\n";
     }
@@ -131,6 +163,35 @@ void export_layers_html(QWidget* parent) {
   ui::ask(parent, format_text(lintavo_string("ids_report_failed"), told), ui::Ask::Warning);
 }
 
+std::vector<CScopeView*> measured_views() {
+  std::vector<CScopeView*> views = shell().views();
+  std::erase_if(views, [](CScopeView* view) {
+    const CLayerSet* const set = find_layer_set(view);
+    const auto seen = [](const auto& layer) { return layer->visible && !layer->shapes.empty(); };
+    return !(view->kind() & (Image | Ser)) || view->picture_size().isEmpty() || !set ||
+           std::ranges::none_of(set->layers(), seen);
+  });
+  return views;
+}
+
+Sheet sheet_of(const std::vector<CScopeView*>& views, const ExportOptions& options) {
+  std::vector<const Shape*> shapes;
+  std::vector<QString> titles;  // of the picture of each shape
+  std::vector<std::function<PackedDib()>> pictures;
+  for (CScopeView* view : views) {
+    pictures.push_back(picture_of(view, options));
+    std::ranges::copy(measurements(*find_layer_set(view)), std::back_inserter(shapes));
+    titles.resize(shapes.size(), view->title());
+  }
+  Sheet sheet = make_sheet(shapes, find_layer_set(views[0])->is_calibrated());
+  sheet.pictures = std::move(pictures);
+  if (views.size() == 1) return sheet;
+  sheet.text_columns.push_back(static_cast<int>(sheet.titles.size()));
+  sheet.titles << lintavo_string("ids_sheet_picture");
+  for (size_t i = 0; i < shapes.size(); ++i) sheet.rows[i] << titles[i];
+  return sheet;
+}
+
 void export_view_to_excel(CScopeView& view) {
   const QPointer<CScopeView> guard(&view);
   if (!view.finish_parts()) return;
@@ -138,27 +199,17 @@ void export_view_to_excel(CScopeView& view) {
   if (!options || !guard) return;
   const CLayerSet* const set = find_layer_set(&view);
   if (!set || !set->current() || set->current()->shapes.empty()) return;
-  std::vector<const Shape*> shapes;
-  for (const auto& shape : set->current()->shapes) shapes.push_back(shape.get());
-  Sheet sheet = make_sheet(shapes, set->is_calibrated());
+  Sheet sheet = make_sheet(measurements(*set->current()), set->is_calibrated());
   sheet.pictures = {picture_of(&view, *options)};
-  open_sheet(&view, sheet);
+  open_sheet(&view, workbook_name(view), sheet);
 }
 
 void export_all_to_excel(QWidget* parent) {
-  const auto image_views = [] {
-    std::vector<CScopeView*> views = shell().views();
-    std::erase_if(views, [](CScopeView* v) { return !(v->kind() & (Image | Ser)) || v->picture_size().isEmpty(); });
-    return views;
-  };
-  for (CScopeView* view : image_views()) {
+  for (CScopeView* view : measured_views()) {
     if (!view->finish_parts()) return;
   }
-  const auto calibrated = [](CScopeView* view) {
-    const CLayerSet* const set = find_layer_set(view);
-    return set && set->is_calibrated();
-  };
-  const std::vector<CScopeView*> views = image_views();
+  const auto calibrated = [](CScopeView* view) { return find_layer_set(view)->is_calibrated(); };
+  const std::vector<CScopeView*> views = measured_views();
   if (views.empty()) return;
   if (std::any_of(views.begin(), views.end(), [&](CScopeView* v) { return calibrated(v) != calibrated(views[0]); })) {
     ui::ask(parent, lintavo_string("ids_export_mixed"), ui::Ask::Information);
@@ -166,20 +217,10 @@ void export_all_to_excel(QWidget* parent) {
   }
   const auto options = CExportOptionsDlg::ask(parent, false, true);
   if (!options) return;
-  std::vector<const Shape*> shapes;
-  std::vector<std::function<PackedDib()>> pictures;
-  bool units = false;
-  for (CScopeView* view : image_views()) {  // some may have closed under the dialog
-    units = calibrated(view);
-    pictures.push_back(picture_of(view, *options));
-    const CLayerSet* const set = find_layer_set(view);
-    for (const auto& layer : set ? std::span(set->layers()) : std::span<const std::unique_ptr<CLayer>>()) {
-      for (const auto& shape : layer->shapes) shapes.push_back(shape.get());
-    }
-  }
-  Sheet sheet = make_sheet(shapes, units);
-  sheet.pictures = std::move(pictures);
-  open_sheet(parent, sheet);
+  const std::vector<CScopeView*> left = measured_views();  // some may have closed under the dialog
+  if (left.empty()) return;
+  const QString name = left.size() == 1 ? workbook_name(*left[0]) : lintavo_string("ids_sheet_pictures");
+  open_sheet(parent, name, sheet_of(left, *options));
 }
 
 }  // namespace measure

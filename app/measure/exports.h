@@ -4,13 +4,16 @@
 #include <span>
 #include <vector>
 
+#include "app/base/sheet_writer.h"
+#include "app/imagewin/export_image.h"
 #include "app/measure/layers.h"
 
 class CScopeView;
 
 namespace measure {
 
-// The visible columns of all shapes, titles first; empty without shapes. Texts are cut to 31 characters.
+// Tables have what is measured on visible layers: no scale bars, no texts.
+// The visible columns, titles first; empty without measurements. Texts are cut to 31 characters.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
 // "Length(um)": with the unit that a column's values are in.
@@ -20,6 +23,9 @@ QString report_html(const CLayerSet&);
 void export_layers_html(QWidget* parent);  // report of the active set, opened in the browser
 
 void export_view_to_excel(CScopeView&);     // the current layer's shapes and the picture
-void export_all_to_excel(QWidget* parent);  // those of all open image windows
+void export_all_to_excel(QWidget* parent);  // those of measured_views()
+std::vector<CScopeView*> measured_views();  // the image windows in which drawings are seen
+// Of at least one of them. With several, each row ends with the title of its picture.
+Sheet sheet_of(const std::vector<CScopeView*>&, const ExportOptions&);
 
 }  // namespace measure

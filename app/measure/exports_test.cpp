@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <QDesktopServices>
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QUrl>
 
 #include "app/base/units.h"
@@ -24,7 +26,10 @@ class Opened : public QObject {
   Opened() { QDesktopServices::setUrlHandler("file", this, "open"); }
   ~Opened() override {
     QDesktopServices::unsetUrlHandler("file");
-    for (const QString& path : paths) QFile::remove(path);
+    for (const QString& path : paths) {
+      QFile::remove(path);
+      if (path.endsWith(".xlsx")) QDir().rmdir(QFileInfo(path).path());
+    }
   }
   QStringList paths;
  public slots:
@@ -60,8 +65,10 @@ TEST(Exports, open_in_the_users_programs) {
   EXPECT_TRUE(opened.paths[0].endsWith(".html"));
   for (const QString& path : opened.paths) {
     EXPECT_GT(QFile(path).size(), 500);
-    EXPECT_EQ(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther), QFile::Permissions());
+    const QString guarded = path.endsWith(".xlsx") ? QFileInfo(path).path() : path;
+    EXPECT_EQ(QFile::permissions(guarded) & (QFile::ReadGroup | QFile::ReadOther), QFile::Permissions());
   }
+  EXPECT_EQ(QFileInfo(opened.paths[1]).completeBaseName(), view->title());
   EXPECT_TRUE(answers.asked.isEmpty());
   units().choose(3);
   open(1000);  // lengths and pixels don't go into one table
@@ -70,6 +77,49 @@ TEST(Exports, open_in_the_users_programs) {
   EXPECT_EQ(opened.paths.size(), 3);
   units().choose(0);
   save_export_options({});
+}
+
+TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
+  load_unit_file({});
+  layer_module_init();
+  for (MeasureColumn& column : g_measure_columns)
+    column.visible = column.type == kColumnDiameter || column.type == kColumnLength;
+  FakeShell shell(measure_module().parts);
+  const auto open = [&](const char* name) -> CLayerSet& {
+    CScopeView* const view = shell.open_image({.image = PackedDib::create(60, 40, 24), .name = name});
+    return view->part<LayersPart>()->set();
+  };
+  const auto add = [](CLayerSet& set, ShapeKind kind, PointD to) {
+    const Tool& tool = *std::ranges::find(tools(), kind, &Tool::kind);
+    auto shape = make_shape(tool.type, tool.sub_kind);
+    shape->StartAt({10, 10});
+    shape->AddCreatePoint(to);
+    set.AddShape(std::move(shape));
+  };
+  CLayerSet& first = open("0007");
+  open("nothing drawn");
+  CLayerSet& second = open("b");
+  first.EnsureLayer();
+  add(first, kKindEllipse, {30, 20});
+  first.AddShape(make_scalebar({20, 20}, 0, 50));
+  second.EnsureLayer();
+  add(second, kKindText, {30, 20});
+  add(second, kKindLine, {50, 10});
+  second.AddLayer("notes");
+  add(second, kKindLine, {20, 10});
+  second.SetCurrentLayer(0);
+  second.SetLayerVisible(1, false);
+
+  const Sheet sheet = sheet_of(measured_views(), {});
+  EXPECT_EQ(sheet.titles, QStringList({"Diameter", "Diameter 2", "Length", "Picture"}));
+  ASSERT_EQ(sheet.rows.size(), 2u);
+  EXPECT_EQ(sheet.rows[0].first(2), QStringList({"20.00", "10.00"}));
+  EXPECT_EQ(sheet.rows[0][3], "0007");
+  EXPECT_EQ(sheet.rows[1], QStringList({"", "", "40.00", "b"}));
+  EXPECT_EQ(sheet.text_columns, std::vector{3});
+  EXPECT_EQ(sheet.pictures.size(), 2u);
+  EXPECT_EQ(row_texts(first).size(), 2u);
+  layer_module_init();
 }
 
 #include "exports_test.moc"

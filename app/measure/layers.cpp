@@ -139,7 +139,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   painter.translate(map.origin);
   const QRectF exposed = painter.hasClipping() ? painter.clipBoundingRect().adjusted(-1, -1, 1, 1) : QRectF();
   for (const auto& layer : layers_) {
-    if (screen && !layer->visible) continue;  // what is printed or exported shows all layers
+    if (!layer->visible) continue;
     for (const auto& shape : layer->shapes) {
       if (!screen) {
         const Shape::Layout look = shape->LayOut(map.zoom, font);

@@ -253,6 +253,18 @@ TEST_F(Layers, relations) {
   }
 }
 
+TEST_F(Layers, what_is_hidden_is_not_sent) {
+  FakeWindow window;
+  window.set.AddLayer("notes");
+  window.draw(3, 3, {{10, 10}, {50, 50}});
+  window.set.AddLayer("clean");
+  window.set.SetLayerVisible(0, false);
+  for (const ViewMap::Use use : {ViewMap::Use::Export, ViewMap::Use::Print})
+    EXPECT_EQ(window.paint(use), FakeWindow().paint(use));
+  EXPECT_TRUE(row_texts(window.set).empty());
+  EXPECT_FALSE(report_html(window.set).contains("notes"));
+}
+
 TEST_F(Layers, report) {
   for (size_t i = 3; i < g_measure_columns.size(); ++i) g_measure_columns[i].visible = false;
   FakeWindow window;

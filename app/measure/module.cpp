@@ -42,9 +42,8 @@ State can_paste(const Context& c) {
 State has_shapes(const Context& c) {
   return when(current_layer(c) == State::Enabled && !layers(c).current()->shapes.empty());
 }
-State any_picture(const Context&) {
-  const auto views = shell().views();
-  return when(std::any_of(views.begin(), views.end(), [](CScopeView* v) { return v->kind() & (Image | Ser); }));
+State any_shapes(const Context&) {
+  return when(!measure::measured_views().empty());
 }
 
 State tool_state(const Context& c) {
@@ -93,7 +92,7 @@ std::vector<Command> make_commands() {
      .run = add_scale_bar},
       {.id = Cmd::ExportToExcel, .where = kPictures, .text = "ids_menu_export_to_excel", .keys = "F3", .icon = "excel",
      .state = has_shapes, .run = [](const Context& c) { measure::export_view_to_excel(*c.view); }},
-      {.id = Cmd::ExportAllToExcel, .text = "ids_menu_export_all_to_excel", .keys = "F4", .state = any_picture,
+      {.id = Cmd::ExportAllToExcel, .text = "ids_menu_export_all_to_excel", .keys = "F4", .state = any_shapes,
      .run = [](const Context&) { measure::export_all_to_excel(shell().window()); }},
   };
   // clang-format on

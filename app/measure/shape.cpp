@@ -349,6 +349,29 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
   return shape->ReadTail(in, bounds, version) && in.ok() ? std::move(shape) : nullptr;
 }
 
+void write_exact_points(platform::ByteWriter& out, std::span<const Shape* const> shapes) {
+  const auto on_pixels = [](const Shape* shape) {
+    return std::ranges::all_of(shape->points, [](PointD p) { return p == on_pixel(p); });
+  };
+  if (std::ranges::all_of(shapes, on_pixels)) return;
+  for (const Shape* shape : shapes) {
+    for (const PointD& p : shape->points) {
+      out.f64(p.x);
+      out.f64(p.y);
+    }
+  }
+}
+
+void read_exact_points(platform::ByteReader& in, std::span<Shape* const> shapes) {
+  for (Shape* shape : shapes) {
+    for (PointD& p : shape->points) {
+      const double x = in.f64(), y = in.f64();
+      if (!in.ok()) return;
+      if (std::abs(x - p.x) <= 0.5 && std::abs(y - p.y) <= 0.5) p = {x, y};
+    }
+  }
+}
+
 Shape* find_shape(uint64_t serial) {
   for (CLayerSet* set : layer_sets()) {
     for (const auto& layer : set->layers()) {

@@ -81,5 +81,5 @@ std::vector<int> CCountResultDlg::selected_objects() const {
 void CCountResultDlg::count_results_to_excel() {
   Sheet sheet = table_->sheet();
   sheet.pictures = {[picture = view_.image()] { return picture; }};
-  open_sheet(this, sheet);
+  open_sheet(this, view_.title(), sheet);
 }

@@ -166,6 +166,28 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   units().choose(0);
 }
 
+TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
+  CScopeView& view = *shell.open_image({.image = plain(100, 64, 0), .calibration = 5e6});
+  const auto resize = [&](const char* width, const char* height) {
+    run(view, Cmd::Scale, [=](ui::Dialog& dialog) {
+      if (height) click(dialog, "constrain");
+      type(dialog, "width", width);
+      if (height) type(dialog, "height", height);
+      click(dialog, "ok");
+    });
+  };
+  resize("33", nullptr);  // by 21 pixels: the nearest to its proportion
+  EXPECT_NEAR(view.calibration(), 5e6 * 0.33, 1);
+  resize("20", "21");
+  EXPECT_EQ(view.calibration(), 0);
+  undo(view);
+  EXPECT_NEAR(view.calibration(), 5e6 * 0.33, 1);
+  undo(view);
+  EXPECT_NEAR(view.calibration(), 5e6, 1);
+  view.undo_to(2);
+  EXPECT_EQ(view.calibration(), 0);
+}
+
 TEST_F(ImageCommands, crop_in_a_live_window_captures) {
   CScopeView& view = shell.new_frame(Live)->view();
   add_witness(view);
