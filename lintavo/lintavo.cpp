@@ -24,8 +24,8 @@ struct Table {
 };
 
 Table& table() {
-  static Table t;
-  return t;
+  static Table* const t = new Table;  // threads may still have something to say while the process ends
+  return *t;
 }
 
 // The errors of the system that users meet with files.

@@ -37,6 +37,8 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   PackedDib halves = make_indexed(100, 1, 8, [](int x, int) { return x % 2 ? 25 : 230; });
   halves.set_level_scale({0, 1023});
   weak.image = halves;
+  strong.image = make_indexed(100, 1, 8, [](int, int) { return 225; });
+  strong.image.set_level_scale({0, 4095});
   weak.adjustment.tone = composite_best_fit(halves, std::vector{weak, strong});
   const PackedDib fitted = composite_render(100, 1, std::vector{weak, strong}, {});
   EXPECT_LT(colour_of(fitted, 1, 0).r, 30);

@@ -145,8 +145,9 @@ TEST_F(Tools, WorkOnLevelsNotOnIndexes) {
     if (command.id == Cmd::Filter || state(grey, command.id) == State::Disabled) continue;
     for (CScopeView* const view : {&grey, &same}) {
       const Cmd id = command.id;
-      QTimer::singleShot(0, view, [] {
-        if (QWidget* const dialog = QApplication::activeModalWidget()) click(*dialog, "ok");
+      QTimer::singleShot(0, view, [] {  // some only show their progress
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        if (auto* const ok = dialog ? dialog->findChild<QAbstractButton*>("ok") : nullptr) ok->click();
       });
       run(*view, id);
     }
