@@ -11,8 +11,7 @@ netcam/n2f
 netcam/core
 netcam/sim
 imaging/livestack
-app/capture/aids
-dovrin"
+app/capture/aids"
 
 install_packages
 find "$ROOT" \( -name 'build*' -o -name .git \) -type d -prune -o -regex '.*\.\(c\|cc\|cpp\|h\|inl\)' -print0 |
