@@ -17,9 +17,7 @@
 #define PLATFORM_WATCH(...)
 #endif
 #define GUARDED_BY(mutex) PLATFORM_WATCH(guarded_by(mutex))
-#define PT_GUARDED_BY(mutex) PLATFORM_WATCH(pt_guarded_by(mutex))  // what the pointer points to
 #define REQUIRES(...) PLATFORM_WATCH(requires_capability(__VA_ARGS__))
-#define EXCLUDES(...) PLATFORM_WATCH(locks_excluded(__VA_ARGS__))  // it takes the lock itself
 
 namespace platform {
 
@@ -28,7 +26,6 @@ template <class Standard>
 struct PLATFORM_WATCH(capability("mutex")) WatchedMutex : Standard {
   void lock() PLATFORM_WATCH(acquire_capability()) { Standard::lock(); }
   void unlock() PLATFORM_WATCH(release_capability()) { Standard::unlock(); }
-  bool try_lock() PLATFORM_WATCH(try_acquire_capability(true)) { return Standard::try_lock(); }
 };
 using Mutex = WatchedMutex<std::mutex>;
 using RecursiveMutex = WatchedMutex<std::recursive_mutex>;
