@@ -12,8 +12,8 @@ constexpr MenuRow popup(uint8_t depth, TextKey text, Modes modes = kBothModes, b
 constexpr MenuRow row(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, false};
 }
-constexpr MenuRow row_of_images(uint8_t depth, Cmd id) {
-  return {depth, id, nullptr, kBothModes, false, 1, "ids_tip_two_images"};
+constexpr MenuRow row_with(uint8_t depth, Cmd id, const char* missing, bool separator = false) {
+  return {depth, id, nullptr, kBothModes, separator, 1, missing};
 }
 constexpr MenuRow line(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, true};
@@ -114,14 +114,14 @@ constexpr MenuRow kMenus[] = {
     row(1, Cmd::FlipHorizontal),
     row(1, Cmd::FlipVertical),
     line(1, Cmd::Scale),
-    row(1, Cmd::Crop),
+    row_with(1, Cmd::Crop, "ids_tip_selection"),
     row(1, Cmd::Resolution, kMicroscope),
 
     popup(0, "ids_popup_process"),
     popup(1, "ids_popup_combine"),
-    row_of_images(2, Cmd::Stitch),
-    row_of_images(2, Cmd::Edf),
-    row_of_images(2, Cmd::Hdr),
+    row_with(2, Cmd::Stitch, "ids_tip_two_images"),
+    row_with(2, Cmd::Edf, "ids_tip_two_images"),
+    row_with(2, Cmd::Hdr, "ids_tip_two_images"),
     row(2, Cmd::ImageStacking),
     row(2, Cmd::ColorComposite, kMicroscope),
     line(1, Cmd::Filter),
@@ -134,7 +134,7 @@ constexpr MenuRow kMenus[] = {
     row(1, Cmd::Deinterlace),
     line(1, Cmd::Range),
     row(1, Cmd::Binary),
-    {1, Cmd::PseudoColor, nullptr, kBothModes, false, 1, "ids_tip_grey_image"},
+    row_with(1, Cmd::PseudoColor, "ids_tip_grey_image"),
     popup(1, "ids_popup_segmentation_count", kBothModes, kLine),
     row(2, Cmd::CountWatershed),
     row(2, Cmd::CountOtsuDark),
@@ -142,8 +142,8 @@ constexpr MenuRow kMenus[] = {
     row(2, Cmd::CountRgbHistogram),
     row(2, Cmd::CountHsvHistogram),
     row(2, Cmd::CountColorCube),
-    line(2, Cmd::SplitObjects),
-    row(2, Cmd::CountResult),
+    row_with(2, Cmd::SplitObjects, "ids_tip_count", kLine),
+    row_with(2, Cmd::CountResult, "ids_tip_count"),
     line(1, Cmd::Histogram),
     row(1, Cmd::SurfacePlot),
     row(1, Cmd::Profile, kMicroscope),

@@ -11,7 +11,7 @@ constexpr struct {
 } kPanes[] = {
     {StatusPane::Source, kEverywhere, nullptr},
     {StatusPane::Cursor, Image | Ser, "00000, 00000"},
-    {StatusPane::Colour, Image | Ser, "000, 000, 000"},
+    {StatusPane::Colour, Image | Ser, "\u224800000, \u224800000, \u224800000"},
     {StatusPane::Rate, Live | Playback, "000.0 fps"},
     {StatusPane::Temperature, Live | Playback, "-00.0 \u00b0C"},
     {StatusPane::Position, Live | Playback, "00:00:00 / 00:00:00"},

@@ -8,6 +8,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QKeyEvent>
+#include <QMainWindow>
 #include <QPdfWriter>
 #include <QScrollBar>
 #include <QSpinBox>
@@ -25,6 +26,7 @@
 #include "platform/file.h"
 #include "platform/testing/wait.h"
 #include "ui/ask.h"
+#include "ui/dock_pane.h"
 #include "ui/testing_ui.h"
 
 using testing::ElementsAre;
@@ -98,7 +100,13 @@ TEST(Folders, are_read_when_they_come_into_view) {
   const Folder folder;
   for (const char* name : {"a10", "a9", ".hidden"}) fs::create_directory(folder.path / name);
   platform::write_file((folder.path / "picture.jpg").string(), {});
-  FolderPane pane;
+  QMainWindow window;
+  ui::DockPane front(0, "a", &window), dock(1, "b", &window);
+  auto& pane = *new FolderPane;
+  dock.setWidget(&pane);
+  for (ui::DockPane* const each : {&front, &dock}) window.addDockWidget(Qt::LeftDockWidgetArea, each);
+  window.tabifyDockWidget(&dock, &front);
+  window.show();
   const auto rows = [&] {
     QStringList found;
     const QTreeWidgetItem* const row = pane.currentItem();
@@ -106,14 +114,18 @@ TEST(Folders, are_read_when_they_come_into_view) {
     return found.join(' ').toStdString();
   };
   pane.show_folder(folder.made.path());
-  pane.show();
+  dock.raise();
   EXPECT_TRUE(eventually([&] { return rows() == "a9 a10"; })) << rows();
   EXPECT_EQ(pane.currentItem()->text(0), QDir(folder.made.path()).dirName());
   fs::remove(folder.path / "a9");
   fs::create_directory(folder.path / "a11");
-  pane.hide();
-  pane.show();
+  front.raise();
+  dock.raise();
   EXPECT_TRUE(eventually([&] { return rows() == "a10 a11"; })) << rows();
+  fs::create_directory(folder.path / "a12");
+  pane.show_folder(folder.made.filePath("a11"));
+  pane.setCurrentItem(pane.currentItem()->parent());
+  EXPECT_TRUE(eventually([&] { return rows() == "a10 a11 a12"; })) << rows();
 }
 
 TEST(Thumbs, are_kept_until_the_file_changes) {

@@ -1,10 +1,12 @@
 #include "app/imagewin/browser/folder_pane.h"
 
 #include <QDir>
+#include <QEvent>
 #include <QSet>
 #include <QTreeWidgetItemIterator>
 
 #include "app/imagewin/browser/folder_watch.h"
+#include "ui/dock_pane.h"
 #include "ui/icons.h"
 #include "ui/row_list.h"
 
@@ -41,7 +43,7 @@ FolderPane::FolderPane(QWidget* parent) : QTreeWidget(parent), wanted_(QDir::hom
   ui::keep_keys(this);
   const auto choose = [this](QTreeWidgetItem* row) {
     wanted_ = path_of(row);
-    row->isExpanded() ? read(row) : expandItem(row);
+    open(row);
     emit chosen(wanted_);
   };
   connect(this, &QTreeWidget::itemClicked, this, choose);
@@ -49,7 +51,15 @@ FolderPane::FolderPane(QWidget* parent) : QTreeWidget(parent), wanted_(QDir::hom
   connect(this, &QTreeWidget::itemExpanded, this, &FolderPane::read);
 }
 
-void FolderPane::showEvent(QShowEvent* event) {
+// Behind another tab it isn't hidden: only its dock knows.
+bool FolderPane::event(QEvent* event) {
+  auto* const dock = event->type() == QEvent::ParentChange ? qobject_cast<ui::DockPane*>(parent()) : nullptr;
+  if (dock) connect(dock, &ui::DockPane::seen_changed, this, &FolderPane::look);
+  return QTreeWidget::event(event);
+}
+
+void FolderPane::look(bool seen) {
+  if (!seen) return;
   if (topLevelItemCount() == 0) {
     addTopLevelItem(new Row("/"));
     show_folder(wanted_);
@@ -58,14 +68,13 @@ void FolderPane::showEvent(QShowEvent* event) {
       if ((*row)->isExpanded()) read(*row);
     }
   }
-  QTreeWidget::showEvent(event);
 }
 
 void FolderPane::show_folder(const QString& path) {
   wanted_ = path;
   if (topLevelItemCount() == 0) return;  // never seen yet
   QTreeWidgetItem* const row = row_of(path, true);
-  for (QTreeWidgetItem* above = row; above; above = above->parent()) expandItem(above);
+  for (QTreeWidgetItem* above = row; above; above = above->parent()) open(above);
   setCurrentItem(row);
   scrollToItem(row);
 }
@@ -82,6 +91,10 @@ QTreeWidgetItem* FolderPane::row_of(const QString& path, bool make) {
     row = next;
   }
   return row;
+}
+
+void FolderPane::open(QTreeWidgetItem* row) {
+  row->isExpanded() ? read(row) : expandItem(row);
 }
 
 void FolderPane::read(const QTreeWidgetItem* row) {

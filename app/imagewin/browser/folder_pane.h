@@ -15,10 +15,12 @@ class FolderPane : public QTreeWidget, private ui::MessageTarget {
   void chosen(const QString& path);  // clicked, or Enter
 
  protected:
-  void showEvent(QShowEvent*) override;
+  bool event(QEvent*) override;
 
  private:
   QTreeWidgetItem* row_of(const QString& path, bool make);  // make: with those above it, whether they were read or not
+  void look(bool seen);
+  void open(QTreeWidgetItem*);  // and reads it, even if it is open
   void read(const QTreeWidgetItem*);
   void fill(const QString& path, const QStringList& names);
   QString wanted_;
