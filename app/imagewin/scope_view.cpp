@@ -126,11 +126,13 @@ void CScopeView::DropPreviewImage() {
 
 CaptureInfo CScopeView::info() const {
   CaptureInfo info = d->info;
-  if (const double scale = d->placing.scale; scale != 1) {
-    info.pixel_x = static_cast<float>(info.pixel_x / scale);
-    info.pixel_y = static_cast<float>(info.pixel_y / scale);
-    info.binning = 0;
-  }
+  const QTransform back = d->placing.moved.inverted();
+  const auto size = [&](double x, double y) {
+    return static_cast<float>(std::hypot(x * d->info.pixel_x, y * d->info.pixel_y));
+  };
+  info.pixel_x = size(back.m11(), back.m12());
+  info.pixel_y = size(back.m21(), back.m22());
+  if (d->placing.scale != 1 || d->placing.stretched) info.binning = 0;
   return info;
 }
 bool CScopeView::image_modified() const {

@@ -119,5 +119,6 @@ void FolderPane::fill(const QString& path, const QStringList& names) {
   // What joins above the marked folder for the first time moves it. Later the tree stays where the user has it.
   const bool first = row->childIndicatorPolicy() == QTreeWidgetItem::ShowIndicator;
   row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
-  if (first && currentItem() && lies_in(path_of(currentItem()), row)) scrollToItem(currentItem(), PositionAtCenter);
+  QTreeWidgetItem* const marked = currentItem();
+  if (first && marked && marked != row && lies_in(path_of(marked), row)) scrollToItem(marked, PositionAtCenter);
 }

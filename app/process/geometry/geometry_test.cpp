@@ -167,7 +167,8 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
 }
 
 TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
-  CScopeView& view = *shell.open_image({.image = plain(100, 64, 0), .calibration = 5e6});
+  CScopeView& view =
+      *shell.open_image({.image = plain(100, 64, 0), .info = {.pixel_x = 2, .pixel_y = 2}, .calibration = 5e6});
   const auto resize = [&](const char* width, const char* height) {
     run(view, Cmd::Scale, [=](ui::Dialog& dialog) {
       if (height) click(dialog, "constrain");
@@ -180,6 +181,8 @@ TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
   EXPECT_NEAR(view.calibration(), 5e6 * 0.33, 1);
   resize("20", "21");
   EXPECT_EQ(view.calibration(), 0);
+  EXPECT_FLOAT_EQ(view.info().pixel_x, 2 * 100.f / 20);
+  EXPECT_FLOAT_EQ(view.info().pixel_y, 2 * 64.f / 21);
   undo(view);
   EXPECT_NEAR(view.calibration(), 5e6 * 0.33, 1);
   undo(view);
