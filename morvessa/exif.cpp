@@ -80,7 +80,6 @@ void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& part
 
 ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at) {
   TagDirectory exif = kept.exif, gps = kept.gps;
-  exif.values_of(kept.shaped.exif);
   if (!kept.maker_note.empty()) exif.undefined_at(kMakerNote, kept.maker_note.size(), kept.maker_note_at);
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
@@ -144,7 +143,6 @@ static Bytes block_of(const ImageFile& file, const KeptData& kept) {
     main.shorts(296, {3});
   }
   main.values_of(kept.main);
-  main.values_of(kept.shaped.main);
   describe(main, file.info, parts);
   if (main.empty()) return {};
   const auto at = static_cast<uint32_t>(out.size());
@@ -155,10 +153,11 @@ static Bytes block_of(const ImageFile& file, const KeptData& kept) {
 
 Bytes exif_block(const ImageFile& file, size_t most) {
   KeptData kept = kept_of(file);
+  if (most < SIZE_MAX) kept.main.erase(kCaptions);
   for (size_t widest = most;; widest /= 2) {
     if (kept.maker_note.size() > widest) kept.maker_note.clear();
-    for (TagDirectory* tags : {&kept.main, &kept.shaped.main, &kept.exif, &kept.shaped.exif, &kept.gps})
-      tags->leave_out_above(widest);
+    for (TagDirectory* tags : {&kept.main, &kept.exif, &kept.gps})
+      tags->erase_if([widest](uint16_t, size_t size) { return size > widest; });
     Bytes block = block_of(file, kept);
     if (block.size() <= most || widest == 0) return block;
   }

@@ -6,7 +6,8 @@
 namespace morvessa {
 
 constexpr uint16_t kExifTag = 34665, kGpsTag = 34853;  // where the directories for exposure and position stand
-constexpr uint16_t kDescription = 270, kXmp = 700, kResources = 34377, kProfileTag = 34675, kMakerNote = 37500;
+constexpr uint16_t kDescription = 270, kXmp = 700, kCaptions = 33723, kResources = 34377, kProfileTag = 34675,
+                   kMakerNote = 37500;
 constexpr uint16_t kInfoTag = 65100, kLayersTag = 65101;  // the suite's own, in TIFF files
 
 // The directories for exposure and position, to stand at `at`; offsets 0 for one that has nothing to say. What was kept
@@ -20,8 +21,8 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
 void put_maker_note(const KeptData&, platform::ByteWriter& out);
 // The main directory's own share, and where those two stand.
 void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts&);
-// All of it with a header of its own, as JPEG and PNG carry it; empty when nothing is known. most: bytes; the largest
-// values of what was kept are left out until the rest fits.
+// All of it with a header of its own, as JPEG and PNG carry it; empty when nothing is known. most: bytes, for JPEG,
+// where captions have their own place; the largest values of what was kept are left out until the rest fits.
 Bytes exif_block(const ImageFile& file, size_t most = SIZE_MAX);
 
 CaptureInfo info_of(const KeptData&);  // the way back, from files of other programs

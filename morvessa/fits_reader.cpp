@@ -103,16 +103,12 @@ class Keys {
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
       const std::string_view name = platform::trim(cards_.substr(at, 8));
       if (name != "CONTINUE") {
-        last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.shaped.cards : &dropped;
+        last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.places : &dropped;
         all &= last != &dropped || stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
       }
       *last += cards_.substr(at, kFitsCard);
     }
     kept.worth_a_copy |= !find("CRVAL1").empty();
-    for (std::string* cards : {&kept.cards, &kept.shaped.cards}) {
-      std::ranges::replace_if(
-          *cards, [](char c) { return c < 32 || c > 126; }, '?');
-    }
     return all;
   }
 

@@ -28,7 +28,7 @@ class Header {
     for (const char c : value.substr(0, 68)) {
       if (plain.size() + (c == '\'') >= 68) break;
       if (c == '\'') plain += c;  // two stand for one
-      plain += c >= 32 && c <= 126 ? c : '?';
+      plain += c;
     }
     if (plain.empty()) return;
     plain.resize(std::max<size_t>(plain.size(), 8), ' ');
@@ -46,13 +46,13 @@ class Header {
   void comment(std::string_view text) {  // as many lines as it takes
     for (; !text.empty(); text.remove_prefix(std::min(text.size(), kFitsCard - 8))) {
       std::string line = "COMMENT " + std::string(text.substr(0, kFitsCard - 8));
-      std::ranges::replace_if(
-          line, [](char c) { return c < 32 || c > 126; }, '?');
       line.resize(kFitsCard, ' ');
       text_ += line;
     }
   }
   Bytes take() {
+    std::ranges::replace_if(
+        text_, [](char c) { return c < 32 || c > 126; }, '?');
     text_ += "END";
     text_.resize((text_.size() + kFitsBlock - 1) / kFitsBlock * kFitsBlock, ' ');
     return {text_.begin(), text_.end()};
@@ -233,7 +233,7 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
   if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
   header.text("BAYERPAT", pattern);
   header.cards(kept_of(file).cards);
-  header.cards(kept_of(file).shaped.cards);
+  header.cards(kept_of(file).places);
   put_info(header, file.info);
 }
 

@@ -176,14 +176,14 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
       "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:mp='http://ns.microsoft.com/photo/1.2/'>"
       "<dc:creator><r:Seq><r:li>Ann</r:li></r:Seq></dc:creator><mp:Regions>face</mp:Regions>"
       "</r:Description></r:RDF></x:xmpmeta>";
-  const std::string_view caption{"8BIM\x04\x04\0\0\0\0\0\3cap\0", 16}, path{"8BIM\x07\xD0\0\0\0\0\0\4path", 16};
+  const std::string_view caption{"8BIM\x04\x04\0\0\0\0\0\3cap\0", 16}, small{"8BIM\x04\x0C\0\0\0\0\0\4tiny", 16};
   const auto file_of = [&](Bytes exif) {
     Bytes bytes = with_marker(plain, 0xFE, "a comment", {});
     bytes = with_marker(bytes, 0xE2, {"ICC_PROFILE\0\1\1", 14}, test_profile());
     bytes = with_marker(bytes, 0xE1, {"http://ns.adobe.com/xap/1.0/\0", 29}, Bytes(xmp.begin(), xmp.end()));
     bytes = with_marker(bytes, 0xED, {"Photoshop 3.0\0", 14}, {});
     bytes.insert(bytes.begin() + 20, caption.begin(), caption.end());
-    bytes.insert(bytes.begin() + 20, path.begin(), path.end());
+    bytes.insert(bytes.begin() + 20, small.begin(), small.end());
     bytes[5] += 32;
     return with_marker(with_marker(bytes, 0xE7, "phone", {}), 0xE1, {"Exif\0\0", 6}, exif);
   };
@@ -198,7 +198,9 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
     const Bytes saved = encode_jpeg(file, {}, error);
     for (const std::string_view part : {"a comment", "Ann", "cap", "the note"})
       EXPECT_TRUE(contains(saved, part)) << part;
-    for (const std::string_view part : {"face", "path", "phone"}) EXPECT_EQ(contains(saved, part), same_shape) << part;
+    for (const std::string_view part : {"face", "phone"}) EXPECT_EQ(contains(saved, part), same_shape) << part;
+    EXPECT_FALSE(contains(saved, "tiny"));  // the picture as it was
+    EXPECT_TRUE(contains(encode_png(file, {}, error), "cap"));
     const ImageFile again = opened(saved);
     EXPECT_EQ(again.image.width(), file.image.width());
     EXPECT_EQ(again.kept->profile, test_profile());
@@ -282,6 +284,14 @@ TEST(ForeignFiles, TiffKeepsWhatIsTrueAndKnowsWhenThereIsMore) {
   }
   // What the user typed is no program's text, whatever it looks like.
   EXPECT_FALSE(opened(tiff_with([](TagDirectory&) {}, {.description = "pH=7\nT=20"})).kept->worth_a_copy);
+}
+
+// How the samples of the old file were packed is nothing that a new one may say.
+TEST(ForeignFiles, AGreyTiffThatBecomesColouredOpensAgain) {
+  std::string error;
+  ImageFile file = opened(encode_tiff({.image = test_image(40, 30, 8)}, {}, error));
+  file.image = test_image(40, 30, 8, true);
+  EXPECT_TRUE(same_pixels(opened(encode_tiff(file, {}, error)).image, file.image));
 }
 
 TEST(ForeignFiles, APictureMadeOfARawFrameIsNoRawFrame) {

@@ -28,6 +28,8 @@ constexpr std::string_view kInfoName{"ZQFI\0", 5}, kLayersName{"ZQFL\0", 5}, kEx
     kProfileName{"ICC_PROFILE\0", 12}, kXmpName{"http://ns.adobe.com/xap/1.0/\0", 29},
     kResourcesName{"Photoshop 3.0\0", 14}, kIndexName{"MPF\0", 4}, kSignatureName{"JP"}, kHeatName{"FLIR\0", 5};
 
+using Markers = std::vector<std::pair<int, Bytes>>;
+
 struct Errors : jpeg_error_mgr {
   jmp_buf back;
   bool ended = false;  // the library made up an end of the file
@@ -143,12 +145,30 @@ bool has_views(std::span<const uint8_t> index) {
   return false;
 }
 
+void add_marker(Markers& markers, int marker, std::string_view name, const Bytes& data) {
+  if (data.empty() || name.size() + data.size() > kLongestMarker) return;
+  Bytes whole(name.begin(), name.end());
+  whole.insert(whole.end(), data.begin(), data.end());
+  markers.emplace_back(marker, std::move(whole));
+}
+
+void add_captions(const KeptData& kept, Markers& markers) {
+  const TagValue captions = kept.main.find(kCaptions);
+  platform::ByteWriter block(true);
+  block.text8({"8BIM\4\4\0\0", 8});
+  block.u32(static_cast<uint32_t>(captions.bytes.size()));
+  block.bytes(captions.bytes);
+  block.zeros(block.size() & 1);
+  if (captions.type) add_marker(markers, kResourcesMarker, kResourcesName, block.take());
+}
+
 // What stands beside the picture; the orientation of its rows.
 int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
   KeptData kept;
   std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
+  Bytes resources;                                  // of Adobe's programs
   int orientation = 1;
-  bool own = false, alone = true;
+  bool alone = true;
   for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
     const std::span<const uint8_t> data{marker->data, marker->data_length};
     const auto behind = [&](std::string_view name) { return data.subspan(name.size()); };
@@ -156,7 +176,6 @@ int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
     const int id = marker->marker;
     if (id == JPEG_APP0 || id == kAdobeMarker || begins(kSignatureName)) continue;  // of these very pixels
     if (id == kInfoMarker && begins(kInfoName)) {
-      own = true;
       unpack_info(behind(kInfoName), file);
     } else if (id == kInfoMarker && begins(kLayersName)) {
       file.layers.assign(data.begin() + kLayersName.size(), data.end());
@@ -165,33 +184,26 @@ int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
     } else if (begins(kXmpName)) {
       kept.xmp.assign(data.begin() + kXmpName.size(), data.end());
     } else if (begins(kResourcesName)) {
-      kept.resources.insert(kept.resources.end(), data.begin() + kResourcesName.size(), data.end());
+      resources.insert(resources.end(), data.begin() + kResourcesName.size(), data.end());
     } else if (id == kProfileMarker && begins(kProfileName) && data.size() > kProfileName.size() + 2) {
       profile[data[kProfileName.size()]] = data.subspan(kProfileName.size() + 2);
     } else if (begins(kIndexName)) {
       alone = false;
       file.holds_more |= has_views(behind(kIndexName));
     } else {
-      auto& markers = id == JPEG_COM ? kept.markers : kept.shaped.markers;
-      markers.emplace_back(id, Bytes(data.begin(), data.end()));
+      kept.markers.emplace_back(id, Bytes(data.begin(), data.end()));
       kept.worth_a_copy |= begins(kHeatName);
     }
   }
   for (const auto& [number, part] : profile) kept.profile.insert(kept.profile.end(), part.begin(), part.end());
-  put_kept(std::move(kept), own, alone && orientation == 1, file);
-  file.holds_more |= exif_block(file).size() > kLongestExif;
+  file.holds_more |= !keep_captions(resources, kept);
+  put_kept(std::move(kept), alone && orientation == 1, file);
+  file.holds_more |= exif_block(file, 2 * kLongestExif).size() > kLongestExif;
   return orientation;
 }
 
-void add_marker(std::vector<std::pair<int, Bytes>>& markers, int marker, std::string_view name, const Bytes& data) {
-  if (data.empty() || name.size() + data.size() > kLongestMarker) return;
-  Bytes whole(name.begin(), name.end());
-  whole.insert(whole.end(), data.begin(), data.end());
-  markers.emplace_back(marker, std::move(whole));
-}
-
-std::vector<std::pair<int, Bytes>> markers_of(const ImageFile& file, bool grey) {
-  std::vector<std::pair<int, Bytes>> markers;
+Markers markers_of(const ImageFile& file, bool grey) {
+  Markers markers;
   const KeptData& kept = kept_of(file);
   add_marker(markers, kExifMarker, kExifName, exif_block(file, kLongestExif));
   add_marker(markers, kInfoMarker, kInfoName, pack_info(file));
@@ -204,13 +216,10 @@ std::vector<std::pair<int, Bytes>> markers_of(const ImageFile& file, bool grey) 
     part.insert(part.end(), from, std::min(from + kPart, kept.profile.end()));
     add_marker(markers, kProfileMarker, kProfileName, part);
   }
-  // What has no room is brought down to its texts.
-  const bool room = std::max(kept.xmp.size(), kept.resources.size()) < kLongestMarker - 100;
-  const std::shared_ptr<const KeptData> texts = room ? file.kept : reshaped(file.kept);
-  if (texts) add_marker(markers, kExifMarker, kXmpName, texts->xmp);
-  if (texts) add_marker(markers, kResourcesMarker, kResourcesName, texts->resources);
+  const bool room = kXmpName.size() + kept.xmp.size() <= kLongestMarker;  // else its texts will do
+  add_marker(markers, kExifMarker, kXmpName, room ? kept.xmp : reshaped(file.kept)->xmp);
+  add_captions(kept, markers);
   markers.insert(markers.end(), kept.markers.begin(), kept.markers.end());
-  markers.insert(markers.end(), kept.shaped.markers.begin(), kept.shaped.markers.end());
   return markers;
 }
 

@@ -10,26 +10,24 @@ namespace morvessa {
 namespace {
 
 using Tags = std::pair<uint16_t, uint16_t>;  // the first and the last of a range
-// Who, when, where, with what; texts.
-constexpr Tags kTrue[] = {{269, 272},     {285, 285},     {305, 306},     {315, 319},     {18246, 18249},
-                          {33432, 33434}, {33437, 33437}, {33723, 33723}, {34850, 34852}, {34855, 34869},
-                          {36864, 36882}, {37377, 37395}, {37397, 37499}, {37501, 37522}, {37888, 37893},
-                          {40091, 40095}, {40960, 40961}, {41483, 41485}, {41493, 41996}, {42016, 42080},
-                          {42240, 42240}, {50341, 50341}};
+// Who, when, where, with what; texts. In the directory for exposure all but sizes and places.
+constexpr Tags kTrue[] = {{269, 272},     {285, 285},     {305, 306},     {315, 316},
+                          {18246, 18249}, {33432, 33432}, {33723, 33723}, {40091, 40095}};
+constexpr Tags kTrueExif[] = {{33434, 37120}, {37123, 37395}, {37397, 40961}, {41483, 41485}, {41493, 42240}};
 // Electron microscopes and ImageJ: pixel sizes, regions.
 constexpr Tags kShaped[] = {{34118, 34118}, {34680, 34682}, {50838, 50839}};
-// The picture itself, raw frames, room for later; places of what is read by itself.
-constexpr Tags kRenewed[] = {{254, 329},     {331, 532},     {700, 700},     {33421, 33422}, {34377, 34377},
-                             {34665, 34665}, {34675, 34675}, {34853, 34853}, {37121, 37122}, {40962, 40965},
-                             {50706, 50837}, {59932, 59933}, {65100, 65101}};
+// The picture itself, raw frames, room for later; what is read by itself.
+constexpr Tags kRenewed[] = {{254, 329},     {331, 532},     {700, 700},     {34377, 34377},
+                             {34665, 34665}, {34675, 34675}, {34853, 34853}, {37121, 37122},
+                             {40965, 40965}, {50706, 50837}, {59932, 59933}, {65100, 65101}};
 bool among(std::span<const Tags> list, uint16_t tag) {
   return std::ranges::any_of(list, [tag](const Tags& t) { return tag >= t.first && tag <= t.second; });
 }
 
 // Descriptions by programs for programs tell of sizes and scales: XML, JSON, lines of names and values.
-bool for_programs(std::string_view text, bool own) {
+bool for_programs(std::string_view text) {
   return text.starts_with('<') || text.starts_with('{') ||
-         (!own && text.find('=') != text.npos && text.find_first_of("\r\n") != text.npos);
+         (text.find('=') != text.npos && text.find_first_of("\r\n") != text.npos);
 }
 
 // Vocabularies of XMP that name no size, place or history of the picture, and their frame.
@@ -60,17 +58,6 @@ Bytes texts_of_xmp(const Bytes& xmp) {
   return in.hasError() ? Bytes() : Bytes(texts.begin(), texts.end());
 }
 
-// Of Adobe's numbered blocks the one of captions and names, 1028: sign, number, name, length, content.
-Bytes texts_of_resources(const Bytes& all) {
-  const auto first = std::ranges::search(all, std::string_view("8BIM\4\4")).begin();
-  platform::ByteReader in({first, all.end()}, true);
-  in.skip(6);
-  in.skip(in.u8() | 1);
-  const size_t size = in.u32();
-  in.skip(size + size % 2);
-  return in.ok() ? Bytes(first, first + static_cast<ptrdiff_t>(in.position())) : Bytes();
-}
-
 }  // namespace
 
 const KeptData& kept_of(const ImageFile& file) {
@@ -81,10 +68,13 @@ const KeptData& kept_of(const ImageFile& file) {
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& kept) {
   if (!kept) return nullptr;
   auto rest = std::make_shared<KeptData>(*kept);
-  rest->shaped = {};
-  rest->worth_a_copy = false;
+  rest->main.erase_if([](uint16_t tag, size_t) { return !among(kTrue, tag); });
+  rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
+  if (for_programs(text_in(rest->main, kDescription))) rest->main.erase(kDescription);
   rest->xmp = texts_of_xmp(kept->xmp);
-  rest->resources = texts_of_resources(kept->resources);
+  std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
+  rest->places.clear();
+  rest->worth_a_copy = false;
   return rest;
 }
 
@@ -94,54 +84,56 @@ TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
   platform::ByteReader header(file, big);
   header.skip(2);
   if (header.u16() != 42) return {.whole = false};  // of files above 4 GB, too
-  kept.main = kept.exif = kept.gps = kept.shaped.main = kept.shaped.exif = TagDirectory(big);
+  kept.main = kept.exif = kept.gps = TagDirectory(big);
   const auto read = [&](uint32_t at) {
     const std::vector<TagValue> all = read_tags(file, at, big, found.whole);
     for (const TagValue& v : all) found.size += 12 + v.bytes.size();
     return all;
   };
-  const auto sort = [&](const std::vector<TagValue>& all, TagDirectory& stays, TagDirectory& shaped) {
-    const bool main = &stays == &kept.main;
-    for (const TagValue& v : all) {
-      if (v.tag == kMakerNote && v.bytes.size() > 4 && v.at >= 8 && v.at <= 65535) {  // no file grows by much for it
-        kept.maker_note.assign(v.bytes.begin(), v.bytes.end());
-        kept.maker_note_at = v.at;
-      } else if (among(kTrue, v.tag)) {
-        stays.value(v);
-      } else if (main ? among(kShaped, v.tag) : v.tag != kMakerNote && !among(kRenewed, v.tag)) {
-        shaped.value(v);
-        kept.worth_a_copy |= main;
+  found.main = read(header.u32());
+  for (const TagValue& v : found.main) {
+    if (v.tag == 274 && v.number(big) - 1 < 8) found.orientation = static_cast<int>(v.number(big));
+    if (v.tag == kXmp) kept.xmp.assign(v.bytes.begin(), v.bytes.end());
+    if (v.tag == kProfileTag) kept.profile.assign(v.bytes.begin(), v.bytes.end());
+    if (v.tag == kResources) found.whole &= keep_captions(v.bytes, kept);
+    if (among(kTrue, v.tag) || among(kShaped, v.tag)) kept.main.value(v);
+    found.whole &= among(kTrue, v.tag) || among(kShaped, v.tag) || among(kRenewed, v.tag);
+    kept.worth_a_copy |= among(kShaped, v.tag);
+    if (v.tag == kGpsTag) {
+      for (const TagValue& place : read(v.number(big))) kept.gps.value(place);
+    }
+    for (const TagValue& taken : v.tag == kExifTag ? read(v.number(big)) : std::vector<TagValue>()) {
+      if (taken.tag != kMakerNote || taken.bytes.size() <= 4) {
+        if (!among(kRenewed, taken.tag)) kept.exif.value(taken);
+      } else if (taken.at >= 8 && taken.at <= 65535) {  // no file grows by much for it
+        kept.maker_note.assign(taken.bytes.begin(), taken.bytes.end());
+        kept.maker_note_at = taken.at;
       } else {
-        found.whole &= among(kRenewed, v.tag);
+        found.whole = false;
       }
     }
-  };
-  found.main = read(header.u32());
-  sort(found.main, kept.main, kept.shaped.main);
-  for (const TagValue& v : found.main) {
-    const auto bytes = [&] { return Bytes(v.bytes.begin(), v.bytes.end()); };
-    if (v.tag == 274 && v.number(big) <= 8) found.orientation = std::max(1, static_cast<int>(v.number(big)));
-    if (v.tag == kXmp) kept.xmp = bytes();
-    if (v.tag == kResources) kept.resources = bytes();
-    if (v.tag == kProfileTag) kept.profile = bytes();
-    if (v.tag == kExifTag) sort(read(v.number(big)), kept.exif, kept.shaped.exif);
-    if (v.tag == kGpsTag)
-      for (const TagValue& place : read(v.number(big))) kept.gps.value(place);
   }
   return found;
 }
 
-void put_kept(KeptData kept, bool own, bool same_shape, ImageFile& file) {
-  if (const std::string text = text_in(kept.main, kDescription); for_programs(text, own)) {
-    kept.worth_a_copy |= !text.starts_with("{\"shape\"");
-    kept.shaped.main.value(kept.main.find(kDescription));
-    kept.main.erase(kDescription);
-  }
-  if (!own) file.info = info_of(kept);
+bool keep_captions(std::span<const uint8_t> blocks, KeptData& kept) {  // each: sign, number, name, length, content
+  platform::ByteReader in({std::ranges::search(blocks, std::string_view("8BIM\4\4")).begin(), blocks.end()}, true);
+  in.skip(6);
+  in.skip(in.u8() | 1);
+  const auto captions = in.bytes(in.u32());
+  if (in.ok()) kept.main.undefined(kCaptions, captions);
+  return std::ranges::search(blocks, std::string_view("8BIM\x07\xD0")).empty();
+}
+
+void put_kept(KeptData kept, bool same_shape, ImageFile& file) {
+  const std::string text = text_in(kept.main, kDescription);
+  const bool program = text != file.info.description && for_programs(text);  // else the user has typed it
+  kept.worth_a_copy |= program && !text.starts_with("{\"shape\"") && !text.starts_with("ImageJ=");
+  if (file.info == CaptureInfo{}) file.info = info_of(kept);
+  if (program) file.info.description.clear();
+  file.holds_more |= !same_shape && kept.worth_a_copy;
   file.kept = std::make_shared<const KeptData>(std::move(kept));
-  if (same_shape) return;
-  file.holds_more |= file.kept->worth_a_copy;
-  file.kept = reshaped(file.kept);
+  if (!same_shape) file.kept = reshaped(file.kept);
 }
 
 bool profile_fits(const Bytes& profile, bool grey) {

@@ -10,26 +10,20 @@
 namespace morvessa {
 
 struct KeptData {
-  // Whatever happens to the picture this stays true: who took it, when, where and with what; texts, the colour profile.
   TagDirectory main, exif, gps;  // of a TIFF file, or of the EXIF block in others; in one byte order
   Bytes maker_note;  // it may count places from the beginning of its file or block, so it stays where it was
   uint32_t maker_note_at = 0;
   Bytes profile;                                      // of the colours, as the ICC defines it
-  Bytes xmp, resources;                               // as Adobe's programs write them
+  Bytes xmp;                                          // texts once more, and whatever its programs say
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
-  std::string cards;                                  // of FITS
+  std::string cards, places;                          // of FITS; places in the sky and the like
   bool bottom_first = false;                          // FITS: the order of its rows
-  // True only while size, turn, order of rows and depth are those of the file: scales, places in the sky, regions.
-  struct {
-    TagDirectory main, exif;
-    std::vector<std::pair<int, Bytes>> markers;
-    std::string cards;
-  } shaped;
-  bool worth_a_copy = false;  // without `shaped` the user would miss something: Save leaves the old file alone
+  bool worth_a_copy = false;                          // reshaped() loses what the user would miss
 };
 const KeptData& kept_of(const ImageFile&);
-// What is left of it in a picture of another shape.
+// What is still true of a picture with another size, turn, order of rows or depth than in the file: who took it, when,
+// where and with what; texts, the colour profile. The others are scales, places in the sky, regions.
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
 
 struct TagsRead {
@@ -40,8 +34,10 @@ struct TagsRead {
 };
 // The tags of a TIFF file, or of an EXIF block with a header like that of one.
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData&);
-// The last step of a decoder. own: the suite's own data say how the picture was taken.
-void put_kept(KeptData, bool own, bool same_shape, ImageFile&);
+// Captions among the numbered blocks of Adobe's programs. False: somebody has drawn paths there, too.
+bool keep_captions(std::span<const uint8_t> blocks, KeptData&);
+// When the suite's own data have been read. same_shape: the picture is not turned, and as deep as in the file.
+void put_kept(KeptData, bool same_shape, ImageFile&);
 
 inline bool begins_with(std::span<const uint8_t> data, std::string_view name) {
   return std::string_view(reinterpret_cast<const char*>(data.data()), data.size()).starts_with(name);

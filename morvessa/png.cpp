@@ -88,6 +88,7 @@ Bytes pack_profile(const Bytes& profile) {
 }
 
 struct Beside {
+  KeptData kept;
   int orientation = 1;            // of the picture's rows
   std::span<const uint8_t> info;  // the suite's own, which also speaks of the colour table
 };
@@ -95,9 +96,8 @@ struct Beside {
 Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
   platform::ByteReader in(bytes, true);
   in.skip(sizeof kSignature);
-  KeptData kept;
   Beside found;
-  bool own = false;
+  KeptData& kept = found.kept;
   while (in.left() >= 12) {
     const uint32_t size = in.u32();
     const auto named = in.bytes(size_t{4} + size);
@@ -108,7 +108,6 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
     if (std::ranges::count(kRenewed, name)) continue;
     const bool sound = crc32_z(0, named.data(), named.size()) == sum;
     if (name == kInfoChunk) {
-      own = true;
       if (sound) found.info = content;
     } else if (name == kLayersChunk) {
       if (sound) file.layers.assign(content.begin(), content.end());
@@ -125,7 +124,6 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
       file.holds_more = true;  // an animation, say
     }
   }
-  put_kept(std::move(kept), own, found.orientation == 1, file);
   return found;
 }
 
@@ -444,7 +442,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     return error.empty() && refuse_logged(error, source.ended ? kEndsEarly : kDamaged, source.text);
   };
   if (!guarded(source.back, [&] { read_header(reader.codec, reader.info, source, header); })) return fail();
-  const Beside beside = read_chunks(bytes, file);
+  Beside beside = read_chunks(bytes, file);
   if (want.shape) {
     *want.shape = {header.width, header.height, header.bits()};
     if (on_its_side(beside.orientation)) std::swap(want.shape->width, want.shape->height);
@@ -459,6 +457,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   if (!read_rows(reader.codec, reader.info, source, header, file, error)) return fail();
   file.image.set_resolution(header.resolution);
   unpack_info(beside.info, file);
+  put_kept(std::move(beside.kept), beside.orientation == 1, file);
   return set_upright(file.image, beside.orientation) || refuse(error, kNoMemory);
 }
 

@@ -69,14 +69,6 @@ TagValue TagDirectory::find(uint16_t tag) const {
   return {.tag = tag, .type = e->type, .count = e->count, .bytes = e->data};
 }
 
-void TagDirectory::erase(uint16_t tag) {
-  std::erase_if(entries_, [tag](const Entry& e) { return e.tag == tag; });
-}
-
-void TagDirectory::leave_out_above(size_t size) {
-  std::erase_if(entries_, [size](const Entry& e) { return e.data.size() > size; });
-}
-
 uint32_t TagDirectory::size() const {
   size_t size = 2 + 12 * entries_.size() + 4;
   for (const Entry& e : entries_) {

@@ -43,9 +43,14 @@ class TagDirectory {
   bool big_endian() const { return big_; }
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
-  void erase(uint16_t tag);
-  void leave_out_above(size_t size);  // values of more bytes
-  uint32_t size() const;              // table and values, even
+  template <class F>
+  void erase_if(F f) {  // f(tag, bytes of its value)
+    std::erase_if(entries_, [f](const Entry& e) { return f(e.tag, e.data.size()); });
+  }
+  void erase(uint16_t tag) {
+    erase_if([tag](uint16_t one, size_t) { return one == tag; });
+  }
+  uint32_t size() const;  // table and values, even
   // `at`: where in the file the directory begins; even. `out` has this directory's byte order.
   void write(platform::ByteWriter& out, uint32_t at) const;
 

@@ -268,9 +268,8 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
 
   KeptData kept;
   const TagsRead tags = keep_tags(bytes, kept);
-  bool own = false;
   for (const TagValue& v : tags.main) {
-    if (v.tag == kInfoTag) own = true, unpack_info(v.bytes, file);
+    if (v.tag == kInfoTag) unpack_info(v.bytes, file);
     if (v.tag == kLayersTag) file.layers.assign(v.bytes.begin(), v.bytes.end());
   }
   float x = 0, y = 0;
@@ -282,12 +281,13 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (const std::string text = text_in(kept.main, kDescription); text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, x, y, file);
     kept.main.erase(kDescription);
-    kept.shaped.main.text(kDescription, text.substr(0, text.find('\n') + 1));
+    const char* const unit = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
+    kept.main.text(kDescription, text.substr(0, text.find('\n') + 1) + unit);
   } else {
     const double metre = unit == RESUNIT_CENTIMETER ? 100 : unit == RESUNIT_INCH ? 1 / 0.0254 : 0;
     file.image.set_resolution(resolution_of(x, y, metre));
   }
-  put_kept(std::move(kept), own, !file.holds_more && tags.orientation == 1, file);
+  put_kept(std::move(kept), !file.holds_more && tags.orientation == 1, file);
   return true;
 }
 

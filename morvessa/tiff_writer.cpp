@@ -78,7 +78,7 @@ void describe_picture(const DibView& from, bool grey, TagDirectory& main) {
 
 // Pixels of a metre as TIFF has them. Programs that measure take the scale from here, so it goes before the dots per
 // inch for paper.
-void describe_scale(const ImageFile& file, const KeptData& kept, TagDirectory& main) {
+void describe_scale(const ImageFile& file, TagDirectory& main) {
   const Point32 dots = file.image.resolution();
   const bool scaled = file.calibration >= 1 && file.calibration < 4e11;
   if (!scaled && (dots.x <= 0 || dots.y <= 0)) return;
@@ -88,18 +88,14 @@ void describe_scale(const ImageFile& file, const KeptData& kept, TagDirectory& m
   main.ratios(282, {per_centimetre(scaled ? file.calibration : dots.x)});
   main.ratios(283, {per_centimetre(scaled ? file.calibration : dots.y)});
   main.shorts(296, {RESUNIT_CENTIMETER});
-  const std::string text = text_in(kept.shaped.main, kDescription);
-  if (scaled && text.starts_with("ImageJ=")) main.text(kDescription, text + "\nunit=cm\n");
 }
 
 void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDirectory& main) {
   if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
   if (!kept.xmp.empty()) main.bytes(kXmp, kept.xmp);
-  if (!kept.resources.empty()) main.undefined(kResources, kept.resources);
   if (profile_fits(kept.profile, grey)) main.undefined(kProfileTag, kept.profile);
   main.values_of(kept.main);
-  main.values_of(kept.shaped.main);
 }
 
 }  // namespace
@@ -141,7 +137,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
   main.longs(273, places);
   main.longs(278, {static_cast<uint32_t>(rows)});
   main.longs(279, sizes);
-  describe_scale(file, kept, main);
+  describe_scale(file, main);
   describe_rest(file, kept, grey, main);
   const ExifParts exif = exif_parts(file.info, kept, static_cast<uint32_t>(out.size()));
   describe(main, file.info, exif);

@@ -51,13 +51,16 @@ void CScopeView::SetImage(NewImage n) {
   d->calibration = std::max(n.calibration, 0.0);
   d->image = std::move(n.image);
   d->placing = {};
-  d->lies_as_in_file();
+  d->opened_as = format_of(n.path);
+  d->opened_shape = {d->image.width(), d->image.height(), d->image.bits()};
+  d->opened_scale = d->calibration;
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
   d->name = n.name;
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);
+  d->file_has_kept = true;
   d->file_holds_more = n.file_holds_more;
   d->container_variant = n.container_variant;
   d->history.clear();
@@ -208,10 +211,8 @@ bool CScopeView::has_file() const {
   return !d->path.isEmpty();
 }
 void CScopeView::set_path(const QString& path) {
-  // What belongs to a shape has no place in files of another type.
-  d->kept = format_of(path) == format_of(d->path) ? kept() : morvessa::reshaped(d->kept);
-  d->lies_as_in_file();
   d->path = path;
+  d->file_has_kept = !d->reshaped() && format_of(path) == d->opened_as;
   d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
   UpdateTitle();
@@ -225,7 +226,7 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
   return d->reshaped() ? morvessa::reshaped(d->kept) : d->kept;
 }
 bool CScopeView::file_holds_more() const {
-  return d->file_holds_more || (d->reshaped() && d->kept && d->kept->worth_a_copy);
+  return d->file_holds_more || (d->file_has_kept && d->reshaped() && d->kept && d->kept->worth_a_copy);
 }
 ContainerVariant CScopeView::container_variant() const {
   return d->container_variant.value_or(save_options().container);

@@ -21,10 +21,11 @@ struct CScopeView::Private {
   double lost_calibration = 0;  // of the picture in its first size, while it is stretched
   QString path;
   FileStamp stamp;
-  std::shared_ptr<const morvessa::KeptData> kept;
-  Placing in_file;  // the picture that this was kept of
-  ImageShape shape_in_file;
-  double scale_in_file = 0;
+  std::shared_ptr<const morvessa::KeptData> kept;  // of the file that was opened, whatever its picture has become
+  FormatId opened_as = kFormatNone;
+  ImageShape opened_shape;
+  double opened_scale = 0;
+  bool file_has_kept = false;  // all of it
   bool file_holds_more = false;
   std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
@@ -45,15 +46,10 @@ struct CScopeView::Private {
   std::optional<QPointF> cursor;                 // in the client area
   int wheel = 0;                                 // of a notch, so far
 
-  // Another size, turn, depth or scale than in its file.
+  // Another size, turn, depth or scale than in the file that was opened.
   bool reshaped() const {
-    return placing != in_file || shape_in_file != ImageShape{image.width(), image.height(), image.bits()} ||
-           std::abs(calibration - scale_in_file) > 1e-9 * calibration;  // undo comes back to nearly the same
-  }
-  void lies_as_in_file() {
-    in_file = placing;
-    shape_in_file = {image.width(), image.height(), image.bits()};
-    scale_in_file = calibration;
+    return placing != Placing{} || opened_shape != ImageShape{image.width(), image.height(), image.bits()} ||
+           std::abs(calibration - opened_scale) > 1e-9 * calibration;  // undo comes back to nearly the same
   }
 
   // Parts may come inside a handler, so the list changes only when all have returned.

@@ -137,8 +137,8 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
 // What a file says of places in its picture, of its scale and the like.
 TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
   morvessa::KeptData kept;
-  kept.cards = "OBSERVER", kept.shaped.cards = "CRVAL1", kept.worth_a_copy = true;
-  const auto shaped = [&] { return view.kept()->shaped.cards == "CRVAL1" && !view.file_holds_more(); };
+  kept.cards = "OBSERVER", kept.places = "CRVAL1", kept.worth_a_copy = true;
+  const auto shaped = [&] { return view.kept()->places == "CRVAL1" && !view.file_holds_more(); };
   const auto edit = [&](const Change& change) {
     ImageEdit edit(view);
     EXPECT_EQ(edit.preview(change), Result::Done);
@@ -160,10 +160,10 @@ TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
     step(-1);
     EXPECT_TRUE(shaped());
     step(1);
-    view.set_path("b");  // saved there
+    view.set_path("b");  // saved there, without it
     EXPECT_FALSE(view.file_holds_more());
     step(-1);
-    EXPECT_FALSE(shaped());
+    EXPECT_TRUE(shaped());
   }
 }
 
