@@ -80,7 +80,7 @@ void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& part
 
 ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at) {
   TagDirectory exif = kept.exif, gps = kept.gps;
-  if (!kept.maker_note.empty()) exif.undefined_at(kMakerNote, kept.maker_note.size(), kept.maker_note_at);
+  exif.stay(kMakerNote);
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
   }
@@ -122,9 +122,10 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
 }
 
 void put_maker_note(const KeptData& kept, platform::ByteWriter& out) {
-  if (kept.maker_note.empty()) return;
-  out.zeros(kept.maker_note_at - out.size());
-  out.bytes(kept.maker_note);
+  const TagValue note = kept.exif.find(kMakerNote);
+  if (note.bytes.size() <= 4) return;
+  out.zeros(note.at - out.size());
+  out.bytes(note.bytes);
   out.zeros(out.size() & 1);
 }
 
@@ -155,7 +156,6 @@ Bytes exif_block(const ImageFile& file, size_t most) {
   KeptData kept = kept_of(file);
   if (most < SIZE_MAX) kept.main.erase(kCaptions);
   for (size_t widest = most;; widest /= 2) {
-    if (kept.maker_note.size() > widest) kept.maker_note.clear();
     for (TagDirectory* tags : {&kept.main, &kept.exif, &kept.gps})
       tags->erase_if([widest](uint16_t, size_t size) { return size > widest; });
     Bytes block = block_of(file, kept);

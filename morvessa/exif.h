@@ -17,7 +17,8 @@ struct ExifParts {
   uint32_t exif = 0, gps = 0;
 };
 ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at);
-// To the place where it stood; `out` has the header of 8 bytes.
+// To the place where it stood, since it may count places from the beginning of its file or block; `out` has the header
+// of 8 bytes.
 void put_maker_note(const KeptData&, platform::ByteWriter& out);
 // The main directory's own share, and where those two stand.
 void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts&);

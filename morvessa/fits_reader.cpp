@@ -27,33 +27,27 @@ namespace {
 
 // ---- header: cards of a keyword and a value
 
-// Keywords up to their first digit; one that ends in "_" stands for all that begin so. What is in none of these lists
-// makes a file more than a picture.
+// How keywords begin. What is in none of these lists makes a file more than a picture.
 //
 // True whatever becomes of the picture: who, when, where and with what.
 constexpr std::string_view kTrueKeys[] = {
-    "",         "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
-    "CREATOR",  "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
-    "FILTER",   "IMAGETYP", "DATE",     "DATE-OBS", "DATE-LOC", "DATE-BEG", "DATE-AVG", "DATE-END",
-    "TIME-OBS", "TIMESYS",  "MJD-OBS",  "MJD-BEG",  "MJD-AVG",  "MJD-END",  "MJDREF",   "JD",
-    "EXPTIME",  "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",
-    "SITENAME", "SITELAT",  "SITELONG", "SITEELEV", "OBSGEO-B", "OBSGEO-L", "OBSGEO-H", "RA",
-    "DEC",      "OBJCTRA",  "OBJCTDEC", "OBJCTALT", "OBJCTAZ",  "AIRMASS",  "RADESYS",  "EQUINOX"};
+    "    ",     "COMMENT", "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",   "CREATOR", "PROGRAM",
+    "SWCREATE", "SWOWNER", "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR", "FILTER",   "IMAGETYP", "DATE",    "TIME",
+    "MJD",      "JD ",     "EXPTIME",  "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",  "APTAREA",
+    "SITE",     "OBSGEO",  "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "RADESYS",  "EQUINOX"};
 // True only of the picture as it lies in the file.
-constexpr std::string_view kShapedKeys[] = {"WCSAXES", "WCSNAME", "CTYPE", "CRPIX",  "CRVAL",   "CDELT",    "CUNIT",
-                                            "CROTA",   "CD",      "PC",    "PV",     "LONPOLE", "LATPOLE",  "A_",
-                                            "B_",      "AP_",     "BP_",   "XPIXSZ", "YPIXSZ",  "XBINNING", "YBINNING"};
+constexpr std::string_view kShapedKeys[] = {
+    "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
+    "PC0", "PV",    "LONPOLE", "LATPOLE", "A_",    "B_",    "AP_",   "BP_", "XPIXSZ", "YPIXSZ", "XBINNING", "YBINNING"};
 // Written anew, or about samples and tables as they were.
-constexpr std::string_view kRenewedKeys[] = {
-    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND",  "BZERO",   "BSCALE",   "BLANK", "XTENSION", "PCOUNT", "GCOUNT",
-    "TFIELDS", "TTYPE",    "TFORM",   "TDIM",    "TNULL",   "TSCAL",    "TZERO", "TUNIT",    "TDISP",  "THEAP",
-    "EXTNAME", "CHECKSUM", "DATASUM", "DATAMIN", "DATAMAX", "ROWORDER", "LEVEL", "COLORTYP"};
+constexpr std::string_view kRenewedKeys[] = {"SIMPLE",   "BITPIX",  "NAXIS",  "EXTEND",   "BZERO", "BSCALE",  "BLANK",
+                                             "XTENSION", "PCOUNT",  "GCOUNT", "TFIELDS",  "TTYPE", "TFORM",   "TDIM",
+                                             "TNULL",    "TSCAL",   "TZERO",  "TUNIT",    "TDISP", "THEAP",   "EXTNAME",
+                                             "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL", "COLORTYP"};
 constexpr std::string_view kMosaicKey = "BAYERPAT";
 
 bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
-  return std::ranges::any_of(keys, [&](std::string_view key) {
-    return key.ends_with('_') ? name.starts_with(key) : name.substr(0, name.find_first_of("0123456789")) == key;
-  });
+  return std::ranges::any_of(keys, [&](std::string_view key) { return name.starts_with(key); });
 }
 
 class Keys {
@@ -101,7 +95,7 @@ class Keys {
     bool all = true;
     std::string dropped, *last = &dropped;  // long texts go on in the next card
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
-      const std::string_view name = platform::trim(cards_.substr(at, 8));
+      const std::string_view name = cards_.substr(at, 8);
       if (name != "CONTINUE") {
         last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.places : &dropped;
         all &= last != &dropped || stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));

@@ -204,7 +204,7 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
     const ImageFile again = opened(saved);
     EXPECT_EQ(again.image.width(), file.image.width());
     EXPECT_EQ(again.kept->profile, test_profile());
-    EXPECT_EQ(again.kept->maker_note_at, kNoteAt);
+    EXPECT_EQ(again.kept->exif.find(kMakerNote).at, kNoteAt);
   }
 }
 
@@ -368,7 +368,7 @@ TEST(ForeignFiles, AMakersNoteOfATiffMakesNoOtherFileLarge) {
   tags.resize(70008, 'n');
   KeptData kept;
   EXPECT_FALSE(keep_tags(tags, kept).whole);
-  EXPECT_TRUE(kept.maker_note.empty());
+  EXPECT_EQ(kept.exif.find(kMakerNote).type, 0);
 }
 
 TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {

@@ -84,34 +84,33 @@ TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
   platform::ByteReader header(file, big);
   header.skip(2);
   if (header.u16() != 42) return {.whole = false};  // of files above 4 GB, too
-  kept.main = kept.exif = kept.gps = TagDirectory(big);
   const auto read = [&](uint32_t at) {
-    const std::vector<TagValue> all = read_tags(file, at, big, found.whole);
-    for (const TagValue& v : all) found.size += 12 + v.bytes.size();
-    return all;
+    TagDirectory tags(big);
+    for (const TagValue& v : at ? read_tags(file, at, big, found.whole) : std::vector<TagValue>()) {
+      found.size += 12 + v.bytes.size();
+      tags.value(v);
+    }
+    return tags;
   };
-  found.main = read(header.u32());
-  for (const TagValue& v : found.main) {
-    if (v.tag == 274 && v.number(big) - 1 < 8) found.orientation = static_cast<int>(v.number(big));
-    if (v.tag == kXmp) kept.xmp.assign(v.bytes.begin(), v.bytes.end());
-    if (v.tag == kProfileTag) kept.profile.assign(v.bytes.begin(), v.bytes.end());
-    if (v.tag == kResources) found.whole &= keep_captions(v.bytes, kept);
-    if (among(kTrue, v.tag) || among(kShaped, v.tag)) kept.main.value(v);
-    found.whole &= among(kTrue, v.tag) || among(kShaped, v.tag) || among(kRenewed, v.tag);
-    kept.worth_a_copy |= among(kShaped, v.tag);
-    if (v.tag == kGpsTag) {
-      for (const TagValue& place : read(v.number(big))) kept.gps.value(place);
-    }
-    for (const TagValue& taken : v.tag == kExifTag ? read(v.number(big)) : std::vector<TagValue>()) {
-      if (taken.tag != kMakerNote || taken.bytes.size() <= 4) {
-        if (!among(kRenewed, taken.tag)) kept.exif.value(taken);
-      } else if (taken.at >= 8 && taken.at <= 65535) {  // no file grows by much for it
-        kept.maker_note.assign(taken.bytes.begin(), taken.bytes.end());
-        kept.maker_note_at = taken.at;
-      } else {
-        found.whole = false;
-      }
-    }
+  const TagDirectory& main = found.main = kept.main = read(header.u32());
+  kept.exif = read(main.find(kExifTag).number(big));
+  kept.gps = read(main.find(kGpsTag).number(big));
+  if (const uint32_t rows = main.find(274).number(big); rows > 0 && rows <= 8)
+    found.orientation = static_cast<int>(rows);
+  for (const auto& [tag, bytes] : {std::pair(kXmp, &kept.xmp), {kProfileTag, &kept.profile}}) {
+    if (const TagValue v = main.find(tag); v.type) bytes->assign(v.bytes.begin(), v.bytes.end());
+  }
+  kept.main.erase_if([&](uint16_t tag, size_t) {
+    const bool shaped = among(kShaped, tag), stays = shaped || among(kTrue, tag);
+    kept.worth_a_copy |= shaped;
+    found.whole &= stays || among(kRenewed, tag);
+    return !stays;
+  });
+  found.whole &= keep_captions(main.find(kResources).bytes, kept);
+  kept.exif.erase_if([](uint16_t tag, size_t) { return among(kRenewed, tag); });
+  if (const TagValue note = kept.exif.find(kMakerNote); note.bytes.size() > 4 && note.at - 8 > 65535) {
+    kept.exif.erase(kMakerNote);  // no file grows by much for it
+    found.whole = false;
   }
   return found;
 }

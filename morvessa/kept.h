@@ -11,10 +11,8 @@ namespace morvessa {
 
 struct KeptData {
   TagDirectory main, exif, gps;  // of a TIFF file, or of the EXIF block in others; in one byte order
-  Bytes maker_note;  // it may count places from the beginning of its file or block, so it stays where it was
-  uint32_t maker_note_at = 0;
-  Bytes profile;                                      // of the colours, as the ICC defines it
-  Bytes xmp;                                          // texts once more, and whatever its programs say
+  Bytes profile;                 // of the colours, as the ICC defines it
+  Bytes xmp;                     // texts once more, and whatever its programs say
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
   std::string cards, places;                          // of FITS; places in the sky and the like
@@ -27,10 +25,10 @@ const KeptData& kept_of(const ImageFile&);
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
 
 struct TagsRead {
-  std::vector<TagValue> main;  // all of the main directory
-  int orientation = 1;         // of the picture's rows, as TIFF counts
-  size_t size = 0;             // bytes of all directories and values
-  bool whole = true;           // false: there is more than could be kept, which matters in TIFF files alone
+  TagDirectory main;    // all of it
+  int orientation = 1;  // of the picture's rows, as TIFF counts
+  size_t size = 0;      // bytes of all directories and values
+  bool whole = true;    // false: there is more than could be kept, which matters in TIFF files alone
 };
 // The tags of a TIFF file, or of an EXIF block with a header like that of one.
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData&);

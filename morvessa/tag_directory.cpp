@@ -41,20 +41,23 @@ std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool
   return found;
 }
 
-void TagDirectory::add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data) {
+void TagDirectory::add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data, uint32_t at) {
   const auto place = std::ranges::lower_bound(entries_, tag, {}, &Entry::tag);
   if (place != entries_.end() && place->tag == tag) return;
-  entries_.insert(place, {tag, type, static_cast<uint32_t>(count), Bytes(data.begin(), data.end())});
+  entries_.insert(place, {tag, type, static_cast<uint32_t>(count), Bytes(data.begin(), data.end()), at});
 }
 
 void TagDirectory::values_of(const TagDirectory& other) {
-  for (const Entry& e : other.entries_) add(e.tag, e.type, e.count, e.data);
+  for (const Entry& e : other.entries_) add(e.tag, e.type, e.count, e.data, e.at);
 }
 
-void TagDirectory::undefined_at(uint16_t tag, size_t size, uint32_t at) {
-  platform::ByteWriter place(big_);
-  place.u32(at);
-  add(tag, 7, size, place.data());
+void TagDirectory::stay(uint16_t tag) {
+  for (Entry& e : entries_) {
+    if (e.tag != tag || e.data.size() <= 4) continue;
+    platform::ByteWriter place(big_);
+    place.u32(e.at);
+    e.data = place.take();
+  }
 }
 
 void TagDirectory::text(uint16_t tag, std::string_view value) {
@@ -66,7 +69,7 @@ void TagDirectory::text(uint16_t tag, std::string_view value) {
 TagValue TagDirectory::find(uint16_t tag) const {
   const auto e = std::ranges::lower_bound(entries_, tag, {}, &Entry::tag);
   if (e == entries_.end() || e->tag != tag) return {};
-  return {.tag = tag, .type = e->type, .count = e->count, .bytes = e->data};
+  return {.tag = tag, .type = e->type, .count = e->count, .at = e->at, .bytes = e->data};
 }
 
 uint32_t TagDirectory::size() const {

@@ -27,12 +27,11 @@ class TagDirectory {
   TagDirectory(bool big_endian = false) : big_(big_endian) {}
   using Ratio = std::pair<uint32_t, uint32_t>;
   using SignedRatio = std::pair<int32_t, int32_t>;
-  void value(const TagValue& v) { add(v.tag, v.type, v.count, v.bytes); }  // in this directory's byte order
-  void values_of(const TagDirectory& other);                               // likewise
+  void value(const TagValue& v) { add(v.tag, v.type, v.count, v.bytes, v.at); }  // in this directory's byte order
+  void values_of(const TagDirectory& other);                                     // likewise
   void bytes(uint16_t tag, std::span<const uint8_t> values) { add(tag, 1, values.size(), values); }
   void undefined(uint16_t tag, std::span<const uint8_t> values) { add(tag, 7, values.size(), values); }
-  void undefined_at(uint16_t tag, size_t size, uint32_t at);  // its bytes stand there already
-  void text(uint16_t tag, std::string_view value);            // nothing when it is empty
+  void text(uint16_t tag, std::string_view value);  // nothing when it is empty
   void shorts(uint16_t tag, std::vector<uint16_t> values) { add(tag, 3, values, &platform::ByteWriter::u16); }
   void longs(uint16_t tag, std::vector<uint32_t> values) { add(tag, 4, values, &platform::ByteWriter::u32); }
   void ratios(uint16_t tag, std::vector<Ratio> values) { add(tag, 5, values, &platform::ByteWriter::u32); }
@@ -43,6 +42,7 @@ class TagDirectory {
   bool big_endian() const { return big_; }
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
+  void stay(uint16_t tag);            // where it was found: its bytes stand there already
   template <class F>
   void erase_if(F f) {  // f(tag, bytes of its value)
     std::erase_if(entries_, [f](const Entry& e) { return f(e.tag, e.data.size()); });
@@ -59,8 +59,9 @@ class TagDirectory {
     uint16_t tag, type;
     uint32_t count;
     Bytes data;
+    uint32_t at;
   };
-  void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data);
+  void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data, uint32_t at = 0);
   template <class Value, class Put>
   void add(uint16_t tag, uint16_t type, const std::vector<Value>& values, Put put) {
     platform::ByteWriter data(big_);

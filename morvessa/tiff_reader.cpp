@@ -268,10 +268,9 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
 
   KeptData kept;
   const TagsRead tags = keep_tags(bytes, kept);
-  for (const TagValue& v : tags.main) {
-    if (v.tag == kInfoTag) unpack_info(v.bytes, file);
-    if (v.tag == kLayersTag) file.layers.assign(v.bytes.begin(), v.bytes.end());
-  }
+  const auto layers = tags.main.find(kLayersTag).bytes;
+  file.layers.assign(layers.begin(), layers.end());
+  unpack_info(tags.main.find(kInfoTag).bytes, file);
   float x = 0, y = 0;
   uint16_t unit = 0;
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);

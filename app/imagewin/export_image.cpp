@@ -101,6 +101,6 @@ void export_to_file(CScopeView& view) {
   CSaveDlg dialog(&view, name, save_options(), types);
   if (!dialog.exec()) return;
   std::string error;
-  if (write_image_file(&view, dialog.path(), file, dialog.options(), error)) return;
+  if (write_image_file(&view, dialog.path(), file, dialog.options(), error)) return file_replaced(dialog.path());
   ui::ask(&view, format_text(lintavo_string("ids_savefilefail1"), dialog.path(), error), ui::Ask::Error);
 }

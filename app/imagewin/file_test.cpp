@@ -508,7 +508,7 @@ TEST_F(FileTest, long_tables_take_several_pages) {
 }
 
 TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
-  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .calibration = 5000});
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .calibration = 5000, .path = path("a.png")});
   const std::string section = g_app_name.toStdString() + "/ExportOptions";
   Setting<int>{section, "ShowDlg"}.write(0);
   for (const int with_scale : {0, 1}) {
@@ -522,6 +522,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
     const uint8_t* const corner = rows.row(5);  // red: a top-left pixel of the part's own
     EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
   }
+  EXPECT_TRUE(view.image_modified());  // its own file is a flat one now
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {

@@ -28,11 +28,8 @@ void take_result(CScopeView& view, int result, const QString& path, ContainerVar
     if (format_of(path) == kFormatContainer) view.set_container_variant(container);
     view.set_path(path);
   }
+  file_replaced(path);
   view.set_saved(true, result & kLayersKept);
-  for (CScopeView* other : shell().views()) {  // whose picture is in no file any more
-    if (other != &view && other->has_file() && QFileInfo(other->path()) == QFileInfo(path))
-      other->set_modified(nullptr);
-  }
 }
 
 // Its own file may hold somebody else's newer picture.
@@ -71,6 +68,12 @@ std::vector<uint8_t> layers_from(CScopeView& view, Point32 place) {
 }
 
 }  // namespace
+
+void file_replaced(const QString& path) {
+  for (CScopeView* view : shell().views()) {
+    if (view->has_file() && QFileInfo(view->path()) == QFileInfo(path)) view->set_modified(nullptr);
+  }
+}
 
 bool needs_name(const CScopeView& view) {
   return view.kind() != Image || !view.has_file() || !can_write_as(view.path()) || misnamed(view.path()) ||

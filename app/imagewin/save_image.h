@@ -29,6 +29,9 @@ bool SaveWithOptions(CScopeView&, const QString& path);  // an image window take
 bool SaveWithOptions(CScopeView&);
 bool save_in_folder(CScopeView&, const QString& folder);
 
+// Marks the windows whose picture was in this file and is in none any more.
+void file_replaced(const QString& path);
+
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
 // The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
