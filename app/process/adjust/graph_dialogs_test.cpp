@@ -149,6 +149,16 @@ TEST_F(GraphDialogs, curve_previews_from_the_start_and_cancel_returns_to_the_las
   EXPECT_EQ(names(view).size(), 3u);
 }
 
+TEST_F(GraphDialogs, a_threshold_of_deeper_samples_is_typed_as_they_count) {
+  PackedDib image = random_image(32, 24, 8);
+  image.set_level_scale({0, 4095});
+  CScopeView& view = open(image);
+  run(view, Cmd::Binary, [](ui::Dialog& dialog) { type(dialog, "threshold", "2000"), click(dialog, "ok"); });
+  EXPECT_THAT(names(view), ElementsAre("Open", "Binary: 2007"));  // the nearest level
+  EXPECT_EQ(dib_binarize(image, 125), Result::Done);
+  EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(image));
+}
+
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
   const auto marker = [](ui::Dialog& dialog, int from, int to) {
     auto* const graph = ui::control<LevelGraph>(dialog, "graph");

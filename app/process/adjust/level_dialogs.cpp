@@ -3,16 +3,46 @@
 #include <QHBoxLayout>
 #include <QSpinBox>
 #include <algorithm>
+#include <cmath>
 
+#include "app/imagewin/dib_image.h"
 #include "app/process/adjust/level_graph.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
+#include "platform/text.h"
+
+namespace {
+
+// Its value is a level. Of deeper samples it reads as what that stands for, and takes such a number.
+class LevelBox : public QSpinBox {
+ public:
+  LevelBox(const LevelScale& scale, QWidget* parent) : QSpinBox(parent), scale_(scale) { setRange(0, 255); }
+
+ protected:
+  QString textFromValue(int level) const override { return level_text(scale_, level); }
+  int valueFromText(const QString& text) const override {
+    if (!scale_) return QSpinBox::valueFromText(text);
+    const double level = scale_.level(platform::parse_number(text.toStdString()).value_or(scale_.black));
+    return static_cast<int>(std::lround(std::clamp(level, 0.0, 255.0)));
+  }
+  QValidator::State validate(QString& text, int& at) const override {
+    if (!scale_) return QSpinBox::validate(text, at);
+    return platform::parse_number(text.toStdString()) ? QValidator::Acceptable : QValidator::Intermediate;
+  }
+
+ private:
+  const LevelScale scale_;
+};
+
+}  // namespace
 
 LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list<const char*> boxes)
-    : PreviewDialog(parent, edit), graph_(add<LevelGraph>("graph", edit.before())), line_(new QHBoxLayout) {
+    : PreviewDialog(parent, edit),
+      scale_(edit.before().level_scale()),
+      graph_(add<LevelGraph>("graph", edit.before())),
+      line_(new QHBoxLayout) {
   for (const char* name : boxes) {
-    auto* const box = add<QSpinBox>(name);
-    box->setRange(0, 255);
+    auto* const box = add<LevelBox>(name, scale_);
     line_->addWidget(label(box));
     line_->addWidget(box);
     boxes_.push_back(box);
@@ -98,7 +128,8 @@ Change CRangeDlg::change() const {
 }
 
 QString CRangeDlg::undo_name() const {
-  return format_text("%s: %d %d", lintavo_string("ids_pd_range"), levels()[0], std::max(levels()[1], levels()[0] + 1));
+  return format_text("%s: %s %s", lintavo_string("ids_pd_range"), level_text(scale_, levels()[0]),
+                     level_text(scale_, std::max(levels()[1], levels()[0] + 1)));
 }
 
 // ---- Binary
@@ -115,5 +146,5 @@ Change CThresholdDlg::change() const {
 }
 
 QString CThresholdDlg::undo_name() const {
-  return format_text("%s: %d", lintavo_string("ids_pd_binary"), levels()[0]);
+  return format_text("%s: %s", lintavo_string("ids_pd_binary"), level_text(scale_, levels()[0]));
 }

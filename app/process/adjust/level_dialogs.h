@@ -22,6 +22,8 @@ class LevelDialog : public PreviewDialog {
   std::vector<int> typed_in_order() const;
   virtual Change change() const = 0;  // of levels()
 
+  const LevelScale scale_;  // what they stand for
+
  private:
   std::vector<int> typed() const;
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/pixels.h"
 
@@ -12,7 +13,8 @@ namespace {
 constexpr int kTick = 6, kReach = 5;
 }
 
-LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent) : QWidget(parent), colour_(dib_is_color(image)) {
+LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent)
+    : QWidget(parent), colour_(dib_is_color(image)), scale_(image.level_scale()) {
   setMouseTracking(true);
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
   std::array<int32_t, 256> luminance;
@@ -97,7 +99,7 @@ void LevelGraph::draw_histogram_axes(QPainter& painter) const {
     const double x = std::floor(x_of(level)) + 0.5;
     painter.drawLine(QLineF(x, area.bottom(), x, area.bottom() + kTick));
     if (level % 100 == 0)
-      draw_label(painter, {x, area.bottom() + kTick + 1}, Qt::AlignHCenter | Qt::AlignTop, QString::number(level));
+      draw_label(painter, {x, area.bottom() + kTick + 1}, Qt::AlignHCenter | Qt::AlignTop, level_text(scale_, level));
   }
 }
 

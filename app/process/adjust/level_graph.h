@@ -36,6 +36,7 @@ class LevelGraph : public QWidget {
   void DrawMarkers(QPainter&) const;
 
   const bool colour_;
+  const LevelScale scale_;
   Histograms counts_{};  // of a grey image only the first
   int64_t most_ = 0;     // the highest count
   std::vector<int> levels_{0};
