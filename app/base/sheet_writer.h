@@ -14,7 +14,7 @@ struct Sheet {
   std::vector<QStringList> rows;  // cells whose whole text is a number become one
   std::vector<int> text_columns;  // these never do: names
   // Each is called on the main thread when its turn has come, so that only one picture is held at a time; windows may
-  // have closed by then. A null picture is left out. 2/3 of a point for each pixel.
+  // have closed by then. A null picture is left out. 2/3 of a point for each pixel, but no larger than a page.
   std::vector<std::function<PackedDib()>> pictures;
 };
 
