@@ -3,7 +3,7 @@
 
 class CScopeView;
 
-// The selected rectangle, or the whole picture; false: there was none, or no memory.
+// The selected rectangle, or the whole picture, with all that is drawn over it; false: there was none, or no memory.
 bool copy_image(CScopeView&);
 bool can_paste_image();
 void paste_image();  // into a new window: never over an open image

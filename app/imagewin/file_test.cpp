@@ -32,6 +32,7 @@
 #include "app/imagewin/printer.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
+#include "app/imagewin/selection_part.h"
 #include "app/imagewin/ser_part.h"
 #include "app/imagewin/testing_shell.h"
 #include "imaging/bitmap/engine.h"
@@ -547,6 +548,15 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
       EXPECT_EQ(command.state({command.id, 0, &view}), current_layer ? State::Pass : State::Enabled);
     }
   }
+  // But not while Image Select is on: then the picture goes into a report, with all that is drawn over it.
+  view.set_mode(view.part<SelectionPart>());
+  view.set_selection(QRectF(0, 0, 3, 2));
+  const Command& copy = *std::ranges::find(imagewin_module().commands, Cmd::Copy, &Command::id);
+  ASSERT_EQ(copy.state({Cmd::Copy, 0, &view}), State::Enabled);
+  copy.run({Cmd::Copy, 0, &view});
+  const QImage copied = QApplication::clipboard()->image();
+  EXPECT_EQ(copied.size(), QSize(3, 2));
+  EXPECT_EQ(copied.pixelColor(0, 0), Qt::red);
 }
 
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {

@@ -27,9 +27,9 @@ State savable(const Context& c) {
 State windowed(const Context&) {
   return when(!g_full_screen);
 }
-// Rows of a layer's shapes stand in higher floors and are asked after these.
+// Rows of a layer's shapes stand in higher floors and are asked after these. What Image Select chooses is the image.
 bool shapes(const Context& c) {
-  if (!c.view) return false;
+  if (!c.view || c.view->mode() == c.view->part<SelectionPart>()) return false;
   for (const auto& part : c.view->parts()) {
     if (part->takes_edit_commands()) return true;
   }

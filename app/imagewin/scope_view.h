@@ -34,8 +34,9 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   const PackedDib& image() const;  // null while idle and in live windows
   // Live: painted in place of an image. The function is called with the map of each painting. An empty size ends it.
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
-  // 24 bits, 1:1, all parts painted over it; null: no memory.
-  PackedDib export_image(const ExportOptions& = export_options());
+  // 24 bits, 1:1, all parts painted over it; null: no memory. selected: of an image only the selection, as of a live
+  // picture always.
+  PackedDib export_image(const ExportOptions& = export_options(), bool selected = false);
   CaptureInfo info() const;  // with the pixel's size as the picture is now
   bool image_modified() const;
   bool layers_modified() const;
@@ -78,7 +79,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   static std::span<const int> zoom_steps();  // in percent, ascending
   // The picture and all that is drawn over it, on another device: paper, a page of several pictures. stand_in: a
   // smaller copy to draw in place of the image.
-  void paint_picture(QPainter&, const ViewMap&, const QImage& stand_in = {});
+  void paint_picture(QPainter&, ViewMap, const QImage& stand_in = {});
   QRect GetImageRect() const;  // the zoomed picture in client coordinates, scrolling included; centred when smaller
 
   // Undo.

@@ -29,11 +29,16 @@ void CScopeView::repaint(QRectF image_area) {
   }
 }
 
-PackedDib CScopeView::export_image(const ExportOptions& options) {
+PackedDib CScopeView::export_image(const ExportOptions& options, bool selected) {
   PackedDib image;
   CaptureInfo info;
   Point32 place;
   if (!take_picture(*this, image, info, &place)) return {};
+  if (selected && d->selection && d->image) {
+    const QRect part = selected_pixels(*d->selection, picture_size());
+    image = ui::from_qimage(image_part(image, part));
+    place = {part.x(), part.y()};
+  }
   return draw_picture(
       image,
       [&](QPainter& painter, ViewMap map) {
@@ -51,7 +56,8 @@ void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
   });
 }
 
-void CScopeView::paint_picture(QPainter& painter, const ViewMap& map, const QImage& stand_in) {
+void CScopeView::paint_picture(QPainter& painter, ViewMap map, const QImage& stand_in) {
+  map.sent = picture_size();
   const QRectF place = map.to_view(QRectF(QPointF(), QSizeF(picture_size())));
   painter.save();
   painter.setClipRect(place, Qt::IntersectClip);

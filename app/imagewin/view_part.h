@@ -86,7 +86,8 @@ class ViewPart {
   virtual bool holds_history() const { return false; }  // its dialog relies on the image as it is: no undo or redo
   // Live windows: can a scale be measured in the picture as it is now? Only at full size; says itself why not.
   virtual bool can_calibrate() { return true; }
-  // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass.
+  // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass, but
+  // not while Image Select is on.
   virtual bool takes_edit_commands() const { return false; }
   // Live windows: the frame that Save, Copy and Export take. With a selection it is that part; `place` is then where it
   // lies in the picture.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "app/measure/settings.h"
 #include "platform/math.h"
 #include "ui/paper_font.h"
 
@@ -22,18 +23,6 @@ QColor to_qcolor(ColorRef c) {
 }
 QPointF qpoint(PointD p) {
   return {p.x, p.y};
-}
-
-// Widths of one pixel get square ends, so that corners are closed and lines reach their end points.
-QPen make_pen(ColorRef color, LineStyle style, int width) {
-  const Qt::PenStyle line = to_qt(style);
-  QPen pen(to_qcolor(color), width, line, width > 1 || line != Qt::SolidLine ? Qt::FlatCap : Qt::SquareCap,
-           width > 1 ? Qt::RoundJoin : Qt::MiterJoin);
-  if (width == 1 && line != Qt::SolidLine) {
-    static const QList<qreal> kPatterns[] = {{6, 3}, {2, 2}, {6, 3, 2, 3}, {6, 3, 2, 3, 2, 3}};
-    pen.setDashPattern(kPatterns[line - Qt::DashLine]);
-  }
-  return pen;
 }
 
 // Curves of at most 22.5 degrees, so that a circle is one at every size; those of QPainterPath are off by 1 in 3700.
@@ -134,12 +123,53 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
 
 }  // namespace
 
+double image_pixels_seen_as_one(QSize picture) {
+  return std::max({1.0, picture.width() / 1000.0, picture.height() / 1500.0});
+}
+
+Look look_of(const ViewMap& map) {
+  Look look{.zoom = map.zoom, .values = label_font(g_layer_settings.Label_FontSize)};
+  if (map.use == ViewMap::Use::Screen) return look;
+  look.pixel = map.scale() * image_pixels_seen_as_one(map.sent);
+  if (map.use == ViewMap::Use::Export) {
+    look.values = label_font(map.options.fontsize, map.options.fontweight);
+  } else {
+    // Pages are laid out in 1/96 inch, too coarse for whole numbers.
+    constexpr int kFiner = 4, kSixPoints = 8;
+    constexpr double kThinnest = 0.4;
+    look.zoom.num *= kFiner;
+    look.pixel = std::clamp(look.pixel, kThinnest, 1.0) * kFiner;
+    look.least = kSixPoints * kFiner;
+  }
+  look.values.setPixelSize(std::max(look.least, round_int(look.values.pixelSize() * look.pixel)));
+  return look;
+}
+
+double Look::pen(double width) const {
+  return std::max(pixel, std::round(width * zoom.ratio()));
+}
+
+int Look::letters(double points, int smallest) const {
+  return std::clamp(round_int(points * zoom.ratio() * 96 / 72), smallest, 20000);
+}
+
 void Drawing::pen(const LogPen& pen) {
-  pen_ = make_pen(pen.color, pen.style, std::max(1, mul_div(pen.width, zoom_.num, zoom_.den)));
+  set_pen(pen.color, pen.style, look_.pen(pen.width));
 }
 
 void Drawing::hairline(ColorRef color) {
-  pen_ = make_pen(color, LineStyle::Solid, 1);
+  set_pen(color, LineStyle::Solid, look_.pixel);
+}
+
+// The thinnest lines get square ends, so that corners are closed and lines reach their end points.
+void Drawing::set_pen(ColorRef color, LineStyle style, double width) {
+  const Qt::PenStyle line = to_qt(style);
+  const bool thin = width <= look_.pixel;
+  pen_ = QPen(to_qcolor(color), width, line, thin && line == Qt::SolidLine ? Qt::SquareCap : Qt::FlatCap,
+              thin ? Qt::MiterJoin : Qt::RoundJoin);
+  if (!thin || line == Qt::SolidLine) return;
+  static const QList<qreal> kPatterns[] = {{6, 3}, {2, 2}, {6, 3, 2, 3}, {6, 3, 2, 3, 2, 3}};
+  pen_.setDashPattern(kPatterns[line - Qt::DashLine]);
 }
 
 void Drawing::fill(bool on, ColorRef color) {
@@ -147,7 +177,8 @@ void Drawing::fill(bool on, ColorRef color) {
 }
 
 PointD Drawing::to_view(PointD image) const {
-  return {std::round(image.x * zoom_.num / zoom_.den), std::round(image.y * zoom_.num / zoom_.den)};
+  const Zoom zoom = look_.zoom;
+  return {std::round(image.x * zoom.num / zoom.den), std::round(image.y * zoom.num / zoom.den)};
 }
 
 void Drawing::add(QPainterPath path, bool closed) {
@@ -214,7 +245,7 @@ void Drawing::arc(PointD centre, double radius, double from, double sweep) {
 }
 
 void Drawing::crosses(std::span<const PointD> at) {
-  constexpr double s = kHandleSize;
+  const double s = kHandleSize * look_.pixel;
   QPainterPath path;
   for (const PointD& image : at) {
     const QPointF p = qpoint(to_view(image));
@@ -231,7 +262,7 @@ void Drawing::line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b) {
   const QPointF along = tips[0] - tips[1];
   const double length = std::hypot(along.x(), along.y());
   if (length == 0) return;
-  const QPointF head = along * (kHeadLength / length), side(head.y() / 2, -head.x() / 2);
+  const QPointF head = along * (kHeadLength * look_.pixel / length), side(head.y() / 2, -head.x() / 2);
   const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
   // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
   const auto reaches_tip = [](LineEnd style) { return style == kEndOpen || style == kEndBarOpen; };
@@ -247,7 +278,7 @@ void Drawing::line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b) {
     pen_ = Qt::NoPen;
     add(std::move(path), false);
   }
-  pen_ = make_pen(0, LineStyle::Solid, pen.width());  // heads are solid, however the line is dashed
+  set_pen(0, LineStyle::Solid, pen.widthF());  // heads are solid, however the line is dashed
   pen_.setColor(pen.color());
   fill_ = pen.color();
   const LineEnd styles[] = {end_a, end_b};

@@ -9,12 +9,30 @@
 #include <span>
 #include <vector>
 
-#include "app/base/new_image.h"
+#include "app/imagewin/view_map.h"
 #include "app/measure/records.h"
 
 class QPainter;
 
 namespace measure {
+
+// How large lines and letters are where a picture is shown. On the screen a line has at least one pixel, and values
+// have their own size at every zoom. Whatever is sent has the proportions that a screen of 1000 x 1500 pixels, about
+// the form of a page, gives the whole picture; on paper no line is thinner than 0.1 mm and no letter smaller than 6
+// points.
+struct Look {
+  Zoom zoom{1, 1};   // from the image to the device
+  double pixel = 1;  // what one of the screen's pixels is there
+  int least = 1;     // height of letters
+  QFont values;
+
+  double pen(double width) const;  // of so many image pixels
+  // In the image, as those of texts and scale bars are.
+  int letters(double points) const { return letters(points, least); }
+  int letters(double points, int least) const;
+};
+Look look_of(const ViewMap&);
+double image_pixels_seen_as_one(QSize picture);  // by who looks at all of it
 
 constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
 constexpr double kHitTolerance = 3.2;  // view pixels on each side of a line
@@ -26,10 +44,10 @@ class Drawing {
   // What a click on the lines that follow means.
   enum Part { kWhole = -1, kDecoration = -2 };  // the shape; nothing; 0 and above: a part that can be dragged alone
 
-  explicit Drawing(Zoom zoom) : zoom_(zoom) {}
+  explicit Drawing(const Look& look) : look_(look) {}
 
   void pen(const LogPen& pen);    // its width grows with the zoom
-  void hairline(ColorRef color);  // one view pixel
+  void hairline(ColorRef color);  // as thin as can be
   void no_pen() { pen_ = Qt::NoPen; }
   void fill(bool on, ColorRef color = 0);
   void part(int part) { part_ = part; }
@@ -48,8 +66,8 @@ class Drawing {
   // In a box, cut to it; flags of Qt::AlignmentFlag.
   void text(const QString& text, const QFont& font, ColorRef color, QRectF view_box, int flags);
 
-  Zoom zoom() const { return zoom_; }
-  double scale() const { return zoom_.ratio(); }
+  const Look& look() const { return look_; }
+  double scale() const { return look_.zoom.ratio(); }
   PointD to_view(PointD image) const;  // whole view pixels, so that straight lines stay sharp
 
   void paint(QPainter& painter) const;  // its origin is the image's corner
@@ -74,8 +92,9 @@ class Drawing {
     int flags;
   };
   void add(QPainterPath path, bool closed);
+  void set_pen(ColorRef, LineStyle, double width);
 
-  Zoom zoom_;
+  Look look_;
   QPen pen_ = Qt::NoPen;
   std::optional<QColor> fill_;
   int part_ = kWhole;

@@ -79,10 +79,11 @@ struct KindStyle {
   int& operator[](Field f) { return values[static_cast<size_t>(f)]; }
   ColorRef colour(Field f) const { return static_cast<ColorRef>((*this)[f]); }
   LogPen logpen() const {
-    return {LineStyle{(*this)[Field::logpen_style]}, (*this)[Field::logpen_width], colour(Field::logpen_color)};
+    return {LineStyle{(*this)[Field::logpen_style]}, 1.0 * (*this)[Field::logpen_width], colour(Field::logpen_color)};
   }
   LogPen logpenx() const {
-    return {LineStyle{(*this)[Field::logpenx_style]}, (*this)[Field::logpenx_width], colour(Field::logpenx_color)};
+    return {LineStyle{(*this)[Field::logpenx_style]}, 1.0 * (*this)[Field::logpenx_width],
+            colour(Field::logpenx_color)};
   }
   LogFont logfont() const;
   bool operator==(const KindStyle&) const = default;

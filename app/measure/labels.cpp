@@ -15,7 +15,7 @@
 
 namespace measure {
 
-constexpr double kLabelMargin = 3;  // view pixels on each side of the text
+constexpr double kLabelMargin = 3;  // screen pixels on each side of the text
 
 QString label_kind_text(LabelKind label_kind) {
   static constexpr const char* kTexts[] = {"ids_label_none",      "ids_layer_coordinates", "ids_layer_sheet5",
@@ -146,8 +146,8 @@ QPointF Shape::into_image(const QRectF& rect, QPointF anchor, const Drawing& dra
           std::clamp(0.0, limit.top() - rect.top(), limit.bottom() - rect.bottom())};
 }
 
-Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
-  Layout look(zoom);
+Shape::Layout Shape::LayOut(const Look& sizes) const {
+  Layout look(sizes);
   Draw(look.drawing);
   std::vector<LabelText> texts;
   if (label != kLabelNone) {
@@ -163,10 +163,11 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
     look.label_lines.part(Drawing::kDecoration);
     AddLabels(look.label_lines, texts);
   }
-  const QFontMetricsF metrics(font);
+  const QFontMetricsF metrics(sizes.values);
+  const double margin = kLabelMargin * sizes.pixel;
   for (const LabelText& t : texts) {
     if (t.text.isEmpty()) continue;
-    const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * kLabelMargin, std::ceil(metrics.height()));
+    const QSizeF size(std::ceil(metrics.horizontalAdvance(t.text)) + 2 * margin, std::ceil(metrics.height()));
     const auto place = [&](const TextSpot& spot) {
       const PointD at = look.drawing.to_view(spot.at);
       return place_text({at.x, at.y}, spot.place, size);
@@ -182,7 +183,7 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
     if (offset == PointD{} && std::ranges::count(texts, t.anchor, &LabelText::anchor) > 1)  // above and below a point
       room |= rect.translated(0, 2 * (at.y - rect.center().y()));
     rect.translate(into_image(room, {at.x, at.y}, look.drawing));
-    look.labels.push_back({t.index, t.text, rect, rect.topLeft() + QPointF(kLabelMargin, std::round(metrics.ascent())),
+    look.labels.push_back({t.index, t.text, rect, rect.topLeft() + QPointF(margin, std::round(metrics.ascent())),
                            rect.topLeft() - place(displaced).topLeft()});
   }
 
@@ -203,12 +204,12 @@ Shape::Layout Shape::LayOut(Zoom zoom, const QFont& font) const {
   return look;
 }
 
-void Shape::Paint(QPainter& painter, const Layout& look, const QFont& font, bool highlighted) {
+void Shape::Paint(QPainter& painter, const Layout& look, bool highlighted) {
   look.drawing.paint(painter);
   look.label_lines.paint(painter);
   if (look.labels.empty()) return;
   const ColorRef color = g_layer_settings.Label_Color;
-  ui::set_font(painter, font);
+  ui::set_font(painter, look.drawing.look().values);
   for (const PlacedLabel& l : look.labels) {
     painter.setPen(QColor(red_of(color), green_of(color), blue_of(color)));
     painter.drawText(l.baseline, l.text);
@@ -261,7 +262,7 @@ void Shape::AddTextRow(PropertyRows& rows, const QString& name, const QString& t
 }
 
 void Shape::AddPenRows(PropertyRows& rows, ColorRef automatic) const {
-  rows.add_number(kItemLineWidth, logpen.width, 0, 8);
+  rows.add_number(kItemLineWidth, round_int(logpen.width), 0, 8);
   rows.add_colour(kItemLineColour, logpen.color, automatic);
   rows.add_number(kItemLineStyle, static_cast<int>(logpen.style), 0, kLastLineStyle);
 }

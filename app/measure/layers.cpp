@@ -112,7 +112,7 @@ void CLayerSet::Invalidate(Shape& shape) {
   if (labelsDirty_ || layout_zoom_ != zoom) return host.repaint();
   const double scale = zoom.ratio();
   const QRectF before = shape.layout.area;
-  shape.layout = shape.LayOut(zoom, label_font(g_layer_settings.Label_FontSize));
+  shape.layout = shape.LayOut(look_of(host.map()));
   for (const QRectF& area : {before, shape.layout.area}) {
     if (!area.isNull()) host.repaint(to_image(area, scale));
   }
@@ -123,32 +123,32 @@ void CLayerSet::LayOut() {
   if (!labelsDirty_ && layout_zoom_ == zoom) return;
   labelsDirty_ = false;
   layout_zoom_ = zoom;
-  const QFont font = label_font(g_layer_settings.Label_FontSize);
+  const Look look = look_of(host.map());
   for (const auto& layer : layers_) {
     if (!layer->visible) continue;
-    for (const auto& shape : layer->shapes) shape->layout = shape->LayOut(zoom, font);
+    for (const auto& shape : layer->shapes) shape->layout = shape->LayOut(look);
   }
 }
 
 void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   const bool screen = map.use == ViewMap::Use::Screen;
   if (screen) LayOut();
-  QFont font = label_font(g_layer_settings.Label_FontSize);
-  if (map.use == ViewMap::Use::Export) font = label_font(map.options.fontsize, map.options.fontweight);
+  const Look look = look_of(map);
   painter.save();
   painter.translate(map.origin);
+  painter.scale(map.scale() / look.zoom.ratio(), map.scale() / look.zoom.ratio());
   const QRectF exposed = painter.hasClipping() ? painter.clipBoundingRect().adjusted(-1, -1, 1, 1) : QRectF();
   for (const auto& layer : layers_) {
     if (!layer->visible) continue;
     for (const auto& shape : layer->shapes) {
       if (!screen) {
-        const Shape::Layout look = shape->LayOut(map.zoom, font);
-        if (exposed.isNull() || exposed.intersects(look.area)) Shape::Paint(painter, look, font, false);
+        const Shape::Layout placed = shape->LayOut(look);
+        if (exposed.isNull() || exposed.intersects(placed.area)) Shape::Paint(painter, placed, false);
         continue;
       }
       if (!exposed.isNull() && !exposed.intersects(shape->layout.area)) continue;
       const bool selected = IsSelected(shape.get());
-      Shape::Paint(painter, shape->layout, font, selected);
+      Shape::Paint(painter, shape->layout, selected);
       if (selected) DrawTracker(painter, *shape, shape->layout.drawing);
     }
   }
@@ -344,8 +344,10 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
+  // It is to be read when the whole picture is in view.
+  const double whole = image_pixels_seen_as_one(host.picture_size());
   if (is_calibrated()) {
-    const Zoom zoom = host.map().zoom;
+    const Zoom now = host.map().zoom, zoom = now.ratio() * whole > 1 ? Zoom{1000, round_int(1000 * whole)} : now;
     const double factor = units().current().factor;
     const RulerStep round = ruler_tick_step(factor, calibration_, zoom.num, zoom.den, 1);
     ui::Modal<CScalebarlenDlg> dialog(parent, round.step * std::pow(10, round.exponent) / factor);
@@ -361,12 +363,9 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const double length = pixels > 0 ? pixels : metres * calibration(), margin = 10 + seen.width() / 40;
   const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
                   std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
-  Shape* const bar = AddShape(make_scalebar(at, metres, pixels));
-  if (!bar) return;
-  // Its text is to be read when the whole picture is in view: a fortieth of the height, in points.
-  const int readable = std::min(host.picture_size().height() * 3 / 160, 72);
-  if (readable > style_of(Style::SCALEBAR)[Field::fontsize]) bar->SetProperty({.id = kItemFontSize, .value = readable});
-  Select(bar);
+  auto bar = make_scalebar(at, metres, pixels);
+  bar->Grow(whole);
+  Select(AddShape(std::move(bar)));
 }
 
 void CLayerSet::EnsureLayer() {

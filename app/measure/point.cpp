@@ -16,9 +16,10 @@ class Point final : public Shape {
   bool IsInsideRect(QRectF image) const override {
     return Shape::IsInsideRect(image.adjusted(len_, len_, -len_, -len_));
   }
+  void Grow(double by) override { len_ *= by; }
   void GetPropertyRows(PropertyRows& rows) const override {
     rows.add_label_kind(label, GetKind());
-    rows.add_number(kItemSize, len_, 2, 16);
+    rows.add_number(kItemSize, round_int(len_), 2, 16);
     rows.add_colour(kItemLineColour, logpen.color, style().logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), points[0]);
@@ -27,7 +28,7 @@ class Point final : public Shape {
  protected:
   void Draw(Drawing& d) const override {
     const PointD p = points[0];
-    const double len = len_;
+    const double len = std::max(len_, kHandleSize * d.look().pixel / d.scale());  // or nobody would find it
     d.area(p - PointD{len, len}, p + PointD{len, len});
     d.pen(logpen);
     d.line(p - PointD{0, len}, p + PointD{0, len});
@@ -36,8 +37,7 @@ class Point final : public Shape {
   std::optional<LabelText> GetLabel() const override {
     const PointD p = points[0];
     QString text = point_text(value(p));
-    return LabelText{
-        .text = with_unit(text), .anchor = p - PointD{0, static_cast<double>(len_)}, .place = TextPlace::Above};
+    return LabelText{.text = with_unit(text), .anchor = p - PointD{0, len_}, .place = TextPlace::Above};
   }
   bool Apply(const AppearanceRow& row) override {
     if (row.id != kItemSize) return Shape::Apply(row);
@@ -45,7 +45,7 @@ class Point final : public Shape {
     return true;
   }
   Corners RecordBounds() const override { return {points[0], points[0]}; }
-  void WriteTail(platform::ByteWriter& out) const override { out.i32(len_); }
+  void WriteTail(platform::ByteWriter& out) const override { out.i32(round_int(len_)); }
   bool ReadTail(platform::ByteReader& in, const Corners& bounds, int) override {
     points = {bounds[0]};
     len_ = std::clamp(in.i32(), 0, 1000);
@@ -53,7 +53,7 @@ class Point final : public Shape {
   }
 
  private:
-  int len_;  // of each arm
+  double len_;  // of each arm
 };
 
 }  // namespace

@@ -24,9 +24,9 @@ Qt::PenStyle to_qt(LineStyle style) {
   return kStyles[std::clamp(static_cast<int>(style), 0, kLastLineStyle)];
 }
 
-QFont to_qfont(const LogFont& f, double zoom) {
+QFont to_qfont(const LogFont& f) {
   QFont font(f.face);
-  font.setPixelSize(std::clamp(round_int(std::abs(f.height) * zoom * 96 / 72), 1, 20000));
+  font.setPixelSize(std::clamp(round_int(std::abs(f.height) * 96 / 72), 1, 20000));
   font.setWeight(static_cast<QFont::Weight>(std::clamp(f.weight, 100, 900)));
   font.setItalic(f.italic != 0);
   font.setUnderline(f.underline != 0);
@@ -59,13 +59,13 @@ LogPen read_pen(platform::ByteReader& in) {
   const uint32_t style = in.u32();
   const int width = in.i32();
   in.skip(4);  // a height that was never used
-  return {style <= kLastLineStyle ? static_cast<LineStyle>(style) : LineStyle::Solid, std::clamp(width, 0, 1000),
-          in.u32()};
+  return {style <= kLastLineStyle ? static_cast<LineStyle>(style) : LineStyle::Solid,
+          std::clamp(1.0 * width, 0.0, 1000.0), in.u32()};
 }
 
 void write_pen(platform::ByteWriter& out, const LogPen& pen) {
   out.i32(static_cast<int>(pen.style));
-  out.i32(pen.width);
+  out.i32(round_int(pen.width));
   out.i32(0);
   out.u32(pen.color);
 }
@@ -86,7 +86,10 @@ LogFont read_font(platform::ByteReader& in, bool wide) {
 }
 
 void write_font(platform::ByteWriter& out, const LogFont& f) {
-  for (const int number : {f.height, f.width, f.escapement, f.orientation, f.weight}) out.i32(number);
+  // Rounded down: its box still holds the text.
+  const auto height = static_cast<int>(std::min(std::abs(f.height) + 0.01, 1000.0));
+  for (const int number : {f.height < 0 ? -height : height, f.width, f.escapement, f.orientation, f.weight})
+    out.i32(number);
   for (const uint8_t byte :
        {f.italic, f.underline, f.strikeOut, f.charSet, f.outPrecision, f.clipPrecision, f.quality, f.pitchAndFamily}) {
     out.u8(byte);

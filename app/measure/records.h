@@ -15,7 +15,7 @@ Qt::PenStyle to_qt(LineStyle);
 
 struct LogPen {
   LineStyle style = LineStyle::Solid;
-  int width = 0;  // image pixels; 0: one view pixel at every zoom
+  double width = 0;  // image pixels, whole ones when stored; 0: as thin as can be, at every zoom
   ColorRef color = 0;
   bool operator==(const LogPen&) const = default;
 };
@@ -26,7 +26,7 @@ struct LogPen {
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 // Stored as 92 bytes; what the suite doesn't use is kept all the same.
 struct LogFont {
-  int height = -16;  // points; negative by habit
+  double height = -16;  // points, whole ones when stored; negative by habit
   int width = 0, escapement = 0, orientation = 0;
   int weight = 400;
   uint8_t italic = 0, underline = 0, strikeOut = 0, charSet = 1;
@@ -35,7 +35,7 @@ struct LogFont {
   bool operator==(const LogFont&) const = default;
 };
 #pragma GCC diagnostic pop
-QFont to_qfont(const LogFont&, double zoom = 1);
+QFont to_qfont(const LogFont&);
 LogFont from_qfont(const QFont&);
 
 // Coordinates far outside any image are brought nearer when they are read, so that sums of a few never overflow.

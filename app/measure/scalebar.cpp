@@ -14,6 +14,8 @@
 namespace measure {
 namespace {
 
+constexpr int kLargest = 1000;  // of lines and letters, in records too
+
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
 
 int weight_flag(LabelWeight weight) {
@@ -73,10 +75,14 @@ class Scalebar final : public Shape {
     return true;
   }
 
+  void Grow(double by) override {
+    Shape::Grow(by);
+    fontsize_ *= by;
+  }
   void GetPropertyRows(PropertyRows& rows) const override {
-    rows.add_number(kItemLineWidth, logpen.width, 2, 16);
+    rows.add_number(kItemLineWidth, round_int(logpen.width), 2, kLargest);
     rows.add_colour(kItemLineColour, logpen.color, style().colour(Field::logpen_color));
-    rows.add_number(kItemFontSize, fontsize_, 5, 72);
+    rows.add_number(kItemFontSize, round_int(fontsize_), 5, kLargest);
     rows.add_number(kItemFontWeight, static_cast<int>(weight()), 0, static_cast<int>(LabelWeight::Heavy));
     rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
     rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
@@ -90,7 +96,7 @@ class Scalebar final : public Shape {
     const int length = GetPixelLength();
     if (length <= 0) return;
     const PointD at = points[0];
-    const double half = length / 2, w = std::max(1, logpen.width), left = at.x - half, right = left + length;
+    const double half = length / 2, w = std::max(1.0, logpen.width), left = at.x - half, right = left + length;
     // With its ticks it is as long as it says.
     const PointD corner{left, at.y - w}, opposite{right, at.y + w};
     constexpr double kMargin = kHandleSize;
@@ -98,9 +104,8 @@ class Scalebar final : public Shape {
     QRectF words;  // in view pixels
     const QString text = GetText();
     QFont font = label_font(1, weight());
-    const int size = mul_div(fontsize_, 96 * d.zoom().num, 72 * d.zoom().den);
-    if (!text.isEmpty() && size > 0) {
-      font.setPixelSize(std::min(size, 20000));
+    if (!text.isEmpty() && fontsize_ > 0) {
+      font.setPixelSize(d.look().letters(fontsize_));
       const QFontMetricsF metrics(font);
       const PointD top = d.to_view({at.x, corner.y});
       words = place_text({top.x, top.y}, TextPlace::Above,
@@ -152,7 +157,7 @@ class Scalebar final : public Shape {
 
   Corners RecordBounds() const override { return {points[0], points[0]}; }
   void WriteTail(platform::ByteWriter& out) const override {
-    out.i32(fontsize_);
+    out.i32(round_int(fontsize_));
     out.u32(color_);
     out.u32(bkcolor_);
     out.f64(lengthMetres_);
@@ -161,7 +166,7 @@ class Scalebar final : public Shape {
   }
   bool ReadTail(platform::ByteReader& in, const Corners& bounds, int) override {
     points = {bounds[0]};
-    fontsize_ = std::clamp(in.i32(), 0, 1000);
+    fontsize_ = std::clamp(in.i32(), 0, kLargest);
     color_ = in.u32();
     bkcolor_ = in.u32();
     lengthMetres_ = in.f64();
@@ -187,7 +192,7 @@ class Scalebar final : public Shape {
     return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
   }
 
-  int fontsize_;  // points
+  double fontsize_;  // points
   ColorRef color_, bkcolor_;
   int flags_;
   double lengthMetres_ = 0;  // 0: the length is in pixels

@@ -167,6 +167,7 @@ void Shape::Follow(const QTransform& moved) {
   for (PointD& p : points) map(p, moved);
   const QTransform direction(moved.m11(), moved.m12(), moved.m21(), moved.m22(), 0, 0);
   for (PointD& offset : labelOffset) map(offset, direction);
+  Grow(growth(moved));
 }
 
 bool Shape::IsInsideRect(QRectF image) const {

@@ -66,6 +66,10 @@ struct LabelText {
   std::optional<TextSpot> displaced_from;
 };
 
+inline double growth(const QTransform& moved) {
+  return std::sqrt(std::abs(moved.determinant()));
+}
+
 class Shape {
  public:
   virtual ~Shape();
@@ -129,6 +133,7 @@ class Shape {
   void Write(platform::ByteWriter&) const;  // its stored form
   // The image was cropped, resized, flipped or turned by a quarter: the shape stays on its object. Tells nobody.
   virtual void Follow(const QTransform& moved);
+  virtual void Grow(double by) { logpen.width *= by; }  // its lines and letters alone
 
   // The look at the zoom of the last layout, kept by the layer set.
   struct PlacedLabel {
@@ -139,15 +144,15 @@ class Shape {
     QPointF shift;  // from where its displacement would put it
   };
   struct Layout {
-    explicit Layout(Zoom zoom) : drawing(zoom), label_lines(zoom) {}
+    explicit Layout(const Look& look) : drawing(look), label_lines(look) {}
     Drawing drawing, label_lines;
     std::vector<PlacedLabel> labels;
     QRectF area;  // all of it, handles too
   };
-  Layout LayOut(Zoom, const QFont& label_font) const;
+  Layout LayOut(const Look&) const;
   // highlighted: its labels get a frame.
-  static void Paint(QPainter&, const Layout&, const QFont& label_font, bool highlighted);
-  Layout layout{Zoom{1, 1}};
+  static void Paint(QPainter&, const Layout&, bool highlighted);
+  Layout layout{Look{}};
 
  protected:
   explicit Shape(const Tool&);

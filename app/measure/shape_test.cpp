@@ -327,7 +327,7 @@ TEST_F(Shapes, labels_say_name_and_value) {
     Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
     shape->SetProperty({.id = kItemLabelKind, .value = row.label});
     std::vector<std::string> texts;
-    for (const Shape::PlacedLabel& label : shape->LayOut({1, 1}, label_font(15)).labels)
+    for (const Shape::PlacedLabel& label : shape->LayOut(look_of(window.host.view)).labels)
       texts.push_back(label.text.toStdString());
     EXPECT_EQ(texts, row.texts) << row.type << ' ' << row.sub_kind << ' ' << row.label;
   }
@@ -354,7 +354,7 @@ TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
     FakeWindow window({400, 400});
     Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
     shape->labelOffset[0] = {7, -5};
-    const QRectF rect = shape->LayOut({1, 1}, label_font(15)).labels[0].rect;
+    const QRectF rect = shape->LayOut(look_of(window.host.view)).labels[0].rect;
     EXPECT_EQ(rect, place_text(row.from + QPointF(7, -5), row.place, rect.size())) << row.type << ' ' << row.sub_kind;
   }
 }
@@ -362,7 +362,7 @@ TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
 TEST_F(Shapes, both_sizes_of_an_annulus_can_be_read_at_the_edge) {
   FakeWindow window({400, 400});
   for (const int y : {0, 400}) {
-    const auto labels = window.draw(10, 4, {{200, y}, {210, y}, {280, y}})->LayOut({1, 1}, label_font(15)).labels;
+    const auto labels = window.draw(10, 4, {{200, y}, {210, y}, {280, y}})->LayOut(look_of(window.host.view)).labels;
     ASSERT_EQ(labels.size(), 2u);
     EXPECT_FALSE(labels[0].rect.intersects(labels[1].rect));
     for (const auto& label : labels) EXPECT_TRUE(QRectF(0, 0, 400, 400).contains(label.rect));
@@ -381,4 +381,74 @@ TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
                                                                                           {0.9999, "1"}}) {
     EXPECT_EQ(format_unit_length(metres), text);
   }
+}
+
+TEST_F(Shapes, what_is_sent_looks_like_the_screen) {
+  using Use = ViewMap::Use;
+  const ExportOptions as_screen{.fontsize = g_layer_settings.Label_FontSize, .fontweight = LabelWeight::Normal};
+  const QSize picture(4000, 3000);
+  FakeWindow window(picture, {1, 4});
+  const Shape* const line = window.draw(3, 3, {{1000, 1000}, {3000, 1000}});
+  auto made = make_scalebar({2000, 2000}, 0, 1000);
+  made->Grow(4);
+  const Shape* const bar = window.set.AddShape(std::move(made));
+  struct Seen {
+    double value, pen, bar;  // parts of the picture's height
+  };
+  const auto seen = [&](const ViewMap& map) {
+    const Look look = look_of(map);
+    const double height = look.zoom.ratio() * picture.height();
+    return Seen{line->LayOut(look).labels[0].rect.height() / height, look.pen(0) / height,
+                bar->LayOut(look).drawing.bounds().height() / height};
+  };
+  const Seen screen = seen(window.host.view);
+  for (const ViewMap& map :
+       {ViewMap{.use = Use::Export, .options = as_screen, .sent = picture},                      // F2, F3, F4
+        ViewMap{.use = Use::Print, .zoom = {700, 4000}, .options = as_screen, .sent = picture},  // a page
+        ViewMap{.use = Use::Print, .zoom = {400, 4000}, .options = as_screen, .sent = picture}}) {
+    const Seen sent = seen(map);
+    EXPECT_NEAR(sent.value / screen.value, 1, 0.05);
+    EXPECT_NEAR(sent.pen / screen.pen, 1, 0.01);
+    EXPECT_NEAR(sent.bar / screen.bar, 1, 0.05);
+  }
+}
+
+// Letters of 6 points at least on a mosaic page, and never above the chosen size.
+TEST_F(Shapes, letters_on_paper_can_be_read) {
+  const ViewMap small{.use = ViewMap::Use::Print, .zoom = {170, 5440}, .sent = {5440, 3400}},
+      large{.use = ViewMap::Use::Print, .zoom = {700, 320}, .sent = {320, 200}};
+  const auto points = [](const ViewMap& map, int letters) {
+    return letters * map.scale() / look_of(map).zoom.ratio() * 72 / 96;
+  };
+  EXPECT_NEAR(points(small, look_of(small).values.pixelSize()), 6, 0.1);
+  EXPECT_NEAR(points(small, look_of(small).letters(16)), 6, 0.1);
+  EXPECT_NEAR(points(large, look_of(large).values.pixelSize()), g_layer_settings.Label_FontSize, 0.1);
+}
+
+// Box and letters of a text follow the picture's size; one at the edge comes in, and goes back when that is undone.
+TEST_F(Shapes, texts_follow_the_picture) {
+  FakeWindow window({400, 300});
+  window.set.EnsureLayer();
+  auto made = make_shape(kKindText);
+  made->StartAt({10, 20});
+  made->AddCreatePoint({210, 60});
+  Shape& text = *window.set.AddShape(std::move(made));
+  const auto height = [&] {
+    PropertyRows rows;
+    text.GetPropertyRows(rows);
+    return std::get<LogFont>(std::ranges::find(rows.appearance, kItemFont, &AppearanceRow::id)->value).height;
+  };
+  const auto follow = [&](const QTransform& moved) { window.part.image_changed({.moved = moved}); };
+  const std::vector<PointD> before = text.points;
+  follow(QTransform::fromScale(0.3, 0.3));
+  EXPECT_THAT(text.points, ElementsAre(PointD{3, 6}, PointD{63, 18}));
+  EXPECT_NEAR(height(), -16 * 0.3, 1e-9);
+  follow(QTransform::fromScale(0.3, 0.3).inverted());
+  EXPECT_EQ(text.points, before);
+  const QTransform quarter(0, 1, -1, 0, 400, 0);  // its middle comes to 360, 110
+  follow(quarter);
+  EXPECT_THAT(text.points, ElementsAre(PointD{200, 90}, PointD{400, 130}));
+  follow(quarter.inverted());
+  EXPECT_EQ(text.points, before);
+  EXPECT_NEAR(height(), -16, 1e-9);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app/base/record_text.h"
+#include "app/measure/layers.h"
 #include "app/measure/shapes.h"
 #include "app/measure/text_dlg.h"
 #include "lintavo/lintavo.h"
@@ -13,7 +14,7 @@
 namespace measure {
 namespace {
 
-constexpr double kInset = 2;       // at least, between frame and text
+constexpr double kInset = 2;       // screen pixels at least between frame and text
 const char* const kCrLf = "\r\n";  // how lines end in records
 
 qsizetype stored_length(const QString& text) {
@@ -48,12 +49,37 @@ class Text final : public Shape {
     return true;
   }
 
-  // Its middle goes with the image; the words stay as large as they are, and level.
+  void Grow(double by) override {
+    Shape::Grow(by);
+    logfont_.height *= by;
+  }
+
+  // The words stay level, and what was inside the image stays inside.
   void Follow(const QTransform& moved) override {
-    const PointD half = (points[1] - points[0]) * 0.5;
+    if (place() != shown_) home_ = place();  // the user has changed it since
+    const auto box = [](const std::vector<PointD>& p) {
+      return QRectF(QPointF(p[0].x, p[0].y), QPointF(p[1].x, p[1].y)).normalized();
+    };
+    const QRectF before = moved.mapRect(box(home_.points));
+    PointD half = (home_.points[1] - home_.points[0]) * (0.5 * growth(moved));
+    points = home_.points;
+    logfont_.height = home_.height;
     Shape::Follow(moved);
-    const PointD mid = middle(points[0], points[1]);
+    PointD mid = middle(points[0], points[1]);
     points = {mid - half, mid + half};
+    home_ = place();
+
+    const QRectF image({}, layer ? QSizeF(layer->set.host.picture_size()) : QSizeF()), now = box(points);
+    if (image.contains(before) && !image.contains(now)) {
+      const double fit = std::min({1.0, image.width() / now.width(), image.height() / now.height()});
+      const double w = now.width() * fit / 2, h = now.height() * fit / 2;
+      mid = {std::clamp(mid.x, w, std::max(w, image.width() - w)),
+             std::clamp(mid.y, h, std::max(h, image.height() - h))};
+      half = half * fit;
+      points = {mid - half, mid + half};
+      logfont_.height *= fit;
+    }
+    shown_ = place();
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
@@ -80,12 +106,24 @@ class Text final : public Shape {
     d.fill(bBrush, logbrush);
     if (bPen || bBrush) d.box(a, b);
     const PointD p = d.to_view(a), q = d.to_view(b);
-    const double inset = std::max(kInset, std::round(logpen.width * d.scale()));
+    const double inset = std::max(kInset * d.look().pixel, std::round(logpen.width * d.scale()));
     const QRectF box = QRectF(QPointF(p.x, p.y), QPointF(q.x, q.y)).normalized().adjusted(inset, inset, -inset, -inset);
     static constexpr Qt::AlignmentFlag kAlign[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
     if (text_.isEmpty() || box.width() <= 0 || box.height() <= 0) return;
-    d.text(QString(text_).remove('\r'), to_qfont(logfont_, d.scale()), color_, box,
-           kAlign[static_cast<int>(format_)] | Qt::AlignTop);
+    const QString words = QString(text_).remove('\r');
+    const int flags = kAlign[static_cast<int>(format_)] | Qt::AlignTop;
+    QFont font = to_qfont(logfont_);
+    const double height = std::abs(logfont_.height);
+    int size = d.look().letters(height);
+    // Letters too small for paper grow as far as the box has room.
+    if (const int own = d.look().letters(height, 1); own < size) {
+      font.setPixelSize(size);
+      const QSizeF needed = QFontMetricsF(font).boundingRect(box, flags, words).size();
+      size = std::max(
+          own, static_cast<int>(size * std::min({1.0, box.width() / needed.width(), box.height() / needed.height()})));
+    }
+    font.setPixelSize(size);
+    d.text(words, font, color_, box, flags);
   }
 
   bool Apply(const AppearanceRow& row) override {
@@ -129,8 +167,16 @@ class Text final : public Shape {
   }
 
  private:
+  struct Place {
+    std::vector<PointD> points;
+    double height = 0;
+    bool operator==(const Place&) const = default;
+  };
+  Place place() const { return {points, logfont_.height}; }
+
   QString text_;
   LogFont logfont_;
+  Place home_, shown_;  // where changes of the image have brought it, and what of that there was room for
   ColorRef color_;
   TextAlign format_;
 };

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "platform/math.h"
 #include "ui/modal.h"
 
 namespace measure {
@@ -14,7 +15,7 @@ namespace {
 // The dialog finds a style by its name alone, and each family has names of its own: "Book", "Regular", "Roman".
 QFont dialog_font(const LogFont& stored) {
   QFont font = to_qfont(stored);
-  font.setPointSize(std::max(1, std::abs(stored.height)));
+  font.setPointSize(std::max(1, round_int(std::abs(stored.height))));
   const QString family = QFontInfo(font).family();
   const QStringList styles = QFontDatabase::styles(family);
   const auto nearest = std::ranges::min_element(styles, {}, [&](const QString& style) {

@@ -16,6 +16,7 @@
 
 #include "app/measure/panes/font_choice.h"
 #include "lintavo/lintavo.h"
+#include "platform/math.h"
 #include "ui/ask.h"
 #include "ui/color_button.h"
 #include "ui/row_list.h"
@@ -45,7 +46,7 @@ QString text_of(const GridItem& item) {
                  : ui::to_qcolor(static_cast<ColorRef>(item.number())).name().toUpper();
     case GridItem::Font: {
       const LogFont& font = std::get<LogFont>(item.value);
-      return QString("%1, %2").arg(font.face).arg(std::abs(font.height));
+      return QString("%1, %2").arg(font.face).arg(round_int(std::abs(font.height)));
     }
     case GridItem::PenStyle:
     case GridItem::ArrowHead:
