@@ -32,20 +32,17 @@ LevelScale common_scale(std::span<const CompositeChannel> channels) {
   return dib_common_scale(scales);
 }
 
-// Where a level of one image lies on the scale of all.
-double on_scale(const LevelScale& own, const LevelScale& all, int level) {
-  return own && all ? all.level(own.count(level)) : level;
-}
-
-// Nothing for the neutral tone.
+// Nothing for the neutral tone. own, all: the scales of the levels and of the composite.
 std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone, const LevelScale& own = {},
                                             const LevelScale& all = {}) {
-  if (tone == CompositeTone{} && own == all) return {};
+  const bool fitted = !all || own == all || tone.fitted;
+  if (tone == CompositeTone{} && fitted) return {};
   const double cut = (tone.contrast - 50) * 96.0 / 50, lift = (tone.brightness - 50) * 128.0 / 50;
   const double exponent = 0.00062 * tone.gamma * tone.gamma - 0.111 * tone.gamma + 5;
   ByteTable table;
   for (size_t i = 0; i < table.size(); ++i) {
-    const int linear = to_level((on_scale(own, all, static_cast<int>(i)) + lift - cut) * 255 / (255 - 2 * cut));
+    const auto level = static_cast<double>(i);
+    const int linear = to_level(((fitted ? level : all.level(own.count(level))) + lift - cut) * 255 / (255 - 2 * cut));
     table[i] = to_level(std::pow(linear / 255.0, exponent) * 255);
   }
   return table;
@@ -198,7 +195,7 @@ PackedDib composite_render(int width, int height, std::span<const CompositeChann
   for (const CompositeChannel& channel : channels) {
     const auto& [tone, shift] = channel.adjustment;
     layers.push_back({channel.image.view(), channel.colour,
-                      composite_tone_lut(tone, scale ? channel.image.level_scale() : scale, scale),
+                      composite_tone_lut(tone, channel.image.level_scale(), scale),
                       Point32{shift.x + whole.shift.x, shift.y + whole.shift.y}, channel.background});
   }
   std::ranges::stable_partition(layers, [](const Layer& layer) { return !layer.background; });
@@ -215,20 +212,21 @@ PackedDib composite_render(int width, int height, std::span<const CompositeChann
   return composite;
 }
 
-CompositeTone composite_best_fit(const PackedDib& image, std::span<const CompositeChannel> beside) {
+CompositeTone composite_best_fit(const PackedDib& image) {
   const bitmap::Counts counts = count_luminances(image.view());
   const auto tail = static_cast<int64_t>(image.width() * 0.01 * image.height());
   const auto past_tail = [&](int level, int step) {
     for (int64_t sum = 0; (sum += counts[static_cast<size_t>(level)]) <= tail;) level += step;
     return level;
   };
-  int low = past_tail(0, 1), high = past_tail(255, -1);
+  const int low = past_tail(0, 1), high = past_tail(255, -1);
   if (high - low < 10) return {};
-  const LevelScale own = image.level_scale(), all = common_scale(beside);
-  low = static_cast<int>(on_scale(own, all, low));
-  high = static_cast<int>(std::ceil(on_scale(own, all, high)));
+  // A narrower range than the strongest contrast can spread: then black is right, and white is not reached.
+  const int missing = std::max(0, (low - high + 255) / 2 - 96);
   const auto setting = [](int levels, double full) {
     return std::clamp(static_cast<int>(levels / 2 * 50 / full + 50), 0, 100);
   };
-  return {.brightness = setting(255 - low - high, 128), .contrast = setting(low - high + 255, 96)};
+  return {.brightness = setting(255 - low - high - 2 * missing, 128),
+          .contrast = setting(low - high + 255, 96),
+          .fitted = true};
 }

@@ -7,6 +7,7 @@
 
 struct CompositeTone {
   int brightness = 50, contrast = 50, gamma = 50;  // 0..100, 50 changes nothing
+  bool fitted = false;                             // the channel's levels count by themselves, not on the common scale
   bool operator==(const CompositeTone&) const = default;
 };
 
@@ -27,9 +28,8 @@ struct CompositeChannel {
 PackedDib composite_grey(const PackedDib& image);
 
 // 24 bits, of the size that all channels have; black without any. Null without memory. Channels whose levels stand for
-// deeper samples are shown on one scale.
+// deeper samples are shown on one scale, until they are fitted.
 PackedDib composite_render(int width, int height, std::span<const CompositeChannel>, const CompositeAdjustment& whole);
 
-// The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end. beside: the
-// channels that it is shown with.
-CompositeTone composite_best_fit(const PackedDib& image, std::span<const CompositeChannel> beside = {});
+// The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end.
+CompositeTone composite_best_fit(const PackedDib& image);

@@ -370,16 +370,15 @@ void CDialogColorComposite::on_background() {
 
 void CDialogColorComposite::on_best_fit() {
   PackedDib measured;
-  const std::vector<CompositeChannel> shown = visible_channels();
   if (all_->isChecked()) {
-    std::vector<CompositeChannel> untoned = shown;
+    std::vector<CompositeChannel> untoned = visible_channels();
     for (CompositeChannel& channel : untoned) channel.adjustment.tone = {};
     measured = Render(untoned, {.shift = whole_.shift});
   } else {
     measured = selected_source()->channel->image;
   }
   if (!measured) return;
-  adjusted()->tone = composite_best_fit(measured, shown);
+  adjusted()->tone = composite_best_fit(measured);
   changed();
 }
 

@@ -34,26 +34,25 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   strong.image.set_level_scale({0, 4095});
   EXPECT_EQ(one_pixel({weak, strong}), (Colour{56, 225, 0}));
   EXPECT_EQ(one_pixel({weak}), (Colour{225, 0, 0}));
-  PackedDib halves = make_indexed(100, 1, 8, [](int x, int) { return x % 2 ? 25 : 230; });
-  halves.set_level_scale({0, 1023});
-  weak.image = halves;
-  strong.image = make_indexed(100, 1, 8, [](int, int) { return 225; });
-  strong.image.set_level_scale({0, 4095});
-  weak.adjustment.tone = composite_best_fit(halves, std::vector{weak, strong});
-  const PackedDib fitted = composite_render(100, 1, std::vector{weak, strong}, {});
-  EXPECT_LT(colour_of(fitted, 1, 0).r, 30);
-  EXPECT_GT(colour_of(fitted, 0, 0).r, 200);
+  // However weak it is, Best Fit shows it with all its levels.
+  strong.image.set_level_scale({0, 65535});
+  EXPECT_EQ(one_pixel({weak, strong}).r, 4);
+  weak.adjustment.tone = composite_best_fit(make_indexed(100, 1, 8, [](int x, int) { return x % 2 ? 25 : 225; }));
+  EXPECT_GT(one_pixel({weak, strong}).r, 250);
+  weak.image = flat(25);
+  weak.image.set_level_scale({0, 1023});
+  EXPECT_LT(one_pixel({weak, strong}).r, 5);
 }
 
 TEST(Composite, BestFitStretchesAllButTheTails) {
   const auto halves = [](int x, int) { return x == 0 ? 0 : x == 1 ? 255 : x % 2 ? 25 : 230; };
   const CompositeTone fit = composite_best_fit(make_indexed(100, 1, 8, halves));
-  EXPECT_EQ(fit, (CompositeTone{50, 63, 50}));
+  EXPECT_EQ(fit, (CompositeTone{50, 63, 50, true}));
   for (const auto& [from, to] : {std::pair{25, 0}, {26, 1}, {229, 254}, {230, 255}})
     EXPECT_EQ(one_pixel({{flat(from)}}, fit).g, to) << from;
   EXPECT_EQ(composite_best_fit(flat(40, 5)), CompositeTone{});
   const PackedDib green = make24(2, 1, [](int x, int) { return Colour{0, 200 * x, 0}; });  // luminance 0 and 117
-  EXPECT_EQ(composite_best_fit(green), (CompositeTone{76, 85, 50}));
+  EXPECT_EQ(composite_best_fit(green), (CompositeTone{76, 85, 50, true}));
   EXPECT_EQ(values_of(composite_grey(green)), (std::vector<uint8_t>{0, 200}));
 }
 

@@ -243,8 +243,8 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   press("all");
   press("right");
   EXPECT_EQ(pixel(1), (Colour{164, 7, 0}));
-  press("best_fit");  // of the luminances without any tone, 6 and 34
-  EXPECT_EQ(brightness->value(), 91);
+  press("best_fit");  // of the luminances without any tone, 6 and 34: 6 becomes black
+  EXPECT_EQ(brightness->value(), 85);
   press("reset");
   press("origin");
   control<QComboBox>(*dialog, "background")->setCurrentIndex(2);
