@@ -208,6 +208,15 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
   }
 }
 
+// Many cameras tell the dots per inch in the EXIF block alone.
+TEST(ForeignFiles, JpegKeepsDotsPerInch) {
+  std::string error;
+  KeptData kept;
+  kept.main.ratios(282, {{300, 1}});
+  const ImageFile photograph{.image = test_image(6, 4, 24), .kept = std::make_shared<KeptData>(kept)};
+  EXPECT_EQ(opened(encode_jpeg(photograph, {}, error)).kept->main.find(282).type, 5);
+}
+
 TEST(ForeignFiles, JpegWithFurtherPicturesOrAFilm) {
   std::string error;
   const Bytes plain = encode_jpeg({.image = test_image(6, 4, 24)}, {}, error);
@@ -272,7 +281,7 @@ TEST(ForeignFiles, TiffKeepsWhatIsTrueAndKnowsWhenThereIsMore) {
                {text(34682, "[Scan]\nPixelWidth=1.2e-9"), "PixelWidth", false, false, true},
                {text(50708, "raw frame"), "none", false, false, false},
                {[](TagDirectory& main) { main.longs(33560, {8}); }, "none", true, false, false},  // a place in the file
-               {[](TagDirectory&) {}, "none", true, false, false, 2400}};                         // two more pictures
+               {[](TagDirectory&) {}, "none", true, false, false, 1200}};                         // one more picture
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     std::string error;

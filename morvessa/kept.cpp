@@ -11,8 +11,8 @@ namespace {
 
 using Tags = std::pair<uint16_t, uint16_t>;  // the first and the last of a range
 // Who, when, where, with what; texts. In the directory for exposure all but sizes and places.
-constexpr Tags kTrue[] = {{269, 272},     {285, 285},     {305, 306},     {315, 316},
-                          {18246, 18249}, {33432, 33432}, {33723, 33723}, {40091, 40095}};
+constexpr Tags kTrue[] = {{269, 272}, {282, 283},     {285, 285},     {296, 296},     {305, 306},
+                          {315, 316}, {18246, 18249}, {33432, 33432}, {33723, 33723}, {40091, 40095}};
 constexpr Tags kTrueExif[] = {{33434, 37120}, {37123, 37395}, {37397, 40961}, {41483, 41485}, {41493, 42240}};
 // Electron microscopes and ImageJ: pixel sizes, regions.
 constexpr Tags kShaped[] = {{34118, 34118}, {34680, 34682}, {50838, 50839}};

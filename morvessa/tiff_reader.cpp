@@ -218,7 +218,7 @@ bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, size_t tags_size)
   for (uint32_t i = 0; i < strips; ++i) packed += TIFFGetStrileByteCount(tiff, i);
   const uint64_t picture = uint64_t{TIFFScanlineSize64(tiff)} * static_cast<uint64_t>(l.height);
   return !TIFFLastDirectory(tiff) || l.bits > 8 || l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1) ||
-         file_size > packed + tags_size + std::max<uint64_t>(picture, 1000);
+         file_size > packed + tags_size + std::max<uint64_t>(picture / 2, 1000);
 }
 
 Point32 resolution_of(float x, float y, double unit) {
@@ -268,6 +268,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
 
   KeptData kept;
   const TagsRead tags = keep_tags(bytes, kept);
+  for (const uint16_t dots : {282, 283, 296}) kept.main.erase(dots);  // the window's
   const auto layers = tags.main.find(kLayersTag).bytes;
   file.layers.assign(layers.begin(), layers.end());
   unpack_info(tags.main.find(kInfoTag).bytes, file);
@@ -280,8 +281,8 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (const std::string text = text_in(kept.main, kDescription); text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, x, y, file);
     kept.main.erase(kDescription);
-    const char* const unit = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
-    kept.main.text(kDescription, text.substr(0, text.find('\n') + 1) + unit);
+    const char* const scale = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
+    kept.main.text(kDescription, text.substr(0, text.find('\n') + 1) + scale);
   } else {
     const double metre = unit == RESUNIT_CENTIMETER ? 100 : unit == RESUNIT_INCH ? 1 / 0.0254 : 0;
     file.image.set_resolution(resolution_of(x, y, metre));

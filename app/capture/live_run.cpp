@@ -80,11 +80,11 @@ void LiveRun::StartCaptureSession() {
   shell().refresh_commands();
 }
 
-// Closes the window and tells why; nothing of it may be used after this.
+// Tells why and closes the window, unless something is drawn there; nothing of it may be used after this.
 void LiveRun::fail(HRESULT result) {
   const QString text = format_text("%s: %s", source_.name(), why(result, source_.info().kind));
   stop_source();
-  frame().close_now();
+  if (!view_.layers_modified()) frame().close_now();
   ui::ask(shell().window(), text, ui::Ask::Error);
 }
 

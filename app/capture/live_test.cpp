@@ -869,6 +869,15 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   frame();
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
   EXPECT_EQ(shell.status[StatusPane::Temperature], "");
+  // What was drawn over its last picture outlives a camera that can't be opened again.
+  view().set_modified(view().part<Layers>());
+  camera.lose();
+  ASSERT_TRUE(eventually([&] { return !live.running(); }));
+  camera.refuse_open = true;
+  answers.asked.clear();
+  open_source(dovrin_enum().at(0));
+  ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty(); }));
+  EXPECT_TRUE(shell.live_window());
 }
 
 TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
