@@ -159,11 +159,14 @@ TEST(CountEngine, WatershedCountsClumps) {
       {"three", 3, false, 20},
       {"three with pale centres", 3, false, 20, 0.05, 0.4},
       {"three that leave no gap", 3, false, 40, 0.1},
+      {"three that overlap by more", 3, false, 20, 0.14},
       {"small rings of four", 4, false, 5},
       {"rings of five", 5, false, 20},
       {"rings of eight with noise", 8, false, 12, 0.1, 0, 12},
       {"rosettes", 7, true, 20},
       {"rosettes with noise", 7, true, 20, 0.05, 0, 12},
+      {"rosettes with pale centres", 7, true, 20, 0.05, 0.4},
+      {"thin rings", 1, false, 35, 0, 0.75},
   };
   for (const Clump& c : clumps) {
     cv::RNG random(1);
@@ -176,6 +179,28 @@ TEST(CountEngine, WatershedCountsClumps) {
     if (c.cells > 1 || c.radius < 5) continue;
     const double mean = std::accumulate(found.begin(), found.end(), 0.) / static_cast<double>(found.size());
     EXPECT_NEAR(mean / (CV_PI * c.radius * c.radius), 1, 0.02) << c.name;
+  }
+}
+
+// Dark parts, such as nuclei and figures, would else lay the threshold within the grey of pale cells.
+TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
+  cv::Mat m(300, 400, CV_8UC3, cv::Scalar::all(224)), noise(m.size(), CV_16SC3);
+  for (int i = 0; i < 12; ++i) {
+    const cv::Point at(50 + 100 * (i % 4), 45 + 80 * (i / 4));
+    cv::circle(m, at, 30, cv::Scalar::all(i % 2 ? 182 : 160), cv::FILLED);
+    cv::circle(m, at, 11, cv::Scalar::all(80), cv::FILLED);
+  }
+  for (int x = 10; x < 400; x += 20) cv::line(m, {x, 275}, {x, 295}, cv::Scalar::all(40), 4);
+  cv::line(m, {10, 295}, {390, 295}, cv::Scalar::all(40), 4);  // a scale stays one object, too
+  cv::GaussianBlur(m, m, {}, 1);
+  cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 5);
+  cv::add(m, noise, m, cv::noArray(), CV_8U);
+  for (const CountMode mode : {CountMode::OtsuDark, CountMode::Watershed}) {
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), mode);
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+    const std::vector<double> found = areas(count);
+    ASSERT_EQ(found.size(), 13u);
+    for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
   }
 }
 

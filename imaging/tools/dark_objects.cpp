@@ -1,5 +1,7 @@
 #include "imaging/tools/dark_objects.h"
 
+#include <algorithm>
+#include <array>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
@@ -49,25 +51,42 @@ Contour take_surround_away(cv::Mat& objects) {
   return field;
 }
 
-double threshold_within(const Contour& outline, const cv::Mat& grey) {
-  const cv::Mat inside = painted(outline, grey.size());
-  std::vector<uchar> levels;
-  levels.reserve(static_cast<size_t>(cv::countNonZero(inside)));
-  for (int y = 0; y < grey.rows; ++y) {
-    const uchar *const level = grey.ptr(y), *const in = inside.ptr(y);
-    for (int x = 0; x < grey.cols; ++x)
-      if (in[x]) levels.push_back(level[x]);
-  }
-  return cv::threshold(levels, levels, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
-}
-
 }  // namespace
 
+int level_between(const cv::Mat& grey, const cv::Mat& inside) {
+  constexpr int kLevels = 256;
+  cv::Mat1f counts;
+  cv::calcHist(std::vector{grey}, {0}, inside, counts, {kLevels}, {0, kLevels});
+  std::array<double, kLevels + 1> pixels{}, light{};  // of all lower levels
+  for (int i = 0; i < kLevels; ++i) {
+    pixels[i + 1] = pixels[i] + counts(i);
+    light[i + 1] = light[i] + i * counts(i);
+  }
+  const double all = pixels[kLevels];
+  int level = 0;
+  double best = 0;  // of the variance between both sides
+  for (int i = 1; i < kLevels; ++i) {
+    const double apart = light[i] * all - light[kLevels] * pixels[i];
+    const double variance = apart * apart / std::max(1., pixels[i] * (all - pixels[i]));
+    if (variance <= best) continue;
+    best = variance;
+    level = i;
+  }
+  const auto median = [&](int first, int end) {
+    return std::ranges::lower_bound(pixels, (pixels[first] + pixels[end]) / 2) - pixels.begin() - 1;
+  };
+  for (int tries = 0; tries < kLevels && best > 0; ++tries) {
+    const int next = static_cast<int>(median(0, level) + median(level, kLevels)) / 2 + 1;
+    if (next == level) break;
+    level = next;
+  }
+  return level - 1;
+}
+
 cv::Mat dark_objects(const cv::Mat& grey) {
-  cv::Mat objects, again;
-  cv::threshold(grey, objects, 0, 255, cv::THRESH_BINARY_INV | cv::THRESH_OTSU);
+  cv::Mat objects = grey <= level_between(grey);
   const Contour field = take_surround_away(objects);
   if (field.empty()) return objects;
-  cv::threshold(grey, again, threshold_within(field, grey), 255, cv::THRESH_BINARY_INV);
+  cv::Mat again = grey <= level_between(grey, painted(field, grey.size()));
   return take_surround_away(again).empty() ? objects : again;
 }
