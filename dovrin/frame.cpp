@@ -66,6 +66,11 @@ void FramePool::trim() {
   free_.swap(freed);
 }
 
+bool FramePool::may_wait(const Frame& frame, int part) {
+  const platform::Lock guard(lock_);
+  return out_bytes_ <= most_bytes_ / part + (kAlways - 1) * (frame.pixels.size + frame.raw.size);
+}
+
 void copy_rows(uint8_t* to, const void* from, size_t stride, int height) {
   platform::for_rows(height, 64, [&](int first, int last) {
     const size_t at = stride * static_cast<size_t>(first);

@@ -44,6 +44,8 @@ class FramePool : public std::enable_shared_from_this<FramePool> {
   // Room for so many bytes of either kind. Null: as many are in use as may be, or no memory.
   FramePtr take(size_t pixels, size_t raw);
   void trim();  // frees what is not in use: after a recording, which needs more
+  // Whether this frame may wait, too, while all that do take no more than such a part of the memory.
+  bool may_wait(const Frame& frame, int part);
 
  private:
   void give_back(Frame* frame);

@@ -199,7 +199,7 @@ TEST(Record, ASetClockChangesNoRate) {
   QTemporaryDir folder;
   const std::string path = folder.filePath("a.avi").toStdString();
   QString error;
-  const auto recorder = dovrin::Recorder::start({.target = path}, 1 << 30, error);
+  const auto recorder = dovrin::Recorder::start({.target = path}, error);
   ASSERT_TRUE(recorder);
   for (int i = 0; i < 20; ++i) {
     const auto frame = std::make_shared<dovrin::Frame>();
@@ -239,19 +239,28 @@ TEST(Record, AGapLastsAsLongAsItDid) {
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
   QTemporaryDir folder;
   QString error;
-  const auto recorder = dovrin::Recorder::start({.target = folder.filePath("a.avi").toStdString()}, 1, error);
-  ASSERT_TRUE(recorder);  // with room for one frame to wait
-  constexpr uint32_t kPushed = 200;
-  for (uint32_t i = 0; i < kPushed; ++i) {
-    const auto frame = std::make_shared<dovrin::Frame>();
-    frame->width = 640, frame->height = 480;
-    ASSERT_TRUE(frame->pixels.reserve(640 * 480 * 3));
-    recorder->push(frame);
+  constexpr size_t kBytes = 640 * 480 * 3;
+  const auto pool = std::make_shared<dovrin::FramePool>(40 * kBytes);
+  std::vector<std::shared_ptr<dovrin::Recorder>> all;
+  // The second one begins while the first still writes, and has all the room afterwards.
+  for (const auto& [name, pushed] : {std::pair("a.avi", 400u), {"b.avi", 15u}}) {
+    const auto recorder = dovrin::Recorder::start({.target = folder.filePath(name).toStdString(), .pool = pool}, error);
+    ASSERT_TRUE(recorder);
+    for (const auto& former : all) ASSERT_TRUE(eventually([&] { return former->finished(); }));
+    all.push_back(recorder);
+    for (uint32_t i = 0; i < pushed; ++i) {
+      const auto frame = pool->take(kBytes, 0);
+      ASSERT_TRUE(frame);
+      frame->width = 640, frame->height = 480;
+      recorder->push(frame);
+    }
+    recorder->stop();
   }
-  recorder->stop();
-  ASSERT_TRUE(eventually([&] { return recorder->finished(); }));
-  EXPECT_GT(recorder->left_out(), 0u);
-  EXPECT_EQ(recorder->frames() + recorder->left_out(), kPushed);
+  for (const auto& recorder : all) {
+    ASSERT_TRUE(eventually([&] { return recorder->finished(); }));
+    EXPECT_EQ(recorder->left_out() > 0, recorder == all[0]);
+  }
+  EXPECT_EQ(all[0]->frames() + all[0]->left_out(), 400u);
 }
 
 // The user goes on at once, whatever is still to be written; even the window may close.
@@ -279,6 +288,18 @@ TEST(Record, AStoppedOneIsFinishedInPeace) {
   const int cut = read_video(path("cut.avi")).frames;
   EXPECT_GT(cut, 0);
   EXPECT_LT(cut, 30);
+}
+
+TEST(Record, ItsWindowHearsWhenAnotherOneTakesTheFile) {
+  QTemporaryDir folder;
+  const std::string path = folder.filePath("a.avi").toStdString();
+  TestWindow window;
+  QString error;
+  const auto first = dovrin::Recorder::start({.target = path, .window = window.window_id()}, error);
+  EXPECT_TRUE(dovrin::Recorder::start({.target = path}, error));
+  EXPECT_FALSE(first->running());
+  EXPECT_TRUE(eventually([&] { return window.count(UM_CAPTURE_STATE) == 1; }));
+  dovrin::recorders().clear();
 }
 
 TEST(Record, WithoutAFrameItSaysSo) {
@@ -349,7 +370,7 @@ struct Broadcast : testing::Test {
   void start(const std::string& url) {
     QString error;
     sender = dovrin::Recorder::start({.kind = dovrin::RecordPlan::kStream, .target = url, .window = window.window_id()},
-                                     1 << 30, error);
+                                     error);
     ASSERT_TRUE(sender);
     uint32_t noise = 1;
     for (int i = 0; i < 40; ++i) {

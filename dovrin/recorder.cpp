@@ -121,12 +121,12 @@ std::vector<std::shared_ptr<Recorder>>& recorders() {
   return all;
 }
 
-std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, uint64_t most_bytes, QString& error) {
+std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, QString& error) {
   if (plan.kind != RecordPlan::kStream) {  // told now, not with the first frame
     // A film of this name that is still being written ends here: the new one takes its place.
     for (const auto& former : std::vector(recorders())) {
       if (former->plan().target != plan.target) continue;
-      former->stop();
+      former->end({});
       former->cut();
       if (former->thread_.joinable()) former->thread_.join();
     }
@@ -140,13 +140,12 @@ std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, uint64_t most_bytes, 
       return nullptr;
     }
   }
-  return recorders().emplace_back(std::make_shared<Recorder>(std::move(plan), most_bytes));
+  return recorders().emplace_back(std::make_shared<Recorder>(std::move(plan)));
 }
 
-Recorder::Recorder(RecordPlan plan, uint64_t most_bytes)
+Recorder::Recorder(RecordPlan plan)
     : plan_(std::move(plan)),
       started_(platform::tick_ms()),
-      most_bytes_(most_bytes),
       writer_(std::make_unique<Writer>(plan_)),
       thread_([this] { run(); }) {}
 
@@ -161,16 +160,15 @@ void Recorder::put_overlay(std::shared_ptr<const Overlay> overlay) {
 }
 
 void Recorder::push(const FramePtr& frame) {
-  const uint64_t bytes = frame->pixels.size + frame->raw.size;
+  const int part = plan_.kind == RecordPlan::kStream ? 4 : 2;  // whoever pauses a stream must not harm a recording
   {
     const platform::Lock lock(lock_);
     if (closed_) return;
-    if (!waiting_.empty() && waiting_bytes_ + bytes > most_bytes_) {
+    if (!waiting_.empty() && plan_.pool && !plan_.pool->may_wait(*frame, part)) {
       ++left_out_;
       return;
     }
     waiting_.push_back(frame);
-    waiting_bytes_ += bytes;
   }
   changed_.notify_one();
 }
@@ -214,10 +212,6 @@ std::optional<uint32_t> Recorder::rest() const {
   const platform::Lock lock(lock_);
   return closed_ && !finished_ ? std::optional(static_cast<uint32_t>(waiting_.size())) : std::nullopt;
 }
-uint64_t Recorder::waiting_bytes() const {
-  const platform::Lock lock(lock_);
-  return waiting_bytes_;
-}
 
 void Recorder::run() {
   using Clock = std::chrono::steady_clock;
@@ -238,7 +232,6 @@ void Recorder::run() {
       bytes_ = writer_->bytes();
     }
     lock.lock();
-    waiting_bytes_ -= frame->pixels.size + frame->raw.size;
   }
   take_no_more();
   lock.unlock();

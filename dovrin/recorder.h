@@ -24,31 +24,28 @@ struct RecordPlan {
   double rate = 0;                   // frames per second that come at present; 0: not known
   CaptureInfo info;
   platform::WindowId window = 0, main_window = 0;  // hear of its end
-  std::shared_ptr<FramePool> pool;                 // needs less memory then; null: none
+  std::shared_ptr<FramePool> pool;                 // of the frames, if they have one
 };
 
 // Main thread, but for push and end.
 class Recorder {
  public:
-  // Null: error tells why. most_bytes: of frames that may wait for the disk.
-  static std::shared_ptr<Recorder> start(RecordPlan plan, uint64_t most_bytes, QString& error);
-  Recorder(RecordPlan plan, uint64_t most_bytes);
+  static std::shared_ptr<Recorder> start(RecordPlan plan, QString& error);  // null: error tells why
+  explicit Recorder(RecordPlan plan);
   ~Recorder();  // waits until it has finished
 
   // Drawn into the frames of videos, from the next one on; null: nothing.
   void put_overlay(std::shared_ptr<const Overlay> overlay);
-  void push(const FramePtr&);       // a frame for which there is no time is left out
+  void push(const FramePtr&);       // left out when too many wait already
   void end(const QString& reason);  // no frame will follow
   // Nobody wants more frames. Returns at once, and `window` hears nothing any more. What was pushed before is still
   // written; a stream's viewer has a moment for it.
   void stop();
   void cut();  // leaves out what is not written yet
 
-  bool running() const;   // until stop(), or until it has finished by itself
-  bool finished() const;  // the file is complete
-  std::optional<uint32_t> rest()
-      const;  // frames that it has still to write, once it takes no more; until it has finished
-  uint64_t waiting_bytes() const;
+  bool running() const;                  // until stop(), or until it has finished by itself
+  bool finished() const;                 // the file is complete
+  std::optional<uint32_t> rest() const;  // frames that are still to be written, between its last one and its end
 
   const RecordPlan& plan() const { return plan_; }
   uint64_t started() const { return started_; }  // tick_ms
@@ -63,7 +60,7 @@ class Recorder {
   void take_no_more() REQUIRES(lock_);
 
   const RecordPlan plan_;
-  const uint64_t started_, most_bytes_;
+  const uint64_t started_;
   std::atomic<uint32_t> frames_ = 0, left_out_ = 0;
   std::atomic<uint64_t> bytes_ = 0;
   const std::unique_ptr<Writer> writer_;  // the thread's
@@ -72,7 +69,6 @@ class Recorder {
   platform::Condition changed_;
   std::shared_ptr<const Overlay> overlay_ GUARDED_BY(lock_);
   std::deque<FramePtr> waiting_ GUARDED_BY(lock_);
-  uint64_t waiting_bytes_ GUARDED_BY(lock_) = 0;
   QString reason_ GUARDED_BY(lock_);
   bool closed_ GUARDED_BY(lock_) = false;  // takes no more frames
   bool stopped_ GUARDED_BY(lock_) = false, finished_ GUARDED_BY(lock_) = false;

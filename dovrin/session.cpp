@@ -26,12 +26,7 @@ uint64_t frame_memory() {
 }  // namespace
 
 Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
-    : handle(h),
-      window(w),
-      info(std::move(i)),
-      picture(w),
-      memory_(frame_memory()),
-      pool_(std::make_shared<FramePool>(memory_)) {
+    : handle(h), window(w), info(std::move(i)), picture(w), pool_(std::make_shared<FramePool>(frame_memory())) {
   overlay.clarity = picture.clarity;
   overlay.geo = marker_get_markergeo();
   overlay.txt = marker_get_markertxt();
@@ -348,9 +343,7 @@ bool Session::start_recorder(Use use, RecordPlan p, QString& error) {
     return false;
   }
   stop_recorder(use);
-  uint64_t waiting = 0;  // frames of recordings that have not finished
-  for (const auto& former : recorders()) waiting += former->waiting_bytes();
-  const auto made = Recorder::start(std::move(p), memory_ / 2 - std::min(waiting, memory_ / 2), error);
+  const auto made = Recorder::start(std::move(p), error);
   if (!made) return false;
   made->put_overlay(captured_overlay());
   const platform::Lock guard(lock_);

@@ -90,7 +90,6 @@ class Session : public Sink {
     std::atomic<bool> shows = false;
   };
 
-  const uint64_t memory_;  // for frames that wait for the disk or the window
   const std::shared_ptr<FramePool> pool_;
   std::atomic<DovrinState> state_ = kStateStopped;
   std::atomic<bool> trigger_ = false;  // not in video mode

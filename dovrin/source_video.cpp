@@ -80,6 +80,10 @@ class VideoSource : public Source {
     still_matches_ = flags.stillmatch;
     int error = begin();
     if (error && flags.retry) error = begin();
+    if (error == ENOSPC) {  // cameras on one bus share its room; the first size is the device's most modest, or usual
+      size_ = to_size(device_->sizes(false).front());
+      error = begin();
+    }
     return result_of(error);
   }
   void stop() override {

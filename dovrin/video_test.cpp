@@ -218,8 +218,11 @@ struct Kernel {
         return 0;
       case VIDIOC_S_FMT:
         if (held) return errno = EBUSY, -1;
+        width = static_cast<v4l2_format*>(p)->fmt.pix.width;
         static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 16 * 2;
         return 0;
+      case VIDIOC_STREAMON:
+        return width > most_width ? (errno = ENOSPC, -1) : 0;
       case VIDIOC_REQBUFS:
         static_cast<v4l2_requestbuffers*>(p)->count = 2;
         return 0;
@@ -267,7 +270,8 @@ struct Kernel {
   }
   bool held = false;  // by another program
   bool broken = false;
-  uint32_t sizes = 1;
+  uint32_t sizes = 1, width = 0;
+  uint32_t most_width = 32;  // for which the bus has room
   int queued = 0;
   uint32_t bytes = 256, rate = 5;
   std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
@@ -342,6 +346,18 @@ TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
   EXPECT_FALSE(session.set_size(8 << 16 | 16, false));
   EXPECT_EQ(session.state(), kStateStopped);
   EXPECT_TRUE(eventually([&] { return window.count(UM_CAMERA_EVENT) == 1; })) << "nobody would know";
+}
+
+TEST(Video, BesideAnotherCameraItStartsAtASizeForWhichThereIsRoom) {
+  const int fd = memfd_create("camera", 0);
+  ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
+  Kernel kernel{.sizes = 2, .most_width = 16};
+  TestWindow window;
+  dovrin::Session session(1, window.window_id(), {"", "", kSourceVideo});
+  session.source = dovrin::open_video(
+      dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
+  EXPECT_EQ(session.start({}), S_OK);
+  EXPECT_EQ(session.source->size(false), QSize(16, 8));
 }
 
 }  // namespace

@@ -3,7 +3,6 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 #include <algorithm>
-#include "platform/mutex.h"
 
 #include "netcam/core/camera_table.h"
 #include "netcam/core/ffmpeg_source.h"
@@ -12,6 +11,7 @@ extern "C" {
 #include "netcam/core/stream.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/usys/usys_log.h"
+#include "platform/mutex.h"
 #include "platform/text.h"
 
 using namespace quorlan;

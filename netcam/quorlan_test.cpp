@@ -7,7 +7,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include "platform/mutex.h"
 
 #include "netcam/core/test_recording.h"
 #include "netcam/core/test_video.h"
@@ -15,6 +14,7 @@
 #include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 

@@ -26,7 +26,6 @@ CameraStream::CameraStream(PLHlperBase& helper, CameraCallbacks& callbacks) : he
 
 CameraStream::~CameraStream() {
   if (started_) stop();
-  forget();
 }
 
 HRESULT CameraStream::start(const ZentrixStart& how) {

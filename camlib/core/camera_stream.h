@@ -149,7 +149,6 @@ class CameraStream {
   Taken taken(const Exposed&, uint32_t index, int binning);
   int16_t recent_temperature();
   void tell(const Taken&) const;  // frame_info on this thread
-  void forget() const;
 
   // ---- Images that wait for the caller
   void recycle(Picture picture);
@@ -157,6 +156,8 @@ class CameraStream {
 
   PLHlperBase& helper_;
   CameraCallbacks& callbacks_;
+  static inline std::atomic<uint64_t> streams_{0};
+  const uint64_t number_ = ++streams_;    // the next stream may lie in this one's place
   std::atomic<uint64_t> measured_ms_{0};  // when the temperature was; 0: never
   std::atomic<int16_t> temperature_{INT16_MIN};
 

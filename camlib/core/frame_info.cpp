@@ -6,7 +6,7 @@ namespace {
 constexpr uint64_t kTemperatureMs = 5000;
 
 struct Last {
-  const CameraStream* stream;
+  uint64_t stream;  // its number; 0: none
   Taken taken;
 };
 // With a fixed place: see t_inside.
@@ -41,15 +41,12 @@ Taken CameraStream::taken(const Exposed& exposed, uint32_t index, int binning) {
 }
 
 void CameraStream::tell(const Taken& taken) const {
-  t_last = {this, taken};
-}
-void CameraStream::forget() const {
-  if (t_last.stream == this) t_last = {};
+  t_last = {number_, taken};
 }
 
 HRESULT CameraStream::frame_info(ZentrixFrameInfo* info) const {
   if (!info) return E_POINTER;
-  if (t_last.stream != this) return E_UNEXPECTED;
+  if (t_last.stream != number_) return E_UNEXPECTED;
   *info = t_last.taken.info;
   info->age = platform::tick_us() - t_last.taken.began;
   return S_OK;

@@ -50,6 +50,27 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   }
 }
 
+// Another thread may go on while cameras come and go, and the next one often has the former's place in memory.
+TEST(FrameInfos, OfAClosedCameraAreNotTheNextOnes) {
+  auto c = std::make_unique<OpenCameraForTest>(u"Usb2CmosF3M1");
+  ASSERT_EQ(c->pull_mode(), S_OK);
+  platform::Event pulled(false), opened(false);
+  std::thread other([&] {
+    int width = 0, height = 0;
+    ZentrixFrameInfo info{};
+    EXPECT_FALSE(c->pull(24, &width, &height).empty());
+    EXPECT_EQ(Zentrix_get_FrameInfo(c->camera, &info), S_OK);
+    pulled.set();
+    opened.wait(60000);
+    EXPECT_EQ(Zentrix_get_FrameInfo(c->camera, &info), E_UNEXPECTED);
+  });
+  pulled.wait(60000);
+  c.reset();
+  c = std::make_unique<OpenCameraForTest>(u"Usb2CmosF3M1");
+  opened.set();
+  other.join();
+}
+
 // Only automatic exposure makes it as bright as a live picture that adds samples up.
 TEST_F(FrameInfo, AStillIsExposedAsTheUserHasSet) {
   Zentrix_put_AutoExpoEnable(c.camera, 0);

@@ -455,8 +455,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   F(int, DllST4PlusGuide, (uint32_t direction, uint32_t milliseconds))                                                 \
   F(int, DllST4PlusGuideState, (void))                                                                                 \
                                                                                                                        \
-  /* Of the image that the calling thread got last from this camera: the one that its callback brings, or that it      \
-     pulled. E_UNEXPECTED: none. */                                                                                    \
+  /* Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED: \
+     none, or another camera's. */                                                                                     \
   F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))
 
 #ifdef __cplusplus

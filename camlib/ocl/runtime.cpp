@@ -1,9 +1,10 @@
 #include "camlib/ocl/runtime.h"
-#include "platform/mutex.h"
 
 #include <dlfcn.h>
 
 #include <atomic>
+
+#include "platform/mutex.h"
 
 namespace {
 OclApi g_api;

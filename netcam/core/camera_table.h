@@ -6,10 +6,10 @@
 #include <string>
 #include <utility>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/core/records.h"
 #include "netcam/usys/usys_reactor.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 

@@ -1,12 +1,12 @@
 // Packets of a listed camera that the library's own RTSP stack receives.
 #pragma once
 #include <string>
-#include "platform/mutex.h"
 
 #include "netcam/core/packet_source.h"
 #include "netcam/core/stream_decoder.h"
 #include "netcam/core/stream_frames.h"
 #include "netcam/n2f/n2f_api.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <deque>
 #include <string>
-#include "platform/mutex.h"
 
 #include "camera/dark_field_engine.h"
 #include "netcam/core/camera_table.h"
@@ -18,6 +17,7 @@
 #include "netcam/include/iquorlan.h"
 #include "netcam/oep/gep_capture.h"
 #include "platform/memory.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 

@@ -1,9 +1,9 @@
 // The received video in a file, as it came: nothing is decoded for it.
 #pragma once
 #include <string>
-#include "platform/mutex.h"
 
 #include "media/owned.h"
+#include "platform/mutex.h"
 #include "platform/types.h"
 
 namespace quorlan {

@@ -4,11 +4,11 @@
 #include <map>
 #include <memory>
 #include <utility>
-#include "platform/mutex.h"
 
 #include "netcam/n2f/net_thread.h"
 #include "netcam/n2f/rtsp_message.h"
 #include "netcam/usys/usys_log.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 namespace {

@@ -6,13 +6,13 @@
 #include <memory>
 #include <thread>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/n2f/base_sock.h"
 #include "netcam/n2f/ch_msg.h"
 #include "netcam/n2f/ip_port_mgr.h"
 #include "netcam/n2f/ptr_que.h"
 #include "platform/event.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 

@@ -7,10 +7,10 @@
 #include <iterator>
 #include <string>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/n2f/n2f_api.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 #include "platform/testing/wait.h"
 
 namespace quorlan::testing {

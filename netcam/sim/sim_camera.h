@@ -17,11 +17,11 @@
 #include <string>
 #include <utility>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "camera/sim/scene.h"
 #include "netcam/sim/sim_rtp.h"
 #include "platform/event.h"
+#include "platform/mutex.h"
 
 namespace netsim {
 

@@ -2,10 +2,10 @@
 #pragma once
 #include <cstdint>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "camera/sim/video_camera.h"
 #include "netcam/sim/sim_camera.h"
+#include "platform/mutex.h"
 
 namespace netsim {
 

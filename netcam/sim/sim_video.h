@@ -6,9 +6,9 @@
 #include <memory>
 #include <string>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/sim/sim_camera.h"
+#include "platform/mutex.h"
 
 namespace netsim {
 

@@ -8,10 +8,10 @@
 #include <map>
 #include <thread>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/usys/usys_smartptr.h"
 #include "platform/event.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 

@@ -6,9 +6,9 @@
 #include <optional>
 #include <span>
 #include <vector>
-#include "platform/mutex.h"
 
 #include "netcam/usys/usys_reactor.h"
+#include "platform/mutex.h"
 
 namespace quorlan {
 
