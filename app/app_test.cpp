@@ -327,7 +327,7 @@ TEST(MainFrame, AMessageIsNotWrittenOverWithTheNextWindow) {
 TEST(MainFrame, AskingForTheEndOfTheSessionEndsNothing) {
   CMainFrame frame(all_modules());
   frame.show();
-  frame.open_image(picture())->set_modified(nullptr);
+  frame.open_image(picture())->set_locked(true);  // by a dialog, which would end, too
   ui::Answers answers;
   answers.boxes = {ui::Answer::Cancel, ui::Answer::No};
   EXPECT_FALSE(frame.ask_close());

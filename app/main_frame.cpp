@@ -471,6 +471,7 @@ bool CMainFrame::event(QEvent* event) {
 bool CMainFrame::ask_close() {
   // A dialog or a running job stands on a window of ours. Only the end of the session gets here then.
   if (QApplication::activeModalWidget()) return false;
+  set_full_screen(false);
   // Every window, before the first one goes. A camera may bring another image meanwhile.
   std::vector<CScopeView*> agreed;
   const auto next = [&]() -> CScopeView* {
@@ -498,10 +499,9 @@ void CMainFrame::destroy_windows() {
 }
 
 void CMainFrame::closeEvent(QCloseEvent* event) {
-  if (g_full_screen) set_full_screen(false);
-  save_places();
   RefuseClose meanwhile(windowHandle());
   if (!ask_close()) return event->ignore();
+  save_places();
   destroy_windows();
   QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);  // what they still had to tell
   event->accept();

@@ -52,10 +52,11 @@ void end_on_signals() {
 void end_with_session(CMainFrame& frame) {
   qApp->installEventFilter(new EndUnasked(qApp));
   QObject::connect(qApp, &QGuiApplication::commitDataRequest, &frame, [&frame](QSessionManager& manager) {
-    frame.save_places();
-    if (!manager.allowsInteraction()) return;
     // Nothing ends yet: another program may still call the end off, or the session is only being saved.
-    if (!frame.ask_close()) manager.cancel();
-    manager.release();
+    if (manager.allowsInteraction()) {
+      if (!frame.ask_close()) manager.cancel();
+      manager.release();
+    }
+    frame.save_places();
   });
 }

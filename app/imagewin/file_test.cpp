@@ -540,12 +540,14 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
   EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
-  // With a current layer these are about its shapes: the rows of a higher floor are asked next.
+  // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
+  // stands on the clipboard.
   for (const bool current_layer : {false, true}) {
     layers(view).current_layer = current_layer;
     for (const Command& command : imagewin_module().commands) {
       if (command.id != Cmd::Copy && command.id != Cmd::Paste && command.id != Cmd::SelectAll) continue;
-      EXPECT_EQ(command.state({command.id, 0, &view}), current_layer ? State::Pass : State::Enabled);
+      EXPECT_EQ(command.state({command.id, 0, &view}),
+                current_layer && command.id != Cmd::Paste ? State::Pass : State::Enabled);
     }
   }
   // But not while Image Select is on: then the picture goes into a report, with all that is drawn over it.

@@ -99,10 +99,6 @@ void CScopeFrame::set_seek_position(int position) {
 }
 
 bool CScopeFrame::ask_close() {
-  if (view_->locked()) {
-    ui::ask(this, lintavo_string("ids_filelock"), ui::Ask::Error);
-    return false;
-  }
   if (!view_->finish_parts()) return false;
   // Of a live picture only what is drawn over it can be lost.
   const bool drawn = view_->layers_modified() && !view_->save_layers().empty();
@@ -126,7 +122,11 @@ void CScopeFrame::close_now() {
 }
 
 void CScopeFrame::closeEvent(QCloseEvent* event) {
-  if (!closed_ && ask_ && !ask_close()) return event->ignore();
+  if (!closed_ && ask_) {
+    const bool locked = view_->locked();
+    if (locked) ui::ask(this, lintavo_string("ids_filelock"), ui::Ask::Error);
+    if (locked || !ask_close()) return event->ignore();
+  }
   event->accept();
   if (closed_) return;
   closed_ = true;

@@ -36,7 +36,7 @@ class CScopeFrame : public QWidget {
   void set_seek_position(int position);      // without a signal
   QSlider* seek_bar() const { return seek_; }
 
-  // Closing. The close button, menu and exit ask first: locked by another window, busy parts, unsaved changes.
+  // Closing. The close button, menu and exit ask first: busy parts, unsaved changes.
   bool ask_close();  // false: the window stays
   void close_now();  // without any question
   // A frame that closes while one of its handlers or dialogs is still under way disappears at once, but is destroyed

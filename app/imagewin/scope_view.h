@@ -49,7 +49,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
-  // A dialog of another window uses this image: the window can't be closed.
+  // A dialog of another window uses this image: the window closes only with the program.
   bool locked() const;
   void set_locked(bool);
 

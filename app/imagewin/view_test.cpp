@@ -293,7 +293,7 @@ TEST(Frame, closing_asks) {
   CScopeFrame& frame = *view.frame();
   EXPECT_EQ(frame.windowTitle(), "0001*");
   view.set_locked(true);
-  EXPECT_FALSE(frame.ask_close());
+  EXPECT_FALSE(frame.close());
   EXPECT_EQ(answers.asked.takeFirst(), lintavo_string("ids_filelock"));
   view.set_locked(false);
   answers.boxes = {ui::Answer::Cancel, ui::Answer::No};

@@ -1,9 +1,9 @@
 #include "app/process/composite/composite_dialog.h"
 
-#include <QApplication>
 #include <QComboBox>
 #include <QGridLayout>
 #include <QGroupBox>
+#include <QGuiApplication>
 #include <QListWidget>
 #include <QRadioButton>
 #include <QSlider>
@@ -52,7 +52,6 @@ CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeVi
     sources_.push_back({view, view->title(), view->image()});
   }
   setAttribute(Qt::WA_DeleteOnClose);
-  main_frame->installEventFilter(this);
 
   auto* const column = new QVBoxLayout(this);
   column->setSizeConstraint(QLayout::SetFixedSize);
@@ -90,12 +89,6 @@ void CDialogColorComposite::done(int result) {
   }
   result_.release();
   QDialog::done(result);
-}
-
-// The program ends: the windows must be free before they are asked.
-bool CDialogColorComposite::eventFilter(QObject* watched, QEvent* event) {
-  if (watched == parent() && event->type() == QEvent::Close && !QApplication::activeModalWidget()) reject();
-  return QDialog::eventFilter(watched, event);
 }
 
 // ---- Controls

@@ -25,9 +25,6 @@ class CDialogColorComposite : public ui::Dialog {
   CDialogColorComposite(QWidget* main_frame, const CScopeView&);
   void done(int result) override;
 
- protected:
-  bool eventFilter(QObject*, QEvent*) override;
-
  private:
   static constexpr int kMostChannels = 8;
 

@@ -296,9 +296,9 @@ TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {
   EXPECT_EQ(digits_of(result().image()), "001");
   EXPECT_EQ(result().calibration(), 1000);
 
-  EXPECT_FALSE(source.frame()->ask_close());
+  EXPECT_FALSE(source.frame()->close());
   EXPECT_TRUE(result().locked());
-  shell.area.close();  // the program ends
+  press("close");
   EXPECT_FALSE(source.locked() || result().locked());
   EXPECT_EQ(state(source, Cmd::ColorComposite), State::Enabled);
 }
