@@ -48,9 +48,13 @@ void set_mask(ipex_count& c, const cv::Mat& mask) {
 }
 
 void ipex_count_segment(ipex_count& c) {
-  cv::Mat grey;
+  cv::Mat grey, objects;
   cv::cvtColor(c.source, grey, cv::COLOR_BGR2GRAY);
-  cv::Mat objects = c.mode == CountMode::OtsuBright ? grey > level_between(grey) : dark_objects(grey);
+  if (c.mode == CountMode::OtsuBright) {
+    cv::threshold(grey, objects, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
+  } else {
+    objects = dark_objects(grey, c.mode == CountMode::Watershed ? Threshold::Between : Threshold::Otsu);
+  }
   if (c.mode == CountMode::Watershed) separate_objects(objects);
   set_mask(c, objects);
 }

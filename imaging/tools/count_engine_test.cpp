@@ -195,13 +195,11 @@ TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
   cv::GaussianBlur(m, m, {}, 1);
   cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 5);
   cv::add(m, noise, m, cv::noArray(), CV_8U);
-  for (const CountMode mode : {CountMode::OtsuDark, CountMode::Watershed}) {
-    const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), mode);
-    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
-    const std::vector<double> found = areas(count);
-    ASSERT_EQ(found.size(), 13u);
-    for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
-  }
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
+  ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+  const std::vector<double> found = areas(count);
+  ASSERT_EQ(found.size(), 13u);
+  for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
 }
 
 TEST(CountEngine, TheSurroundOfAFieldOfViewIsGround) {

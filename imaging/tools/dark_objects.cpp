@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <numeric>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
@@ -51,42 +53,59 @@ Contour take_surround_away(cv::Mat& objects) {
   return field;
 }
 
-}  // namespace
+using Sums = std::array<double, 257>;  // of all lower levels
 
-int level_between(const cv::Mat& grey, const cv::Mat& inside) {
-  constexpr int kLevels = 256;
+Sums pixels_of(const cv::Mat& grey, const cv::Mat& inside) {
   cv::Mat1f counts;
-  cv::calcHist(std::vector{grey}, {0}, inside, counts, {kLevels}, {0, kLevels});
-  std::array<double, kLevels + 1> pixels{}, light{};  // of all lower levels
-  for (int i = 0; i < kLevels; ++i) {
-    pixels[i + 1] = pixels[i] + counts(i);
-    light[i + 1] = light[i] + i * counts(i);
-  }
-  const double all = pixels[kLevels];
-  int level = 0;
+  cv::calcHist(std::vector{grey}, {0}, inside, counts, {256}, {0, 256});
+  Sums pixels{};
+  std::partial_sum(counts.begin(), counts.end(), pixels.begin() + 1, std::plus<double>());
+  return pixels;
+}
+
+// The lowest level of the brighter pixels; 0: all are alike.
+int otsu_level(const Sums& pixels) {
+  Sums light{};
+  for (size_t i = 1; i < light.size(); ++i)
+    light[i] = light[i - 1] + static_cast<double>(i - 1) * (pixels[i] - pixels[i - 1]);
+  const double all = pixels.back();
+  size_t level = 0;
   double best = 0;  // of the variance between both sides
-  for (int i = 1; i < kLevels; ++i) {
-    const double apart = light[i] * all - light[kLevels] * pixels[i];
+  for (size_t i = 1; i < 256; ++i) {
+    const double apart = light[i] * all - light.back() * pixels[i];
     const double variance = apart * apart / std::max(1., pixels[i] * (all - pixels[i]));
     if (variance <= best) continue;
     best = variance;
     level = i;
   }
+  return static_cast<int>(level);
+}
+
+// The same, half way between the medians of both sides.
+int level_between(const Sums& pixels) {
   const auto median = [&](int first, int end) {
-    return std::ranges::lower_bound(pixels, (pixels[first] + pixels[end]) / 2) - pixels.begin() - 1;
+    const double half = (pixels[static_cast<size_t>(first)] + pixels[static_cast<size_t>(end)]) / 2;
+    return static_cast<int>(std::ranges::lower_bound(pixels, half) - pixels.begin()) - 1;
   };
-  for (int tries = 0; tries < kLevels && best > 0; ++tries) {
-    const int next = static_cast<int>(median(0, level) + median(level, kLevels)) / 2 + 1;
+  int level = otsu_level(pixels);
+  for (int tries = 0; tries < 256 && level > 0; ++tries) {
+    const int next = (median(0, level) + median(level, 256)) / 2 + 1;
     if (next == level) break;
     level = next;
   }
-  return level - 1;
+  return level;
 }
 
-cv::Mat dark_objects(const cv::Mat& grey) {
-  cv::Mat objects = grey <= level_between(grey);
+}  // namespace
+
+cv::Mat dark_objects(const cv::Mat& grey, Threshold how) {
+  const auto darker = [&](const cv::Mat& inside) {
+    const Sums pixels = pixels_of(grey, inside);
+    return cv::Mat(grey < (how == Threshold::Otsu ? otsu_level(pixels) : level_between(pixels)));
+  };
+  cv::Mat objects = darker({});
   const Contour field = take_surround_away(objects);
   if (field.empty()) return objects;
-  cv::Mat again = grey <= level_between(grey, painted(field, grey.size()));
+  cv::Mat again = darker(painted(field, grey.size()));
   return take_surround_away(again).empty() ? objects : again;
 }
