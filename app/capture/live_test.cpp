@@ -824,6 +824,14 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   }
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
+  // Logos of few colours with a transparent ground have a table.
+  QImage logo(16, 16, QImage::Format_Indexed8);
+  logo.setColorTable({qRgba(0, 0, 0, 0), qRgb(0, 0, 255)});
+  logo.fill(0);
+  ASSERT_TRUE(logo.save(place.filePath("logo.png")));
+  choose("logo.png", "50");
+  EXPECT_TRUE(dovrin_water_can(handle));
+
   choose("24.bmp", "100");
   EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),

@@ -52,7 +52,8 @@ void CWatermarkDlg::accept() {
     ImageFile mark;
     std::string error;
     const bool opened = Morvessa_Open(path.toStdString(), mark, error);
-    if (!opened || mark.image.bits() != 24) {
+    logo.load(path);  // with its transparent parts, which no image of the suite has
+    if (!opened || (mark.image.bits() != 24 && !logo.hasAlphaChannel())) {
       file_->setFocus();
       ui::ask(this,
               opened ? lintavo_string("ids_watermarkdlg_24bit")
@@ -60,7 +61,6 @@ void CWatermarkDlg::accept() {
               ui::Ask::Information);
       return;
     }
-    logo.load(path);  // with its transparent parts, which no image of the suite has
     if (!logo.hasAlphaChannel()) logo = ui::to_qimage(mark.image);
   }
   in_use_ = {handle_, path};

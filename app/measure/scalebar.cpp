@@ -75,6 +75,10 @@ class Scalebar final : public Shape {
     return true;
   }
 
+  void Follow(const QTransform& moved) override {
+    const QRectF look = LayOut(Look{}).drawing.bounds();
+    Grow(level_.follow(points[0], look.translated(-points[0].x, -points[0].y), moved, *this));
+  }
   void Grow(double by) override {
     Shape::Grow(by);
     fontsize_ *= by;
@@ -192,6 +196,7 @@ class Scalebar final : public Shape {
     return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
   }
 
+  LevelPlace level_;
   double fontsize_;  // points
   ColorRef color_, bkcolor_;
   int flags_;

@@ -157,12 +157,34 @@ void Shape::MoveLabelBy(PointD delta, int index) {
   layer->set.SetModified();
 }
 
+PointD snapped(PointD p) {
+  const auto snap = [](double v) { return std::abs(v - std::round(v)) < 1e-6 ? std::round(v) : v; };
+  return {snap(p.x), snap(p.y)};
+}
+
+double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape) {
+  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1;  // the user has moved it since
+  const auto sized = [&](double by) { return QRectF(around.topLeft() * by, around.size() * by); };
+  const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
+  const bool inside = image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
+  const QPointF to = moved.map(QPointF(home_.x, home_.y));
+  home_ = shown_ = snapped({to.x(), to.y()});
+  const double before = std::exchange(fit_, 1), natural = growth(moved) / before;
+  if (inside) {
+    const QRectF whole = sized(natural);
+    fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
+    const QRectF box = sized(natural * fit_).translated(home_.x, home_.y);
+    shown_ = home_ + PointD{std::max(0.0, -box.left()) - std::max(0.0, box.right() - image.right()),
+                            std::max(0.0, -box.top()) - std::max(0.0, box.bottom() - image.bottom())};
+  }
+  middle = shown_;
+  return natural * fit_;
+}
+
 void Shape::Follow(const QTransform& moved) {
-  // There and back again is where it was, to the last bit.
-  const auto snapped = [](double v) { return std::abs(v - std::round(v)) < 1e-6 ? std::round(v) : v; };
   const auto map = [&](PointD& p, const QTransform& by) {
     const QPointF to = by.map(QPointF(p.x, p.y));
-    p = {snapped(to.x()), snapped(to.y())};
+    p = snapped({to.x(), to.y()});
   };
   for (PointD& p : points) map(p, moved);
   const QTransform direction(moved.m11(), moved.m12(), moved.m21(), moved.m22(), 0, 0);

@@ -25,6 +25,7 @@ namespace measure {
 
 class CLayer;
 class CLayerSet;
+class Shape;
 
 std::span<const LabelKind> allowed_label_kinds(ShapeKind);  // the first one replaces any other; empty: no label
 QString label_kind_text(LabelKind);
@@ -69,6 +70,20 @@ struct LabelText {
 inline double growth(const QTransform& moved) {
   return std::sqrt(std::abs(moved.determinant()));
 }
+PointD snapped(PointD);  // there and back again is where it was, to the last bit
+
+// Of what stays level when the image is turned: a text, a scale bar with its number. What was inside the image stays
+// inside, and undo brings it to where it was.
+class LevelPlace {
+ public:
+  // Moves its middle; `around` counts from there. Gives by how much it grows: less than the image when there is no
+  // room.
+  double follow(PointD& middle, QRectF around, const QTransform& moved, const Shape&);
+
+ private:
+  PointD home_, shown_;  // where changes of the image have brought it, and what of that there was room for
+  double fit_ = 1;
+};
 
 class Shape {
  public:

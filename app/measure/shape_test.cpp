@@ -425,8 +425,9 @@ TEST_F(Shapes, letters_on_paper_can_be_read) {
   EXPECT_NEAR(points(large, look_of(large).values.pixelSize()), g_layer_settings.Label_FontSize, 0.1);
 }
 
-// Box and letters of a text follow the picture's size; one at the edge comes in, and goes back when that is undone.
-TEST_F(Shapes, texts_follow_the_picture) {
+// Box and letters of a text follow the picture's size. At the edge, texts and scale bars come in, and go back when that
+// is undone.
+TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   FakeWindow window({400, 300});
   window.set.EnsureLayer();
   auto made = make_shape(kKindText);
@@ -451,4 +452,12 @@ TEST_F(Shapes, texts_follow_the_picture) {
   follow(quarter.inverted());
   EXPECT_EQ(text.points, before);
   EXPECT_NEAR(height(), -16, 1e-9);
+
+  Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 0, 60));
+  const QTransform turn(0, 1, -1, 0, 300, -100);  // to 20, 260
+  follow(turn);
+  EXPECT_TRUE(QRectF(0, 0, 400, 300).contains(bar.LayOut(Look{}).drawing.bounds()));
+  EXPECT_EQ(bar.points[0].y, 260);
+  follow(turn.inverted());
+  EXPECT_THAT(bar.points, ElementsAre(PointD{360, 280}));
 }

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "app/base/record_text.h"
-#include "app/measure/layers.h"
 #include "app/measure/shapes.h"
 #include "app/measure/text_dlg.h"
 #include "lintavo/lintavo.h"
@@ -54,32 +53,13 @@ class Text final : public Shape {
     logfont_.height *= by;
   }
 
-  // The words stay level, and what was inside the image stays inside.
   void Follow(const QTransform& moved) override {
-    if (place() != shown_) home_ = place();  // the user has changed it since
-    const auto box = [](const std::vector<PointD>& p) {
-      return QRectF(QPointF(p[0].x, p[0].y), QPointF(p[1].x, p[1].y)).normalized();
-    };
-    const QRectF before = moved.mapRect(box(home_.points));
-    PointD half = (home_.points[1] - home_.points[0]) * (0.5 * growth(moved));
-    points = home_.points;
-    logfont_.height = home_.height;
-    Shape::Follow(moved);
+    const PointD half = (points[1] - points[0]) * 0.5;
     PointD mid = middle(points[0], points[1]);
-    points = {mid - half, mid + half};
-    home_ = place();
-
-    const QRectF image({}, layer ? QSizeF(layer->set.host.picture_size()) : QSizeF()), now = box(points);
-    if (image.contains(before) && !image.contains(now)) {
-      const double fit = std::min({1.0, image.width() / now.width(), image.height() / now.height()});
-      const double w = now.width() * fit / 2, h = now.height() * fit / 2;
-      mid = {std::clamp(mid.x, w, std::max(w, image.width() - w)),
-             std::clamp(mid.y, h, std::max(h, image.height() - h))};
-      half = half * fit;
-      points = {mid - half, mid + half};
-      logfont_.height *= fit;
-    }
-    shown_ = place();
+    const double by =
+        level_.follow(mid, QRectF(QPointF(-half.x, -half.y), QPointF(half.x, half.y)).normalized(), moved, *this);
+    points = {snapped(mid - half * by), snapped(mid + half * by)};
+    Grow(by);
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
@@ -167,16 +147,9 @@ class Text final : public Shape {
   }
 
  private:
-  struct Place {
-    std::vector<PointD> points;
-    double height = 0;
-    bool operator==(const Place&) const = default;
-  };
-  Place place() const { return {points, logfont_.height}; }
-
   QString text_;
   LogFont logfont_;
-  Place home_, shown_;  // where changes of the image have brought it, and what of that there was room for
+  LevelPlace level_;
   ColorRef color_;
   TextAlign format_;
 };
