@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "lintavo/lintavo.h"
+#include "platform/bytes.h"
 #include "platform/clock.h"
 #include "platform/memory.h"
 
@@ -15,7 +16,7 @@ constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;  // of frames t
 // So many live frames behind a request: the still got lost, as when the camera was restarted.
 constexpr int kFramesBeforeStill = 30;
 constexpr size_t kRateFrames = 64;
-constexpr char kLook[] = "Look", kSize[] = "Size";                                      // of a device
+constexpr char kLook[] = "Look", kSize[] = "Size", kSettings[] = "Settings";            // of a device
 constexpr uint32_t kFlips = kFlipHorizontal | kFlipVertical, kGrey = 4, kNegative = 8;  // kLook
 constexpr uint64_t kRateTime = 3000;                                                    // ms
 
@@ -65,17 +66,27 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
   return result;
 }
 
-// Zentrix keeps the settings of its cameras itself.
+// Zentrix keeps the settings of its cameras itself. Each mode has its own: the other one may lack their controls.
 std::optional<platform::SettingsKey> Session::kept_look() const {
   const auto root = info.kind == kSourceVideo || info.kind == kSourceNetwork ? profile() : std::nullopt;
   const QString& name = info.kind == kSourceNetwork ? info.id : info.name;
-  return root ? std::optional(root->sub("Devices").sub(name.toStdString())) : std::nullopt;
+  return root ? std::optional(root->sub(setup().astronomy ? "SkyDevices" : "Devices").sub(name.toStdString()))
+              : std::nullopt;
 }
 
 void Session::restore_look() {
   const auto key = kept_look();
   if (!key) return;
   if (const auto size = key->dword(kSize)) source->set_size(*size, false);
+  if (const auto stored = key->binary(kSettings)) {
+    Source::Settings settings;
+    for (platform::ByteReader in(*stored); in.left() >= 12;) {
+      auto& [value, flags] = settings[in.i32()];
+      value = in.i32();
+      flags = in.u32();
+    }
+    source->put_settings(settings);
+  }
   const auto look = key->dword(kLook);
   if (!look) return;
   source->put_flip(static_cast<int>(*look & kFlips));
@@ -90,6 +101,13 @@ void Session::keep_look() {
   key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
   key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
                             (source->negative() ? kNegative : 0));
+  platform::ByteWriter settings;
+  for (const auto& [what, setting] : source->settings()) {
+    settings.i32(what);
+    settings.i32(setting.first);
+    settings.u32(setting.second);
+  }
+  key->put_binary(kSettings, settings.data());
 }
 
 void Session::set_state(DovrinState wanted) {

@@ -1,5 +1,6 @@
 // The inner interface: what each kind of source is to the library, and what it hands its frames to.
 #pragma once
+#include <map>
 #include <memory>
 
 #include "camera/dark_field.h"
@@ -60,6 +61,12 @@ class Source {
   virtual HRESULT item(ItemFamily, int /*item*/, int& /*value*/) { return E_NOTIMPL; }
   virtual HRESULT put_item(ItemFamily, int /*item*/, int /*value*/) { return E_NOTIMPL; }
   virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
+
+  // What was set at a device that forgets it without power: value and DeviceControlFlag, by control; of an item behind
+  // its family, counted from 1.
+  using Settings = std::map<int32_t, std::pair<int32_t, uint32_t>>;
+  virtual Settings settings() { return {}; }
+  virtual void put_settings(const Settings&) {}
 
   using Facts = std::vector<std::pair<QString, QString>>;
   virtual Facts facts() { return {}; }  // for the property page: what, value

@@ -63,7 +63,7 @@ class Refused : public Source {
   const HRESULT why_;
 };
 
-class VideoSource : public Source {
+class VideoSource : public Source, DeviceControls {
  public:
   VideoSource(std::shared_ptr<VideoDevice> device, Sink& sink) : device_(std::move(device)), sink_(sink) {
     const auto all = device_->sizes(false);
@@ -94,7 +94,7 @@ class VideoSource : public Source {
   void pause(bool on) override { paused_ = on; }
   void stream_lost() override { halt(); }
 
-  DovrinInterface faces() override { return {.controls = device_.get()}; }
+  DovrinInterface faces() override { return {.controls = device_ ? this : nullptr}; }
   IDfc* dark_field() override { return &dark_; }
   bool grey() override { return look_.load().grey; }
 
@@ -160,6 +160,7 @@ class VideoSource : public Source {
     if (!found) return E_NOTIMPL;
     if (value < found->min || value > found->max) return E_INVALIDARG;
     device_->put_item(number, value);
+    settings_[(family + 1) << kFamilyShift | number] = {value, 0};
     return S_OK;
   }
   HRESULT item_range(int number, int& min, int& max, int& def) override {
@@ -171,7 +172,30 @@ class VideoSource : public Source {
     return S_OK;
   }
 
+  Settings settings() override { return settings_; }
+  void put_settings(const Settings& all) override {
+    for (const auto& [what, setting] : all) {
+      const auto [value, flags] = setting;
+      if (const int family = what >> kFamilyShift) {
+        put_item(static_cast<ItemFamily>(family - 1), what & ((1 << kFamilyShift) - 1), value);
+      } else {
+        set(static_cast<DeviceControl>(what), value, flags);
+      }
+    }
+  }
+
+  // ---- DeviceControls
+  std::optional<Range> range(DeviceControl control) override { return device_->range(control); }
+  std::optional<Value> get(DeviceControl control) override { return device_->get(control); }
+  bool set(DeviceControl control, int32_t value, uint32_t flags) override {
+    if (!device_->set(control, value, flags)) return false;
+    settings_[control] = {value, flags};
+    return true;
+  }
+
  private:
+  static constexpr int kFamilyShift = 16;
+
   struct DarkField : DfcInterface {
     HRESULT QueryInterface(const Guid&, void** out) override {
       if (out) *out = nullptr;
@@ -239,6 +263,7 @@ class VideoSource : public Source {
   QSize size_, still_;
   int largest_ = 0;  // width
   bool started_ = false, still_matches_ = false;
+  Settings settings_;
   DarkField dark_;
   std::atomic<Look> look_{};
   std::atomic<bool> paused_ = false;

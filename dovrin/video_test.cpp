@@ -90,15 +90,18 @@ TEST(Video, ADeviceIsShownAsItWasLastTime) {
   dovrin_put_flip(before, kFlipVertical, kFlipVertical);
   dovrin_put_chrome(before, true);
   dovrin_put_negative(before, true);
+  dovrin_get_interface(before).controls->set(kControlContrast, 70, kControlManual);
   EXPECT_TRUE(dovrin_set_esize(before, 240 << 16 | 320, false));
   dovrin_stop(before);
   for (const auto& [name, kept] : {std::pair("One", true), {"Another", false}}) {
+    dovrin::open_simulated(dovrin::Simulated::Plain)->set(kControlContrast, 50, kControlManual);  // had no power
     const DovrinHandle h = open(window.window_id(), name);
     ASSERT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
     EXPECT_EQ(dovrin_grabber(h, kFormatRgb).width(), kept ? 320 : 640);
     EXPECT_EQ(dovrin_get_flip(h), kept ? kFlipVertical : 0);
     EXPECT_EQ(dovrin_get_chrome(h), kept);
     EXPECT_EQ(dovrin_get_negative(h), kept);
+    EXPECT_EQ(dovrin_get_interface(h).controls->get(kControlContrast)->value, kept ? 70 : 50);
     dovrin_stop(h);
   }
   marker_fini();

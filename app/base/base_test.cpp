@@ -220,7 +220,10 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("png");
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
+  touch(base + "/0002.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0003.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 2), base + "/0002(2).png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);

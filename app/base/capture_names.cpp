@@ -123,10 +123,14 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, unsigned number) const {
   if (!make_folder(folder)) return {};
-  const QString stem = format == NameFormat::Number ? number_text(number ? number : ++app().image_counter)
-                                                    : capture_time_text(format, time);
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
-  return free_path(join(folder, prefix + stem + '.' + type));
+  const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
+  if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
+  if (number) return free_path(path(number_text(number)));
+  for (;;) {  // behind those of yesterday: between them, a film of the images would mix both
+    const QString next = path(number_text(++app().image_counter));
+    if (free_path(next) == next) return next;
+  }
 }
 
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,

@@ -106,10 +106,12 @@ void open_dialog() {
   for (const FormatInfo& format : Morvessa_FmtInfo()) {
     if (opens_here(format.id)) images << file_patterns(format.extensions);
   }
-  const ui::FileAnswer answer = ui::choose_file(
-      shell().window(),
-      {.kind = ui::FileQuestion::OpenSeveral,
-       .filter = lintavo_string("ids_imagefiles") + '|' + images.join(';') + '|' + lintavo_string("ids_videofiles") +
-                 '|' + file_patterns(kVideoExtensions) + '|' + lintavo_string("ids_allfiles") + "|*.*||"});
+  const QString pictures = images.join(';'), films = file_patterns(kVideoExtensions);
+  const QStringList filter{lintavo_string("ids_picturefiles"), pictures + ';' + films,
+                           lintavo_string("ids_imagefiles"),   pictures,
+                           lintavo_string("ids_videofiles"),   films,
+                           lintavo_string("ids_allfiles"),     "*.*||"};
+  const ui::FileAnswer answer =
+      ui::choose_file(shell().window(), {.kind = ui::FileQuestion::OpenSeveral, .filter = filter.join('|')});
   for (const QString& path : answer.paths) shell().open_path(path);
 }

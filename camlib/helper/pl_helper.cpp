@@ -56,11 +56,46 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
   CreatePipeline(false, nullptr);
   if (IsHighBitDepth()) CreatePipeline(true, nullptr);  // which only a pipeline's settings tell
   if (!pipeline_) throw std::bad_alloc();
+  if (!key().empty()) LoadLook();
 }
 
 PLHlperBase::~PLHlperBase() {
+  if (!key().empty()) guarded([this] { SaveLook(); });
   pipeline_.reset();
   if (!key().empty()) guarded([this] { SaveSettings(); });
+}
+
+std::string PLHlperBase::look_key() const {
+  return key().empty() || temp_tint() ? key() : key() + kGainsLook;
+}
+
+// What pipelines hand on to each other, and don't store.
+void PLHlperBase::LoadLook() {
+  const platform::SettingsKey kept(look_key());
+  const auto number = [&](const char* name, size_t channel, uint32_t standard, uint32_t most) {
+    return std::min(kept.dword(name + std::to_string(channel)).value_or(standard), most);
+  };
+  IspKept look = isp_keep(pipeline_.get());
+  for (size_t i = 0; i < look.black.size(); ++i)
+    look.black[i] = static_cast<uint16_t>(number(kBlackBalance, i, 0, 0xFFFF));
+  for (size_t i = 0; i < look.level_low.size(); ++i) {
+    look.level_low[i] = static_cast<uint8_t>(number(kLevelLow, i, 0, 255));
+    look.level_high[i] = static_cast<uint8_t>(number(kLevelHigh, i, 255, 255));
+  }
+  isp_restore(pipeline_.get(), look);
+  if (has(ZENTRIX_FLAG_BLACKLEVEL)) black_level_ = std::min(kept.dword(kBlackLevel).value_or(0), max_black_level());
+}
+
+void PLHlperBase::SaveLook() const {
+  const platform::SettingsBatch batch;
+  platform::SettingsKey kept(look_key());
+  const IspKept look = isp_keep(pipeline().get());
+  for (size_t i = 0; i < look.black.size(); ++i) kept.put_dword(kBlackBalance + std::to_string(i), look.black[i]);
+  for (size_t i = 0; i < look.level_low.size(); ++i) {
+    kept.put_dword(kLevelLow + std::to_string(i), look.level_low[i]);
+    kept.put_dword(kLevelHigh + std::to_string(i), look.level_high[i]);
+  }
+  if (has(ZENTRIX_FLAG_BLACKLEVEL)) kept.put_dword(kBlackLevel, black_level_);
 }
 
 void PLHlperBase::SaveSettings() const {
@@ -70,7 +105,6 @@ void PLHlperBase::SaveSettings() const {
     kept.put_dword(kTec, tec_);
     kept.put_dword(kTecTarget, static_cast<uint32_t>(tec_target_.load()));
   }
-  if (has(ZENTRIX_FLAG_BLACKLEVEL)) kept.put_dword(kBlackLevel, black_level_);
   if (has(ZENTRIX_FLAG_TRIGGER)) {
     kept.put_dword(kTriggerModeTime, trigger_time_);
     kept.put_dword(kVideoModeTime, video_time_);

@@ -182,11 +182,32 @@ TEST(Cooling, SettingsOutliveTheCamera) {
     camera.put_Fan(2);
     camera.put_TEC(false);
     camera.put_TECTarget(-155);
+    camera.put_BlackLevel(100);
   }
   CooledSensor camera(key);
   EXPECT_EQ(camera.fan(), 2);
   EXPECT_FALSE(camera.tec());
   EXPECT_EQ(camera.tec_target(), -155);
+  EXPECT_EQ(camera.black_level(), 100u);
+}
+
+TEST(Pipeline, EachWayOfWhiteBalanceKeepsItsOwnLook) {
+  const std::array<uint8_t, 4> low{1, 2, 3, 4}, high{201, 202, 203, 204};
+  const auto look = [](TestCamera& camera) {
+    const auto p = camera.helper->pipeline();
+    const IspSettings s = isp_settings(p.get());
+    return std::tuple(s.options & kIspNegative, isp_black_levels(p.get()), s.level_low, s.level_high);
+  };
+  TestCamera camera(u"Usb3SonyCmos2M3Alt", true);
+  const auto usual = look(camera);
+  isp_put_option(camera.helper->pipeline().get(), kIspNegative, true);
+  isp_put_black_levels(camera.helper->pipeline().get(), {3, 4, 5});
+  isp_put_level_range(camera.helper->pipeline().get(), low, high);
+  const auto chosen = look(camera);
+  camera.reopen(u"Usb3SonyCmos2M3Alt", true, false);
+  EXPECT_EQ(look(camera), usual);
+  camera.reopen(u"Usb3SonyCmos2M3Alt", true);
+  EXPECT_EQ(look(camera), chosen);
 }
 
 TEST(BlackLevel, InStepsOfTheDepthThatTheCameraSends) {

@@ -379,6 +379,8 @@ int isp_bayer_phase(const IspPipeline* p) {
 }
 void isp_send_to_camera(IspPipeline* p) {
   tell_camera(p, kMatrix | kGains | kTone);
+  const auto black = isp_black_levels(p);
+  if (p && p->params.camera_black && black != std::array<uint16_t, 3>{}) p->client.send_black_levels(black);
 }
 
 // bayer_colour_table read one column further right swaps phases 0 and 1, 2 and 3; one row further, 0 and 2, 1 and 3.

@@ -22,6 +22,7 @@ struct Cooled : Simulated {
     kSequencesSaved.write(false);
     ASSERT_NO_FATAL_FAILURE(open(kCooled));
     if (at<QCheckBox>(kTrigger, "auto_exposure")->isChecked()) push(kTrigger, "auto_exposure");
+    push("CCameraBinningDlg", "by1");  // the test before may have left another one
   }
   void trigger_mode(const char* seconds, const char* milliseconds) {
     push(kTrigger, "trigger_mode");
