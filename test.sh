@@ -10,6 +10,7 @@ netcam/usys
 netcam/n2f
 netcam/core
 netcam/sim
+dovrin
 imaging/livestack
 app/capture/aids"
 
@@ -31,4 +32,5 @@ alone ctest --test-dir "$BUILD/address" --output-on-failure -j4
 
 configure "$BUILD/thread" -DSANITIZE=thread
 cmake --build "$BUILD/thread" --target $(echo "$THREADED" | tr / _ | sed 's/$/_test/')
+export TSAN_OPTIONS="suppressions=$ROOT/scripts/thread.supp"
 alone ctest --test-dir "$BUILD/thread" --output-on-failure -j2 -R "^($(echo $THREADED | tr ' ' '|'))\$"
