@@ -176,7 +176,7 @@ TEST(Settings, WithoutMemoryAWriteFailsAndTheOldValueStays) {
   EXPECT_EQ(key.text("Long"), "old");
 }
 
-TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnes) {
+TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnesAndThoseOfTheStartBeforeHold) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto holds = [] {
     std::string folder = std::filesystem::temp_directory_path() / "settingsXXXXXX";
@@ -185,7 +185,15 @@ TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnes) {
     const std::vector<uint8_t> now(5000, 'n'), before(5000, 'b');
     write_file(file, now);
     write_file(file + ".damaged", before);
-    const bool sound = SettingsKey("Software/Test").put_dword("Number", 7) && !settings_forgotten() &&
+    sqlite3* last = nullptr;
+    sqlite3_open((file + ".last").c_str(), &last);
+    sqlite3_exec(last,
+                 "CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
+                 " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Last', 5)",
+                 nullptr, nullptr, nullptr);
+    sqlite3_close(last);
+    SettingsKey key("Software/Test");
+    const bool sound = key.put_dword("Number", 7) && key.dword("Last") == 5u && !settings_forgotten() &&
                        settings_error() == file + ".damaged2" && read_file(file + ".damaged") == before &&
                        read_file(file + ".damaged2") == now;
     std::filesystem::remove_all(folder);

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <utility>
 
 #include "platform/file.h"
@@ -15,6 +16,7 @@
 namespace platform {
 namespace {
 
+constexpr char kCopy[] = ".last";  // behind the file's name
 constexpr int kOpenFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
 
 class Store {
@@ -141,8 +143,11 @@ class Store {
     if (checked != SQLITE_OK) return checked;
     if (!sound) return SQLITE_CORRUPT;
     // Older files have a journal (WAL) that is not for file systems of a network, and needs room to be read.
+    // Nobody waits for the disk, which may have a recording to write: that takes seconds, at each changed setting. A
+    // power failure may damage the file then, so there is a copy.
     const int made = sqlite3_exec(db_,
                                   "PRAGMA journal_mode=DELETE;"
+                                  "PRAGMA synchronous=OFF;"
                                   "CREATE TABLE IF NOT EXISTS settings(path TEXT COLLATE NOCASE,"
                                   " name TEXT COLLATE NOCASE, value, PRIMARY KEY(path, name)) WITHOUT ROWID",
                                   nullptr, nullptr, nullptr);
@@ -162,6 +167,7 @@ class Store {
         error_ = aside;
         // What belongs to the damaged file must not be taken for the new one's.
         for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());
+        rename((file_ + kCopy).c_str(), file_.c_str());
         code = open_file(file_);
       }
     }
@@ -173,6 +179,7 @@ class Store {
       copy_values();
     } else if (file_ != ":memory:") {
       chmod(file_.c_str(), 0600);
+      keep_copy();
     }
     prepare("SELECT value FROM settings WHERE path=? AND name=?", select_);
     // Written only when something changes; the value's type counts too.
@@ -181,6 +188,15 @@ class Store {
         " WHERE value IS NOT ?3 OR typeof(value)<>typeof(?3)",
         insert_);
     prepare("DELETE FROM settings WHERE path=? AND name=?", delete_);
+  }
+
+  // As the settings are at the start, when they have just been found sound.
+  void keep_copy() REQUIRES(mutex_) {
+    sqlite3_int64 size = 0;
+    const std::unique_ptr<uint8_t, decltype(&sqlite3_free)> all(sqlite3_serialize(db_, "main", &size, 0),
+                                                                &sqlite3_free);
+    if (all) write_file(file_ + kCopy, {all.get(), static_cast<size_t>(size)}, nullptr, false);
+    chmod((file_ + kCopy).c_str(), 0600);
   }
 
   // Into memory, as far as a file that can't be written can be read.
