@@ -379,6 +379,8 @@ TEST(Instance, StartsAtTheSameMomentBecomeOne) {
       });
       poll.start(5);
       loop.exec();
+      instance.leave();
+      EXPECT_FALSE(Instance("/somewhere/settings.db").hand_over({}, 50)) << "nobody would see its windows";
     });
   }
   for (std::thread& start : starts) start.join();

@@ -95,6 +95,10 @@ void Instance::take_connections() {
   }
 }
 
+void Instance::leave() {
+  if (server_) server_->close();
+}
+
 void Instance::listen(std::function<void(const QStringList&)> opened) {
   opened_ = std::move(opened);
   // From the event loop: opening may show a message box.

@@ -19,6 +19,8 @@ class Instance : public QObject {
   bool hand_over(const QStringList& paths, int patience = 10000);
   // `opened` runs for every later start, with its paths, and at once for those that came meanwhile.
   void listen(std::function<void(const QStringList&)> opened);
+  // The windows have gone. What starts now waits for the end of this program, and opens its own when that takes long.
+  void leave();
 
  private:
   bool send(const QStringList& paths, int patience);

@@ -44,6 +44,7 @@ int main(int argc, char** argv) {
   // The end of the session comes here without a close of the main frame.
   QObject::connect(&application, &QApplication::aboutToQuit, [&] {
     if (!frame) return;
+    instance.leave();
     frame->set_full_screen(false);
     frame->save_places();
     frame.reset();
