@@ -45,9 +45,10 @@ bool one_of(const char* const (&list)[N], const QString& text) {
                      [&](const char* item) { return text.compare(item, Qt::CaseInsensitive) == 0; });
 }
 
-// As it is shown and kept: what may be a login stays out of it, and many cameras want that behind the question mark.
+// As it is shown and kept: what may be a login stays out of it. Many cameras want that behind the question mark, and
+// some within the path ("/user=a&password=b").
 QString without_login(const QUrl& url) {
-  return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery);
+  return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery).section('=', 0, 0);
 }
 
 constexpr Setting<QString> kAddress{"Settings", "Url", "rtsp://"};

@@ -188,6 +188,7 @@ TEST(Log, HidesLogins) {
       {"Opening 'http://user:secret@cam/video' for reading", "Opening 'http://***@cam/video' for reading"},
       {"rtsp://a:p@ss/w'rd@cam:554/live and rtsp://b/x", "rtsp://***@cam:554/live and rtsp://b/x"},
       {"http://cam/get?user=a&pwd=secret done", "http://cam/get?*** done"},
+      {"SETUP rtsp://cam/user=a&password=secret/track1 RTSP/1.0", "SETUP rtsp://cam/user=*** RTSP/1.0"},
       {"request: GET /get?user=a&pwd=secret HTTP/1.1", "request: GET /get?*** HTTP/1.1"},
       {"DESCRIBE x\r\nAUTHORIZATION: Basic c2VjcmV0\r\nCSeq: 2", "DESCRIBE x\r\nAUTHORIZATION: ***\r\nCSeq: 2"},
       {"plain: nothing", "plain: nothing"}};

@@ -28,9 +28,10 @@ std::string without_secrets(std::string_view text) {
       out.append(word.substr(0, url + 3)).append("***");
       word.remove_prefix(login);
     }
-    // And every query: some cameras want the login there, in URLs and in the requests that are made of them.
-    const size_t query = word.find('?');
-    out.append(word.substr(0, query)).append(query == std::string_view::npos ? "" : "?***");
+    // And every query or value in a path: some cameras want the login there, in URLs and in the requests made of them.
+    const size_t value = word.find_first_of(word.find('/') == std::string_view::npos ? "?" : "?=");
+    out.append(word.substr(0, value));
+    if (value != std::string_view::npos) out.append(1, word[value]).append("***");
     at = std::min(text.find_first_not_of(kBlank, end), text.size());
     out.append(text.substr(end, at - end));
   }
