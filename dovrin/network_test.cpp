@@ -1,12 +1,15 @@
 // With the real network library: a simulated camera on loopback, and a file.
 #include <gmock/gmock.h>
 
+#include <arpa/inet.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <QTemporaryDir>
+#include <QTimer>
 #include <filesystem>
 
 #include "dovrin/fake_camera.h"
@@ -180,6 +183,21 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   EXPECT_TRUE(dovrin_dfc_capture(h, 2));
   EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
   dovrin_stop(h);
+}
+
+TEST(Network, TheWindowsGoOnWhileAnAddressIsSilent) {
+  const Library library;
+  const int silent = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  auto* const raw = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_TRUE(bind(silent, raw, size) == 0 && listen(silent, 1) == 0 && getsockname(silent, raw, &size) == 0);
+  QTimer tired;
+  tired.callOnTimeout([&] { close(silent); });  // while the library waits for an answer
+  tired.setSingleShot(true);
+  tired.start(300);
+  EXPECT_EQ(dovrin_device(0, {QString("rtsp://127.0.0.1:%1/").arg(ntohs(address.sin_port)), "", kSourceUrl}), 0u);
+  EXPECT_FALSE(tired.isActive());
 }
 
 TEST(Network, BroadcastsToWhoeverWatches) {

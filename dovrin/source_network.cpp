@@ -1,4 +1,5 @@
 // What Quorlan opens: network cameras, video files, streams.
+#include <QApplication>
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include "netcam/include/iquorlan.h"
 #include "platform/log.h"
 #include "platform/mutex.h"
+#include "ui/job.h"
 
 namespace dovrin {
 namespace {
@@ -198,7 +200,11 @@ class NetworkSource : public Source {
 
 std::unique_ptr<Source> open_network(const DovrinDeviceInfo& info, Sink& sink) {
   const QString source = source_of(info);
-  const HQuorlan stream = source.isEmpty() ? nullptr : NetworkSource::open(source);
+  HQuorlan stream = nullptr;
+  if (!source.isEmpty()) {  // an address that doesn't answer takes seconds, in which the windows go on
+    ui::run_to_end(QApplication::activeWindow(), lintavo_string("ids_dovrin_opening"),
+                   [&] { stream = NetworkSource::open(source); });
+  }
   if (!stream) platform::log_line(1, "dovrin: a network source or file can't be opened");
   return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, sink) : nullptr;
 }

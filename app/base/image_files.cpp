@@ -17,8 +17,6 @@ constexpr Setting<bool> kFitsStretch{"Settings", "FitsStretch", true};
 constexpr Setting<ContainerVariant> kContainer{"Settings", "ZqfCompress", ContainerVariant::Compressed,
                                                ContainerVariant::Jpeg};
 
-constexpr qint64 kWaitPixels = 0x500001;  // from here on saving takes long enough to show it
-
 QString list_entry(FormatId id) {
   return QString("%1 (%2)").arg(format_extension(id), lintavo_string(Morvessa_GetFmtInfo(id)->description));
 }
@@ -129,11 +127,7 @@ QString free_path(const QString& path, unsigned first, const QStringList& to_com
 bool write_image_file(QWidget* parent, const QString& path, const ImageFile& file, const SaveOptions& options,
                       std::string& error) {
   bool written = false;
-  const auto write = [&] { written = Morvessa_Save(path.toStdString(), file, options, error); };
-  if (qint64{file.image.width()} * file.image.height() < kWaitPixels) {
-    write();
-  } else {
-    ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()), write);
-  }
+  ui::run_to_end(parent, format_text(lintavo_string("ids_saving_file"), QFileInfo(path).fileName()),
+                 [&] { written = Morvessa_Save(path.toStdString(), file, options, error); });
   return written;
 }

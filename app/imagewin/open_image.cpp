@@ -11,11 +11,8 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/job.h"
-#include "ui/wait_cursor.h"
 
 namespace {
-
-constexpr qint64 kLargeFile = 2 << 20;  // bytes; from here on reading may take long enough to show it
 
 CScopeView* tell(const QString& path, const std::string& why) {
   const QString text = format_text("%s: %s", lintavo_string("ids_err_openfile"), path);
@@ -46,14 +43,9 @@ CScopeView* open_picture(const QString& path, FormatId type) {
   ImageFile file;
   std::string error;
   bool opened = false;
-  const auto read = [&] { opened = Morvessa_Open(path.toStdString(), file, error); };
-  if (const QFileInfo info(path); info.size() < kLargeFile) {
-    const ui::WaitCursor wait;
-    read();
-  } else if (!ui::run_to_end(shell().window(), format_text(lintavo_string("ids_opening_file"), info.fileName()),
-                             read)) {
+  if (!ui::run_to_end(shell().window(), format_text(lintavo_string("ids_opening_file"), QFileInfo(path).fileName()),
+                      [&] { opened = Morvessa_Open(path.toStdString(), file, error); }))
     return nullptr;
-  }
   if (!opened) return tell(path, error);
   CScopeView* const view =
       shell().open_image({.image = std::move(file.image),

@@ -95,8 +95,9 @@ void CountPart::tool_finished(bool accepted) {
   if (accepted) {
     apply(dialog->setup(), dialog->options());
   } else if (has_result()) {  // the previews have changed the engine's mask
-    const ui::WaitCursor wait;
-    show_count(ipex_count_apply_options(count_.context.get(), count_.options), false);
+    show_step([context = count_.context,
+               options = count_.options] { return ipex_count_apply_options(context.get(), options); },
+              false);
   } else {
     count_ = {};
   }
@@ -143,8 +144,7 @@ bool CountPart::split_mode() const {
 void CountPart::OnSplitObjects() {
   view_.set_mode(split_mode() ? nullptr : this);
   if (split_mode()) view_.widget()->setStatusTip(lintavo_string("ids_count_split"));
-  const ui::WaitCursor wait;
-  show_count(ipex_count_set_split(count_.context.get(), split_mode()));
+  show_step([context = count_.context, on = split_mode()] { return ipex_count_set_split(context.get(), on); });
 }
 
 void CountPart::mode_ended() {
@@ -169,6 +169,13 @@ void CountPart::OnCountResult() {
 }
 
 // ---- The picture
+
+void CountPart::show_step(const std::function<PackedDib()>& step, bool modifies) {
+  const QPointer<CScopeView> window = &view_;
+  PackedDib drawn;
+  ui::run_to_end(&view_, lintavo_string("ids_objcount"), [&] { drawn = step(); });
+  if (window) show_count(std::move(drawn), modifies);
+}
 
 // What a step of the engine has drawn; null: it has changed nothing.
 void CountPart::show_count(PackedDib drawn, bool modifies) {
