@@ -138,7 +138,9 @@ QString CCalibrateDlg::GetLineLabel() const {
 
 QString CCalibrateDlg::GetMagnificationName() const {
   QString name = magnification_->currentText().trimmed();
-  const auto is_number = [](const QString& text) { return platform::parse_number(text.toStdString()).has_value(); };
+  const auto is_number = [](QString text) {
+    return platform::parse_number(text.replace(',', '.').toStdString()).has_value();
+  };
   if (is_number(name)) return name + 'X';
   if (name.size() > 1 && name.endsWith('x') && is_number(name.chopped(1))) name.back() = 'X';
   return name;

@@ -191,7 +191,7 @@ TEST_F(Options, calibration_from_a_known_length) {
         << c.length;
   }
   for (const auto& [typed, name] : std::vector<std::pair<const char*, const char*>>{
-           {"10", "10X"}, {"10x", "10X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
+           {"10", "10X"}, {"2,5x", "2,5X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
     ui::control<QComboBox>(dialog, "magnification")->setEditText(typed);
     EXPECT_EQ(dialog.GetMagnificationName(), name);
   }
