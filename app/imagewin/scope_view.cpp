@@ -155,7 +155,7 @@ void CScopeView::image_moved(const QTransform& moved) {
   Placing placing = d->placing;
   placing.moved *= moved;
   const double level = std::hypot(moved.m11(), moved.m12()), upright = std::hypot(moved.m21(), moved.m22());
-  placing.scale *= level;
+  if (std::abs(level - 1) > 1e-9) placing.scale *= level;  // else it was only turned
   // Sides have whole pixels, so in a true proportion they may miss it by less than one.
   const QSizeF before = moved.inverted().mapRect(QRectF(QPointF(), QSizeF(picture_size()))).size();
   placing.stretched |= std::abs(level - upright) * std::min(before.width(), before.height()) >= 1;
@@ -164,12 +164,6 @@ void CScopeView::image_moved(const QTransform& moved) {
 
 void CScopeView::image_restored() {
   place_image(d->placing.moved.inverted(), {});
-}
-
-void CScopeView::image_turned(double angle) {
-  Placing placing = d->placing;
-  placing.angle += angle;
-  place_image({}, placing);
 }
 
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {

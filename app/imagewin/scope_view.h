@@ -44,8 +44,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
   // follow, and so they do in undo and redo.
   void image_moved(const QTransform&);
-  void image_restored();            // it lies again as it was opened
-  void image_turned(double angle);  // freely: what is drawn on it stays where it is
+  void image_restored();  // it lies again as it was opened
 
   // Guard of the image commands: an image that may be edited, no count and no counting dialog in this view.
   bool may_edit() const;
@@ -146,6 +145,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();
+  void undo_place_current();
   void place_image(const QTransform& moved, const Placing&);
   void paint_parts(QPainter&, const ViewMap&);
   bool offer(const ViewMouse&);

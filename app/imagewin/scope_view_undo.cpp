@@ -21,8 +21,21 @@ void CScopeView::push_undo(const QString& name, ViewPart* owner) {
 void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
+  // What is drawn goes back by the way it came: a rectangle that can't lie askew has only moved.
+  const int step = index < d->history.current() ? -1 : 1;
+  for (int i = d->history.current() + step; i != index; i += step) {
+    d->history.set_current(i);
+    undo_place_current();
+  }
   d->history.set_current(index);
   undo_apply_current();
+}
+
+void CScopeView::undo_place_current() {
+  const UrEntry entry = *d->history.at(d->history.current());
+  if (!entry.image) return;
+  d->image = entry.image;
+  place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
 }
 
 void CScopeView::undo_drop_last() {
@@ -67,11 +80,8 @@ void CScopeView::undo_apply_current() {
   const UrEntry* const found = d->history.at(d->history.current());
   if (!found) return;
   const UrEntry entry = *found;  // parts may add entries of their own
-  if (entry.image) {
-    d->image = entry.image;
-    place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
-    UpdateLayout();
-  }
+  undo_place_current();
+  if (entry.image) UpdateLayout();
   // Whoever records entries without images brings the picture to the state of this one.
   std::vector<ViewPart*> owners;
   for (const UrEntry& e : d->history.entries()) {

@@ -14,7 +14,6 @@ struct Placing {
   QTransform moved;        // where its points went, and what is drawn on it
   double scale = 1;        // by which it was resized
   bool stretched = false;  // its sides by different factors: one calibration can't be true of it
-  double angle = 0;        // by which it was turned freely: what is drawn does not follow
   bool operator==(const Placing&) const = default;
 };
 

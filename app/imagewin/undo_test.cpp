@@ -148,7 +148,7 @@ TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
       [&] { edit([](PackedDib& image) { return image = plain(19, 20, 1), Result::Done; }); },  // at the right side
       [&] { edit([](PackedDib& image) { return image = PackedDib::create(20, 20, 8), Result::Done; }); },
       [&] { edit(invert), view.image_moved(QTransform::fromScale(-1, 1)); },
-      [&] { edit(invert), view.image_turned(180); }};
+      [&] { edit(invert), view.image_moved(QTransform().rotate(30)); }};
   for (const auto& change : kChanges) {
     view.SetImage({.image = plain(20, 20, 10), .path = "a", .kept = std::make_shared<morvessa::KeptData>(kept)});
     edit(invert);

@@ -71,8 +71,17 @@ class Rect final : public Shape {
   }
 
   void Follow(const QTransform& moved) override {
+    const double grown = growth(moved), along = std::abs(moved.m11()), across = std::abs(moved.m12());
+    if (std::min(along, across) > 1e-9 * grown) {  // turned freely
+      if (is_upright() || is_level()) become(RectLine);
+      if (!HasBox()) return Shape::Follow(moved);
+      // It can't lie askew: its middle stays on the object, and its sides as they were measured.
+      const PointD from = middle(a(), b());
+      const QPointF to = moved.map(QPointF(from.x, from.y));
+      return Shape::Follow(QTransform(grown, 0, 0, grown, to.x() - grown * from.x, to.y() - grown * from.y));
+    }
     Shape::Follow(moved);
-    if (std::abs(moved.m11()) >= std::abs(moved.m12())) return;  // no quarter turn: what was upright still is
+    if (along >= across) return;  // no quarter turn: what was upright still is
     if (is_upright()) {
       become(RectHorizontalLine);
     } else if (is_level()) {

@@ -146,7 +146,7 @@ class Shape {
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
   void Write(platform::ByteWriter&) const;  // its stored form
-  // The image was cropped, resized, flipped or turned by a quarter: the shape stays on its object. Tells nobody.
+  // The image was cropped, resized, flipped or turned: the shape stays on its object. Tells nobody.
   virtual void Follow(const QTransform& moved);
   virtual void Grow(double by) { logpen.width *= by; }  // its lines and letters alone
 

@@ -157,7 +157,11 @@ void run_rotate_command(CScopeView& view) {
   const auto turn = [=, method = dialog->interpolation()](PackedDib& image) {
     return dib_rotate(image, clockwise ? angle : -angle, method);
   };
-  if (apply_change(edit, &view, name, turn) == Result::Done) view.image_turned(clockwise ? angle : -angle);
+  const QPointF middle = QRectF(QPointF(), view.picture_size()).center();
+  if (apply_change(edit, &view, name, turn) != Result::Done) return;
+  const QPointF now = QRectF(QPointF(), view.picture_size()).center();
+  view.image_moved(
+      QTransform().translate(now.x(), now.y()).rotate(clockwise ? angle : -angle).translate(-middle.x(), -middle.y()));
 }
 
 void run_scale_command(CScopeView& view) {

@@ -145,7 +145,9 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
       EXPECT_LT(testing_dib::colour_of(view.image(), static_cast<int>(end.x), row).r, 50) << after;
     }
   };
-  const auto drawn = line.points;
+  const Shape& box = *draw(RectRectangle, {20, 30}, {50, 50});
+  const QString sides = cell_text(box, kColumnArea);
+  const auto drawn = line.points, drawn_box = box.points;
   check("nothing");
   run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "200"), click(dialog, "ok"); });
   check("Scale");
@@ -156,13 +158,19 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   run(view, Cmd::Rotate90);
   upright.MoveHandleTo(2, {90, 30}, false);  // it has become a level line
   EXPECT_EQ(upright.points[0].y, upright.points[1].y);
+  run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) { type(dialog, "angle", "33.3"), click(dialog, "ok"); });
+  check("Rotate");
+  EXPECT_EQ(cell_text(box, kColumnArea), sides);
   while (view.history().current() > 0) {
     undo(view);
     check("undo");
   }
   EXPECT_EQ(line.points, drawn);
+  EXPECT_EQ(box.points, drawn_box);
   view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
   check("redo");
+  view.undo_to(0);
+  EXPECT_EQ(box.points, drawn_box);
   units().choose(0);
 }
 
