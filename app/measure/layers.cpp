@@ -354,7 +354,7 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
     if (dialog.run() != QDialog::Accepted) return;
     metres = dialog->length();
   } else {
-    ui::Modal<CScalebarpxdlg> dialog(parent);
+    ui::Modal<CScalebarpxdlg> dialog(parent, 100 * round_int(whole));
     if (dialog.run() != QDialog::Accepted) return;
     pixels = dialog->pixels();
   }
