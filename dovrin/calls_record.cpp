@@ -1,6 +1,5 @@
 // The library's functions that record.
 #include <QDateTime>
-#include <QFileInfo>
 
 #include "dovrin/session.h"
 #include "lintavo/lintavo.h"
@@ -23,16 +22,13 @@ auto of_recording(DovrinHandle h, F f) {
 
 bool dovrin_start_capture_micro(DovrinHandle h, const QString& folder, QWidget* parent) {
   if (!session(h)) return false;
-  static QString last;  // folder
   const QString name = QDateTime::currentDateTime().toString("yyyyMMddHHmmss") + ".avi";
-  const ui::FileAnswer answer =
-      ui::choose_file(parent, {.kind = ui::FileQuestion::Save,
-                               .filter = lintavo_string("ids_dovrin_recordfiles"),
-                               .start = (QFileInfo(last).isDir() ? last : folder) + '/' + name});
+  const ui::FileAnswer answer = ui::choose_file(parent, {.kind = ui::FileQuestion::Save,
+                                                         .filter = lintavo_string("ids_dovrin_recordfiles"),
+                                                         .start = folder + '/' + name});
   QString error;
   Session* const s = session(h);  // the camera may have been pulled out meanwhile
   if (!s || !answer) return false;
-  last = QFileInfo(answer.path()).path();
   if (s->record(answer.path(), 0, 0, error)) return true;
   ui::ask(parent, format_text(lintavo_string("ids_dovrin_recordfail"), answer.path(), error), ui::Ask::Error);
   return false;

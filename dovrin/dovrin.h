@@ -251,8 +251,8 @@ bool dovrin_fstacked(DovrinHandle);
 
 // ---- Recording
 
-// Asks for the file, at first in this folder, then where the last one went. False: cancelled, or it can't be written,
-// which the user has been told.
+// Asks for the file, with this folder to begin with. False: cancelled, or it can't be written, which the user has been
+// told.
 bool dovrin_start_capture_micro(DovrinHandle, const QString& folder, QWidget* parent);
 // ".ser" or ".avi"; seconds and frames: limits, 0 none; observer: for the header of a ".ser". False: error tells the
 // user why.

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <ranges>
 #include <thread>
 #include <utility>
 
@@ -174,7 +175,9 @@ class VideoSource : public Source, DeviceControls {
 
   Settings settings() override { return settings_; }
   void put_settings(const Settings& all) override {
-    for (const auto& [what, setting] : all) {
+    settings_ = all;  // also what it refuses today
+    for (const auto& [what, setting] :
+         all | std::views::reverse) {  // exposure first: an automatic one may refuse gains
       const auto [value, flags] = setting;
       if (const int family = what >> kFamilyShift) {
         put_item(static_cast<ItemFamily>(family - 1), what & ((1 << kFamilyShift) - 1), value);

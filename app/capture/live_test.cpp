@@ -814,7 +814,6 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   const struct {
     const char *file, *percent, *message;
   } wrong[] = {{"24.bmp", "101", "ids_watermarkdlg_transpant"},
-               {"8.bmp", "0", "ids_watermarkdlg_24bit"},
                {"cut.bmp", "0", "ids_err_openfile"},
                {"none.bmp", "0", "ids_err_openfile"}};
   for (const auto& c : wrong) {
@@ -829,9 +828,10 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   logo.setColorTable({qRgba(0, 0, 0, 0), qRgb(0, 0, 255)});
   logo.fill(0);
   ASSERT_TRUE(logo.save(place.filePath("logo.png")));
-  choose("logo.png", "50");
-  EXPECT_TRUE(dovrin_water_can(handle));
-
+  for (const char* const file : {"logo.png", "8.bmp"}) {
+    choose(file, "50");
+    EXPECT_TRUE(dovrin_water_can(handle) && answers.asked.isEmpty()) << file;
+  }
   choose("24.bmp", "100");
   EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),

@@ -14,6 +14,10 @@
 #include "platform/clock.h"
 #include "ui/ask.h"
 
+namespace {
+constexpr Setting<QString> kFilmFolder{"Record", "LastPath"};  // of microscope mode, where a dialog asks each time
+}
+
 Recordings::Recordings(const LiveSource& source) : source_(source) {
   pause_.setSingleShot(true);
   pause_.callOnTimeout([this] { next_of_batch(); });
@@ -61,7 +65,8 @@ void Recordings::ToggleRecord() {
   asked_ = 0;
   QString error;
   if (!g_astro_mode) {
-    dovrin_start_capture_micro(source_.handle(), get_capture_folder(kRecordFolder), &source_.view());
+    const QString last = kFilmFolder.read(), first = QFileInfo(last).isDir() ? last : get_capture_folder(kRecordFolder);
+    if (dovrin_start_capture_micro(source_.handle(), first, &source_.view())) kFilmFolder.write(folder());
   } else if (!start_file(true, error) && !error.isEmpty()) {
     ui::ask(&source_.view(), error, ui::Ask::Error);
   }

@@ -19,6 +19,10 @@
 #include "platform/math.h"
 #include "ui/ask.h"
 
+namespace {
+constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // where the last one went
+}
+
 // A stack that is shown is what a snap takes, and that has 24 bits.
 DovrinFormat Snaps::format() const {
   return dovrin_fstacked(source_.handle()) ? kFormatRgb : camera_pane().GetCaptureFormat();
@@ -112,14 +116,13 @@ void Snaps::open(LiveFrame frame, bool still) {
 
 // Raw frames go to a file at once; the user names it.
 void Snaps::save_raw(const LiveFrame& frame) {
-  static QString folder;  // where the last one went
-  if (!QFileInfo(folder).isDir()) folder = capture_folder();
+  const QString last = kRawFolder.read(), folder = QFileInfo(last).isDir() ? last : capture_folder();
   const QString name =
       capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
   CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
   if (!dialog.exec()) return;
-  folder = QFileInfo(dialog.path()).path();
+  kRawFolder.write(QFileInfo(dialog.path()).path());
   ImageFile file;
   file.image = frame.image;
   file.info = frame.info;

@@ -51,16 +51,12 @@ void CWatermarkDlg::accept() {
   if (!path.isEmpty()) {
     ImageFile mark;
     std::string error;
-    const bool opened = Morvessa_Open(path.toStdString(), mark, error);
-    logo.load(path);  // with its transparent parts, which no image of the suite has
-    if (!opened || (mark.image.bits() != 24 && !logo.hasAlphaChannel())) {
+    if (!Morvessa_Open(path.toStdString(), mark, error)) {
       file_->setFocus();
-      ui::ask(this,
-              opened ? lintavo_string("ids_watermarkdlg_24bit")
-                     : format_text("%s: %s", lintavo_string("ids_err_openfile"), path),
-              ui::Ask::Information);
+      ui::ask(this, format_text("%s: %s", lintavo_string("ids_err_openfile"), path), ui::Ask::Information);
       return;
     }
+    logo.load(path);  // with its transparent parts, which no image of the suite has
     if (!logo.hasAlphaChannel()) logo = ui::to_qimage(mark.image);
   }
   in_use_ = {handle_, path};
