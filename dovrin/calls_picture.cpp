@@ -28,11 +28,15 @@ PackedDib copy_raw(const Frame& frame) {
 // The still, else the current frame or the stack that is shown in its place.
 struct Taken {
   Taken(Session* s, bool still, bool shown = true) : frame(s ? s->current(still) : nullptr) {
-    if (frame && !still && shown) stack = s->picture.image();
-    if (frame) rows = stack ? stack.view() : frame->view();
+    if (s && !still && shown) stack = s->picture.image();
+    if (stack) {
+      rows = stack.view();
+    } else if (frame) {
+      rows = frame->view();
+    }
   }
   QRect whole() const { return {0, 0, rows.width, rows.height}; }
-  FramePtr frame;
+  FramePtr frame;  // null: none, or the last one had another form
   PackedDib stack;
   DibView rows;
 };
@@ -82,9 +86,9 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
                          DovrinFacts* facts) {
   Session* const s = session(h);
   const Taken taken(s, still, format != kFormatFrame);
-  if (!taken.frame) return {};
-  if (facts) *facts = s->facts(*taken.frame, bool(taken.stack));
-  if (format == kFormatRaw) return copy_raw(*taken.frame);
+  if (!taken.rows.rows) return {};
+  if (facts) *facts = s->facts(taken.frame.get(), bool(taken.stack));
+  if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
   PackedDib image = copy_picture(taken.rows, part);
@@ -97,7 +101,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
 }
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
   const Taken taken(session(h), still);
-  return taken.frame ? std::optional(session(h)->facts(*taken.frame, bool(taken.stack))) : std::nullopt;
+  return taken.rows.rows ? std::optional(session(h)->facts(taken.frame.get(), bool(taken.stack))) : std::nullopt;
 }
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
   on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });

@@ -206,10 +206,10 @@ void Session::add_to_stack(const DovrinFacts& frame) {
   if (frame.gain != before.gain) stack_->gain = 0;
 }
 
-DovrinFacts Session::facts(const Frame& frame, bool stacked) const {
+DovrinFacts Session::facts(const Frame* frame, bool stacked) const {
   const platform::Lock guard(lock_);
-  DovrinFacts facts = stacked && stack_ ? *stack_ : frame.facts;
-  facts.calibration = calibration(frame);
+  DovrinFacts facts = stacked && stack_ ? *stack_ : frame ? frame->facts : DovrinFacts();
+  if (frame) facts.calibration = calibration(*frame);
   return facts;
 }
 

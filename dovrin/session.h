@@ -38,7 +38,7 @@ class Session : public Sink {
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
-  DovrinFacts facts(const Frame& frame, bool stacked) const;  // by the present magnification
+  DovrinFacts facts(const Frame* frame, bool stacked) const;  // by the present magnification; a stack needs no frame
   DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet

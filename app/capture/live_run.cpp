@@ -50,6 +50,7 @@ LiveRun::LiveRun(CScopeView& view)
 }
 
 LiveRun::~LiveRun() {
+  if (&live_host() == this) set_live_host(nullptr);  // the view has none of its other parts any more
   close();
 }
 

@@ -48,11 +48,13 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool can_calibrate() override { return source_.can_calibrate(); }
   bool can_grab() const override { return snaps_.CanCaptureImage() && dovrin_can_grabber(handle(), kFormatRgb); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
+  void program_may_end() override { snaps_.keep_stack(); }
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }
   void flipped() override { source_.flipped(); }
   void show_rect(CameraRect, bool on) override;
+  void stack_ends() override { snaps_.keep_stack(); }
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }

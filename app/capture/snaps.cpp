@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QFileInfo>
 #include <QTransform>
+#include <algorithm>
 #include <utility>
 
 #include "app/base/app_state.h"
@@ -112,6 +113,20 @@ void Snaps::open(LiveFrame frame, bool still) {
   view->tell_parts({.moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
                                         corner.x(), corner.y())});
   view->set_calibration(frame.calibration);  // they brought that of the live picture
+}
+
+void Snaps::keep_stack() {
+  if (!dovrin_fstacked(source_.handle())) return;
+  LiveFrame frame = source_.grab(kFormatRgb, false, false);
+  const auto shows_it = [&](const CScopeView* view) {
+    return std::ranges::equal(view->image().block(), frame.image.block());
+  };
+  if (!frame.image || std::ranges::any_of(shell().views(), shows_it)) return;
+  NewImage stack{.image = frame.image, .info = frame.info, .calibration = frame.calibration};
+  if (!g_full_screen) return (void)shell().open_image(std::move(stack));
+  // A lost camera is about to end it.
+  QMetaObject::invokeMethod(
+      shell().window(), [stack] { shell().open_image(stack); }, Qt::QueuedConnection);
 }
 
 // Raw frames go to a file at once; the user names it.

@@ -177,12 +177,14 @@ struct Night {
   cv::Vec2d jump = {};
   double turn_meanwhile = 0;
   bool satellites = false;
+  double noise = 3;
 };
 
 TEST(LiveStack, EveryClearFrameOfANightIsStackedWhereItBelongs) {
   const Night nights[] = {
       {.name = "hot pixels", .drift = 0.6, .hot_pixels = 100},
       {.name = "hot pixels, turning", .turn = 0.3, .hot_pixels = 100},
+      {.name = "many hot pixels and a correction", .drift = 0.5, .hot_pixels = 300, .jump = {30, -47}, .noise = 5},
       {.name = "cloud", .drift = 2, .covered = 8},
       {.name = "begins covered", .drift = 1, .hot_pixels = 30, .covered = -5},
       {.name = "correction", .drift = 0.3, .jump = {20, -15}},
@@ -196,11 +198,11 @@ TEST(LiveStack, EveryClearFrameOfANightIsStackedWhereItBelongs) {
       SCOPED_TRACE(testing::Message() << night.name << ", " << stars << " stars");
       const auto field = [&](int number) {
         Field f{.stars = stars,
-                .noise = 3,
+                .noise = night.noise,
                 .size = {800, 600},
                 .hot_pixels = night.hot_pixels,
                 .frame_number = number,
-                .colour = stars > 20};
+                .colour = stars < 200};
         const bool later = number >= 12;
         f.motion = cv::getRotationMatrix2D({400, 300}, night.turn * number + later * night.turn_meanwhile, 1);
         f.motion(0, 2) += night.drift * number + later * night.jump[0];

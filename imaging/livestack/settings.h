@@ -17,6 +17,7 @@ struct StarOptions {
   bool best_stars = false;       // only those that stand out most from their surroundings
   bool thin_keypoints = false;
   float detection_scale = 1;  // of the local threshold
+  float sigmas = 5;           // a star stands at least so far above the noise
   int median_size = 3, background_size = 30;
   int minimum_box = 0;       // area
   int minimum_distance = 0;  // with thin_keypoints

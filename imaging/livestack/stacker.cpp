@@ -95,7 +95,10 @@ LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
   const auto stars_of = [&](const cv::Mat& picture) {
     cv::Mat grey = grey_of(picture);
     StarOptions options = settings_.stars;
-    if (of_colour_camera(picture)) options.median_size += 2;
+    if (of_colour_camera(picture)) {
+      options.median_size += 2;
+      options.sigmas += 2;  // such a blob still lifts the median
+    }
     return DetectStars(grey, options);
   };
   if (stars_.empty()) stars_ = stars_of(reference_);

@@ -98,6 +98,19 @@ Pairs stars_met(const Points& frame, const Points& reference, const cv::Matx33d&
   return met;
 }
 
+// Of the brightest stars that should be in the other picture, the part that is there. Faint ones may be noise, or what
+// is left of hot pixels.
+double part_met(const Points& stars, const Points& others, cv::Size size) {
+  const cv::Rect2f picture({}, cv::Size2f(size));
+  size_t met = 0, all = 0;
+  for (size_t i = 0; i < stars.size() && all < kBrightest; ++i) {
+    if (!picture.contains(stars[i])) continue;
+    ++all;
+    met += std::ranges::any_of(others, [&](const cv::Point2f& other) { return cv::norm(other - stars[i]) <= kSame; });
+  }
+  return all ? static_cast<double>(met) / static_cast<double>(all) : 0;
+}
+
 // A few stars tell shift and turn. It takes many to tell scale and distortion, too.
 cv::Matx33d fitted(const Pairs& pairs) {
   constexpr size_t kMany = 20;
@@ -126,8 +139,9 @@ std::optional<cv::Matx33d> match_stars(const Points& frame, const Points& refere
     if (met.from.size() < kLeastStars) return {};
     found = fitted(met);
   }
-  const size_t common = std::min(inside(moved(frame, found), size), inside(moved(reference, found.inv()), size));
-  if (2 * met.from.size() < common || 2 * common < std::min(frame.size(), reference.size())) return {};
+  const Points there = moved(frame, found), here = moved(reference, found.inv());
+  if (2 * std::min(inside(there, size), inside(here, size)) < std::min(frame.size(), reference.size())) return {};
+  if (part_met(here, frame, size) < 0.5) return {};
   return found;
 }
 

@@ -12,7 +12,6 @@
 namespace livestack {
 namespace {
 
-constexpr double kSigmas = 5;        // a star stands at least so far above the noise
 constexpr double kLeastSigma = 0.5;  // of rounding
 
 // From how far pixels rise above their surroundings. The picture's own histogram would take a gradient of the sky or
@@ -77,7 +76,7 @@ std::vector<cv::Point2f> DetectStars(cv::Mat& grey, const StarOptions& options) 
   if (options.median_prefilter) cv::medianBlur(grey, grey, options.median_size);
   cv::Mat background, mask;
   cv::blur(grey, background, {options.background_size, options.background_size});
-  const double rise = kSigmas * noise_sigma(grey, background);
+  const double rise = options.sigmas * noise_sigma(grey, background);
   background.convertTo(mask, CV_8U, options.detection_scale, options.detection_scale * rise);
   cv::compare(grey, mask, mask, cv::CMP_GT);
 

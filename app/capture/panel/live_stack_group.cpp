@@ -111,6 +111,8 @@ bool CCameraLiveStackDlg::start() {
 
 void CCameraLiveStackDlg::stop() {
   if (!engine_) return;
+  engine_->Stop();
+  live_host().stack_ends();
   dovrin_livestack(camera_context().handle, nullptr);
   engine_.reset();
   display_callback_ = nullptr;
@@ -171,7 +173,6 @@ void CCameraLiveStackDlg::Detach() {
   CCameraBaseDlg::Detach();
 }
 
-// After a loss the stack stays on the screen, where it can still be saved.
 void CCameraLiveStackDlg::OnNotice(Notice notice) {
   if (notice == Notice::SourceLost) stop();
   if (notice == Notice::VideoSize && engine_ && form_of(geometry_) != form_of(live_geometry())) start();
