@@ -119,9 +119,8 @@ struct Ring {
 // Nothing when the points lie on one line.
 inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
   const PointD a = q - p, b = r - p;
-  const double det = 2 * cross(a, b);
-  if (det == 0) return std::nullopt;
-  const double aa = dot(a, a), bb = dot(b, b);
+  const double det = 2 * cross(a, b), aa = dot(a, a), bb = dot(b, b);
+  if (std::abs(det) <= 1e-12 * (aa + bb)) return std::nullopt;  // on one line, which a turned picture may blur
   const PointD c{(b.y * aa - a.y * bb) / det, (a.x * bb - b.x * aa) / det};
   return Ring{p + c, length(c)};
 }

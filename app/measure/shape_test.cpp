@@ -109,10 +109,16 @@ TEST_F(Shapes, values_in_the_list) {
   };
   for (const Row& row : rows) {
     FakeWindow window;
-    const Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
+    Shape* const shape = window.draw(row.type, row.sub_kind, row.clicks);
     ASSERT_TRUE(shape) << row.type << ' ' << row.sub_kind;
     EXPECT_FALSE(window.part.drawing());
     EXPECT_EQ(cells(*shape), row.texts) << row.type << ' ' << row.sub_kind;
+    // The sizes outlast any turn of the picture.
+    shape->Follow(QTransform().translate(40, 0).rotate(25));
+    for (const int size : {1, 2, 3, 7, 8, 9}) {
+      const std::string now = cells(*shape)[static_cast<size_t>(size)];
+      EXPECT_EQ(now, row.texts[static_cast<size_t>(size)]) << row.type << ' ' << row.sub_kind;
+    }
   }
 }
 
