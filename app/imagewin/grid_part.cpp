@@ -13,10 +13,10 @@ namespace {
 
 constexpr Setting<std::vector<uint8_t>> kLines{"Ruler", "GridLine"};  // of live windows
 
-QPen grid_pen() {
+QPen grid_pen(int width) {
   static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
   const Qt::PenStyle style = kStyles[static_cast<size_t>(grid_style())];
-  QPen pen(ui::to_qcolor(static_cast<ColorRef>(kGridColour.read())), 1, style);
+  QPen pen(ui::to_qcolor(static_cast<ColorRef>(kGridColour.read())), width, style);
   pen.setCosmetic(true);
   return pen;
 }
@@ -65,15 +65,17 @@ TickScale GridPart::ticks(Zoom zoom) const {
 void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged>& still) const {
   const QSize size = host_.picture_size();
   if (size.isEmpty() || kGridMode.read() == GridMode::None) return;
-  const QRect area = map.to_view(QRectF(QPointF(), QSizeF(still ? still->size : size))).toAlignedRect();
+  const QSize whole = still ? still->size : size;
+  const QRect area = map.to_view(QRectF(QPointF(), QSizeF(whole))).toAlignedRect();
   if (still) map = {map.use, still->zoom, map.origin + still->picture};
   // Only what the device shows, from where every dash pattern begins anew: an enlarged picture is far larger.
-  constexpr int kDashes = 18;
+  const int width = map.use == ViewMap::Use::Screen ? 1 : round_int(image_pixels_seen_as_one(whole));
+  const int dashes = 18 * width;
   const QRect seen = area & QRect(0, 0, painter.device()->width(), painter.device()->height());
   if (seen.isEmpty()) return;
-  const int left = seen.left() - (seen.left() - area.left()) % kDashes,
-            top = seen.top() - (seen.top() - area.top()) % kDashes;
-  painter.setPen(grid_pen());
+  const int left = seen.left() - (seen.left() - area.left()) % dashes,
+            top = seen.top() - (seen.top() - area.top()) % dashes;
+  painter.setPen(grid_pen(width));
   const auto line = [&](bool vertical, int at) {
     if (vertical) {
       painter.drawLine(at, top, at, seen.bottom());
@@ -90,15 +92,15 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
     }
     return;
   }
-  const TickScale scale = ticks(map.zoom);
+  const TickScale scale = ticks({map.zoom.num, map.zoom.den * width});
   for (const bool vertical : {true, false}) {
     const int edge = vertical ? area.left() : area.top();
-    const int from = (vertical ? seen.left() : seen.top()) - edge;
+    const int from = (vertical ? seen.left() : seen.top()) - edge - width;
     const int end =
-        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + 1 - edge;
+        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + width - edge;
     constexpr int kStep = TickScale::kLabelled;
-    int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from) + kStep - 1) / kStep * kStep);
-    for (int at; (at = scale.position(tick)) < end; tick += kStep) line(vertical, edge + at);
+    int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from / width) + kStep - 1) / kStep * kStep);
+    for (int at; (at = scale.position(tick, width)) < end; tick += kStep) line(vertical, edge + at);
   }
 }
 

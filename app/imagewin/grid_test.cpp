@@ -49,7 +49,7 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   const auto columns = [&](PackedDib frame, Point32 place) {
     const DibEdit edit = frame.edit();
     memset(edit.rows, 0, edit.stride * static_cast<size_t>(edit.height));
-    view.part<GridPart>()->DrawGridOnFrame(frame, place);
+    shell.active_view()->part<GridPart>()->DrawGridOnFrame(frame, place);
     EXPECT_EQ(frame.bits(), edit.bits);
     std::vector<int> found;
     for (int x = 0; x < frame.width(); ++x) {
@@ -63,6 +63,9 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
+  // Of a large camera it has the lines that are seen when the whole picture is.
+  shell.open_image({.image = PackedDib::create(3000, 12, 8)});
+  EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));
   load_unit_file({});
   units().choose(4);  // micrometres
   view.set_calibration(2e6);

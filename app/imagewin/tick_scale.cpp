@@ -26,9 +26,9 @@ double TickScale::value(int64_t tick) const {
   return exponent_ < 0 ? steps / std::pow(10.0, -exponent_) : steps * std::pow(10.0, exponent_);
 }
 
-int TickScale::position(int64_t tick) const {
-  if (calibrated()) return round_int(value(tick) * unit_px_);
-  return mul_div(static_cast<int>(tick * step_), zoom_.num, zoom_.den);
+int TickScale::position(int64_t tick, int times) const {
+  if (calibrated()) return round_int(value(tick) * unit_px_ * times);
+  return mul_div(static_cast<int>(tick * step_), zoom_.num * times, zoom_.den);
 }
 
 int64_t TickScale::first_from(int position) const {

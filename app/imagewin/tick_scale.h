@@ -14,7 +14,8 @@ class TickScale {
   TickScale(double calibration, double factor, Zoom);
 
   bool calibrated() const { return unit_px_ > 0; }
-  int position(int64_t tick) const;        // in view pixels from the picture's edge
+  // In view pixels from the picture's edge; times: where the view is enlarged by that.
+  int position(int64_t tick, int times = 1) const;
   int64_t first_from(int position) const;  // the first tick there or behind it, never below 0
   double value(int64_t tick) const;
   QString label(int64_t tick) const;  // without trailing zeros

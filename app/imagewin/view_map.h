@@ -4,6 +4,7 @@
 #include <QRect>
 #include <QRectF>
 #include <QSize>
+#include <algorithm>
 #include <cmath>
 
 #include "app/base/new_image.h"
@@ -39,6 +40,12 @@ struct ViewMap {
     return {static_cast<int>(std::floor(p.x())), static_cast<int>(std::floor(p.y()))};
   }
 };
+
+// Image pixels that are one of a screen of 1000 x 1500, about the form of a page, when it shows the whole picture.
+// Lines and letters of what is sent go by it, so that a picture of any size has the same proportions.
+inline double image_pixels_seen_as_one(QSize picture) {
+  return std::max({1.0, picture.width() / 1000.0, picture.height() / 1500.0});
+}
 
 // The whole pixels of a selection, as Crop and Copy take them: edges rounded, inside the picture, empty when nothing is
 // left.

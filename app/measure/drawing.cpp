@@ -123,10 +123,6 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
 
 }  // namespace
 
-double image_pixels_seen_as_one(QSize picture) {
-  return std::max({1.0, picture.width() / 1000.0, picture.height() / 1500.0});
-}
-
 Look look_of(const ViewMap& map) {
   Look look{.zoom = map.zoom, .values = label_font(g_layer_settings.Label_FontSize)};
   if (map.use == ViewMap::Use::Screen) return look;

@@ -17,9 +17,8 @@ class QPainter;
 namespace measure {
 
 // How large lines and letters are where a picture is shown. On the screen a line has at least one pixel, and values
-// have their own size at every zoom. Whatever is sent has the proportions that a screen of 1000 x 1500 pixels, about
-// the form of a page, gives the whole picture; on paper no line is thinner than 0.1 mm and no letter smaller than 6
-// points.
+// have their own size at every zoom. Whatever is sent looks like a screen that shows the whole picture; on paper no
+// line is thinner than 0.1 mm and no letter smaller than 6 points.
 struct Look {
   Zoom zoom{1, 1};   // from the image to the device
   double pixel = 1;  // what one of the screen's pixels is there
@@ -32,7 +31,6 @@ struct Look {
   int letters(double points, int least) const;
 };
 Look look_of(const ViewMap&);
-double image_pixels_seen_as_one(QSize picture);  // by who looks at all of it
 
 constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
 constexpr double kHitTolerance = 3.2;  // view pixels on each side of a line
