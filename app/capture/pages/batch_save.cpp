@@ -52,10 +52,11 @@ void BatchSave() {
   for (size_t i = 0; i < batch.size(); ++i) {
     CScopeView* const view = batch[i];
     if (!view) continue;  // closed while the one before asked
+    const QString title = view->title();
     if (needs_name(*view) ? save_in_folder(*view, folder) : SaveWithOptions(*view)) continue;
     // The user was told why. It may be the same with all others.
     const int others = static_cast<int>(batch.size() - i - 1);
-    if (others > 0 && ui::ask(shell().window(), format_text(lintavo_string("ids_batch_go_on"), others),
+    if (others > 0 && ui::ask(shell().window(), format_text(lintavo_string("ids_batch_go_on"), title, others),
                               ui::Ask::NoYes) != ui::Answer::Yes)
       return;
   }
