@@ -32,5 +32,4 @@ alone ctest --test-dir "$BUILD/address" --output-on-failure -j4
 
 configure "$BUILD/thread" -DSANITIZE=thread
 cmake --build "$BUILD/thread" --target $(echo "$THREADED" | tr / _ | sed 's/$/_test/')
-export TSAN_OPTIONS="suppressions=$ROOT/scripts/thread.supp"
 alone ctest --test-dir "$BUILD/thread" --output-on-failure -j2 -R "^($(echo $THREADED | tr ' ' '|'))\$"

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 #include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/stream_frames.h"
@@ -268,6 +269,32 @@ TEST(Stream, WhatCannotBeOpened) {
        std::vector<std::string>{video, "file://" + video, "rtsp://127.0.0.1/a\r\nb", "http://127.0.0.1/a b"}) {
     EXPECT_FALSE(open(url, &camera)->opened()) << url;
     EXPECT_FALSE(is_camera_url(url));
+  }
+}
+
+// Cut short, and changed at random: refused, or played to an end.
+TEST(Stream, DamagedFilmsEnd) {
+  const auto seen = [](const void* data, const BitmapInfoHeader* header, void* ended) {
+    if (!data) return static_cast<platform::Event*>(ended)->set();
+    const std::span image(static_cast<const uint8_t*>(data), header->biSizeImage);
+    EXPECT_LE(image.front() + image.back(), 510);
+  };
+  std::mt19937 random(1);
+  for (const char* name : {"damaged.mp4", "damaged.avi", "damaged.mkv"}) {
+    const std::string path = temp_path(name);
+    testing::write_video(path, {.codec = "mpeg4", .width = 160, .height = 64, .frames = 6});
+    const std::vector<uint8_t> good = platform::read_file(path).value();
+    for (int i = 0; i < 40; ++i) {
+      std::vector<uint8_t> bytes = good;
+      if (i % 4 == 0) bytes.resize(random() % bytes.size());
+      for (int n = i % 4 * 3; n > 0; --n) bytes[random() % 1000] = static_cast<uint8_t>(random());
+      platform::write_file(path, bytes, nullptr, false);
+      platform::Event ended{true};
+      const auto stream = open("*" + path);
+      if (!stream->opened() || stream->StartPushMode(seen, nullptr, nullptr, &ended) != S_OK) continue;
+      EXPECT_TRUE(ended.wait(60'000)) << name << i;
+      stream->stop();
+    }
   }
 }
 

@@ -13,11 +13,6 @@ extern "C" {
 #include <string>
 #include <vector>
 
-// The thread sanitizer doesn't see how the media libraries' own threads meet: they are not compiled with it.
-extern "C" __attribute__((used, visibility("default"))) inline const char* __tsan_default_suppressions() {
-  return "race:libavcodec.so\nrace:libavutil.so\nrace:libtbb.so\nrace:libx265.so\n";
-}
-
 namespace quorlan::testing {
 
 // Rows top-down, blue, green, red. Red top left, green top right, blue bottom left, white bottom right; in the middle

@@ -3,6 +3,8 @@
 
 #include <cstdlib>
 
+#include "platform/testing/thread_sanitizer.h"
+
 int main(int argc, char** argv) {
   setenv("PLATFORM_SETTINGS", ":memory:", 1);
   setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1", 1);

@@ -27,11 +27,6 @@
 #include "ui/dock_pane.h"
 #include "ui/testing_ui.h"
 
-// Qt is not compiled with the thread sanitizer, which so doesn't see the locks of its event queue and its pool.
-extern "C" __attribute__((used, visibility("default"))) const char* __tsan_default_suppressions() {
-  return "called_from_lib:libQt6Core.so\ncalled_from_lib:libQt6Gui.so\nrace:QEvent::type\nrace:libtbb.so\n";
-}
-
 namespace {
 
 constexpr int kWidth = 240, kHeight = 180;
