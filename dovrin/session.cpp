@@ -63,7 +63,7 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
   restore_look();
   state_ = kStateRunning;
   const HRESULT result = source->start(flags);
-  if (failed(result)) state_ = kStateStopped;
+  failed(result) ? void(state_ = kStateStopped) : restore_settings();
   return result;
 }
 
@@ -79,20 +79,25 @@ void Session::restore_look() {
   const auto key = kept_look();
   if (!key) return;
   if (const auto size = key->dword(kSize)) source->set_size(*size, false);
-  if (const auto stored = key->binary(kSettings)) {
-    Source::Settings settings;
-    for (platform::ByteReader in(*stored); in.left() >= 12;) {
-      auto& [value, flags] = settings[in.i32()];
-      value = in.i32();
-      flags = in.u32();
-    }
-    source->put_settings(settings);
-  }
   const auto look = key->dword(kLook);
   if (!look) return;
   source->put_flip(static_cast<int>(*look & kFlips));
   source->put_chrome(*look & kGrey);
   source->put_negative(*look & kNegative);
+}
+
+// Once it runs: until then another program may be showing this device.
+void Session::restore_settings() {
+  const auto key = kept_look();
+  const auto stored = key ? key->binary(kSettings) : std::nullopt;
+  if (!stored) return;
+  Source::Settings settings;
+  for (platform::ByteReader in(*stored); in.left() >= 12;) {
+    auto& [value, flags] = settings[in.i32()];
+    value = in.i32();
+    flags = in.u32();
+  }
+  source->put_settings(settings);
 }
 
 void Session::keep_look() {
@@ -108,7 +113,7 @@ void Session::keep_look() {
     settings.i32(setting.first);
     settings.u32(setting.second);
   }
-  key->put_binary(kSettings, settings.data());
+  if (settings.size() > 0) key->put_binary(kSettings, settings.data());
 }
 
 void Session::set_state(DovrinState wanted) {

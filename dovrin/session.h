@@ -74,6 +74,7 @@ class Session : public Sink {
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
   std::optional<platform::SettingsKey> kept_look() const;
   void restore_look();
+  void restore_settings();
   void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);

@@ -220,8 +220,8 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("png");
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
-  touch(base + "/0002.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0003.png");
+  for (const char* const yesterday : {"/0002.png", "/0003.png"}) touch(base + yesterday);
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0004.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 2), base + "/0002(2).png");
   kPrefix.write("a/../b");

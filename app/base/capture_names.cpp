@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QSet>
 #include <QStandardPaths>
 #include <algorithm>
 
@@ -127,9 +128,14 @@ std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
   if (number) return free_path(path(number_text(number)));
-  for (;;) {  // behind those of yesterday: between them, a film of the images would mix both
-    const QString next = path(number_text(++app().image_counter));
+  // Behind those of yesterday: between them, a film of the images would mix both.
+  unsigned& last = app().image_counter;
+  for (;;) {
+    const QString next = path(number_text(++last));
     if (free_path(next) == next) return next;
+    const QStringList names = QDir(folder).entryList(QDir::Files);  // a server takes seconds for thousands of questions
+    const QSet<QString> there(names.begin(), names.end());
+    while (there.contains(prefix + number_text(last + 1) + '.' + type)) ++last;
   }
 }
 
