@@ -102,9 +102,7 @@ void Session::restore_settings() {
 
 void Session::keep_look() {
   auto key = kept_look();
-  const QSize size = source->size(false);
-  if (!key || !started_ || size.isEmpty()) return;
-  key->put_dword(kSize, static_cast<uint32_t>(size.height() << 16 | size.width()));
+  if (!key || !started_ || source->size(false).isEmpty()) return;
   key->put_dword(kLook, static_cast<uint32_t>(source->flip()) | (source->chrome() ? kGrey : 0) |
                             (source->negative() ? kNegative : 0));
   platform::ByteWriter settings;
@@ -266,8 +264,10 @@ FramePtr Session::current(bool still) {
 
 bool Session::set_size(uint32_t size, bool still) {
   const bool taken = source->set_size(size, still);
-  if (taken && !still) reset();
-  return taken;
+  if (!taken || still) return taken;
+  reset();
+  if (auto key = kept_look()) key->put_dword(kSize, size);  // as chosen: a start may have to take a smaller one
+  return true;
 }
 
 void Session::reset() {

@@ -206,7 +206,7 @@ struct Kernel {
         return f.index < sizes ? 0 : -1;
       }
       case VIDIOC_G_FMT:
-        static_cast<v4l2_format*>(p)->fmt.pix = {.width = 16u << (sizes - 1), .height = 8};  // the last
+        static_cast<v4l2_format*>(p)->fmt.pix = {.width = width ? width : 16u << (sizes - 1), .height = 8};
         return 0;
       case VIDIOC_ENUM_FRAMEINTERVALS: {
         auto& f = *static_cast<v4l2_frmivalenum*>(p);
@@ -354,13 +354,23 @@ TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
 TEST(Video, BesideAnotherCameraItStartsAtASizeForWhichThereIsRoom) {
   const int fd = memfd_create("camera", 0);
   ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
-  Kernel kernel{.sizes = 2, .most_width = 16};
+  Kernel kernel{.sizes = 2};
   TestWindow window;
-  dovrin::Session session(1, window.window_id(), {"", "", kSourceVideo});
-  session.source = dovrin::open_video(
-      dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
-  EXPECT_EQ(session.start({}), S_OK);
-  EXPECT_EQ(session.source->size(false), QSize(16, 8));
+  const platform::SettingsKey root("Full bus");
+  marker_init(root);
+  const auto size = [&](uint32_t room, uint32_t chosen) {
+    kernel.most_width = room;
+    dovrin::Session session(1, window.window_id(), {"", "Camera", kSourceVideo});
+    session.source = dovrin::open_video(
+        dovrin::open_v4l2(dup(fd), [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
+    EXPECT_EQ(session.start({}), S_OK);
+    EXPECT_EQ(chosen != 0, session.set_size(chosen, false));
+    return session.source->size(false);
+  };
+  EXPECT_EQ(size(32, 8 << 16 | 32), QSize(32, 8));
+  EXPECT_EQ(size(16, 0), QSize(16, 8));
+  EXPECT_EQ(size(32, 0), QSize(32, 8)) << "the chosen one again";
+  marker_fini();
 }
 
 }  // namespace

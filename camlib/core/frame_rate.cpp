@@ -45,14 +45,13 @@ bool CFrameRate::deliver(uint64_t now_ms) {
     last_delivered_ = now_ms;
     return true;
   }
-  const auto last = [&](uint32_t slots)
-                        REQUIRES(lock_) { return slots >= 64 ? history_ : history_ & ((uint64_t{1} << slots) - 1); };
   const uint64_t slot = now_ms / kSlotMs, elapsed = slot - last_slot_;
   last_slot_ = slot;
-  history_ = elapsed >= 64 ? 0 : history_ << elapsed;
+  const uint64_t history = elapsed >= 64 ? 0 : history_ << elapsed;
+  const auto last = [=](uint32_t slots) { return slots >= 64 ? history : history & ((uint64_t{1} << slots) - 1); };
   const bool due =
       last(interval) == 0 || (last(interval - 1) == 0 && std::popcount(last(std::max(200 / limit_, 3u) - 3)) == 1);
-  history_ |= due;
+  history_ = history | due;
   return due;
 }
 
