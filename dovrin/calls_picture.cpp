@@ -106,6 +106,9 @@ std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
   on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });
 }
+void dovrin_put_scale(DovrinHandle h, double pixels_per_metre) {
+  on(h, [=](Session& s) { s.put_scale(pixels_per_metre); });
+}
 bool dovrin_grabber_stillimage(DovrinHandle h) {
   return on(h, [](Session& s) { return s.snap(); });
 }

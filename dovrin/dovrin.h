@@ -208,6 +208,7 @@ struct DovrinFacts {
   std::optional<double> temperature;   // of the sensor, degrees Celsius
   int binning = 0;                     // pixels of the sensor on a side of one of the picture's
   float pixel_x = 0, pixel_y = 0;      // of the picture's pixels, micrometres
+  double coarse = 0;                   // pixels of the source's largest picture on a side of one of this one's
   double calibration = 0;              // pixels of the picture in a metre
   double red_gain = 0, blue_gain = 0;  // of a raw frame: with them, against green, grey is neutral; monochrome: 1
 };
@@ -221,8 +222,10 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // of the current frame, or of that still
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
-// Videos are recorded with it. One that has such a scale begins with it, and any other source with none.
+// Videos tell their scale and how coarse they are. One that doesn't, say of another program, counts as the largest.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
+// Of a video's own pictures, while there is no magnification; at first that with which it was recorded.
+void dovrin_put_scale(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 // One that the window has got from a network camera itself, in the form of the live picture: 24 bits. Then it is the

@@ -46,7 +46,6 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
   }
   frame->raw_bits = 0;
   frame->facts = {};
-  frame->coarse = 0;
   frame->still = false;
   FramePtr taken(frame.release(), [pool = shared_from_this()](Frame* f) { pool->give_back(f); });
   return ok ? taken : nullptr;

@@ -26,8 +26,7 @@ struct Frame {
   Block raw;     // the sensor's samples, rows as the camera sends them, without padding
   int raw_width = 0, raw_height = 0, raw_bits = 0;  // raw_bits 0: there are none
   uint32_t fourcc = 0;
-  DovrinFacts facts;  // calibration: by the magnification of when it came
-  double coarse = 0;  // pixels of the source's largest picture on a side of one of this one's; 0: not known
+  DovrinFacts facts;                           // calibration: by the magnification of when it came
   std::chrono::steady_clock::time_point came;  // since the user's clock may be set
   std::chrono::milliseconds paused{0};         // all pauses of the source before it
 

@@ -129,22 +129,42 @@ void put_rate(const std::string& path, uint32_t rate) {
 }
 
 // The comment of an AVI file, which people can read and players leave alone:
-// "Scale: 4096000 pixels per metre at 1024 x 768"
-constexpr char kScale[] = "Scale: ";
-std::string scale_unit(int width, int height) {
-  return " pixels per metre at " + std::to_string(width) + " x " + std::to_string(height);
+// "Binning: 2 at 1024 x 768; Exposure: 0.04 s; Scale: 4096000 pixels per metre at 1024 x 768"
+// Older files have the scale alone.
+struct NoteRow {
+  double FilmNote::*value;
+  const char *key, *unit;
+  bool of_size;  // it is true of pictures of this size only
+};
+constexpr NoteRow kNote[] = {{&FilmNote::coarse, "Binning: ", "", true},
+                             {&FilmNote::exposure, "Exposure: ", " s", false},
+                             {&FilmNote::scale, "Scale: ", " pixels per metre", true}};
+std::string unit(const NoteRow& row, int width, int height) {
+  const std::string size = " at " + std::to_string(width) + " x " + std::to_string(height);
+  return row.unit + (row.of_size ? size : "");
+}
+std::string in_words(const FilmNote& note, int width, int height) {
+  std::string text;
+  for (const NoteRow& row : kNote) {
+    if (note.*row.value <= 0) continue;
+    char digits[32];
+    const auto number = std::to_chars(digits, std::end(digits), note.*row.value);
+    text += (text.empty() ? "" : "; ") + (row.key + std::string(digits, number.ptr)) + unit(row, width, height);
+  }
+  return text;
 }
 std::string read_head(int fd) {  // as far as the comment
   std::string head(16 << 10, '\0');
   head.resize(static_cast<size_t>(std::max<ssize_t>(0, pread(fd, head.data(), head.size(), 0))));
   return head;
 }
-void wipe(const std::string& path, const std::string& text) {
+// now: not longer than the former one.
+void put_note(const std::string& path, const std::string& former, const std::string& now) {
   const int fd = open(path.c_str(), O_RDWR | O_CLOEXEC);
   if (fd < 0) return;
-  const size_t at = read_head(fd).find(text);
-  const std::string nothing(text.size(), '\0');
-  if (at != std::string::npos) std::ignore = pwrite(fd, nothing.data(), nothing.size(), static_cast<off_t>(at));
+  const size_t at = read_head(fd).find(former);
+  const std::string text = now + std::string(former.size() - now.size(), '\0');
+  if (at != std::string::npos) std::ignore = pwrite(fd, text.data(), text.size(), static_cast<off_t>(at));
   close(fd);
 }
 
@@ -193,8 +213,7 @@ struct VideoWriter::State {
 
   Kind kind = kFile;
   std::string path;
-  std::string scale;  // as the file tells it
-  bool scale_holds = true;
+  FilmNote note, told;  // what is true, and what the file says
   AVFormatContext* file = nullptr;
   Owned<AVCodecContext> codec;
   Owned<SwsContext> scaler;
@@ -260,11 +279,10 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
   code = avio_open2(&s.file->pb, url.c_str(), AVIO_FLAG_WRITE, &s.file->interrupt_callback, &options);
   av_dict_free(&options);
   if (code < 0) return refuse(code);
-  if (kind == kFile && form.scale > 0) {
-    char digits[32];
-    s.scale = kScale + std::string(digits, std::to_chars(digits, std::end(digits), form.scale).ptr) +
-              scale_unit(width, height);
-    av_dict_set(&s.file->metadata, "comment", s.scale.c_str(), 0);
+  s.note = s.told = form.note;
+  if (kind == kFile) {
+    av_dict_set(&s.file->metadata, "date", form.date.c_str(), 0);
+    av_dict_set(&s.file->metadata, "comment", in_words(s.told, width, height).c_str(), 0);
   }
   limit_.begin(kNobodyReads, kLastData);
   if ((code = avformat_write_header(s.file, nullptr)) < 0) return refuse(code);
@@ -337,8 +355,11 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   return s.encode(s.shown.get());
 }
 
-void VideoWriter::drop_scale() {
-  if (state_) state_->scale_holds = false;
+void VideoWriter::keep(const FilmNote& frame) {
+  if (!state_) return;
+  FilmNote& note = state_->note;
+  for (const NoteRow& row : kNote)
+    if (frame.*row.value != note.*row.value) note.*row.value = 0;
 }
 
 bool VideoWriter::close(std::string& error) {
@@ -354,7 +375,8 @@ bool VideoWriter::close(std::string& error) {
     const double rate = static_cast<double>(s->next - 1) / seconds;
     put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
   }
-  if (!s->scale_holds && !s->scale.empty()) wipe(s->path, s->scale);
+  if (s->kind == kFile && s->note != s->told)
+    put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
   error = s->error;
   return error.empty();
 }
@@ -363,15 +385,23 @@ uint64_t VideoWriter::bytes() const {
   return state_ ? state_->written : 0;
 }
 
-double film_scale(const std::string& path, int width, int height) {
+FilmNote read_note(const std::string& path, int width, int height) {
   const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (fd < 0) return 0;
+  if (fd < 0) return {};
   const std::string head = read_head(fd);
   close(fd);
-  const size_t begin = head.find(kScale), end = head.find(scale_unit(width, height) + '\0', begin);
-  if (end == std::string::npos) return 0;
-  const size_t number = begin + strlen(kScale);
-  return std::max(0.0, platform::parse_number(std::string_view(head).substr(number, end - number)).value_or(0));
+  FilmNote note;
+  for (const NoteRow& row : kNote) {
+    const size_t begin = head.find(row.key);
+    if (begin == std::string::npos) continue;
+    const std::string_view rest = std::string_view(head).substr(begin + strlen(row.key));
+    const std::string_view words = rest.substr(0, rest.find_first_of(std::string_view(";\0", 2)));
+    const std::string after = unit(row, width, height);
+    if (!words.ends_with(after)) continue;
+    const auto number = platform::parse_number(words.substr(0, words.size() - after.size()));
+    note.*row.value = std::max(0.0, number.value_or(0));
+  }
+  return note;
 }
 
 }  // namespace dovrin

@@ -26,6 +26,14 @@ class Decoder {
 };
 
 // Not for several threads at once, but for stop(). An error is a text for the user.
+// What a video tells of its pictures; 0: not known.
+struct FilmNote {
+  double coarse = 0;    // as DovrinFacts has it
+  double exposure = 0;  // seconds
+  double scale = 0;     // pixels in a metre
+  bool operator==(const FilmNote&) const = default;
+};
+
 class VideoWriter {
  public:
   enum Kind {
@@ -34,14 +42,16 @@ class VideoWriter {
   };
   struct Form {
     int width, height;
-    double rate = 0;   // frames per second that are expected; 0: not known
-    double scale = 0;  // pixels in a metre, for a file to tell; 0: not known
+    double rate = 0;  // frames per second that are expected; 0: not known
+    // For a file; the date is that of its first frame.
+    FilmNote note;
+    std::string date;
   };
   VideoWriter();
   ~VideoWriter();  // closes
   bool open(const std::string& path_or_url, Kind kind, const Form& form, std::string& error);
   bool write(const DibView& frame, std::chrono::steady_clock::time_point came);  // 24 bits, of that size
-  void drop_scale();                                                             // it doesn't hold for every frame
+  void keep(const FilmNote&);      // of each frame: what isn't the same for all is not told
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
   uint64_t bytes() const;
@@ -52,7 +62,7 @@ class VideoWriter {
   std::unique_ptr<State> state_;
 };
 
-// What such a file tells, for pictures of this size. 0: nothing, or they had another size.
-double film_scale(const std::string& path, int width, int height);
+// Nothing is known of a file of other programs, or when its pictures had another size.
+FilmNote read_note(const std::string& path, int width, int height);
 
 }  // namespace dovrin

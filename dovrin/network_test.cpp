@@ -107,45 +107,60 @@ TEST(Network, PlaysAFile) {
   dovrin_stop(h);
 }
 
-// Recorded at half the camera's size, an object is as long in the film as it was live.
+// Recorded at half the camera's size, an object is as long in the film as it was live, also by a magnification that is
+// chosen there.
 TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   const Library library;
   const FakeCamera camera({.sizes = {{320, 240}, {160, 120}}, .interval_ms = 10});
   dovrin_install(FakeCamera::api(), quorlan());
   QTemporaryDir folder;
-  const auto record = [&](const QString& name, double then) {
+  const auto record = [&](const QString& name, double at_first, double then) {
     TestWindow window;
     const DovrinHandle h = dovrin_device(window.window_id(), {"fake", "Fake camera", kSourceNative});
-    dovrin_put_magnification(h, 8192000.1);
+    dovrin_put_magnification(h, at_first);
     EXPECT_EQ(dovrin_start(h), S_OK);
     EXPECT_TRUE(dovrin_set_esize(h, 1, false));
     QString error;
     EXPECT_TRUE(dovrin_start_capture_astro(h, folder.filePath(name), 0, 0, error));
     EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > 5; }));
-    const double live = dovrin_facts(h)->calibration;
+    EXPECT_EQ(dovrin_facts(h)->calibration, at_first / 2);
     dovrin_put_magnification(h, then);
     const uint32_t count = dovrin_dwframecount(h);
     EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > count + 5; }));
     dovrin_stop(h);
     EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
-    return live;
   };
-  const auto scale = [&](const QString& name) {
+  record("calibrated.avi", 8192000.1, 8192000.1);
+  record("changed.avi", 8192000.1, 1000);
+  record("uncalibrated.avi", 0, 0);
+  // As older versions have left them.
+  QFile file(folder.filePath("calibrated.avi")), old(folder.filePath("old.avi"));
+  ASSERT_TRUE(file.open(QFile::ReadOnly) && old.open(QFile::WriteOnly));
+  QByteArray film = file.readAll();
+  const qsizetype note = film.indexOf("Binning: "), scale = film.indexOf("Scale: ");
+  ASSERT_TRUE(0 < note && note < scale);
+  old.write(film.replace(note, scale - note, QByteArray(scale - note, ' ')));
+  old.close();
+  const struct {
+    const char* name;
+    double scale, by_magnification;
+  } films[] = {{"calibrated.avi", 4096000.05, 500},
+               {"changed.avi", 0, 500},
+               {"uncalibrated.avi", 0, 500},
+               {"old.avi", 4096000.05, 1000}};  // nothing tells its full size
+  for (const auto& film : films) {
+    SCOPED_TRACE(film.name);
     TestWindow window;
-    const DovrinHandle h = dovrin_file(window.window_id(), folder.filePath(name));
+    const DovrinHandle h = dovrin_file(window.window_id(), folder.filePath(film.name));
     EXPECT_EQ(dovrin_start(h), S_OK);
     EXPECT_TRUE(eventually([&] { return dovrin_can_grabber(h, kFormatRgb); }));
-    const double found = dovrin_facts(h)->calibration;
-    dovrin_put_magnification(h, 5);  // for this window alone
-    EXPECT_EQ(dovrin_facts(h)->calibration, 5);
+    EXPECT_EQ(dovrin_facts(h)->calibration, film.scale);
+    dovrin_put_magnification(h, 1000);
+    EXPECT_EQ(dovrin_facts(h)->calibration, film.by_magnification);
+    dovrin_put_magnification(h, 0);
+    EXPECT_EQ(dovrin_facts(h)->calibration, film.scale);
     dovrin_stop(h);
-    return found;
-  };
-  EXPECT_EQ(record("a.avi", 8192000.1), 4096000.05);
-  EXPECT_EQ(scale("a.avi"), 4096000.05);
-  EXPECT_EQ(scale("a.avi"), 4096000.05);
-  record("changed.avi", 1000);
-  EXPECT_EQ(scale("changed.avi"), 0);
+  }
 }
 
 TEST(Network, ShowsACameraOfTheNetwork) {

@@ -27,8 +27,7 @@ class Recorder::Writer {
     DibView view = raw ? frame.raw_view() : frame.view();
     const Form form{view.width, view.height, view.bits, raw ? frame.fourcc : 0};
     if (!form_) {
-      scale_ = frame.facts.calibration;
-      if (!open(view, form.fourcc, error)) return false;
+      if (!open(view, form.fourcc, frame.facts, error)) return false;
       form_ = form;
       began_ = true;
     } else if (form != *form_) {
@@ -36,7 +35,7 @@ class Recorder::Writer {
       return false;
     }
     if (plan_.kind != RecordPlan::kSer) {
-      if (frame.facts.calibration != scale_) video_.drop_scale();
+      video_.keep(note(frame.facts));
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
       // A file plays on without a gap, and at the rate of its frames.
       return video_.write(view, plan_.kind == RecordPlan::kAvi ? frame.came - frame.paused : frame.came) ||
@@ -69,10 +68,14 @@ class Recorder::Writer {
     if (error.empty()) error = lintavo_string("ids_err_generic").toStdString();
     return false;
   }
-  bool open(const DibView& view, uint32_t fourcc, std::string& error) {
+  static FilmNote note(const DovrinFacts& facts) {
+    return {facts.coarse, std::chrono::duration<double>(facts.exposure).count(), facts.calibration};
+  }
+  bool open(const DibView& view, uint32_t fourcc, const DovrinFacts& first, std::string& error) {
+    const std::string date = capture_date(first.exposure.count() ? first.began : first.came);
     if (plan_.kind != RecordPlan::kSer)
       return video_.open(plan_.target, plan_.kind == RecordPlan::kAvi ? VideoWriter::kFile : VideoWriter::kStream,
-                         {view.width, view.height, plan_.rate, scale_}, error);
+                         {view.width, view.height, plan_.rate, note(first), date}, error);
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, plan_.info,
                      error);
   }
@@ -110,7 +113,6 @@ class Recorder::Writer {
   SerWriter ser_;
   VideoWriter video_;
   std::optional<Form> form_;
-  double scale_ = 0;  // of the first frame
   bool began_ = false;
   Block block_;
 };

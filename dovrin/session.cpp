@@ -2,6 +2,7 @@
 
 #include <QUrl>
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "lintavo/lintavo.h"
@@ -168,10 +169,13 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
 
 void Session::deliver(FramePtr frame) {
   DovrinFacts& facts = frame->facts;
-  if (info.kind != kSourceFile) facts.came = std::chrono::system_clock::now();
-  if (facts.began == std::chrono::system_clock::time_point() && facts.exposure.count())
-    facts.began = facts.came - facts.exposure;
-  facts.calibration = calibration(*frame);
+  constexpr std::chrono::system_clock::time_point kUnknown;
+  if (info.kind != kSourceFile) {
+    facts.came = std::chrono::system_clock::now();
+    if (facts.began == kUnknown && facts.exposure.count()) facts.began = facts.came - facts.exposure;
+  }
+  if (facts.binning == 0 && facts.coarse == std::floor(facts.coarse)) facts.binning = static_cast<int>(facts.coarse);
+  facts.calibration = calibration(facts);
   frame->came = std::chrono::steady_clock::now();
   frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
@@ -206,10 +210,17 @@ void Session::add_to_stack(const DovrinFacts& frame) {
   if (frame.gain != before.gain) stack_->gain = 0;
 }
 
+double Session::calibration(const DovrinFacts& facts) const {
+  const double magnification = magnification_;
+  if (magnification <= 0) return scale_;
+  if (facts.coarse > 0) return magnification / facts.coarse;
+  return info.kind == kSourceFile ? magnification : 0;
+}
+
 DovrinFacts Session::facts(const Frame* frame, bool stacked) const {
   const platform::Lock guard(lock_);
   DovrinFacts facts = stacked && stack_ ? *stack_ : frame ? frame->facts : DovrinFacts();
-  if (frame) facts.calibration = calibration(*frame);
+  facts.calibration = calibration(facts);
   return facts;
 }
 
@@ -291,7 +302,7 @@ bool Session::put_still(const DibView& picture) {
   frame->still = true;
   if (const FramePtr live = current(false)) {  // the camera says nothing of its own
     frame->facts = live->facts;
-    frame->coarse = live->coarse * live->width / picture.width;
+    frame->facts.coarse *= 1.0 * live->width / picture.width;
   }
   deliver(frame);
   return true;

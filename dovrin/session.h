@@ -38,6 +38,7 @@ class Session : public Sink {
   FramePtr current(bool still);         // null: none
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
+  void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
   DovrinFacts facts(const Frame* frame, bool stacked) const;  // by the present magnification; a stack needs no frame
   DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
@@ -58,7 +59,6 @@ class Session : public Sink {
   void still_failed() override;
   void event(int code, intptr_t value) override;
   void size_changed() override;
-  void film_scale(double pixels_per_metre) override { put_magnification(pixels_per_metre); }
   void ended(DovrinState state) override;
 
   const DovrinHandle handle;
@@ -70,7 +70,7 @@ class Session : public Sink {
   Picture picture;
 
  private:
-  double calibration(const Frame& frame) const { return frame.coarse > 0 ? magnification_ / frame.coarse : 0; }
+  double calibration(const DovrinFacts&) const;
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
   std::optional<platform::SettingsKey> kept_look() const;
   void restore_look();
@@ -94,7 +94,7 @@ class Session : public Sink {
   std::atomic<DovrinState> state_ = kStateStopped;
   std::atomic<bool> trigger_ = false;  // not in video mode
   std::atomic<uint32_t> count_ = 0;
-  std::atomic<double> magnification_ = 0;  // pixels per metre
+  std::atomic<double> magnification_ = 0, scale_ = 0;  // pixels per metre: of the largest picture, of a video's own
   bool started_ = false;
   uint64_t paused_since_ = 0;            // main thread
   std::atomic<uint64_t> paused_ms_ = 0;  // all pauses that are over

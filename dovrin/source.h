@@ -20,8 +20,8 @@ class Sink {
   virtual void still_failed() = 0;                   // a still that was asked for will not come
   virtual void event(int code, intptr_t value) = 0;  // UM_CAMERA_EVENT
   virtual void size_changed() = 0;
-  virtual void film_scale(double pixels_per_metre) = 0;  // with which it was recorded, before its first frame
-  virtual void ended(DovrinState state) = 0;             // by itself: kStateStopped or kStateEnd
+  virtual void put_scale(double pixels_per_metre) = 0;  // with which a video was recorded, before its first frame
+  virtual void ended(DovrinState state) = 0;            // by itself: kStateStopped or kStateEnd
 };
 
 enum ItemFamily { kFbs, kNxp };  // video devices with numbered settings of their own

@@ -223,7 +223,7 @@ class NativeSource : public Source {
     facts.binning = info.binning;
     facts.pixel_x = info.pixel_x;
     facts.pixel_y = info.pixel_y;
-    if (info.denominator > 0) frame.coarse = 1.0 * info.numerator / info.denominator;
+    if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
   }
 
   void on_event(uint32_t event) {

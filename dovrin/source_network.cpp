@@ -167,8 +167,11 @@ class NetworkSource : public Source {
       if (std::exchange(pause_at_picture_, false)) quorlan().Quorlan_Pause(stream_, true);
     }
     if (const std::pair now(width, height); std::exchange(known_, now) != now) {
-      if (kind_ == kSourceFile && !largest_) sink_.film_scale(film_scale(source_.toStdString(), width, height));
       largest_ = std::max(largest_, width);
+      if (kind_ == kSourceFile) {
+        note_ = read_note(source_.toStdString(), width, height);
+        sink_.put_scale(note_.scale);
+      }
       sink_.size_changed();
     }
     const size_t stride = dib_stride(width, 24);
@@ -176,8 +179,9 @@ class NetworkSource : public Source {
       copy_rows(frame->pixels.data.get(), data, stride, height);
       frame->width = width;
       frame->height = height;
-      frame->coarse = 1.0 * largest_ / width;
-      frame->facts.exposure = std::chrono::microseconds(last_told(QUORLAN_PARA_EXPOTIME));
+      frame->facts.coarse = kind_ == kSourceFile ? note_.coarse : 1.0 * largest_ / width;
+      frame->facts.exposure = std::chrono::microseconds(kind_ == kSourceFile ? std::llround(note_.exposure * 1e6)
+                                                                             : last_told(QUORLAN_PARA_EXPOTIME));
       frame->facts.gain = last_told(QUORLAN_PARA_AGAIN);
       sink_.deliver(frame);
     }
@@ -190,6 +194,7 @@ class NetworkSource : public Source {
   QuorlanInst camera_{};
   std::pair<int, int> known_;
   int largest_ = 0;  // width
+  FilmNote note_;
 
   platform::Mutex lock_;
   std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes

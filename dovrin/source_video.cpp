@@ -254,7 +254,7 @@ class VideoSource : public Source, DeviceControls {
       frame->height = picture.height;
       frame->still = picture.still;
       frame->facts.exposure = picture.exposure;
-      frame->coarse = 1.0 * largest_ / picture.width;
+      frame->facts.coarse = 1.0 * largest_ / picture.width;
       dark_.engine.frame(frame->pixels.data.get(), 3, picture.width, picture.height);
       apply_look({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, look_);
       sink_.deliver(frame);

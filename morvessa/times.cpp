@@ -97,6 +97,7 @@ std::string text_of_record_time(int64_t time) {
 }  // namespace morvessa
 
 std::string capture_date(std::chrono::system_clock::time_point time) {
+  if (time == std::chrono::system_clock::time_point()) return {};
   const auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
   char fraction[8];
   snprintf(fraction, sizeof fraction, "%03d", static_cast<int>((milliseconds % 1000 + 1000) % 1000));

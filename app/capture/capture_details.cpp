@@ -23,10 +23,6 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
   info.longitude = static_cast<int32_t>(longitude * 1e6);
 }
 
-std::string date(std::chrono::system_clock::time_point time) {
-  return time == std::chrono::system_clock::time_point() ? std::string() : capture_date(time);
-}
-
 void put_exposure(std::chrono::microseconds time, CaptureInfo& info) {
   const bool long_one = time.count() > INT32_MAX;  // half an hour
   info.exposure_value = static_cast<int32_t>(long_one ? time.count() / 1000 : time.count());
@@ -38,8 +34,8 @@ void put_exposure(std::chrono::microseconds time, CaptureInfo& info) {
 CaptureInfo read_capture_info(const DovrinFacts& facts) {
   const Metadata keys;
   CaptureInfo info;
-  if (keys.on("datetimeorg")) info.date_original = date(facts.began);
-  if (keys.on("datetimedig")) info.date_digitised = date(facts.came);
+  if (keys.on("datetimeorg")) info.date_original = capture_date(facts.began);
+  if (keys.on("datetimedig")) info.date_digitised = capture_date(facts.came);
   if (keys.on("model")) info.model = camera_context().name;
   if (keys.on("sn")) info.serial = camera_context().serial;
   if (keys.on("exptime") && facts.exposure.count() > 0) put_exposure(facts.exposure, info);

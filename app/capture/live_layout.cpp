@@ -81,7 +81,7 @@ void LiveSource::lay_out(bool fit) {
 void LiveSource::put_magnification() {
   if (g_astro_mode) return;
   const MagnEntry* const entry = magnifications().current();
-  dovrin_put_magnification(handle_, entry ? entry->pixelsPerMetre : own_scale_);
+  dovrin_put_magnification(handle_, entry ? entry->pixelsPerMetre : 0);
   show_calibration();
   view_.part<LiveOverlay>()->UpdateLiveScale();  // which tells its name
 }
@@ -89,12 +89,11 @@ void LiveSource::put_magnification() {
 // The window measures by the frame that it shows.
 void LiveSource::show_calibration() {
   const auto facts = dovrin_facts(handle_);
-  if (facts && !magnifications().current()) own_scale_ = facts->calibration;
   view_.set_calibration(facts ? facts->calibration : 0);
 }
 
-// A magnification is the scale of the largest picture, without binning.
-bool LiveSource::can_calibrate() const {
+// Measured at the largest size without binning, a magnification is as exact as can be.
+std::optional<double> LiveSource::can_calibrate() const {
   const LiveGeometry& g = geometry_;
   QString why;
   if (g.capture.isEmpty() || g.video != g.capture) {
@@ -103,8 +102,26 @@ bool LiveSource::can_calibrate() const {
   } else if (g.binning > 1) {
     why = format_text(lintavo_string("ids_calibrate_bin"), g.binning);
   }
-  if (!why.isEmpty()) ui::ask(&view_, why, ui::Ask::Information);
-  return why.isEmpty();
+  if (!why.isEmpty()) {
+    ui::ask(&view_, why, ui::Ask::Information);
+    return std::nullopt;
+  }
+  const auto facts = dovrin_facts(handle_);
+  return facts ? facts->coarse : 1;
+}
+
+void LiveSource::keep_calibration() {
+  const auto facts = dovrin_facts(handle_);
+  if (info_.kind != kSourceFile || !facts || facts->calibration == view_.calibration()) return;
+  dovrin_put_scale(handle_, view_.calibration());
+  magnifications().choose(-1);
+  put_magnification();
+}
+
+bool LiveSource::takes_magnification() const {
+  const auto facts = dovrin_facts(handle_);
+  return !facts || facts->coarse > 0 ||
+         ui::ask(&view_, lintavo_string("ids_video_fullsize"), ui::Ask::NoYes) == ui::Answer::Yes;
 }
 
 // The one order of all changes: what is drawn or dragged lets go, record and camera change, frames of the old form are

@@ -194,6 +194,12 @@ void LiveRun::OnCameraEvent(uint32_t event, int value) {
   if (dovrin_get_state(handle()) == kStateStopped) source_lost();
 }
 
+void LiveRun::image_changed(const ImageChange& change) {
+  if (!change.calibration) return;
+  source_.keep_calibration();
+  update_status();
+}
+
 void LiveRun::OnNotice(Notice notice) {
   if (notice != Notice::VideoSize) return;
   taken_as_.reset();  // those of the former size are gone

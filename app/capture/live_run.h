@@ -41,11 +41,9 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
 
   // ---- ViewPart
   void activated() override { update_status(); }
-  void image_changed(const ImageChange& change) override {
-    if (change.calibration) update_status();
-  }
+  void image_changed(const ImageChange&) override;
   void status_clicked(StatusPane) override;
-  bool can_calibrate() override { return source_.can_calibrate(); }
+  std::optional<double> can_calibrate() override { return source_.can_calibrate(); }
   bool can_grab() const override { return snaps_.CanCaptureImage() && dovrin_can_grabber(handle(), kFormatRgb); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
   void program_may_end() override { snaps_.keep_stack(); }

@@ -123,7 +123,7 @@ void LiveSource::attach(platform::WindowId messages) {
     context.serial = narrow(context.network.serial);
   }
   if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
-  if (magnifications().current()) put_magnification();
+  put_magnification();
   AttachCamera(context);
 }
 
@@ -133,7 +133,6 @@ void LiveSource::close() {
   handle_ = 0;
   camera_ = {};
   geometry_ = {};
-  own_scale_ = 0;
   title_.clear();
 }
 

@@ -58,8 +58,10 @@ class LiveSource {
 
   void read_sizes();  // once it runs
   void OnVideoSizeChanged();
-  void put_magnification();    // the objective in use is another one
-  bool can_calibrate() const;  // else the user is told why not
+  void put_magnification();                     // the objective in use is another one
+  void keep_calibration();                      // that of the view, which was measured in a video
+  bool takes_magnification() const;             // the user is asked when a video doesn't tell its size
+  std::optional<double> can_calibrate() const;  // see ViewPart
   void flipped();
   void set_resolution(uint32_t size, bool still);
   void SetRotation(int degrees, bool force);
@@ -81,7 +83,6 @@ class LiveSource {
   DovrinInterface camera_;
   QString title_;
   LiveGeometry geometry_;
-  double own_scale_ = 0;  // of a film: holds while no magnification is chosen
   QTransform to_sensor_;  // where the measurements of now lie
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back

@@ -8,6 +8,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QRadioButton>
+#include <QRegularExpression>
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTemporaryDir>
@@ -68,11 +69,22 @@ struct Camera : FakeCamera {
     if (cuts_out) info->numerator = info->denominator = 1;
     return S_OK;
   }
+  HRESULT get_Model(const ZentrixModel** model) override {
+    FakeCamera::get_Model(model);
+    named_ = **model;
+    named_.name = name;
+    *model = &named_;
+    return S_OK;
+  }
+  const char16_t* name = u"Colour";
   bool thermometer = true;
   bool cuts_out = false;  // its smaller sizes, in place of binning
   QRect roi;
   int roi_step = 1;  // of its width; 0: it refuses
   PictureRect white{100, 100, 200, 200}, exposure{300, 200, 400, 300};
+
+ private:
+  ZentrixModel named_;
 };
 
 struct Pane : PaneHost {
@@ -325,97 +337,147 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
   kSequencesSaved.write(true);
   kExtension.write("png");
   magnifications().put({{"10X", 500000, "mm"}, {"40X", 2000000, "mm"}}, 0);
-  LiveRun& live = open();
-  const auto saved = [&](const char* suffix) {
+  const auto open_camera = [&](const char16_t* name, int magnification) {
+    camera.name = name;
+    open_source({"fake", QString::fromUtf16(name), kSourceNative});
+    EXPECT_TRUE(eventually([&] { return run() && run()->handle() && !view().picture_size().isEmpty(); }));
+    magnifications().choose(magnification);
+  };
+  const auto close_camera = [&] {
+    shell.live_window()->close_now();
+    EXPECT_TRUE(eventually([&] {
+      QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+      return !shell.live_window();
+    }));
+  };
+  QDateTime before, after;
+  const auto shoot = [&] {  // the frame that is taken; its time is no other's
+    platform::pause_ms(5);
+    before = QDateTime::currentDateTime();
+    frame();
+    after = QDateTime::currentDateTime();
+    platform::pause_ms(5);
+  };
+
+  using Told = std::pair<CaptureInfo, double>;
+  const auto opened = [&] { return Told(images().back()->info(), images().back()->calibration()); };
+  const auto saved = [&] {
     ImageFile file;
     std::string error;
-    const QString name = QDir(place.path()).entryList({QString("*.") + suffix}, QDir::Files, QDir::Time).value(0);
-    EXPECT_TRUE(Morvessa_Open(place.filePath(name).toStdString(), file, error)) << name.toStdString() << error;
-    QFile::remove(place.filePath(name));
-    return std::pair(file.info, file.calibration);
+    EXPECT_TRUE(Morvessa_Open(place.filePath(files().value(0)).toStdString(), file, error)) << error;
+    return Told(file.info, file.calibration);
   };
-  const auto opened = [&] { return std::pair(images().back()->info(), images().back()->calibration()); };
-  // Everything is another one now, as if the user had gone on.
-  const auto change_all = [&] {
-    camera.ExpoTime = 45'000'000;
-    magnifications().choose(1);
-    live.SetBinning(2);
+  const auto film = [&] {
+    QFile file(place.filePath(files().value(0)));
+    EXPECT_TRUE(file.open(QFile::ReadOnly));
+    const QString head = QString::fromLatin1(file.read(16 << 10));
+    const auto note = QRegularExpression("Exposure: (\\S+) s; Scale: (\\S+) pixels").match(head);
+    CaptureInfo info{.exposure_value = static_cast<int>(note.captured(1).toDouble() * 1e6),
+                     .exposure_scale = 1'000'000,
+                     .binning = 1,
+                     .model = "Colour"};
+    info.date_original = head.mid(head.indexOf("ICRD") + 8, 29).toStdString();
+    return Told(info, note.captured(2).toDouble());
   };
-  using Way = std::function<std::pair<CaptureInfo, double>()>;
-  const std::pair<const char*, Way> ways[] = {
+  const struct {
+    const char* name;
+    std::function<void(LiveRun&)> take;
+    std::function<Told()> told;
+  } ways[] = {
       {"snap",
-       [&] {
+       [&](LiveRun& live) {
+         shoot();
          camera.ExpoTime = 45'000'000;  // of the next shot
          live.snaps().CaptureImage();
-         change_all();
-         return opened();
-       }},
+       },
+       opened},
       {"still",
-       [&] {
+       [&](LiveRun& live) {
          pane.still = true;
+         before = QDateTime::currentDateTime();
          live.snaps().CaptureImage();
          while (dovrin_still_size(live.handle()).isEmpty()) platform::pause_ms(1);
+         after = QDateTime::currentDateTime();
          camera.ExpoTime = 45'000'000;  // while its message waits
+         platform::pause_ms(5);
          EXPECT_TRUE(eventually([&] { return !camera_is_taken(); }));
          pane.still = false;
-         change_all();
-         return opened();
-       }},
+       },
+       opened},
       {"raw snap",
-       [&] {
+       [&](LiveRun& live) {
          pane.format = kFormatRaw;
+         dovrin_put_capture(live.handle(), kFormatRaw);
+         shoot();
          camera.ExpoTime = 45'000'000;
          answers.files.push_back({.paths = {place.filePath("a.dng")}});
          live.snaps().CaptureImage();
          pane.format = kFormatRgb;
-         return saved("dng");
-       }},
+       },
+       saved},
       {"live stack",
-       [&] {
+       [&](LiveRun& live) {
          const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
          show(PackedDib::create(kWidth, kHeight, 24));
+         shoot();
+         camera.ExpoTime = 45'000'000;
          live.snaps().CaptureImage();
          dovrin_livestack(live.handle(), nullptr);
-         change_all();
-         return opened();
-       }},
+       },
+       opened},
       {"sequence",
-       [&] {
+       [&](LiveRun&) {
          pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 1};
-         frame();
+         shoot();
          pane.trigger_ = {};
-         change_all();
-         live.series().close();
-         return saved("png");
-       }},
+       },
+       saved},
       {"time-lapse",
-       [&] {
+       [&](LiveRun& live) {
          QTimer::singleShot(0, [] {
            auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
            control<QRadioButton>(dialog, "every_frame")->click();
            dialog.accept();
          });
          live.series().ToggleAutoCapture();
-         frame();
-         change_all();
-         live.series().close();
-         return saved("png");
-       }},
+         shoot();
+       },
+       saved},
+      {"film",
+       [&](LiveRun& live) {
+         QString error;
+         EXPECT_TRUE(dovrin_start_capture_astro(live.handle(), place.filePath("a.avi"), 0, 0, error));
+         shoot();
+       },
+       film},
   };
-  for (const auto& [name, way] : ways) {
-    SCOPED_TRACE(name);
+  for (const auto& way : ways) {
+    SCOPED_TRACE(way.name);
     camera.ExpoTime = 10'000;
-    magnifications().choose(0);
-    live.SetBinning(1);
-    dovrin_put_capture(live.handle(), kFormatRaw);
-    const QString before = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
+    open_camera(u"Colour", 0);
     frame();
-    const auto [info, calibration] = way();
-    EXPECT_EQ(calibration, 500000 * (QString(name) == "still" ? 2 : 1));
+    way.take(*run());
+    // Everything is another one now, as if the user had gone on while the file is written.
+    camera.ExpoTime = 45'000'000;
+    magnifications().choose(1);
+    run()->SetBinning(2);
+    run()->set_resolution(1, false);
+    close_camera();
+    open_camera(u"Mono", 1);
+    frame();
+    EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
+
+    const auto [info, calibration] = way.told();
+    const bool still = way.name == std::string("still");
+    EXPECT_EQ(calibration, 500000 * (still ? 2 : 1));
     EXPECT_EQ(info.exposure_value * 100, info.exposure_scale);
-    EXPECT_EQ(info.binning, QString(name) == "still" ? 0 : 1);
-    const QString taken = QString::fromStdString(info.date_digitised).left(19);
-    EXPECT_GE(taken, before.left(19));
+    EXPECT_EQ(info.binning, still ? 0 : 1);
+    EXPECT_EQ(info.model, "Colour");
+    const QDateTime began = QDateTime::fromString(QString::fromStdString(info.date_original), Qt::ISODateWithMs);
+    EXPECT_GE(began, before.addMSecs(-10));  // the exposure
+    EXPECT_LE(began, after.addMSecs(-10));
+    for (const QString& name : files()) QFile::remove(place.filePath(name));
+    close_camera();
   }
 }
 

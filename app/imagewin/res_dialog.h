@@ -7,7 +7,8 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  CResDlg(QWidget* parent, double pixels_per_metre);
+  // binning: of the picture; a magnification holds without.
+  CResDlg(QWidget* parent, double pixels_per_metre, int binning = 1);
   bool changed() const { return changed_; }
   double calibration() const { return calibration_; }  // pixels per metre, 0: none. The former one unless changed
   void accept() override;

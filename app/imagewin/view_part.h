@@ -86,8 +86,10 @@ class ViewPart {
   virtual void mode_ended() {}                          // another part, or the hand, has taken over
   virtual bool edits_image() const { return false; }    // a count, say: image commands are off meanwhile
   virtual bool holds_history() const { return false; }  // its dialog relies on the image as it is: no undo or redo
-  // Live windows: can a scale be measured in the picture as it is now? Only at full size; says itself why not.
-  virtual bool can_calibrate() { return true; }
+  // Live windows: how many pixels of the source's largest picture lie on a side of one of this one's, since a
+  // magnification holds for those. 0: not known, and a scale that is measured holds in this window alone. Nothing: none
+  // can be measured in the picture as it is now, which the user was told.
+  virtual std::optional<double> can_calibrate() { return 1; }
   // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass, but
   // not while Image Select is on.
   virtual bool takes_edit_commands() const { return false; }

@@ -52,8 +52,9 @@ bool ends_with_lines() {
   return kHEndPoints.read(QLocale::system().territory() == QLocale::China);
 }
 
-CCalibrateDlg::CCalibrateDlg(QWidget* parent)
+CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named)
     : Named(parent),
+      named_(named),
       magnification_(add<QComboBox>("magnification")),
       actual_length_(add<QLineEdit>("actual_length")),
       unit_(add<QComboBox>("unit")),
@@ -87,6 +88,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
   image->setAlignment(Qt::AlignCenter);
   magnification_->addItems({"4X", "10X", "20X", "40X", "100X"});
   magnification_->setCurrentIndex(-1);
+  rows->setRowVisible(magnification_, named_);
 
   auto* const menu = new QMenu(ends);
   auto* const styles = new QActionGroup(menu);
@@ -118,7 +120,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent)
   connect(unit_, &QComboBox::currentIndexChanged, this, changed);
   connect(magnification_, &QComboBox::editTextChanged, this, changed);
   Compute();
-  magnification_->setFocus();
+  (named_ ? static_cast<QWidget*>(magnification_) : actual_length_)->setFocus();
 }
 
 void CCalibrateDlg::SetLine(QPointF from, QPointF to) {
@@ -165,7 +167,7 @@ double CCalibrateDlg::Compute(QString* symbol) {
   if (per_metre >= FLT_MAX) return fail("ids_calibratedlg_toobig");
   if (per_metre <= FLT_MIN) return fail("ids_calibratedlg_toosmall");
   result_->setText(QString::number(per_metre, 'f', g_layer_settings.Decimal));
-  ok_button()->setEnabled(!GetMagnificationName().isEmpty());
+  ok_button()->setEnabled(!named_ || !GetMagnificationName().isEmpty());
   if (symbol) *symbol = unit_symbol(unit);
   return per_metre;
 }
@@ -180,7 +182,8 @@ void CCalibrateDlg::refuse(const QString& text) {
 
 void CCalibrateDlg::accept() {
   const QString name = GetMagnificationName();
-  if (name.isEmpty() || name.size() >= kNameUnits) return refuse(lintavo_string("ids_calibratedlg_magnification"));
+  if (named_ && (name.isEmpty() || name.size() >= kNameUnits))
+    return refuse(lintavo_string("ids_calibratedlg_magnification"));
   const auto same = [&](const MagnEntry& entry) { return entry.name.compare(name, Qt::CaseInsensitive) == 0; };
   if (std::ranges::any_of(magnifications().table(), same))
     return refuse(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name));

@@ -16,7 +16,7 @@ bool ends_with_lines();  // are the ends of the calibration line marked by lines
 class CCalibrateDlg final : public ui::Dialog {
   Q_OBJECT
  public:
-  explicit CCalibrateDlg(QWidget* parent);
+  explicit CCalibrateDlg(QWidget* parent, bool named = true);  // false: the scale becomes no magnification
 
   void SetLine(QPointF from, QPointF to);  // in image pixels
   QString GetLineLabel() const;
@@ -34,6 +34,7 @@ class CCalibrateDlg final : public ui::Dialog {
   void refuse(const QString& text);
   double length_ = 0;  // of the line, in pixels
   bool asking_ = false;
+  const bool named_;
   QComboBox* const magnification_;
   QLineEdit* const actual_length_;
   QComboBox* const unit_;

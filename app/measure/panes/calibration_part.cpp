@@ -46,7 +46,7 @@ CalibrationPart::~CalibrationPart() {
   delete dialog_;
 }
 
-void CalibrationPart::OnCalibrate() {
+void CalibrationPart::OnCalibrate(double coarse) {
   if (dialog_) return;
   const Zoom zoom = host_.map().zoom;
   if (zoom.num < zoom.den) {
@@ -57,7 +57,8 @@ void CalibrationPart::OnCalibrate() {
   host_.set_mode(nullptr);  // the hand, beside the line
   dragged_ = kNone;
   ResetCalibrationLine();
-  dialog_ = new CCalibrateDlg(host_.widget());
+  coarse_ = coarse;
+  dialog_ = new CCalibrateDlg(host_.widget(), coarse > 0);
   dialog_->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
   QObject::connect(dialog_, &CCalibrateDlg::measured, dialog_, [this](const MagnEntry& entry) { keep_scale(entry); });
@@ -79,10 +80,10 @@ void CalibrationPart::OnCalibrate() {
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
 void CalibrationPart::keep_scale(const MagnEntry& entry) {
-  add_magnification(entry, live_);
-  if (live_) return;
+  if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_);
+  if (live_ && coarse_ > 0) return;
   host_.set_calibration(entry.pixelsPerMetre);
-  host_.set_modified(nullptr);
+  if (!live_) host_.set_modified(nullptr);
 }
 
 // Across the middle of what is seen, a tenth of it free on both sides.

@@ -14,7 +14,8 @@ class CalibrationPart final : public ViewPart {
   CalibrationPart(ViewHost& host, Where kind) : host_(host), live_(kind & (Live | Playback)) {}
   ~CalibrationPart() override;
 
-  void OnCalibrate();  // asks first when a pixel of the image is less than one of the screen
+  // Asks first when a pixel of the image is less than one of the screen. coarse: see ViewPart::can_calibrate.
+  void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // null: closed
   QPointF end(int index) const { return ends_[index]; }  // in image pixels
 
@@ -35,6 +36,7 @@ class CalibrationPart final : public ViewPart {
   QPointer<CCalibrateDlg> dialog_;
   QPointF ends_[2], last_;
   int dragged_ = kNone;
+  double coarse_ = 1;
 };
 
 }  // namespace measure

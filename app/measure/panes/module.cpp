@@ -1,5 +1,7 @@
 #include "app/measure/panes/module.h"
 
+#include <algorithm>
+
 #include "app/base/app_state.h"
 #include "app/base/units.h"
 #include "app/imagewin/scope_view.h"
@@ -55,10 +57,13 @@ State can_calibrate(const Context& c) {
   return when(part && !part->dialog() && !c.view->picture_size().isEmpty());
 }
 void calibrate(const Context& c) {
+  double coarse = std::max(1, c.view->info().binning);
   for (const auto& part : c.view->parts()) {
-    if (!part->can_calibrate()) return;
+    const auto factor = part->can_calibrate();
+    if (!factor) return;
+    coarse *= *factor;
   }
-  c.view->part<CalibrationPart>()->OnCalibrate();
+  c.view->part<CalibrationPart>()->OnCalibrate(coarse);
 }
 
 // clang-format off

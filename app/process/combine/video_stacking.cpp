@@ -16,6 +16,7 @@ class Mean {
  public:
   explicit Mean(const PackedDib& reference)
       : reference_(reference.view()),
+        levels_(reference.level_scale()),
         width_(static_cast<size_t>(reference_.width)),
         sums_(3 * width_ * static_cast<size_t>(reference_.height)) {
     Accumulate(reference, std::vector<uint8_t>(sums_.size() / 3, 255));
@@ -44,11 +45,13 @@ class Mean {
     for (int y = 0; y < out.height; ++y)
       for (size_t i = 0; i < 3 * width_; ++i)
         out.row(y)[i] = static_cast<uint8_t>((sums_[3 * width_ * static_cast<size_t>(y) + i] + count_ / 2) / count_);
+    image.set_level_scale(levels_);
     return image;
   }
 
  private:
   const DibView reference_;
+  const LevelScale levels_;  // of all frames of a series
   const size_t width_;
   std::vector<uint32_t> sums_;
   uint32_t count_ = 0;
