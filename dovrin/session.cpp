@@ -303,6 +303,7 @@ bool Session::put_still(const DibView& picture) {
   if (const FramePtr live = current(false)) {  // the camera says nothing of its own
     frame->facts = live->facts;
     frame->facts.coarse *= 1.0 * live->width / picture.width;
+    frame->facts.binning = 0;
   }
   deliver(frame);
   return true;

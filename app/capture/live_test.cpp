@@ -72,11 +72,11 @@ struct Camera : FakeCamera {
   HRESULT get_Model(const ZentrixModel** model) override {
     FakeCamera::get_Model(model);
     named_ = **model;
-    named_.name = name;
+    if (name) named_.name = name;
     *model = &named_;
     return S_OK;
   }
-  const char16_t* name = u"Colour";
+  const char16_t* name = nullptr;  // its model's
   bool thermometer = true;
   bool cuts_out = false;  // its smaller sizes, in place of binning
   QRect roi;
@@ -455,6 +455,9 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     SCOPED_TRACE(way.name);
     camera.ExpoTime = 10'000;
     open_camera(u"Colour", 0);
+    run()->set_resolution(0, false);
+    run()->SetBinning(1);
+    EXPECT_TRUE(eventually([&] { return view().picture_size() == QSize(kWidth, kHeight); }));
     frame();
     way.take(*run());
     // Everything is another one now, as if the user had gone on while the file is written.
@@ -463,7 +466,7 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     run()->SetBinning(2);
     run()->set_resolution(1, false);
     close_camera();
-    open_camera(u"Mono", 1);
+    open_camera(u"Other", 1);
     frame();
     EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
 

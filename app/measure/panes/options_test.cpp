@@ -281,17 +281,28 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   live.set_picture({600, 400}, [](QPainter&, const ViewMap&) {});
   live.SetZoom({1, 1});
   CScopeView& still = *shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
-  for (const auto& [view, name, in_use] :
-       {std::tuple(&live, "40X", 0), {&live, "10X", 1}, {&still, "4X", 1}}) {  // a still picture has its own scale
-    auto* const part = view->part<CalibrationPart>();
-    part->OnCalibrate();
+  const auto calibrate = [](CScopeView& view, const char* name, double coarse) {
+    auto* const part = view.part<CalibrationPart>();
+    part->OnCalibrate(coarse);
     ASSERT_TRUE(part->dialog());
     ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText(name);
     ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("1");
     part->dialog()->accept();
-    EXPECT_EQ(magnifications().index(), in_use) << name;
-  }
-  EXPECT_EQ(magnifications().table().size(), 3u);
+    EXPECT_FALSE(part->dialog());
+  };
+  calibrate(live, "40X", 1);
+  EXPECT_EQ(magnifications().index(), 0);
+  calibrate(live, "10X", 2);  // a film of half the camera's size
+  EXPECT_EQ(magnifications().index(), 1);
+  calibrate(still, "4X", 1);  // a still picture has its own scale
+  EXPECT_EQ(magnifications().index(), 1);
+  const double scale = still.calibration();
+  EXPECT_EQ(live.calibration(), 0) << "it comes with the next frame";
+  calibrate(live, "", 0);  // a film from elsewhere
+  EXPECT_EQ(live.calibration(), scale);
+  ASSERT_EQ(magnifications().table().size(), 3u);
+  EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, scale);
+  EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * scale);
 }
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
