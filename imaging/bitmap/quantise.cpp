@@ -176,10 +176,11 @@ Result dib_set_bit_count(PackedDib& image, int bits) {
   const int depth = depth_of(image);
   if (depth == 0 || (bits != 1 && bits != 4 && bits != 8 && bits != 24)) return Result::Failed;
   if (depth == bits) return Result::Unchanged;
-  const PackedDib colours = depth == 24 ? image : expand(image);
+  PackedDib colours = depth == 24 ? image : expand(image);
   if (!colours) return Result::NoMemory;
   if (bits == 24) {
-    image = colours;
+    colours.set_level_scale(image.level_scale());
+    image = std::move(colours);
     return Result::Done;
   }
   const DibView in = colours.view();
