@@ -81,8 +81,9 @@ NamingChoices capture_naming() {
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
   block->raw_ = raw;
-  for (const QString& note : {capture_bits_text(), lintavo_string("ids_naming_shared")})
-    static_cast<QFormLayout*>(block->layout())->addRow(new QLabel(note, block));
+  auto* const rows = static_cast<QFormLayout*>(block->layout());
+  rows->addRow(new QLabel(capture_bits_text(), block));
+  if (!g_astro_mode) rows->addRow(new QLabel(lintavo_string("ids_naming_shared"), block));
   return block;
 }
 
