@@ -11,12 +11,12 @@ namespace measure {
 
 class FakeHost final : public ViewHost {
  public:
-  explicit FakeHost(QSize size = {100, 100}, Zoom zoom = {1, 1}) : size_(size) {
+  explicit FakeHost(QSize size = {100, 100}, Zoom zoom = {1, 1}) : size(size) {
     view.zoom = zoom;
     area.resize(size * zoom.ratio());
   }
 
-  QSize picture_size() const override { return size_; }
+  QSize picture_size() const override { return size; }
   double calibration() const override { return calibration_; }
   void set_calibration(double value) override {
     calibration_ = value;
@@ -31,6 +31,7 @@ class FakeHost final : public ViewHost {
   ViewPart* mode() const override { return mode_; }
   void set_modified(ViewPart*) override { ++modified; }
 
+  QSize size;
   ViewMap view;
   QWidget area;
   LayersPart* part = nullptr;
@@ -38,7 +39,6 @@ class FakeHost final : public ViewHost {
   int modified = 0;
 
  private:
-  QSize size_;
   double calibration_ = 0;
   ViewPart* mode_ = nullptr;
 };

@@ -73,8 +73,14 @@ class Rect final : public Shape {
   void Follow(const QTransform& moved) override {
     const double grown = growth(moved), along = std::abs(moved.m11()), across = std::abs(moved.m12());
     if (std::min(along, across) > 1e-9 * grown) {  // turned freely
-      if (is_upright() || is_level()) become(RectLine);
-      if (!HasBox()) return Shape::Follow(moved);
+      if (is_upright() || is_level()) straight_ = true, become(RectLine);
+      if (!HasBox()) {
+        Shape::Follow(moved);
+        const PointD d = b() - a();
+        if (straight_ && std::min(std::abs(d.x), std::abs(d.y)) < 1e-6)  // turned back
+          become(std::abs(d.x) < std::abs(d.y) ? RectVerticalLine : RectHorizontalLine);
+        return;
+      }
       // It can't lie askew: its middle stays on the object, and its sides as they were measured.
       const PointD from = middle(a(), b());
       const QPointF to = moved.map(QPointF(from.x, from.y));
@@ -268,6 +274,7 @@ class Rect final : public Shape {
     return std::numbers::pi * (x + y) * (1 + k / (10 + std::sqrt(4 - k)));
   }
 
+  bool straight_ = false;                          // it was drawn upright or level
   LineEnd arrow1_ = kEndNone, arrow2_ = kEndNone;  // at the first and the second point
 };
 

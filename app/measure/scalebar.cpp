@@ -77,7 +77,7 @@ class Scalebar final : public Shape {
 
   void Follow(const QTransform& moved) override {
     const QRectF look = LayOut(Look{}).drawing.bounds();
-    Grow(level_.follow(points[0], look.translated(-points[0].x, -points[0].y), moved, *this));
+    Grow(level_.follow(points[0], look.translated(-points[0].x, -points[0].y), moved, *this, false));
   }
   void Grow(double by) override {
     Shape::Grow(by);

@@ -162,17 +162,17 @@ PointD snapped(PointD p) {
   return {snap(p.x), snap(p.y)};
 }
 
-double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape) {
-  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1;  // the user has moved it since
+double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape, bool shrinks) {
+  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1, inside_ = false;  // the user has moved it since
   const auto sized = [&](double by) { return QRectF(around.topLeft() * by, around.size() * by); };
   const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  const bool inside = image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
+  inside_ = inside_ || image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
   const QPointF to = moved.map(QPointF(home_.x, home_.y));
   home_ = shown_ = snapped({to.x(), to.y()});
   const double before = std::exchange(fit_, 1), natural = growth(moved) / before;
-  if (inside) {
+  if (inside_ && image.contains(to)) {
     const QRectF whole = sized(natural);
-    fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
+    if (shrinks) fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
     const QRectF box = sized(natural * fit_).translated(home_.x, home_.y);
     shown_ = home_ + PointD{std::max(0.0, -box.left()) - std::max(0.0, box.right() - image.right()),
                             std::max(0.0, -box.top()) - std::max(0.0, box.bottom() - image.bottom())};

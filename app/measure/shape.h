@@ -76,13 +76,14 @@ PointD snapped(PointD);  // there and back again is where it was, to the last bi
 // inside, and undo brings it to where it was.
 class LevelPlace {
  public:
-  // Moves its middle; `around` counts from there. Gives by how much it grows: less than the image when there is no
-  // room.
-  double follow(PointD& middle, QRectF around, const QTransform& moved, const Shape&);
+  // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks` grows less than the image
+  // when there is no room.
+  double follow(PointD& middle, QRectF around, const QTransform& moved, const Shape&, bool shrinks);
 
  private:
   PointD home_, shown_;  // where changes of the image have brought it, and what of that there was room for
   double fit_ = 1;
+  bool inside_ = false;  // it belongs there since the user has placed it
 };
 
 class Shape {

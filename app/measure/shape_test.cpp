@@ -114,11 +114,16 @@ TEST_F(Shapes, values_in_the_list) {
     EXPECT_FALSE(window.part.drawing());
     EXPECT_EQ(cells(*shape), row.texts) << row.type << ' ' << row.sub_kind;
     // The sizes outlast any turn of the picture.
-    shape->Follow(QTransform().translate(40, 0).rotate(25));
+    const QTransform turn = QTransform().translate(40, 0).rotate(25);
+    const Tool* const tool = &shape->tool();
+    shape->Follow(turn);
     for (const int size : {1, 2, 3, 7, 8, 9}) {
       const std::string now = cells(*shape)[static_cast<size_t>(size)];
       EXPECT_EQ(now, row.texts[static_cast<size_t>(size)]) << row.type << ' ' << row.sub_kind;
     }
+    shape->Follow(turn.inverted());
+    EXPECT_EQ(&shape->tool(), tool);  // upright lines are upright ones again
+    EXPECT_EQ(cells(*shape), row.texts) << row.type << ' ' << row.sub_kind;
   }
 }
 
@@ -457,6 +462,20 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   EXPECT_THAT(text.points, ElementsAre(PointD{200, 90}, PointD{400, 130}));
   follow(quarter.inverted());
   EXPECT_EQ(text.points, before);
+  EXPECT_NEAR(height(), -16, 1e-9);
+
+  // Too wide for the picture once that stands upright: smaller, and so it stays until there is room.
+  text.points = {{10, 20}, {390, 60}};
+  window.host.size = {300, 400};
+  const QTransform upright(0, 1, -1, 0, 300, 0), flip(-1, 0, 0, 1, 300, 0);
+  for (const QTransform& change : {upright, flip}) {
+    follow(change);
+    EXPECT_EQ(std::abs(text.points[1].x - text.points[0].x), 300);
+  }
+  follow(flip);
+  window.host.size = {400, 300};
+  follow(upright.inverted());
+  EXPECT_THAT(text.points, ElementsAre(PointD{10, 20}, PointD{390, 60}));
   EXPECT_NEAR(height(), -16, 1e-9);
 
   Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 0, 60));

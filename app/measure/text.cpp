@@ -57,7 +57,7 @@ class Text final : public Shape {
     const PointD half = (points[1] - points[0]) * 0.5;
     PointD mid = middle(points[0], points[1]);
     const double by =
-        level_.follow(mid, QRectF(QPointF(-half.x, -half.y), QPointF(half.x, half.y)).normalized(), moved, *this);
+        level_.follow(mid, QRectF(QPointF(-half.x, -half.y), QPointF(half.x, half.y)).normalized(), moved, *this, true);
     points = {snapped(mid - half * by), snapped(mid + half * by)};
     Grow(by);
   }
