@@ -12,6 +12,7 @@ constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
 constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and the container store whole
 constexpr uint16_t kLevels = 21;   // what black and white stand for
+constexpr uint16_t kCoarse = 22;
 
 // The ids are part of the files: new fields go behind the last.
 template <class Info, class F>
@@ -34,6 +35,7 @@ void each_field(Info& info, F f) {
   f(16, info.temperature);
   f(17, info.object);
   f(18, info.image_type);
+  f(kCoarse, info.coarse);
 }
 
 // Not when another program has given the other entries colours meanwhile.

@@ -21,6 +21,7 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       file.image.set_resolution({11811, 11800});
       file.image.set_level_scale({-3, 1023.5});
       file.info = full_info();
+      file.info.coarse = 1.5;
       file.calibration = 254000.5;
       std::string error;
       ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error)) << error;

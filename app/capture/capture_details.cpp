@@ -44,6 +44,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
     info.pixel_x = facts.pixel_x;
     info.pixel_y = facts.pixel_y;
   }
+  info.coarse = static_cast<float>(facts.coarse);
   info.red_gain = static_cast<float>(facts.red_gain);
   info.blue_gain = static_cast<float>(facts.blue_gain);
   info.copyright = keys.text("copyright");

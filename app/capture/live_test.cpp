@@ -25,6 +25,7 @@
 #include "app/capture/marker_geo_page.h"
 #include "app/capture/marker_txt_page.h"
 #include "app/capture/module.h"
+#include "app/capture/naming_block.h"
 #include "app/capture/watermark_dlg.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_image.h"
@@ -291,6 +292,10 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   pane.format = kFormatRaw;
   LiveRun& live = open();
   dovrin_put_capture(live.handle(), kFormatRaw);
+  for (const bool deep : {true, false}) {
+    camera.put_Option(ZENTRIX_OPTION_BITDEPTH, deep);
+    EXPECT_TRUE(capture_bits_text().contains(deep ? "RAW: 12 bits" : "RAW: 8 bits"));
+  }
   frame();
   QDir(place.path()).mkdir("elsewhere");
   for (const char* name : {"elsewhere/a.fit", "a.dng"}) {

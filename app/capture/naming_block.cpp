@@ -61,10 +61,10 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
 
 QString capture_bits_text() {
   const CameraContext& c = camera_context();
-  uint32_t fourcc = 0, bits = 0;
-  if (!c.camera.zentrix || failed(c.camera.zentrix->get_RawFormat(&fourcc, &bits)))
+  int deep = 0;
+  if (!c.camera.zentrix || failed(c.camera.zentrix->get_Option(ZENTRIX_OPTION_BITDEPTH, &deep)))
     return lintavo_string("ids_capture_bits");
-  const auto most = static_cast<uint32_t>(c.camera.zentrix->get_MaxBitDepth());
+  const int most = c.camera.zentrix->get_MaxBitDepth(), bits = deep ? most : 8;
   return c.model.flags & ZENTRIX_FLAG_HIGHDEPTH && bits < most
              ? format_text(lintavo_string("ids_capture_bits_more"), bits, most)
              : format_text(lintavo_string("ids_capture_bits_now"), bits);

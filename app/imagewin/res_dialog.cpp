@@ -16,7 +16,7 @@ namespace {
 constexpr Setting<int> kUnitSlot{"Settings", "ResDlgCombo", 4};
 }
 
-CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, int binning)
+CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, double coarse)
     : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
   auto* const rows = new QFormLayout(this);
   magnification_ = add<QComboBox>("magnification");
@@ -37,9 +37,9 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, int binning)
   ok_button()->setEnabled(false);
   show_value();
 
-  connect(magnification_, &QComboBox::activated, this, [this, binning](int index) {
+  connect(magnification_, &QComboBox::activated, this, [this, coarse](int index) {
     if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;
-    shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre / std::max(1, binning);
+    shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre / coarse;
     show_value();
     edited();
   });

@@ -7,8 +7,7 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  // binning: of the picture; a magnification holds without.
-  CResDlg(QWidget* parent, double pixels_per_metre, int binning = 1);
+  CResDlg(QWidget* parent, double pixels_per_metre, double coarse = 1);  // see CaptureInfo::coarseness
   bool changed() const { return changed_; }
   double calibration() const { return calibration_; }  // pixels per metre, 0: none. The former one unless changed
   void accept() override;

@@ -135,7 +135,10 @@ CaptureInfo CScopeView::info() const {
   };
   info.pixel_x = size(back.m11(), back.m12());
   info.pixel_y = size(back.m21(), back.m22());
-  if (d->placing.scale != 1 || d->placing.stretched) info.binning = 0;
+  if (d->placing.scale != 1 || d->placing.stretched) {
+    info.coarse = static_cast<float>(info.coarseness() / d->placing.scale);
+    info.binning = 0;
+  }
   return info;
 }
 bool CScopeView::image_modified() const {

@@ -95,13 +95,8 @@ void CalibrationPart::ResetCalibrationLine() {
 }
 
 void CalibrationPart::image_changed(const ImageChange& change) {
-  if (!dialog_) return;
-  if (live_ && (change.live_restart || change.size)) {  // another size, binning or region
-    if (!dialog_->asking()) dialog_->close();
-  } else if (change.size) {
-    ResetCalibrationLine();
-    dialog_->SetLine(ends_[0], ends_[1]);
-  }
+  // Another size, binning or region: magnifications count otherwise there.
+  if (dialog_ && !dialog_->asking() && (change.live_restart || change.size)) dialog_->close();
 }
 
 int CalibrationPart::hit(QPointF view) const {

@@ -57,7 +57,7 @@ State can_calibrate(const Context& c) {
   return when(part && !part->dialog() && !c.view->picture_size().isEmpty());
 }
 void calibrate(const Context& c) {
-  double coarse = std::max(1, c.view->info().binning);
+  double coarse = c.view->info().coarseness();
   for (const auto& part : c.view->parts()) {
     const auto factor = part->can_calibrate();
     if (!factor) return;

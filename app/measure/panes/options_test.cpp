@@ -18,6 +18,7 @@
 #include "app/measure/layers_part.h"
 #include "app/measure/panes/calibration_part.h"
 #include "app/measure/panes/magn_dlg.h"
+#include "app/measure/panes/module.h"
 #include "app/measure/panes/options_sheet.h"
 #include "app/measure/panes/property_grid.h"
 #include "app/measure/panes/unit_page.h"
@@ -302,6 +303,29 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   EXPECT_EQ(live.calibration(), scale);
   ASSERT_EQ(magnifications().table().size(), 3u);
   EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * scale);
+}
+
+TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
+  FakeShell shell([](ViewHost& host, Where kind) {
+    std::vector<std::unique_ptr<ViewPart>> parts;
+    parts.push_back(std::make_unique<CalibrationPart>(host, kind));
+    return parts;
+  });
+  const auto& calibrate = *std::ranges::find(measure_panes_module().commands, Cmd::Calibrate, &Command::id);
+  const std::pair<CaptureInfo, double> images[] = {{{.binning = 2}, 2}, {{.coarse = 1.5}, 1.5}, {{}, 1}};
+  for (const auto& [info, coarse] : images) {
+    CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info, .zoom = {1, 1}});
+    view->image_moved(QTransform::fromScale(0.5, 0.5));
+    calibrate.run({.view = view});
+    CCalibrateDlg* const dialog = view->part<CalibrationPart>()->dialog();
+    ASSERT_TRUE(dialog);
+    ui::control<QComboBox>(*dialog, "magnification")->setEditText("10X");
+    ui::control<QLineEdit>(*dialog, "actual_length")->setText("1");
+    dialog->accept();
+    ASSERT_EQ(magnifications().table().size(), 1u);
+    EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, 2 * coarse * view->calibration());
+    magnifications().put({}, -1);
+  }
 }
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {

@@ -3,6 +3,7 @@
 #include <QStringList>
 #include <atomic>
 #include <new>
+#include <utility>
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/image_job.h"
@@ -54,8 +55,8 @@ class OnOneScale : public EdfSource {
   LevelScale scale_;
 };
 
-JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, double calibration) {
-  return run_image_job(lintavo_string("IDD_EDF_SELECT"), calibration, [&](ui::Job& job) {
+JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, NewImage window) {
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), std::move(window), [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
     return told(edf_run(command, slices, job.percent, job.cancel), names);
   });
@@ -65,7 +66,7 @@ JobEnd fuse(const EdfCommand& command, const ImageList& images) {
   QStringList titles;
   for (const ImageListEntry& entry : images) titles << entry.title;
   EdfImages source(images_of(images));
-  return fuse(command, source, titles, common_calibration(images));
+  return fuse(command, source, titles, window_like(images));
 }
 
 }  // namespace
@@ -100,5 +101,5 @@ void fuse_browser_files(const Context&) {
   QStringList names;
   for (const std::string& path : paths) names << QString::fromStdString(path);
   EdfFiles source(paths, Morvessa_Shape, read_image);
-  fuse(*command, source, names, 0);
+  fuse(*command, source, names, {});
 }

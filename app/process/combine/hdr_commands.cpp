@@ -36,6 +36,11 @@ JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
   return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
 }
 
+void fuse(const ImageList& list) {
+  run_image_job(lintavo_string("IDD_PROGRESS"), window_like(list),
+                [&](ui::Job& job) { return fuse(images_of(list), job); });
+}
+
 JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
   std::vector<PackedDib> images;
   QStringList left_out;
@@ -59,15 +64,14 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
 void fuse_open_exposures(const Context&) {
   ImageList chosen;
   if (ui::Modal<CHdrDlg>(shell().window(), open_images(), chosen).run() != QDialog::Accepted) return;
-  run_image_job(lintavo_string("IDD_PROGRESS"), 0, [&](ui::Job& job) { return fuse(images_of(chosen), job); });
+  fuse(chosen);
 }
 
 void fuse_gallery_exposures(const Context&) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), 0,
-                [images = images_of(gallery_images())](ui::Job& job) { return fuse(images, job); });
+  fuse(gallery_images());
 }
 
 void fuse_browser_exposures(const Context&) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), 0,
+  run_image_job(lintavo_string("IDD_PROGRESS"), {},
                 [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
 }

@@ -16,7 +16,8 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back({view->title(), image, view->calibration(), view->property(kCombined).toBool()});
+      list.push_back(
+          {view->title(), image, view->calibration(), view->info().coarseness(), view->property(kCombined).toBool()});
   }
   return list;
 }
@@ -55,7 +56,8 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);
-  return ImageListEntry{{}, std::move(frame.image), calibration <= INT32_MAX ? calibration : 0};
+  return ImageListEntry{
+      {}, std::move(frame.image), calibration <= INT32_MAX ? calibration : 0, frame.info.coarseness()};
 }
 
 std::vector<PackedDib> images_of(const ImageList& list) {
@@ -64,9 +66,14 @@ std::vector<PackedDib> images_of(const ImageList& list) {
   return images;
 }
 
-double common_calibration(const ImageList& list) {
-  const bool all = std::ranges::all_of(list, [](const ImageListEntry& entry) { return entry.calibration > 0; });
-  return all && !list.empty() ? list[0].calibration : 0;
+NewImage window_like(const ImageList& list) {
+  const auto common = [&](double ImageListEntry::*scale) {
+    const double first = list.empty() ? 0 : list[0].*scale;
+    const auto same = [&](const ImageListEntry& entry) { return std::abs(entry.*scale - first) <= first / 1000; };
+    return std::ranges::all_of(list, same) ? first : 0;
+  };
+  return {.info = {.coarse = static_cast<float>(common(&ImageListEntry::coarse))},
+          .calibration = common(&ImageListEntry::calibration)};
 }
 
 State has_two_files(const Context& context) {

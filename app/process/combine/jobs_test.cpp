@@ -63,7 +63,7 @@ TEST_F(Jobs, StitchesTheChosenWindowsThoughOneCloses) {
 
 TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   open("left", specimen(0, 0), 2500);
-  open("right", specimen(180, 0));
+  open("right", specimen(180, 0), 5000);  // with another objective
   const CExhibitView gallery;
   const CScopeView* panorama = run(Cmd::Stitch, Gallery, {finish});
   ASSERT_TRUE(panorama);
@@ -153,7 +153,7 @@ TEST_F(Jobs, StitchOptionsAreKeptWhenAPageIsLeft) {
 TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   open("a", specimen(0, 0), 2500);
   open("small", specimen(0, 0, 100, 100));
-  open("b", blank(320, 240, 8));
+  open("b", blank(320, 240, 8), 2500);
   const CScopeView* const fused = run(Cmd::Hdr, Image, {[&](QDialog& dialog) {
                                         press(dialog, {"add_all"});
                                         EXPECT_THAT(titles(dialog, "selected"), ElementsAre("a"));
@@ -164,6 +164,7 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
                                       }});
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->image().width(), 320);
+  EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
   // The second try proposes what fits, but not the result of the first.
   run(Cmd::Hdr, Image, {[&](QDialog& dialog) {

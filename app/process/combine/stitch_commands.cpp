@@ -1,5 +1,7 @@
 #include "app/process/combine/stitch_commands.h"
 
+#include <utility>
+
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/image_picker.h"
 #include "app/process/combine/stitch_video_page.h"
@@ -9,9 +11,9 @@
 namespace {
 
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
-JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
+JobEnd stitch(const StitchOptions& options, NewImage window, size_t count,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images, const QString& hint = {}) {
-  return run_image_job(lintavo_string("IDD_PROGRESS"), calibration, [&](ui::Job& job) {
+  return run_image_job(lintavo_string("IDD_PROGRESS"), std::move(window), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     std::vector<PackedDib> tiles = images(job);
     take_one_scale(tiles);
@@ -24,7 +26,7 @@ JobEnd stitch(const StitchOptions& options, double calibration, size_t count,
 }
 
 JobEnd stitch(const StitchOptions& options, const ImageList& list) {
-  return stitch(options, common_calibration(list), list.size(), [&](const ui::Job&) { return images_of(list); });
+  return stitch(options, window_like(list), list.size(), [&](const ui::Job&) { return images_of(list); });
 }
 
 }  // namespace
@@ -55,5 +57,5 @@ void stitch_browser_files(const Context&) {
       if (PackedDib image = load_job_file(paths[i]); image.bits() == 24) images.push_back(std::move(image));
     return images;
   };
-  stitch(*options, 0, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
+  stitch(*options, {}, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
 }

@@ -86,5 +86,5 @@ void OnImageStacking(const Context&) {
       {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
        .title = lintavo_string("ids_stacking_choose")});
   if (file)
-    run_image_job(lintavo_string("IDD_STACKING"), 0, [&](ui::Job& job) { return stack_video(file.path(), job); });
+    run_image_job(lintavo_string("IDD_STACKING"), {}, [&](ui::Job& job) { return stack_video(file.path(), job); });
 }

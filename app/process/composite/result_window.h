@@ -13,6 +13,7 @@ class CompositeResult {
   void release();               // the window stays, as an image like any other
 
  private:
+  const float coarse_;  // see CaptureInfo
   const double calibration_;
   const Point32 resolution_;
   QPointer<CScopeView> view_;

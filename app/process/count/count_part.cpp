@@ -126,6 +126,7 @@ void CountPart::open_count_result_window(PackedDib drawn) {
   drawn.set_resolution(view_.image().resolution());
   const QString counted = view_.has_file() ? QFileInfo(view_.title()).completeBaseName() : view_.title();
   CScopeView* const window = shell().open_image({.image = drawn,
+                                                 .info = view_.info(),
                                                  .calibration = view_.calibration(),
                                                  .zoom = view_.chosen_zoom(),
                                                  .undo_name = lintavo_string("ids_objcount"),

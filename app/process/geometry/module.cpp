@@ -73,7 +73,7 @@ State live_croppable(const Context& c) {
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
   const double present = view->calibration() > 0 ? view->calibration() : view->image().resolution().x;
-  ui::Modal<CResDlg> dialog(view, present, view->info().binning);
+  ui::Modal<CResDlg> dialog(view, present, view->info().coarseness());
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;
