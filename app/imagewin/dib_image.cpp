@@ -43,7 +43,7 @@ PackedDib draw_picture(const PackedDib& image, const std::function<void(QPainter
         paint(painter, {.use = ViewMap::Use::Export,
                         .zoom = {1, 1},
                         .origin = QPointF(-left - place.x, -top - place.y),
-                        .sent = {edit.width, edit.height}});
+                        .sent = {place.x, place.y, edit.width, edit.height}});
       }
       const QImage& drawn = tile;
       platform::for_rows(part.height(), 16, [&](int first, int last) {

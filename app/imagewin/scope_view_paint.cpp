@@ -57,7 +57,7 @@ void CScopeView::paint_parts(QPainter& painter, const ViewMap& map) {
 }
 
 void CScopeView::paint_picture(QPainter& painter, ViewMap map, const QImage& stand_in) {
-  map.sent = picture_size();
+  map.sent = QRect(QPoint(), picture_size());
   const QRectF place = map.to_view(QRectF(QPointF(), QSizeF(picture_size())));
   painter.save();
   painter.setClipRect(place, Qt::IntersectClip);

@@ -18,7 +18,7 @@ struct ViewMap {
   Zoom zoom{1, 1};
   QPointF origin;         // where the image's top-left corner lies in the view; rows count from the top
   ExportOptions options;  // of an export
-  QSize sent;             // the picture, or the part of it, that goes on paper or into an export
+  QRect sent;             // the picture, or the part of it, that goes on paper or into an export
 
   double scale() const { return zoom.ratio(); }
   QPointF to_view(QPointF image) const { return image * scale() + origin; }

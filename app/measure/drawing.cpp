@@ -124,9 +124,9 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
 }  // namespace
 
 Look look_of(const ViewMap& map) {
-  Look look{.zoom = map.zoom, .values = label_font(g_layer_settings.Label_FontSize)};
+  Look look{.zoom = map.zoom, .sent = map.sent, .values = label_font(g_layer_settings.Label_FontSize)};
   if (map.use == ViewMap::Use::Screen) return look;
-  look.pixel = map.scale() * image_pixels_seen_as_one(map.sent);
+  look.pixel = map.scale() * image_pixels_seen_as_one(map.sent.size());
   if (map.use == ViewMap::Use::Export) {
     look.values = label_font(map.options.fontsize, map.options.fontweight);
   } else {

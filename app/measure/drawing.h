@@ -23,6 +23,7 @@ struct Look {
   Zoom zoom{1, 1};   // from the image to the device
   double pixel = 1;  // what one of the screen's pixels is there
   int least = 1;     // height of letters
+  QRect sent;        // the part of the picture that has to hold the values; null: all of it
   QFont values;
 
   double pen(double width) const;  // of so many image pixels

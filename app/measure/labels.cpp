@@ -133,13 +133,14 @@ QString cell_text(const Shape& shape, ColumnType column_type) {
 
 // ---- Labels
 
-// How far a label must move so that all of it can be read: what hangs over the image's edge would be cut off in
-// exports.
+// How far a label must move so that all of it can be read: a number that hangs over the edge would be cut to another
+// one.
 QPointF Shape::into_image(const QRectF& rect, QPointF anchor, const Drawing& drawing) const {
   if (!layer) return {};
-  const Rect32& image = layer->set.imageBounds();
-  const PointD from = drawing.to_view({1.0 * image.left, 1.0 * image.top}),
-               to = drawing.to_view({1.0 * image.right, 1.0 * image.bottom});
+  QRectF all = drawing.look().sent;
+  if (const Rect32& image = layer->set.imageBounds(); all.isNull())
+    all.setCoords(image.left, image.top, image.right, image.bottom);
+  const PointD from = drawing.to_view({all.left(), all.top()}), to = drawing.to_view({all.right(), all.bottom()});
   const QRectF limit(QPointF(from.x, from.y), QPointF(to.x, to.y));
   if (!limit.contains(anchor) || rect.width() > limit.width() || rect.height() > limit.height()) return {};
   return {std::clamp(0.0, limit.left() - rect.left(), limit.right() - rect.right()),

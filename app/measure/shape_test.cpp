@@ -414,9 +414,9 @@ TEST_F(Shapes, what_is_sent_looks_like_the_screen) {
   };
   const Seen screen = seen(window.host.view);
   for (const ViewMap& map :
-       {ViewMap{.use = Use::Export, .options = as_screen, .sent = picture},                      // F2, F3, F4
-        ViewMap{.use = Use::Print, .zoom = {700, 4000}, .options = as_screen, .sent = picture},  // a page
-        ViewMap{.use = Use::Print, .zoom = {400, 4000}, .options = as_screen, .sent = picture}}) {
+       {ViewMap{.use = Use::Export, .options = as_screen, .sent = {{}, picture}},                      // F2, F3, F4
+        ViewMap{.use = Use::Print, .zoom = {700, 4000}, .options = as_screen, .sent = {{}, picture}},  // a page
+        ViewMap{.use = Use::Print, .zoom = {400, 4000}, .options = as_screen, .sent = {{}, picture}}}) {
     const Seen sent = seen(map);
     EXPECT_NEAR(sent.value / screen.value, 1, 0.05);
     EXPECT_NEAR(sent.pen / screen.pen, 1, 0.01);
@@ -424,10 +424,19 @@ TEST_F(Shapes, what_is_sent_looks_like_the_screen) {
   }
 }
 
+// Cut off by the edge of a selection, a number would read as another one.
+TEST_F(Shapes, values_stay_inside_what_is_sent) {
+  FakeWindow window({1280, 960});
+  const Shape* const line = window.draw(3, 3, {{500, 300}, {560, 300}});
+  const QRect part(495, 290, 300, 200);
+  const Look look = look_of({.use = ViewMap::Use::Export, .sent = part});
+  EXPECT_TRUE(QRectF(part).contains(line->LayOut(look).labels[0].rect));
+}
+
 // Letters of 6 points at least on a mosaic page, and never above the chosen size.
 TEST_F(Shapes, letters_on_paper_can_be_read) {
-  const ViewMap small{.use = ViewMap::Use::Print, .zoom = {170, 5440}, .sent = {5440, 3400}},
-      large{.use = ViewMap::Use::Print, .zoom = {700, 320}, .sent = {320, 200}};
+  const ViewMap small{.use = ViewMap::Use::Print, .zoom = {170, 5440}, .sent = {0, 0, 5440, 3400}},
+      large{.use = ViewMap::Use::Print, .zoom = {700, 320}, .sent = {0, 0, 320, 200}};
   const auto points = [](const ViewMap& map, int letters) {
     return letters * map.scale() / look_of(map).zoom.ratio() * 72 / 96;
   };
