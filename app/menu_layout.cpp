@@ -12,8 +12,8 @@ constexpr MenuRow popup(uint8_t depth, TextKey text, Modes modes = kBothModes, b
 constexpr MenuRow row(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, false};
 }
-constexpr MenuRow row_with(uint8_t depth, Cmd id, const char* missing, bool separator = false) {
-  return {depth, id, nullptr, kBothModes, separator, 1, missing};
+constexpr MenuRow row_with(uint8_t depth, Cmd id, const char* missing, bool separator = false, int count = 1) {
+  return {depth, id, nullptr, kBothModes, separator, count, missing};
 }
 constexpr MenuRow line(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, true};
@@ -124,14 +124,14 @@ constexpr MenuRow kMenus[] = {
     row_with(2, Cmd::Hdr, "ids_tip_two_images"),
     row(2, Cmd::ImageStacking),
     row(2, Cmd::ColorComposite, kMicroscope),
-    line(1, Cmd::Filter),
+    row_with(1, Cmd::Filter, "ids_tip_24_bits", kLine),
     popup(1, "ids_popup_denoise"),
-    range(2, Cmd::Denoise, kFilterCommands),
+    row_with(2, Cmd::Denoise, "ids_tip_24_bits", !kLine, kFilterCommands),
     popup(1, "ids_popup_sharpen"),
-    range(2, Cmd::Sharpen, kFilterCommands),
+    row_with(2, Cmd::Sharpen, "ids_tip_24_bits", !kLine, kFilterCommands),
     popup(1, "ids_popup_enhance"),
-    range(2, Cmd::Enhance, kFilterCommands),
-    row(1, Cmd::Deinterlace),
+    row_with(2, Cmd::Enhance, "ids_tip_24_bits", !kLine, kFilterCommands),
+    row_with(1, Cmd::Deinterlace, "ids_tip_24_bits"),
     line(1, Cmd::Range),
     row(1, Cmd::Binary),
     row_with(1, Cmd::PseudoColor, "ids_tip_grey_image"),

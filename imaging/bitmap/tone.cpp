@@ -6,7 +6,6 @@
 
 #include "imaging/bitmap/colour_models.h"
 #include "imaging/bitmap/engine.h"
-#include "imaging/bitmap/palette.h"
 #include "imaging/bitmap/pixels.h"
 #include "platform/memory.h"
 
@@ -184,36 +183,12 @@ Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) 
 }
 
 Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
-  const int depth = depth_of(image);
-  if (depth == 0) return Result::Failed;
+  if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
-  const int64_t low_count = share_of(samples, low_fraction);
-  const int64_t high_count = share_of(samples, high_bound) - (depth == 24 ? 0 : 1);  // fewer than: a rule of tables
   Levels common{255, 0};
   for (const Counts& counts : count_colours(image)) {
-    const Levels levels = find_levels(counts, low_count, high_count);
+    const Levels levels = find_levels(counts, share_of(samples, low_fraction), share_of(samples, high_bound));
     common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
   }
-  if (common.high <= common.low) return Result::Unchanged;
-  const ByteTable table = stretch_table(common);
-  if (depth == 24) return map_values(image, table);
-
-  // The table stays; every pixel takes the entry next to its new colour.
-  const DibEdit edit = image.edit();
-  if (!edit.rows) return Result::NoMemory;
-  PaletteMatcher nearest(image.view());
-  std::array<uint8_t, 256> index{};
-  for (int i = 0; i < edit.table_size(); ++i) {
-    const uint8_t* entry = edit.table + 4 * i;
-    index[static_cast<size_t>(i)] = nearest.index(table[entry[0]], table[entry[1]], table[entry[2]]);
-  }
-  platform::for_rows(edit.height, [&](int first, int last) {
-    std::vector<uint8_t> indexes(static_cast<size_t>(edit.width));
-    for (int y = first; y < last; ++y) {
-      unpack_row(edit.row(y), 0, edit.width, depth, indexes.data());
-      for (uint8_t& i : indexes) i = index[i];
-      pack_row(indexes.data(), edit.width, depth, edit.row(y));
-    }
-  });
-  return Result::Done;
+  return common.high > common.low ? map_values(image, stretch_table(common)) : Result::Unchanged;
 }

@@ -122,6 +122,11 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);
   EXPECT_EQ(colour_of(narrow, 40, 0).r, 255);
 
+  PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });  // nothing is cut off
+  EXPECT_EQ(dib_auto_level(whole, 0, 1), Result::Done);
+  EXPECT_EQ(colour_of(whole, 0, 0).r, 0);
+  EXPECT_EQ(colour_of(whole, 99, 0).r, 255);
+
   PackedDib flat = make24(10, 10, [](int x, int) { return Colour{100 + x / 5, 100 + x / 5, 100 + x / 5}; });
   const PackedDib before = flat;
   EXPECT_EQ(dib_auto_contrast(flat, 0.005, 0.995), Result::Unchanged);
@@ -132,13 +137,14 @@ TEST(Tone, AutomaticStretches) {
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
   EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(colour, 50, 0), (Colour{50 * 255 / 98, 10 * 255 / 98, 20 * 255 / 98}));
-  for (const int depth : {4, 8}) {
-    PackedDib indexed = make_indexed(33, 3, depth, [&](int x, int) { return depth == 8 ? 100 + x : 4 + x % 8; });
-    const std::vector<uint8_t> table(indexed.view().table, indexed.view().table + dib_palette_size(indexed));
-    EXPECT_EQ(dib_auto_contrast(indexed, 0, 1), Result::Done);
-    EXPECT_EQ(colour_of(indexed, 0, 2), (Colour{0, 0, 0}));
-    EXPECT_EQ(colour_of(indexed, depth == 8 ? 32 : 31, 2), (Colour{255, 255, 255}));
-    EXPECT_EQ(std::vector<uint8_t>(indexed.view().table, indexed.view().table + table.size()), table);
+  for (const int depth : {4, 8}) {  // a few dark colours, as other programs' tables have them
+    PackedDib indexed = make_indexed(33, 3, depth, [](int x, int) { return x % 8; });
+    for (int i = 0; i < 8; ++i) set_entry(indexed, i, {40 + 9 * i, 60, 50 + 5 * i});
+    PackedDib pixels = indexed;
+    ASSERT_EQ(dib_set_bit_count(pixels, 24), Result::Done);
+    EXPECT_EQ(dib_auto_contrast(indexed, 0.005, 0.995), Result::Done);
+    EXPECT_EQ(dib_auto_contrast(pixels, 0.005, 0.995), Result::Done);
+    for (int x = 0; x < 8; ++x) EXPECT_EQ(colour_of(indexed, x, 0), colour_of(pixels, x, 0));
   }
 }
 
