@@ -92,7 +92,9 @@ void CScopeView::OnZoomOut() {
 
 QRect CScopeView::GetImageRect() const {
   const QSize picture = picture_size(), client = viewport()->size();
-  const int width = scaled(picture.width(), d->zoom), height = scaled(picture.height(), d->zoom);
+  const QSize least = picture.boundedTo({1, 1});  // a line of pixels is seen at any zoom
+  const int width = std::max(least.width(), scaled(picture.width(), d->zoom)),
+            height = std::max(least.height(), scaled(picture.height(), d->zoom));
   const int x = width < client.width() ? (client.width() - width) / 2 : -horizontalScrollBar()->value();
   const int y = height < client.height() ? (client.height() - height) / 2 : -verticalScrollBar()->value();
   return {x, y, width, height};

@@ -73,6 +73,14 @@ TEST(View, fits_and_steps) {
   EXPECT_GT(view.horizontalScrollBar()->maximum(), 0);
 }
 
+TEST(View, a_line_of_pixels_is_seen) {
+  BareView bare({200, 300}, {1, 4000});
+  bare.view.SetImage({.image = plain(1, 4000, 200)});
+  const QRect place = bare.view.GetImageRect();
+  EXPECT_EQ(place.size(), QSize(1, 300));
+  EXPECT_EQ(bare.view.viewport()->grab().toImage().pixelColor(place.center()), QColor(200, 200, 200));
+}
+
 TEST(View, zoom_keeps_the_middle) {
   BareView bare({500, 400}, {2000, 1000});
   CScopeView& view = bare.view;
