@@ -166,7 +166,9 @@ double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved
   if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1, inside_ = false;  // the user has moved it since
   const auto sized = [&](double by) { return QRectF(around.topLeft() * by, around.size() * by); };
   const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  inside_ = inside_ || image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
+  // Not when a crop is undone: the next one may cut it again.
+  inside_ |= moved.type() > QTransform::TxTranslate &&
+             image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
   const QPointF to = moved.map(QPointF(home_.x, home_.y));
   home_ = shown_ = snapped({to.x(), to.y()});
   const double before = std::exchange(fit_, 1), natural = growth(moved) / before;
