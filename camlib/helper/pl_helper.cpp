@@ -75,14 +75,14 @@ void PLHlperBase::LoadLook() {
   const auto number = [&](const char* name, size_t channel, uint32_t standard, uint32_t most) {
     return std::min(kept.dword(name + std::to_string(channel)).value_or(standard), most);
   };
-  IspKept look = isp_keep(pipeline_.get());
+  IspKept look = isp_keep(pipeline().get());
   for (size_t i = 0; i < look.black.size(); ++i)
     look.black[i] = static_cast<uint16_t>(number(kBlackBalance, i, 0, 0xFFFF));
   for (size_t i = 0; i < look.level_low.size(); ++i) {
     look.level_low[i] = static_cast<uint8_t>(number(kLevelLow, i, 0, 255));
     look.level_high[i] = static_cast<uint8_t>(number(kLevelHigh, i, 255, 255));
   }
-  isp_restore(pipeline_.get(), look);
+  isp_restore(pipeline().get(), look);
   if (has(ZENTRIX_FLAG_BLACKLEVEL)) black_level_ = std::min(kept.dword(kBlackLevel).value_or(0), max_black_level());
 }
 
