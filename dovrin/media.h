@@ -25,7 +25,6 @@ class Decoder {
   std::unique_ptr<State> state_;
 };
 
-// Not for several threads at once, but for stop(). An error is a text for the user.
 // What a video tells of its pictures; 0: not known.
 struct FilmNote {
   double coarse = 0;    // as DovrinFacts has it
@@ -34,6 +33,7 @@ struct FilmNote {
   bool operator==(const FilmNote&) const = default;
 };
 
+// Not for several threads at once, but for stop(). An error is a text for the user.
 class VideoWriter {
  public:
   enum Kind {

@@ -63,7 +63,10 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
   restore_look();
   state_ = kStateRunning;
   const HRESULT result = source->start(flags);
-  failed(result) ? void(state_ = kStateStopped) : restore_settings();
+  if (failed(result))
+    state_ = kStateStopped;
+  else
+    restore_settings();
   return result;
 }
 

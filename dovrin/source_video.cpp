@@ -176,8 +176,8 @@ class VideoSource : public Source, DeviceControls {
   Settings settings() override { return settings_; }
   void put_settings(const Settings& all) override {
     settings_ = all;  // also what it refuses today
-    for (const auto& [what, setting] :
-         all | std::views::reverse) {  // exposure first: an automatic one may refuse gains
+    // Exposure stands behind gains, and goes first: while it is automatic a device may refuse them.
+    for (const auto& [what, setting] : all | std::views::reverse) {
       const auto [value, flags] = setting;
       if (const int family = what >> kFamilyShift) {
         put_item(static_cast<ItemFamily>(family - 1), what & ((1 << kFamilyShift) - 1), value);

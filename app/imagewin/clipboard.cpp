@@ -52,8 +52,11 @@ bool copy_image(CScopeView& view) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return false;
   }
+  const CaptureInfo info = view.info();
   QGuiApplication::clipboard()->setMimeData(
-      new CopiedImage(copy, {.image = view.image(), .calibration = view.calibration()}));
+      new CopiedImage(copy, {.image = view.image(),
+                             .info = {.binning = info.binning, .coarse = info.coarse},  // magnifications go by them
+                             .calibration = view.calibration()}));
   return true;
 }
 
@@ -72,5 +75,5 @@ void paste_image() {
     return;
   }
   morvessa::unpack_info({reinterpret_cast<const uint8_t*>(info.data()), static_cast<size_t>(info.size())}, file);
-  shell().open_image({.image = std::move(file.image), .calibration = file.calibration});
+  shell().open_image({.image = std::move(file.image), .info = std::move(file.info), .calibration = file.calibration});
 }

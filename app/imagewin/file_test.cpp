@@ -529,7 +529,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   PackedDib image = plain(20, 10, 50);
   image.set_level_scale({0, 4095});
-  CScopeView& view = *shell.open_image({.image = image, .calibration = 254000.5});
+  CScopeView& view = *shell.open_image({.image = image, .info = {.coarse = 1.5}, .calibration = 254000.5});
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
   EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
@@ -538,6 +538,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
+  EXPECT_EQ(shell.active_view()->info().coarseness(), 1.5);
   EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
