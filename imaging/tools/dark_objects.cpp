@@ -53,43 +53,32 @@ Contour take_surround_away(cv::Mat& objects) {
   return field;
 }
 
-using Sums = std::array<double, 257>;  // of all lower levels
-
-Sums pixels_of(const cv::Mat& grey, const cv::Mat& inside) {
-  cv::Mat1f counts;
-  cv::calcHist(std::vector{grey}, {0}, inside, counts, {256}, {0, 256});
-  Sums pixels{};
-  std::partial_sum(counts.begin(), counts.end(), pixels.begin() + 1, std::plus<double>());
-  return pixels;
-}
-
-// The lowest level of the brighter pixels; 0: all are alike.
-int otsu_level(const Sums& pixels) {
-  Sums light{};
-  for (size_t i = 1; i < light.size(); ++i)
-    light[i] = light[i - 1] + static_cast<double>(i - 1) * (pixels[i] - pixels[i - 1]);
-  const double all = pixels.back();
-  size_t level = 0;
-  double best = 0;  // of the variance between both sides
-  for (size_t i = 1; i < 256; ++i) {
-    const double apart = light[i] * all - light.back() * pixels[i];
-    const double variance = apart * apart / std::max(1., pixels[i] * (all - pixels[i]));
-    if (variance <= best) continue;
-    best = variance;
-    level = i;
-  }
-  return static_cast<int>(level);
+// The lowest level of the brighter pixels. inside: not 0 where pixels count; empty: all.
+int otsu_level(const cv::Mat& grey, const cv::Mat& inside) {
+  std::vector<uchar> levels;
+  for (int y = 0; y < inside.rows; ++y)
+    for (int x = 0; x < inside.cols; ++x)
+      if (inside.at<uchar>(y, x)) levels.push_back(grey.at<uchar>(y, x));
+  cv::Mat split;
+  const double darkest =
+      cv::threshold(inside.empty() ? grey : cv::Mat(levels), split, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
+  return static_cast<int>(darkest) + 1;
 }
 
 // The same, half way between the medians of both sides.
-int level_between(const Sums& pixels) {
+int level_between(const cv::Mat& grey, const cv::Mat& inside) {
+  constexpr int kLevels = 256;
+  cv::Mat1f counts;
+  cv::calcHist(std::vector{grey}, {0}, inside, counts, {kLevels}, {0, kLevels});
+  std::array<double, kLevels + 1> pixels{};  // of all lower levels
+  std::partial_sum(counts.begin(), counts.end(), pixels.begin() + 1, std::plus<double>());
   const auto median = [&](int first, int end) {
     const double half = (pixels[static_cast<size_t>(first)] + pixels[static_cast<size_t>(end)]) / 2;
     return static_cast<int>(std::ranges::lower_bound(pixels, half) - pixels.begin()) - 1;
   };
-  int level = otsu_level(pixels);
-  for (int tries = 0; tries < 256 && level > 0; ++tries) {
-    const int next = (median(0, level) + median(level, 256)) / 2 + 1;
+  int level = otsu_level(grey, inside);
+  for (int tries = 0; tries < kLevels; ++tries) {
+    const int next = (median(0, level) + median(level, kLevels)) / 2 + 1;
     if (next == level) break;
     level = next;
   }
@@ -100,8 +89,7 @@ int level_between(const Sums& pixels) {
 
 cv::Mat dark_objects(const cv::Mat& grey, Threshold how) {
   const auto darker = [&](const cv::Mat& inside) {
-    const Sums pixels = pixels_of(grey, inside);
-    return cv::Mat(grey < (how == Threshold::Otsu ? otsu_level(pixels) : level_between(pixels)));
+    return cv::Mat(grey < (how == Threshold::Otsu ? otsu_level(grey, inside) : level_between(grey, inside)));
   };
   cv::Mat objects = darker({});
   const Contour field = take_surround_away(objects);
