@@ -256,8 +256,7 @@ Bytes tiff_with(const std::function<void(TagDirectory&)>& add, const CaptureInfo
   bool whole = true;
   TagDirectory main;
   add(main);
-  for (const TagValue& v : read_tags(tiff, platform::ByteReader(std::span(tiff).subspan(4)).u32(), false, whole))
-    main.value(v);
+  main.values_of(read_tags(tiff, platform::ByteReader(std::span(tiff).subspan(4)).u32(), false, whole));
   tiff.resize((tiff.size() + behind + 1) & ~size_t{1});
   platform::ByteWriter out;
   out.bytes(tiff);

@@ -136,11 +136,9 @@ bool has_views(std::span<const uint8_t> index) {
   const bool big_endian = !index.empty() && index[0] == 'M';
   platform::ByteReader header(index, big_endian);
   header.skip(4);
-  for (const TagValue& v : read_tags(index, header.u32(), big_endian, whole)) {
-    platform::ByteReader in(v.bytes, big_endian);
-    for (; v.tag == 0xB002 && in.left() >= 16; in.skip(12)) {
-      if ((in.u32() >> 16 & 0xFF) == 2) return true;
-    }
+  const TagDirectory tags = read_tags(index, header.u32(), big_endian, whole);
+  for (platform::ByteReader in(tags.find(0xB002).bytes, big_endian); in.left() >= 16; in.skip(12)) {
+    if ((in.u32() >> 16 & 0xFF) == 2) return true;
   }
   return false;
 }
@@ -162,12 +160,11 @@ void add_captions(const KeptData& kept, Markers& markers) {
   if (captions.type) add_marker(markers, kResourcesMarker, kResourcesName, block.take());
 }
 
-// What stands beside the picture; the orientation of its rows.
-int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
+// What stands beside the picture.
+void read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
   KeptData kept;
   std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
   Bytes resources;                                  // of Adobe's programs
-  int orientation = 1;
   bool alone = true;
   for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
     const std::span<const uint8_t> data{marker->data, marker->data_length};
@@ -180,7 +177,7 @@ int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
     } else if (id == kInfoMarker && begins(kLayersName)) {
       file.layers.assign(data.begin() + kLayersName.size(), data.end());
     } else if (id == kExifMarker && begins(kExifName)) {
-      orientation = keep_tags(behind(kExifName), kept).orientation;
+      keep_tags(behind(kExifName), kept);
     } else if (begins(kXmpName)) {
       kept.xmp.assign(data.begin() + kXmpName.size(), data.end());
     } else if (begins(kResourcesName)) {
@@ -197,9 +194,8 @@ int read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
   }
   for (const auto& [number, part] : profile) kept.profile.insert(kept.profile.end(), part.begin(), part.end());
   file.holds_more |= !keep_captions(resources, kept);
-  put_kept(std::move(kept), alone && orientation == 1, file);
+  put_kept(std::move(kept), alone, file);
   file.holds_more |= exif_block(file, 2 * kLongestExif).size() > kLongestExif;
-  return orientation;
 }
 
 Markers markers_of(const ImageFile& file, bool grey) {
@@ -288,7 +284,8 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   }
   const bool grey = codec.jpeg_color_space == JCS_GRAYSCALE;
   const bool ink = codec.jpeg_color_space == JCS_CMYK || codec.jpeg_color_space == JCS_YCCK;
-  const int orientation = read_markers(codec, file);
+  read_markers(codec, file);
+  const int orientation = file.kept->orientation;
   if (want.shape) {
     *want.shape = {static_cast<int>(codec.image_width), static_cast<int>(codec.image_height), grey ? 8 : 24};
     if (on_its_side(orientation)) std::swap(want.shape->width, want.shape->height);

@@ -1,8 +1,9 @@
 #include "morvessa/kept.h"
 
-#include <QXmlStreamWriter>
 #include <algorithm>
 #include <cstring>
+#include <pugixml.hpp>
+#include <sstream>
 
 #include "morvessa/exif.h"
 
@@ -24,38 +25,22 @@ bool among(std::span<const Tags> list, uint16_t tag) {
   return std::ranges::any_of(list, [tag](const Tags& t) { return tag >= t.first && tag <= t.second; });
 }
 
-// Descriptions by programs for programs tell of sizes and scales: XML, JSON, lines of names and values.
-bool for_programs(std::string_view text) {
-  return text.starts_with('<') || text.starts_with('{') ||
-         (text.find('=') != text.npos && text.find_first_of("\r\n") != text.npos);
-}
-
-// Vocabularies of XMP that name no size, place or history of the picture, and their frame.
-constexpr QStringView kTexts =
-    u" adobe:ns:meta/ http://www.w3.org/1999/02/22-rdf-syntax-ns# http://www.w3.org/XML/1998/namespace"
-    u" http://purl.org/dc/elements/1.1/ http://ns.adobe.com/xap/1.0/ http://ns.adobe.com/xap/1.0/rights/"
-    u" http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
-    u" http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/ ";
+// Whatever of XMP isn't in its vocabularies for texts: sizes, places, regions and history of the picture.
+constexpr char kNoTexts[] =
+    "(//* | //@*)[not(contains(' adobe:ns:meta/ http://www.w3.org/1999/02/22-rdf-syntax-ns#"
+    " http://www.w3.org/XML/1998/namespace http://purl.org/dc/elements/1.1/ http://ns.adobe.com/xap/1.0/"
+    " http://ns.adobe.com/xap/1.0/rights/ http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
+    " http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/ ', concat(' ', namespace-uri(), ' ')))]";
 Bytes texts_of_xmp(const Bytes& xmp) {
-  const auto is_text = [](QStringView name) { return kTexts.contains(' ' + name.toString() + ' '); };
-  QXmlStreamReader in(QByteArray(reinterpret_cast<const char*>(xmp.data()), static_cast<qsizetype>(xmp.size())));
-  QByteArray texts;
-  QXmlStreamWriter out(&texts);
-  while (in.readNext() != QXmlStreamReader::EndDocument && !in.hasError()) {
-    if (in.isStartElement() && !is_text(in.namespaceUri())) {
-      in.skipCurrentElement();
-    } else if (in.isStartElement()) {
-      for (const auto& name : in.namespaceDeclarations())
-        out.writeNamespace(name.namespaceUri().toString(), name.prefix().toString());
-      out.writeStartElement(in.namespaceUri().toString(), in.name().toString());
-      for (const auto& attribute : in.attributes()) {
-        if (is_text(attribute.namespaceUri())) out.writeAttribute(attribute);
-      }
-    } else if (!in.isStartDocument()) {
-      out.writeCurrentToken(in);
-    }
-  }
-  return in.hasError() ? Bytes() : Bytes(texts.begin(), texts.end());
+  pugi::xml_document texts;
+  if (!texts.load_buffer(xmp.data(), xmp.size(), pugi::parse_full)) return {};
+  pugi::xpath_node_set others = texts.select_nodes(kNoTexts);
+  others.sort(true);  // inner ones first
+  for (const auto& o : others) o.parent().remove_attribute(o.attribute()) || o.parent().remove_child(o.node());
+  std::ostringstream out;
+  texts.save(out, "", pugi::format_raw | pugi::format_no_declaration);
+  const std::string text = out.str();
+  return {text.begin(), text.end()};
 }
 
 }  // namespace
@@ -70,33 +55,24 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   auto rest = std::make_shared<KeptData>(*kept);
   rest->main.erase_if([](uint16_t tag, size_t) { return !among(kTrue, tag); });
   rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
-  if (for_programs(text_in(rest->main, kDescription))) rest->main.erase(kDescription);
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
   rest->places.clear();
+  rest->program.clear();
   rest->worth_a_copy = false;
   return rest;
 }
 
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
-  TagsRead found;
   const bool big = !file.empty() && file[0] == 'M';
   platform::ByteReader header(file, big);
   header.skip(2);
   if (header.u16() != 42) return {.whole = false};  // of files above 4 GB, too
-  const auto read = [&](uint32_t at) {
-    TagDirectory tags(big);
-    for (const TagValue& v : at ? read_tags(file, at, big, found.whole) : std::vector<TagValue>()) {
-      found.size += 12 + v.bytes.size();
-      tags.value(v);
-    }
-    return tags;
-  };
-  const TagDirectory& main = found.main = kept.main = read(header.u32());
-  kept.exif = read(main.find(kExifTag).number(big));
-  kept.gps = read(main.find(kGpsTag).number(big));
-  if (const uint32_t rows = main.find(274).number(big); rows > 0 && rows <= 8)
-    found.orientation = static_cast<int>(rows);
+  TagsRead found;
+  const TagDirectory& main = found.main = kept.main = read_tags(file, header.u32(), big, found.whole);
+  kept.exif = read_tags(file, main.number(kExifTag), big, found.whole);
+  kept.gps = read_tags(file, main.number(kGpsTag), big, found.whole);
+  if (const uint32_t rows = main.number(274); rows > 0 && rows <= 8) kept.orientation = static_cast<int>(rows);
   for (const auto& [tag, bytes] : {std::pair(kXmp, &kept.xmp), {kProfileTag, &kept.profile}}) {
     if (const TagValue v = main.find(tag); v.type) bytes->assign(v.bytes.begin(), v.bytes.end());
   }
@@ -125,11 +101,8 @@ bool keep_captions(std::span<const uint8_t> blocks, KeptData& kept) {  // each: 
 }
 
 void put_kept(KeptData kept, bool same_shape, ImageFile& file) {
-  const std::string text = text_in(kept.main, kDescription);
-  const bool program = text != file.info.description && for_programs(text);  // else the user has typed it
-  kept.worth_a_copy |= program && !text.starts_with("{\"shape\"") && !text.starts_with("ImageJ=");
+  same_shape &= kept.orientation == 1;
   if (file.info == CaptureInfo{}) file.info = info_of(kept);
-  if (program) file.info.description.clear();
   file.holds_more |= !same_shape && kept.worth_a_copy;
   file.kept = std::make_shared<const KeptData>(std::move(kept));
   if (!same_shape) file.kept = reshaped(file.kept);

@@ -16,7 +16,9 @@ struct KeptData {
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
   std::string cards, places;                          // of FITS; places in the sky and the like
+  int orientation = 1;                                // of the rows in the file, as TIFF counts
   bool bottom_first = false;                          // FITS: the order of its rows
+  std::string program;                                // TIFF: a description by a program for programs
   bool worth_a_copy = false;                          // reshaped() loses what the user would miss
 };
 const KeptData& kept_of(const ImageFile&);
@@ -25,16 +27,14 @@ const KeptData& kept_of(const ImageFile&);
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
 
 struct TagsRead {
-  TagDirectory main;    // all of it
-  int orientation = 1;  // of the picture's rows, as TIFF counts
-  size_t size = 0;      // bytes of all directories and values
-  bool whole = true;    // false: there is more than could be kept, which matters in TIFF files alone
+  TagDirectory main;  // all of it
+  bool whole = true;  // false: there is more than could be kept, which matters in TIFF files alone
 };
 // The tags of a TIFF file, or of an EXIF block with a header like that of one.
 TagsRead keep_tags(std::span<const uint8_t> file, KeptData&);
 // Captions among the numbered blocks of Adobe's programs. False: somebody has drawn paths there, too.
 bool keep_captions(std::span<const uint8_t> blocks, KeptData&);
-// When the suite's own data have been read. same_shape: the picture is not turned, and as deep as in the file.
+// When the suite's own data have been read. same_shape: it shows all that the file does.
 void put_kept(KeptData, bool same_shape, ImageFile&);
 
 inline bool begins_with(std::span<const uint8_t> data, std::string_view name) {

@@ -89,7 +89,6 @@ Bytes pack_profile(const Bytes& profile) {
 
 struct Beside {
   KeptData kept;
-  int orientation = 1;            // of the picture's rows
   std::span<const uint8_t> info;  // the suite's own, which also speaks of the colour table
 };
 // All chunks but those of the picture; the suite's own are checked by their checksums.
@@ -113,7 +112,7 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
       if (sound) file.layers.assign(content.begin(), content.end());
       file.layers_damaged |= !sound;
     } else if (name == "eXIf") {
-      found.orientation = keep_tags(content, kept).orientation;
+      keep_tags(content, kept);
     } else if (name == "iCCP") {
       kept.profile = unpack_profile(content);
     } else if (name == "iTXt" && begins_with(content, kXmpName)) {
@@ -445,7 +444,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   Beside beside = read_chunks(bytes, file);
   if (want.shape) {
     *want.shape = {header.width, header.height, header.bits()};
-    if (on_its_side(beside.orientation)) std::swap(want.shape->width, want.shape->height);
+    if (on_its_side(beside.kept.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   // Deflate packs 1032 bytes into one at best.
@@ -457,8 +456,8 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   if (!read_rows(reader.codec, reader.info, source, header, file, error)) return fail();
   file.image.set_resolution(header.resolution);
   unpack_info(beside.info, file);
-  put_kept(std::move(beside.kept), beside.orientation == 1, file);
-  return set_upright(file.image, beside.orientation) || refuse(error, kNoMemory);
+  put_kept(std::move(beside.kept), true, file);
+  return set_upright(file.image, file.kept->orientation) || refuse(error, kNoMemory);
 }
 
 Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {

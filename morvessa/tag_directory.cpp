@@ -16,8 +16,9 @@ uint32_t TagValue::number(bool big_endian) const {
   return type == 3 ? in.u16() : type == 4 || type == 13 ? in.u32() : 0;
 }
 
-std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole) {
-  std::vector<TagValue> found;
+TagDirectory read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole) {
+  TagDirectory found(big_endian);
+  if (at == 0) return found;
   platform::ByteReader in(file, big_endian);
   in.skip(at);
   size_t room = file.size();  // values that share their bytes could make any amount of a small file
@@ -34,7 +35,7 @@ std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool
     }
     room -= size;
     v.bytes = file.subspan(v.at, size);
-    found.push_back(v);
+    found.value(v);
   }
   in.skip(4);  // the place of the next directory
   whole &= in.ok();

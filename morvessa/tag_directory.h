@@ -18,9 +18,6 @@ struct TagValue {
   std::span<const uint8_t> bytes;
   uint32_t number(bool big_endian) const;  // the first of its whole numbers, 0 if it has none
 };
-// All that can be read of the directory at `at`. whole: turns false when that is not everything.
-std::vector<TagValue> read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole);
-
 // A directory to be written. What is added a second time is left out: the first value of a tag stays.
 class TagDirectory {
  public:
@@ -42,7 +39,8 @@ class TagDirectory {
   bool big_endian() const { return big_; }
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
-  void stay(uint16_t tag);            // where it was found: its bytes stand there already
+  uint32_t number(uint16_t tag) const { return find(tag).number(big_); }
+  void stay(uint16_t tag);  // where it was found: its bytes stand there already
   template <class F>
   void erase_if(F f) {  // f(tag, bytes of its value)
     std::erase_if(entries_, [f](const Entry& e) { return f(e.tag, e.data.size()); });
@@ -76,5 +74,7 @@ class TagDirectory {
   std::vector<Entry> entries_;  // by tag
   bool big_;
 };
+// All that can be read of the directory at `at`; 0: there is none. whole: turns false when that is not everything.
+TagDirectory read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endian, bool& whole);
 
 }  // namespace morvessa

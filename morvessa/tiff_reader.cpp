@@ -226,6 +226,12 @@ Point32 resolution_of(float x, float y, double unit) {
   return {static_cast<int32_t>(x * unit + 0.5), static_cast<int32_t>(y * unit + 0.5)};
 }
 
+// Sizes and scales in XML, JSON, or lines of names and values.
+bool for_programs(std::string_view text) {
+  return text.starts_with('<') || text.starts_with('{') ||
+         (text.find('=') != text.npos && text.find_first_of("\r\n") != text.npos);
+}
+
 std::string value_in(std::string_view text, std::string_view name) {
   const size_t at = text.find('\n' + std::string(name) + '=');
   if (at == text.npos) return {};
@@ -277,17 +283,20 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);
   TIFFGetField(tiff.handle, TIFFTAG_XRESOLUTION, &x);
   TIFFGetField(tiff.handle, TIFFTAG_YRESOLUTION, &y);
-  file.holds_more = raw || !tags.whole || holds_more(tiff.handle, layout, bytes.size(), tags.size);
-  if (const std::string text = text_in(kept.main, kDescription); text.starts_with("ImageJ=")) {
+  file.holds_more =
+      raw || !tags.whole || holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
+  const std::string text = text_in(kept.main, kDescription);
+  if (text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, x, y, file);
-    kept.main.erase(kDescription);
-    const char* const scale = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
-    kept.main.text(kDescription, text.substr(0, text.find('\n') + 1) + scale);
+    kept.program = text.substr(0, text.find('\n') + 1) + (file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n");
   } else {
     const double metre = unit == RESUNIT_CENTIMETER ? 100 : unit == RESUNIT_INCH ? 1 / 0.0254 : 0;
     file.image.set_resolution(resolution_of(x, y, metre));
+    if (text != file.info.description && for_programs(text)) kept.program = text;  // else the user has typed it
+    kept.worth_a_copy |= !kept.program.empty() && !text.starts_with("{\"shape\"");
   }
-  put_kept(std::move(kept), !file.holds_more && tags.orientation == 1, file);
+  if (!kept.program.empty()) kept.main.erase(kDescription);
+  put_kept(std::move(kept), !file.holds_more, file);
   return true;
 }
 
