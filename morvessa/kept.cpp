@@ -58,7 +58,7 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
   rest->places.clear();
-  rest->program.clear();
+  rest->program = {};
   rest->worth_a_copy = false;
   return rest;
 }
@@ -96,7 +96,10 @@ bool keep_captions(std::span<const uint8_t> blocks, KeptData& kept) {  // each: 
   in.skip(6);
   in.skip(in.u8() | 1);
   const auto captions = in.bytes(in.u32());
-  if (in.ok()) kept.main.undefined(kCaptions, captions);
+  if (in.ok() && !captions.empty()) {
+    kept.main.erase(kCaptions);  // some programs cut the tag
+    kept.main.undefined(kCaptions, captions);
+  }
   return std::ranges::search(blocks, std::string_view("8BIM\x07\xD0")).empty();
 }
 

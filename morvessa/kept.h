@@ -18,7 +18,7 @@ struct KeptData {
   std::string cards, places;                          // of FITS; places in the sky and the like
   int orientation = 1;                                // of the rows in the file, as TIFF counts
   bool bottom_first = false;                          // FITS: the order of its rows
-  std::string program;                                // TIFF: a description by a program for programs
+  TagDirectory program;                               // TIFF: a description by a program for programs
   bool worth_a_copy = false;                          // reshaped() loses what the user would miss
 };
 const KeptData& kept_of(const ImageFile&);

@@ -288,11 +288,13 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const std::string text = text_in(kept.main, kDescription);
   if (text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, x, y, file);
-    kept.program = text.substr(0, text.find('\n') + 1) + (file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n");
+    const char* const scale = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
+    kept.program.text(kDescription, text.substr(0, text.find('\n') + 1) + scale);
   } else {
     const double metre = unit == RESUNIT_CENTIMETER ? 100 : unit == RESUNIT_INCH ? 1 / 0.0254 : 0;
     file.image.set_resolution(resolution_of(x, y, metre));
-    if (text != file.info.description && for_programs(text)) kept.program = text;  // else the user has typed it
+    if (text != file.info.description && for_programs(text))  // else the user has typed it
+      kept.program.value(tags.main.find(kDescription));
     kept.worth_a_copy |= !kept.program.empty() && !text.starts_with("{\"shape\"");
   }
   if (!kept.program.empty()) kept.main.erase(kDescription);

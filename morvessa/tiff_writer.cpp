@@ -95,7 +95,7 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
   if (!kept.xmp.empty()) main.bytes(kXmp, kept.xmp);
   if (profile_fits(kept.profile, grey)) main.undefined(kProfileTag, kept.profile);
-  main.text(kDescription, kept.program);
+  main.values_of(kept.program);
   main.values_of(kept.main);
 }
 
