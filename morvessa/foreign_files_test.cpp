@@ -208,6 +208,13 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
   }
 }
 
+// A tag without a value makes other programs complain.
+TEST(ForeignFiles, EmptyCaptionsBecomeNoTag) {
+  KeptData kept;
+  EXPECT_TRUE(keep_captions(platform::as_bytes({"8BIM\4\4\0\0\0\0\0\0", 12}), kept));
+  EXPECT_TRUE(kept.main.empty());
+}
+
 // Many cameras tell the dots per inch in the EXIF block alone.
 TEST(ForeignFiles, JpegKeepsDotsPerInch) {
   std::string error;

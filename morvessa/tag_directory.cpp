@@ -44,7 +44,7 @@ TagDirectory read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endi
 
 void TagDirectory::add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data, uint32_t at) {
   const auto place = std::ranges::lower_bound(entries_, tag, {}, &Entry::tag);
-  if (place != entries_.end() && place->tag == tag) return;
+  if (data.empty() || (place != entries_.end() && place->tag == tag)) return;  // no tag is without a value
   entries_.insert(place, {tag, type, static_cast<uint32_t>(count), Bytes(data.begin(), data.end()), at});
 }
 
