@@ -19,6 +19,9 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
       list.push_back(
           {view->title(), image, view->calibration(), view->info().coarseness(), view->property(kCombined).toBool()});
   }
+  // Where nothing else is open they are meant, as focus stacks that are to be stitched.
+  if (std::ranges::all_of(list, &ImageListEntry::combined))
+    for (ImageListEntry& entry : list) entry.combined = false;
   return list;
 }
 

@@ -175,6 +175,10 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   const CExhibitView gallery;
   delete windows.views()[1]->frame()->parentWidget();
   EXPECT_TRUE(run(Cmd::Hdr, Gallery));
+  // Where only results are open, they are meant.
+  while (!windows.views()[0]->property(kCombined).toBool()) delete windows.views()[0]->frame()->parentWidget();
+  EXPECT_EQ(windows.views().size(), 2U);
+  EXPECT_TRUE(run(Cmd::Hdr, Gallery));
 }
 
 TEST_F(Jobs, HdrOfFiles) {
