@@ -163,19 +163,15 @@ PointD snapped(PointD p) {
 }
 
 double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape, bool shrinks) {
-  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1, inside_ = false;  // the user has moved it since
-  const auto sized = [&](double by) { return QRectF(around.topLeft() * by, around.size() * by); };
-  const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  // Not when a crop is undone: the next one may cut it again.
-  inside_ |= moved.type() > QTransform::TxTranslate &&
-             image.contains(moved.mapRect(sized(1 / fit_).translated(home_.x, home_.y)));
+  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1;  // the user has moved it since
   const QPointF to = moved.map(QPointF(home_.x, home_.y));
   home_ = shown_ = snapped({to.x(), to.y()});
-  const double before = std::exchange(fit_, 1), natural = growth(moved) / before;
-  if (inside_ && image.contains(to)) {
-    const QRectF whole = sized(natural);
+  const double natural = growth(moved) / std::exchange(fit_, 1);
+  const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
+  if (image.contains(to)) {
+    const QSizeF whole = around.size() * natural;
     if (shrinks) fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
-    const QRectF box = sized(natural * fit_).translated(home_.x, home_.y);
+    const QRectF box(to + around.topLeft() * natural * fit_, whole * fit_);
     shown_ = home_ + PointD{std::max(0.0, -box.left()) - std::max(0.0, box.right() - image.right()),
                             std::max(0.0, -box.top()) - std::max(0.0, box.bottom() - image.bottom())};
   }

@@ -72,8 +72,8 @@ inline double growth(const QTransform& moved) {
 }
 PointD snapped(PointD);  // there and back again is where it was, to the last bit
 
-// Of what stays level when the image is turned: a text, a scale bar with its number. What was inside the image stays
-// inside, and undo brings it to where it was.
+// Of what stays level when the image is turned: a text, a scale bar with its number. While its middle lies in the
+// image, so does all of it, and undo brings it to where it was.
 class LevelPlace {
  public:
   // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks` grows less than the image
@@ -83,7 +83,6 @@ class LevelPlace {
  private:
   PointD home_, shown_;  // where changes of the image have brought it, and what of that there was room for
   double fit_ = 1;
-  bool inside_ = false;  // it belongs there since the user has placed it
 };
 
 class Shape {

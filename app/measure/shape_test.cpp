@@ -475,9 +475,10 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
 
   text.points = {{10, 20}, {390, 60}};
   const QTransform crop = QTransform::fromTranslate(-100, 0);
-  for (const QTransform& change : {crop, crop.inverted(), crop}) follow(change);
-  EXPECT_EQ(text.points[0].x, -90);  // cut, also when that is done again
+  follow(crop);
+  EXPECT_THAT(text.points, ElementsAre(PointD{0, 20}, PointD{380, 60}));
   follow(crop.inverted());
+  EXPECT_EQ(text.points[0].x, 10);
   // Too wide for the picture once that stands upright: smaller, and so it stays until there is room.
   window.host.size = {300, 400};
   const QTransform upright(0, 1, -1, 0, 300, 0), flip(-1, 0, 0, 1, 300, 0);
