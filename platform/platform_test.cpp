@@ -178,7 +178,7 @@ TEST(Settings, WithoutMemoryAWriteFailsAndTheOldValueStays) {
 
 TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnesAndThoseOfTheStartBeforeHold) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto holds = [] {
+  const auto holds = [](bool sound_copy) {
     std::string folder = std::filesystem::temp_directory_path() / "settingsXXXXXX";
     const std::string file = mkdtemp(folder.data()) + std::string("/settings.db");
     setenv("PLATFORM_SETTINGS", file.c_str(), 1);
@@ -192,14 +192,16 @@ TEST(Settings, ADamagedFileIsSetAsideBesideEarlierOnesAndThoseOfTheStartBeforeHo
                  " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Last', 5)",
                  nullptr, nullptr, nullptr);
     sqlite3_close(last);
+    if (!sound_copy) write_file(file + ".last", before);
     SettingsKey key("Software/Test");
-    const bool sound = key.put_dword("Number", 7) && key.dword("Last") == 5u && !settings_forgotten() &&
-                       settings_error() == file + ".damaged2" && read_file(file + ".damaged") == before &&
-                       read_file(file + ".damaged2") == now;
+    const bool sound = key.put_dword("Number", 7) && key.dword("Last").has_value() == sound_copy &&
+                       !settings_forgotten() && settings_error() == file + ".damaged2" &&
+                       read_file(file + ".damaged") == before && read_file(file + ".damaged2") == now;
     std::filesystem::remove_all(folder);
     return sound;
   };
-  EXPECT_EXIT(_exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(_exit(holds(true) ? 0 : 1), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(_exit(holds(false) ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(Bytes, StopAtTheEndAndKeepTheOrder) {

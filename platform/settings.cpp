@@ -161,15 +161,15 @@ class Store {
       std::filesystem::create_directories(std::filesystem::path(file_).parent_path(), ignored);
     }
     int code = open_file(file_);
-    if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
+    while (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {  // at most twice: the copy may be damaged as well
       sqlite3_close(std::exchange(db_, nullptr));
-      if (const std::string aside = set_aside(file_); !aside.empty()) {
-        error_ = aside;
-        // What belongs to the damaged file must not be taken for the new one's.
-        for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());
-        rename((file_ + kCopy).c_str(), file_.c_str());
-        code = open_file(file_);
-      }
+      const std::string aside = set_aside(file_);
+      if (aside.empty()) break;
+      if (error_.empty()) error_ = aside;
+      // What belongs to the damaged file must not be taken for the new one's.
+      for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());
+      rename((file_ + kCopy).c_str(), file_.c_str());
+      code = open_file(file_);
     }
     if (code != SQLITE_OK) {
       error_ = file_ + ": " + sqlite3_errstr(code);
