@@ -263,7 +263,7 @@ void Shape::AddTextRow(PropertyRows& rows, const QString& name, const QString& t
 }
 
 void Shape::AddPenRows(PropertyRows& rows, ColorRef automatic) const {
-  rows.add_number(kItemLineWidth, round_int(logpen.width), 0, 8);
+  rows.add_number(kItemLineWidth, round_int(logpen.width), 0, kLargest);
   rows.add_colour(kItemLineColour, logpen.color, automatic);
   rows.add_number(kItemLineStyle, static_cast<int>(logpen.style), 0, kLastLineStyle);
 }

@@ -19,7 +19,7 @@ class Point final : public Shape {
   void Grow(double by) override { len_ *= by; }
   void GetPropertyRows(PropertyRows& rows) const override {
     rows.add_label_kind(label, GetKind());
-    rows.add_number(kItemSize, round_int(len_), 2, 16);
+    rows.add_number(kItemSize, round_int(len_), 2, kLargest);
     rows.add_colour(kItemLineColour, logpen.color, style().logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), points[0]);
@@ -48,7 +48,7 @@ class Point final : public Shape {
   void WriteTail(platform::ByteWriter& out) const override { out.i32(round_int(len_)); }
   bool ReadTail(platform::ByteReader& in, const Corners& bounds, int) override {
     points = {bounds[0]};
-    len_ = std::clamp(in.i32(), 0, 1000);
+    len_ = std::clamp(in.i32(), 0, kLargest);
     return true;
   }
 

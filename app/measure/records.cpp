@@ -60,7 +60,7 @@ LogPen read_pen(platform::ByteReader& in) {
   const int width = in.i32();
   in.skip(4);  // a height that was never used
   return {style <= kLastLineStyle ? static_cast<LineStyle>(style) : LineStyle::Solid,
-          std::clamp(1.0 * width, 0.0, 1000.0), in.u32()};
+          std::clamp<double>(width, 0, kLargest), in.u32()};
 }
 
 void write_pen(platform::ByteWriter& out, const LogPen& pen) {

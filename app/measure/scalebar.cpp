@@ -14,8 +14,6 @@
 namespace measure {
 namespace {
 
-constexpr int kLargest = 1000;  // of lines and letters, in records too
-
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
 
 int weight_flag(LabelWeight weight) {
