@@ -463,6 +463,9 @@ void CLayerSet::SetImageBounds(Rect32 bounds) {
 
 void CLayerSet::SetCalibration(double pixels_per_metre) {
   calibration_ = pixels_per_metre;
+  for (const auto& layer : layers_) {
+    for (const auto& shape : layer->shapes) shape->Follow({});  // scale bars have another length
+  }
   Invalidate();
   layer_notify(this, LN_CALIBRATION);
 }

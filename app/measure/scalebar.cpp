@@ -74,8 +74,9 @@ class Scalebar final : public Shape {
   }
 
   void Follow(const QTransform& moved) override {
-    const QRectF look = LayOut(Look{}).drawing.bounds();
-    Grow(level_.follow(points[0], look.translated(-points[0].x, -points[0].y), moved, *this, false));
+    const QRectF middle(points[0].x, points[0].y, 1, 1);  // all there is while the picture has no scale
+    const QRectF look = LayOut(Look{}).drawing.bounds() | middle;
+    Grow(level_.follow(points[0], look.translated(-middle.topLeft()), moved, *this, false));
   }
   void Grow(double by) override {
     Shape::Grow(by);

@@ -492,9 +492,10 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   EXPECT_THAT(text.points, ElementsAre(PointD{10, 20}, PointD{390, 60}));
   EXPECT_NEAR(height(), -16, 1e-9);
 
-  Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 0, 60));
+  Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 60e-6, 0));
   const QTransform turn(0, 1, -1, 0, 300, -100);  // to 20, 260
   follow(turn);
+  window.host.set_calibration(1e6);  // a live picture has its scale again after that
   EXPECT_TRUE(QRectF(0, 0, 400, 300).contains(bar.LayOut(Look{}).drawing.bounds()));
   EXPECT_EQ(bar.points[0].y, 260);
   follow(turn.inverted());
