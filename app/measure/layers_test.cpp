@@ -156,7 +156,7 @@ TEST_F(Layers, settings_survive_a_restart) {
       {"RECTANGLE_label", 256, 0, Style::RECTANGLE, Field::label},
       {"ANGLE_logpen.lopnStyle", 5, 0, Style::ANGLE, Field::logpen_style},
       {"CIRCLE_logpen.lopnWidth.x", 8, 8, Style::CIRCLE, Field::logpen_width},
-      {"CIRCLE_logpen.lopnWidth.x", 9, 0, Style::CIRCLE, Field::logpen_width},
+      {"CIRCLE_logpen.lopnWidth.x", 1001, 0, Style::CIRCLE, Field::logpen_width},
       {"SCALEBAR_logpen.lopnWidth.x", 12, 12, Style::SCALEBAR, Field::logpen_width},
       {"SCALEBAR_fontsize", -1, 128, Style::SCALEBAR, Field::fontsize},
       {"TEXT_logfont.lfHeight", -2, 4, Style::TEXT, Field::font_height},
