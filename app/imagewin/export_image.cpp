@@ -84,14 +84,13 @@ void export_to_file(CScopeView& view) {
   if (!options) return;
   const bool with_calibration = options->SaveCalibration && view.calibration() > 0;
   ImageFile file;
-  file.image = view.export_image(*options);
+  file.image = view.export_image(*options, false, &file.info);
   if (!file.image) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return;
   }
   if (with_calibration) file.calibration = view.calibration();
   file.image.set_resolution(view.image().resolution());
-  file.info = view.info();
   file.kept = morvessa::reshaped(view.kept());  // other pixels, with all that is drawn
 
   QList<FormatId> types = picture_formats();

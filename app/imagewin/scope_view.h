@@ -35,8 +35,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Live: painted in place of an image. The function is called with the map of each painting. An empty size ends it.
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
   // 24 bits, 1:1, all parts painted over it; null: no memory. selected: of an image only the selection, as of a live
-  // picture always.
-  PackedDib export_image(const ExportOptions& = export_options(), bool selected = false);
+  // picture always. info: set to that of the frame or image.
+  PackedDib export_image(const ExportOptions& = export_options(), bool selected = false, CaptureInfo* info = nullptr);
   CaptureInfo info() const;  // with the pixel's size as the picture is now
   bool image_modified() const;
   bool layers_modified() const;

@@ -29,11 +29,12 @@ void CScopeView::repaint(QRectF image_area) {
   }
 }
 
-PackedDib CScopeView::export_image(const ExportOptions& options, bool selected) {
+PackedDib CScopeView::export_image(const ExportOptions& options, bool selected, CaptureInfo* known) {
   PackedDib image;
   CaptureInfo info;
   Point32 place;
   if (!take_picture(*this, image, info, &place)) return {};
+  if (known) *known = info;
   if (selected && d->selection && d->image) {
     const QRect part = selected_pixels(*d->selection, picture_size());
     image = ui::from_qimage(image_part(image, part));
