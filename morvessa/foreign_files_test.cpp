@@ -457,10 +457,11 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     uint16_t planes, orientation;
     int result;        // bits
     int channels = 0;  // further ones, as microscopes have them
-  } cases[] = {{1, 16, false, false, 1, 1, 8},  {1, 16, false, true, 1, 1, 8},   {3, 16, false, true, 1, 1, 24},
-               {3, 8, true, false, 1, 1, 24},   {3, 16, true, false, 1, 1, 24},  {3, 8, false, false, 2, 1, 24},
-               {1, 8, false, false, 1, 4, 8},   {3, 16, false, false, 2, 1, 24}, {1, 16, false, false, 1, 4, 8},
-               {1, 8, false, false, 2, 1, 8, 4}};
+    bool opaque = false;
+  } cases[] = {{1, 16, false, false, 1, 1, 8},   {1, 16, false, true, 1, 1, 8},         {3, 16, false, true, 1, 1, 24},
+               {3, 8, true, false, 1, 1, 24},    {3, 16, true, false, 1, 1, 24},        {3, 8, false, false, 2, 1, 24},
+               {1, 8, false, false, 1, 4, 8},    {3, 16, false, false, 2, 1, 24},       {1, 16, false, false, 1, 4, 8},
+               {1, 8, false, false, 2, 1, 8, 4}, {3, 8, true, false, 1, 1, 24, 0, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     TIFF* tiff = TIFFOpen(path.c_str(), "w");
@@ -476,6 +477,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     if (c.alpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &unassociated);
     if (c.channels) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, c.channels, unspecified);
     Bytes row = row_of(c.planes == 2 ? 1 : c.colours, c.alpha, c.bits, false);
+    for (size_t i = 3; c.opaque && i < row.size(); i += 4) row[i] = 255;
     if (c.tiled) {
       TIFFSetField(tiff, TIFFTAG_TILEWIDTH, 16);
       TIFFSetField(tiff, TIFFTAG_TILELENGTH, 16);
@@ -493,7 +495,8 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     ImageFile file;
     std::string error;
     ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
-    expect_grey(file.image, c.result, c.alpha);
+    expect_grey(file.image, c.result, c.alpha && !c.opaque);
+    EXPECT_EQ(file.holds_more, c.bits == 16 || c.channels || (c.alpha && !c.opaque));
   }
 }
 

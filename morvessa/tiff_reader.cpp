@@ -68,7 +68,7 @@ void read_table(TIFF* tiff, const DibEdit& to) {
   }
 }
 
-bool read_plain(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_plain(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   const int bits = l.photometric == PHOTOMETRIC_RGB ? 24 : l.bits;
   image = PackedDib::create(l.width, l.height, bits);
   if (!image) return refuse(error, kNoMemory);
@@ -78,7 +78,8 @@ bool read_plain(TIFF* tiff, const Layout& l, PackedDib& image, std::string& erro
 
   const size_t channels = bits == 24 ? 3 : 1;
   const uint16_t alpha = alpha_kind(tiff, l);
-  return each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
+  uint8_t least = alpha == EXTRASAMPLE_UNSPECIFIED ? 0 : 255;  // of the opacities
+  const bool whole = each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
     uint8_t* row = to.row(to.height - 1 - y);
     if (bits < 8) {  // tiles are whole bytes wide
       const int size = (count * bits + 7) / 8;
@@ -88,9 +89,12 @@ bool read_plain(TIFF* tiff, const Layout& l, PackedDib& image, std::string& erro
     row += channels * static_cast<size_t>(x);
     for (int i = 0; i < count; ++i, from += l.samples, row += channels) {
       const uint8_t seen = alpha == EXTRASAMPLE_UNSPECIFIED ? 255 : from[channels];
+      least = std::min(least, seen);
       for (size_t c = 0; c < channels; ++c) row[channels - 1 - c] = on_white(from[c] ^ flip, seen, alpha);
     }
   });
+  if (least == 255 && l.samples == channels + 1) l.samples = static_cast<uint16_t>(channels);  // all of it is seen
+  return whole;
 }
 
 // All colour samples, pixel by pixel in the file's order, and the opacities as bytes where `seen` has room for them.
@@ -137,7 +141,7 @@ Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples,
   return out;
 }
 
-bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   const bool whole_numbers = sample_type(l).kind == SampleType::Unsigned && l.bits <= 16;
   const uint16_t alpha = alpha_kind(tiff, l);
   const size_t channels = is_rgb(l) ? 3 : 1, pixels = static_cast<size_t>(l.width) * static_cast<size_t>(l.height);
@@ -171,7 +175,7 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
   return true;
 }
 
-bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_converted(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   char reason[1024] = "";
   TIFFRGBAImage trial;
   if (!TIFFRGBAImageOK(tiff, reason) || !TIFFRGBAImageBegin(&trial, tiff, 1, reason))
@@ -199,7 +203,7 @@ bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& 
   return true;
 }
 
-bool read_picture(TIFF* tiff, const Layout& l, ImageFile& file, std::string& error, const Want& want) {
+bool read_picture(TIFF* tiff, Layout& l, ImageFile& file, std::string& error, const Want& want) {
   const bool plain = is_plain(l), deep = is_deep(l);
   if (want.shape) {
     *want.shape = {l.width, l.height, is_rgb(l) ? 24 : plain ? l.bits : deep ? 8 : 24};
