@@ -1,4 +1,5 @@
 // FITS files: a header of cards, then the samples as they are or packed in tiles.
+#include <QString>
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -21,11 +22,19 @@
 namespace morvessa {
 namespace {
 
+// Headers are ASCII: letters lose their accents, what else they don't have becomes "?".
+std::string ascii(std::string_view text) {
+  std::string plain;
+  for (const QChar c : QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_KD))
+    if (!c.isMark() && !c.isLowSurrogate()) plain += c < u' ' || c > u'~' ? '?' : c.toLatin1();
+  return plain;
+}
+
 class Header {
  public:
   void text(std::string_view name, std::string_view value) {  // nothing when it is empty
     std::string plain;
-    for (const char c : value.substr(0, 68)) {
+    for (const char c : ascii(value).substr(0, 68)) {
       if (plain.size() + (c == '\'') >= 68) break;
       if (c == '\'') plain += c;  // two stand for one
       plain += c;
@@ -43,8 +52,9 @@ class Header {
     card(name, right(shown));
   }
   void cards(std::string_view whole_ones) { text_ += whole_ones; }
-  void comment(std::string_view text) {  // as many lines as it takes
-    for (; !text.empty(); text.remove_prefix(std::min(text.size(), kFitsCard - 8))) {
+  void comment(std::string_view whole) {  // as many lines as it takes
+    const std::string plain = ascii(whole);
+    for (std::string_view text = plain; !text.empty(); text.remove_prefix(std::min(text.size(), kFitsCard - 8))) {
       std::string line = "COMMENT " + std::string(text.substr(0, kFitsCard - 8));
       line.resize(kFitsCard, ' ');
       text_ += line;

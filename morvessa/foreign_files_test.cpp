@@ -161,6 +161,17 @@ bool contains(const Bytes& file, std::string_view part) {
   return !std::ranges::search(file, part).empty();
 }
 
+TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
+  ImageFile file;
+  file.image = test_image(2, 2, 8);
+  file.info.observer = "Zoë Müller 星";
+  file.info.comment = "Ciel dégagé";
+  std::string error;
+  const Bytes bytes = encode_fits(file, {}, error);
+  EXPECT_TRUE(contains(bytes, "OBSERVER= 'Zoe Muller ?'"));
+  EXPECT_TRUE(contains(bytes, "COMMENT Ciel degage  "));
+}
+
 ImageFile cropped(ImageFile file) {
   file.kept = reshaped(file.kept);
   return file;

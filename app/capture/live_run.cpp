@@ -203,6 +203,7 @@ void LiveRun::image_changed(const ImageChange& change) {
 void LiveRun::OnNotice(Notice notice) {
   if (notice != Notice::VideoSize) return;
   taken_as_.reset();  // those of the former size are gone
+  shell().refresh_commands();
   update_status();
 }
 
