@@ -220,10 +220,10 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("png");
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
-  for (const char* const yesterday : {"/0002.png", "/0003.png"}) touch(base + yesterday);
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0004.png");
+  for (const char* const yesterday : {"/0003.png", "/0004.png"}) touch(base + yesterday);
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0005.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 2), base + "/0002(2).png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 3), base + "/0006.png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);

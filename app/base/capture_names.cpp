@@ -2,7 +2,6 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSet>
 #include <QStandardPaths>
 #include <algorithm>
 
@@ -120,22 +119,25 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     : folder(base.isEmpty() ? base : AppendCaptureSubfolder(base, capture_subfolder(), begun)),
       format(capture_name_format()),
       prefix(before(kPrefix.read())),
-      extension(capture_extension()) {}
+      extension(capture_extension()) {
+  if (format != NameFormat::Number) return;
+  // Behind all of yesterday: between them, a film of the images would mix both.
+  for (const QString& name : QDir(folder).entryList(QDir::Files)) {
+    if (!name.startsWith(prefix)) continue;
+    const QString stem = name.mid(prefix.size()).section('.', 0, 0);
+    const unsigned n = stem.toUInt();
+    if (n < 100'000 && stem == number_text(n)) app().image_counter = std::max(app().image_counter, n);
+  }
+}
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, unsigned number) const {
   if (!make_folder(folder)) return {};
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  if (number) return free_path(path(number_text(number)));
-  // Behind those of yesterday: between them, a film of the images would mix both.
-  unsigned& last = app().image_counter;
-  for (;;) {
-    const QString next = path(number_text(++last));
+  for (unsigned n = number ? number : ++app().image_counter;; n = ++app().image_counter) {
+    const QString next = path(number_text(n));
     if (free_path(next) == next) return next;
-    const QStringList names = QDir(folder).entryList(QDir::Files);  // a server takes seconds for thousands of questions
-    const QSet<QString> there(names.begin(), names.end());
-    while (there.contains(prefix + number_text(last + 1) + '.' + type)) ++last;
   }
 }
 

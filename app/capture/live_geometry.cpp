@@ -84,6 +84,12 @@ QPoint LiveGeometry::roi_place(Flips flips) const {
   return {static_cast<int>(corner.x()) / std::max(1, binning), static_cast<int>(corner.y()) / std::max(1, binning)};
 }
 
+QTransform resized(QSizeF from, float from_pixel, QSizeF to, float to_pixel) {
+  double x = to.width() / from.width(), y = to.height() / from.height();
+  if (from_pixel > 0 && to_pixel > 0) x = y = from_pixel / to_pixel;
+  return {x, 0, 0, y, (to.width() - x * from.width()) / 2, (to.height() - y * from.height()) / 2};
+}
+
 QRectF middle_of_roi(const QRect& roi) {
   const int shorter = std::min(roi.width(), roi.height());
   const double margin = shorter < 64 ? 0.1 : shorter < 128 ? 0.2 : shorter < 256 ? 0.3 : 0.4;

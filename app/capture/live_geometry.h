@@ -15,6 +15,7 @@ struct Flips {
 struct LiveGeometry {
   QSize capture{0, 0};         // the largest one of the source
   QSize video{0, 0};           // as it comes now, without the region of interest
+  float pixel = 0;             // of the video, micrometres on the sensor; 0: not known
   QRect roi;                   // region of interest in the video; null: none
   bool roi_supported = false;  // the camera has regions of interest
   int binning = 1;             // 1..15
@@ -38,6 +39,9 @@ struct LiveGeometry {
 
   bool operator==(const LiveGeometry&) const = default;
 };
+
+// Where the points of a picture lie in another size of it. That may be cut out of the sensor's middle: the pixels tell.
+QTransform resized(QSizeF from, float from_pixel, QSizeF to, float to_pixel);
 
 // Where a measuring rectangle goes that no longer lies in the region: its middle part.
 QRectF middle_of_roi(const QRect& roi);

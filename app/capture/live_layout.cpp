@@ -19,9 +19,13 @@ CameraRects& LiveSource::rects() const {
   return *view_.part<CameraRects>();
 }
 
-void LiveSource::read_region_support() {
+void LiveSource::read_frame() {
   int x, y, width, height;
   geometry_.roi_supported = camera_.zentrix && succeeded(camera_.zentrix->get_Roi(&x, &y, &width, &height));
+  uint32_t size = 0;
+  float high = 0;
+  if (camera_.zentrix && succeeded(camera_.zentrix->get_eSize(&size)))
+    camera_.zentrix->get_PixelSize(size, &geometry_.pixel, &high);
 }
 
 void LiveSource::read_sizes() {
@@ -49,11 +53,11 @@ void LiveSource::OnVideoSizeChanged() {
   g.video = size;
   g.roi = {};
   if (g.capture.isEmpty()) g.capture = size;
-  read_region_support();
+  read_frame();
   lay_out(true);
 }
 
-// After every change of the picture's size. fit: another size of the source, so that drawings and zoom start over.
+// After every change of the picture's size. fit: another size of the source, so that the zoom starts over.
 void LiveSource::lay_out(bool fit) {
   const QSize size = geometry_.live_image();
   if (fit) view_.SetZoom({});
@@ -71,10 +75,7 @@ void LiveSource::lay_out(bool fit) {
   rects().RefreshCameraRects();
   show_calibration();
   view_.part<LiveOverlay>()->UpdateLiveScale();
-  if (fit) {
-    to_sensor_ = rects().to_sensor();
-    view_.tell_parts({.live_restart = true});
-  }
+  keep_places();
   tell_camera(Notice::VideoSize);
 }
 
@@ -135,13 +136,15 @@ void LiveSource::change_geometry(const std::function<void()>& change) {
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);
-  keep_places();
 }
 
 // After each change that puts the sensor's pixels elsewhere in the picture: measurements stay on the same ones.
 void LiveSource::keep_places() {
+  if (view_.picture_size().isEmpty()) return;
   const QTransform before = std::exchange(to_sensor_, rects().to_sensor());
-  if (!view_.picture_size().isEmpty()) view_.tell_parts({.moved = before * to_sensor_.inverted()});
+  const LiveGeometry now = geometry_, then = std::exchange(measured_, now);
+  if (then.video.isEmpty()) return;
+  view_.tell_parts({.moved = before * resized(then.video, then.pixel, now.video, now.pixel) * to_sensor_.inverted()});
 }
 
 void LiveSource::SetBinning(int value) {

@@ -98,7 +98,7 @@ void LiveSource::attach(platform::WindowId messages) {
     context.feature = row->fbs ? kFamilyFbs : row->nxp ? kFamilyNxp : kFamilyNone;
   }
   if (HZentrix camera = camera_.zentrix) {
-    read_region_support();
+    read_frame();
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(messages));
       inner->EnableNotify(kGrabRecoverable);
@@ -175,11 +175,8 @@ QRectF LiveSource::live_in_still() const {
   whole.roi = {};
   const QSizeF from = whole.live_image(), to = dovrin_still_size(handle_);
   if (from.isEmpty()) return {};
-  double x = to.width() / from.width(), y = to.height() / from.height();
   const auto live = dovrin_facts(handle_), still = dovrin_facts(handle_, true);
-  // A size may be cut out of the sensor's middle: the pixels tell.
-  if (live && still && live->pixel_x > 0 && still->pixel_x > 0) x = y = live->pixel_x / still->pixel_x;
-  return QTransform(x, 0, 0, y, (to.width() - x * from.width()) / 2, (to.height() - y * from.height()) / 2)
+  return resized(from, live ? live->pixel_x : 0, to, still ? still->pixel_x : 0)
       .mapRect(QRectF(rects().roi_place(), geometry_.live_image()));
 }
 

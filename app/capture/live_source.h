@@ -71,7 +71,7 @@ class LiveSource {
  private:
   void attach(platform::WindowId messages);
   void show_calibration();
-  void read_region_support();
+  void read_frame();
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
   void keep_places();
@@ -83,7 +83,8 @@ class LiveSource {
   DovrinInterface camera_;
   QString title_;
   LiveGeometry geometry_;
-  QTransform to_sensor_;  // where the measurements of now lie
+  QTransform to_sensor_;   // where the measurements of now lie
+  LiveGeometry measured_;  // as it was then, also with the camera before
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back
   uint64_t last_frame_ = 0;  // ms

@@ -111,16 +111,12 @@ struct Pane : PaneHost {
 
 // Stands for the measurement layers.
 struct Layers : ViewPart {
-  void image_changed(const ImageChange& change) override {
-    restarts += change.live_restart;
-    point = change.moved.map(point);
-  }
+  void image_changed(const ImageChange& change) override { point = change.moved.map(point); }
   std::vector<uint8_t> save() const override { return {1, 2, 3}; }
   Loaded load(std::span<const uint8_t> block) override {
     loaded = block.size() == 3;
     return loaded ? Loaded::Yes : Loaded::Damaged;
   }
-  int restarts = 0;
   QPointF point{200, 200};
   bool loaded = false;
 };
@@ -246,7 +242,6 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   LiveRun& live = open();
   frame();
   const Layers& layers = *view().part<Layers>();
-  EXPECT_EQ(layers.restarts, 1);
   view().set_selection(QRectF(100, 80, 200, 200));
   live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
@@ -274,7 +269,15 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   EXPECT_EQ(layers.point, QPointF(kWidth / 2 - 100, 100));
   live.SetRotation(90);
   EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, kWidth / 2 - 100));
-  EXPECT_EQ(layers.restarts, 1);
+  live.set_resolution(1, false);  // half as large
+  ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kHeight / 4; }));
+  EXPECT_EQ(layers.point, QPointF(kHeight / 4 - 50, kWidth / 4 - 50));
+  // Plugged in again
+  camera.lose();
+  ASSERT_TRUE(eventually([&] { return !live.running(); }));
+  open_source(dovrin_enum().at(0));
+  ASSERT_TRUE(eventually([&] { return live.running(); }));
+  EXPECT_EQ(layers.point, QPointF(kHeight / 4 - 50, kWidth / 4 - 50));
 }
 
 TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {

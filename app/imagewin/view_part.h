@@ -32,9 +32,8 @@ struct ViewMouse {
 
 // With nothing set: other content, the same size.
 struct ImageChange {
-  bool size = false;          // another size, or another image
-  bool calibration = false;   // pixels per metre
-  bool live_restart = false;  // the source started anew
+  bool size = false;         // another size, or another image
+  bool calibration = false;  // pixels per metre
   // Where the image's points went when it was cropped, resized, flipped or turned by a quarter: what is drawn on it
   // goes along.
   QTransform moved;

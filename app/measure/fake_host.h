@@ -95,4 +95,9 @@ struct FakeWindow {
   CLayerSet& set;
 };
 
+// Its shapes go by other means than those of the window.
+inline void clear(CLayerSet& set) {
+  set.ReadBlob(FakeWindow().set.WriteBlob());
+}
+
 }  // namespace measure

@@ -225,22 +225,6 @@ void CLayerSet::SetLayerVisible(int index, bool visible) {
   layer_notify(this, LN_LAYER_VISIBILITY);
 }
 
-void CLayerSet::RemoveAllLayers() {
-  selection_.clear();
-  currentIndex_ = -1;
-  layers_.clear();
-  Invalidate();
-  layer_notify(this, LN_LAYERS_CLEARED);
-}
-
-void CLayerSet::Restart(Rect32 bounds, double calibration) {
-  RemoveAllLayers();
-  flags_ = 0;
-  imageBounds_ = bounds;
-  calibration_ = calibration;
-  layer_notify(this, LN_SET_RESET);
-}
-
 // ---- Shapes
 
 Shape* CLayerSet::AddShape(std::unique_ptr<Shape> shape) {

@@ -56,8 +56,6 @@ class CLayerSet {
   void SetCurrentLayer(int index);                // it is made visible; the selection ends
   void EnsureLayer();                             // a current one to draw on: the lowest, or a new one
   void SetLayerVisible(int index, bool visible);  // the current layer can't be hidden
-  void RemoveAllLayers();
-  void Restart(Rect32 bounds, double calibration);  // the live picture has another size
 
   // Shapes of the current layer, unless said otherwise.
   Shape* AddShape(std::unique_ptr<Shape>);  // null without a current layer

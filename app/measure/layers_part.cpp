@@ -366,10 +366,8 @@ void LayersPart::activated() {
 
 void LayersPart::image_changed(const ImageChange& change) {
   const QSize size = set_.host.picture_size();
-  const Rect32 bounds{0, 0, size.width(), size.height()};
-  if (change.live_restart) return set_.Restart(bounds, set_.host.calibration());
   if (!change.moved.isIdentity()) set_.Follow(change.moved);
-  if (change.size) set_.SetImageBounds(bounds);
+  if (change.size) set_.SetImageBounds({0, 0, size.width(), size.height()});
   if (change.calibration && set_.calibration() != set_.host.calibration()) set_.SetCalibration(set_.host.calibration());
 }
 

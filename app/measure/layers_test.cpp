@@ -116,7 +116,7 @@ TEST_F(Layers, a_question_outlives_what_it_asks_about) {
   FakeWindow window;
   window.draw(0, 0, {{10, 10}});
   QTimer::singleShot(0, [&] {
-    window.set.Restart({0, 0, 50, 50}, 0);
+    clear(window.set);
     auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     ASSERT_TRUE(box);
     box->button(QMessageBox::Yes)->click();

@@ -10,9 +10,8 @@ namespace measure {
 class CLayerSet;
 
 enum LayerNotifyCode : int {
-  LN_LAYERS_CLEARED,  // all layers of a set were deleted
-  LN_SET_RESET,       // a set was made, or starts over because the live picture has another size
-  LN_SET_LOADED,      // stored layers replaced a set's
+  LN_SET_RESET,   // a set was made
+  LN_SET_LOADED,  // stored layers replaced a set's
   LN_CALIBRATION,
   LN_IMAGE_BOUNDS,
   LN_LAYER_ADDED,  // or has another name
@@ -31,7 +30,7 @@ enum LayerNotifyCode : int {
   LN_UNITS,          // for panes: measured values read differently
 };
 
-// Panes connect to it. With the first three codes everything they show may have changed.
+// Panes connect to it. With the first two codes everything they show may have changed.
 class LayerNotifier : public QObject {
   Q_OBJECT
  public:

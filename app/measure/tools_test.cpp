@@ -370,7 +370,7 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
   });
   EXPECT_EQ(ui::ask(&button, "?"), ui::Answer::Ok);
   EXPECT_TRUE(part.drawing());
-  part.set().Restart({0, 0, 400, 300}, 0);  // the shape goes by other means
+  clear(part.set());  // the shape goes by other means
   click(&button, {10, 10});
   EXPECT_EQ(pressed, 1);
 

@@ -36,7 +36,7 @@ void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap)
 }  // namespace
 
 AimingMarks::~AimingMarks() {
-  if (picture_.isEmpty()) return;  // the stored place was never read
+  if (overlay_centre == Point32{-1, -1}) return;
   kCentreX.write(overlay_centre.x);
   kCentreY.write(overlay_centre.y);
 }
@@ -78,23 +78,13 @@ bool AimingMarks::mouse(const ViewMouse& mouse) {
   return true;
 }
 
-// The mark stays on its place in the sky. Binning, turns and regions come as `moved`, another size of the source
-// doesn't.
+// The mark stays on its place in the sky.
 void AimingMarks::image_changed(const ImageChange& change) {
-  const QSize picture = host_.picture_size();
   const bool placed = overlay_centre != Point32{-1, -1};
   if (placed) change.moved.map(overlay_centre.x, overlay_centre.y, &overlay_centre.x, &overlay_centre.y);
-  if (!change.size || picture.isEmpty()) return;
-  const QSize video = live_geometry().video;
-  if (!placed) {
-    overlay_centre = {kCentreX.read(), kCentreY.read()};
-    if (!on_picture()) overlay_centre = {-1, -1};
-  } else if (!picture_.isEmpty() && video != video_) {
-    overlay_centre = {mul_div(overlay_centre.x, picture.width(), picture_.width()),
-                      mul_div(overlay_centre.y, picture.height(), picture_.height())};
-  }
-  picture_ = picture;
-  video_ = video;
+  if (placed || !change.size || host_.picture_size().isEmpty()) return;
+  overlay_centre = {kCentreX.read(), kCentreY.read()};
+  if (!on_picture()) overlay_centre = {-1, -1};
 }
 
 void AimingMarks::paint(QPainter& painter, const ViewMap& map) {

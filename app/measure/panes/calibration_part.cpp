@@ -96,7 +96,7 @@ void CalibrationPart::ResetCalibrationLine() {
 
 void CalibrationPart::image_changed(const ImageChange& change) {
   // Another size, binning or region: magnifications count otherwise there.
-  if (dialog_ && !dialog_->asking() && (change.live_restart || change.size)) dialog_->close();
+  if (dialog_ && !dialog_->asking() && change.size) dialog_->close();
 }
 
 int CalibrationPart::hit(QPointF view) const {

@@ -22,7 +22,7 @@ class MeasurePane : public QWidget {
  protected:
   static constexpr uint32_t bit(LayerNotifyCode code) { return 1u << code; }
   // Everything may be another, the set too.
-  static constexpr uint32_t kAnew = 1u << LN_LAYERS_CLEARED | 1u << LN_SET_RESET | 1u << LN_SET_LOADED;
+  static constexpr uint32_t kAnew = 1u << LN_SET_RESET | 1u << LN_SET_LOADED;
   virtual void refresh(uint32_t codes) = 0;  // bits of the LayerNotifyCode that came since
   bool event(QEvent*) override;
 

@@ -195,7 +195,7 @@ TEST_F(Panes, lists_follow_the_active_window) {
   window.set.Select(second, true);
   window.set.DeleteSelected(false, false, nullptr);
   EXPECT_EQ(rows(), P(2, 1));
-  window.set.Restart({0, 0, 50, 50}, 0);  // the camera has another resolution
+  clear(window.set);
   EXPECT_EQ(rows(), P(1, 0));
   window.draw(0, 0, {{10, 10}});
   EXPECT_EQ(rows(), P(2, 1));
@@ -225,7 +225,7 @@ TEST_F(Panes, rows_and_shapes_are_chosen_together) {
 
   // The question about a row outlives all layers.
   QTimer::singleShot(0, [&] {
-    window.set.Restart({0, 0, 50, 50}, 0);
+    clear(window.set);
     auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     ASSERT_TRUE(box);
     box->button(QMessageBox::Yes)->click();
