@@ -244,6 +244,22 @@ TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
   }
 }
 
+TEST(LiveStack, ASmallPlanetStandsOutFromNoise) {
+  const auto frame = [](int x, float level) {
+    cv::Mat1f light(960, 1280, 12.f), noise(light.size());
+    cv::circle(light, {x, 500}, 4, {level}, cv::FILLED);
+    cv::randn(noise, 0, 4);
+    cv::Mat picture;
+    cv::cvtColor(cv::Mat1b(light + noise), picture, cv::COLOR_GRAY2RGB);
+    return picture;
+  };
+  Stacker stacker({}, frame(600, 130));
+  for (int x = 601; x < 610; ++x) {
+    EXPECT_EQ(stacker.stack(frame(x, 130), true, 1), Stacked) << x;
+    EXPECT_EQ(stacker.stack(frame(x, 12), true, 1), ValidationFailed) << x;
+  }
+}
+
 TEST(LiveStack, TheQualityGateDropsBlurredFrames) {
   const cv::Mat sharp = Field{}.frame();
   cv::Mat soft, softer;

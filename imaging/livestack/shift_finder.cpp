@@ -58,18 +58,23 @@ ROW_FUNCTION bool any_above(const float* values, int count, float limit) {
 
 }  // namespace
 
-// Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen.
+// Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen. Two hot
+// ones may stand so by chance, but not both ways.
 double contrast_of(const cv::Mat& picture) {
   constexpr int kApart = 3;
-  constexpr double kSigmas = 10;
-  if (std::min(picture.rows, picture.cols) <= 2 * kApart) return 0;
-  const size_t step = picture.step * kApart;  // a third of the rows tells enough
-  const cv::Mat rows(picture.rows / kApart, picture.cols, picture.type(), picture.data, step), grey = grey_of(rows);
-  const cv::Mat a = grey({0, 0, grey.cols - kApart, grey.rows - 1}), b = grey({kApart, 1, a.cols, a.rows});
-  const auto pixels = static_cast<double>(a.total());
-  const double mean = cv::mean(a)[0], shared = a.dot(b) - pixels * mean * cv::mean(b)[0],
-               own = a.dot(a) - pixels * mean * mean;
-  return shared > kSigmas * own / std::sqrt(pixels) ? kApart * shared : 0;
+  constexpr double kSigmas = 4;
+  const cv::Size size(picture.cols - kApart, picture.rows - kApart);
+  if (size.empty()) return 0;
+  const cv::Mat grey = grey_of(picture);
+  const double pixels = size.area();
+  const auto shared = [&](int x) {
+    const cv::Mat a = grey({{x, 0}, size}), b = grey({{kApart - x, kApart}, size});
+    return a.dot(b) - pixels * cv::mean(a)[0] * cv::mean(b)[0];
+  };
+  cv::Scalar mean, deviation;
+  cv::meanStdDev(grey, mean, deviation);
+  const double contrast = std::min(shared(0), shared(kApart));
+  return contrast > kSigmas * deviation[0] * deviation[0] * std::sqrt(pixels) ? contrast : 0;
 }
 
 void ShiftFinder::DestroyPlan::operator()(fftwf_plan_s* plan) const {
