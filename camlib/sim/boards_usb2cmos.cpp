@@ -131,6 +131,8 @@ class Sensor5M0 : public DirectBoard {
     f.top = (reg(1) - (mode ? 66 : 54)) / step;
     f.full_width = kFull[mode][0];
     f.full_height = kFull[mode][1];
+    f.beyond_x = (kFull[0][0] / step - f.full_width) / 2;
+    f.beyond_y = (kFull[0][1] / step - f.full_height) / 2;
     f.row = readout_row(mode, reg(34) >> 4);
     const int blank = reg(5) == 468 ? counted_ : reg(5);
     expose(f, reg(8) << 16 | reg(9), f.width + 2 * blank, 24.0 * (reg(17) >> 8) / (2 * (reg(18) + 1)));

@@ -80,7 +80,8 @@ void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> de
     scene_.reset();
   } else if (!scene_ || frame.subject != frame_.subject || frame.full_width != frame_.full_width ||
              frame.full_height != frame_.full_height) {
-    scene_ = sim::make_scene(frame.subject, frame.full_width, frame.full_height);
+    scene_ =
+        sim::make_scene(frame.subject, frame.full_width + 2 * frame.beyond_x, frame.full_height + 2 * frame.beyond_y);
     shown_.reset();
   }
   frame_ = frame;
@@ -136,7 +137,7 @@ void SimScene::look_at(uint32_t number) {
 }
 
 void SimScene::expose(int colour, int y, std::span<float> out) const {
-  scene_->row(colour, frame_.left, frame_.full_height - 1 - y, out);
+  scene_->row(colour, frame_.left + frame_.beyond_x, frame_.full_height - 1 - y + frame_.beyond_y, out);
   amplify(out.data(), out.size(), static_cast<float>(sensitivity(frame_, colour)), offset_of(frame_));
 }
 

@@ -29,6 +29,7 @@ struct SimFrame {
   int width = 0, height = 0;            // sent
   int left = 0, top = 0;                // where that begins in the full frame, in raw rows
   int full_width = 0, full_height = 0;  // of the present size
+  int beyond_x = 0, beyond_y = 0;       // of the scene, on each side: a smaller size may be cut out
   int phase = 0;                        // of the full frame; -1: monochrome
   int depth = 8;                        // above 8: samples of 16 bits
   uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
