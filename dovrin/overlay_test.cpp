@@ -6,6 +6,7 @@
 #include <QPainter>
 
 #include "dovrin/fake_camera.h"
+#include "dovrin/session.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/render.h"
 
@@ -120,6 +121,7 @@ TEST(Markers, KeepTheirSettingsAndRefuseWrongOnes) {
   EXPECT_EQ(marker_get_markertxt(),
             (MarkerTxt{.position = MarkerTxt::kLeftTop, .date_format = MarkerTxt::kLongDate, .date_colour = 0x123456}));
   EXPECT_TRUE(marker_get_captureafter());
+  EXPECT_EQ(dovrin::Session(1, 0, {"", "", kSourceFile}).overlay.txt.date_format, MarkerTxt::kNoDate);
   marker_fini();
 }
 

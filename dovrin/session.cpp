@@ -31,7 +31,7 @@ Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
     : handle(h), window(w), info(std::move(i)), picture(w), pool_(std::make_shared<FramePool>(frame_memory())) {
   overlay.clarity = picture.clarity;
   overlay.geo = marker_get_markergeo();
-  overlay.txt = marker_get_markertxt();
+  put_texts(marker_get_markertxt());
 }
 
 Session::~Session() {
@@ -404,6 +404,11 @@ bool Session::records(Use use) const {
 
 std::shared_ptr<const Overlay> Session::captured_overlay() const {
   return marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr;
+}
+
+void Session::put_texts(const MarkerTxt& texts) {
+  overlay.txt = texts;
+  if (info.kind == kSourceFile) overlay.txt.date_format = MarkerTxt::kNoDate;  // its pictures weren't taken now
 }
 
 void Session::overlay_changed() {

@@ -47,6 +47,7 @@ class Session : public Sink {
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error, const std::string& observer = {});
   bool broadcast(const QString& url, QString& error);
   void stop_recorder(Use);
+  void put_texts(const MarkerTxt&);
   void overlay_changed();  // call it after each change
   bool capture_dark(int frames);
   double rate() const;  // frames per second; 0: not known
