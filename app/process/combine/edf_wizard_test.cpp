@@ -4,6 +4,7 @@
 #include <QSlider>
 
 #include "app/process/combine/edf_wizard.h"
+#include "app/process/combine/live_page.h"
 #include "app/process/combine/module.h"
 #include "app/process/combine/testing_jobs.h"
 
@@ -144,6 +145,21 @@ TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
   EXPECT_EQ(fused->image().width(), 32);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_imagesizemismatch"), lintavo_string("ids_err_generic")));
+
+  const auto other_try = [&](QDialog& wizard) {
+    press(wizard, {"again"});
+    EXPECT_TRUE(ui::control(wizard, "again")->isHidden());
+    again(wizard);
+  };
+  const auto other_specimen = [](QDialog& wizard) {
+    press(wizard, {"capture"});
+    EXPECT_TRUE(ui::control(wizard, "again")->isHidden());
+    press(wizard, {"cancel"});
+  };
+  bring_live_window();
+  EXPECT_TRUE(run(Cmd::Edf, Live, {other_try}));
+  bring_live_window();
+  EXPECT_FALSE(run(Cmd::Edf, Live, {other_specimen}));
 }
 
 }  // namespace
