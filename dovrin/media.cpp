@@ -209,7 +209,8 @@ struct VideoWriter::State {
     return false;
   }
   bool encode(const AVFrame* frame);  // null: the rest
-  int64_t missing(double seconds) const;
+  double rate() const;
+  bool write_shown(bool next_is_late);
 
   Kind kind = kFile;
   std::string path;
@@ -220,7 +221,7 @@ struct VideoWriter::State {
   Owned<AVPacket> packet{av_packet_alloc()};
   AVBufferPool* pictures = nullptr;
   int width = 0, height = 0;
-  int64_t next = 0;
+  int64_t next = 0, missing = 0;  // frames that a gap in front of `shown` lacks so far
   std::chrono::steady_clock::time_point first, last;
   Owned<AVFrame> shown;
   std::string error;
@@ -305,11 +306,26 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 
-// Frames that would have come in a gap of this length: players go on showing the last picture.
-int64_t VideoWriter::State::missing(double seconds) const {
+double VideoWriter::State::rate() const {
   const double film = std::chrono::duration<double>(last - first).count();
-  const double rate = film > 1 ? static_cast<double>(next - 1) / film : av_q2d(codec->framerate);
-  return seconds > kGap ? std::max(0ll, std::llround(seconds * rate) - 1) : 0;
+  return film > 1 ? static_cast<double>(next - 1 + missing) / film : av_q2d(codec->framerate);
+}
+
+// A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and
+// players go on showing the one before, or only come late, one close behind the other.
+bool VideoWriter::State::write_shown(bool next_is_late) {
+  if (next_is_late) {
+    missing = std::max<int64_t>(missing - 1, 0);
+    return encode(shown.get());
+  }
+  for (; missing > kMostEmpty; missing -= kMostEmpty) {
+    shown->pts += kMostEmpty;
+    next += kMostEmpty;
+    if (!encode(shown.get())) return false;
+  }
+  shown->pts += missing;
+  next += std::exchange(missing, 0);
+  return encode(shown.get());
 }
 
 bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
@@ -323,11 +339,10 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
     time = std::chrono::duration_cast<std::chrono::milliseconds>(came - s.first).count() * kStreamRate / 1000;
     if (time < s.next) return true;
   } else if (s.shown) {
-    time += s.missing(std::chrono::duration<double>(came - s.last).count());
-    for (; time - s.next > kMostEmpty; s.next += kMostEmpty) {
-      s.shown->pts = s.next + kMostEmpty - 1;
-      if (!s.encode(s.shown.get())) return false;
-    }
+    const double pause = std::chrono::duration<double>(came - s.last).count();
+    if (!s.write_shown(pause * s.rate() < 0.9)) return false;
+    if (pause > kGap) s.missing += std::max(0ll, std::llround(pause * s.rate()) - 1);
+    time = s.next;
   }
   s.last = came;
   s.next = time + 1;
@@ -352,7 +367,7 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   picture->pts = time;
   picture->quality = s.codec->global_quality;
   s.shown = std::move(picture);
-  return s.encode(s.shown.get());
+  return s.kind == kFile || s.encode(s.shown.get());
 }
 
 void VideoWriter::keep(const FilmNote& frame) {
@@ -366,6 +381,7 @@ bool VideoWriter::close(std::string& error) {
   if (!state_) return error.clear(), true;
   limit_.begin(kNobodyReads, kLastData);
   const std::unique_ptr<State> s = std::move(state_);
+  if (s->kind == kFile && s->shown && s->error.empty()) s->write_shown(false);
   const bool whole = s->error.empty() && s->encode(nullptr);
   // What was recorded stays usable when the disk is full.
   const int ended = av_write_trailer(s->file), closed = avio_closep(&s->file->pb);

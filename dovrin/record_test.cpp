@@ -214,11 +214,17 @@ TEST(Record, ASetClockChangesNoRate) {
   EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
 }
 
-// The last picture stands for as long as none came, and what comes later moves as fast as it did.
+// The last picture stands for as long as none came, and what comes later moves as fast as it did. Pictures that a
+// source only held back have their time.
 TEST(Record, AGapLastsAsLongAsItDid) {
   QTemporaryDir folder;
   const QString path = folder.filePath("a.avi");
-  for (const int gap : {6, 3000}) {  // seconds
+  const struct {
+    int gap;   // seconds
+    int late;  // pictures that come at its end, all at once
+    int frames;
+  } cases[] = {{6, 0, 200}, {6, 150, 350}, {3000, 0, 201}};  // one between, as no more than 60000 may be empty
+  for (const auto& [gap, late, frames] : cases) {
     dovrin::VideoWriter writer;
     std::string error;
     ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 20}, error)) << error;
@@ -226,11 +232,12 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     auto time = std::chrono::steady_clock::now();
     for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(40)) {
       if (i == 100) time += std::chrono::seconds(gap);
+      for (int n = i == 100 ? late : 0; n > 0; --n) ASSERT_TRUE(writer.write(frame.view(), time));
       ASSERT_TRUE(writer.write(frame.view(), time));
     }
     ASSERT_TRUE(writer.close(error)) << error;
     const Video film = read_video(path);
-    EXPECT_EQ(film.frames, gap == 6 ? 200 : 201);  // one between, as no more than 60000 may be empty
+    EXPECT_EQ(film.frames, frames);
     EXPECT_NEAR(film.rate, 25, 0.2);
     EXPECT_NEAR(film.seconds, 8 + gap, 0.2);
   }
