@@ -324,21 +324,24 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
+double CLayerSet::legible_size() const {
+  return std::clamp(1 / host.map().scale(), 1.0, image_pixels_seen_as_one(host.picture_size()));
+}
+
 void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
-  // It is to be read when the whole picture is in view.
-  const double whole = image_pixels_seen_as_one(host.picture_size());
+  const double size = legible_size();
   if (is_calibrated()) {
-    const Zoom now = host.map().zoom, zoom = now.ratio() * whole > 1 ? Zoom{1000, round_int(1000 * whole)} : now;
+    const Zoom now = host.map().zoom, zoom = now.ratio() > 1 ? Zoom{1, 1} : now;
     const double factor = units().current().factor;
     const RulerStep round = ruler_tick_step(factor, calibration_, zoom.num, zoom.den, 1);
     ui::Modal<CScalebarlenDlg> dialog(parent, round.step * std::pow(10, round.exponent) / factor);
     if (dialog.run() != QDialog::Accepted) return;
     metres = dialog->length();
   } else {
-    ui::Modal<CScalebarpxdlg> dialog(parent, 100 * round_int(whole));
+    ui::Modal<CScalebarpxdlg> dialog(parent, 100 * round_int(size));
     if (dialog.run() != QDialog::Accepted) return;
     pixels = dialog->pixels();
   }
@@ -348,7 +351,7 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
   const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
                   std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
   auto bar = make_scalebar(at, metres, pixels);
-  bar->Grow(whole);
+  bar->Grow(size);
   Select(AddShape(std::move(bar)));
 }
 

@@ -69,6 +69,7 @@ class CLayerSet {
   void CopySelection() const;
   void Paste();
   static bool CanPaste();
+  double legible_size() const;  // how much larger than usual new texts and scale bars are, to be read at this zoom
   void AddScaleBar(const QRectF& seen, QWidget* parent);  // asks for its length; in the lower right corner
 
   // Selection, in the order in which shapes were chosen; of the current layer only.

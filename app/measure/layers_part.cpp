@@ -143,9 +143,7 @@ void LayersPart::begin(PointD at) {
   set_.EnsureLayer();
   auto made = tool->make(*tool);
   made->StartAt(at);
-  // As large as it is to look at the present zoom, since it must fit into its box.
-  if (tool->kind == kKindText)
-    made->Grow(std::clamp(1 / set_.host.map().scale(), 1.0, image_pixels_seen_as_one(set_.host.picture_size())));
+  if (tool->kind == kKindText) made->Grow(set_.legible_size());
   if (tool->kind != kKindPoint) {
     const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
     inProgress_ = made->serial;

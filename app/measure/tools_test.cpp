@@ -194,7 +194,8 @@ TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
     return window.set.selection()[0]->points[0];
   };
   EXPECT_EQ(add({0, 0, 2000, 1500}, 200), (PointD{1840, 1440}));
-  EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));  // too long for it
+  EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));                      // too long for it
+  EXPECT_LT(window.set.selection()[0]->LayOut(Look{}).drawing.bounds().height(), 60);  // not as for the whole picture
 }
 
 TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
