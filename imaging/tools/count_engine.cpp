@@ -34,6 +34,7 @@ struct ipex_count {
   cv::Mat source, source_hsv;
   cv::Mat mask;        // 255 where there are objects
   cv::Mat uncut_mask;  // the same before any cut line
+  cv::Mat lines;       // 255 where Watershed took objects apart, else empty
 };
 
 namespace {
@@ -55,7 +56,11 @@ void ipex_count_segment(ipex_count& c) {
   } else {
     objects = dark_objects(grey, c.mode == CountMode::Watershed ? Threshold::Between : Threshold::Otsu);
   }
-  if (c.mode == CountMode::Watershed) separate_objects(objects);
+  if (c.mode == CountMode::Watershed) {
+    objects.copyTo(c.lines);
+    separate_objects(objects, grey);
+    cv::bitwise_xor(c.lines, objects, c.lines);
+  }
   set_mask(c, objects);
 }
 
@@ -148,18 +153,28 @@ void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
 }
 
 // The pixels inside the outline. It runs through the middles of the objects' own border pixels, which are part of an
-// object, but not of a hole in one. None for a speck or a line of single pixels.
+// object, but not of a hole in one. None for a speck or a line of single pixels. Of a line between two objects each has
+// half.
 struct Extent {
-  explicit Extent(const Contour& outline) {
+  Extent(const Contour& outline, const cv::Mat& lines) {
     const double within = cv::contourArea(outline, true);
     if (within == 0) return;
     double steps = 0;
+    int beside = 0;  // pixels of lines, once for each side that the object has in common with them
+    const auto is_line = [&](int x, int y) {
+      return x >= 0 && y >= 0 && x < lines.cols && y < lines.rows && lines.at<uchar>(y, x);
+    };
     for (size_t i = 0; i < outline.size(); ++i) {
-      const cv::Point way = outline[i] - outline[i ? i - 1 : outline.size() - 1];
-      steps += std::max(std::abs(way.x), std::abs(way.y));
+      cv::Point p = outline[i ? i - 1 : outline.size() - 1];
+      const cv::Point way = outline[i] - p;
+      const int length = std::max(std::abs(way.x), std::abs(way.y));
+      steps += length;
+      if (lines.empty() || within > 0) continue;
+      for (const cv::Point step = way / length; p != outline[i]; p += step)
+        beside += is_line(p.x - 1, p.y) + is_line(p.x + 1, p.y) + is_line(p.x, p.y - 1) + is_line(p.x, p.y + 1);
     }
     edge = within < 0 ? 0.5 : -0.5;
-    area = std::abs(within) + edge * steps + 1;
+    area = std::abs(within) + edge * steps + 1 + 0.5 * beside;
   }
   double area = 0;
   double edge = 0;  // from the outline to the true border, outwards
@@ -185,7 +200,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
   for_each_contour(c.mask, o.with_holes, [&](const Contour& contour) {
     stop_if_cancelled();
     CountResult r;
-    const Extent extent(contour);
+    const Extent extent(contour, c.lines);
     r.area = extent.area;
     if (!(o.area_max > r.area && r.area > o.area_min)) return;
     r.perimeter = cv::arcLength(contour, true);

@@ -155,15 +155,17 @@ TEST(CountEngine, WatershedCountsClumps) {
       {"rings", 1, false, 20, 0, 0.75},
       {"pairs", 2, false, 20},
       {"small pairs", 2, false, 5},
+      {"tiny pairs", 2, false, 3},
       {"pairs with pale centres", 2, false, 20, 0.05, 0.4},
       {"three", 3, false, 20},
       {"three with pale centres", 3, false, 20, 0.05, 0.4},
       {"three that leave no gap", 3, false, 40, 0.1},
-      {"three that overlap by more", 3, false, 20, 0.14},
+      {"three that overlap by more", 3, false, 20, 0.16},
       {"small rings of four", 4, false, 5},
       {"rings of five", 5, false, 20},
       {"rings of eight with noise", 8, false, 12, 0.1, 0, 12},
       {"rosettes", 7, true, 20},
+      {"rosettes with hardly a gap", 7, true, 20, 0.1},
       {"rosettes with noise", 7, true, 20, 0.05, 0, 12},
       {"rosettes with pale centres", 7, true, 20, 0.05, 0.4},
       {"thin rings", 1, false, 35, 0, 0.75},
@@ -272,6 +274,18 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       {"overlap by a tenth of their width", discs(40, 1.8, 2, 0), 2},
       {"the same, small and aslant", discs(8, 1.8, 5, 0.7), 5},
       {"overlap by a half", discs(40, 1, 2, 0.3), 1},
+      {"a thin rod",
+       [](cv::Mat& m) {
+         cv::line(m, {40, 50}, {250, 120}, kBlack, 7, cv::LINE_AA);
+       },
+       1},
+      {"a scale",
+       [](cv::Mat& m) {
+         for (int x = 20; x < 310; x += 30) cv::line(m, {x, 100}, {x, 150}, kBlack, 8);
+         cv::line(m, {20, 150}, {290, 150}, kBlack, 8);
+         cv::GaussianBlur(m, m, {}, 1);
+       },
+       1},
       {"a bar",
        [](cv::Mat& m) {
          cv::ellipse(m, {150, 100}, {90, 20}, 20, 0, 360, kBlack, cv::FILLED);
@@ -305,9 +319,9 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
     ASSERT_TRUE(ipex_count_apply_options(separate.get(), {}));
     const std::vector<double> whole = areas(joined), parts = areas(separate);
     EXPECT_EQ(parts.size(), objects) << name;
-    // Only the lines between them are lost.
-    EXPECT_GT(std::accumulate(parts.begin(), parts.end(), 0.), 0.9 * std::accumulate(whole.begin(), whole.end(), 0.))
-        << name;
+    // The lines between them are not lost.
+    const double all = std::accumulate(whole.begin(), whole.end(), 0.);
+    EXPECT_NEAR(std::accumulate(parts.begin(), parts.end(), 0.) / all, 1, 0.002) << name;
   }
 }
 
