@@ -163,7 +163,7 @@ PointD snapped(PointD p) {
 }
 
 double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape, bool shrinks) {
-  if (distance(middle, shown_) > 1e-6) home_ = middle, fit_ = 1;  // the user has moved it since
+  if (distance(middle, shown_) > 1e-6) home_ = middle;  // the user has moved it since
   const QPointF to = moved.map(QPointF(home_.x, home_.y));
   home_ = shown_ = snapped({to.x(), to.y()});
   const double natural = growth(moved) / std::exchange(fit_, 1);

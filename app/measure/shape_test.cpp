@@ -491,6 +491,12 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   follow(upright.inverted());
   EXPECT_THAT(text.points, ElementsAre(PointD{10, 20}, PointD{390, 60}));
   EXPECT_NEAR(height(), -16, 1e-9);
+  window.host.size = {300, 400};
+  follow(upright);
+  text.MoveBy({0, 20});
+  window.host.size = {400, 300};
+  follow(upright.inverted());
+  EXPECT_NEAR(height(), -16, 1e-9);  // also when it was moved meanwhile
 
   Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 60e-6, 0));
   const QTransform turn(0, 1, -1, 0, 300, -100);  // to 20, 260
