@@ -88,8 +88,8 @@ bool read_plain(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
     }
     row += channels * static_cast<size_t>(x);
     for (int i = 0; i < count; ++i, from += l.samples, row += channels) {
-      const uint8_t seen = alpha == EXTRASAMPLE_UNSPECIFIED ? 255 : from[channels];
-      least = std::min(least, seen);
+      uint8_t seen = 255;
+      if (alpha != EXTRASAMPLE_UNSPECIFIED) least = std::min(least, seen = from[channels]);
       for (size_t c = 0; c < channels; ++c) row[channels - 1 - c] = on_white(from[c] ^ flip, seen, alpha);
     }
   });
