@@ -28,7 +28,7 @@ struct CScopeApp {
   bool open_camera = false;                      // of the configuration; the user's choice comes first
   std::vector<VideoDeviceRow> video_device_rows;
   QStringList targets;
-  // Of image windows without a file, and of files that have numbers for names.
-  unsigned window_counter = 0, image_counter = 0, record_counter = 0;
+  // Of image windows without a file, and of recordings that have numbers for names.
+  unsigned window_counter = 0, record_counter = 0;
 };
 CScopeApp& app();

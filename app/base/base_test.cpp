@@ -204,7 +204,7 @@ class Names : public testing::Test {
  protected:
   void SetUp() override {
     forget_settings();
-    app().image_counter = app().record_counter = 0;
+    app().record_counter = 0;
     g_astro_mode = false;
   }
   void TearDown() override { g_astro_mode = false; }
@@ -223,7 +223,7 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   for (const char* const yesterday : {"/0003.png", "/0004.png"}) touch(base + yesterday);
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0005.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 3), base + "/0006.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 3), base + "/0005.png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);

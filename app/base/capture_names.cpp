@@ -126,7 +126,7 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     if (!name.startsWith(prefix)) continue;
     const QString stem = name.mid(prefix.size()).section('.', 0, 0);
     const unsigned n = stem.toUInt();
-    if (n < 100'000 && stem == number_text(n)) app().image_counter = std::max(app().image_counter, n);
+    if (n < 100'000 && stem == number_text(n)) last_ = std::max(last_, n);
   }
 }
 
@@ -135,8 +135,8 @@ std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  for (unsigned n = number ? number : ++app().image_counter;; n = ++app().image_counter) {
-    const QString next = path(number_text(n));
+  for (last_ = std::max(last_ + 1, number);; ++last_) {
+    const QString next = path(number_text(last_));
     if (free_path(next) == next) return next;
   }
 }

@@ -34,9 +34,12 @@ struct ImageNames {
   NameFormat format;
   QString prefix, extension;
 
-  // A path that is free, in the folder, which is made. Nothing when that can't be had. number 0: the next value of the
-  // image counter, where names are numbers.
+  // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
+  // the next one there, and at least `number`.
   std::optional<QString> next(const QDateTime& time, QSize image, bool raw, unsigned number = 0) const;
+
+ private:
+  mutable unsigned last_ = 0;  // number there
 };
 // Of a single image.
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,

@@ -556,7 +556,6 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   kAstroCaptureAll.write(true);
   kAstroTimes.write(3);
   kNameFormat.write(NameFormat::Number);
-  app().image_counter = 0;
   LiveRun& live = open();
   frame();
   shell.activate(nullptr);  // a snap is in front, say
