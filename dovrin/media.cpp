@@ -64,7 +64,7 @@ constexpr KindRow kKinds[] = {
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
 // Seconds. After a longer one the next picture keeps its time; shorter ones are the unrest of a source or a busy disk.
-constexpr double kGap = 0.5;
+constexpr double kGap = 0.2;
 constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
 constexpr int kRateUnit = 1000;         // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
