@@ -306,9 +306,11 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 
+// Frames per second so far. The first pause tells the pace, and is no gap.
 double VideoWriter::State::rate() const {
   const double film = std::chrono::duration<double>(last - first).count();
-  return film > 1 ? static_cast<double>(next - 1 + missing) / film : av_q2d(codec->framerate);
+  const double mean = film > 0 ? static_cast<double>(next - 1 + missing) / film : 0;
+  return film > 1 ? mean : std::min(mean, av_q2d(codec->framerate));
 }
 
 // A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and
