@@ -64,7 +64,7 @@ constexpr KindRow kKinds[] = {
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
 // Seconds. After a longer one the next picture keeps its time; shorter ones are the unrest of a source or a busy disk.
-constexpr double kGap = 0.5;
+constexpr double kGap = 0.2;
 constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
 constexpr int kRateUnit = 1000;         // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
@@ -306,9 +306,11 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 
+// Frames per second so far. The first pause tells the pace, and is no gap.
 double VideoWriter::State::rate() const {
   const double film = std::chrono::duration<double>(last - first).count();
-  return film > 1 ? static_cast<double>(next - 1 + missing) / film : av_q2d(codec->framerate);
+  const double mean = film > 0 ? static_cast<double>(next - 1 + missing) / film : 0;
+  return film > 1 ? mean : std::min(mean, av_q2d(codec->framerate));
 }
 
 // A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and

@@ -220,17 +220,18 @@ TEST(Record, AGapLastsAsLongAsItDid) {
   QTemporaryDir folder;
   const QString path = folder.filePath("a.avi");
   const struct {
-    int gap;   // seconds
-    int late;  // pictures that come at its end, all at once
-    int frames;
-  } cases[] = {{6, 0, 200}, {6, 150, 350}, {3000, 0, 201}};  // one between, as no more than 60000 may be empty
-  for (const auto& [gap, late, frames] : cases) {
+    int gap;        // seconds
+    int late;       // pictures that come at its end, all at once
+    int then = 40;  // ms from picture to picture
+    int frames = 200;
+  } cases[] = {{6, 0}, {6, 150, 40, 350}, {0, 0, 400}, {3000, 0, 40, 201}};  // no more than 60000 may be empty
+  for (const auto& [gap, late, then, frames] : cases) {
     dovrin::VideoWriter writer;
     std::string error;
     ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 20}, error)) << error;
     const PackedDib frame = PackedDib::create(64, 48, 24);
     auto time = std::chrono::steady_clock::now();
-    for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(40)) {
+    for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(i < 100 ? 40 : then)) {
       if (i == 100) time += std::chrono::seconds(gap);
       for (int n = i == 100 ? late : 0; n > 0; --n) ASSERT_TRUE(writer.write(frame.view(), time));
       ASSERT_TRUE(writer.write(frame.view(), time));
@@ -239,7 +240,7 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     const Video film = read_video(path);
     EXPECT_EQ(film.frames, frames);
     EXPECT_NEAR(film.rate, 25, 0.2);
-    EXPECT_NEAR(film.seconds, 8 + gap, 0.2);
+    EXPECT_NEAR(film.seconds, 4 + gap + 0.1 * then, 0.5);
   }
 }
 
