@@ -322,6 +322,8 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
 bool LayersPart::key(QKeyEvent& event) {
   if (set_.host.mode() != this || !set_.current()) return false;
   const double n = std::max(1, event.count());
+  const bool arrow = event.key() >= Qt::Key_Left && event.key() <= Qt::Key_Down;
+  if (arrow && event.modifiers() & Qt::ShiftModifier) return false;  // the watermark's
   switch (event.key()) {
     case Qt::Key_Escape:
       if (!drawing()) return false;

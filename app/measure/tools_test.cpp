@@ -44,8 +44,8 @@ class Tools : public testing::Test {
   }
 };
 
-bool press_key(LayersPart& part, int key) {
-  QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+bool press_key(LayersPart& part, int key, Qt::KeyboardModifiers held = {}) {
+  QKeyEvent event(QEvent::KeyPress, key, held);
   return part.key(event);
 }
 
@@ -294,6 +294,7 @@ TEST_F(Tools, select_drag_and_reshape) {
   window.click({70, 300}, Qt::LeftButton, Qt::ShiftModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(box, line));
   EXPECT_TRUE(press_key(window.part, Qt::Key_Left));
+  EXPECT_FALSE(press_key(window.part, Qt::Key_Left, Qt::ShiftModifier));  // moves the watermark
   EXPECT_EQ(box->points[0], (PointD{109, 110}));
   EXPECT_EQ(line->points[0], (PointD{19, 300}));
   // With Ctrl one circle of two.
