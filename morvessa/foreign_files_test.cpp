@@ -226,6 +226,14 @@ TEST(ForeignFiles, EmptyCaptionsBecomeNoTag) {
   EXPECT_TRUE(kept.main.empty());
 }
 
+TEST(ForeignFiles, XmpNestedWithoutEndHoldsNothingUp) {
+  KeptData kept;
+  for (const std::string_view tag : {"<a>", "</a>"}) {
+    for (int i = 0; i < 1'000'000; ++i) kept.xmp.insert(kept.xmp.end(), tag.begin(), tag.end());
+  }
+  EXPECT_TRUE(reshaped(std::make_shared<KeptData>(kept))->xmp.empty());
+}
+
 // Many cameras tell the dots per inch in the EXIF block alone.
 TEST(ForeignFiles, JpegKeepsDotsPerInch) {
   std::string error;

@@ -32,8 +32,11 @@ constexpr char kNoTexts[] =
     " http://ns.adobe.com/xap/1.0/rights/ http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
     " http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/ ', concat(' ', namespace-uri(), ' ')))]";
 Bytes texts_of_xmp(const Bytes& xmp) {
+  struct : pugi::xml_tree_walker {
+    bool for_each(pugi::xml_node&) override { return depth() < 100; }  // the search takes the square of that
+  } flat;
   pugi::xml_document texts;
-  if (!texts.load_buffer(xmp.data(), xmp.size(), pugi::parse_full)) return {};
+  if (!texts.load_buffer(xmp.data(), xmp.size(), pugi::parse_full) || !texts.traverse(flat)) return {};
   pugi::xpath_node_set others = texts.select_nodes(kNoTexts);
   others.sort(true);  // inner ones first
   for (const auto& o : others) o.parent().remove_attribute(o.attribute()) || o.parent().remove_child(o.node());
@@ -57,6 +60,7 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
+  std::erase_if(rest->chunks, [](const auto& chunk) { return begins_with(chunk.second, "Raw profile"); });  // XMP again
   rest->places.clear();
   rest->program = {};
   rest->worth_a_copy = false;
