@@ -114,6 +114,13 @@ void choose_device(size_t index) {
 void open_source(const DovrinDeviceInfo& source) {
   CScopeFrame* frame = shell().live_window();
   if (g_full_screen || !has_room_for(source.kind)) return;
+  // What is drawn over the picture of one camera means nothing on that of another.
+  if (frame && current_live_run()->source().info().name != source.name && !frame->view().save_layers().empty()) {
+    if (!frame->ask_close()) return;
+    const auto open = [source] { open_source(source); };
+    QObject::connect(frame, &QObject::destroyed, shell().window(), open, Qt::QueuedConnection);
+    return frame->close_now();
+  }
   if (!frame) frame = shell().new_frame(source.kind == kSourceFile ? Playback : Live);
   if (!frame) return;
   shell().activate(frame);

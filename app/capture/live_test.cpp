@@ -278,6 +278,15 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   open_source(dovrin_enum().at(0));
   ASSERT_TRUE(eventually([&] { return live.running(); }));
   EXPECT_EQ(layers.point, QPointF(kHeight / 4 - 50, kWidth / 4 - 50));
+  // They say nothing about what another camera sees.
+  camera.lose();
+  ASSERT_TRUE(eventually([&] { return !live.running(); }));
+  open_source({"fake", "Another", kSourceNative});
+  ASSERT_TRUE(eventually([&] {
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return run() && run()->running();
+  }));
+  EXPECT_EQ(view().part<Layers>()->point, QPointF(200, 200));
 }
 
 TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
