@@ -60,6 +60,7 @@ void LiveSource::OnVideoSizeChanged() {
 // After every change of the picture's size. fit: another size of the source, so that the zoom starts over.
 void LiveSource::lay_out(bool fit) {
   const QSize size = geometry_.live_image();
+  view_.set_selection({});
   if (fit) view_.SetZoom({});
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
@@ -130,7 +131,6 @@ bool LiveSource::takes_magnification() const {
 void LiveSource::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
-  view_.set_selection({});
   change();
   dovrin_reset(handle_);
   const QSize size = geometry_.live_image();
