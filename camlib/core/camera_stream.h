@@ -70,6 +70,7 @@ class CameraStream {
   HRESULT frame_info(ZentrixFrameInfo* info) const;  // of the image that this thread got last
   bool run_ocl();
 
+  int added_samples() const;                  // CameraBuffer::added
   void reset_dark_field();                    // the size of the images has changed
   uint32_t raw_fourcc(uint32_t index) const;  // of a whole frame
 
@@ -90,7 +91,6 @@ class CameraStream {
   void grab_thread();
   void grab_frames();
   void follow_priority(int& present) const;
-  int added_samples() const;  // CameraBuffer::added
   bool triggers_here() const;
   CameraBuffer* next_slot();  // null: the end
   void finish_grab(CameraBuffer& slot, int result);
@@ -107,7 +107,7 @@ class CameraStream {
     std::span<uint8_t> samples;
     std::span<const uint8_t> sums;  // what the camera sent behind them
     int width = 0, height = 0;      // 0: unusable
-    int binning = 1;
+    int binning = 1, added = 1;
     bool high_depth = false;
     RawRect wanted;                     // as in CameraBuffer
     std::optional<PictureRect> region;  // of the picture

@@ -317,13 +317,14 @@ HRESULT BaseImpl::GetDefaultWBGain(uint16_t gain[3]) {
 }
 HRESULT BaseImpl::put_BlackBalance(const uint16_t level[3]) {
   if (!level) return E_POINTER;
-  return done(isp_put_black_levels(helper_->pipeline().get(), {level[0], level[1], level[2]}), E_FAIL);
+  return done(isp_put_black_levels(helper_->pipeline().get(), {level[0], level[1], level[2]}, stream_.added_samples()),
+              E_FAIL);
 }
 HRESULT BaseImpl::get_BlackBalance(uint16_t level[3]) {
   if (!level) return E_POINTER;
   const auto p = helper_->pipeline();
   if (!p) return E_UNEXPECTED;
-  std::ranges::copy(isp_black_levels(p.get()), level);
+  std::ranges::copy(isp_black_levels(p.get(), stream_.added_samples()), level);
   return S_OK;
 }
 

@@ -34,6 +34,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   if (bytes < samples) return {};
   f.sums = {slot.data + samples, bytes - samples};
   f.binning = reduce ? slot.binning : 1;
+  f.added = reduce ? slot.added : 1;
   if (f.binning > 1)
     bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
               slot.high_depth ? helper_.sensor_depth() : 8);
@@ -82,7 +83,7 @@ bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture) const {
     return true;
   }
   return isp_process_frame(helper_.pipeline().get(), {f.samples, f.sums}, picture, f.region ? &*f.region : nullptr,
-                           f.binning);
+                           f.binning, f.added);
 }
 
 // ---- To the caller

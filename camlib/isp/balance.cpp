@@ -151,15 +151,28 @@ void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int6
   balance_white(p, pixels > 0 ? std::optional(Means{mean(0), mean(1), mean(2)}) : std::nullopt);
 }
 
+// A camera that takes them off itself does so before samples are added up.
+uint16_t black_of_sample(const IspPipeline& p, double level, int added) {
+  const int samples = p.params.camera_black ? 1 : added;
+  const int sum = static_cast<int>(std::clamp(level, 0.0, 1.0 * p.max) * (1 << (16 - p.depth)));
+  return static_cast<uint16_t>((sum + samples - 1) / samples);
+}
+std::array<uint16_t, 3> black_levels(const IspPipeline& p, const IspState& s, int added) {
+  const int samples = p.params.camera_black ? 1 : added;
+  std::array<uint16_t, 3> levels{};
+  std::ranges::transform(s.black, levels.begin(),
+                         [&](int v) { return static_cast<uint16_t>(std::min(v * samples >> (16 - p.depth), p.max)); });
+  return levels;
+}
+
 void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
   if (const auto means = measure(p, raw, g, IspArea::BlackBalance, SumsOf::BlackBalance, p.params.camera_black)) {
-    const auto level = [&](double mean) { return static_cast<uint16_t>(std::clamp(mean, 0.0, 1.0 * p.max)); };
-    const std::array levels{level(means->red), level(means->green), level(means->blue)};
+    const auto level = [&](double mean) { return black_of_sample(p, mean, g.added); };
     {
       platform::Lock guard(p.lock);
-      p.state.black = levels;
+      p.state.black = {level(means->red), level(means->green), level(means->blue)};
     }
-    if (p.params.camera_black) p.client.send_black_levels(levels);
+    if (p.params.camera_black) p.client.send_black_levels(black_levels(p, p.snapshot(), 1));
   }
-  p.client.on_black_balance(p.snapshot().black);
+  p.client.on_black_balance(black_levels(p, p.snapshot(), g.added));
 }

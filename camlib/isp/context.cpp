@@ -86,7 +86,8 @@ bool isp_wide(const IspPipeline* p) {
 IspKept isp_keep(IspPipeline* p) {
   if (!p) return {};
   const IspState s = p->snapshot();
-  IspKept kept{.level_low = s.settings.level_low,
+  IspKept kept{.black = s.black,
+               .level_low = s.settings.level_low,
                .level_high = s.settings.level_high,
                .methods = s.methods,
                .process_flags = s.settings.process_flags,
@@ -97,7 +98,6 @@ IspKept isp_keep(IspPipeline* p) {
                .width = p->params.width,
                .height = p->params.height,
                .dark_field = p->dark_field.is_enabled()};
-  for (size_t i = 0; i < 3; ++i) kept.black[i] = static_cast<uint16_t>(s.black[i] << (16 - p->depth));
   uint8_t* image = nullptr;
   p->dark_field.take_image(&image, &kept.dark_width, &kept.dark_height);
   if (image) kept.dark_image.reset(image, free);
@@ -107,7 +107,7 @@ IspKept isp_keep(IspPipeline* p) {
 void isp_restore(IspPipeline* p, const IspKept& kept) {
   if (!p) return;
   change(p, [&](IspState& s) {
-    for (size_t i = 0; i < 3; ++i) s.black[i] = static_cast<uint16_t>(kept.black[i] >> (16 - p->depth));
+    s.black = kept.black;
     set_levels(s.settings, kept.level_low, kept.level_high);
     s.methods = kept.methods;
     s.settings.process_flags = kept.process_flags & ~kIspWorkers;  // it has none yet

@@ -38,7 +38,7 @@ struct IspState {
   IspSettings settings;              // its rectangles are only up to date in isp_settings()
   std::array<PictureRect, 3> areas;  // by IspArea, in pixels of the raw frame
   std::array<int32_t, 3> wb_gains{256, 256, 256}, init_gains{256, 256, 256};
-  std::array<uint16_t, 3> black{};
+  std::array<uint16_t, 3> black{};  // of a single sample, in 16-bit units
   IspMatrix matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
   bool user_matrix = false;
   int phase = 0;
@@ -124,11 +124,15 @@ struct IspGeometry {
   const PictureRect* region;
   int binning, phase;
   std::array<uint16_t, 3> black{};  // taken off every sample first: red, green, blue
+  int added = 1;                    // samples whose sum each one is
 };
 void isp_awb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
 // Red, green and blue over so many pixels; none: the gains stay as they are.
 void isp_awb_from_sums(IspPipeline&, const std::array<uint64_t, 3>& sums, int64_t pixels);
 void isp_abb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
+// Between IspState::black and the levels of frames whose samples are sums.
+uint16_t black_of_sample(const IspPipeline&, double level, int added);
+std::array<uint16_t, 3> black_levels(const IspPipeline&, const IspState&, int added);
 
 void isp_use_threads(IspPipeline*, int threads);  // for frames; isp_start_workers chooses for itself
 

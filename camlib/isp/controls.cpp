@@ -198,16 +198,18 @@ bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   return p != nullptr;
 }
 
-bool isp_put_black_levels(IspPipeline* p, const std::array<uint16_t, 3>& levels) {
+bool isp_put_black_levels(IspPipeline* p, const std::array<uint16_t, 3>& levels, int added) {
   if (!p) return false;
   std::array<uint16_t, 3> sent{};
   std::ranges::transform(levels, sent.begin(), [&](uint16_t v) { return static_cast<uint16_t>(v & p->max); });
-  change(p, [&](IspState& s) { s.black = sent; });
+  change(p, [&](IspState& s) {
+    std::ranges::transform(sent, s.black.begin(), [&](uint16_t v) { return black_of_sample(*p, v, added); });
+  });
   if (p->params.camera_black) p->client.send_black_levels(sent);
   return true;
 }
-std::array<uint16_t, 3> isp_black_levels(const IspPipeline* p) {
-  return p ? p->snapshot().black : std::array<uint16_t, 3>{};
+std::array<uint16_t, 3> isp_black_levels(const IspPipeline* p, int added) {
+  return p ? black_levels(*p, p->snapshot(), added) : std::array<uint16_t, 3>{};
 }
 
 bool isp_put_rect(IspPipeline* p, IspArea area, const PictureRect& r) {

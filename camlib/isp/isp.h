@@ -140,10 +140,11 @@ struct Taken {
 };
 
 // Renders a video frame; the raw frame stays as it is. region: the part of the picture that is wanted; the
-// samples hold its isp_samples_of. binning: by how much the frame was reduced after it arrived. False: nothing written
-// (no pipeline, or raw frame or picture too small). A quarter turn swaps width and height of the picture.
+// samples hold its isp_samples_of. binning: by how much the frame was reduced after it arrived; added: so many samples
+// were added up for each one. False: nothing written (no pipeline, or raw frame or picture too small). A quarter turn
+// swaps width and height of the picture.
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
-                       int binning = 1);
+                       int binning = 1, int added = 1);
 
 // The part of the raw frame that makes this part of the picture. They differ at sizes whose columns are averaged or
 // whose rows are drawn apart.
@@ -196,9 +197,10 @@ bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -12
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127
 // What the samples of the next frame are multiplied with: red, green, blue. All 1 where that is not done here.
 std::array<double, 3> isp_sample_gains(const IspPipeline*);
-bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);    // the model's own; 256: none
-bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels);  // at the depth of the samples
-std::array<uint16_t, 3> isp_black_levels(const IspPipeline*);
+bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // the model's own; 256: none
+// At the depth of the samples, where so many are added up; they are right for other frames, too.
+bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);
+std::array<uint16_t, 3> isp_black_levels(const IspPipeline*, int added = 1);
 
 // Measuring areas, in pixels of the picture.
 enum class IspArea { Exposure, WhiteBalance, BlackBalance };

@@ -162,6 +162,18 @@ TEST(Balance, Black) {
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
   EXPECT_EQ(picture, std::vector<uint8_t>(picture.size()));
 
+  // Measured where 16 samples are added up, they are right for a still, which isn't binned.
+  isp_start_black_balance(p.get());
+  isp_process_frame(p.get(), {mosaic(0, 120, 50, 150), {}}, picture, nullptr, 1, 16);
+  EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{120, 50, 150}));
+  EXPECT_EQ(picture, std::vector<uint8_t>(picture.size()));
+  EXPECT_EQ(isp_black_levels(p.get()), (std::array<uint16_t, 3>{7, 3, 9}));
+  const std::array<uint16_t, 3> put{63, 64, 255};
+  for (const int added : {1, 4, 9, 16}) {
+    isp_put_black_levels(p.get(), put, added);
+    EXPECT_EQ(isp_black_levels(p.get(), added), put);
+  }
+
   // From the camera's sums, when all of them arrived.
   params.camera_black = true;
   const auto own = isp_create(params, &heard);

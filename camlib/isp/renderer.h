@@ -15,6 +15,7 @@ struct IspFrame {
   int out_width = 0, out_height = 0;    // of the picture, before it is turned
   int full_width = 0, full_height = 0;  // what vignetting counts from
   int binning = 1, phase = 0;
+  int added = 1;  // samples whose sum each one is
   IspMethod method = IspMethod::Bilinear;
   PictureRect region{};  // in pixels of the raw frame; empty: all of it
   bool still = false;
