@@ -224,7 +224,8 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     int late;       // pictures that come at its end, all at once
     int then = 40;  // ms from picture to picture
     int frames = 200;
-  } cases[] = {{6, 0}, {6, 150, 40, 350}, {0, 0, 400}, {3000, 0, 40, 201}};  // no more than 60000 may be empty
+  } cases[] = {
+      {6, 0}, {6, 150, 40, 350}, {0, 0, 90}, {0, 0, 400}, {3000, 0, 40, 201}};  // no more than 60000 may be empty
   for (const auto& [gap, late, then, frames] : cases) {
     dovrin::VideoWriter writer;
     std::string error;
