@@ -60,7 +60,6 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
-  std::erase_if(rest->chunks, [](const auto& chunk) { return begins_with(chunk.second, "Raw profile"); });  // XMP again
   rest->places.clear();
   rest->program = {};
   rest->worth_a_copy = false;
