@@ -185,7 +185,7 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
       "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
       "<r:Description r:about='' xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6' "
       "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:mp='http://ns.microsoft.com/photo/1.2/'>"
-      "<dc:creator><r:Seq><r:li>Ann</r:li></r:Seq></dc:creator><mp:Regions>face</mp:Regions>"
+      "<dc:title><r:Alt><r:li xml:lang='de'>Ann</r:li></r:Alt></dc:title><mp:Regions>face</mp:Regions>"
       "</r:Description></r:RDF></x:xmpmeta>";
   const std::string_view caption{"8BIM\x04\x04\0\0\0\0\0\3cap\0", 16}, small{"8BIM\x04\x0C\0\0\0\0\0\4tiny", 16};
   const auto file_of = [&](Bytes exif) {
@@ -207,7 +207,7 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
   for (const auto& [file, same_shape] : {std::pair(as_it_was, true), {cropped(as_it_was), false}, {stands, false}}) {
     EXPECT_FALSE(file.holds_more);
     const Bytes saved = encode_jpeg(file, {}, error);
-    for (const std::string_view part : {"a comment", "Ann", "cap", "the note"})
+    for (const std::string_view part : {"a comment", "Ann", "lang=", "cap", "the note"})
       EXPECT_TRUE(contains(saved, part)) << part;
     for (const std::string_view part : {"face", "phone"}) EXPECT_EQ(contains(saved, part), same_shape) << part;
     EXPECT_FALSE(contains(saved, "tiny"));  // the picture as it was

@@ -27,9 +27,9 @@ bool among(std::span<const Tags> list, uint16_t tag) {
 
 // Whatever of XMP isn't in its vocabularies for texts: sizes, places, regions and history of the picture.
 constexpr char kNoTexts[] =
-    "(//* | //@*)[not(contains(' adobe:ns:meta/ http://www.w3.org/1999/02/22-rdf-syntax-ns#"
-    " http://www.w3.org/XML/1998/namespace http://purl.org/dc/elements/1.1/ http://ns.adobe.com/xap/1.0/"
-    " http://ns.adobe.com/xap/1.0/rights/ http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
+    "(//* | //@*[name() != 'xml:lang'])[not(contains(' adobe:ns:meta/ http://www.w3.org/1999/02/22-rdf-syntax-ns#"
+    " http://purl.org/dc/elements/1.1/ http://ns.adobe.com/xap/1.0/ http://ns.adobe.com/xap/1.0/rights/"
+    " http://ns.adobe.com/photoshop/1.0/ http://ns.adobe.com/lightroom/1.0/"
     " http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/ ', concat(' ', namespace-uri(), ' ')))]";
 Bytes texts_of_xmp(const Bytes& xmp) {
   struct : pugi::xml_tree_walker {
@@ -60,7 +60,6 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
-  std::erase_if(rest->chunks, [](const auto& chunk) { return begins_with(chunk.second, "Raw profile"); });  // XMP again
   rest->places.clear();
   rest->program = {};
   rest->worth_a_copy = false;

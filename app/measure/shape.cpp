@@ -164,11 +164,12 @@ PointD snapped(PointD p) {
 
 double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape, bool shrinks) {
   if (distance(middle, shown_) > 1e-6) home_ = middle;  // the user has moved it since
-  const QPointF to = moved.map(QPointF(home_.x, home_.y));
-  home_ = shown_ = snapped({to.x(), to.y()});
+  const QPointF to = moved.map(QPointF(home_.x, home_.y)), seen = moved.map(QPointF(middle.x, middle.y));
+  home_ = snapped({to.x(), to.y()});
+  shown_ = snapped({seen.x(), seen.y()});
   const double natural = growth(moved) / std::exchange(fit_, 1);
   const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  if (image.contains(to)) {
+  if (image.contains(to) || image.contains(seen)) {
     const QSizeF whole = around.size() * natural;
     if (shrinks) fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
     const QRectF box(to + around.topLeft() * natural * fit_, whole * fit_);

@@ -73,7 +73,7 @@ inline double growth(const QTransform& moved) {
 PointD snapped(PointD);  // there and back again is where it was, to the last bit
 
 // Of what stays level when the image is turned: a text, a scale bar with its number. While its middle lies in the
-// image, so does all of it, and undo brings it to where it was.
+// image, by its own place or as it is seen, so does all of it, and undo brings it to where it was.
 class LevelPlace {
  public:
   // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks` grows less than the image

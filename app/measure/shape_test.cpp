@@ -477,7 +477,11 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   const QTransform crop = QTransform::fromTranslate(-100, 0);
   follow(crop);
   EXPECT_THAT(text.points, ElementsAre(PointD{0, 20}, PointD{380, 60}));
-  follow(crop.inverted());
+  // Trimmed once more: the middle that is seen stays in the picture, though the text's own place goes. Then both go.
+  const QTransform trim = QTransform::fromTranslate(-150, 0), away = QTransform::fromTranslate(-250, 0);
+  for (const QTransform& change : {trim, away, away.inverted()}) follow(change);
+  EXPECT_THAT(text.points, ElementsAre(PointD{0, 20}, PointD{380, 60}));
+  for (const QTransform& change : {trim.inverted(), crop.inverted()}) follow(change);
   EXPECT_EQ(text.points[0].x, 10);
   // Too wide for the picture once that stands upright: smaller, and so it stays until there is room.
   window.host.size = {300, 400};
