@@ -64,9 +64,11 @@ void LiveSource::lay_out(bool fit) {
   if (fit) view_.SetZoom({});
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
-      // Until the first frame of this size, which may take minutes, marks would leave trails.
-      if (dovrin_picture_size(handle_) != size) painter.fillRect(view_.GetImageRect(), Qt::black);
-      return dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
+      dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
+      // Until the first frame of this size, which may take minutes, the former one would pass for a part of it.
+      const QSize shown = dovrin_picture_size(handle_);
+      if (QSize(shown.width() & ~1, shown.height() & ~1) != size) painter.fillRect(view_.GetImageRect(), Qt::black);
+      return;
     }
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     painter.drawImage(map.to_view(QRectF(QPointF(), QSizeF(size))), ui::to_qimage(dovrin_grabber(handle_, kFormatRgb)));
