@@ -1,6 +1,7 @@
 #include "netcam/core/ffmpeg_source.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "netcam/core/network.h"
 #include "netcam/usys/usys_log.h"
@@ -12,7 +13,7 @@ namespace {
 constexpr int kStalled = 3000;  // ms without any progress of the network
 constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
-constexpr int64_t kLongestInterval = 3'000'000;
+constexpr int64_t kLongestInterval = 3'000'000;   // a film's picture stands no longer, whatever its file says
 constexpr std::chrono::milliseconds kRetry{100};  // between two tries to open a lost camera
 constexpr std::chrono::milliseconds kPause{30}, kError{10};
 constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
@@ -159,7 +160,7 @@ void FfmpegSource::read_loop() {
   const bool timed = decoder_.pace == Pace::Timed;
   const auto table = input_.serial.empty() ? nullptr : device_table();
   media::Owned<AVPacket> packet;
-  uint64_t last_video = platform::tick_ms(), due = 0;
+  uint64_t last_video = platform::tick_ms();
   if (timed) queue.restart(INT64_MIN);  // the first picture comes at once
   while (run.running()) {
     if (timed) {
@@ -175,7 +176,7 @@ void FfmpegSource::read_loop() {
     may_wait();
     const int error = packet ? av_read_frame(file_, packet.get()) : AVERROR(ENOMEM);
     if (error == AVERROR_EOF) {
-      if (seek_further_back()) continue;
+      if (seek_further_back() || (timed && !pace(AV_NOPTS_VALUE))) continue;
       break;
     }
     if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {
@@ -203,23 +204,30 @@ void FfmpegSource::read_loop() {
       }
       wants_key_ = false;
     }
-    decoder_.put(std::move(packet));
-    if (timed && queue.under_way()) {
-      due = platform::tick_us();
-    } else if (timed) {
-      pace(due);
-    }
+    if (!timed || pace(packet->dts)) decoder_.put(std::move(packet));
+    packet.reset();
     last_video = platform::tick_ms();  // waiting for the caller is no silence of the source
   }
 }
 
-// Waits until the next frame of a file is due.
-void FfmpegSource::pace(uint64_t& due) {
-  due += frame_interval_us_;
+// Waits until a file's frame of this time is due. False: another place is wanted meanwhile.
+bool FfmpegSource::pace(int64_t time) {
+  const int64_t before = std::exchange(time_, time);
+  const bool under_way = decoder_.queue.under_way();
   const uint64_t now = platform::tick_us();
-  if (now > due + kLate) due = now;
-  decoder_.run.sleep(std::chrono::microseconds(due > now ? due - now : 0));
-  if (decoder_.run.paused()) due = platform::tick_us();
+  if (time != AV_NOPTS_VALUE && before != AV_NOPTS_VALUE) {
+    const int64_t pause = av_rescale_q(time - before, file_->streams[stream_index_]->time_base, AV_TIME_BASE_Q);
+    due_ += static_cast<uint64_t>(std::clamp<int64_t>(pause, 0, kLongestInterval));
+  } else {
+    due_ += frame_interval_us_;
+  }
+  if (under_way || now > due_ + kLate) due_ = now;
+  decoder_.run.sleep(std::chrono::microseconds(due_ > now ? due_ - now : 0));
+  while (decoder_.run.paused()) {
+    decoder_.run.sleep(kPause);
+    due_ = platform::tick_us();
+  }
+  return seek_ == 0;
 }
 
 // ---- Places in a file

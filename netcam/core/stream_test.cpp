@@ -122,6 +122,18 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
   EXPECT_GE(player.frames.back(), 180);
 }
 
+TEST(Stream, APacedFileKeepsItsGaps) {
+  const std::string path = temp_path("gap.mp4");
+  testing::write_video(path, {.frames = 5, .gap = 25});
+  Player player;
+  const auto stream = open(path);
+  const uint64_t start = platform::tick_ms();
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(player.ended.wait(60'000));
+  EXPECT_GE(platform::tick_ms() - start, 1150u);
+  stream->stop();
+}
+
 TEST(Stream, AHiccupCostsAPacedFileNoPicture) {
   const std::string path = temp_path("hiccup.mp4");
   testing::write_video(path, {.frames = 90, .rate = 60, .key_every = 90});

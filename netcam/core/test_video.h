@@ -48,6 +48,7 @@ inline int picture_number(const uint8_t* dib, int width, int height) {
 struct VideoSpec {
   std::string codec = "libx264", preset = "ultrafast";
   int width = 320, height = 240, frames = 50, rate = 25, key_every = 10, b_frames = 0;
+  int gap = 0;  // frames that are missing in front of the last one
   AVPixelFormat format = AV_PIX_FMT_YUV420P;
   int64_t bit_rate = 0;  // 0: the encoder's usual quality
   bool global_header = true;
@@ -127,6 +128,7 @@ inline void write_video(const std::string& path, const VideoSpec& spec = {}) {
       must(avio_open(&file->pb, path.c_str(), AVIO_FLAG_WRITE), "file");
       must(avformat_write_header(file, nullptr), "header");
     }
+    if (packet.pts == spec.frames - 1) packet.pts += spec.gap, packet.dts += spec.gap;
     av_packet_rescale_ts(&packet, context.time_base, stream->time_base);
     packet.stream_index = 0;
     must(av_write_frame(file, &packet), "writing");
