@@ -274,6 +274,12 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       {"overlap by a tenth of their width", discs(40, 1.8, 2, 0), 2},
       {"the same, small and aslant", discs(8, 1.8, 5, 0.7), 5},
       {"overlap by a half", discs(40, 1, 2, 0.3), 1},
+      {"joined by a thread",
+       [&](cv::Mat& m) {
+         discs(40, 2.1, 2, 0)(m);
+         cv::line(m, {120, 90}, {150, 90}, kBlack, 1);
+       },
+       2},
       {"a thin rod",
        [](cv::Mat& m) {
          cv::line(m, {40, 50}, {250, 120}, kBlack, 7, cv::LINE_AA);

@@ -114,8 +114,11 @@ class Basins {
     constexpr int kReach = 2;                                // times the depth, and pixels
     constexpr double kNarrow = 0.95, kClearlyNarrow = 0.85;  // parts of it
     const int wider = std::max(cvCeil(depth / kNarrow), depth + kLeastStep);
-    if (std::min(basin(one).depth, basin(other).depth) < wider) return false;
-    const int reach = kReach * depth / kDepthSteps + kReach;
+    const int shallower = std::min(basin(one).depth, basin(other).depth);
+    if (shallower < wider) return false;
+    // Where discs touch they become so much wider only after this way.
+    const double round = std::sqrt(2.0 * shallower * (wider - depth)) / kDepthSteps;
+    const int reach = std::max(kReach * depth / kDepthSteps + kReach, cvCeil(round));
     bool one_is = false, other_is = false;
     const auto look = [&](int x, int y) {
       if (x < 0 || y < 0 || x >= owners_.cols || y >= owners_.rows || depths_.at<int>(y, x) < wider) return;
@@ -132,7 +135,7 @@ class Basins {
         look(p.x + away, p.y + i);
       }
     }
-    if (depth > kClearlyNarrow * std::min(basin(one).depth, basin(other).depth)) halves_.emplace_back(one, other);
+    if (depth > kClearlyNarrow * shallower) halves_.emplace_back(one, other);
     return true;
   }
 
