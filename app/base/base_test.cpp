@@ -223,7 +223,12 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   for (const char* const yesterday : {"/0003.png", "/0004.png"}) touch(base + yesterday);
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0005.png");
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 2), base + "/0002.png");  // saved after 3 and 4
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 3), base + "/0005.png");
+  const QString other = base + "/other";
+  QDir().mkpath(other);
+  touch(other + "/0120.png");
+  EXPECT_EQ(MakeCaptureFileName(other, time, {}, false, 2), other + "/0122.png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);

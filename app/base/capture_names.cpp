@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QStandardPaths>
 #include <algorithm>
+#include <map>
 
 #include "app/base/app_state.h"
 #include "app/base/record_rename_dlg.h"
@@ -128,6 +129,8 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     const unsigned n = stem.toUInt();
     if (n < 100'000 && stem == number_text(n)) last_ = std::max(last_, n);
   }
+  static std::map<QString, unsigned> all;
+  yesterday_ = all.try_emplace(join(folder, prefix), last_).first->second;
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, unsigned number) const {
@@ -135,8 +138,9 @@ std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  for (last_ = std::max(last_ + 1, number);; ++last_) {
-    const QString next = path(number_text(last_));
+  for (unsigned n = number ? yesterday_ + number : last_ + 1;; n = last_ + 1) {
+    last_ = std::max(last_, n);
+    const QString next = path(number_text(n));
     if (free_path(next) == next) return next;
   }
 }

@@ -35,11 +35,12 @@ struct ImageNames {
   QString prefix, extension;
 
   // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
-  // the next one there, and at least `number`.
+  // the next one there. Windows have a `number`, and are saved in any order: it is counted from yesterday's last one.
   std::optional<QString> next(const QDateTime& time, QSize image, bool raw, unsigned number = 0) const;
 
  private:
   mutable unsigned last_ = 0;  // number there
+  unsigned yesterday_ = 0;     // what that was when the program first looked
 };
 // Of a single image.
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
