@@ -234,7 +234,7 @@ Shape* find_shape(uint64_t serial);  // null: it is gone
 
 // The texts of the measurement list, by column; empty where the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
-QString number_text(double value);  // with the user's number of decimals
+QString number_text(double value);  // with the user's number of decimals, more where only zeros would be left
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);

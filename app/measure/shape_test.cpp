@@ -134,6 +134,8 @@ TEST_F(Shapes, values_follow_calibration_and_unit) {
   const Shape* const polygon = window.draw(6, 0, {{0, 0}, {4, 0}, {4, 3}, {4, 3}});
   EXPECT_EQ(cell_text(*polygon, kColumnArea), "1.50");
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
+  units().choose(1);
+  EXPECT_EQ(cell_text(*polygon, kColumnArea), "0.0000015");
   units().choose(0);
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
