@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kOverexposed = 230;
+constexpr int kOverexposed = 230, kMaxTarget = 220;
 constexpr int kNear = 5;       // this far from the target it moves
 constexpr uint32_t kStep = 3;  // every third frame: the two after a change may still show the old values
 
@@ -46,9 +46,15 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
                            sums ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
+// What the picture loses with its black levels comes on top.
+int64_t target_of(const IspPipeline& p, const IspState& s, int added) {
+  const bool black = (s.settings.process_flags & kIspBlackBalance) && !p.params.camera_black;
+  const int lost = black ? black_levels(p, s, added)[1] >> (p.depth - 8) : 0;
+  return std::min(s.settings.ae_target + lost, kMaxTarget);
+}
+
 // The scene changed, or the last steps led away from the target.
-bool ae_needs_restart(const IspSettings& s, const AeState& ae, int64_t m, bool gain_free) {
-  const int64_t target = s.ae_target;
+bool ae_needs_restart(const IspSettings& s, const AeState& ae, int64_t m, int64_t target, bool gain_free) {
   if (ae.state == AePhase::Searching) return ae.a.mean <= target ? m < ae.a.mean : m > ae.a.mean;
   if (ae.state != AePhase::Between) return false;
   const auto moved_at = [&](const AePoint& p) {
@@ -76,9 +82,8 @@ Proposal ae_next_values(int64_t target, const AeState& ae) {
   return {static_cast<int64_t>(static_cast<double>(a.time) * k), static_cast<int64_t>(static_cast<double>(a.gain) * k)};
 }
 
-void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m) {
+void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64_t target) {
   const bool gain_free = !(s.options & kIspGainLocked);
-  const int64_t target = s.ae_target;
   const auto darkest = [&] {
     s.exposure_time = params.exposure.minimum;
     if (gain_free) s.gain = ae.gain_min;
@@ -107,7 +112,7 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m) {
   if (ae.state == AePhase::Idle) {
     ae.a = here;
     ae.state = AePhase::Searching;
-  } else if (ae_needs_restart(s, ae, m, gain_free)) {
+  } else if (ae_needs_restart(s, ae, m, target, gain_free)) {
     if (m > kOverexposed) return darkest();
     ae.a = here;
     ae.state = AePhase::Searching;
@@ -163,7 +168,7 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
   AeState& ae = p->state.ae;
   if (!s.ae_enabled) return {};  // switched off meanwhile
   const AePhase before = ae.state;
-  step(p->params, s, ae, m);
+  step(p->params, s, ae, m, target_of(*p, p->state, added));
   if (s.exposure_time != ae.applied_time || s.gain != ae.applied_gain) {
     ae.applied_time = s.exposure_time;
     ae.applied_gain = s.gain;
@@ -186,7 +191,7 @@ bool isp_put_auto_expo_enable(IspPipeline* p, bool on) {
 bool isp_put_auto_expo_target(IspPipeline* p, int target) {
   if (!p) return false;
   platform::Lock guard(p->lock);
-  const auto value = static_cast<uint8_t>(std::clamp(target, 16, 220));
+  const auto value = static_cast<uint8_t>(std::clamp(target, 16, kMaxTarget));
   if (value != std::exchange(p->state.settings.ae_target, value)) restart(p->state.ae, kStep - 1);
   return true;
 }

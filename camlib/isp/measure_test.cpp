@@ -74,6 +74,13 @@ TEST(Exposure, Steps) {
   EXPECT_FALSE(step(40));
   isp_put_auto_expo_enable(p.get(), true);  // the next frame counts
   EXPECT_FALSE(step(124));
+
+  // Black levels of 60 are taken off sums of 4 samples: the picture has 120.
+  isp_put_black_levels(p.get(), {60, 60, 60}, 4);
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_FALSE(isp_auto_exposure(p.get(), {std::vector<uint8_t>(kSize * kSize, 45), {}}, nullptr, 4));
+  isp_put_black_levels(p.get(), {});
+
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // by ratio
   EXPECT_FALSE(step(40));                          // may still show the old values
