@@ -244,10 +244,11 @@ DovrinProperty dovrin_get_property(DovrinHandle);
 
 // Live stacking. The hook sees every frame, on the library's thread: it copies and returns. What `show` is given is
 // painted in place of live frames; it may be called from every thread, at any time, and does nothing once the hook is
-// gone. Null: removes the hook; no call of it runs any more when this returns.
+// gone. Null: removes the hook; no call of it runs any more when this returns. sum: of some of the last frames alone;
+// dovrin_facts then doesn't tell when and how long it was exposed.
 using DovrinHook = std::function<void(const DibView& frame)>;
 using DovrinShow = std::function<void(const PackedDib& stacked)>;  // 24 bits
-DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
+DovrinShow dovrin_livestack(DovrinHandle, DovrinHook, bool sum = false);
 // A stack is shown; the last one stays until a frame comes without a hook. Meanwhile it stands for the current frame
 // wherever 24 bits are taken, but for kFormatFrame. Raw frames, stills and recordings are always the camera's.
 bool dovrin_fstacked(DovrinHandle);

@@ -284,6 +284,14 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   show(stacked);
   EXPECT_EQ(seen, 7);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(64, 48));
+
+  dovrin_livestack(
+      live.h, [](const DibView&) {}, true)(stacked);
+  live.camera.send();
+  const DovrinFacts sum = dovrin_facts(live.h).value();
+  EXPECT_EQ(sum.began, std::chrono::system_clock::time_point());
+  EXPECT_EQ(sum.exposure.count(), 0);
+  EXPECT_GT(sum.came, stack.came);
 }
 
 // Everything at once while frames rush in: a race or a thread that waits for the window shows here.

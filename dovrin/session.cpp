@@ -35,7 +35,7 @@ Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
 }
 
 Session::~Session() {
-  put_hook({});
+  put_hook({}, false);
   if (source) {
     keep_look();
     source->stop();
@@ -211,8 +211,8 @@ void Session::add_to_stack(const DovrinFacts& frame) {
   const platform::Lock guard(lock_);
   const DovrinFacts before = stack_.value_or(frame);
   stack_ = frame;
-  stack_->began = before.began;
-  if (frame.exposure != before.exposure) stack_->exposure = {};
+  stack_->began = sum_ ? std::chrono::system_clock::time_point() : before.began;
+  if (sum_ || frame.exposure != before.exposure) stack_->exposure = {};
   if (frame.gain != before.gain) stack_->gain = 0;
 }
 
@@ -322,7 +322,7 @@ void Session::still_failed() {
   if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
 }
 
-DovrinShow Session::put_hook(DovrinHook hook) {
+DovrinShow Session::put_hook(DovrinHook hook, bool sum) {
   const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>(&picture) : nullptr;
   std::shared_ptr<Stacked> former = stacked;
   {
@@ -330,7 +330,10 @@ DovrinShow Session::put_hook(DovrinHook hook) {
     hook_.swap(hook);
     stacked_.swap(former);
     const platform::Lock inner(lock_);
-    if (hook_) stack_.reset();
+    if (hook_) {
+      stack_.reset();
+      sum_ = sum;
+    }
   }
   if (former) {
     const platform::Lock guard(former->lock);

@@ -103,7 +103,8 @@ bool CCameraLiveStackDlg::start() {
   OnTimer();
   timer_.start();
   display_callback_ =
-      dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this));
+      dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this),
+                       settings.mode == Mode::Additive);
   if (!engine_->Start()) stop();
   UpdateControls();
   return engine_ != nullptr;
