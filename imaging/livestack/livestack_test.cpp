@@ -244,6 +244,33 @@ TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
   }
 }
 
+TEST(LiveStack, NeitherTheFramesEdgesNorTheSkyHoldAnObject) {
+  enum Scene { Sky, Planet, Limb, Surface };
+  const auto frame = [](Scene scene, cv::Point by) {
+    cv::Mat1f light(240, 320, 10.f), noise(light.size());
+    if (scene == Planet) cv::circle(light, cv::Point(150, 110) + by, 8, {100}, cv::FILLED);
+    if (scene == Limb) cv::circle(light, cv::Point(-700, 160) + by, 900, {150}, cv::FILLED);
+    if (scene == Surface) light = 150;
+    cv::RNG chance(1);
+    for (int i = 0; i < 200 && scene >= Limb; ++i) {
+      const cv::Point crater(chance.uniform(-40, scene == Limb ? 170 : 360), chance.uniform(-40, 280));
+      cv::circle(light, crater + by, chance.uniform(2, 9), {chance.uniform(130., 170.)}, cv::FILLED);
+    }
+    for (int x = 0; x < light.cols; ++x) light.col(x) += x / 5;
+    cv::randn(noise, 0, 3);
+    cv::Mat picture;
+    cv::cvtColor(cv::Mat1b(light + noise), picture, cv::COLOR_GRAY2RGB);
+    return picture;
+  };
+  for (const Scene scene : {Planet, Limb, Surface}) {
+    ShiftFinder finder;
+    finder.set_reference(frame(scene, {}));
+    for (const cv::Point by : {cv::Point(1, 0), cv::Point(-7, 4), cv::Point(12, -25)})
+      EXPECT_EQ(finder.FindShift(frame(scene, by)), -by) << scene << by;
+    EXPECT_EQ(finder.FindShift(frame(Sky, {})), std::nullopt) << scene;
+  }
+}
+
 TEST(LiveStack, ASmallPlanetStandsOutFromNoise) {
   const auto frame = [](int x, float level) {
     cv::Mat1f light(960, 1280, 12.f), noise(light.size());

@@ -56,25 +56,36 @@ ROW_FUNCTION bool any_above(const float* values, int count, float limit) {
   return above > 0;
 }
 
-}  // namespace
+// The picture less its coarse light: cut off by the frame's edges, that would match itself best unmoved.
+void take_details(const cv::Mat& picture, cv::Mat1f& details) {
+  const cv::Mat grey = grey_of(picture);
+  cv::Mat small, coarse;
+  grey.convertTo(details, CV_32F);  // whole numbers would round the mean
+  cv::resize(details, small, {}, 0.125, 0.125, cv::INTER_AREA);
+  const int side = std::max(std::max(small.cols, small.rows) / 10, 2) | 1;
+  cv::blur(small, coarse, {side, side});
+  cv::resize(coarse, details, grey.size());
+  cv::subtract(grey, details, details, {}, CV_32F);
+}
 
 // Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen. Two hot
 // ones may stand so by chance, but not both ways.
-double contrast_of(const cv::Mat& picture) {
+double contrast_in(const cv::Mat1f& details) {
   constexpr int kApart = 3;
   constexpr double kSigmas = 4;
-  const cv::Size size(picture.cols - kApart, picture.rows - kApart);
+  const cv::Size size(details.cols - kApart, details.rows - kApart);
   if (size.empty()) return 0;
-  const cv::Mat grey = grey_of(picture);
-  const double pixels = size.area();
-  const auto shared = [&](int x) {
-    const cv::Mat a = grey({{x, 0}, size}), b = grey({{kApart - x, kApart}, size});
-    return a.dot(b) - pixels * cv::mean(a)[0] * cv::mean(b)[0];
-  };
-  cv::Scalar mean, deviation;
-  cv::meanStdDev(grey, mean, deviation);
+  const auto shared = [&](int x) { return details({{x, 0}, size}).dot(details({{kApart - x, kApart}, size})); };
   const double contrast = std::min(shared(0), shared(kApart));
-  return contrast > kSigmas * deviation[0] * deviation[0] * std::sqrt(pixels) ? contrast : 0;
+  return contrast > kSigmas * details.dot(details) / std::sqrt(size.area()) ? contrast : 0;
+}
+
+}  // namespace
+
+double contrast_of(const cv::Mat& picture) {
+  cv::Mat1f details;
+  take_details(picture, details);
+  return contrast_in(details);
 }
 
 void ShiftFinder::DestroyPlan::operator()(fftwf_plan_s* plan) const {
@@ -98,9 +109,9 @@ void ShiftFinder::make_plans(cv::Size size) {
   strip_backward_ = of_strip(FFTW_BACKWARD);
 }
 
-void ShiftFinder::transform_rows(const cv::Mat& picture, cv::Mat& strips) const {
-  for_bands(picture.size(), strips.rows, [&](Band& band, int y, int rows) {
-    grey_of(picture.rowRange(y, y + rows)).convertTo(band.samples({0, 0, picture.cols, rows}), CV_32F);
+void ShiftFinder::transform_rows(cv::Mat& strips) const {
+  for_bands(details_.size(), strips.rows, [&](Band& band, int y, int rows) {
+    details_.rowRange(y, y + rows).copyTo(band.samples({0, 0, details_.cols, rows}));
     for (int i = 0; i < rows; ++i) fftwf_execute_dft_r2c(row_forward_.get(), band.samples[i], complex(band.spectra[i]));
     for (int s = 0; s < strips.rows; ++s) {
       for (int i = 0; i < rows; ++i)
@@ -111,8 +122,9 @@ void ShiftFinder::transform_rows(const cv::Mat& picture, cv::Mat& strips) const 
 
 void ShiftFinder::set_reference(const cv::Mat& picture) {
   if (!strip_backward_) make_plans(picture.size());
-  contrast_ = contrast_of(picture);
-  transform_rows(picture, reference_);
+  take_details(picture, details_);
+  contrast_ = contrast_in(details_);
+  transform_rows(reference_);
   platform::for_rows(reference_.rows, [&](int first, int last) {
     for (int s = first; s < last; ++s) {
       fftwf_complex* const strip = complex(reference_.ptr<float>(s));
@@ -145,9 +157,10 @@ ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
 std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
   // As bright as the reference or not, but alike, and not far fainter.
   constexpr double kAlike = 0.5, kFaintest = 0.01;
-  const double contrast = contrast_of(picture);
+  take_details(picture, details_);
+  const double contrast = contrast_in(details_);
   if (std::min(contrast, contrast_) <= kFaintest * contrast_) return {};
-  transform_rows(picture, work_);
+  transform_rows(work_);
   platform::for_rows(work_.rows, [&](int first, int last) {
     for (int s = first; s < last; ++s) {
       float* const strip = work_.ptr<float>(s);

@@ -9,7 +9,7 @@ struct fftwf_plan_s;
 
 namespace livestack {
 
-// The squares of all that rises above a picture's mean or falls below it, but for the noise. 0: it shows nothing.
+// The squares of all that rises above its surroundings or falls below them, but for the noise. 0: it shows nothing.
 double contrast_of(const cv::Mat& picture);
 
 class ShiftFinder {
@@ -24,13 +24,14 @@ class ShiftFinder {
   };
   using Plan = std::unique_ptr<fftwf_plan_s, DestroyPlan>;
   void make_plans(cv::Size);
-  void transform_rows(const cv::Mat& picture, cv::Mat& strips) const;
+  void transform_rows(cv::Mat& strips) const;  // of details_
   struct Peak {
     float value = 0;  // the sum of all is 0
     cv::Point at;
   };
   Peak peak(cv::Size) const;
 
+  cv::Mat1f details_;  // of the last picture
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
   // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
   cv::Mat reference_, work_;
