@@ -56,16 +56,31 @@ ROW_FUNCTION bool any_above(const float* values, int count, float limit) {
   return above > 0;
 }
 
+ROW_FUNCTION void take_off(const uint8_t* __restrict grey, const float* __restrict above, const float* __restrict below,
+                           float part, int count, float* __restrict out) {
+  for (int x = 0; x < count; ++x) out[x] = static_cast<float>(grey[x]) - above[x] - part * (below[x] - above[x]);
+}
+
 // The picture less its coarse light: cut off by the frame's edges, that would match itself best unmoved.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
-  const cv::Mat grey = grey_of(picture);
-  cv::Mat small, coarse;
-  grey.convertTo(details, CV_32F);  // whole numbers would round the mean
-  cv::resize(details, small, {}, 0.125, 0.125, cv::INTER_AREA);
-  const int side = std::max(std::max(small.cols, small.rows) / 10, 2) | 1;
-  cv::blur(small, coarse, {side, side});
-  cv::resize(coarse, details, grey.size());
-  cv::subtract(grey, details, details, {}, CV_32F);
+  constexpr int kStep = 8;  // one row of so many tells enough
+  const cv::Mat rows((picture.rows + kStep - 1) / kStep, picture.cols, picture.type(), picture.data,
+                     picture.step * kStep);
+  cv::Mat1f light;
+  grey_of(rows).convertTo(light, CV_32F);  // whole numbers would round the mean
+  cv::resize(light, light, {}, 1.0 / kStep, 1, cv::INTER_AREA);
+  const int side = std::max(std::max(light.cols, light.rows) / 10, 2) | 1;
+  cv::blur(light, light, {side, side});
+  cv::resize(light, light, rows.size());
+  details.create(picture.size());
+  platform::for_rows(rows.rows, [&](int first, int last) {
+    for (int i = first; i < last; ++i) {
+      const int y = i * kStep, next = std::min(i + 1, rows.rows - 1);
+      const cv::Mat grey = grey_of(picture.rowRange(y, std::min(y + kStep, picture.rows)));
+      for (int k = 0; k < grey.rows; ++k)
+        take_off(grey.ptr(k), light[i], light[next], static_cast<float>(k) / kStep, picture.cols, details[y + k]);
+    }
+  });
 }
 
 // Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen. Two hot
