@@ -368,8 +368,8 @@ TEST_F(Aids, ALiveStackIsKeptHoweverItEnds) {
       EXPECT_TRUE(kept.image_modified());
     }
   }
+  click(stack_group(), "align");  // there is none to click without a camera
   close();
-  click(stack_group(), "align");
 }
 
 TEST_F(Aids, AWrongNumberWarnsAndStacksTheUsualWindow) {
