@@ -161,7 +161,8 @@ class Store {
       std::filesystem::create_directories(std::filesystem::path(file_).parent_path(), ignored);
     }
     int code = open_file(file_);
-    while (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {  // at most twice: the copy may be damaged as well
+    // The copy may be damaged as well; a third one would be the disk's fault.
+    for (int tries = 0; tries < 2 && (code == SQLITE_CORRUPT || code == SQLITE_NOTADB); ++tries) {
       sqlite3_close(std::exchange(db_, nullptr));
       const std::string aside = set_aside(file_);
       if (aside.empty()) break;

@@ -123,11 +123,12 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
       extension(capture_extension()) {
   if (format != NameFormat::Number) return;
   // Behind all of yesterday: between them, a film of the images would mix both.
+  constexpr unsigned kLargest = 99'999;  // longer ones are dates
   for (const QString& name : QDir(folder).entryList(QDir::Files)) {
     if (!name.startsWith(prefix)) continue;
     const QString stem = name.mid(prefix.size()).section('.', 0, 0);
     const unsigned n = stem.toUInt();
-    if (n < 100'000 && stem == number_text(n)) last_ = std::max(last_, n);
+    if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
   }
   static std::map<QString, unsigned> all;
   yesterday_ = all.try_emplace(join(folder, prefix), last_).first->second;
