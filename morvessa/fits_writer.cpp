@@ -22,10 +22,16 @@
 namespace morvessa {
 namespace {
 
-// Headers are ASCII: letters lose their accents, what else they don't have becomes "?".
+// Headers are ASCII: letters lose their accents, signs become what is typed for them, all else becomes "?".
 std::string ascii(std::string_view text) {
+  constexpr std::pair<char16_t, const char*> kTyped[] = {
+      {u'\u03BC', "u"}, {u'°', "deg"}, {u'©', "(c)"}, {u'±', "+-"}, {u'×', "x"},  {u'–', "-"},  {u'—', "-"},
+      {u'−', "-"},      {u'‘', "'"},   {u'’', "'"},   {u'“', "\""}, {u'”', "\""}, {u'„', "\""}, {u'′', "'"},
+      {u'ß', "ss"},     {u'æ', "ae"},  {u'ø', "o"},   {u'Ø', "O"},  {u'ł', "l"},  {u'Ł', "L"}};
+  QString typed = QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_KD);
+  for (const auto& [sign, letters] : kTyped) typed.replace(QChar(sign), QLatin1String(letters));
   std::string plain;
-  for (const QChar c : QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_KD))
+  for (const QChar c : typed)
     if (!c.isMark() && !c.isLowSurrogate()) plain += c < u' ' || c > u'~' ? '?' : c.toLatin1();
   return plain;
 }
