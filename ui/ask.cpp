@@ -104,7 +104,8 @@ class FileDialog : public QFileDialog {
   void accept() override {
     const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
     const bool file = !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir();
-    if (file && !extension.isEmpty() && !has_extension(name, nameFilters())) edit_->setText(name + '.' + extension);
+    if (file && !extension.isEmpty())
+      edit_->setText(has_extension(name, nameFilters()) ? name : name + '.' + extension);
     QFileDialog::accept();
   }
 

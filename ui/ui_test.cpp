@@ -229,9 +229,12 @@ TEST(Ask, ReplacesNoFileUnasked) {
                               &QPushButton::click, Qt::QueuedConnection);
   });
   press.start(5);
-  EXPECT_FALSE(ui::choose_file(
-      nullptr, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||", .start = folder.filePath("report 1.5")}));
-  EXPECT_EQ(questions, 1);
+  for (const char* const name : {"report 1.5", "report 1.5.pdf "}) {
+    questions = 0;
+    EXPECT_FALSE(ui::choose_file(
+        nullptr, {.kind = ui::FileQuestion::Save, .filter = "PDF|*.pdf||", .start = folder.filePath(name)}));
+    EXPECT_EQ(questions, 1);
+  }
 }
 
 // The real dialog: a name gets the extension of the chosen filter, and the caller's own choices come back alive.
