@@ -244,7 +244,7 @@ TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
   }
 }
 
-TEST(LiveStack, NeitherTheFramesEdgesNorTheSkyHoldAnObject) {
+TEST(LiveStack, NeitherEdgesNorSkyNorHotPixelsHoldAnObject) {
   enum Scene { Sky, Planet, Limb, Surface };
   const auto frame = [](Scene scene, cv::Point by) {
     cv::Mat1f light(240, 320, 10.f), noise(light.size());
@@ -257,6 +257,7 @@ TEST(LiveStack, NeitherTheFramesEdgesNorTheSkyHoldAnObject) {
       cv::circle(light, crater + by, chance.uniform(2, 9), {chance.uniform(130., 170.)}, cv::FILLED);
     }
     for (int x = 0; x < light.cols; ++x) light.col(x) += x / 5;
+    for (int i = 0; i < 100; ++i) light(chance.uniform(0, 240), chance.uniform(0, 320)) = 255;
     cv::randn(noise, 0, 3);
     cv::Mat picture;
     cv::cvtColor(cv::Mat1b(light + noise), picture, cv::COLOR_GRAY2RGB);

@@ -25,17 +25,17 @@ fftwf_complex* complex(float* floats) {
 
 // A band of rows and their spectra, each aligned as the plans want it.
 struct Band {
-  Band(int width, int strips)
+  explicit Band(int width)
       : samples(kBand, static_cast<int>(cv::alignSize(static_cast<size_t>(width), kFloats))),
-        spectra(kBand, strips * kFloats, 0.f) {}
+        spectra(kBand, samples.cols + kFloats, 0.f) {}
   cv::Mat1f samples, spectra;
 };
 
 // f(band, first row, rows) for all rows.
 template <class F>
-void for_bands(cv::Size size, int strips, F f) {
+void for_bands(cv::Size size, F f) {
   platform::for_rows((size.height + kBand - 1) / kBand, 4, [&](int first, int last) {
-    Band band(size.width, strips);
+    Band band(size.width);
     for (int y = first * kBand; y < last * kBand; y += kBand) f(band, y, std::min(kBand, size.height - y));
   });
   stop_if_cancelled();
@@ -61,13 +61,20 @@ ROW_FUNCTION void take_off(const uint8_t* __restrict grey, const float* __restri
   for (int x = 0; x < count; ++x) out[x] = static_cast<float>(grey[x]) - above[x] - part * (below[x] - above[x]);
 }
 
+// A hot pixel stays where it is, whatever the picture does.
+cv::Mat without_hot_pixels(const cv::Mat& picture) {
+  cv::Mat grey = grey_of(picture);
+  cv::medianBlur(grey, grey, 3);
+  return grey;
+}
+
 // The picture less its coarse light: cut off by the frame's edges, that would match itself best unmoved.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   constexpr int kStep = 8;  // one row of so many tells enough
   const cv::Mat rows((picture.rows + kStep - 1) / kStep, picture.cols, picture.type(), picture.data,
                      picture.step * kStep);
   cv::Mat1f light;
-  grey_of(rows).convertTo(light, CV_32F);  // whole numbers would round the mean
+  without_hot_pixels(rows).convertTo(light, CV_32F);  // whole numbers would round the mean
   cv::resize(light, light, {}, 1.0 / kStep, 1, cv::INTER_AREA);
   const int side = std::max(std::max(light.cols, light.rows) / 10, 2) | 1;
   cv::blur(light, light, {side, side});
@@ -76,32 +83,26 @@ void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   platform::for_rows(rows.rows, [&](int first, int last) {
     for (int i = first; i < last; ++i) {
       const int y = i * kStep, next = std::min(i + 1, rows.rows - 1);
-      const cv::Mat grey = grey_of(picture.rowRange(y, std::min(y + kStep, picture.rows)));
+      const cv::Mat grey = without_hot_pixels(picture.rowRange(y, std::min(y + kStep, picture.rows)));
       for (int k = 0; k < grey.rows; ++k)
         take_off(grey.ptr(k), light[i], light[next], static_cast<float>(k) / kStep, picture.cols, details[y + k]);
     }
   });
 }
 
-// Noise differs from pixel to pixel, so pixels that stand this far apart share only what there is to be seen. Two hot
-// ones may stand so by chance, but not both ways.
+// Noise differs from place to place, so pixels that stand this far apart, both ways, share only what there is to be
+// seen.
 double contrast_in(const cv::Mat1f& details) {
-  constexpr int kApart = 3;
-  constexpr double kSigmas = 4;
+  constexpr int kApart = 5;
+  constexpr double kSigmas = 6;
   const cv::Size size(details.cols - kApart, details.rows - kApart);
   if (size.empty()) return 0;
-  const auto shared = [&](int x) { return details({{x, 0}, size}).dot(details({{kApart - x, kApart}, size})); };
-  const double contrast = std::min(shared(0), shared(kApart));
+  const auto shared = [&](int x, int y) { return details({{}, size}).dot(details({{x, y}, size})); };
+  const double contrast = std::min(shared(kApart, 0), shared(0, kApart));
   return contrast > kSigmas * details.dot(details) / std::sqrt(size.area()) ? contrast : 0;
 }
 
 }  // namespace
-
-double contrast_of(const cv::Mat& picture) {
-  cv::Mat1f details;
-  take_details(picture, details);
-  return contrast_in(details);
-}
 
 void ShiftFinder::DestroyPlan::operator()(fftwf_plan_s* plan) const {
   fftwf_destroy_plan(plan);
@@ -109,9 +110,9 @@ void ShiftFinder::DestroyPlan::operator()(fftwf_plan_s* plan) const {
 
 void ShiftFinder::make_plans(cv::Size size) {
   [[maybe_unused]] static const bool safe = (fftwf_make_planner_thread_safe(), true);  // focus stacking plans too
-  const int strips = size.width / 2 / kColumns + 1;
+  const int strips = size.width / 4 / kColumns + 1;  // half of all columns: what is finer is mostly noise
   for (cv::Mat* spectrum : {&reference_, &work_}) spectrum->create(strips, size.height * kFloats, CV_32F);
-  Band band(size.width, strips);
+  Band band(size.width);
   const auto checked = [](fftwf_plan plan) { return plan ? Plan(plan) : throw std::bad_alloc(); };
   const auto of_strip = [&](int sign) {
     fftwf_complex* const strip = complex(work_.ptr<float>());
@@ -119,13 +120,14 @@ void ShiftFinder::make_plans(cv::Size size) {
                                        1, sign, FFTW_ESTIMATE));
   };
   row_forward_ = checked(fftwf_plan_dft_r2c_1d(size.width, band.samples[0], complex(band.spectra[0]), FFTW_ESTIMATE));
-  row_backward_ = checked(fftwf_plan_dft_c2r_1d(size.width, complex(band.spectra[0]), band.samples[0], FFTW_ESTIMATE));
+  row_backward_ = checked(fftwf_plan_dft_c2r_1d(size.width, complex(band.spectra[0]), band.samples[0],
+                                                FFTW_ESTIMATE | FFTW_PRESERVE_INPUT));
   strip_forward_ = of_strip(FFTW_FORWARD);
   strip_backward_ = of_strip(FFTW_BACKWARD);
 }
 
 void ShiftFinder::transform_rows(cv::Mat& strips) const {
-  for_bands(details_.size(), strips.rows, [&](Band& band, int y, int rows) {
+  for_bands(details_.size(), [&](Band& band, int y, int rows) {
     details_.rowRange(y, y + rows).copyTo(band.samples({0, 0, details_.cols, rows}));
     for (int i = 0; i < rows; ++i) fftwf_execute_dft_r2c(row_forward_.get(), band.samples[i], complex(band.spectra[i]));
     for (int s = 0; s < strips.rows; ++s) {
@@ -152,7 +154,7 @@ void ShiftFinder::set_reference(const cv::Mat& picture) {
 // Transforms the rows of work_ back. Of equal values the first counts.
 ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
   std::vector<Peak> peaks(static_cast<size_t>(size.height / kBand + 1));
-  for_bands(size, work_.rows, [&](Band& band, int y, int rows) {
+  for_bands(size, [&](Band& band, int y, int rows) {
     for (int s = 0; s < work_.rows; ++s) {
       for (int i = 0; i < rows; ++i)
         memcpy(band.spectra[i] + s * kFloats, work_.ptr<float>(s) + (y + i) * kFloats, sizeof(float[kFloats]));
@@ -174,6 +176,7 @@ std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
   constexpr double kAlike = 0.5, kFaintest = 0.01;
   take_details(picture, details_);
   const double contrast = contrast_in(details_);
+  shows_more_ = contrast > contrast_;
   if (std::min(contrast, contrast_) <= kFaintest * contrast_) return {};
   transform_rows(work_);
   platform::for_rows(work_.rows, [&](int first, int last) {

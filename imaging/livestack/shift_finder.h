@@ -9,14 +9,12 @@ struct fftwf_plan_s;
 
 namespace livestack {
 
-// The squares of all that rises above its surroundings or falls below them, but for the noise. 0: it shows nothing.
-double contrast_of(const cv::Mat& picture);
-
 class ShiftFinder {
  public:
   void set_reference(const cv::Mat& picture);
   // Whole pixels that bring it onto the reference; nothing when it doesn't show the same, but a cover or a cloud.
   std::optional<cv::Point> FindShift(const cv::Mat& picture);
+  bool shows_more() const { return shows_more_; }  // that picture than the reference
 
  private:
   struct DestroyPlan {
@@ -35,7 +33,9 @@ class ShiftFinder {
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
   // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
   cv::Mat reference_, work_;
-  double contrast_ = 0;  // the reference's
+  // The squares of all that rises above the reference's surroundings or falls below them, but for the noise.
+  double contrast_ = 0;
+  bool shows_more_ = false;
   Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };
 

@@ -81,7 +81,7 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
     reference_known_ = true;
     const auto shift = finder_.FindShift(frame);
     if (!shift) {
-      if (contrast_of(frame) > contrast_of(reference_)) begin_with(frame);
+      if (finder_.shows_more()) begin_with(frame);
       return ValidationFailed;
     }
     if (*shift != cv::Point()) frame = shifted(frame, *shift, reference_);
