@@ -357,6 +357,7 @@ TEST(CountEngine, CutsCanBeTakenBack) {
   const std::vector<double> left = areas(count);  // the large square cut across, the small one whole again
   ASSERT_EQ(left.size(), 3u);
   EXPECT_EQ(left[0], 100);
+  EXPECT_EQ(left[1] + left[2], 400);  // the line is not lost
 
   const PackedDib red = ipex_count_set_split(c, true);
   EXPECT_EQ(pixel(red, 27, 20), cv::Vec3b(0, 0, 255));
