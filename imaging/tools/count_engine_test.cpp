@@ -169,6 +169,7 @@ TEST(CountEngine, WatershedCountsClumps) {
       {"rosettes with noise", 7, true, 20, 0.05, 0, 12},
       {"rosettes with pale centres", 7, true, 20, 0.05, 0.4},
       {"thin rings", 1, false, 35, 0, 0.75},
+      {"discs with strong noise", 1, false, 20, 0, 0, 30},
   };
   for (const Clump& c : clumps) {
     cv::RNG random(1);

@@ -85,9 +85,12 @@ int level_between(const cv::Mat& grey, const cv::Mat& inside) {
     return level;
   };
   // There can be several such levels, one of them around the nuclei. That of the cells is the next one to the ground,
-  // unless there is nothing but noise.
-  const int otsu = otsu_level(grey, inside), start = (otsu + 3 * median(otsu, kLevels)) / 4, level = settled(start);
-  return level < start ? level : settled(otsu);
+  // unless it lies within its noise, which is as often brighter.
+  constexpr double kMostNoise = 0.1;
+  const int otsu = otsu_level(grey, inside), ground = median(otsu, kLevels), level = settled((otsu + 3 * ground) / 4);
+  const int as_bright = std::clamp(2 * ground - level, 0, kLevels);
+  const double noise = pixels[kLevels] - pixels[static_cast<size_t>(as_bright)];
+  return noise < kMostNoise * pixels[static_cast<size_t>(level)] ? level : settled(otsu);
 }
 
 }  // namespace
