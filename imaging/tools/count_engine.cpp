@@ -34,7 +34,7 @@ struct ipex_count {
   cv::Mat source, source_hsv;
   cv::Mat mask;        // 255 where there are objects
   cv::Mat uncut_mask;  // the same before any cut line
-  cv::Mat lines;       // 255 where Watershed took objects apart, else empty
+  cv::Mat whole_mask;  // before Watershed took objects apart, else empty
 };
 
 namespace {
@@ -57,9 +57,8 @@ void ipex_count_segment(ipex_count& c) {
     objects = dark_objects(grey, c.mode == CountMode::Watershed ? Threshold::Between : Threshold::Otsu);
   }
   if (c.mode == CountMode::Watershed) {
-    objects.copyTo(c.lines);
+    c.whole_mask = objects.clone();
     separate_objects(objects, grey);
-    cv::bitwise_xor(c.lines, objects, c.lines);
   }
   set_mask(c, objects);
 }
@@ -125,7 +124,7 @@ void ipex_count_cube_mask(ipex_count& c) {
 void draw_cut(ipex_count& c, const std::vector<cv::Point>& cut) {
   for (size_t i = 1; i < cut.size(); ++i) {
     if (c.split_display) cv::line(c.shown, cut[i - 1], cut[i], cv::Scalar(0, 0, 255));
-    cv::line(c.mask, cut[i - 1], cut[i], cv::Scalar(0), 2);
+    cv::line(c.mask, cut[i - 1], cut[i], cv::Scalar(0), 1, cv::LINE_4);
   }
 }
 
@@ -187,6 +186,9 @@ bool finite(const cv::RotatedRect& box) {
 PackedDib ipex_count_measure(ipex_count& c) {
   CV_Assert(!c.mask.empty());
   c.results.clear();
+  cv::Mat lines;  // 255 where objects were taken apart
+  if (!c.whole_mask.empty() || c.active_cuts > 0)
+    cv::bitwise_xor(c.whole_mask.empty() ? c.uncut_mask : c.whole_mask, c.mask, lines);
   PackedDib drawn = ipex_mat_to_dib(c.shown);
   const DibEdit rows = drawn.edit();
   if (!rows.rows) throw std::bad_alloc();
@@ -200,7 +202,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
   for_each_contour(c.mask, o.with_holes, [&](const Contour& contour) {
     stop_if_cancelled();
     CountResult r;
-    const Extent extent(contour, c.lines);
+    const Extent extent(contour, lines);
     r.area = extent.area;
     if (!(o.area_max > r.area && r.area > o.area_min)) return;
     r.perimeter = cv::arcLength(contour, true);
@@ -232,6 +234,12 @@ PackedDib ipex_count_measure(ipex_count& c) {
     }
     c.results.push_back(r);
   });
+  if (c.active_cuts > 0 && thickness == cv::FILLED) {  // cuts are thin, but to be seen
+    cv::Mat seen(out.size(), CV_8U, cv::Scalar(0));
+    const auto first = c.cuts.begin();
+    cv::polylines(seen, std::vector(first, first + static_cast<ptrdiff_t>(c.active_cuts)), false, cv::Scalar(255), 2);
+    c.shown.copyTo(out, seen);
+  }
   std::ranges::reverse(c.results);  // numbers run from the last stored row, the picture's top
   for (size_t i = 0; i < c.results.size(); ++i) c.results[i].index = static_cast<int32_t>(i) + 1;
   return drawn;

@@ -169,6 +169,7 @@ TEST(CountEngine, WatershedCountsClumps) {
       {"rosettes with noise", 7, true, 20, 0.05, 0, 12},
       {"rosettes with pale centres", 7, true, 20, 0.05, 0.4},
       {"thin rings", 1, false, 35, 0, 0.75},
+      {"discs with strong noise", 1, false, 20, 0, 0, 30},
   };
   for (const Clump& c : clumps) {
     cv::RNG random(1);
@@ -186,22 +187,24 @@ TEST(CountEngine, WatershedCountsClumps) {
 
 // Dark parts, such as nuclei and figures, would else lay the threshold within the grey of pale cells.
 TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
-  cv::Mat m(300, 400, CV_8UC3, cv::Scalar::all(224)), noise(m.size(), CV_16SC3);
-  for (int i = 0; i < 12; ++i) {
-    const cv::Point at(50 + 100 * (i % 4), 45 + 80 * (i / 4));
-    cv::circle(m, at, 30, cv::Scalar::all(i % 2 ? 182 : 160), cv::FILLED);
-    cv::circle(m, at, 11, cv::Scalar::all(80), cv::FILLED);
+  for (const int nucleus : {11, 16}) {
+    cv::Mat m(300, 400, CV_8UC3, cv::Scalar::all(224)), noise(m.size(), CV_16SC3);
+    for (int i = 0; i < 12; ++i) {
+      const cv::Point at(50 + 100 * (i % 4), 45 + 80 * (i / 4));
+      cv::circle(m, at, 30, cv::Scalar::all(i % 2 ? 182 : 160), cv::FILLED);
+      cv::circle(m, at, nucleus, cv::Scalar::all(80), cv::FILLED);
+    }
+    for (int x = 10; x < 400; x += 20) cv::line(m, {x, 275}, {x, 295}, cv::Scalar::all(40), 4);
+    cv::line(m, {10, 295}, {390, 295}, cv::Scalar::all(40), 4);  // a scale stays one object, too
+    cv::GaussianBlur(m, m, {}, 1);
+    cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 5);
+    cv::add(m, noise, m, cv::noArray(), CV_8U);
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+    const std::vector<double> found = areas(count);
+    ASSERT_EQ(found.size(), 13u) << nucleus;
+    for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
   }
-  for (int x = 10; x < 400; x += 20) cv::line(m, {x, 275}, {x, 295}, cv::Scalar::all(40), 4);
-  cv::line(m, {10, 295}, {390, 295}, cv::Scalar::all(40), 4);  // a scale stays one object, too
-  cv::GaussianBlur(m, m, {}, 1);
-  cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 5);
-  cv::add(m, noise, m, cv::noArray(), CV_8U);
-  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
-  ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
-  const std::vector<double> found = areas(count);
-  ASSERT_EQ(found.size(), 13u);
-  for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
 }
 
 TEST(CountEngine, TheSurroundOfAFieldOfViewIsGround) {
@@ -357,6 +360,7 @@ TEST(CountEngine, CutsCanBeTakenBack) {
   const std::vector<double> left = areas(count);  // the large square cut across, the small one whole again
   ASSERT_EQ(left.size(), 3u);
   EXPECT_EQ(left[0], 100);
+  EXPECT_EQ(left[1] + left[2], 400);  // the line is not lost
 
   const PackedDib red = ipex_count_set_split(c, true);
   EXPECT_EQ(pixel(red, 27, 20), cv::Vec3b(0, 0, 255));

@@ -76,13 +76,21 @@ int level_between(const cv::Mat& grey, const cv::Mat& inside) {
     const double half = (pixels[static_cast<size_t>(first)] + pixels[static_cast<size_t>(end)]) / 2;
     return static_cast<int>(std::ranges::lower_bound(pixels, half) - pixels.begin()) - 1;
   };
-  int level = otsu_level(grey, inside);
-  for (int tries = 0; tries < kLevels; ++tries) {
-    const int next = (median(0, level) + median(level, kLevels)) / 2 + 1;
-    if (next == level) break;
-    level = next;
-  }
-  return level;
+  const auto settled = [&](int level) {
+    for (int tries = 0; tries < kLevels; ++tries) {
+      const int next = (median(0, level) + median(level, kLevels)) / 2 + 1;
+      if (next == level) break;
+      level = next;
+    }
+    return level;
+  };
+  // There can be several such levels, one of them around the nuclei. That of the cells is the next one to the ground,
+  // unless it lies within its noise, which is as often brighter.
+  constexpr double kMostNoise = 0.1;
+  const int otsu = otsu_level(grey, inside), ground = median(otsu, kLevels), level = settled((otsu + 3 * ground) / 4);
+  const int as_bright = std::clamp(2 * ground - level, 0, kLevels);
+  const double noise = pixels[kLevels] - pixels[static_cast<size_t>(as_bright)];
+  return noise < kMostNoise * pixels[static_cast<size_t>(level)] ? level : settled(otsu);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "app/imagewin/scope_view.h"
 #include "app/process/combine/slider_page.h"
 #include "lintavo/lintavo.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -86,6 +87,9 @@ void bring_live_window() {
 }
 
 void keep_frames(const ImageList& frames) {
+  uint64_t size = 0;
+  for (const ImageListEntry& frame : frames) size += frame.image.block().size();
+  const bool kept = !frames.empty() && size < platform::memory_available() / 4;  // others need it more
   if (CScopeFrame* const live = shell().live_window())
-    live->view().setProperty(kFrames, frames.empty() ? QVariant() : QVariant::fromValue(frames));
+    live->view().setProperty(kFrames, kept ? QVariant::fromValue(frames) : QVariant());
 }

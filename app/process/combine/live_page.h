@@ -36,7 +36,8 @@ class LivePage : public ui::SheetPage {
 
 void bring_live_window();  // to the front, if there is one
 
-// For another try with the frames of a finished image: the live window keeps them until new ones are snapped.
+// For another try with the frames of a finished image: the live window keeps them until new ones are snapped, if
+// there is memory enough.
 void keep_frames(const ImageList&);
 
 // The frames can't be had again. So the wizard, which ask(frames) shows, comes back with them until work(answer,
