@@ -222,9 +222,11 @@ bool FfmpegSource::pace(int64_t time) {
     due_ += frame_interval_us_;
   }
   if (under_way || now > due_ + kLate) due_ = now;
-  decoder_.run.sleep(std::chrono::microseconds(due_ > now ? due_ - now : 0));
-  while (decoder_.run.paused()) {
-    decoder_.run.sleep(kPause);
+  RunState& run = decoder_.run;
+  for (uint64_t t = now; t < due_ && seek_ == 0 && run.running() && !run.paused(); t = platform::tick_us())
+    run.sleep(std::min<std::chrono::microseconds>(kPause, std::chrono::microseconds(due_ - t)));
+  while (run.paused()) {
+    run.sleep(kPause);
     due_ = platform::tick_us();
   }
   return seek_ == 0;

@@ -134,6 +134,21 @@ TEST(Stream, APacedFileKeepsItsGaps) {
   stream->stop();
 }
 
+TEST(Stream, ASeekEndsTheGapOfAPacedFile) {
+  const std::string path = temp_path("seek_in_gap.avi");
+  testing::write_video(path, {.codec = "mjpeg", .frames = 5, .gap = 75, .format = AV_PIX_FMT_YUVJ420P});
+  Player player;
+  const auto stream = open(path);
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(eventually([&] { return player.count == 4; }));
+  const uint64_t start = platform::tick_ms();
+  stream->seek(40);
+  ASSERT_TRUE(eventually([&] { return player.count > 4; }));
+  EXPECT_LT(platform::tick_ms() - start, 2000u);
+  stream->stop();
+  EXPECT_EQ(player.frames.at(4), 1);
+}
+
 TEST(Stream, AHiccupCostsAPacedFileNoPicture) {
   const std::string path = temp_path("hiccup.mp4");
   testing::write_video(path, {.frames = 90, .rate = 60, .key_every = 90});
