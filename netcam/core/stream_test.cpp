@@ -122,6 +122,13 @@ TEST(Stream, PacedFilePlaysAtItsRatePausesAndSeeks) {
   EXPECT_GE(player.frames.back(), 180);
 }
 
+TEST(Stream, AStoppedOneIsNotPausedAnyMore) {
+  RunState run;
+  run.stop();
+  run.pause(true);
+  EXPECT_FALSE(run.paused());
+}
+
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
   testing::write_video(path, {.frames = 5, .gap = 25});
