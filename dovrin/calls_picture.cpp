@@ -145,7 +145,7 @@ DovrinProperty dovrin_get_property(DovrinHandle h) {
 bool dovrin_fstacked(DovrinHandle h) {
   return on(h, [](Session& s) { return bool(s.picture.image()); });
 }
-DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook, bool sum) {
+DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook) {
   return on(
-      h, [&](Session& s) { return s.put_hook(std::move(hook), sum); }, [](const PackedDib&) {});
+      h, [&](Session& s) { return s.put_hook(std::move(hook)); }, [](const PackedDib&) {});
 }

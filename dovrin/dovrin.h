@@ -204,7 +204,6 @@ struct DovrinFacts {
   // When its exposure began, and when it came, as the user's clock showed it. A film's pictures have neither.
   std::chrono::system_clock::time_point began, came;
   std::chrono::microseconds exposure{0};
-  int gain = 0;                        // percent
   std::optional<double> temperature;   // of the sensor, degrees Celsius
   int binning = 0;                     // pixels of the sensor on a side of one of the picture's
   float pixel_x = 0, pixel_y = 0;      // of the picture's pixels, micrometres
@@ -244,11 +243,13 @@ DovrinProperty dovrin_get_property(DovrinHandle);
 
 // Live stacking. The hook sees every frame, on the library's thread: it copies and returns. What `show` is given is
 // painted in place of live frames; it may be called from every thread, at any time, and does nothing once the hook is
-// gone. Null: removes the hook; no call of it runs any more when this returns. sum: of some of the last frames alone;
-// dovrin_facts then doesn't tell when and how long it was exposed.
-using DovrinHook = std::function<void(const DibView& frame)>;
+// gone. Without `frame` the hook is removed; no call of it runs any more when this returns.
+struct DovrinHook {
+  std::function<void(const DibView&)> frame;
+  bool sum = false;  // of some of the last frames alone: dovrin_facts doesn't tell when and how long it was exposed
+};
 using DovrinShow = std::function<void(const PackedDib& stacked)>;  // 24 bits
-DovrinShow dovrin_livestack(DovrinHandle, DovrinHook, bool sum = false);
+DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);
 // A stack is shown; the last one stays until a frame comes without a hook. Meanwhile it stands for the current frame
 // wherever 24 bits are taken, but for kFormatFrame. Raw frames, stills and recordings are always the camera's.
 bool dovrin_fstacked(DovrinHandle);

@@ -109,7 +109,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 || dovrin_dfc_export(h, "x") >= 0 || dovrin_facts(h);
     EXPECT_FALSE(any);
     EXPECT_EQ(a + b + c, 15);
-    dovrin_livestack(h, [](const DibView&) {})(PackedDib::create(1, 1, 24));
+    dovrin_livestack(h, {[](const DibView&) {}})(PackedDib::create(1, 1, 24));
     dovrin_draw(h, painter, {}, 1, 1, {0, 0, 9, 9});
     dovrin_set_state(h, kStateRunning);
     dovrin_reset(h);
@@ -181,7 +181,6 @@ TEST(Dovrin, AFrameTellsHowItWasTaken) {
   const auto before = std::chrono::system_clock::now();
   live.camera.send();
   live.camera.ExpoTime = 10'000;
-  live.camera.ExpoAGain = 300;
   live.camera.Temperature = -100;
   dovrin_put_magnification(live.h, 1e6);
   const DovrinFacts live_facts = dovrin_facts(live.h).value();
@@ -189,7 +188,6 @@ TEST(Dovrin, AFrameTellsHowItWasTaken) {
   EXPECT_GE(live_facts.came, before);
   EXPECT_GE(live_facts.came - live_facts.began, std::chrono::seconds(2));
   EXPECT_LT(live_facts.came - live_facts.began, std::chrono::seconds(3));
-  EXPECT_EQ(live_facts.gain, 100);
   EXPECT_EQ(live_facts.temperature, 21.5);
   EXPECT_EQ(live_facts.binning, 2);
   EXPECT_EQ(live_facts.pixel_x, 4);
@@ -265,7 +263,7 @@ TEST(Dovrin, PaintsTheNewestFrameAtEveryZoom) {
 TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   Live live;
   std::atomic<int> seen = 0;
-  const DovrinShow show = dovrin_livestack(live.h, [&](const DibView& f) { seen += f.width == 64; });
+  const DovrinShow show = dovrin_livestack(live.h, {[&](const DibView& f) { seen += f.width == 64; }});
   PackedDib stacked = PackedDib::create(10, 10, 24);
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
@@ -285,8 +283,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_EQ(seen, 7);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(64, 48));
 
-  dovrin_livestack(
-      live.h, [](const DibView&) {}, true)(stacked);
+  dovrin_livestack(live.h, {[](const DibView&) {}, true})(stacked);
   live.camera.send();
   const DovrinFacts sum = dovrin_facts(live.h).value();
   EXPECT_EQ(sum.began, std::chrono::system_clock::time_point());
@@ -300,7 +297,7 @@ TEST(Dovrin, StopsInTheMiddleOfAnything) {
   for (int round = 0; round < 10; ++round) {
     Live live({.sizes = {{320, 240}, {160, 120}}, .interval_ms = 1});
     std::atomic<bool> gone = false;
-    const DovrinShow show = dovrin_livestack(live.h, [&](const DibView&) { EXPECT_FALSE(gone); });
+    const DovrinShow show = dovrin_livestack(live.h, {[&](const DibView&) { EXPECT_FALSE(gone); }});
     std::thread other([&] {
       for (int i = 0; i < 20; ++i) show(PackedDib::create(20, 20, 24));
     });

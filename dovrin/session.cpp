@@ -35,7 +35,7 @@ Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
 }
 
 Session::~Session() {
-  put_hook({}, false);
+  put_hook({});
   if (source) {
     keep_look();
     source->stop();
@@ -194,8 +194,8 @@ void Session::deliver(FramePtr frame) {
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
-    if (hook_) {
-      hook_(frame->view());
+    if (hook_.frame) {
+      hook_.frame(frame->view());
       add_to_stack(frame->facts);
     }
     stacked = stacked_ && stacked_->shows;
@@ -211,9 +211,8 @@ void Session::add_to_stack(const DovrinFacts& frame) {
   const platform::Lock guard(lock_);
   const DovrinFacts before = stack_.value_or(frame);
   stack_ = frame;
-  stack_->began = sum_ ? std::chrono::system_clock::time_point() : before.began;
-  if (sum_ || frame.exposure != before.exposure) stack_->exposure = {};
-  if (frame.gain != before.gain) stack_->gain = 0;
+  stack_->began = hook_.sum ? std::chrono::system_clock::time_point() : before.began;
+  if (hook_.sum || frame.exposure != before.exposure) stack_->exposure = {};
 }
 
 double Session::calibration(const DovrinFacts& facts) const {
@@ -322,18 +321,15 @@ void Session::still_failed() {
   if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
 }
 
-DovrinShow Session::put_hook(DovrinHook hook, bool sum) {
-  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>(&picture) : nullptr;
+DovrinShow Session::put_hook(DovrinHook hook) {
+  const std::shared_ptr<Stacked> stacked = hook.frame ? std::make_shared<Stacked>(&picture) : nullptr;
   std::shared_ptr<Stacked> former = stacked;
   {
     const platform::Lock guard(hook_lock_);
-    hook_.swap(hook);
+    std::swap(hook_, hook);
     stacked_.swap(former);
     const platform::Lock inner(lock_);
-    if (hook_) {
-      stack_.reset();
-      sum_ = sum;
-    }
+    if (hook_.frame) stack_.reset();
   }
   if (former) {
     const platform::Lock guard(former->lock);

@@ -40,7 +40,7 @@ class Session : public Sink {
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
   DovrinFacts facts(const Frame* frame, bool stacked) const;  // by the present magnification; a stack needs no frame
-  DovrinShow put_hook(DovrinHook hook, bool sum);
+  DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet
   bool records(Use) const;
@@ -79,7 +79,7 @@ class Session : public Sink {
   void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
-  void add_to_stack(const DovrinFacts& frame);
+  void add_to_stack(const DovrinFacts& frame) REQUIRES(hook_lock_);
   std::shared_ptr<const Overlay> captured_overlay() const;  // a copy; null: captures go without
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Use, RecordPlan plan, QString& error);
@@ -109,8 +109,7 @@ class Session : public Sink {
   std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // by Use
   FramePtr newest_ GUARDED_BY(lock_), current_ GUARDED_BY(lock_), still_ GUARDED_BY(lock_);
   std::optional<DovrinFacts> stack_ GUARDED_BY(lock_);  // of the frames that the last hook has seen
-  bool sum_ GUARDED_BY(lock_) = false;
-  bool announced_ GUARDED_BY(lock_) = false;  // a message is on its way for the newest frame
+  bool announced_ GUARDED_BY(lock_) = false;            // a message is on its way for the newest frame
   bool still_wanted_ GUARDED_BY(lock_) = false;
   int frames_since_snap_ GUARDED_BY(lock_) = 0;
   std::deque<uint64_t> times_ GUARDED_BY(lock_);  // of the last frames, ms

@@ -154,10 +154,11 @@ class NetworkSource : public Source {
   }
   static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
 
-  int last_told(int id) const {  // by the camera; nobody waits for it
+  int64_t exposure() const {  // microseconds, as the camera told last: nobody waits for it
+    if (kind_ == kSourceFile) return std::llround(note_.exposure * 1e6);
     int value = 0;
-    const bool known = kind_ == kSourceNetwork && !camera_.para[id].absent;
-    return known && succeeded(quorlan().Quorlan_get_Para(stream_, id, &value)) ? std::max(0, value) : 0;
+    if (kind_ != kSourceNetwork || camera_.para[QUORLAN_PARA_EXPOTIME].absent) return 0;
+    return succeeded(quorlan().Quorlan_get_Para(stream_, QUORLAN_PARA_EXPOTIME, &value)) ? std::max(0, value) : 0;
   }
 
   void take(const void* data, int width, int height) {
@@ -180,9 +181,7 @@ class NetworkSource : public Source {
       frame->width = width;
       frame->height = height;
       frame->facts.coarse = kind_ == kSourceFile ? note_.coarse : 1.0 * largest_ / width;
-      frame->facts.exposure = std::chrono::microseconds(kind_ == kSourceFile ? std::llround(note_.exposure * 1e6)
-                                                                             : last_told(QUORLAN_PARA_EXPOTIME));
-      frame->facts.gain = last_told(QUORLAN_PARA_AGAIN);
+      frame->facts.exposure = std::chrono::microseconds(exposure());
       sink_.deliver(frame);
     }
   }

@@ -333,7 +333,7 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   frame();
   EXPECT_EQ(live.source().grab(kFormatRaw).info.orientation, 7);
 
-  const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
+  const DovrinShow show = dovrin_livestack(live.handle(), {[](const DibView&) {}});
   show(PackedDib::create(10, 10, 24));
   EXPECT_TRUE(live.snaps().CanCaptureImage());
   live.snaps().CaptureImage();
@@ -440,12 +440,12 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
        saved},
       {"live stack",
        [&](LiveRun& live) {
-         const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&) {});
+         const DovrinShow show = dovrin_livestack(live.handle(), {[](const DibView&) {}});
          show(PackedDib::create(kWidth, kHeight, 24));
          shoot();
          camera.ExpoTime = 45'000'000;
          live.snaps().CaptureImage();
-         dovrin_livestack(live.handle(), nullptr);
+         dovrin_livestack(live.handle(), {});
        },
        opened},
       {"sequence",
@@ -991,7 +991,7 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   run()->series().close();
   EXPECT_EQ(files().size(), 2);
   kSequencesSaved.write(false);
-  const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&) {});
+  const DovrinShow show = dovrin_livestack(run()->handle(), {[](const DibView&) {}});
   show(PackedDib::create(10, 10, 24));
   frame();
   ASSERT_EQ(images().size(), 2);

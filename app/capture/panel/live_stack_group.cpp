@@ -102,9 +102,9 @@ bool CCameraLiveStackDlg::start() {
   status_->clear();
   OnTimer();
   timer_.start();
-  display_callback_ =
-      dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this),
-                       settings.mode == Mode::Additive);
+  display_callback_ = dovrin_livestack(
+      camera_context().handle,
+      {std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this), settings.mode == Mode::Additive});
   if (!engine_->Start()) stop();
   UpdateControls();
   return engine_ != nullptr;
@@ -114,7 +114,7 @@ void CCameraLiveStackDlg::stop() {
   if (!engine_) return;
   engine_->Stop();
   live_host().stack_ends();
-  dovrin_livestack(camera_context().handle, nullptr);
+  dovrin_livestack(camera_context().handle, {});
   engine_.reset();
   display_callback_ = nullptr;
   timer_.stop();
