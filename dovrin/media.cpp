@@ -63,8 +63,8 @@ constexpr KindRow kKinds[] = {
     {"mpegts", AV_CODEC_ID_MPEG2VIDEO, AV_PIX_FMT_YUV420P, 1920, 1080},
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
-// In frames. After a longer pause the next picture keeps its time; others change the film's rate.
-constexpr double kGap = 1.5;
+// In frames. Pauses that are longer by no more than this only change the film's rate.
+constexpr double kSlower = 0.05;
 constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
 constexpr int kRateUnit = 1000;         // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
@@ -222,7 +222,7 @@ struct VideoWriter::State {
   AVBufferPool* pictures = nullptr;
   int width = 0, height = 0;
   int64_t next = 0;
-  double missing = 0;  // frames that a gap in front of `shown` lacks so far
+  double missing = 0;  // frames between `shown` and its place in time; below 0: it came early
   std::chrono::steady_clock::time_point first, last;
   Owned<AVFrame> shown;
   std::string error;
@@ -310,14 +310,14 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
 // Frames per second so far. The first pause tells the pace, and is no gap.
 double VideoWriter::State::rate() const {
   const double film = std::chrono::duration<double>(last - first).count();
-  const double mean = film > 0 ? (static_cast<double>(next - 1) + missing) / film : 0;
+  const double mean = film > 0 ? (static_cast<double>(next - 1) + std::max(0.0, missing)) / film : 0;
   return film > 1 ? mean : std::min(mean, av_q2d(codec->framerate));
 }
 
 // A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and
 // players go on showing the one before, or only come late, one close behind the other.
 bool VideoWriter::State::write_shown(bool next_is_late) {
-  auto empty = next_is_late ? 0 : static_cast<int64_t>(missing);
+  auto empty = next_is_late || missing < 1 ? 0 : static_cast<int64_t>(missing);
   missing -= static_cast<double>(empty);
   next += empty;
   for (; empty > kMostEmpty; empty -= kMostEmpty) {
@@ -340,8 +340,9 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
     if (time < s.next) return true;
   } else if (s.shown) {
     const double pause = std::chrono::duration<double>(came - s.last).count() * s.rate();  // in frames
-    if (!s.write_shown(pause < 0.9)) return false;
-    if (pause > kGap || s.missing > 0) s.missing = std::max(0.0, s.missing + pause - 1);
+    if (!s.write_shown(pause < 0.5)) return false;
+    s.missing = std::max(-1.0, s.missing + pause - 1);  // a late picture makes up for an early one
+    if (s.missing < 1) s.missing -= kSlower;
     time = s.next;
   }
   s.last = came;

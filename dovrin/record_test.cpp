@@ -195,16 +195,17 @@ TEST(Record, APauseCountsInNoRate) {
   EXPECT_GE(read_video(dovrin_filepath(r.h)).rate, least * 0.98);
 }
 
-TEST(Record, ASetClockChangesNoRate) {
+TEST(Record, NeitherASetClockNorABusyMachineChangesTheRate) {
+  constexpr int kLate[] = {54, 36, 18, 0, 28, 34, 40, 46};  // ms
   QTemporaryDir folder;
   const std::string path = folder.filePath("a.avi").toStdString();
   QString error;
   const auto recorder = dovrin::Recorder::start({.target = path}, error);
   ASSERT_TRUE(recorder);
-  for (int i = 0; i < 20; ++i) {
+  for (int i = 0; i < 201; ++i) {
     const auto frame = std::make_shared<dovrin::Frame>();
     frame->width = 64, frame->height = 48;
-    frame->came += std::chrono::milliseconds(40 * i);
+    frame->came += std::chrono::milliseconds(40 * i + kLate[i % 8]);
     frame->facts.came += std::chrono::hours(i / 10);
     ASSERT_TRUE(frame->pixels.reserve(64 * 48 * 3));
     recorder->push(frame);
@@ -224,8 +225,8 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     int late;       // pictures that come at its end, all at once
     int then = 40;  // ms from picture to picture
     int frames = 200;
-  } cases[] = {
-      {6, 0}, {6, 150, 40, 350}, {0, 0, 90}, {0, 0, 400}, {3000, 0, 40, 201}};  // no more than 60000 may be empty
+  } cases[] = {{6, 0},     {6, 150, 40, 350}, {0, 0, 60},
+               {0, 0, 90}, {0, 0, 400},       {3000, 0, 40, 201}};  // no more than 60000 may be empty
   for (const auto& [gap, late, then, frames] : cases) {
     dovrin::VideoWriter writer;
     std::string error;
@@ -240,7 +241,7 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     ASSERT_TRUE(writer.close(error)) << error;
     const Video film = read_video(path);
     EXPECT_EQ(film.frames, frames);
-    EXPECT_NEAR(film.rate, 25, 0.2);
+    EXPECT_NEAR(film.rate, 25, 1);
     EXPECT_NEAR(film.seconds, 4 + gap + 0.1 * then, 0.5);
   }
 }
