@@ -415,8 +415,8 @@ FilmNote read_note(const std::string& path, int width, int height) {
     const std::string_view words = rest.substr(0, rest.find_first_of(std::string_view(";\0", 2)));
     const std::string after = unit(row, width, height);
     if (!words.ends_with(after)) continue;
-    const auto number = platform::parse_number(words.substr(0, words.size() - after.size()));
-    note.*row.value = std::max(0.0, number.value_or(0));
+    const double number = platform::parse_number(words.substr(0, words.size() - after.size())).value_or(0);
+    note.*row.value = number > 1e-9 && number < 1e9 ? number : 0;  // other programs may write anything
   }
   return note;
 }

@@ -134,20 +134,23 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   record("changed.avi", 8192000.1, 1000);
   record("uncalibrated.avi", 0, 0);
   // As older versions have left them.
-  QFile file(folder.filePath("calibrated.avi")), old(folder.filePath("old.avi"));
-  ASSERT_TRUE(file.open(QFile::ReadOnly) && old.open(QFile::WriteOnly));
+  QFile file(folder.filePath("calibrated.avi")), old(folder.filePath("old.avi")), wild(folder.filePath("wild.avi"));
+  ASSERT_TRUE(file.open(QFile::ReadOnly) && old.open(QFile::WriteOnly) && wild.open(QFile::WriteOnly));
   QByteArray film = file.readAll();
   const qsizetype note = film.indexOf("Binning: "), scale = film.indexOf("Scale: ");
   ASSERT_TRUE(0 < note && note < scale);
   old.write(film.replace(note, scale - note, QByteArray(scale - note, ' ')));
   old.close();
+  wild.write(film.replace("4096000.05", "4096000e99"));
+  wild.close();
   const struct {
     const char* name;
     double scale, by_magnification;
   } films[] = {{"calibrated.avi", 4096000.05, 500},
                {"changed.avi", 0, 500},
                {"uncalibrated.avi", 0, 500},
-               {"old.avi", 4096000.05, 1000}};  // nothing tells its full size
+               {"old.avi", 4096000.05, 1000},  // nothing tells its full size
+               {"wild.avi", 0, 1000}};
   for (const auto& film : films) {
     SCOPED_TRACE(film.name);
     TestWindow window;
