@@ -85,7 +85,7 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
                          DovrinFacts* facts) {
   Session* const s = session(h);
-  const Taken taken(s, still, format != kFormatFrame);
+  const Taken taken(s, still, format == kFormatRgb);
   if (!taken.rows.rows) return {};
   if (facts) *facts = s->facts(taken.frame.get(), bool(taken.stack));
   if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();

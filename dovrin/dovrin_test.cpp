@@ -277,6 +277,9 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_LT(stack.began, begun);
   EXPECT_GT(stack.came, begun);
   EXPECT_EQ(stack.exposure.count(), 0);  // not one for all
+  DovrinFacts raw;
+  dovrin_grabber(live.h, kFormatRaw, false, {}, {}, &raw);
+  EXPECT_GT(raw.began, begun);  // a frame of the camera's
   dovrin_livestack(live.h, {});
   live.camera.send();
   show(stacked);
