@@ -61,7 +61,7 @@ struct Layers : ViewPart {
     if (before) host.edit_image() = std::exchange(before, {});
     return true;
   }
-  bool takes_edit_commands() const override { return current_layer; }
+  bool takes_edit_command(Cmd) const override { return current_layer; }
   std::vector<QStringList> print_rows() const override { return rows; }
   CScopeView& host;
   size_t bytes = 0;
@@ -314,23 +314,29 @@ TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
 
 TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
   struct Camera : ViewPart {
+    explicit Camera(ViewHost& host) : host(host) {}
     bool can_grab() const override { return true; }
     bool grab(PackedDib& frame, CaptureInfo&, Point32& place) override {
       frame = plain(8, 6, 50);
       place = {30, 10};
       return true;
     }
-    void image_changed(const ImageChange& change) override { x += static_cast<int>(change.moved.dx()); }
-    std::vector<uint8_t> save() const override { return {static_cast<uint8_t>(x)}; }
-    int x = 34;
+    void image_changed(const ImageChange& change) override {
+      x += static_cast<int>(change.moved.dx());
+      width = host.picture_size().width();
+    }
+    std::vector<uint8_t> save() const override { return {static_cast<uint8_t>(x), static_cast<uint8_t>(width)}; }
+    ViewHost& host;
+    int x = 34, width = 0;
   };
   CScopeView& view = shell.new_frame(Live)->view();
+  view.set_picture({100, 50}, [](QPainter&, const ViewMap&) {});
   std::vector<std::unique_ptr<ViewPart>> parts;
-  parts.push_back(std::make_unique<Camera>());
+  parts.push_back(std::make_unique<Camera>(view));
   view.add_parts(std::move(parts));
   ASSERT_TRUE(SaveWithOptions(view, path("a.zqf")));
-  EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4));
-  EXPECT_EQ(view.part<Camera>()->x, 34);
+  EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4, 8));  // texts find room there
+  EXPECT_THAT(view.save_layers(), ElementsAre(34, 100));
 }
 
 TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {

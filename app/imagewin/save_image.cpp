@@ -54,19 +54,6 @@ bool can_write_as(const QString& path) {
   return picture_formats().contains(format_of(path));
 }
 
-// The layers as they stand in a part of the picture that begins at `place`.
-std::vector<uint8_t> layers_from(CScopeView& view, Point32 place) {
-  if (place == Point32{}) return view.save_layers();
-  for (const auto& part : view.parts()) {
-    if (part->save().empty()) continue;
-    part->image_changed({.moved = QTransform::fromTranslate(-place.x, -place.y)});
-    std::vector<uint8_t> block = part->save();
-    part->image_changed({.moved = QTransform::fromTranslate(place.x, place.y)});
-    return block;
-  }
-  return {};
-}
-
 }  // namespace
 
 void file_replaced(const QString& path) {
@@ -120,7 +107,7 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   // its own.
   const UrEntry* const opened = view.number() == 0 ? view.history().at(0) : nullptr;
   if (is_grey8_dib(file.image) && !(opened && same_table(file.image, opened->image))) (void)dib_to_levels(file.image);
-  if (!g_astro_mode) file.layers = layers_from(view, place);
+  if (!g_astro_mode) file.layers = view.save_layers({place.x, place.y, file.image.width(), file.image.height()});
   file.kept = view.kept();
   file.calibration = view.calibration();
 

@@ -105,6 +105,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void for_parts(const std::function<void(ViewPart&)>&);
   void tell_parts(const ImageChange&);  // for a part that changes the picture beneath the others
   std::vector<uint8_t> save_layers() const;
+  std::vector<uint8_t> save_layers(QRect part);  // as they stand in a snap of that part of the live picture
   bool handling() const;  // a handler of a part is under way, perhaps with a dialog: the view must not be destroyed
 
   // ViewHost

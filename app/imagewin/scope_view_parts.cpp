@@ -53,6 +53,19 @@ std::vector<uint8_t> CScopeView::save_layers() const {
   return {};
 }
 
+std::vector<uint8_t> CScopeView::save_layers(QRect part) {
+  const QSize whole = picture_size();
+  if (part.topLeft().isNull() || save_layers().empty()) return save_layers();
+  const auto place = [&](QSize size, QPoint by) {
+    d->live_size = size;
+    tell_parts({.moved = QTransform::fromTranslate(by.x(), by.y())});
+  };
+  place(part.size(), -part.topLeft());
+  const std::vector<uint8_t> block = save_layers();
+  place(whole, part.topLeft());
+  return block;
+}
+
 void CScopeView::set_mode(ViewPart* part) {
   ViewPart* const former = d->mode;
   const Private::Handling handling(*d);

@@ -18,6 +18,7 @@ class QKeyEvent;
 class QPainter;
 class QWidget;
 class ViewPart;
+enum class Cmd;
 enum class StatusPane;
 
 struct ViewMouse {
@@ -89,9 +90,9 @@ class ViewPart {
   // magnification holds for those. 0: not known, and a scale that is measured holds in this window alone. Nothing: none
   // can be measured in the picture as it is now, which the user was told.
   virtual std::optional<double> can_calibrate() { return 1; }
-  // A current layer: then Copy, Paste and Select All are about its shapes, and the rows for the image answer Pass, but
-  // not while Image Select is on.
-  virtual bool takes_edit_commands() const { return false; }
+  // Select All with a current layer, and Copy with chosen shapes, are about these: the rows for the image answer Pass,
+  // but not while Image Select is on.
+  virtual bool takes_edit_command(Cmd) const { return false; }
   // Live windows: the frame that Save, Copy and Export take. With a selection it is that part; `place` is then where it
   // lies in the picture.
   virtual bool can_grab() const { return false; }

@@ -408,7 +408,10 @@ TEST_F(Tools, windows_keep_their_layers) {
   const ShapeGeometry none = get_selected_shape_geometry(&again);
   EXPECT_EQ(none.kind, kKindNone);
   CLayerSet& copy = *find_layer_set(&again);
+  const auto& part = *again.part<LayersPart>();
+  EXPECT_FALSE(part.takes_edit_command(Cmd::Copy));  // with nothing chosen it copies the picture
   copy.SelectAll();
+  EXPECT_TRUE(part.takes_edit_command(Cmd::Copy));
   EXPECT_EQ(get_selected_shape_geometry(&again).kind, kKindLine);
   // Exported with the picture: the line is there.
   const PackedDib picture = again.export_image();
