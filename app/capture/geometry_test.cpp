@@ -52,6 +52,13 @@ TEST(LiveGeometry, RegionsPlaceInThePicture) {
   EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(490, 0));
 }
 
+TEST(LiveGeometry, LengthsKeepTheirValueInAnotherSize) {
+  EXPECT_EQ(resized({2592, 1944}, 2.2F, {1280, 960}, 4.4F).mapRect(QRectF(1296, 972, 100, 100)),
+            QRectF(640, 480, 50, 50));
+  // Of another form, and nothing is known of its pixels: the scale goes by the width.
+  EXPECT_EQ(resized({1920, 1080}, 0, {640, 480}, 0).mapRect(QRectF(960, 540, 300, 300)), QRectF(320, 240, 100, 100));
+}
+
 TEST(LiveGeometry, MiddleOfASmallRegion) {
   const QRectF middle = middle_of_roi({200, 100, 100, 100});
   EXPECT_NEAR(middle.left(), 220, 1e-9);

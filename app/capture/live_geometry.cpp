@@ -85,9 +85,8 @@ QPoint LiveGeometry::roi_place(Flips flips) const {
 }
 
 QTransform resized(QSizeF from, float from_pixel, QSizeF to, float to_pixel) {
-  double x = to.width() / from.width(), y = to.height() / from.height();
-  if (from_pixel > 0 && to_pixel > 0) x = y = from_pixel / to_pixel;
-  return {x, 0, 0, y, (to.width() - x * from.width()) / 2, (to.height() - y * from.height()) / 2};
+  const double by = from_pixel > 0 && to_pixel > 0 ? from_pixel / to_pixel : to.width() / from.width();
+  return {by, 0, 0, by, (to.width() - by * from.width()) / 2, (to.height() - by * from.height()) / 2};
 }
 
 QRectF middle_of_roi(const QRect& roi) {
