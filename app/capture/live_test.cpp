@@ -265,8 +265,10 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   EXPECT_EQ(layers.point, QPointF(kWidth - 300, 160));
   live.ApplyRoi(false);
   EXPECT_EQ(layers.point, QPointF(kWidth - 200, 200));
+  live.TogglePause();
   live.SetBinning(2);
   EXPECT_EQ(layers.point, QPointF(kWidth / 2 - 100, 100));
+  EXPECT_EQ(dovrin_get_state(live.handle()), kStateRunning);  // or the window would stay black
   live.SetRotation(90);
   EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, kWidth / 2 - 100));
   live.set_resolution(1, false);  // half as large
