@@ -347,6 +347,7 @@ TEST(MainFrame, OpensWhatIsDropped) {
   QDragEnterEvent enter(QPoint(9, 9), kActions, &files, Qt::LeftButton, {});
   QApplication::sendEvent(&frame, &enter);
   EXPECT_TRUE(enter.isAccepted());
+  EXPECT_EQ(enter.dropAction(), Qt::CopyAction);  // some programs go by this one
   QDropEvent drop(QPointF(9, 9), kActions, &files, Qt::LeftButton, {});
   QApplication::sendEvent(&frame, &drop);
   EXPECT_EQ(drop.dropAction(), Qt::CopyAction);

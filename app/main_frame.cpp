@@ -405,11 +405,12 @@ void CMainFrame::started_again(const QStringList& paths) {
 }
 
 void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
+  event->setDropAction(Qt::CopyAction);  // the files stay where they are
   event->setAccepted(!dropped_files(*event).isEmpty());
 }
 
 void CMainFrame::dropEvent(QDropEvent* event) {
-  event->setDropAction(Qt::CopyAction);  // the files stay where they are
+  event->setDropAction(Qt::CopyAction);
   event->accept();
   // Later: the other program waits for the end of the drop, and opening may ask.
   QTimer::singleShot(0, this, [this, paths = dropped_files(*event)] { started_again(paths); });

@@ -195,8 +195,12 @@ void CQuorlan::on_para_changed(int id, int value) {
 // ---- Images
 
 void CQuorlan::on_picture(const AVFrame& picture) {
-  // A camera may change its resolution in mid-stream; callers are prepared for the one they were told.
-  if (!take_size(picture.width, picture.height)) return;
+  if (end_notified_) return;
+  if (!take_size(picture.width, picture.height)) {
+    // A camera changed its resolution. Callers are prepared for the one they were told, and must open it anew.
+    if (delivery_.push && decoder_.pace == Pace::Live) on_end();
+    return;
+  }
   BitmapInfoHeader header;
   platform::BigBlock image;
   uint8_t* out = nullptr;

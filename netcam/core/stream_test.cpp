@@ -372,6 +372,25 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   EXPECT_EQ(player.ends, 0);
 }
 
+TEST(Stream, ACameraThatChangesItsResolutionEnds) {
+  std::string all;
+  for (const int height : {240, 200, 240}) {
+    const std::string part = temp_path("part.mjpeg");
+    testing::write_video(part, {.codec = "mjpeg", .height = height, .frames = 5, .format = AV_PIX_FMT_YUVJ420P});
+    std::ifstream file(part, std::ios::binary);
+    all.append(std::istreambuf_iterator<char>(file), {});
+  }
+  const std::string path = temp_path("changes.mjpeg");
+  std::ofstream(path, std::ios::binary) << all;
+  Player player;
+  const auto stream = open("file://" + path);  // read like a live source
+  ASSERT_EQ(player.start(*stream), S_OK);
+  ASSERT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, 5)));
+  EXPECT_EQ(player.ends, 1);
+}
+
 struct Nobody : PictureReceiver {
   bool take_size(int64_t, int64_t) override { return true; }
   void on_picture(const AVFrame&) override {}
