@@ -61,7 +61,7 @@ PointD Shape::value(PointD image) const {
 QString number_text(double value) {
   int decimals = g_layer_settings.Decimal;
   // Behind the zeros of a small value: 0.0022 mm², not 0.00. What is smaller yet comes from rounding.
-  if (const double size = std::abs(value); decimals && size > 1e-10 && size < 0.1)
+  if (const double size = std::abs(value); decimals && size > 1e-12 && size < 0.1)
     decimals += static_cast<int>(std::ceil(-std::log10(size))) - 1;
   QString text = QString::number(value, 'f', decimals);
   if (text.startsWith('-') && text.toDouble() == 0) text.remove(0, 1);

@@ -236,6 +236,18 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   view.set_saved(true, true);
   enter("0.25");
   EXPECT_FALSE(view.image_modified());
+
+  PackedDib dots = picture_of("12/34");
+  dots.set_resolution({250000, 250000});
+  CScopeView& scanned = open(dots);  // the dialog proposes a file's dots per inch; they are no scale until typed
+  EXPECT_EQ(scanned.calibration(), 0);
+  run(scanned, Cmd::Resolution, [](ui::Dialog& dialog) {
+    auto* const value = ui::control<QLineEdit>(dialog, "value");
+    value->selectAll();
+    QTest::keyClicks(value, value->text());
+    dialog.ok_button()->click();
+  });
+  EXPECT_EQ(scanned.calibration(), 250000);
 }
 
 TEST_F(ImageCommands, rotate_and_scale_leave_one_call_of_the_engine_and_cancel_nothing) {

@@ -72,8 +72,8 @@ State live_croppable(const Context& c) {
 // The scale of the image: no pixel changes, so there is nothing to undo.
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
-  const double present = view->calibration() > 0 ? view->calibration() : view->image().resolution().x;
-  ui::Modal<CResDlg> dialog(view, present, view->info().coarseness());
+  const double present = view->calibration(), dots = view->image().resolution().x;
+  ui::Modal<CResDlg> dialog(view, present > 0 ? present : dots, view->info().coarseness());
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;

@@ -83,7 +83,7 @@ void CHisGraph::paintEvent(QPaintEvent*) {
 }
 
 int CHisGraph::level_at(const QMouseEvent& event) const {
-  return std::clamp(event.pos().x() * 255 / std::max(1, width() - 2), 0, 255);
+  return std::clamp((event.pos().x() - 1) * 256 / std::max(1, width() - 2), 0, 255);
 }
 
 void CHisGraph::mousePressEvent(QMouseEvent* event) {

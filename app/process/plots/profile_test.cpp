@@ -156,8 +156,8 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   EXPECT_EQ(left_top(), "\u22654095");
   run(view, Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");
-    graph->setFixedWidth(257);
-    move_to(graph, {51, 5}, Qt::NoButton);
+    graph->setFixedWidth(258);
+    move_to(graph, {52, 5}, Qt::NoButton);
     EXPECT_EQ(ui::control<QLabel>(dialog, "level")->text(), "819");
     EXPECT_EQ(ui::control<QLabel>(dialog, "count")->text(), "600");
     dialog.reject();
@@ -217,7 +217,7 @@ TEST(Histogram, counts_alike_at_every_depth) {
 TEST_F(Graphs, the_histogram_tells_levels_and_bands) {
   run(open(places()), Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");
-    graph->setFixedWidth(257);  // a pixel for each level
+    graph->setFixedWidth(258);  // a pixel for each level, between the edges
     const auto texts = [&] {
       QStringList all;
       for (const char* name : {"level", "count", "percentile", "pixels"})
@@ -225,11 +225,11 @@ TEST_F(Graphs, the_histogram_tells_levels_and_bands) {
       return all.join('|').toStdString();
     };
     ui::control<QComboBox>(dialog, "channel")->setCurrentIndex(kChannelRed);
-    move_to(graph, {9, 5}, Qt::NoButton);
+    move_to(graph, {10, 5}, Qt::NoButton);
     EXPECT_EQ(texts(), "9|30|25.00 %|1200");
     QTest::mousePress(graph, Qt::LeftButton, {}, {256, 5});
     EXPECT_EQ(texts(), "255...255|0|0.00 %|1200");
-    move_to(graph, {20, 5});
+    move_to(graph, {21, 5});
     EXPECT_EQ(texts(), "20...255|600|50.00 %|1200");
     QTest::mouseRelease(graph, Qt::LeftButton);
     EXPECT_EQ(texts(), "|||1200");
