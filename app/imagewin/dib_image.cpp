@@ -85,9 +85,11 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
   const QRgb colour = pixel_colour(image, at);
   const LevelScale scale = image.level_scale();
+  // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
+  int bits;
+  const bool more = std::frexp(scale.white + 1, &bits) != 0.5;
   const auto text = [&](int level) {
-    // White is all that is brighter, too.
-    return (!scale ? "" : level < 255 ? "\u2248" : "\u2265") + level_text(scale, level);
+    return (!scale ? "" : level == 255 && more ? "\u2265" : "\u2248") + level_text(scale, level);
   };
   return is_grey(image) ? text(qRed(colour))
                         : QStringList{text(qRed(colour)), text(qGreen(colour)), text(qBlue(colour))}.join(", ");

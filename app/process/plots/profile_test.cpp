@@ -153,7 +153,7 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   const auto left_top = [&] { return pixel_text(view.image(), {0, 0}).toStdString(); };
   EXPECT_EQ(left_top(), "\u2248819");
   (void)run_image_command(view, "flip", dib_flip_horizontal);
-  EXPECT_EQ(left_top(), "\u22654095");
+  EXPECT_EQ(left_top(), "\u22484095");
   run(view, Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");
     graph->setFixedWidth(258);
@@ -168,7 +168,9 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   (void)run_image_command(view, "invert", dib_invert);
   EXPECT_EQ(left_top(), "0");
   undo(view);
-  EXPECT_EQ(left_top(), "\u22654095");
+  EXPECT_EQ(left_top(), "\u22484095");
+  image.set_level_scale({0, 4000});  // nearly all samples lie below: white is what is brighter, too
+  EXPECT_EQ(pixel_text(image, {39, 0}).toStdString(), "\u22654000");
 }
 
 TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {
