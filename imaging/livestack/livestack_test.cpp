@@ -230,6 +230,9 @@ TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
   const auto frame = [](uint32_t number, bool covered) {
     cv::Mat picture = sky_frame(sim::Subject::Planet, {640, 480}, number, 5);
     if (covered) cv::randn(picture, cv::Scalar::all(5), cv::Scalar::all(4));
+    cv::RNG sensor(1);  // its rows and columns differ a little
+    for (int y = 0; y < picture.rows; ++y) picture.row(y) += cv::Scalar::all(sensor.uniform(0, 2));
+    for (int x = 0; x < picture.cols; ++x) picture.col(x) += cv::Scalar::all(sensor.uniform(0, 2));
     return picture;
   };
   for (const Mode mode : {Mode::Additive, Mode::Average}) {

@@ -84,8 +84,11 @@ void take_details(const cv::Mat& picture, cv::Mat1f& details) {
     for (int i = first; i < last; ++i) {
       const int y = i * kStep, next = std::min(i + 1, rows.rows - 1);
       const cv::Mat grey = without_hot_pixels(picture.rowRange(y, std::min(y + kStep, picture.rows)));
-      for (int k = 0; k < grey.rows; ++k)
-        take_off(grey.ptr(k), light[i], light[next], static_cast<float>(k) / kStep, picture.cols, details[y + k]);
+      for (int k = 0; k < grey.rows; ++k) {
+        cv::Mat row = details.row(y + k);
+        take_off(grey.ptr(k), light[i], light[next], static_cast<float>(k) / kStep, picture.cols, row.ptr<float>());
+        row -= cv::mean(row);  // a sensor's rows differ, and its columns: together that would pass for an object
+      }
     }
   });
 }
