@@ -28,7 +28,6 @@ struct CScopeApp {
   bool open_camera = false;                      // of the configuration; the user's choice comes first
   std::vector<VideoDeviceRow> video_device_rows;
   QStringList targets;
-  // Of image windows without a file, and of recordings that have numbers for names.
-  unsigned window_counter = 0, record_counter = 0;
+  int record_counter = 0;  // of recordings that have numbers for names
 };
 CScopeApp& app();

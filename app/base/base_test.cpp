@@ -220,15 +220,7 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("png");
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
-  for (const char* const yesterday : {"/0003.png", "/0004.png"}) touch(base + yesterday);
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0005.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 7), base + "/0007.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 2), base + "/0002.png");  // saved after 3 and 4
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 3), base + "/0005.png");
-  const QString other = base + "/other";
-  QDir().mkpath(other);
-  touch(other + "/0120.png");
-  EXPECT_EQ(MakeCaptureFileName(other, time, {}, false, 2), other + "/0122.png");
+  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0002.png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);
@@ -240,6 +232,27 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("jpg");
   EXPECT_EQ(MakeCaptureFileName(base, time, {70000, 10}, false, 0), named + "(2).png");  // JPEG can't hold it
   EXPECT_FALSE(MakeCaptureFileName("", time, {}, false, 0));
+}
+
+// What a workbook calls a window is its file later, and never another picture.
+TEST_F(Names, WindowsKeepTheirNumbers) {
+  kExtension.write("png");
+  const auto save = [&](int window) {
+    const QString path = *MakeCaptureFileName(folder.path(), time, {}, false, window);
+    touch(path);
+    return QFileInfo(path).completeBaseName();
+  };
+  for (int window = 1; window <= 4; ++window) EXPECT_EQ(next_image_number(), window);
+  EXPECT_EQ(save(3), "0003");
+  EXPECT_EQ(save(1), "0001");
+  const ImageNames series(folder.path(), time), elsewhere(folder.path() + "/new", time);
+  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0005.png"));
+  EXPECT_EQ(elsewhere.next(time, {}, false), folder.filePath("new/0001.png"));
+  EXPECT_EQ(next_image_number(), 6);
+  EXPECT_EQ(save(4), "0004");
+  for (const char* const name : {"0006.png", "0120.png"}) touch(folder.filePath(name));  // somebody else's
+  EXPECT_EQ(save(6), "0006(2)");
+  EXPECT_EQ(next_image_number(), 121);
 }
 
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {

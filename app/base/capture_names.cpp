@@ -4,7 +4,6 @@
 #include <QFileInfo>
 #include <QStandardPaths>
 #include <algorithm>
-#include <map>
 
 #include "app/base/app_state.h"
 #include "app/base/record_rename_dlg.h"
@@ -13,6 +12,8 @@
 #include "platform/paths.h"
 
 namespace {
+
+constexpr Setting<int> kImageNumber{"titleext", "number"};  // the last one
 
 QString safe(const QString& part) {
   return QString::fromStdString(platform::portable_file_name(part.toStdString()));
@@ -32,7 +33,7 @@ bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
-QString number_text(unsigned n) {
+QString number_text(int n) {
   return QString("%1").arg(n, 4, 10, QChar('0'));
 }
 
@@ -116,6 +117,11 @@ QString cut_at_first_blank(const QString& text) {
   return blank > 0 ? text.left(blank) : text;
 }
 
+int next_image_number() {
+  kImageNumber.write(kImageNumber.read() + 1);
+  return kImageNumber.read();
+}
+
 ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     : folder(base.isEmpty() ? base : AppendCaptureSubfolder(base, capture_subfolder(), begun)),
       format(capture_name_format()),
@@ -123,32 +129,32 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
       extension(capture_extension()) {
   if (format != NameFormat::Number) return;
   // Behind all of yesterday: between them, a film of the images would mix both.
-  constexpr unsigned kLargest = 99'999;  // longer ones are dates
+  constexpr int kLargest = 99'999;  // longer ones are dates
   for (const QString& name : QDir(folder).entryList(QDir::Files)) {
     if (!name.startsWith(prefix)) continue;
     const QString stem = name.mid(prefix.size()).section('.', 0, 0);
-    const unsigned n = stem.toUInt();
+    const int n = stem.toInt();
     if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
   }
-  static std::map<QString, unsigned> all;
-  yesterday_ = all.try_emplace(join(folder, prefix), last_).first->second;
+  // Windows that are saved later may come here, too. A new folder begins with 0001.
+  if (last_) last_ = std::max(last_, kImageNumber.read());
 }
 
-std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, unsigned number) const {
+std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {
   if (!make_folder(folder)) return {};
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  for (unsigned n = number ? yesterday_ + number : last_ + 1;; n = last_ + 1) {
-    last_ = std::max(last_, n);
-    const QString next = path(number_text(n));
-    if (free_path(next) == next) return next;
-  }
+  QString name = path(number_text(number ? number : ++last_));
+  if (number && free_path(name) == name) return name;
+  while (!number && free_path(name) != name) name = path(number_text(++last_));
+  if (last_ > kImageNumber.read()) kImageNumber.write(last_);  // later windows come behind these
+  return free_path(name);
 }
 
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
-                                           unsigned number) {
-  return ImageNames(folder, time).next(time, image, raw, number);
+                                           int number) {
+  return ImageNames(folder, time).next(time, image, raw, number ? number : next_image_number());
 }
 
 QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,

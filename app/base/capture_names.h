@@ -26,6 +26,9 @@ QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
 QString cut_at_first_blank(const QString&);
 
+// Of a picture without a file. No other one gets it, on no day: a workbook may name the window.
+int next_image_number();
+
 // How images are named that belong together: by the settings of when they began, in the folder of that day.
 struct ImageNames {
   explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime());
@@ -35,16 +38,15 @@ struct ImageNames {
   QString prefix, extension;
 
   // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
-  // the next one there. Windows have a `number`, and are saved in any order: it is counted from yesterday's last one.
-  std::optional<QString> next(const QDateTime& time, QSize image, bool raw, unsigned number = 0) const;
+  // the next one there. Windows have their `number` already.
+  std::optional<QString> next(const QDateTime& time, QSize image, bool raw, int number = 0) const;
 
  private:
-  mutable unsigned last_ = 0;  // number there
-  unsigned yesterday_ = 0;     // what that was when the program first looked
+  mutable int last_ = 0;  // number there
 };
-// Of a single image.
+// Of a single image. number: of its window; 0: the next one.
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
-                                           unsigned number);
+                                           int number);
 // The same in a dialog, before anything exists.
 QString sample_capture_path(const QString& folder, SubFolder, NameFormat, const QString& prefix,
                             const QString& extension, const QDateTime& now = QDateTime::currentDateTime());

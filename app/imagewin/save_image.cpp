@@ -91,6 +91,10 @@ bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info, Point32
   return false;
 }
 
+QString name_to_save(const CScopeView& view) {
+  return view.kind() & (Live | Playback) ? format_text("%04d", next_image_number()) : view.title();
+}
+
 SaveOptions view_save_options(const CScopeView& view) {
   SaveOptions options = save_options();
   options.container = view.container_variant();
@@ -169,7 +173,7 @@ bool save_view_as(CScopeView& view) {
     proposed = with_extension(view.path(), extension);
     if (view.file_holds_more()) proposed = free_path(proposed);
   } else {  // another picture may have this number
-    const QString name = QString::fromStdString(platform::portable_file_name(view.title().toStdString()));
+    const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
   const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
@@ -193,7 +197,7 @@ static QString named_path(CScopeView& view, const QString& folder) {
   const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
   const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
   const auto named = MakeCaptureFileName(folder, taken.isValid() ? taken : QDateTime::currentDateTime(),
-                                         view.picture_size(), false, static_cast<unsigned>(view.number()));
+                                         view.picture_size(), false, view.number());
   if (!named) {
     ui::ask(&view, format_text(lintavo_string("ids_savefolderfail"), folder), ui::Ask::Error);
     return {};

@@ -56,7 +56,7 @@ void CScopeView::SetImage(NewImage n) {
   d->opened_scale = d->calibration;
   d->selection.reset();
   d->path = n.path;
-  if (n.path.isEmpty() && d->kind == Image) d->number = static_cast<int>(++app().window_counter);
+  if (n.path.isEmpty() && d->kind == Image) d->number = next_image_number();
   d->name = n.name;
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);

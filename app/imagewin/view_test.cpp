@@ -11,7 +11,7 @@
 #include <QTimer>
 #include <QWheelEvent>
 
-#include "app/base/app_state.h"
+#include "app/base/setting.h"
 #include "app/imagewin/rect_tracker.h"
 #include "app/imagewin/selection_part.h"
 #include "app/imagewin/testing_shell.h"
@@ -296,7 +296,7 @@ TEST(View, window_closes_inside_a_handler) {
 TEST(Frame, closing_asks) {
   FakeShell shell;
   ui::Answers answers;
-  app().window_counter = 0;
+  forget_settings();
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
   CScopeFrame& frame = *view.frame();
   EXPECT_EQ(frame.windowTitle(), "0001*");
