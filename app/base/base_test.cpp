@@ -245,13 +245,16 @@ TEST_F(Names, WindowsKeepTheirNumbers) {
   for (int window = 1; window <= 4; ++window) EXPECT_EQ(next_image_number(), window);
   EXPECT_EQ(save(3), "0003");
   EXPECT_EQ(save(1), "0001");
-  const ImageNames series(folder.path(), time), elsewhere(folder.path() + "/new", time);
-  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0005.png"));
-  EXPECT_EQ(elsewhere.next(time, {}, false), folder.filePath("new/0001.png"));
+  const ImageNames series(folder.path(), time);
+  for (const char* const name : {"0004.png", "0005.png"}) {  // without gaps: they become a film
+    EXPECT_EQ(series.next(time, {}, false), folder.filePath(name));
+    touch(folder.filePath(name));
+  }
+  EXPECT_EQ(save(4), "0004(2)");
   EXPECT_EQ(next_image_number(), 6);
-  EXPECT_EQ(save(4), "0004");
-  for (const char* const name : {"0006.png", "0120.png"}) touch(folder.filePath(name));  // somebody else's
-  EXPECT_EQ(save(6), "0006(2)");
+  EXPECT_EQ(save(6), "0006");
+  for (const char* const name : {"0007.png", "0120.png"}) touch(folder.filePath(name));  // somebody else's
+  EXPECT_EQ(save(next_image_number()), "0007(2)");
   EXPECT_EQ(next_image_number(), 121);
 }
 

@@ -136,8 +136,6 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     const int n = stem.toInt();
     if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
   }
-  // Windows that are saved later may come here, too. A new folder begins with 0001.
-  if (last_) last_ = std::max(last_, kImageNumber.read());
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {

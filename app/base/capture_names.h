@@ -38,7 +38,7 @@ struct ImageNames {
   QString prefix, extension;
 
   // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
-  // the next one there. Windows have their `number` already.
+  // the next one there. Windows have their `number` and keep it, if need be as "0007(2)".
   std::optional<QString> next(const QDateTime& time, QSize image, bool raw, int number = 0) const;
 
  private:
