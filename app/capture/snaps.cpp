@@ -110,7 +110,8 @@ void Snaps::open(LiveFrame frame, bool still) {
   if (!view || !layers) return;
   // The shapes stay on what they measure.
   const QPointF corner = place.topLeft() - frame.area.topLeft();
-  view->tell_parts({.moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
+  view->tell_parts({.size = true,
+                    .moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
                                         corner.x(), corner.y())});
   view->set_calibration(frame.calibration);  // they brought that of the live picture
 }

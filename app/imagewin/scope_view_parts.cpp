@@ -55,10 +55,10 @@ std::vector<uint8_t> CScopeView::save_layers() const {
 
 std::vector<uint8_t> CScopeView::save_layers(QRect part) {
   const QSize whole = picture_size();
-  if (part.topLeft().isNull() || save_layers().empty()) return save_layers();
+  if (part.size() == whole || save_layers().empty()) return save_layers();
   const auto place = [&](QSize size, QPoint by) {
     d->live_size = size;
-    tell_parts({.moved = QTransform::fromTranslate(by.x(), by.y())});
+    tell_parts({.size = true, .moved = QTransform::fromTranslate(by.x(), by.y())});
   };
   place(part.size(), -part.topLeft());
   const std::vector<uint8_t> block = save_layers();

@@ -441,7 +441,15 @@ ShapeGeometry get_selected_shape_geometry(const ViewHost* host, int index) {
 
 // ---- The image
 
+// What hangs over an edge comes in.
+void CLayerSet::Settle() {
+  for (const auto& layer : layers_) {
+    for (const auto& shape : layer->shapes) shape->Follow({});
+  }
+}
+
 void CLayerSet::SetImageBounds(Rect32 bounds) {
+  Settle();
   if (bounds == imageBounds_) return;
   imageBounds_ = bounds;
   Invalidate();
@@ -450,9 +458,7 @@ void CLayerSet::SetImageBounds(Rect32 bounds) {
 
 void CLayerSet::SetCalibration(double pixels_per_metre) {
   calibration_ = pixels_per_metre;
-  for (const auto& layer : layers_) {
-    for (const auto& shape : layer->shapes) shape->Follow({});  // scale bars have another length
-  }
+  Settle();  // scale bars have another length
   Invalidate();
   layer_notify(this, LN_CALIBRATION);
 }

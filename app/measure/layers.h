@@ -105,6 +105,7 @@ class CLayerSet {
 
  private:
   void LayOut();  // what the next painting or click needs
+  void Settle();
   void change_selection(std::vector<Shape*>);
   static void attach(CLayer&, std::unique_ptr<Shape>);
   void remove(std::span<Shape* const>);

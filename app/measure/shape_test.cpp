@@ -475,6 +475,12 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   EXPECT_EQ(text.points, before);
   EXPECT_NEAR(height(), -16, 1e-9);
 
+  for (const int width : {205, 400}) {  // a crop that begins in the corner moves nothing
+    window.host.size.setWidth(width);
+    window.part.image_changed({.size = true});
+    EXPECT_EQ(text.points[1].x, std::min(210, width));
+  }
+
   text.points = {{10, 20}, {390, 60}};
   const QTransform crop = QTransform::fromTranslate(-100, 0);
   follow(crop);
