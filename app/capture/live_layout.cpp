@@ -210,5 +210,5 @@ void LiveSource::set_resolution(uint32_t size, bool still) {
 void LiveSource::flipped() {
   if (!handle_) return;
   rects().RefreshCameraRects();
-  keep_places();
+  if (dovrin_get_state(handle_) != kStatePaused) keep_places();  // else the picture stays as it is until it goes on
 }

@@ -241,6 +241,7 @@ void LiveRun::TogglePause() {
     dovrin_set_state(handle(), kStatePaused);
   } else if (state == kStatePaused || (state == kStateEnd && source_.info().kind == kSourceFile)) {
     dovrin_set_state(handle(), kStateRunning);
+    source_.flipped();  // perhaps meanwhile
   }
   shell().refresh_commands();
 }

@@ -253,8 +253,11 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   ASSERT_TRUE(eventually([&] { return images().size() == 2; }));
   EXPECT_EQ(images()[1]->part<Layers>()->point, QPointF(200, 240));
 
+  live.TogglePause();
   camera.HFlip = 1;
   live.flipped();
+  EXPECT_EQ(layers.point, QPointF(200, 200));
+  live.TogglePause();
   EXPECT_EQ(layers.point, QPointF(kWidth - 200, 200));
   CameraRects& rects = *view().part<CameraRects>();
   live.show_rect(CameraRect::Roi, true);
