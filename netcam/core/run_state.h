@@ -18,7 +18,7 @@ class RunState {
   void pause(bool on) {
     {
       const platform::Lock guard(lock_);  // a sleeper has either seen the change or waits already
-      paused_ = on && running_;  // whoever waits for the end of a pause would wait for ever
+      paused_ = on && running_;           // whoever waits for the end of a pause would wait for ever
     }
     changed_.notify_all();
   }
