@@ -99,8 +99,8 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   Magnifications& all = magnifications();
   const MagnEntry ten{"10X", 500, "mm"}, twenty{"20X", 1000, "mm"}, other_ten{"10X", 300, "mm"};
   all.put({ten, twenty}, 1);
-  const auto in_use = [&](const char* camera) {
-    all.put_source(camera);
+  const auto in_use = [&](const char* camera, const char* lasting = "") {
+    all.put_source(camera, lasting);
     return all.current() ? all.current()->name.toStdString() : "none";
   };
   EXPECT_EQ(in_use(""), "none");  // a film
@@ -116,6 +116,12 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   EXPECT_EQ(in_use("Colour"), "20X");
   all.put({ten, twenty}, 1);
   EXPECT_EQ(in_use("Mono"), "none");
+  // Once a camera tells its number, what was kept by its name is its own, wherever it is plugged in.
+  EXPECT_EQ(in_use("Colour", "Colour 1"), "20X");
+  EXPECT_EQ(in_use("Colour", "Colour 2"), "none");
+  all.choose(0);
+  EXPECT_EQ(in_use("Colour #2", "Colour 1"), "20X");
+  EXPECT_EQ(in_use("Colour #1", "Colour 2"), "10X");
   all.put({}, -1);
 }
 

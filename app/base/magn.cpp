@@ -15,8 +15,8 @@ namespace {
 
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
 
-// What a camera had last, by its name. Under no name: what was in use for all before each had its own, until the first
-// camera takes it.
+// What a camera had last. Under no name: what was in use for all before each had its own, until the first camera takes
+// it.
 constexpr char kNeverAny[] = "?";
 Setting<QString> last_of(const std::string& camera) {
   return {"Magnifications", camera, kNeverAny};
@@ -46,14 +46,16 @@ void Magnifications::remember() const {
   if (!camera_.empty()) last_of(camera_).write(in_words(current()));
 }
 
-void Magnifications::put_source(const QString& camera) {
+void Magnifications::put_source(const QString& listed, const QString& lasting) {
   const Setting<QString> waiting = last_of({});
   if (waiting.read() == kNeverAny) waiting.write(in_words(current()));
-  camera_ = camera.toStdString();
+  camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
-  if (last == kNeverAny) {
-    last = waiting.read();
-    waiting.write({});
+  // What an earlier version kept by the listed name goes to the first camera that has it, and to no second one.
+  for (const std::string& former : {listed.toStdString(), std::string()}) {
+    if (last != kNeverAny) break;
+    last = last_of(former).read();
+    last_of(former).write({});
   }
   const auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));

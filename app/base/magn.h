@@ -27,10 +27,10 @@ class Magnifications : public QObject {
   void put(std::vector<MagnEntry>, int index);
   void choose(int index) { put(table_, index); }
 
-  // Another source is about to open. A camera gets back what was last chosen or measured with it, by its name; one that
-  // never had any begins without, but for the first one ever. A film (no name) begins without, and what is chosen
-  // meanwhile is forgotten with it.
-  void put_source(const QString& camera);
+  // Another source has opened. A camera gets back what was last chosen or measured with it; one that never had any
+  // begins without, but for the first one ever. A film (no names) begins without, and what is chosen meanwhile is
+  // forgotten with it. listed: may go to another camera with the next plug. lasting: never does; empty: there is none.
+  void put_source(const QString& listed, const QString& lasting);
 
  signals:
   void changed();

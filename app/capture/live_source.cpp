@@ -1,5 +1,6 @@
 #include "app/capture/live_source.h"
 
+#include <QDate>
 #include <algorithm>
 #include <utility>
 
@@ -24,6 +25,14 @@ std::string narrow(const char16_t* text) {
 }
 
 constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
+
+// The same camera has it in every plug. Empty: it has no serial number, for which Zentrix makes one up at each opening,
+// with the present day.
+QString lasting_name(const CameraContext& camera) {
+  const QString serial = QString::fromStdString(camera.serial);
+  const bool own = !serial.isEmpty() && serial.mid(2, 6) != QDate::currentDate().toString("yyMMdd");
+  return own ? QString::fromStdString(camera.name) + ' ' + serial : QString();
+}
 
 // On a thread of the camera library. The context is the window's number: a window that is gone gets nothing.
 void camera_callback_post(void* window, int code) {
@@ -79,7 +88,6 @@ HRESULT LiveSource::open(platform::WindowId messages) {
   const ui::WaitCursor wait;
   const bool file = info_.kind == kSourceFile;
   title_ = file ? info_.name.section('/', -1) : info_.name;
-  if (!g_astro_mode) magnifications().put_source(file ? QString() : info_.name);
   lost_ = silent_ = false;
   handle_ = file ? dovrin_file(messages, info_.id) : dovrin_device(messages, info_);
   if (!handle_) return E_NOINTERFACE;
@@ -123,6 +131,8 @@ void LiveSource::attach(platform::WindowId messages) {
     context.serial = narrow(context.network.serial);
   }
   if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
+  const QString listed = info_.kind == kSourceFile ? QString() : info_.name;
+  if (!g_astro_mode) magnifications().put_source(listed, lasting_name(context));
   put_magnification();
   AttachCamera(context);
 }

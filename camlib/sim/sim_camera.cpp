@@ -5,7 +5,11 @@
 
 namespace {
 constexpr size_t kEeprom = 65536;
-constexpr char kSerial[] = "AB1711091200000123456789ABCDEF0";  // 31 characters
+
+// The camera at each port has its own: the last digit is that of the port.
+std::string serial_at(const std::u16string& id) {
+  return "AB1711091200000123456789ABCDEF" + std::string(1, static_cast<char>(id.back()));
+}
 
 }  // namespace
 
@@ -20,7 +24,7 @@ SimCamera::SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoa
       board_(std::move(board)),
       keeps_time_(keeps_time),
       registers_(*board_),
-      block_(make_data_block(kSerial, {})),
+      block_(make_data_block(serial_at(id_), {})),
       eeprom_(kEeprom, 0xFF) {
   if (keeps_time_) pacer_ = std::thread(&SimCamera::pace, this);
 }
@@ -113,7 +117,7 @@ void SimCamera::silence(bool on) {
 void SimCamera::set_defects(std::vector<std::vector<std::array<int, 2>>> rows) {
   platform::Lock guard(lock_);
   defects_ = std::move(rows);
-  block_ = make_data_block(kSerial, defects_);
+  block_ = make_data_block(serial_at(id_), defects_);
   scene_ = {};
 }
 void SimCamera::set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure) {

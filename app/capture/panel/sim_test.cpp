@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <QTimer>
 
+#include "app/base/magn.h"
 #include "app/base/setting_keys.h"
 #include "app/capture/panel/testing_sim.h"
 #include "ui/histogram_graph.h"
@@ -47,6 +48,22 @@ struct Cooled : Simulated {
   QTemporaryDir folder;
   QFile cover{folder.filePath("cover")};
 };
+
+// The list then shows it by another name.
+TEST_F(Simulated, ACameraKeepsItsMagnificationBesideAnotherOfItsModel) {
+  magnifications().put({{"10X", 500000, "mm"}}, -1);
+  ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
+  magnifications().choose(0);
+  setenv("ZENTRIX_SIM", "Usb2CmosF3M1,Usb2CmosF3M1", 1);
+  for (const size_t camera : {1, 0}) {
+    close_windows();
+    refresh_device_list();
+    choose_device(camera);
+    ASSERT_TRUE(eventually([] { return bool(picture()); }));
+    EXPECT_EQ(dovrin_facts(handle())->calibration > 0, camera == 0);
+  }
+  magnifications().put({}, -1);
+}
 
 TEST_F(Cooled, ASingleCountsDownAndASequenceGivesItsPictures) {
   const QString video_time = at<QPushButton>(kTrigger, "time_value")->text();
