@@ -103,7 +103,8 @@ class Text final : public Shape {
           own, static_cast<int>(size * std::min({1.0, box.width() / needed.width(), box.height() / needed.height()})));
     }
     font.setPixelSize(size);
-    d.text(words, font, color_, box, flags);
+    // A text too long for its box is not cut: "15 mm" would read "5 mm".
+    d.text(words, font, color_, box.united(QFontMetricsF(font).boundingRect(box, flags, words)), flags);
   }
 
   bool Apply(const AppearanceRow& row) override {

@@ -331,6 +331,7 @@ TEST_F(Tools, text_needs_words) {
   PropertyRows rows;
   window.set.current()->shapes[0]->GetPropertyRows(rows);
   EXPECT_EQ(std::get<QString>(rows.appearance.back().value), QString(45, 'a'));
+  EXPECT_GT(window.set.current()->shapes[0]->LayOut(Look{}).area.width(), 9000) << "cut off by its box";
 }
 
 // In real windows: the mouse goes nowhere else meanwhile, but message boxes can be answered, and nothing dangles.
