@@ -145,6 +145,7 @@ void StreamDecoder::decode(const AVPacket* packet) {
       std::swap(picture_, before_);
     } else {
       show(*picture_);
+      while (!packet && run.paused()) run.sleep(kPause);  // the last pictures come all at once
     }
   }
 }

@@ -129,6 +129,34 @@ TEST(Stream, AStoppedOneIsNotPausedAnyMore) {
   EXPECT_FALSE(run.paused());
 }
 
+// The decoder gives them all at once.
+TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
+  const std::string path = temp_path("pause_at_end.mp4");
+  testing::write_video(path, {.frames = 20, .b_frames = 2});
+  const auto stream = open(path);
+  struct Viewer {
+    CQuorlan& stream;
+    std::atomic<int> pictures{0}, ends{0};
+  } viewer{*stream};
+  stream->seek(17 * 40);
+  const auto image = [](const void* data, const BitmapInfoHeader*, void* ctx) {
+    auto& v = *static_cast<Viewer*>(ctx);
+    if (!data) {
+      ++v.ends;
+    } else if (v.pictures++ == 0) {
+      v.stream.pause(true);
+    }
+  };
+  ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &viewer), S_OK);
+  ASSERT_TRUE(eventually([&] { return viewer.pictures > 0; }));
+  platform::pause_ms(100);
+  EXPECT_EQ(viewer.pictures, 1);
+  stream->pause(false);
+  EXPECT_TRUE(eventually([&] { return viewer.ends == 1; }));
+  EXPECT_EQ(viewer.pictures, 3);
+  stream->stop();
+}
+
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
   testing::write_video(path, {.frames = 5, .gap = 25});
