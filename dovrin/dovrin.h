@@ -90,6 +90,7 @@ struct DovrinDeviceInfo {
   QString id;    // opens it. A video device: "usb#vid_5349&pid_4d32#/dev/video0"
   QString name;  // to show; "(!)" in it: a network camera that can't be reached
   SourceKind kind = kSourceNone;
+  QString serial;  // of a video device, where it has one; other cameras tell it once they are open
   bool operator==(const DovrinDeviceInfo&) const = default;
 };
 std::vector<DovrinDeviceInfo> dovrin_enum();  // cameras, network cameras, video devices

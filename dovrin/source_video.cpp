@@ -334,9 +334,10 @@ void list_video(std::vector<DovrinDeviceInfo>& all) {
     if (!name.starts_with("video") || !number || line(entry.path() / "index") != "0") continue;  // others: no pictures
     const fs::path usb = entry.path() / "device" / "..";
     const std::string id = "usb#vid_" + line(usb / "idVendor") + "&pid_" + line(usb / "idProduct") + "#/dev/" + name;
-    found.push_back({*number,
-                     {QString::fromStdString(platform::lower_case(id)),
-                      QString::fromStdString(line(entry.path() / "name")), kSourceVideo}});
+    found.push_back(
+        {*number,
+         {QString::fromStdString(platform::lower_case(id)), QString::fromStdString(line(entry.path() / "name")),
+          kSourceVideo, QString::fromStdString(line(usb / "serial"))}});
   }
   std::ranges::sort(found, {}, [](const auto& f) { return f.first; });
   for (auto& [number, info] : found) all.push_back(std::move(info));

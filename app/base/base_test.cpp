@@ -116,12 +116,14 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   EXPECT_EQ(in_use("Colour"), "20X");
   all.put({ten, twenty}, 1);
   EXPECT_EQ(in_use("Mono"), "none");
-  // Once a camera tells its number, what was kept by its name is its own, wherever it is plugged in.
-  EXPECT_EQ(in_use("Colour", "Colour 1"), "20X");
-  EXPECT_EQ(in_use("Colour", "Colour 2"), "none");
+  // What an earlier version kept by the name in the list goes to one camera, and with it to every plug.
+  Setting<QString>{"Magnifications", "Old"}.write("1000 20X");
+  EXPECT_EQ(in_use("Old", "Old 1"), "20X");
+  EXPECT_EQ(in_use("Old", "Old 2"), "none");
+  EXPECT_EQ(in_use("Old"), "none");
   all.choose(0);
-  EXPECT_EQ(in_use("Colour #2", "Colour 1"), "20X");
-  EXPECT_EQ(in_use("Colour #1", "Colour 2"), "10X");
+  EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
+  EXPECT_EQ(in_use("Old", "Old 3"), "none");
   all.put({}, -1);
 }
 

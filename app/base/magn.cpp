@@ -15,11 +15,14 @@ namespace {
 
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
 
-// What a camera had last. Under no name: what was in use for all before each had its own, until the first camera takes
-// it.
 constexpr char kNeverAny[] = "?";
 Setting<QString> last_of(const std::string& camera) {
-  return {"Magnifications", camera, kNeverAny};
+  return {"CameraMagnifications", camera, kNeverAny};
+}
+// What earlier versions kept by the name in the list, until a camera of that name takes it. Under no name: what was in
+// use for all cameras, until the first one does.
+Setting<QString> left_for(const std::string& listed) {
+  return {"Magnifications", listed, kNeverAny};
 }
 
 // With its value: the name may have gone to the scale of another camera since.
@@ -47,15 +50,13 @@ void Magnifications::remember() const {
 }
 
 void Magnifications::put_source(const QString& listed, const QString& lasting) {
-  const Setting<QString> waiting = last_of({});
-  if (waiting.read() == kNeverAny) waiting.write(in_words(current()));
+  if (left_for({}).read() == kNeverAny) left_for({}).write(in_words(current()));
   camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
-  // What an earlier version kept by the listed name goes to the first camera that has it, and to no second one.
   for (const std::string& former : {listed.toStdString(), std::string()}) {
     if (last != kNeverAny) break;
-    last = last_of(former).read();
-    last_of(former).write({});
+    last = left_for(former).read();
+    left_for(former).write({});  // nothing for a second camera
   }
   const auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));

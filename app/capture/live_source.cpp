@@ -28,8 +28,8 @@ constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
 // The same camera has it in every plug. Empty: it has no serial number, for which Zentrix makes one up at each opening,
 // with the present day.
-QString lasting_name(const CameraContext& camera) {
-  const QString serial = QString::fromStdString(camera.serial);
+QString lasting_name(const CameraContext& camera, const DovrinDeviceInfo& info) {
+  const QString serial = camera.serial.empty() ? info.serial : QString::fromStdString(camera.serial);
   const bool own = !serial.isEmpty() && serial.mid(2, 6) != QDate::currentDate().toString("yyMMdd");
   return own ? QString::fromStdString(camera.name) + ' ' + serial : QString();
 }
@@ -132,7 +132,7 @@ void LiveSource::attach(platform::WindowId messages) {
   }
   if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
   const QString listed = info_.kind == kSourceFile ? QString() : info_.name;
-  if (!g_astro_mode) magnifications().put_source(listed, lasting_name(context));
+  if (!g_astro_mode) magnifications().put_source(listed, lasting_name(context, info_));
   put_magnification();
   AttachCamera(context);
 }

@@ -1,5 +1,6 @@
 // The groups of their own kind, with the live window and a simulated camera.
 #include <QCheckBox>
+#include <QDate>
 #include <QFile>
 #include <QRadioButton>
 #include <QSlider>
@@ -62,6 +63,27 @@ TEST_F(Simulated, ACameraKeepsItsMagnificationBesideAnotherOfItsModel) {
     ASSERT_TRUE(eventually([] { return bool(picture()); }));
     EXPECT_EQ(dovrin_facts(handle())->calibration > 0, camera == 0);
   }
+  magnifications().put({}, -1);
+}
+
+// Their serial numbers tell them apart, but for one that was made up today: the next opening brings another.
+TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
+  magnifications().put({{"10X", 500000, "mm"}}, -1);
+  ASSERT_NO_FATAL_FAILURE(open("Simulated video device"));
+  const auto magnification = [&](const QString& serial) {
+    close_windows();
+    open_source({"usb#vid_5349&pid_4d31#simulated", "Camera", kSourceVideo, serial});
+    EXPECT_TRUE(eventually([] { return bool(picture()); }));
+    return magnifications().index();
+  };
+  const QString made_up = "VQ" + QDate::currentDate().toString("yyMMdd");
+  for (const QString& first : {QString("A1"), made_up + "1"}) {
+    EXPECT_EQ(magnification(first), -1);
+    magnifications().choose(0);
+  }
+  EXPECT_EQ(magnification("B2"), -1);
+  EXPECT_EQ(magnification("A1"), 0);
+  EXPECT_EQ(magnification(made_up + "2"), 0);
   magnifications().put({}, -1);
 }
 
