@@ -264,6 +264,13 @@ TEST_F(Names, WindowsKeepTheirNumbers) {
   EXPECT_EQ(next_image_number(), 121);
 }
 
+TEST_F(Names, FirstNumberIsBehindOlderImages) {
+  kQuickSaveFolder.write(folder.path());
+  touch(folder.filePath("0014.jpg"));
+  EXPECT_EQ(next_image_number(), 15);
+  EXPECT_EQ(next_image_number(), 16);
+}
+
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {
   kAutoSubdir.write(SubFolder::Date);
   kNameFormat.write(NameFormat::Time);
