@@ -210,6 +210,7 @@ class Names : public testing::Test {
  protected:
   void SetUp() override {
     forget_settings();
+    kQuickSaveFolder.write(folder.filePath("windows"));
     app().record_counter = 0;
     g_astro_mode = false;
   }
@@ -264,11 +265,13 @@ TEST_F(Names, WindowsKeepTheirNumbers) {
   EXPECT_EQ(next_image_number(), 121);
 }
 
-TEST_F(Names, FirstNumberIsBehindOlderImages) {
+TEST_F(Names, QuickSavesFolderKeepsFilesAndWindowsApart) {
   kQuickSaveFolder.write(folder.path());
-  touch(folder.filePath("0014.jpg"));
+  kExtension.write("png");
+  touch(folder.filePath("0014.jpg"));  // of an older version
   EXPECT_EQ(next_image_number(), 15);
   EXPECT_EQ(next_image_number(), 16);
+  EXPECT_EQ(ImageNames(folder.path(), time).next(time, {}, false), folder.filePath("0017.png"));
 }
 
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {

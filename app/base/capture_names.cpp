@@ -138,6 +138,8 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     const int n = stem.toInt();
     if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
   }
+  // Windows will be saved here under their numbers.
+  if (base == get_capture_folder(kQuickSaveFolder)) last_ = std::max(last_, kImageNumber.read());
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {
