@@ -212,6 +212,7 @@ class Names : public testing::Test {
  protected:
   void SetUp() override {
     forget_settings();
+    kQuickSaveFolder.write(folder.filePath("windows"));
     app().record_counter = 0;
     g_astro_mode = false;
   }
@@ -264,6 +265,15 @@ TEST_F(Names, WindowsKeepTheirNumbers) {
   for (const char* const name : {"0007.png", "0120.png"}) touch(folder.filePath(name));  // somebody else's
   EXPECT_EQ(save(next_image_number()), "0007(2)");
   EXPECT_EQ(next_image_number(), 121);
+}
+
+TEST_F(Names, QuickSavesFolderKeepsFilesAndWindowsApart) {
+  kQuickSaveFolder.write(folder.path());
+  kExtension.write("png");
+  touch(folder.filePath("0014.jpg"));  // of an older version
+  EXPECT_EQ(next_image_number(), 15);
+  EXPECT_EQ(next_image_number(), 16);
+  EXPECT_EQ(ImageNames(folder.path(), time).next(time, {}, false), folder.filePath("0017.png"));
 }
 
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {

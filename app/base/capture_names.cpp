@@ -118,8 +118,10 @@ QString cut_at_first_blank(const QString& text) {
 }
 
 int next_image_number() {
-  kImageNumber.write(kImageNumber.read() + 1);
-  return kImageNumber.read();
+  int last = kImageNumber.read();
+  if (!last) last = ImageNames(get_capture_folder(kQuickSaveFolder)).last_;  // of a version that stored no number
+  kImageNumber.write(last + 1);
+  return last + 1;
 }
 
 ImageNames::ImageNames(const QString& base, const QDateTime& begun)
@@ -136,6 +138,8 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     const int n = stem.toInt();
     if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
   }
+  // Windows will be saved here under their numbers.
+  if (base == get_capture_folder(kQuickSaveFolder)) last_ = std::max(last_, kImageNumber.read());
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {

@@ -42,6 +42,7 @@ struct ImageNames {
   std::optional<QString> next(const QDateTime& time, QSize image, bool raw, int number = 0) const;
 
  private:
+  friend int next_image_number();
   mutable int last_ = 0;  // number there
 };
 // Of a single image. number: of its window; 0: the next one.

@@ -7,11 +7,12 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QSlider>
+#include <QTemporaryDir>
 #include <QThread>
 #include <QTimer>
 #include <QWheelEvent>
 
-#include "app/base/setting.h"
+#include "app/base/setting_keys.h"
 #include "app/imagewin/rect_tracker.h"
 #include "app/imagewin/selection_part.h"
 #include "app/imagewin/testing_shell.h"
@@ -297,6 +298,8 @@ TEST(Frame, closing_asks) {
   FakeShell shell;
   ui::Answers answers;
   forget_settings();
+  const QTemporaryDir empty;
+  kQuickSaveFolder.write(empty.path());
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
   CScopeFrame& frame = *view.frame();
   EXPECT_EQ(frame.windowTitle(), "0001*");
