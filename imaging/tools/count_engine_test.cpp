@@ -207,6 +207,19 @@ TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
   }
 }
 
+TEST(CountEngine, AShadedCornerIsGround) {
+  cv::Mat1f light(400, 600, 210.f);
+  for (int i = 0; i < 24; ++i) cv::circle(light, {50 + 100 * (i % 6), 50 + 100 * (i / 6)}, 12, {60}, cv::FILLED);
+  for (int y = 0; y < light.rows; ++y)
+    for (int x = 0; x < light.cols; ++x) light(y, x) *= 1 - std::clamp((x + y - 600) / 2000.f, 0.f, 0.2f);
+  cv::Mat m;
+  cv::GaussianBlur(light, light, {}, 1);
+  cv::cvtColor(cv::Mat1b(light), m, cv::COLOR_GRAY2BGR);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
+  ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+  EXPECT_EQ(areas(count).size(), 24u);
+}
+
 TEST(CountEngine, TheSurroundOfAFieldOfViewIsGround) {
   const struct {
     const char* name;
