@@ -273,7 +273,10 @@ TEST_F(Names, QuickSavesFolderKeepsFilesAndWindowsApart) {
   touch(folder.filePath("0014.jpg"));  // of an older version
   EXPECT_EQ(next_image_number(), 15);
   EXPECT_EQ(next_image_number(), 16);
-  EXPECT_EQ(ImageNames(folder.path(), time).next(time, {}, false), folder.filePath("0017.png"));
+  const ImageNames series(folder.path(), time);
+  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0017.png"));
+  EXPECT_EQ(next_image_number(), 18);
+  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0019.png"));
 }
 
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {

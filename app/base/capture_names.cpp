@@ -119,7 +119,7 @@ QString cut_at_first_blank(const QString& text) {
 
 int next_image_number() {
   int last = kImageNumber.read();
-  if (!last) last = ImageNames(get_capture_folder(kQuickSaveFolder)).last_;  // of a version that stored no number
+  if (!last) last = ImageNames(get_capture_folder(kQuickSaveFolder)).last;  // of a version that stored no number
   kImageNumber.write(last + 1);
   return last + 1;
 }
@@ -128,7 +128,8 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     : folder(base.isEmpty() ? base : AppendCaptureSubfolder(base, capture_subfolder(), begun)),
       format(capture_name_format()),
       prefix(before(kPrefix.read())),
-      extension(capture_extension()) {
+      extension(capture_extension()),
+      beside_windows(base == get_capture_folder(kQuickSaveFolder)) {
   if (format != NameFormat::Number) return;
   // Behind all of yesterday: between them, a film of the images would mix both.
   constexpr int kLargest = 99'999;  // longer ones are dates
@@ -136,10 +137,8 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
     if (!name.startsWith(prefix)) continue;
     const QString stem = name.mid(prefix.size()).section('.', 0, 0);
     const int n = stem.toInt();
-    if (n <= kLargest && stem == number_text(n)) last_ = std::max(last_, n);
+    if (n <= kLargest && stem == number_text(n)) last = std::max(last, n);
   }
-  // Windows will be saved here under their numbers.
-  if (base == get_capture_folder(kQuickSaveFolder)) last_ = std::max(last_, kImageNumber.read());
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {
@@ -147,10 +146,11 @@ std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  QString name = path(number_text(number ? number : ++last_));
-  if (number && free_path(name) == name) return name;
-  while (!number && free_path(name) != name) name = path(number_text(++last_));
-  if (last_ > kImageNumber.read()) kImageNumber.write(last_);  // later windows come behind these
+  if (beside_windows) last = std::max(last, kImageNumber.read());
+  QString name;
+  do name = path(number_text(number ? number : ++last));
+  while (!number && free_path(name) != name);
+  if (last > kImageNumber.read()) kImageNumber.write(last);  // later windows come behind these
   return free_path(name);
 }
 

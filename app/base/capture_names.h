@@ -36,14 +36,12 @@ struct ImageNames {
   QString folder;  // sub-folders included
   NameFormat format;
   QString prefix, extension;
+  bool beside_windows;   // they will be saved here, each under its number
+  mutable int last = 0;  // number there
 
   // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
   // the next one there. Windows have their `number` and keep it, if need be as "0007(2)".
   std::optional<QString> next(const QDateTime& time, QSize image, bool raw, int number = 0) const;
-
- private:
-  friend int next_image_number();
-  mutable int last_ = 0;  // number there
 };
 // Of a single image. number: of its window; 0: the next one.
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,

@@ -329,12 +329,18 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
     ViewHost& host;
     int x = 34, width = 0;
   };
+  struct Other : ViewPart {  // say, a dialog that ends when the live picture changes its size
+    void image_changed(const ImageChange&) override { ++changes; }
+    int changes = 0;
+  };
   CScopeView& view = shell.new_frame(Live)->view();
   view.set_picture({100, 50}, [](QPainter&, const ViewMap&) {});
   std::vector<std::unique_ptr<ViewPart>> parts;
   parts.push_back(std::make_unique<Camera>(view));
+  parts.push_back(std::make_unique<Other>());
   view.add_parts(std::move(parts));
   ASSERT_TRUE(SaveWithOptions(view, path("a.zqf")));
+  EXPECT_EQ(view.part<Other>()->changes, 0);
   EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4, 8));  // texts find room there
   EXPECT_THAT(view.save_layers(), ElementsAre(34, 100));
 }

@@ -55,10 +55,13 @@ std::vector<uint8_t> CScopeView::save_layers() const {
 
 std::vector<uint8_t> CScopeView::save_layers(QRect part) {
   const QSize whole = picture_size();
-  if (part.size() == whole || save_layers().empty()) return save_layers();
+  if (part.size() == whole) return save_layers();
   const auto place = [&](QSize size, QPoint by) {
     d->live_size = size;
-    tell_parts({.size = true, .moved = QTransform::fromTranslate(by.x(), by.y())});
+    for (const auto& layers : d->parts) {  // the others would take it for a change of the live picture
+      if (!layers->save().empty())
+        layers->image_changed({.size = true, .moved = QTransform::fromTranslate(by.x(), by.y())});
+    }
   };
   place(part.size(), -part.topLeft());
   const std::vector<uint8_t> block = save_layers();
