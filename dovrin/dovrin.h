@@ -162,7 +162,7 @@ bool dovrin_fpreviewing(DovrinHandle);             // frames are being shown
 bool dovrin_fcapturing(DovrinHandle);              // a video is being recorded
 bool dovrin_fbroadcasting(DovrinHandle);
 
-void dovrin_reset(DovrinHandle);                         // after a change of geometry: drops the frames of the old one
+void dovrin_reset(DovrinHandle);  // after a change of geometry: drops the frames of the old one, and ends a pause
 void dovrin_notify(DovrinHandle, int event, int value);  // a UM_CAMERA_EVENT that the window hands back
 enum class TriggerMode { Video, Software, External };    // as the camera library counts them
 void dovrin_put_trigger(DovrinHandle, TriggerMode);      // that the camera has been put into
@@ -181,7 +181,7 @@ std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
 // place.
 QSize dovrin_largest(const std::vector<DovrinCapability>&);
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
-// UM_VIDEO_SIZE_CHANGED.
+// UM_VIDEO_SIZE_CHANGED, and ends a pause.
 bool dovrin_set_esize(DovrinHandle, uint32_t size, bool still);
 
 // ---- Pictures

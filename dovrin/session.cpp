@@ -273,6 +273,7 @@ bool Session::set_size(uint32_t size, bool still) {
 }
 
 void Session::reset() {
+  if (state_ == kStatePaused) set_state(kStateRunning);  // it would go on without a picture
   const platform::Lock guard(lock_);
   newest_.reset();
   current_.reset();

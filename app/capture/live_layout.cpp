@@ -135,7 +135,6 @@ void LiveSource::change_geometry(const std::function<void()>& change) {
   view_.cancel_parts();
   change();
   dovrin_reset(handle_);
-  dovrin_set_state(handle_, kStateRunning);  // a pause would go on without a picture
   const QSize size = geometry_.live_image();
   dovrin_dfc_reset(handle_, size.width(), size.height());
   lay_out(false);

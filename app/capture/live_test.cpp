@@ -274,7 +274,9 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   EXPECT_EQ(dovrin_get_state(live.handle()), kStateRunning);  // or the window would stay black
   live.SetRotation(90);
   EXPECT_EQ(layers.point, QPointF(kHeight / 2 - 100, kWidth / 2 - 100));
+  live.TogglePause();
   live.set_resolution(1, false);  // half as large
+  EXPECT_EQ(dovrin_get_state(live.handle()), kStateRunning);
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kHeight / 4; }));
   EXPECT_EQ(layers.point, QPointF(kHeight / 4 - 50, kWidth / 4 - 50));
   // Plugged in again
