@@ -449,7 +449,7 @@ void CLayerSet::Settle() {
 }
 
 void CLayerSet::SetImageBounds(Rect32 bounds) {
-  Settle();
+  Settle();  // also within the same bounds: a snap's shapes come from a larger picture
   if (bounds == imageBounds_) return;
   imageBounds_ = bounds;
   Invalidate();
