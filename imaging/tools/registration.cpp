@@ -20,9 +20,16 @@ struct Features {
 };
 
 Features describe(const cv::Mat& image) {
+  // Dim pictures show as much as bright ones, as raw films of planets. Hot pixels don't tell how bright it is.
+  constexpr double kMostGain = 4;
+  cv::Mat calm, bright;
+  cv::medianBlur(image, calm, 5);
+  double white = 0;
+  cv::minMaxLoc(calm.reshape(1), nullptr, &white);
+  image.convertTo(bright, -1, 255 / std::max(white, 255 / kMostGain));
   Features f;
   cv::AKAZE::create(cv::AKAZE::DESCRIPTOR_MLDB, 0, 3, 0.001f, 4, 4, cv::KAZE::DIFF_PM_G2)
-      ->detectAndCompute(image, cv::noArray(), f.points, f.descriptors);
+      ->detectAndCompute(bright, cv::noArray(), f.points, f.descriptors);
   return f;
 }
 

@@ -44,6 +44,16 @@ TEST(Registration, LaysImagesOverTheReference) {
   EXPECT_EQ(cv::norm(ipex_mat_from_dib(reference), expected, cv::NORM_INF), 0);
 }
 
+TEST(Registration, FindsItsWayInTheDarkToo) {
+  const auto dark = [](const PackedDib& image) {
+    cv::Mat mat = ipex_mat_from_dib(image) * 0.15;
+    for (int i = 0; i < 20; ++i) mat.at<cv::Vec3b>(11 * i + 5, 15 * i + 5) = {255, 255, 255};  // hot pixels
+    return ipex_mat_to_dib(mat);
+  };
+  PackedDib image = dark(texture(7, -4));
+  EXPECT_EQ(RegistrationMatcher(dark(texture(0, 0))).align(image), Result::Done);
+}
+
 TEST(Registration, LeavesWhatItCannotAlign) {
   const PackedDib reference = texture(0, 0), flat = ipex_mat_to_dib(cv::Mat(240, 320, CV_8UC3, cv::Scalar::all(90)));
   const PackedDib smaller = ipex_mat_to_dib(ipex_mat_from_dib(reference)(cv::Rect(0, 0, 319, 240)));
