@@ -316,20 +316,19 @@ TEST_F(Names, SubFoldersOfTheAstronomyMode) {
   EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder::Target, time), "b/C_.._x");
 }
 
-TEST_F(Names, RecordingsSkipWhatExists) {
+TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {
   g_astro_mode = true;
   kRecordFolder.write(folder.path());
   kRecordSubdir.write(SubFolder::None);
   kLimitFrame.write(5);
   kLimitFrameOn.write(true);
-  touch(folder.filePath("0001.ser"));
-  touch(folder.filePath("0002.ser"));
+  for (const char* const name : {"0001.ser", "0004.avi", "0009.fit"}) touch(folder.filePath(name));
   auto path = make_record_path(true, nullptr);
   ASSERT_TRUE(path);
-  EXPECT_EQ(path->path, folder.filePath("0003.ser"));
+  EXPECT_EQ(path->path, folder.filePath("0005.ser"));
   EXPECT_EQ(path->frame_limit, 5);
   EXPECT_EQ(path->time_limit, 0);
-  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
+  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0006.ser"));
 
   kRecordRename.write(true);
   QTimer::singleShot(0, [] {

@@ -37,6 +37,18 @@ QString number_text(int n) {
   return QString("%1").arg(n, 4, 10, QChar('0'));
 }
 
+int last_number(const QString& folder, const QString& prefix, const QStringList& types = {}) {
+  constexpr int kLargest = 99'999;  // longer ones are dates
+  int last = 0;
+  for (const QString& name : QDir(folder).entryList(types, QDir::Files)) {
+    if (!name.startsWith(prefix)) continue;
+    const QString stem = name.mid(prefix.size()).section('.', 0, 0);
+    const int n = stem.toInt();
+    if (n <= kLargest && stem == number_text(n)) last = std::max(last, n);
+  }
+  return last;
+}
+
 QStringList parts_of(SubFolder scheme, const QString& target, const QString& date, const QString& days) {
   switch (scheme) {
     case SubFolder::None:
@@ -132,13 +144,7 @@ ImageNames::ImageNames(const QString& base, const QDateTime& begun)
       beside_windows(base == get_capture_folder(kQuickSaveFolder)) {
   if (format != NameFormat::Number) return;
   // Behind all of yesterday: between them, a film of the images would mix both.
-  constexpr int kLargest = 99'999;  // longer ones are dates
-  for (const QString& name : QDir(folder).entryList(QDir::Files)) {
-    if (!name.startsWith(prefix)) continue;
-    const QString stem = name.mid(prefix.size()).section('.', 0, 0);
-    const int n = stem.toInt();
-    if (n <= kLargest && stem == number_text(n)) last = std::max(last, n);
-  }
+  last = last_number(folder, prefix);
 }
 
 std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {
@@ -173,8 +179,9 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   const NameFormat format = kRecordFormat.read();
   QString stem;
   if (format == NameFormat::Number) {
-    do stem = title + number_text(++app().record_counter);
-    while (QFileInfo::exists(join(folder, stem + '.' + extension)));
+    int& last = app().record_counter;
+    last = std::max(last, last_number(folder, title, {"*.avi", "*.ser"})) + 1;
+    stem = title + number_text(last);
   } else {
     stem = title + capture_time_text(format, QDateTime::currentDateTime());
   }
