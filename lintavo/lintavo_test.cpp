@@ -1,6 +1,7 @@
 #include "lintavo/lintavo.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -54,7 +55,7 @@ TEST(Lintavo, FormatText) {
 TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string("ids_nobody_gives_this"), "ids_nobody_gives_this");
   EXPECT_FALSE(lintavo_string("").isEmpty());
-  const std::string path = testing::TempDir() + "lintavo_test.txt";
+  const std::string path = testing::TempDir() + "lintavo_test." + std::to_string(getpid());
   const auto load = [&](const std::string& lines) {
     std::ofstream(path) << lines;
     return lintavo_load(QString::fromStdString(path)).toStdString();
@@ -80,7 +81,7 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
 // The build's tool on a small tree: what it joins and what it refuses.
 TEST(JoinTexts, RefusesWhatWouldBeMissed) {
   namespace fs = std::filesystem;
-  const fs::path root = fs::path(testing::TempDir()) / "join_texts_test",
+  const fs::path root = testing::TempDir() + "join_texts_test." + std::to_string(getpid()),
                  tool = fs::read_symlink("/proc/self/exe").parent_path() / "join_texts";
   const auto join = [&](const std::string& code, const std::string& texts, const std::string& more) {
     fs::remove_all(root);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QComboBox>
@@ -76,7 +77,7 @@ TEST(MessageTarget, GoesOnInsideADialogAndMayDie) {
 }
 
 TEST(Form, TextsAndNumbers) {
-  const std::string path = testing::TempDir() + "ui_test_texts.txt";
+  const std::string path = testing::TempDir() + "ui_test_texts." + std::to_string(getpid());
   std::ofstream(path)
       << "IDD_T = Caption\nIDD_T.offset = Offset:\nIDD_T.press = Press\nIDD_T.ok = Go\nIDD_T.absent = nobody\n";
   lintavo_load(QString::fromStdString(path));  // tells that these are no keys of the program
