@@ -56,9 +56,9 @@ ROW_FUNCTION bool any_above(const float* values, int count, float limit) {
   return above > 0;
 }
 
-ROW_FUNCTION void take_off(const uint8_t* __restrict grey, const float* __restrict above, const float* __restrict below,
-                           float part, int count, float* __restrict out) {
-  for (int x = 0; x < count; ++x) out[x] = static_cast<float>(grey[x]) - above[x] - part * (below[x] - above[x]);
+ROW_FUNCTION void take_off(const uint8_t* __restrict grey, float mean, const float* __restrict above,
+                           const float* __restrict below, float part, int count, float* __restrict out) {
+  for (int x = 0; x < count; ++x) out[x] = static_cast<float>(grey[x]) - mean - above[x] - part * (below[x] - above[x]);
 }
 
 // A hot pixel stays where it is, whatever the picture does.
@@ -68,7 +68,8 @@ cv::Mat without_hot_pixels(const cv::Mat& picture) {
   return grey;
 }
 
-// The picture less its coarse light: cut off by the frame's edges, that would match itself best unmoved.
+// The picture less its coarse light: cut off by the frame's edges, that would match itself best unmoved. Each row's
+// mean goes, too: a sensor's rows differ, and its columns, and together that would pass for an object.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   constexpr int kStep = 8;  // one row of so many tells enough
   const cv::Mat rows((picture.rows + kStep - 1) / kStep, picture.cols, picture.type(), picture.data,
@@ -79,15 +80,15 @@ void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   const int side = std::max(std::max(light.cols, light.rows) / 10, 2) | 1;
   cv::blur(light, light, {side, side});
   cv::resize(light, light, rows.size());
+  for (int i = 0; i < light.rows; ++i) light.row(i) -= cv::mean(light.row(i));
   details.create(picture.size());
   platform::for_rows(rows.rows, [&](int first, int last) {
     for (int i = first; i < last; ++i) {
       const int y = i * kStep, next = std::min(i + 1, rows.rows - 1);
       const cv::Mat grey = without_hot_pixels(picture.rowRange(y, std::min(y + kStep, picture.rows)));
       for (int k = 0; k < grey.rows; ++k) {
-        cv::Mat row = details.row(y + k);
-        take_off(grey.ptr(k), light[i], light[next], static_cast<float>(k) / kStep, picture.cols, row.ptr<float>());
-        row -= cv::mean(row);  // a sensor's rows differ, and its columns: together that would pass for an object
+        const auto mean = static_cast<float>(cv::mean(grey.row(k))[0]);
+        take_off(grey.ptr(k), mean, light[i], light[next], static_cast<float>(k) / kStep, picture.cols, details[y + k]);
       }
     }
   });
