@@ -1,7 +1,6 @@
 #include "app/base/capture_names.h"
 
 #include <QDir>
-#include <QFileInfo>
 #include <QStandardPaths>
 #include <algorithm>
 
@@ -33,10 +32,6 @@ bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
-QString number_text(int n) {
-  return QString("%1").arg(n, 4, 10, QChar('0'));
-}
-
 int last_number(const QString& folder, const QString& prefix, const QStringList& types = {}) {
   constexpr int kLargest = 99'999;  // longer ones are dates
   int last = 0;
@@ -44,7 +39,7 @@ int last_number(const QString& folder, const QString& prefix, const QStringList&
     if (!name.startsWith(prefix)) continue;
     const QString stem = name.mid(prefix.size()).section('.', 0, 0);
     const int n = stem.toInt();
-    if (n <= kLargest && stem == number_text(n)) last = std::max(last, n);
+    if (n <= kLargest && stem == numbered_name(n)) last = std::max(last, n);
   }
   return last;
 }
@@ -129,6 +124,10 @@ QString cut_at_first_blank(const QString& text) {
   return blank > 0 ? text.left(blank) : text;
 }
 
+QString numbered_name(int number) {
+  return format_text("%04d", number);
+}
+
 int next_image_number() {
   int last = kImageNumber.read();
   if (!last) last = ImageNames(get_capture_folder(kQuickSaveFolder)).last;  // of a version that stored no number
@@ -152,12 +151,14 @@ std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool
   const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
   const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
   if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  if (beside_windows) last = std::max(last, kImageNumber.read());
-  QString name;
-  do name = path(number_text(number ? number : ++last));
-  while (!number && free_path(name) != name);
+  const auto numbered = [&] { return path(numbered_name(number)); };
+  if (number == 0) {
+    if (beside_windows) last = std::max(last, kImageNumber.read());
+    do number = ++last;
+    while (free_path(numbered()) != numbered());
+  }
   if (last > kImageNumber.read()) kImageNumber.write(last);  // later windows come behind these
-  return free_path(name);
+  return free_path(numbered());
 }
 
 std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
@@ -181,7 +182,7 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   if (format == NameFormat::Number) {
     int& last = app().record_counter;
     last = std::max(last, last_number(folder, title, {"*.avi", "*.ser"})) + 1;
-    stem = title + number_text(last);
+    stem = title + numbered_name(last);
   } else {
     stem = title + capture_time_text(format, QDateTime::currentDateTime());
   }

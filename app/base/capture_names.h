@@ -26,6 +26,7 @@ QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 
 QString cut_at_first_blank(const QString&);
 
+QString numbered_name(int number);  // "0007": of a window and of its file
 // Of a picture without a file. No other one gets it, on no day: a workbook may name the window.
 int next_image_number();
 

@@ -92,7 +92,7 @@ bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info, Point32
 }
 
 QString name_to_save(const CScopeView& view) {
-  return view.kind() & (Live | Playback) ? format_text("%04d", next_image_number()) : view.title();
+  return view.kind() & (Live | Playback) ? numbered_name(next_image_number()) : view.title();
 }
 
 SaveOptions view_save_options(const CScopeView& view) {

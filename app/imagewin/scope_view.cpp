@@ -237,7 +237,7 @@ int CScopeView::number() const {
 
 QString CScopeView::title() const {
   if (has_file()) return QFileInfo(d->path).fileName();
-  return d->name.isEmpty() ? format_text("%04u", static_cast<unsigned>(d->number)) : d->name;
+  return d->name.isEmpty() ? numbered_name(d->number) : d->name;
 }
 
 void CScopeView::UpdateTitle() {

@@ -53,15 +53,20 @@ Contour take_surround_away(cv::Mat& objects) {
   return field;
 }
 
-// The part of the border at that level that is no step to the ground, but a shade.
-double gradual_part(const cv::Mat& grey, int level, int ground) {
+// Of two levels, whether as much of the first one's border is a step to the ground, and no shade.
+bool as_sharp(const cv::Mat& grey, int level, int other, int ground) {
   constexpr int kReach = 4;  // pixels to both sides
-  cv::Mat smooth, border, steps;
+  constexpr double kAlike = 0.05;
+  cv::Mat smooth, steps;
   cv::blur(grey, smooth, {3, 3});
-  cv::morphologyEx(smooth < level, border, cv::MORPH_GRADIENT, cv::Mat());
   cv::morphologyEx(smooth, steps, cv::MORPH_GRADIENT, cv::Mat(), {-1, -1}, kReach);
-  const double length = std::max(1, cv::countNonZero(border));
-  return cv::countNonZero(border & (steps < ground - level)) / length;
+  const auto gradual_part = [&](int at) {
+    cv::Mat border;
+    cv::morphologyEx(smooth < at, border, cv::MORPH_GRADIENT, cv::Mat());
+    const double length = std::max(1, cv::countNonZero(border));
+    return cv::countNonZero(border & (steps < ground - at)) / length;
+  };
+  return gradual_part(level) <= gradual_part(other) + kAlike;
 }
 
 // The lowest level of the brighter pixels. inside: not 0 where pixels count; empty: all.
@@ -97,13 +102,13 @@ int level_between(const cv::Mat& grey, const cv::Mat& inside) {
   };
   // There can be several such levels, one of them around the nuclei. That of the cells is the next one to the ground,
   // unless it lies within its noise, which is as often brighter, or follows a shade.
-  constexpr double kMostNoise = 0.1, kAlike = 0.05;
+  constexpr double kMostNoise = 0.1;
   const int otsu = otsu_level(grey, inside), ground = median(otsu, kLevels);
   const int level = settled((otsu + 3 * ground) / 4), other = settled(otsu);
   const int as_bright = std::clamp(2 * ground - level, 0, kLevels);
   const double noise = pixels[kLevels] - pixels[static_cast<size_t>(as_bright)];
   if (level == other || noise >= kMostNoise * pixels[static_cast<size_t>(level)]) return other;
-  return gradual_part(grey, level, ground) <= gradual_part(grey, other, ground) + kAlike ? level : other;
+  return as_sharp(grey, level, other, ground) ? level : other;
 }
 
 }  // namespace
