@@ -158,6 +158,16 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_EQ(answers.file_questions.size(), 4u);
 }
 
+TEST_F(FileTest, a_batch_puts_measurements_beside_a_file_that_cannot_keep_them) {
+  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
+  ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
+  EXPECT_TRUE(batch_replaces_file(view));
+  layers(view).bytes = 9;
+  EXPECT_FALSE(batch_replaces_file(view));
+  EXPECT_TRUE(SaveWithOptions(view));
+  EXPECT_EQ(view.path(), path("a.zqf")) << "no JPEG for what was measured";
+}
+
 TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window) {
   const auto content = [](const QString& name) {
     QFile file(name);

@@ -225,17 +225,25 @@ bool quick_save(CScopeView& view) {
   return SaveWithOptions(view, path);
 }
 
+// Its own file, or a container beside it where that one can't keep the layers.
+static QString batch_path(CScopeView& view) {
+  const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
+  return layers && !file_can_keep_layers(view.path(), layers)
+             ? with_extension(view.path(), format_extension(kFormatContainer))
+             : view.path();
+}
+
+bool batch_replaces_file(CScopeView& view) {
+  return !needs_name(view) && batch_path(view) == view.path() && QFileInfo::exists(view.path());
+}
+
 bool SaveWithOptions(CScopeView& view) {
   if (needs_name(view)) return false;
-  QString target = view.path();
-  const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
-  if (layers && !file_can_keep_layers(target, layers)) {
-    target = with_extension(target, GetSaveExtension(layers, view.picture_size()));
-    if (QFileInfo::exists(target) &&
-        ui::ask(&view, format_text(lintavo_string("ids_savedlg_replace"), target), ui::Ask::YesNo) != ui::Answer::Yes)
-      return false;
-  } else if (!may_replace(view)) {
-    return false;
-  }
-  return SaveWithOptions(view, target);
+  const QString target = batch_path(view);
+  const bool sure =
+      target == view.path()
+          ? may_replace(view)
+          : !QFileInfo::exists(target) || ui::ask(&view, format_text(lintavo_string("ids_savedlg_replace"), target),
+                                                  ui::Ask::YesNo) == ui::Answer::Yes;
+  return sure && SaveWithOptions(view, target);
 }

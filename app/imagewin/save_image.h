@@ -24,9 +24,10 @@ bool save_view(CScopeView&);     // "Save": what has changed to its own file, el
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
 bool SaveWithOptions(CScopeView&, const QString& path);  // an image window takes the file
-// For batches: to its own file unless it needs_name, under another extension where that one can't keep the layers; or
-// to a new one, named by the settings.
+// For batches: to its own file unless it needs_name, or to a container beside it where that one can't keep the layers;
+// or to a new one, named by the settings.
 bool SaveWithOptions(CScopeView&);
+bool batch_replaces_file(CScopeView&);  // the first of them would write over its file
 bool save_in_folder(CScopeView&, const QString& folder);
 
 // Marks the windows whose picture was in this file and is in none any more.

@@ -43,8 +43,17 @@ std::vector<CScopeView*> unsaved_images() {
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
   const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());
+  const bool new_files = std::any_of(batch.begin(), batch.end(), [](const auto& view) { return needs_name(*view); });
+  QStringList replaced;
+  for (CScopeView* view : views) {
+    if (batch_replaces_file(*view)) replaced << view->title();
+  }
+  if (!replaced.isEmpty() &&
+      ui::ask(shell().window(), format_text(lintavo_string("ids_batch_replace"), replaced.join(", ")),
+              ui::Ask::NoYes) != ui::Answer::Yes)
+    return;
   QString folder;
-  if (std::any_of(batch.begin(), batch.end(), [](const auto& view) { return needs_name(*view); })) {
+  if (new_files) {
     ui::Modal<CBatchSaveDlg> dialog(shell().window());
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();

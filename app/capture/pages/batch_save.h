@@ -20,6 +20,6 @@ class CBatchSaveDlg : public ui::Dialog {
 
 std::vector<CScopeView*> unsaved_images();
 
-// Each of them goes into its own file. Those that have none, or one that can't be written, get names; the dialog asks
-// once for them, and Cancel saves nothing.
+// Each of them goes into its own file, after a question that names those files. Those that have none, or one that can't
+// be written, get names; the dialog asks once for them. No and Cancel save nothing.
 void BatchSave();

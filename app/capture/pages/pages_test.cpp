@@ -20,6 +20,7 @@
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
 #include "app/capture/time_lapse_block.h"
+#include "app/imagewin/save_image.h"
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
@@ -75,6 +76,33 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   EXPECT_EQ(get_capture_folder(kAutoFolder), folder.filePath("batch"));
   EXPECT_TRUE(unsaved_images().empty());
   EXPECT_TRUE(answers.asked.isEmpty());
+}
+
+TEST(BatchSave, AsksBeforeItReplacesFiles) {
+  ui::Answers answers;
+  FakeShell shell;
+  const QTemporaryDir folder;
+  for (const char* name : {"a.png", "b.png", "unchanged.png"}) {
+    CScopeView* const view = shell.open_image({.image = plain(8, 6, 60)});
+    ASSERT_TRUE(SaveWithOptions(*view, folder.filePath(name)));
+    if (view->title() != "unchanged.png") view->ReplaceImage(plain(8, 6, 200), "x");
+  }
+  shell.open_image(picture());
+  const auto level = [&] { return QImage(folder.filePath("b.png")).pixelColor(0, 0).red(); };
+  answers.boxes = {ui::Answer::No, ui::Answer::Yes, ui::Answer::Yes};
+  BatchSave();
+  EXPECT_EQ(answers.asked, QStringList(format_text(lintavo_string("ids_batch_replace"), "a.png, b.png")));
+  in_dialog([](CBatchSaveDlg& dialog) { dialog.reject(); });
+  BatchSave();
+  EXPECT_EQ(level(), 60);
+  EXPECT_EQ(unsaved_images().size(), 3);
+  in_dialog([&](CBatchSaveDlg& dialog) {
+    ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
+    dialog.accept();
+  });
+  BatchSave();
+  EXPECT_EQ(level(), 200);
+  EXPECT_TRUE(unsaved_images().empty());
 }
 
 TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
