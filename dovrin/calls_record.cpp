@@ -57,8 +57,8 @@ QString dovrin_filepath(DovrinHandle h) {
 uint64_t dovrin_filesize(DovrinHandle h) {
   return of_recording(h, [](const Recorder& r) { return r.bytes() / 1024; });
 }
-uint64_t dovrin_lcapstarttime(DovrinHandle h) {
-  return of_recording(h, [](const Recorder& r) { return r.started(); });
+uint32_t dovrin_dwtime(DovrinHandle h) {
+  return of_recording(h, [](const Recorder& r) { return r.seconds(); });
 }
 uint32_t dovrin_dwtimelimit(DovrinHandle h) {
   return of_recording(h, [](const Recorder& r) { return r.plan().seconds; });

@@ -276,7 +276,7 @@ void dovrin_cut_rest(const QString& path);  // leaves them out: the video ends t
 // Of the present recording, else of the last one.
 QString dovrin_filepath(DovrinHandle);
 uint64_t dovrin_filesize(DovrinHandle);         // KiB
-uint64_t dovrin_lcapstarttime(DovrinHandle);    // platform::tick_ms()
+uint32_t dovrin_dwtime(DovrinHandle);           // seconds since its start, without pauses
 uint32_t dovrin_dwtimelimit(DovrinHandle);      // seconds, 0: none
 uint32_t dovrin_dwframelimit(DovrinHandle);     // 0: none
 uint32_t dovrin_dwframecount(DovrinHandle);     // written so far

@@ -99,7 +99,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         !dovrin_picture_size(h).isEmpty() || dovrin_can_grabber(h, kFormatRgb) || dovrin_grabber(h, kFormatRgb) ||
         dovrin_grabber_stillimage(h) || dovrin_get_pixel(h, 0, 0) || !dovrin_get_property(h).frames.isEmpty() ||
         dovrin_start_capture_micro(h, {}, nullptr) || dovrin_start_capture_astro(h, "/tmp/x.ser", 0, 0, error) ||
-        !dovrin_filepath(h).isEmpty() || dovrin_filesize(h) || dovrin_lcapstarttime(h) || dovrin_dwtimelimit(h) ||
+        !dovrin_filepath(h).isEmpty() || dovrin_filesize(h) || dovrin_dwtime(h) || dovrin_dwtimelimit(h) ||
         dovrin_dwframelimit(h) || dovrin_dwframecount(h) || dovrin_broadcast(h, true, nullptr) || dovrin_get_seek(h) ||
         dovrin_get_pos(h) || dovrin_water_can(h) || dovrin_water_move(h, 1, 1) != Point32{} ||
         dovrin_water_rotate(h, 1) || !dovrin_fdialog(h, DovrinDialog::Device).isEmpty() ||

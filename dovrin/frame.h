@@ -28,7 +28,6 @@ struct Frame {
   uint32_t fourcc = 0;
   DovrinFacts facts;                           // calibration: by the magnification of when it came
   std::chrono::steady_clock::time_point came;  // since the user's clock may be set
-  std::chrono::milliseconds paused{0};         // all pauses of the source before it
 
   DibView view() const;
   DibView raw_view() const;  // without rows when there are none

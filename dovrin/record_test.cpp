@@ -174,21 +174,24 @@ TEST(Record, OneThatBreaksOffSaysSoAndKeepsItsFrames) {
   }
 }
 
-TEST(Record, APauseCountsInNoRate) {
+TEST(Record, APauseCountsInNoRateAndNoLimit) {
   Recording r;
-  ASSERT_TRUE(r.start("a.avi"));
+  dovrin_set_state(r.h, kStatePaused);
+  ASSERT_TRUE(r.start("a.avi", 1));
   uint64_t running = 0;  // ms
   for (int half = 0; half < 2; ++half) {
+    platform::pause_ms(600);
     const uint64_t start = platform::tick_ms();
     dovrin_set_state(r.h, kStateRunning);
     for (int i = 0; i < 3; ++i) {
       platform::pause_ms(10);
       r.camera.send();
     }
-    if (!half) dovrin_set_state(r.h, kStatePaused);
+    dovrin_set_state(r.h, kStatePaused);
     running += platform::tick_ms() - start + 2;
-    if (!half) platform::pause_ms(300);
   }
+  EXPECT_TRUE(dovrin_fcapturing(r.h));
+  EXPECT_EQ(dovrin_dwtime(r.h), 0u);
   const double least = 5000.0 / static_cast<double>(running);
   EXPECT_GE(dovrin_get_property(r.h).rate.toDouble() + 0.1, least);
   r.finish();

@@ -36,6 +36,7 @@ class Recorder {
 
   // Drawn into the frames of videos, from the next one on; null: nothing.
   void put_overlay(std::shared_ptr<const Overlay> overlay);
+  void pause(bool on);              // its source's, which takes no time of the film
   void push(const FramePtr&);       // left out when too many wait already
   void end(const QString& reason);  // no frame will follow
   // Nobody wants more frames. Returns at once, and `window` hears nothing any more. What was pushed before is still
@@ -48,19 +49,21 @@ class Recorder {
   std::optional<uint32_t> rest() const;  // frames that are still to be written, between its last one and its end
 
   const RecordPlan& plan() const { return plan_; }
-  uint64_t started() const { return started_; }  // tick_ms
+  uint32_t seconds() const;  // since its start, without pauses
   uint32_t frames() const { return frames_; }
   uint32_t left_out() const { return left_out_; }  // of a file's frames, since the disk was too slow
   uint64_t bytes() const { return bytes_; }
 
  private:
+  using Clock = std::chrono::steady_clock;
   class Writer;
   void run();
   void finish(std::string error);
   void take_no_more() REQUIRES(lock_);
+  Clock::duration time() const REQUIRES(lock_) { return pause_.value_or(Clock::now()) - started_ - pauses_; }
 
   const RecordPlan plan_;
-  const uint64_t started_;
+  const Clock::time_point started_ = Clock::now();
   std::atomic<uint32_t> frames_ = 0, left_out_ = 0;
   std::atomic<uint64_t> bytes_ = 0;
   const std::unique_ptr<Writer> writer_;  // the thread's
@@ -68,7 +71,9 @@ class Recorder {
   mutable platform::Mutex lock_;
   platform::Condition changed_;
   std::shared_ptr<const Overlay> overlay_ GUARDED_BY(lock_);
-  std::deque<FramePtr> waiting_ GUARDED_BY(lock_);
+  std::optional<Clock::time_point> pause_ GUARDED_BY(lock_);                      // since when
+  Clock::duration pauses_ GUARDED_BY(lock_){0};                                   // all that are over
+  std::deque<std::pair<FramePtr, Clock::time_point>> waiting_ GUARDED_BY(lock_);  // when they came, without pauses
   QString reason_ GUARDED_BY(lock_);
   bool closed_ GUARDED_BY(lock_) = false;  // takes no more frames
   bool stopped_ GUARDED_BY(lock_) = false, finished_ GUARDED_BY(lock_) = false;

@@ -126,10 +126,10 @@ void Session::set_state(DovrinState wanted) {
     paused_since_ = platform::tick_ms();
   } else {  // the pause counts in no frame rate
     const uint64_t time = platform::tick_ms(), pause = time - paused_since_;
-    paused_ms_ += pause;
     const platform::Lock guard(lock_);
     for (uint64_t& frame : times_) frame = std::min(frame + pause, time);
   }
+  if (const auto film = recorder(kRecording)) film->pause(pauses);
   source->pause(pauses);
   state_.compare_exchange_strong(now, wanted);  // unless it has just ended
 }
@@ -183,7 +183,6 @@ void Session::deliver(FramePtr frame) {
   if (facts.binning == 0 && facts.coarse == std::floor(facts.coarse)) facts.binning = static_cast<int>(facts.coarse);
   facts.calibration = calibration(facts);
   frame->came = std::chrono::steady_clock::now();
-  frame->paused = std::chrono::milliseconds(paused_ms_);
   if (frame->still) {
     const platform::Lock guard(lock_);
     still_ = std::move(frame);
@@ -384,6 +383,7 @@ bool Session::start_recorder(Use use, RecordPlan p, QString& error) {
   const auto made = Recorder::start(std::move(p), error);
   if (!made) return false;
   made->put_overlay(captured_overlay());
+  if (use == kRecording && state_ == kStatePaused) made->pause(true);
   const platform::Lock guard(lock_);
   recorders_[use] = made;
   return true;

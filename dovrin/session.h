@@ -98,8 +98,7 @@ class Session : public Sink {
   std::atomic<uint32_t> count_ = 0;
   std::atomic<double> magnification_ = 0, scale_ = 0;  // pixels per metre: of the largest picture, of a video's own
   bool started_ = false;
-  uint64_t paused_since_ = 0;            // main thread
-  std::atomic<uint64_t> paused_ms_ = 0;  // all pauses that are over
+  uint64_t paused_since_ = 0;  // main thread
 
   platform::Mutex hook_lock_;  // held while the hook runs
   DovrinHook hook_ GUARDED_BY(hook_lock_);

@@ -166,8 +166,7 @@ void FfmpegSource::read_loop() {
     if (timed) {
       if (const int position = seek_.exchange(0)) go_to(position);
     }
-    if (run.paused()) {
-      if (!is_file()) queue.gap();  // a file stays where it is, a camera does not
+    if (is_file() && run.paused()) {  // a camera goes on, and ends the stream when nobody reads
       run.sleep(kPause);
       last_video = platform::tick_ms();
       continue;
@@ -204,7 +203,11 @@ void FfmpegSource::read_loop() {
       }
       wants_key_ = false;
     }
-    if (!timed || pace(packet->dts)) decoder_.put(std::move(packet));
+    if (!is_file() && run.paused()) {
+      queue.gap();
+    } else if (!timed || pace(packet->dts)) {
+      decoder_.put(std::move(packet));
+    }
     packet.reset();
     last_video = platform::tick_ms();  // waiting for the caller is no silence of the source
   }

@@ -66,14 +66,16 @@ class Player {
   }
 
   usys_smartptr<CQuorlan> stream;
-  std::atomic<int> ends{0};
+  std::atomic<int> ends{0}, left_out{0};
 
  private:
   static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
     auto& self = *static_cast<Player*>(ctx);
     if (!data) return void(++self.ends);
     const int number = picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight);
-    self.in_a_row_ = number == std::exchange(self.last_, number) + 1 ? self.in_a_row_ + 1 : 1;
+    const int missing = number - std::exchange(self.last_, number) - 1;
+    self.in_a_row_ = missing == 0 ? self.in_a_row_ + 1 : 1;
+    self.left_out += std::max(missing, 0);
     self.most_in_a_row_ = std::max<int>(self.most_in_a_row_, self.in_a_row_);
   }
   int last_ = -1;
@@ -187,16 +189,21 @@ TEST(Reconnect, TheTimeForItCountsFromTheLoss) {
 
 TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
   const Library library;
-  netsim::CameraOptions options;
-  options.rtp = {.delimiters = true, .speed = 4};
-  netsim::Camera camera(1, options);
-  camera.drop_packet = 2;
-  Player player(camera.rtsp_url());
-  ASSERT_TRUE(player.plays());
-  player.stream->pause(true);
-  platform::pause_ms(100);
-  player.stream->pause(false);
-  EXPECT_TRUE(player.plays());
+  for (const bool own_stack : {true, false}) {
+    g_stream_switches.own_stack = own_stack;
+    netsim::CameraOptions options;
+    options.rtp = {.delimiters = true, .speed = 4, .adjust_clip = [](VideoSpec& spec) { spec.frames = 200; }};
+    netsim::Camera camera(1, options);
+    camera.drop_packet = 2;
+    Player player(camera.rtsp_url());
+    ASSERT_TRUE(player.plays());
+    const int before = player.left_out;
+    player.stream->pause(true);
+    platform::pause_ms(300);
+    player.stream->pause(false);
+    EXPECT_TRUE(player.plays());
+    EXPECT_GT(player.left_out - before, 20);  // those of the pause don't come afterwards
+  }
 }
 
 TEST(OwnStack, ALostCameraEndsOnceAndAlone) {
