@@ -647,6 +647,7 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
   ASSERT_TRUE(eventually([&] { return !dovrin_fcapturing(live.handle()); }));
   settle();
   EXPECT_EQ(camera_context().mask, kFlagBatch);
+  EXPECT_TRUE(shell.status[StatusPane::Source].contains(": 1/10; Time=00:00/"));
   EXPECT_FALSE(live.recordings().can_record() || live.snaps().CanCaptureImage() || live.series().can_auto_capture() ||
                live.recordings().can_broadcast());
   live.recordings().ToggleBatchRecord();

@@ -57,7 +57,6 @@ void Recordings::ToggleRecord() {
   if (!can_record()) return;
   if (dovrin_fcapturing(source_.handle())) {
     dovrin_stop_capture(source_.handle());
-    changed();
     return file_ended();
   }
   shell().activate(source_.view().frame());  // what is recorded is seen, and its status bar counts
@@ -73,9 +72,8 @@ void Recordings::ToggleRecord() {
 }
 
 void Recordings::OnCaptureState(DovrinCaptureEnd how) {
-  changed();
   if (how == kCaptureAtLimit) return file_ended();
-  if (batch()) end_batch();
+  batch() ? end_batch() : changed();
 }
 
 // ---- Batch
@@ -104,9 +102,11 @@ void Recordings::next_of_batch() {
 
 // At its limit, or stopped by the record command.
 void Recordings::file_ended() {
-  if (!batch() || dovrin_fcapturing(source_.handle())) return;
-  if (++done_ >= static_cast<unsigned>(plan_.videos)) return end_batch();
-  pause_.start(plan_.interval * 1000);
+  if (batch() && !dovrin_fcapturing(source_.handle())) {
+    if (++done_ >= static_cast<unsigned>(plan_.videos)) return end_batch();
+    pause_.start(plan_.interval * 1000);
+  }
+  changed();
 }
 
 void Recordings::end_batch() {
@@ -146,7 +146,7 @@ QString Recordings::status() {
     free_mib_ = static_cast<uint64_t>(std::max<qint64>(0, QStorageInfo(folder()).bytesAvailable())) >> 20;
   const auto count = static_cast<unsigned>(plan_.videos);
   if (!recording) {
-    const int left = (std::max(0, pause_.remainingTime()) + 999) / 1000;
+    const int left = (std::clamp(pause_.remainingTime(), 0, plan_.interval * 1000) + 999) / 1000;
     return batch_waiting_text(done_, count, static_cast<uint32_t>(plan_.interval - left),
                               static_cast<uint32_t>(plan_.interval), free_mib_);
   }
