@@ -76,6 +76,20 @@ TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
   }
 }
 
+TEST(EdfAligner, FindsAPictureThatMovedByMoreThanAnEighth) {
+  const auto tiles = [](int dx, int dy) {
+    return paint(672, 504, [=](int x, int y, int) {
+      const int column = (x + dx) / 12, row = (y + dy) / 12;
+      return (31 * column * column + 17 * row * row + 7 * column * row) % 200;
+    });
+  };
+  for (const int max_angle : {0, 200}) {
+    const EdfPlace place = align(EdfGeometry(672, 504), {tiles(0, 90), tiles(150, 0)}, max_angle)[0];
+    EXPECT_NEAR(place.x0, 150, 2) << max_angle;
+    EXPECT_NEAR(place.y0, -90, 2) << max_angle;
+  }
+}
+
 TEST(EdfAligner, LeavesEqualImagesAlone) {
   const PackedDib image = look(Scene(), 0, 0, 1, 0);
   const EdfGeometry geometry(672, 504);

@@ -16,8 +16,8 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back(
-          {view->title(), image, view->calibration(), view->info().coarseness(), view->property(kCombined).toBool()});
+      list.push_back({view->title(), image, view->calibration(), view->info().coarseness(),
+                      view->property(kCombined).toBool() || !view->may_edit()});  // or of a count
   }
   // Where nothing else is open they are meant, as focus stacks that are to be stitched.
   if (std::ranges::all_of(list, &ImageListEntry::combined))

@@ -16,7 +16,7 @@ struct ImageListEntry {
   PackedDib image;
   double calibration = 0;  // pixels per metre; 0: none
   double coarse = 1;       // see CaptureInfo::coarseness
-  bool combined = false;   // the result of such a command: the next one takes it only if the user says so
+  bool combined = false;   // a result: the next such command takes it only if the user says so
 };
 using ImageList = std::vector<ImageListEntry>;
 

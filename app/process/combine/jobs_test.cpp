@@ -166,12 +166,20 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   EXPECT_EQ(fused->image().width(), 320);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
-  // The second try proposes what fits, but not the result of the first.
+  // The second try proposes what fits, but neither the result of the first nor a count.
+  struct Count : ViewPart {
+    bool edits_image() const override { return true; }
+  };
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Count>());
+  CScopeView* const count = open("a (count)", specimen(0, 0), 2500);
+  count->add_parts(std::move(parts));
   run(Cmd::Hdr, Image, {[&](QDialog& dialog) {
         press(dialog, {"add"});
         EXPECT_THAT(titles(dialog, "selected"), ElementsAre("a", "b"));
         press(dialog, {"cancel"});
       }});
+  delete count->frame()->parentWidget();
   const CExhibitView gallery;
   delete windows.views()[1]->frame()->parentWidget();
   EXPECT_TRUE(run(Cmd::Hdr, Gallery));
