@@ -75,8 +75,7 @@ TEST(Sheet, cells_and_pictures) {
     return black(60, 30);
   };
   const Sheet sheet{.titles = {"Name", "Area"},
-                    .rows = {{"007", "12.50"}, {"=1+1", "1.0, 2.0"}},
-                    .text_columns = {0},
+                    .rows = {{{"007"}, {"12.50", 12.5041}}, {{"=1+1"}, {"1.0, 2.0"}}},
                     .pictures = {picture, picture}};
   ui::Answers answers;
   ASSERT_TRUE(write_sheet(nullptr, path, sheet));
@@ -84,7 +83,8 @@ TEST(Sheet, cells_and_pictures) {
   ASSERT_TRUE(file);
   auto files = unzip(*file);
   const std::string& cells = files["xl/worksheets/sheet1.xml"];
-  EXPECT_THAT(cells, HasSubstr("<v>12.5</v>"));
+  EXPECT_THAT(cells, HasSubstr("<v>12.5041</v>"));
+  EXPECT_THAT(files["xl/styles.xml"], HasSubstr("\"0.00\""));
   EXPECT_THAT(cells, testing::Not(HasSubstr("<f>")));  // a name never becomes a formula
   for (const char* text : {"<t>007</t>", "<t>=1+1</t>", "<t>1.0, 2.0</t>"})
     EXPECT_THAT(files["xl/sharedStrings.xml"], HasSubstr(text));
@@ -112,7 +112,7 @@ TEST(Sheet, pictures_are_no_larger_than_a_page) {
 
 TEST(Sheet, a_full_disk_is_told) {
   const QTemporaryDir folder;
-  const Sheet sheet{.titles = {"Value"}, .rows = std::vector<QStringList>(5000, {"1.25"})};
+  const Sheet sheet{.titles = {"Value"}, .rows = std::vector<std::vector<SheetCell>>(5000, {{"1.25", 1.25}})};
   ui::Answers answers;
   rlimit usual;
   getrlimit(RLIMIT_FSIZE, &usual);

@@ -56,15 +56,12 @@ lxw_format* number_format(lxw_workbook* book, std::map<int, lxw_format*>& format
 void write_cells(lxw_workbook* book, lxw_worksheet* page, const Sheet& sheet) {
   std::vector<qsizetype> widths(static_cast<size_t>(sheet.titles.size()), 0);
   std::map<int, lxw_format*> formats;
-  const auto put = [&](uint32_t row, const QStringList& cells, bool titles) {
-    for (qsizetype i = 0; i < cells.size(); ++i) {
-      const QString& text = cells[i];
+  const auto put = [&](uint32_t row, const std::vector<SheetCell>& cells) {
+    for (size_t i = 0; i < cells.size(); ++i) {
+      const auto& [text, number] = cells[i];
       const auto column = static_cast<lxw_col_t>(i);
       if (text.isEmpty()) continue;
-      if (static_cast<size_t>(i) < widths.size())
-        widths[static_cast<size_t>(i)] = std::max(widths[static_cast<size_t>(i)], text.size());
-      const bool plain = titles || std::ranges::count(sheet.text_columns, static_cast<int>(i)) > 0;
-      const auto number = plain ? std::nullopt : platform::parse_number(text.toStdString());
+      if (i < widths.size()) widths[i] = std::max(widths[i], text.size());
       if (number) {
         worksheet_write_number(page, row, column, *number, number_format(book, formats, text));
       } else {
@@ -72,8 +69,8 @@ void write_cells(lxw_workbook* book, lxw_worksheet* page, const Sheet& sheet) {
       }
     }
   };
-  put(0, sheet.titles, true);
-  for (size_t i = 0; i < sheet.rows.size(); ++i) put(static_cast<uint32_t>(i) + 1, sheet.rows[i], false);
+  put(0, {sheet.titles.begin(), sheet.titles.end()});
+  for (size_t i = 0; i < sheet.rows.size(); ++i) put(static_cast<uint32_t>(i) + 1, sheet.rows[i]);
   for (size_t i = 0; i < widths.size(); ++i) {
     const auto column = static_cast<lxw_col_t>(i);
     worksheet_set_column(page, column, column, static_cast<double>(std::min<qsizetype>(widths[i], kWidest)) + 2,

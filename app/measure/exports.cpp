@@ -48,7 +48,7 @@ std::vector<const Shape*> measurements(const CLayerSet& set) {
 }
 
 // Of the workbook and of the printed table: with the unit. `number`: which of two values, from 0.
-QString sheet_title(ColumnType type, bool calibrated, qsizetype number = 0) {
+QString sheet_title(ColumnType type, bool calibrated, size_t number = 0) {
   QString title = measure_column_title(type);
   if (number > 0) title += ' ' + QString::number(number + 1);
   if (!g_layer_settings.DrawSize_Unit) return title;
@@ -57,25 +57,23 @@ QString sheet_title(ColumnType type, bool calibrated, qsizetype number = 0) {
   return title_with_unit(title, type == kColumnArea);
 }
 
-// Two diameters, areas, lengths or angles are numbers in cells of their own.
-QStringList cells(const Shape& shape, ColumnType type) {
-  const QString text = cell_text(shape, type);
-  return type >= kColumnDiameter && type <= kColumnAngle ? text.split(", ") : QStringList(text);
-}
-
-// Without the index column: the sheet's own row numbers take its place.
+// Without the index column: the sheet's own row numbers take its place. Two diameters, areas, lengths or angles have
+// cells of their own.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   Sheet sheet;
   sheet.rows.resize(shapes.size());
   for (const ColumnType type : visible_columns()) {
     if (type == kColumnIndex) continue;
-    if (type == kColumnName) sheet.text_columns.push_back(static_cast<int>(sheet.titles.size()));
-    std::vector<QStringList> values;
-    qsizetype width = 1;
-    for (const Shape* shape : shapes) width = std::max(width, values.emplace_back(cells(*shape, type)).size());
-    for (qsizetype i = 0; i < width; ++i) {
+    std::vector<Measures::Pair> numbers;
+    for (const Shape* shape : shapes) numbers.push_back(cell_numbers(*shape, type));
+    const bool two = std::ranges::any_of(numbers, [](const Measures::Pair& pair) { return pair[1].has_value(); });
+    for (size_t i = 0; i <= size_t{two}; ++i) {
       sheet.titles << sheet_title(type, calibrated, i);
-      for (size_t row = 0; row < shapes.size(); ++row) sheet.rows[row] << values[row].value(i);
+      for (size_t row = 0; row < shapes.size(); ++row) {
+        const auto number = numbers[row][i];
+        const QString text = i == 0 ? cell_text(*shapes[row], type) : QString();
+        sheet.rows[row].push_back({number ? number_text(*number) : text, number});
+      }
     }
   }
   return sheet;
@@ -186,9 +184,8 @@ Sheet sheet_of(const std::vector<CScopeView*>& views, const ExportOptions& optio
   Sheet sheet = make_sheet(shapes, find_layer_set(views[0])->is_calibrated());
   sheet.pictures = std::move(pictures);
   if (views.size() == 1) return sheet;
-  sheet.text_columns.push_back(static_cast<int>(sheet.titles.size()));
   sheet.titles << lintavo_string("ids_sheet_picture");
-  for (size_t i = 0; i < shapes.size(); ++i) sheet.rows[i] << titles[i];
+  for (size_t i = 0; i < shapes.size(); ++i) sheet.rows[i].push_back({titles[i]});
   return sheet;
 }
 

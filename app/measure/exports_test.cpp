@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QUrl>
+#include <cmath>
 
 #include "app/base/units.h"
 #include "app/imagewin/export_image.h"
@@ -104,7 +105,7 @@ TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
   first.AddShape(make_scalebar({20, 20}, 0, 50));
   second.EnsureLayer();
   add(second, kKindText, {30, 20});
-  add(second, kKindLine, {50, 10});
+  add(second, kKindLine, {50, 20});
   second.AddLayer("notes");
   add(second, kKindLine, {20, 10});
   second.SetCurrentLayer(0);
@@ -113,10 +114,9 @@ TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
   const Sheet sheet = sheet_of(measured_views(), {});
   EXPECT_EQ(sheet.titles, QStringList({"Diameter", "Diameter 2", "Length", "Picture"}));
   ASSERT_EQ(sheet.rows.size(), 2u);
-  EXPECT_EQ(sheet.rows[0].first(2), QStringList({"20.00", "10.00"}));
-  EXPECT_EQ(sheet.rows[0][3], "0007");
-  EXPECT_EQ(sheet.rows[1], QStringList({"", "", "40.00", "b"}));
-  EXPECT_EQ(sheet.text_columns, std::vector{3});
+  EXPECT_EQ(sheet.rows[0][1], (SheetCell{"10.00", 10}));
+  EXPECT_EQ(sheet.rows[0][3], (SheetCell{"0007"}));
+  EXPECT_EQ(sheet.rows[1], (std::vector<SheetCell>{{}, {}, {"41.23", std::hypot(40, 10)}, {"b"}}));
   EXPECT_EQ(sheet.pictures.size(), 2u);
   EXPECT_EQ(row_texts(first).size(), 2u);
   layer_module_init();

@@ -103,35 +103,46 @@ QString Shape::area_text(double value) const {
   return text;
 }
 
-QString cell_text(const Shape& shape, ColumnType column_type) {
-  const auto number = [](const std::optional<double>& v) { return v ? number_text(*v) : QString(); };
-  const auto point = [](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
-  if (column_type == kColumnIndex) return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
-  if (column_type == kColumnName) return shape.GetName();
-  const Measures m = shape.GetMeasures();
+Measures::Pair cell_numbers(const Shape& shape, ColumnType column_type) {
+  Measures m = shape.GetMeasures();
   switch (column_type) {
-    case kColumnPosition:
-      return point(m.position);
     case kColumnDiameter:
-      return pair_text(m.diameters);
+      return m.diameters;
     case kColumnArea:
-      return pair_text(m.areas);
+      return m.areas;
     case kColumnLength:
-      return pair_text(m.lengths);
+      return m.lengths;
     case kColumnAngle:
-      return pair_text(m.angle, angle_factor(units().angle()));
-    case kColumnStart:
-      return point(m.start);
-    case kColumnEnd:
-      return point(m.end);
+      for (auto& angle : m.angle) {
+        if (angle) *angle *= angle_factor(units().angle());
+      }
+      return m.angle;
     case kColumnDistance:
-      return number(m.distance);
+      return {m.distance};
     case kColumnWidth:
-      return number(m.width);
+      return {m.width};
     case kColumnHeight:
-      return number(m.height);
+      return {m.height};
     default:
       return {};
+  }
+}
+
+QString cell_text(const Shape& shape, ColumnType column_type) {
+  const auto point = [](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
+  switch (column_type) {
+    case kColumnIndex:
+      return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
+    case kColumnName:
+      return shape.GetName();
+    case kColumnPosition:
+      return point(shape.GetMeasures().position);
+    case kColumnStart:
+      return point(shape.GetMeasures().start);
+    case kColumnEnd:
+      return point(shape.GetMeasures().end);
+    default:
+      return pair_text(cell_numbers(shape, column_type));
   }
 }
 

@@ -232,8 +232,9 @@ void write_exact_points(platform::ByteWriter&, std::span<const Shape* const>);
 void read_exact_points(platform::ByteReader&, std::span<Shape* const>);
 Shape* find_shape(uint64_t serial);  // null: it is gone
 
-// The texts of the measurement list, by column; empty where the shape has no such value.
+// What the measurement list shows, by column; empty where the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
+Measures::Pair cell_numbers(const Shape&, ColumnType);  // in the units of the text; empty for names and places
 QString number_text(double value);  // with the user's number of decimals, more where only zeros would be left
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);

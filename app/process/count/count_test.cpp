@@ -306,7 +306,7 @@ TEST_F(Counting, ListSortsAndExportsAsShown) {
   const Sheet sheet = static_cast<CountResultTable*>(list(view).model())->sheet();
   EXPECT_THAT(sheet.titles, ElementsAre("No.", "Position", "Area", "Perimeter"));
   ASSERT_EQ(sheet.rows.size(), 2u);
-  EXPECT_EQ(sheet.rows[0].mid(2), QStringList({"1681.00", "160.00"}));
+  EXPECT_EQ(sheet.rows[0], (std::vector<SheetCell>{{"2", 2}, {"(80.00, 40.00)"}, {"1681.00", 1681}, {"160.00", 160}}));
   count(view, [](ui::Dialog& dialog) {
     control<QComboBox>(dialog, "fit")->setCurrentIndex(static_cast<int>(CountFit::Circle));
   });

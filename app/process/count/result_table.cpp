@@ -56,21 +56,22 @@ int CountResultTable::object_at(int row) const {
   return record(row).index;
 }
 
-QString CountResultTable::text(const CountResult& r, Column column) const {
+SheetCell CountResultTable::cell(const CountResult& r, Column column) const {
   const bool average = &r == &mean_;
+  const auto number = [](double value) { return SheetCell{measure::number_text(value), value}; };
   switch (column) {
     case Number:
-      return average ? lintavo_string("ids_avg") : QString::number(r.index);
+      return average ? SheetCell{lintavo_string("ids_avg")} : SheetCell{QString::number(r.index), r.index};
     case Centre:
-      return average ? QString() : measure::point_text({r.center_x * scale_, r.center_y * scale_});
+      return {average ? QString() : measure::point_text({r.center_x * scale_, r.center_y * scale_})};
     case Axes:
-      return average ? QString() : measure::point_text({r.axis_a * scale_, r.axis_b * scale_});
+      return {average ? QString() : measure::point_text({r.axis_a * scale_, r.axis_b * scale_})};
     case Radius:
-      return measure::number_text(r.axis_a * scale_);
+      return number(r.axis_a * scale_);
     case Area:
-      return measure::number_text(r.area * scale_ * scale_);
+      return number(r.area * scale_ * scale_);
     case Perimeter:
-      return measure::number_text(r.perimeter * scale_);
+      return number(r.perimeter * scale_);
   }
   return {};
 }
@@ -85,7 +86,7 @@ int CountResultTable::columnCount(const QModelIndex& parent) const {
 
 QVariant CountResultTable::data(const QModelIndex& index, int role) const {
   if (role != Qt::DisplayRole || !index.isValid()) return {};
-  return text(record(index.row()), columns()[static_cast<size_t>(index.column())]);
+  return cell(record(index.row()), columns()[static_cast<size_t>(index.column())]).text;
 }
 
 QVariant CountResultTable::headerData(int section, Qt::Orientation orientation, int role) const {
@@ -101,8 +102,8 @@ Sheet CountResultTable::sheet() const {
   Sheet sheet;
   for (int i = 0; i < columnCount(); ++i) sheet.titles << headerData(i, Qt::Horizontal, Qt::DisplayRole).toString();
   for (int row = 0; row < objects(); ++row) {
-    QStringList& cells = sheet.rows.emplace_back();
-    for (const Column column : columns()) cells << text(record(row), column);
+    auto& cells = sheet.rows.emplace_back();
+    for (const Column column : columns()) cells.push_back(cell(record(row), column));
   }
   return sheet;
 }

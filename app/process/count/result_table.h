@@ -27,7 +27,7 @@ class CountResultTable final : public QAbstractTableModel {
   enum Column { Number, Centre, Radius, Axes, Area, Perimeter };
   std::span<const Column> columns() const;
   const CountResult& record(int row) const;
-  QString text(const CountResult&, Column) const;
+  SheetCell cell(const CountResult&, Column) const;
 
   std::vector<CountResult> shown_;  // ascending
   CountResult mean_;
