@@ -13,6 +13,7 @@
 #include "app/base/units.h"
 #include "app/process/count/count_part.h"
 #include "app/process/count/module.h"
+#include "app/process/count/text_dib.h"
 #include "app/process/edit/testing_commands.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -277,6 +278,17 @@ TEST_F(Counting, ManyNumbersLeaveTheObjectsVisible) {
   EXPECT_GT(count_dots(60), 0.01);
   EXPECT_LT(count_dots(60), 0.25);
   EXPECT_EQ(count_dots(12), 0);  // too small to be read
+}
+
+TEST_F(Counting, AnInvertedNumberIsSeenOnEveryGrey) {
+  for (const int level : {0, 90, 127, 128, 165, 255}) {
+    PackedDib image = testing_dib::make24(60, 30, [level](int, int) {
+      return testing_dib::Colour{level, level, level};
+    });
+    TextDib(image, 10).text_dib_draw("19", 30, 15, 0, true);
+    const std::span<const uint8_t> pixels(image.view().rows, size_t{30} * image.view().stride);
+    EXPECT_GT(std::ranges::count_if(pixels, [level](int p) { return std::abs(p - level) >= 75; }), 50) << level;
+  }
 }
 
 TEST_F(Counting, SelectedRowsAreLabelled) {

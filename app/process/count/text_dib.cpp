@@ -6,6 +6,7 @@
 #include <QImage>
 #include <QPainter>
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/math.h"
 
@@ -45,16 +46,30 @@ void TextDib::text_dib_draw(const QString& text, int x, int y, ColorRef colour, 
   for (const QChar character : text) width += glyph(character).advance;
   int64_t left = int64_t{x} - width / 2;
   const int64_t top = int64_t{y} + height_ / 2;
-  const uint8_t bytes[] = {static_cast<uint8_t>(blue_of(colour)), static_cast<uint8_t>(green_of(colour)),
-                           static_cast<uint8_t>(red_of(colour))};
+  std::vector<uint8_t*> pixels;
   for (const QChar character : text) {
     const Glyph& drawn = glyph(character);
     for (const QPoint p : drawn.pixels) {
       const int64_t column = left + p.x(), row = top - p.y();
       if (column < 0 || column >= target_.width || row < 0 || row >= target_.height) continue;
-      uint8_t* const pixel = target_.rows + static_cast<size_t>(row) * target_.stride + 3 * column;
-      for (int i = 0; i < 3; ++i) pixel[i] = invert ? static_cast<uint8_t>(~pixel[i]) : bytes[i];
+      pixels.push_back(target_.rows + static_cast<size_t>(row) * target_.stride + 3 * column);
     }
     left += drawn.advance;
+  }
+  if (invert) {
+    constexpr int kSeen = 80;  // levels between a pixel and its inverse
+    size_t hidden = 0;
+    int64_t levels = 0;
+    for (const uint8_t* const p : pixels) {
+      hidden += std::all_of(p, p + 3, [](int level) { return std::abs(2 * level - 255) < kSeen; });
+      levels += p[0] + p[1] + p[2];
+    }
+    invert = hidden * 8 <= pixels.size();
+    colour = levels * 2 > std::ssize(pixels) * 3 * 255 ? 0 : 0xFFFFFF;
+  }
+  const uint8_t bytes[] = {static_cast<uint8_t>(blue_of(colour)), static_cast<uint8_t>(green_of(colour)),
+                           static_cast<uint8_t>(red_of(colour))};
+  for (uint8_t* const pixel : pixels) {
+    for (int i = 0; i < 3; ++i) pixel[i] = invert ? static_cast<uint8_t>(~pixel[i]) : bytes[i];
   }
 }

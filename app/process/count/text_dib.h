@@ -14,7 +14,7 @@ class TextDib {
   // this lives.
   TextDib(PackedDib& target, int height);
   static int menu_height();  // of the menus' own capitals
-  // Centred on a point of the stored rows, and cut to the image.
+  // Centred on a point of the stored rows, and cut to the image. invert: black or white where that couldn't be seen.
   void text_dib_draw(const QString& text, int x, int y, ColorRef colour, bool invert);
 
  private:
