@@ -1,4 +1,5 @@
 // Boxes of the tool bars: zoom, unit, magnification, target, image type.
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSignalBlocker>
@@ -124,14 +125,18 @@ QWidget* make_unit() {
 
 QWidget* make_magnification() {
   if (g_astro_mode) return nullptr;
+  // A still image measures with its own scale, which has no name.
+  const auto show_current = [](QComboBox& box) {
+    select_data(box, box.isEnabled() ? QVariant(magnifications().index()) : QVariant());
+  };
   auto* const list = new Box(
       80,
-      [](QComboBox& box) {
+      [show_current](QComboBox& box) {
         box.addItem(lintavo_string("ids_none"), -1);
-        for (int i = 0; i < static_cast<int>(magnifications().table().size()); ++i) {
-          box.addItem(magnifications().table()[static_cast<size_t>(i)].name, i);
-        }
-        select_data(box, magnifications().index());
+        const Magnifications& all = magnifications();
+        for (int i = 0; const MagnEntry& entry : all.table()) box.addItem(magnification_title(entry, all.model()), i++);
+        box.view()->setMinimumWidth(box.sizeHint().width());
+        show_current(box);
       },
       [](QComboBox& box, int index) {
         const int chosen = box.itemData(index).toInt();
@@ -140,11 +145,12 @@ QWidget* make_magnification() {
           return select_data(box, magnifications().index());
         magnifications().choose(chosen);
       });
-  // A still image measures with its own scale.
-  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list, [list](const CScopeView* view) {
+  list->setMaximumWidth(140);  // its open list has room for the cameras' names, the tool bar hasn't
+  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list, [list, show_current](const CScopeView* view) {
     const bool own = view && view->kind() & (Image | Ser);
     list->setEnabled(!own);
     list->setToolTip(lintavo_string(own ? "ids_magnification_image" : "ids_magnification"));
+    show_current(*list);
   });
   return list;
 }

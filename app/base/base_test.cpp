@@ -100,7 +100,7 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   const MagnEntry ten{"10X", 500, "mm"}, twenty{"20X", 1000, "mm"}, other_ten{"10X", 300, "mm"};
   all.put({ten, twenty}, 1);
   const auto in_use = [&](const char* camera, const char* lasting = "") {
-    all.put_source(camera, lasting);
+    all.put_source(camera, camera, lasting);
     return all.current() ? all.current()->name.toStdString() : "none";
   };
   EXPECT_EQ(in_use(""), "none");  // a film
@@ -124,6 +124,10 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   all.choose(0);
   EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
   EXPECT_EQ(in_use("Old", "Old 3"), "none");
+  add_magnification({"40X", 2000, "mm"}, true, "Colour");
+  EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
+  EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X (Colour)");
+  EXPECT_EQ(magnification_title(ten, "Mono"), "10X");  // nobody knows
   all.put({}, -1);
 }
 

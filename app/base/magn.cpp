@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "app/base/record_text.h"
 #include "app/base/setting.h"
@@ -30,6 +31,8 @@ QString in_words(const MagnEntry* entry) {
   return entry ? QString::number(entry->pixelsPerMetre, 'g', 17) + ' ' + entry->name : QString();
 }
 
+constexpr char kMeasuredWith[] = "MagnificationModels";  // by the entry in words; none for what was imported
+
 }  // namespace
 
 Magnifications& magnifications() {
@@ -49,7 +52,7 @@ void Magnifications::remember() const {
   if (!camera_.empty()) last_of(camera_).write(in_words(current()));
 }
 
-void Magnifications::put_source(const QString& listed, const QString& lasting) {
+void Magnifications::put_source(const QString& model, const QString& listed, const QString& lasting) {
   if (left_for({}).read() == kNeverAny) left_for({}).write(in_words(current()));
   camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
@@ -61,14 +64,21 @@ void Magnifications::put_source(const QString& listed, const QString& lasting) {
   const auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
+  if (std::exchange(model_, model) != model) emit changed();  // titles
 }
 
-void add_magnification(const MagnEntry& entry, bool in_use) {
+void add_magnification(const MagnEntry& entry, bool in_use, const QString& model) {
   std::vector<MagnEntry> table = magnifications().table();
   if (table.size() == kMagnLimit) return;
   table.push_back(entry);
+  Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.write(model);
   const int added = static_cast<int>(table.size()) - 1;
   magnifications().put(std::move(table), in_use ? added : magnifications().index());
+}
+
+QString magnification_title(const MagnEntry& entry, const QString& model) {
+  const QString measured = Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
+  return measured.isEmpty() || measured == model ? entry.name : entry.name + " (" + measured + ')';
 }
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) {

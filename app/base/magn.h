@@ -30,7 +30,8 @@ class Magnifications : public QObject {
   // Another source has opened. A camera gets back what was last chosen or measured with it; one that never had any
   // begins without, but for the first one ever. A film (no names) begins without, and what is chosen meanwhile is
   // forgotten with it. listed: may go to another camera with the next plug. lasting: never does; empty: there is none.
-  void put_source(const QString& listed, const QString& lasting);
+  void put_source(const QString& model, const QString& listed, const QString& lasting);
+  const QString& model() const { return model_; }  // of that source
 
  signals:
   void changed();
@@ -40,11 +41,15 @@ class Magnifications : public QObject {
 
   std::vector<MagnEntry> table_;
   int index_ = -1;
+  QString model_;
   std::string camera_;
 };
 Magnifications& magnifications();
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
-void add_magnification(const MagnEntry&, bool in_use);
+// model: the camera in whose picture it was measured.
+void add_magnification(const MagnEntry&, bool in_use, const QString& model);
+// For lists. One that was measured with another camera than this names it: there it may be false.
+QString magnification_title(const MagnEntry&, const QString& model);
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);
 // false: another size or digest; table and index stay as they were. Entries without a name or a usable value are left

@@ -132,7 +132,8 @@ void LiveSource::attach(platform::WindowId messages) {
   }
   if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
   const QString listed = info_.kind == kSourceFile ? QString() : info_.name;
-  if (!g_astro_mode) magnifications().put_source(listed, lasting_name(context, info_));
+  if (!g_astro_mode)
+    magnifications().put_source(QString::fromStdString(context.name), listed, lasting_name(context, info_));
   put_magnification();
   AttachCamera(context);
 }

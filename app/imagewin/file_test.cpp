@@ -610,7 +610,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);
   dialog.accept();
   EXPECT_EQ(dialog.calibration(), 512345.678901234);
-  CResDlg half(nullptr, 0, 2);  // a picture with binning
+  CResDlg half(nullptr, 0, {.binning = 2});  // a picture with binning
   emit ui::control<QComboBox>(half, "magnification")->activated(1);
   half.accept();
   EXPECT_EQ(half.calibration(), 256172.839450617);

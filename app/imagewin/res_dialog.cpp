@@ -16,12 +16,13 @@ namespace {
 constexpr Setting<int> kUnitSlot{"Settings", "ResDlgCombo", 4};
 }
 
-CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, double coarse)
+CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& info)
     : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
   auto* const rows = new QFormLayout(this);
   magnification_ = add<QComboBox>("magnification");
   magnification_->addItem(lintavo_string("ids_color_custom"));
-  for (const MagnEntry& entry : magnifications().table()) magnification_->addItem(entry.name);
+  for (const MagnEntry& entry : magnifications().table())
+    magnification_->addItem(magnification_title(entry, QString::fromStdString(info.model)));
   rows->addRow(label(magnification_), magnification_);
   value_ = add<QLineEdit>("value");
   rows->addRow(label(value_), value_);
@@ -37,7 +38,7 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, double coarse)
   ok_button()->setEnabled(false);
   show_value();
 
-  connect(magnification_, &QComboBox::activated, this, [this, coarse](int index) {
+  connect(magnification_, &QComboBox::activated, this, [this, coarse = info.coarseness()](int index) {
     if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;
     shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre / coarse;
     show_value();

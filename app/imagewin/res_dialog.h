@@ -1,5 +1,6 @@
 // "Resolution setting": the scale of an image, typed in any length unit or taken from a magnification.
 #pragma once
+#include "morvessa/morvessa.h"
 #include "ui/form.h"
 
 class QComboBox;
@@ -7,7 +8,7 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  CResDlg(QWidget* parent, double pixels_per_metre, double coarse = 1);  // see CaptureInfo::coarseness
+  CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& = {});
   bool changed() const { return changed_; }
   double calibration() const { return calibration_; }  // pixels per metre, 0: none. The former one unless changed
   void accept() override;

@@ -46,7 +46,7 @@ CalibrationPart::~CalibrationPart() {
   delete dialog_;
 }
 
-void CalibrationPart::OnCalibrate(double coarse) {
+void CalibrationPart::OnCalibrate(double coarse, const QString& model) {
   if (dialog_) return;
   const Zoom zoom = host_.map().zoom;
   if (zoom.num < zoom.den) {
@@ -58,6 +58,7 @@ void CalibrationPart::OnCalibrate(double coarse) {
   dragged_ = kNone;
   ResetCalibrationLine();
   coarse_ = coarse;
+  model_ = model;
   dialog_ = new CCalibrateDlg(host_.widget(), coarse > 0);
   dialog_->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
@@ -80,7 +81,9 @@ void CalibrationPart::OnCalibrate(double coarse) {
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
 void CalibrationPart::keep_scale(const MagnEntry& entry) {
-  if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_);
+  if (coarse_ > 0)
+    add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_,
+                      live_ ? magnifications().model() : model_);
   if (live_ && coarse_ > 0) return;
   host_.set_calibration(entry.pixelsPerMetre);
   if (!live_) host_.set_modified(nullptr);

@@ -63,7 +63,7 @@ void calibrate(const Context& c) {
     if (!factor) return;
     coarse *= *factor;
   }
-  c.view->part<CalibrationPart>()->OnCalibrate(coarse);
+  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(c.view->info().model));
 }
 
 // clang-format off

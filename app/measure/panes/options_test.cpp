@@ -291,7 +291,9 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
     part->dialog()->accept();
     EXPECT_FALSE(part->dialog());
   };
+  magnifications().put_source("A", "A", "");
   calibrate(live, "40X", 1);
+  EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), "40X (A)");
   EXPECT_EQ(magnifications().index(), 0);
   calibrate(live, "10X", 2);  // a film of half the camera's size
   EXPECT_EQ(magnifications().index(), 1);
@@ -312,7 +314,7 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     return parts;
   });
   const auto& calibrate = *std::ranges::find(measure_panes_module().commands, Cmd::Calibrate, &Command::id);
-  const std::pair<CaptureInfo, double> images[] = {{{.binning = 2}, 2}, {{.coarse = 1.5}, 1.5}, {{}, 1}};
+  const std::pair<CaptureInfo, double> images[] = {{{.binning = 2, .model = "A"}, 2}, {{.coarse = 1.5}, 1.5}, {{}, 1}};
   for (const auto& [info, coarse] : images) {
     CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info, .zoom = {1, 1}});
     view->image_moved(QTransform::fromScale(0.5, 0.5));
@@ -324,6 +326,7 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     dialog->accept();
     ASSERT_EQ(magnifications().table().size(), 1u);
     EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, 2 * coarse * view->calibration());
+    EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), info.model.empty() ? "10X" : "10X (A)");
     magnifications().put({}, -1);
   }
 }
