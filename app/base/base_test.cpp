@@ -232,26 +232,26 @@ class Names : public testing::Test {
 TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   kExtension.write("png");
   const QString base = folder.path();
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0001.png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), base + "/0002.png");
+  EXPECT_EQ(MakeCaptureFileName(base, {time}), base + "/0001.png");
+  EXPECT_EQ(MakeCaptureFileName(base, {time}), base + "/0002.png");
   kPrefix.write("a/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);
   const QString named = base + "/2024/03/05/a_.._b-2024-03-05-06-07-08";
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + ".png");
+  EXPECT_EQ(MakeCaptureFileName(base, {time}), named + ".png");
   touch(named + ".png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, false, 0), named + "(2).png");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {}, true, 0), named + ".dng");
+  EXPECT_EQ(MakeCaptureFileName(base, {time}), named + "(2).png");
+  EXPECT_EQ(ImageNames(base, time).next({.time = time, .raw = true}), named + ".dng");
   kExtension.write("jpg");
-  EXPECT_EQ(MakeCaptureFileName(base, time, {70000, 10}, false, 0), named + "(2).png");  // JPEG can't hold it
-  EXPECT_FALSE(MakeCaptureFileName("", time, {}, false, 0));
+  EXPECT_EQ(MakeCaptureFileName(base, {time, {70000, 10}}), named + "(2).png");  // JPEG can't hold it
+  EXPECT_FALSE(MakeCaptureFileName("", {time}));
 }
 
 // What a workbook calls a window is its file later, and never another picture.
 TEST_F(Names, WindowsKeepTheirNumbers) {
   kExtension.write("png");
   const auto save = [&](int window) {
-    const QString path = *MakeCaptureFileName(folder.path(), time, {}, false, window);
+    const QString path = *MakeCaptureFileName(folder.path(), {.time = time, .number = window});
     touch(path);
     return QFileInfo(path).completeBaseName();
   };
@@ -260,7 +260,7 @@ TEST_F(Names, WindowsKeepTheirNumbers) {
   EXPECT_EQ(save(1), "0001");
   const ImageNames series(folder.path(), time);
   for (const char* const name : {"0004.png", "0005.png"}) {  // without gaps: they become a film
-    EXPECT_EQ(series.next(time, {}, false), folder.filePath(name));
+    EXPECT_EQ(series.next({time}), folder.filePath(name));
     touch(folder.filePath(name));
   }
   EXPECT_EQ(save(4), "0004(2)");
@@ -278,9 +278,29 @@ TEST_F(Names, QuickSavesFolderKeepsFilesAndWindowsApart) {
   EXPECT_EQ(next_image_number(), 15);
   EXPECT_EQ(next_image_number(), 16);
   const ImageNames series(folder.path(), time);
-  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0017.png"));
+  EXPECT_EQ(series.next({time}), folder.filePath("0017.png"));
   EXPECT_EQ(next_image_number(), 18);
-  EXPECT_EQ(series.next(time, {}, false), folder.filePath("0019.png"));
+  EXPECT_EQ(series.next({time}), folder.filePath("0019.png"));
+}
+
+// Dialogs show what comes next, and change nothing by it.
+TEST_F(Names, TheNextFileIsToldBefore) {
+  for (const char* const base : {"windows", "series"}) {
+    const QString place = folder.filePath(base);
+    for (int i = 0; i < 4; ++i) {
+      for (const int window : {0, 2}) {
+        const ImageToName image{.time = time, .layers = 100'000, .number = window};
+        const QString told = next_image(image_naming(place), image);
+        EXPECT_FALSE(QFileInfo::exists(told));
+        EXPECT_EQ(told, MakeCaptureFileName(place, image));
+        touch(told);
+      }
+      const QString told = next_of_series(image_naming(place));
+      EXPECT_EQ(told, ImageNames(place).next({time}));
+      touch(told);
+    }
+  }
+  EXPECT_FALSE(QFileInfo::exists(QFileInfo(next_of_series(image_naming(folder.filePath("new")))).path()));
 }
 
 TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {
@@ -291,9 +311,9 @@ TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {
   kPrefix.write("late");
   kExtension.write("tif");
   const QString next = folder.path() + "/20240305/io-20240306060708.jpg";
-  EXPECT_EQ(names.next(time.addDays(1), {}, false), next);
+  EXPECT_EQ(names.next({time.addDays(1)}), next);
   files_to_come() = QStringList(next);  // not there yet, but given away
-  EXPECT_EQ(names.next(time.addDays(1), {}, false), QString(next).replace(".jpg", "(2).jpg"));
+  EXPECT_EQ(names.next({time.addDays(1)}), QString(next).replace(".jpg", "(2).jpg"));
   files_to_come().clear();
 }
 

@@ -32,6 +32,13 @@ bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
+QString chosen_folder(const Setting<QString>& stored) {
+  const QString folder = stored.read().trimmed();
+  if (!folder.isEmpty()) return folder;
+  const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+  return documents.isEmpty() ? QDir::currentPath() : join(documents, g_app_name);
+}
+
 int last_number(const QString& folder, const QString& prefix, const QStringList& types = {}) {
   constexpr int kLargest = 99'999;  // longer ones are dates
   int last = 0;
@@ -42,6 +49,13 @@ int last_number(const QString& folder, const QString& prefix, const QStringList&
     if (n <= kLargest && stem == numbered_name(n)) last = std::max(last, n);
   }
   return last;
+}
+
+// Without its extension. last: number of the one before.
+QString recording_name(const QString& folder, const QString& title, const QString& time, int& last) {
+  if (!time.isEmpty()) return title + time;
+  last = std::max(last, last_number(folder, title, {"*.avi", "*.ser"})) + 1;
+  return title + numbered_name(last);
 }
 
 QStringList parts_of(SubFolder scheme, const QString& target, const QString& date, const QString& days) {
@@ -69,12 +83,7 @@ QStringList parts_of(SubFolder scheme, const QString& target, const QString& dat
 }  // namespace
 
 QString get_capture_folder(const Setting<QString>& stored) {
-  QString folder = stored.read().trimmed();
-  if (folder.isEmpty()) {
-    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    if (documents.isEmpty()) return QDir::currentPath();
-    folder = join(documents, g_app_name);
-  }
+  const QString folder = chosen_folder(stored);
   make_folder(folder);
   return folder;
 }
@@ -130,62 +139,87 @@ QString numbered_name(int number) {
 
 int next_image_number() {
   int last = kImageNumber.read();
-  if (!last) last = ImageNames(get_capture_folder(kQuickSaveFolder)).last;  // of a version that stored no number
+  if (!last) {  // of a version that stored no number
+    const ImageNames names(chosen_folder(kQuickSaveFolder));
+    last = last_number(names.folder, names.prefix);
+  }
   kImageNumber.write(last + 1);
   return last + 1;
 }
 
-ImageNames::ImageNames(const QString& base, const QDateTime& begun)
-    : folder(base.isEmpty() ? base : AppendCaptureSubfolder(base, capture_subfolder(), begun)),
-      format(capture_name_format()),
-      prefix(before(kPrefix.read())),
-      extension(capture_extension()),
-      beside_windows(base == get_capture_folder(kQuickSaveFolder)) {
-  if (format != NameFormat::Number) return;
-  // Behind all of yesterday: between them, a film of the images would mix both.
-  last = last_number(folder, prefix);
+NamingChoices image_naming(const QString& folder) {
+  return {.folder = folder,
+          .subdir = capture_subfolder(),
+          .name_format = capture_name_format(),
+          .prefix = kPrefix.read(),
+          .extension = capture_extension()};
 }
 
-std::optional<QString> ImageNames::next(const QDateTime& time, QSize image, bool raw, int number) const {
+ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
+    : folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun)),
+      format(by.name_format),
+      prefix(before(by.prefix)),
+      extension(by.extension),
+      beside_windows(by.folder == chosen_folder(kQuickSaveFolder)) {}
+
+std::optional<QString> ImageNames::next(const ImageToName& image) const {
   if (!make_folder(folder)) return {};
-  const QString type = raw ? format_extension(raw_format()) : GetSaveExtension(0, image, extension);
-  const auto path = [&](const QString& stem) { return join(folder, prefix + stem + '.' + type); };
-  if (format != NameFormat::Number) return free_path(path(capture_time_text(format, time)));
-  const auto numbered = [&] { return path(numbered_name(number)); };
-  if (number == 0) {
-    if (beside_windows) last = std::max(last, kImageNumber.read());
-    do number = ++last;
-    while (free_path(numbered()) != numbered());
-  }
+  const QString path = find(image);
   if (last > kImageNumber.read()) kImageNumber.write(last);  // later windows come behind these
-  return free_path(numbered());
+  return path;
 }
 
-std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
-                                           int number) {
-  return ImageNames(folder, time).next(time, image, raw, number ? number : next_image_number());
+QString ImageNames::find(ImageToName image) const {
+  const QString type = image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, extension);
+  const auto path = [&] {
+    const bool numbers = format == NameFormat::Number;
+    const QString stem = numbers ? numbered_name(image.number) : capture_time_text(format, image.time);
+    return join(folder, prefix + stem + '.' + type);
+  };
+  if (format == NameFormat::Number) {
+    // Behind all of yesterday: between them, a film of the images would mix both.
+    if (last < 0) last = last_number(folder, prefix);
+    if (image.number == 0) {
+      if (beside_windows) last = std::max(last, kImageNumber.read());
+      do image.number = ++last;
+      while (free_path(path()) != path());
+    }
+  }
+  const QString found = free_path(path());
+  return image.layers && !file_can_keep_layers(found, image.layers)
+             ? free_path(with_extension(found, format_extension(kFormatContainer)))
+             : found;
 }
 
-QString sample_capture_path(const QString& folder, SubFolder scheme, NameFormat name_format, const QString& prefix,
-                            const QString& extension, const QDateTime& now) {
-  const QString place = AppendCaptureSubfolder(folder.trimmed(), scheme, now);
-  const QString stem = name_format == NameFormat::Number ? QString("0001") : capture_time_text(name_format, now);
-  return join(place, before(prefix) + stem + '.' + extension);
+std::optional<QString> MakeCaptureFileName(const QString& folder, ImageToName image) {
+  if (image.number == 0) image.number = next_image_number();
+  return ImageNames(folder, image.time).next(image);
+}
+
+QString next_of_series(const NamingChoices& by) {
+  return ImageNames(by).find({});
+}
+
+QString next_image(const NamingChoices& by, ImageToName image) {
+  const int last = kImageNumber.read();  // 0: next_image_number() will look into the folder, too
+  if (image.number == 0 && last) image.number = last + 1;
+  return ImageNames(by, image.time).find(image);
+}
+
+QString next_recording(const NamingChoices& by) {
+  const QDateTime now = QDateTime::currentDateTime();
+  const QString folder = AppendCaptureSubfolder(by.folder, by.subdir, now);
+  int last = app().record_counter;
+  const QString name = recording_name(folder, before(by.prefix), capture_time_text(by.name_format, now), last);
+  return free_path(join(folder, name + '.' + by.extension), 1);
 }
 
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   const QString folder = get_record_folder();
   const QString extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi";
-  const QString title = before(kRecordTitle.read());
-  const NameFormat format = kRecordFormat.read();
-  QString stem;
-  if (format == NameFormat::Number) {
-    int& last = app().record_counter;
-    last = std::max(last, last_number(folder, title, {"*.avi", "*.ser"})) + 1;
-    stem = title + numbered_name(last);
-  } else {
-    stem = title + capture_time_text(format, QDateTime::currentDateTime());
-  }
+  QString stem =
+      recording_name(folder, before(kRecordTitle.read()),
+                     capture_time_text(kRecordFormat.read(), QDateTime::currentDateTime()), app().record_counter);
   if (ask && kRecordRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(parent, stem);
     if (!typed) return {};

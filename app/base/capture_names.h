@@ -30,26 +30,45 @@ QString numbered_name(int number);  // "0007": of a window and of its file
 // Of a picture without a file. No other one gets it, on no day: a workbook may name the window.
 int next_image_number();
 
-// How images are named that belong together: by the settings of when they began, in the folder of that day.
+struct NamingChoices {
+  QString folder;  // base folder
+  SubFolder subdir = SubFolder::None;
+  NameFormat name_format = NameFormat::Number;
+  QString prefix, extension;
+};
+NamingChoices image_naming(const QString& folder);  // the user's
+
+// What the name of an image depends on, besides the choices.
+struct ImageToName {
+  QDateTime time = QDateTime::currentDateTime();  // when it was taken
+  QSize size{};
+  bool raw = false;
+  size_t layers = 0;  // bytes of its measurements
+  int number = 0;     // of its window, kept if need be as "0007(2)"; 0: the next one
+};
+
+// How images are named that belong together: by the choices of when they began, in the folder of that day.
 struct ImageNames {
-  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime());
+  explicit ImageNames(const NamingChoices&, const QDateTime& begun = QDateTime::currentDateTime());
+  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime())
+      : ImageNames(image_naming(base), begun) {}
 
   QString folder;  // sub-folders included
   NameFormat format;
   QString prefix, extension;
-  bool beside_windows;   // they will be saved here, each under its number
-  mutable int last = 0;  // number there
+  bool beside_windows;    // they will be saved here, each under its number
+  mutable int last = -1;  // number there; -1: nobody has looked yet
 
-  // A path that is free, in the folder, which is made. Nothing when that can't be had. Where names are numbers it is
-  // the next one there. Windows have their `number` and keep it, if need be as "0007(2)".
-  std::optional<QString> next(const QDateTime& time, QSize image, bool raw, int number = 0) const;
+  // A path that is free, in the folder, which is made. Nothing when that can't be had.
+  std::optional<QString> next(const ImageToName&) const;
+  QString find(ImageToName) const;  // the same without making anything
 };
-// Of a single image. number: of its window; 0: the next one.
-std::optional<QString> MakeCaptureFileName(const QString& folder, const QDateTime& time, QSize image, bool raw,
-                                           int number);
-// The same in a dialog, before anything exists.
-QString sample_capture_path(const QString& folder, SubFolder, NameFormat, const QString& prefix,
-                            const QString& extension, const QDateTime& now = QDateTime::currentDateTime());
+std::optional<QString> MakeCaptureFileName(const QString& folder, ImageToName);  // of a single image
+
+// For dialogs: the path of the next file, if it were named by these choices. Nothing is made, no number is used up.
+QString next_of_series(const NamingChoices&);
+QString next_image(const NamingChoices&, ImageToName);
+QString next_recording(const NamingChoices&);
 
 struct RecordPath {
   QString path;

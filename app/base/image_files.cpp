@@ -110,6 +110,11 @@ QString GetSaveExtension(size_t layer_bytes, QSize image, const QString& extensi
   return extension;
 }
 
+QString with_extension(const QString& path, const QString& extension) {
+  const QFileInfo info(path);
+  return info.path() + '/' + info.completeBaseName() + '.' + extension;
+}
+
 QStringList& files_to_come() {
   static QStringList paths;
   return paths;

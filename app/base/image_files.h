@@ -33,6 +33,7 @@ bool file_can_keep_layers(const QString& path, size_t layer_bytes);
 // The extension that images are saved with; another one where it can't keep the layers or hold the image.
 QString GetSaveExtension(size_t layer_bytes, QSize image, const QString& extension = capture_extension());
 
+QString with_extension(const QString& path, const QString& extension);  // in place of its own
 QStringList& files_to_come();  // the paths of those that a thread has yet to write
 // The path with "(2)", "(3)" ... or from `first` on before the extension, when such a file exists or is to come.
 QString free_path(const QString& path, unsigned first = 2, const QStringList& to_come = files_to_come());

@@ -15,6 +15,7 @@
 #include "app/capture/net_snapshot.h"
 #include "app/capture/sequence_options_dlg.h"
 #include "app/capture/status_text.h"
+#include "platform/testing/wait.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -142,7 +143,8 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
     control<QComboBox>(dialog, "name_format")->setCurrentIndex(4);
     type(dialog, "interval", "20");
     control<QCheckBox>(dialog, "limited")->setChecked(false);
-    EXPECT_TRUE(control<QLineEdit>(dialog, "sample")->text().endsWith("/cells-0001.tif"));
+    auto* const sample = control<QLineEdit>(dialog, "sample");
+    EXPECT_TRUE(eventually([&] { return sample->text().endsWith("/cells-0001.tif"); }));
     dialog.accept();
   }
   EXPECT_EQ(kPrefix.read(), "cells");

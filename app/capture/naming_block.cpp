@@ -9,7 +9,6 @@
 #include <QToolButton>
 
 #include "app/base/app_state.h"
-#include "app/base/capture_names.h"
 #include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -18,7 +17,8 @@ QString capture_folder() {
   return get_capture_folder(g_astro_mode ? kAstroFolder : kAutoFolder);
 }
 
-NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
+NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, Next next, QWidget* parent)
+    : ui::Form(parent), next_(std::move(next)) {
   folder_ = add<QLineEdit>("folder", now.folder);
   folder_->setMinimumWidth(320);
   auto* const browse = add<QToolButton>("browse");
@@ -48,9 +48,12 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
   localise("IDD_NAMING");
   show_sample();
 
+  changed_.setSingleShot(true);
+  changed_.setInterval(200);  // ms: it looks into the folder, not at each letter
+  changed_.callOnTimeout([this] { show_sample(); });
   for (QComboBox* box : {subdir_, name_format_, type_})
     connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::show_sample);
-  for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::show_sample);
+  for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, [this] { changed_.start(); });
   connect(browse, &QToolButton::clicked, this, [this] {
     const QPointer<QLineEdit> folder = folder_;  // the window may close meanwhile
     const ui::FileAnswer answer =
@@ -70,16 +73,9 @@ QString capture_bits_text() {
              : format_text(lintavo_string("ids_capture_bits_now"), bits);
 }
 
-NamingChoices capture_naming() {
-  return {.folder = capture_folder(),
-          .subdir = capture_subfolder(),
-          .name_format = capture_name_format(),
-          .prefix = kPrefix.read(),
-          .extension = capture_extension()};
-}
-
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
-  auto* const block = new NamingBlock(capture_naming(), raw ? list_raw_formats() : list_writable_formats(), parent);
+  auto* const block = new NamingBlock(image_naming(capture_folder()),
+                                      raw ? list_raw_formats() : list_writable_formats(), next_of_series, parent);
   block->raw_ = raw;
   auto* const rows = static_cast<QFormLayout*>(block->layout());
   rows->addRow(new QLabel(capture_bits_text(), block));
@@ -96,8 +92,7 @@ NamingChoices NamingBlock::choices() const {
 }
 
 void NamingBlock::show_sample() {
-  const NamingChoices now = choices();
-  sample_->setText(sample_capture_path(now.folder, now.subdir, now.name_format, now.prefix, now.extension));
+  sample_->setText(next_(choices()));
 }
 
 bool NamingBlock::check() {

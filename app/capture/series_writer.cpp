@@ -13,7 +13,7 @@ bool SeriesWriter::full() const {
 
 bool SeriesWriter::save(const ImageNames& names, const LiveFrame& frame, QString& error) {
   const PackedDib& image = frame.image;
-  const auto path = names.next(QDateTime::currentDateTime(), {image.width(), image.height()}, image.raw());
+  const auto path = names.next({.size = {image.width(), image.height()}, .raw = image.raw()});
   if (!path) {
     error = names.folder;
     return false;

@@ -16,11 +16,6 @@
 
 namespace {
 
-QString with_extension(const QString& path, const QString& extension) {
-  const QFileInfo info(path);
-  return info.path() + '/' + info.completeBaseName() + '.' + extension;
-}
-
 // The marks of a window whose picture went to a file. That of an image becomes its own.
 void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
   if (!(result & kImageWritten)) return;
@@ -192,19 +187,19 @@ bool save_view_as(CScopeView& view) {
   }
 }
 
+ImageToName image_to_name(const CScopeView& view) {
+  const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
+  return {.time = taken.isValid() ? taken : QDateTime::currentDateTime(),
+          .size = view.picture_size(),
+          .layers = g_astro_mode ? 0 : view.save_layers().size(),
+          .number = view.number()};
+}
+
 // A new file in this folder, named by the settings; empty: the user was told that there can be none.
 static QString named_path(CScopeView& view, const QString& folder) {
-  const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
-  const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
-  const auto named = MakeCaptureFileName(folder, taken.isValid() ? taken : QDateTime::currentDateTime(),
-                                         view.picture_size(), false, view.number());
-  if (!named) {
-    ui::ask(&view, format_text(lintavo_string("ids_savefolderfail"), folder), ui::Ask::Error);
-    return {};
-  }
-  return layers && !file_can_keep_layers(*named, layers)
-             ? free_path(with_extension(*named, format_extension(kFormatContainer)))
-             : *named;
+  const auto named = MakeCaptureFileName(folder, image_to_name(view));
+  if (!named) ui::ask(&view, format_text(lintavo_string("ids_savefolderfail"), folder), ui::Ask::Error);
+  return named.value_or(QString());
 }
 
 bool save_in_folder(CScopeView& view, const QString& folder) {

@@ -13,8 +13,10 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent)
-    : ui::Dialog(parent), naming_(new NamingBlock(capture_naming(), list_writable_formats(), this)) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, const ImageToName& first) : ui::Dialog(parent) {
+  naming_ = new NamingBlock(
+      image_naming(capture_folder()), list_writable_formats(),
+      [first](const NamingChoices& by) { return next_image(by, first); }, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
   rows->addWidget(add_buttons());
@@ -43,7 +45,9 @@ std::vector<CScopeView*> unsaved_images() {
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
   const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());
-  const bool new_files = std::any_of(batch.begin(), batch.end(), [](const auto& view) { return needs_name(*view); });
+  const auto nameless = std::find_if(views.begin(), views.end(), [](const auto* view) { return needs_name(*view); });
+  const bool new_files = nameless != views.end();
+  const ImageToName first = new_files ? image_to_name(**nameless) : ImageToName();
   QStringList replaced;
   for (CScopeView* view : views) {
     if (batch_replaces_file(*view)) replaced << view->title();
@@ -54,7 +58,7 @@ void BatchSave() {
     return;
   QString folder;
   if (new_files) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window());
+    ui::Modal<CBatchSaveDlg> dialog(shell().window(), first);
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }

@@ -6,11 +6,12 @@
 
 class CScopeView;
 class NamingBlock;
+struct ImageToName;
 
 // Folder and names of a batch. They stay the defaults of the next one.
 class CBatchSaveDlg : public ui::Dialog {
  public:
-  explicit CBatchSaveDlg(QWidget* parent);
+  CBatchSaveDlg(QWidget* parent, const ImageToName& first);
   QString folder() const;
   void accept() override;
 

@@ -24,6 +24,7 @@
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
+#include "platform/testing/wait.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
 #include "ui/testing_ui.h"
@@ -123,6 +124,7 @@ TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
 
 TEST(QuickSavePage, AnEmptyFolderStoresNothing) {
   ui::Answers answers;
+  FakeShell shell;
   const QTemporaryDir folder;
   Setting<QString>{"QuickSave", "Path"}.write(folder.path());
   CQuickSavePage page;
@@ -166,7 +168,8 @@ TEST_F(AstronomyPages, KeepTheirChoices) {
   type(record, "seconds", "");  // not in use: not looked at
   control<QCheckBox>(record, "limit_frames")->setChecked(true);
   type(record, "frames", "15");
-  EXPECT_EQ(control<QLineEdit>(record, "sample")->text(), place.filePath("videos/m31-0001.avi"));
+  auto* const sample = control<QLineEdit>(record, "sample");
+  EXPECT_TRUE(eventually([&] { return sample->text() == place.filePath("videos/m31-0001.avi"); }));
   CBatchRecordDlg batch;
   type(batch, "number", "3");
   type(batch, "interval", "0");

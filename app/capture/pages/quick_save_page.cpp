@@ -3,13 +3,19 @@
 #include <QCheckBox>
 #include <QVBoxLayout>
 
-#include "app/base/capture_names.h"
+#include "app/base/shell.h"
 #include "app/capture/naming_block.h"
+#include "app/imagewin/save_image.h"
+#include "app/imagewin/scope_view.h"
 
 CQuickSavePage::CQuickSavePage() {
-  NamingChoices now = capture_naming();
-  now.folder = get_capture_folder(kQuickSaveFolder);
-  naming_ = new NamingBlock(now, list_writable_formats(), this);
+  // The active picture is the next, unless it is saved.
+  const CScopeView* const view = shell().active_view();
+  const bool waits = view && (view->image_modified() || view->layers_modified());
+  const ImageToName image = waits ? image_to_name(*view) : ImageToName();
+  naming_ = new NamingBlock(
+      image_naming(get_capture_folder(kQuickSaveFolder)), list_writable_formats(),
+      [image](const NamingChoices& by) { return next_image(by, image); }, this);
   rename_ = add<QCheckBox>("rename");
   rename_->setChecked(kQuickRename.read());
   auto* const about = add<QLabel>("about");

@@ -17,7 +17,7 @@ CRecordPage::CRecordPage() {
                              .name_format = kRecordFormat.read(),
                              .prefix = kRecordTitle.read(),
                              .extension = kContainers.value(static_cast<int>(kRecordExt.read()))},
-                            kContainers, this);
+                            kContainers, next_recording, this);
   rename_ = add<QCheckBox>("rename");
   limit_time_ = add<QCheckBox>("limit_time");
   seconds_ = add<ui::CountEdit>("seconds", kLimitTime.read(), kLimitTime.low, kLimitTime.high);
