@@ -23,7 +23,7 @@ struct Difference {
 Difference difference(const EdfGeometry& geometry, const PackedDib& image, const EdfPlace& place,
                       const PackedDib& last) {
   constexpr int kBorder = 40;
-  const EdfFrame a(geometry, edf_resample(image, place)), b(geometry, last);
+  const EdfFrame a(geometry, edf_resample(image, place, last)), b(geometry, last);
   std::vector<uint8_t> p(3 * static_cast<size_t>(geometry.plane.width)), q(p.size());
   Difference found;
   size_t count = 0;
@@ -113,9 +113,16 @@ TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
   const PackedDib image = paint(61, 40, [](int x, int y, int c) { return 37 * x + 91 * y + 53 * c + 7 * x * y; });
   for (const auto& [scale, shift] : {std::pair(1., 3.), {0.953, 4.3}, {1.047, -5.7}}) {
     const EdfPlace straight{scale, 0, shift, 0, scale, -shift}, turned{scale, 1e-300, shift, 0, scale, -shift};
-    const PackedDib a = edf_resample(image, straight), b = edf_resample(image, turned);
+    const PackedDib a = edf_resample(image, straight, image), b = edf_resample(image, turned, image);
     for (int i = 0; i < 61 * 40; ++i) ASSERT_EQ(pixel(a, i % 61, i / 61), pixel(b, i % 61, i / 61)) << scale;
   }
+}
+
+TEST(EdfResample, GoesOverIntoTheOtherWhereTheImageEnds) {
+  const PackedDib result = edf_resample(flat(80, 20, 100), {.x0 = 30, .y0 = -2}, flat(80, 20, 60));
+  for (const auto& [x, value] : {std::pair{0, 100}, {49, 100}, {57, 80}, {65, 60}, {79, 60}})
+    EXPECT_EQ(pixel(result, x, 9)[0], value) << x;
+  EXPECT_EQ(pixel(result, 0, 0)[0], 95);
 }
 
 TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {

@@ -40,6 +40,7 @@ class Frames {
     EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
     stack.each(false, [&](int i, const PackedDib& image) {
       aligner.add(EdfFrame(geometry, equalized(i, image)));
+      last_ = image;
       stack.progress(20, 30, i + 1, stack.count());
     });
     places_ = aligner.places();
@@ -51,7 +52,7 @@ class Frames {
   void each(bool last_pass, int from, int to, const F& f) {
     const int whole = 95 - start_;
     stack_.each(last_pass, [&](int i, const PackedDib& image) {
-      f(i, EdfFrame(geometry_, edf_resample(equalized(i, image), places_[static_cast<size_t>(i)])));
+      f(i, EdfFrame(geometry_, edf_resample(equalized(i, image), places_[static_cast<size_t>(i)], last_)));
       stack_.progress(start_ + whole * from / 100, start_ + whole * to / 100, i + 1, stack_.count());
     });
   }
@@ -64,6 +65,7 @@ class Frames {
   const EdfGeometry& geometry_;
   std::vector<EdfSums> sums_;
   std::vector<EdfPlace> places_;
+  PackedDib last_;  // the one that stays where it is
   int start_ = 20;
 };
 

@@ -61,6 +61,23 @@ ROW_FUNCTION void resample_straight_row(const DibView in, const Columns& columns
     }
 }
 
+// Outside the image its nearest edge goes over into the other, so that one doesn't see where it ends.
+void fill_outside(const DibView& other, const EdfPlace& place, int y, uint8_t* out) {
+  constexpr double kFade = 16;  // pixels
+  const auto beyond = [](double v, int side) { return std::max(-v, v - (side - 1)); };
+  const auto fill = [&](int i) {
+    const double far = std::max(beyond(place.xx * i + place.xy * y + place.x0, other.width),
+                                beyond(place.yx * i + place.yy * y + place.y0, other.height));
+    const double share = std::min(far / kFade, 1.);
+    for (int k = 3 * i; share > 0 && k < 3 * i + 3; ++k)
+      out[k] = static_cast<uint8_t>(out[k] + (other.row(y)[k] - out[k]) * share);
+    return share > 0;
+  };
+  int first = 0, last = other.width - 1;
+  while (first <= last && fill(first)) ++first;
+  while (first < last && fill(last)) --last;
+}
+
 ROW_FUNCTION void split_row(const uint8_t* bgr, int count, uint8_t* __restrict blue, uint8_t* __restrict green,
                             uint8_t* __restrict red) {
   for (int i = 0; i < count; ++i) {
@@ -80,7 +97,7 @@ ROW_FUNCTION void grey_row(const uint8_t* blue, const uint8_t* green, const uint
 
 }  // namespace
 
-PackedDib edf_resample(const PackedDib& image, const EdfPlace& place) {
+PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const PackedDib& other) {
   if (place == EdfPlace{}) return image;
   PackedDib result = PackedDib::create(image.width(), image.height(), 24);
   if (!result) throw std::bad_alloc();
@@ -89,11 +106,13 @@ PackedDib edf_resample(const PackedDib& image, const EdfPlace& place) {
   std::optional<Columns> columns;
   if (place.xy == 0 && place.yx == 0 && in.width > 1 && in.height > 1) columns.emplace(in.width, place);
   platform::for_rows(in.height, edf_band(in.width), [&](int first, int last) {
-    for (int y = first; y < last; ++y)
+    for (int y = first; y < last; ++y) {
       if (columns)
         resample_straight_row(in, *columns, place.yy * y + place.y0, out.row(y));
       else
         resample_row(in, place, y, out.row(y));
+      fill_outside(other.view(), place, y, out.row(y));
+    }
   });
   return result;
 }

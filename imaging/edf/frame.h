@@ -12,8 +12,8 @@ struct EdfPlace {
   bool operator==(const EdfPlace&) const = default;
 };
 
-// The image as it looks from there; itself if nothing changes. Places outside it count as its nearest edge. 24 bits.
-PackedDib edf_resample(const PackedDib& image, const EdfPlace& place);
+// The image as it looks from there; itself if nothing changes. What it doesn't show is the other's. Both 24 bits.
+PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const PackedDib& other);
 
 class EdfFrame {
  public:
