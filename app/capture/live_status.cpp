@@ -80,7 +80,9 @@ void LiveStatus::show_position() {
 void LiveStatus::show_rate() {
   const TriggerStatus t = camera_pane().trigger();
   QString text;
-  if (t.state == TriggerState::Sequence) {
+  if (dovrin_get_state(source_.handle()) == kStatePaused) {
+    text = lintavo_string("ids_paused");  // nothing is captured or recorded meanwhile
+  } else if (t.state == TriggerState::Sequence) {
     text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
   } else if (t.mode == TriggerMode::Software && t.state == TriggerState::Idle &&
              camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse)) {

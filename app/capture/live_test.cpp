@@ -654,7 +654,7 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
   EXPECT_TRUE(live.recordings().can_record() && live.snaps().CanCaptureImage());
 }
 
-TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
+TEST_F(LiveWindow, WhatARecordingWaitsForIsTold) {
   kLimitFrameOn.write(true);
   LiveRun& live = open();
   frame();
@@ -667,6 +667,9 @@ TEST_F(LiveWindow, ARecordingThatNobodyTriggersSaysSo) {
   live.recordings().ToggleBatchRecord();
   EXPECT_TRUE(waits(TriggerState::Idle));
   EXPECT_FALSE(waits(TriggerState::Loop));
+  live.TogglePause();
+  EXPECT_FALSE(waits(TriggerState::Idle));
+  EXPECT_EQ(shell.status[StatusPane::Rate], lintavo_string("ids_paused"));
 }
 
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {

@@ -71,7 +71,7 @@ void CScopeView::SetImage(NewImage n) {
     d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
   }
   // Nothing that isn't in a file may close without a question.
-  d->image_modified = d->kind == Image && n.path.isEmpty();
+  d->saved = n.path.isEmpty() ? PackedDib() : d->image;
   d->layers_modified = false;
   d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
   d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
@@ -92,7 +92,7 @@ void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   } else if (UrEntry* const entry = d->history.at(d->history.current()); entry && entry->image) {
     entry->image = d->image;  // an undo of the next command comes back to this picture
   }
-  if (d->kind == Image) set_modified(nullptr);
+  if (d->kind == Image) UpdateTitle();
   if (size) {
     UpdateLayout();
   } else {
@@ -142,14 +142,14 @@ CaptureInfo CScopeView::info() const {
   return info;
 }
 bool CScopeView::image_modified() const {
-  return d->image_modified;
+  return d->kind == Image && !d->image.shares_with(d->saved);
 }
 bool CScopeView::layers_modified() const {
   return d->layers_modified;
 }
 
 void CScopeView::set_saved(bool image, bool layers) {
-  if (image) d->image_modified = false;
+  if (image) d->saved = d->image;
   if (layers) d->layers_modified = false;
   UpdateTitle();
 }
@@ -242,7 +242,7 @@ QString CScopeView::title() const {
 
 void CScopeView::UpdateTitle() {
   if (!(d->kind & (Image | Ser))) return;  // the live part names its window
-  if (d->frame) d->frame->setWindowTitle(title() + (d->image_modified || d->layers_modified ? "*" : ""));
+  if (d->frame) d->frame->setWindowTitle(title() + (image_modified() || d->layers_modified ? "*" : ""));
   emit title_changed();
 }
 
@@ -301,8 +301,6 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
 }
 
 void CScopeView::set_modified(ViewPart* part) {
-  bool& flag = part ? d->layers_modified : d->image_modified;
-  if (flag || (!part && d->kind != Image)) return;
-  flag = true;
-  UpdateTitle();
+  const bool known = part ? std::exchange(d->layers_modified, true) : !std::exchange(d->saved, {});
+  if (!known) UpdateTitle();
 }

@@ -91,7 +91,6 @@ void CScopeView::undo_apply_current() {
     const Private::Handling handling(*d);
     for (ViewPart* owner : owners) owner->undone(d->history.owned_before(owner, d->history.current() + 1));
   }
-  if (d->kind == Image) set_modified(nullptr);
   UpdateTitle();
   viewport()->update();
   emit history_changed();

@@ -110,6 +110,23 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
   EXPECT_FALSE(ImageEdit(series->view()));
 }
 
+TEST_F(UndoTest, a_picture_is_modified_while_it_differs_from_its_file) {
+  ImageEdit edit(view);
+  ASSERT_EQ(edit.preview(invert), Result::Done);
+  edit.accept("invert");
+  step(-1);
+  EXPECT_FALSE(view.image_modified());
+  EXPECT_EQ(view.frame()->windowTitle(), "a");
+  step(1);
+  EXPECT_TRUE(view.image_modified());
+  view.set_saved(true, true);
+  step(-1);
+  EXPECT_TRUE(view.image_modified());
+  view.set_modified(nullptr);  // its file has become another window's, say
+  step(1);
+  EXPECT_TRUE(view.image_modified());
+}
+
 TEST_F(UndoTest, the_window_closes_under_a_command) {
   CScopeView* const other = shell.open_image({.image = plain(9, 9, 1)});
   ImageEdit edit(*other);

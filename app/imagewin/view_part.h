@@ -57,7 +57,7 @@ class ViewHost {
   virtual void repaint(QRectF image_area = {}) = 0;  // soon; many calls are one painting. Empty: all
   virtual void set_mode(ViewPart*) = 0;  // has mouse and keys first; the former one is finished. Null: the hand
   virtual ViewPart* mode() const = 0;
-  virtual void set_modified(ViewPart*) = 0;  // the part's stored data, or with null the image itself
+  virtual void set_modified(ViewPart*) = 0;  // the part's stored data; null: what no undo takes back, such as the scale
 };
 
 class ViewPart {

@@ -99,7 +99,7 @@ TEST_F(Adjust, ok_records_the_values_as_they_stand) {
     });
     EXPECT_EQ(bytes_of(view.image()), bytes_of(changed(c.expected)));
     EXPECT_THAT(names(view), ElementsAre("Open", c.name));
-    EXPECT_TRUE(view.image_modified());
+    EXPECT_EQ(view.image_modified(), bytes_of(view.image()) != bytes_of(original));
     undo(view);
     EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
   }

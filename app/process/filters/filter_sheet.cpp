@@ -17,7 +17,6 @@ class CFilterSheet : public ui::PageSheet {
  public:
   explicit CFilterSheet(CScopeView& view)
       : PageSheet(lintavo_string("ids_pd_filters"), Tabs, view.window()), view_(&view) {
-    if (!view.image_modified()) saved_ = view.image();
     add("ids_filter_enhance", new CEnhancePage);
     add("ids_filter_edge", new CEdgePage);
     add("ids_filter_morp", new CMorPage);
@@ -65,7 +64,7 @@ class CFilterSheet : public ui::PageSheet {
     if (!view_) return;
     applied_ = nullptr;
     view_->undo_drop_last();
-    if (--apply_count_ == 0 && view_->image().shares_with(saved_)) view_->set_saved(true, false);
+    --apply_count_;
     follow_picture();
   }
 
@@ -77,7 +76,6 @@ class CFilterSheet : public ui::PageSheet {
   }
 
   QPointer<CScopeView> view_;
-  PackedDib saved_;  // the picture at opening, unless that was modified
   QPushButton* undo_;
   int apply_count_ = 0;                  // the runs that Undo can take back
   const FilterPage* applied_ = nullptr;  // the picture is as Apply left it, with this page's values
