@@ -72,6 +72,8 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
       EXPECT_EQ(QSize(still.width(), still.height()), dovrin_stillimage_size(h));
     }
 
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 90), 0);
+    EXPECT_TRUE(comes(size.transposed()));
     QTemporaryDir folder;
     QString error;
     EXPECT_TRUE(dovrin_start_capture_astro(h, folder.filePath("a.ser"), 0, 4, error));
@@ -80,6 +82,9 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     std::string why;
     EXPECT_TRUE(file.open(folder.filePath("a.ser").toStdString(), why)) << why;
     EXPECT_EQ(file.frames(), 4);
+    EXPECT_EQ(QSize(file.shape().width, file.shape().height), size.transposed()) << "a film stands as the live picture";
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
+    EXPECT_TRUE(comes(size));
     EXPECT_TRUE(dovrin_dfc_capture(h, 2));
     EXPECT_TRUE(eventually([&] { return dovrin_has_dfc(h); }));
     dovrin_dfc_reset(h, size.width(), size.height());

@@ -73,8 +73,9 @@ class Recorder::Writer {
     if (plan_.kind != RecordPlan::kSer)
       return video_.open(plan_.target, plan_.kind == RecordPlan::kAvi ? VideoWriter::kFile : VideoWriter::kStream,
                          {view.width, view.height, plan_.rate, note(first), date}, error);
-    return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, plan_.info,
-                     error);
+    CaptureInfo info = plan_.info;
+    info.orientation = first.orientation;
+    return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, info, error);
   }
 
   DibEdit scratch(const DibView& like, int bits) {

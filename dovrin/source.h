@@ -39,8 +39,10 @@ class Source {
 
   virtual DovrinInterface faces() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
-  virtual bool turned() { return false; }  // the picture is turned by 90 degrees against what the dark field sees
-  virtual bool grey() { return false; }    // red, green and blue are the same
+  // How the picture lies in what dark field and raw frames see, as EXIF counts; from 5 on width and height change
+  // places.
+  virtual int orientation() { return 1; }
+  virtual bool grey() { return false; }  // red, green and blue are the same
 
   virtual QSize size(bool still) = 0;
   virtual std::vector<DovrinCapability> sizes(bool /*still*/) { return {}; }

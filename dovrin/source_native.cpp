@@ -39,10 +39,14 @@ class NativeSource : public Source {
 
   DovrinInterface faces() override { return {.zentrix = camera_}; }
   IDfc* dark_field() override { return face<IDfc>(kIidDfc); }
-  bool turned() override {
-    int angle = 0;
-    camera_->get_Option(ZENTRIX_OPTION_ROTATE, &angle);
-    return angle % 180 != 0;
+  int orientation() override {  // mirrored, then turned clockwise
+    constexpr int kStraight[] = {1, 6, 3, 8}, kMirrored[] = {2, 7, 4, 5};
+    int degrees = 0;
+    camera_->get_Option(ZENTRIX_OPTION_ROTATE, &degrees);
+    const int flips = flip();
+    const bool down = flips & kFlipVertical, mirrored = down != bool(flips & kFlipHorizontal);
+    const int quarters = (degrees / 90 + (down ? 2 : 0)) % 4;  // upside down is mirrored and turned by half
+    return (mirrored ? kMirrored : kStraight)[quarters];
   }
   bool grey() override { return camera_->get_MonoMode() == S_OK || chrome(); }
 
@@ -199,7 +203,8 @@ class NativeSource : public Source {
     auto* const inside = face<IZentrixInternal>(kIidZentrixInternal);
     if (inside) tell(*inside, *frame);
     if (raw) {
-      const bool over = turned();
+      frame->facts.orientation = orientation();
+      const bool over = frame->facts.orientation >= 5;
       frame->raw_width = over ? frame->height : frame->width;
       frame->raw_height = over ? frame->width : frame->height;
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;

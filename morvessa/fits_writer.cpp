@@ -337,7 +337,10 @@ Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat&
 
 }  // namespace
 
-Bytes encode_fits(const ImageFile& file, const SaveOptions& options, std::string& error) {
+Bytes encode_fits(const ImageFile& given, const SaveOptions& options, std::string& error) {
+  ImageFile file = given;
+  if (!set_upright(file.image, given.image.raw() ? given.info.orientation : 1))
+    return refuse(error, kNoMemory), Bytes();
   const auto source = source_of(file, options.fits_stretch);
   if (!source) return refuse(error, kRawKind), Bytes();
   if (options.fits_compression == FitsCompression::None) return plain_file(file, *source);

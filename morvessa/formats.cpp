@@ -30,7 +30,7 @@ constexpr auto kFormats = std::to_array<FormatInfo>({
     {kFormatTiff, "tif;tiff", "ids_format_tif", kBothModes, kBothModes, kNoMode, INT32_MAX, INT32_MAX},
     {kFormatDng, "dng", "ids_format_dng", kBothModes, kNoMode, kMicroscope, 0, INT32_MAX},
     {kFormatFits, "fit;fits;fts", "ids_format_fit", kAstronomy, kAstronomy, kAstronomy, 0, INT32_MAX},
-    {kFormatSer, "ser", "ids_format_ser", kAstronomy, kNoMode, kNoMode, 0, INT32_MAX},
+    {kFormatSer, "ser", "ids_format_ser", kBothModes, kNoMode, kNoMode, 0, INT32_MAX},
 });
 
 constexpr struct {

@@ -15,6 +15,22 @@ namespace {
 std::atomic<DemosaicFunction> g_demosaic{nullptr};
 constexpr int kSmallestMosaic = 8;  // below, there are borders only
 
+// Where the pixels of an upright picture lie in one of this orientation; all count from the top.
+struct Upright {
+  Upright(const DibView& lying, int orientation)
+      : sideways(on_its_side(orientation)),
+        from_right((orientation - 1) % 4 == 1 || (orientation - 1) % 4 == 2),
+        from_bottom((orientation - 1) % 4 >= 2),
+        width(sideways ? lying.height : lying.width),
+        height(sideways ? lying.width : lying.height) {}
+  Point32 operator()(int x, int y) const {
+    const int u = from_right ? width - 1 - x : x, v = from_bottom ? height - 1 - y : y;
+    return sideways ? Point32{v, u} : Point32{u, v};
+  }
+  bool sideways, from_right, from_bottom;
+  int width, height;  // of the upright picture
+};
+
 }  // namespace
 
 bool grey_table(const DibView& image) {
@@ -88,27 +104,29 @@ PackedDib with_clean_padding(const PackedDib& image) {
 
 bool set_upright(PackedDib& image, int orientation) {
   if (orientation <= 1 || orientation > 8) return true;
-  const bool sideways = on_its_side(orientation);
-  const int corner = (orientation - 1) % 4;  // where the file begins: top left, then clockwise
-  const bool from_right = corner == 1 || corner == 2, from_bottom = corner >= 2;
   const DibView from = image.view();
-  PackedDib upright =
-      PackedDib::create_like(image, sideways ? from.height : from.width, sideways ? from.width : from.height);
+  const Upright place(from, orientation);
+  PackedDib upright = image.raw() ? PackedDib::create_raw(place.width, place.height, from.bits,
+                                                          upright_fourcc(from, image.fourcc(), orientation))
+                                  : PackedDib::create_like(image, place.width, place.height);
   if (!upright) return false;
   const DibEdit to = upright.edit();
   platform::for_rows(to.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* const row = to.row(y);
       memset(row, 0, to.stride);
-      const int v = from_bottom ? y : to.height - 1 - y;
+      if (image.raw()) {
+        upright_row(from, orientation, to.height - 1 - y, row);
+        continue;
+      }
       for (int x = 0; x < to.width; ++x) {
-        const int u = from_right ? to.width - 1 - x : x, column = sideways ? v : u;
-        const uint8_t* const source = from.row(from.height - 1 - (sideways ? u : v));
+        const Point32 lies = place(x, to.height - 1 - y);
+        const uint8_t* const source = from.row(from.height - 1 - lies.y);
         const auto at = static_cast<size_t>(x), bits = static_cast<size_t>(to.bits);
         if (bits == 24) {
-          memcpy(row + 3 * at, source + 3 * static_cast<size_t>(column), 3);
+          memcpy(row + 3 * at, source + 3 * static_cast<size_t>(lies.x), 3);
         } else {
-          row[at * bits / 8] |= static_cast<uint8_t>(dib_index(source, column, to.bits) << (8 - bits - at * bits % 8));
+          row[at * bits / 8] |= static_cast<uint8_t>(dib_index(source, lies.x, to.bits) << (8 - bits - at * bits % 8));
         }
       }
     }
@@ -116,6 +134,29 @@ bool set_upright(PackedDib& image, int orientation) {
   upright.set_level_scale(image.level_scale());
   image = std::move(upright);
   return true;
+}
+
+uint32_t upright_fourcc(const DibView& frame, uint32_t fourcc, int orientation) {
+  const std::string_view cell = cfa_pattern(fourcc, frame.height);
+  if (cell.empty()) return fourcc;
+  const Upright place(frame, orientation);
+  std::string upright;
+  for (int i = 0; i < 4; ++i) {
+    const Point32 lies = place(i & 1, i / 2);
+    upright += cell[static_cast<size_t>(2 * (lies.y & 1) + (lies.x & 1))];
+  }
+  return cfa_fourcc(upright, place.height);
+}
+
+void upright_row(const DibView& frame, int orientation, int y, uint8_t* to) {
+  const Upright place(frame, orientation);
+  const auto copy = [&]<size_t Size>() {
+    for (int x = 0; x < place.width; ++x, to += Size) {
+      const Point32 lies = place(x, y);
+      memcpy(to, frame.row(frame.height - 1 - lies.y) + Size * static_cast<size_t>(lies.x), Size);
+    }
+  };
+  frame.bits > 8 ? copy.template operator()<2>() : copy.template operator()<1>();
 }
 
 PackedDib reduce(const PackedDib& image, int side) {

@@ -18,12 +18,15 @@ constexpr uint8_t over_white(unsigned value, unsigned alpha) {
 // The image with zeros in the padding of its rows, so that equal pictures make equal files and no memory leaks into
 // one.
 PackedDib with_clean_padding(const PackedDib& image);
-// A picture whose first row was taken for the top one, as its orientation (1..8, as TIFF and EXIF count) says. False:
-// no memory.
+// A picture whose first row was taken for the top one, as its orientation (1..8, as TIFF and EXIF count) says; raw
+// frames, too. False: no memory.
 bool set_upright(PackedDib& image, int orientation);
 constexpr bool on_its_side(int orientation) {
   return orientation >= 5;  // width and height change places
 }
+// The same for a raw frame in pieces: the colours of its mosaic, and its samples in row y from the top.
+uint32_t upright_fourcc(const DibView& frame, uint32_t fourcc, int orientation);
+void upright_row(const DibView& frame, int orientation, int y, uint8_t* to);
 // The longer side gets `side` pixels by averaging, smaller pictures keep their size; 24 bits. Null: no memory.
 PackedDib reduce(const PackedDib& image, int side);
 

@@ -189,14 +189,48 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
   }
 }
 
+// Each sample into its own colour.
+void sort_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t) {
+  const auto* from = static_cast<const uint8_t*>(raw);
+  for (int y = 0; y < height; ++y) {
+    uint8_t* to = static_cast<uint8_t*>(bgr) + dib_stride(width, 24) * static_cast<size_t>(y);
+    memset(to, 0, dib_stride(width, 24));
+    for (int x = 0; x < width; ++x)
+      to[3 * x + static_cast<int>(
+                     std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))))] = *from++;
+  }
+}
+
+// DNG tells how the samples lie; in the other files they are turned, and their colours with them.
 TEST(RawFiles, ATurnedCamerasFrameOpensUpright) {
+  const TestFolder folder;
   ImageFile file, back;
+  std::string error;
   file.image = test_raw(5, 3, 8, kMono);
   file.info.orientation = 6;  // turned to the right
-  std::string error;
   ASSERT_TRUE(Morvessa_OpenMemory(encode_dng(file, {}, error), back, error)) << error;
   ASSERT_EQ(back.image.width(), 3);
   EXPECT_EQ(back.image.view().row(4)[2], file.image.view().row(2)[0]);  // top left goes to top right
+
+  Morvessa_SetDemosaic(sort_samples);
+  for (const auto& [width, height] : {std::pair{12, 10}, {13, 10}, {12, 11}, {13, 11}}) {
+    for (const int bits : {8, 12}) {
+      file.image = test_raw(width, height, bits, kGbrg);
+      for (int& lies = file.info.orientation = 1; lies <= 8; ++lies) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << bits << " bits, orientation " << lies);
+        ImageFile dng;
+        ASSERT_TRUE(Morvessa_OpenMemory(encode_dng(file, {}, error), dng, error)) << error;
+        ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+        EXPECT_TRUE(same_pixels(back.image, dng.image));
+        SerWriter ser;
+        ASSERT_TRUE(ser.open(folder / "a.ser", width, height, bits, kGbrg, file.info, error) &&
+                    ser.write(file.image.view()) && ser.close(error));
+        ASSERT_TRUE(Morvessa_Open(folder / "a.ser", back, error)) << error;
+        EXPECT_TRUE(same_pixels(back.image, dng.image));
+      }
+    }
+  }
+  Morvessa_SetDemosaic(nullptr);
 }
 
 TEST(Fits, DeepSamplesFillSixteenBitsWhenAsked) {

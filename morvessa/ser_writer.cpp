@@ -24,8 +24,10 @@ struct SerWriter::State {
   bool tell_frames();                          // in the header: how many there are, and when the first one came
 
   int fd = -1;
-  int width = 0, height = 0, bits = 0;
-  size_t row_size = 0;  // in the file
+  int width = 0, height = 0, bits = 0;  // of the frames that come
+  int orientation = 1;                  // of raw ones, which stand upright in the file
+  size_t row_size = 0;                  // in the file
+  int rows = 0;                         // there, too
   Bytes frame;
   std::vector<int64_t> times;         // UTC, one for each frame
   int64_t local_start = 0, told = 0;  // told: the time of the last frame that the header counts
@@ -91,7 +93,10 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   std::string ignored;
   close(ignored);
   state_.reset();
-  const std::string_view pattern = cfa_pattern(fourcc, height);
+  const int orientation = fourcc ? info.orientation : 1;
+  int across = width, down = height;  // in the file
+  if (on_its_side(orientation)) std::swap(across, down);
+  const std::string_view pattern = cfa_pattern(upright_fourcc({width, height, bits}, fourcc, orientation), down);
   const bool mono = fourcc == make_fourcc('Y', 'Y', 'Y', 'Y') || (!fourcc && bits == 8), colour = !fourcc && bits == 24;
   if (pattern.empty() && !mono && !colour) return refuse(error, kRawKind);
   if (width < 1 || height < 1 || bits < 8 || (!colour && bits > 16)) return refuse(error, kRawKind);
@@ -100,8 +105,10 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   s.width = width;
   s.height = height;
   s.bits = bits;
-  s.row_size = static_cast<size_t>(width) * (colour ? 3 : bits > 8 ? 2 : 1);
-  s.frame.resize(s.row_size * static_cast<size_t>(height));
+  s.orientation = orientation;
+  s.row_size = static_cast<size_t>(across) * (colour ? 3 : bits > 8 ? 2 : 1);
+  s.rows = down;
+  s.frame.resize(s.row_size * static_cast<size_t>(down));
   s.fd = ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666);
   struct stat file;
   if (s.fd < 0 || fstat(s.fd, &file) != 0) return refuse_errno(error, errno);
@@ -113,8 +120,8 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   header.u32(0);
   header.i32(colour ? kSerRgb : mono ? kSerMono : kSerMosaic + static_cast<int>(mosaic - std::begin(kSerMosaics)));
   header.u32(0);  // little-endian samples: most programs use this flag the other way round
-  header.i32(width);
-  header.i32(height);
+  header.i32(across);
+  header.i32(down);
   header.i32(colour ? 8 : bits);
   header.u32(0);  // frames
   put_text(header, info.observer);
@@ -132,14 +139,15 @@ bool SerWriter::write(const DibView& frame, std::chrono::system_clock::time_poin
   if (frame.width != s.width || frame.height != s.height || frame.bits != s.bits || s.times.size() == INT32_MAX) {
     return refuse(s.error, "ids_file_newsize");
   }
-  platform::for_rows(s.height, 64, [&](int first, int last) {
+  platform::for_rows(s.rows, 64, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t* to = &s.frame[s.row_size * static_cast<size_t>(y)];
-      const uint8_t* from = frame.row(s.height - 1 - y);
-      if (s.bits == 24)
-        swap_row(from, to, s.width);
+      if (s.orientation > 1)
+        upright_row(frame, s.orientation, y, to);
+      else if (s.bits == 24)
+        swap_row(frame.row(s.height - 1 - y), to, s.width);
       else
-        memcpy(to, from, s.row_size);
+        memcpy(to, frame.row(s.height - 1 - y), s.row_size);
     }
   });
   if (!s.append(s.frame)) return false;

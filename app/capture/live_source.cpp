@@ -67,14 +67,6 @@ QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
   return {first, end - QPoint(1, 1)};
 }
 
-// How the live picture lies in a raw frame, as EXIF counts: mirrored, then turned clockwise.
-int orientation(int flips, int degrees) {
-  constexpr int kStraight[] = {1, 6, 3, 8}, kMirrored[] = {2, 7, 4, 5};
-  const bool down = flips & kFlipVertical, mirrored = down != bool(flips & kFlipHorizontal);
-  const int quarters = (degrees / 90 + (down ? 2 : 0)) % 4;  // upside down is mirrored and turned by half
-  return (mirrored ? kMirrored : kStraight)[quarters];
-}
-
 }  // namespace
 
 void tell_later(const QString& text) {
@@ -205,7 +197,5 @@ LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const
   if (!image) return {};
   if (image.resolution() != Point32{}) image.set_resolution({});
   if (part.isEmpty()) part = {0, 0, image.width(), image.height()};
-  LiveFrame frame{std::move(image), read_capture_info(facts), facts.calibration, part};
-  if (format == kFormatRaw) frame.info.orientation = orientation(dovrin_get_flip(handle_), geometry_.rotation);
-  return frame;
+  return {std::move(image), read_capture_info(facts), facts.calibration, part};
 }
