@@ -129,6 +129,30 @@ TEST(Stream, AStoppedOneIsNotPausedAnyMore) {
   EXPECT_FALSE(run.paused());
 }
 
+// The decoder gives them all at once. A seek from among them leads back into the film.
+TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
+  const std::string path = temp_path("end.mp4");
+  testing::write_video(path, {.frames = 15, .rate = 10, .b_frames = 2});
+  const auto stream = open(path);
+  struct Viewer {
+    CQuorlan& stream;
+    std::vector<uint64_t> times{};
+    platform::Event ended{true};
+  } viewer{*stream};
+  const auto image = [](const void* data, const BitmapInfoHeader*, void* ctx) {
+    auto& v = *static_cast<Viewer*>(ctx);
+    v.times.push_back(platform::tick_ms());
+    if (v.times.size() == 4) v.stream.seek(1000);
+    if (!data) v.ended.set();
+  };
+  stream->seek(1000);
+  ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &viewer), S_OK);
+  ASSERT_TRUE(viewer.ended.wait(60'000));
+  stream->stop();
+  ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);  // and the end
+  for (const size_t i : {1, 2, 3, 5, 6, 7, 8, 9}) EXPECT_GE(viewer.times[i] - viewer.times[i - 1], 80u) << i;
+}
+
 // The decoder gives them all at once.
 TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   const std::string path = temp_path("pause_at_end.mp4");
