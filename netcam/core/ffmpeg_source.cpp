@@ -87,7 +87,8 @@ bool FfmpegSource::open() {
 }
 
 // The first video stream, or none.
-bool FfmpegSource::take_stream(const AVStream& stream) {
+bool FfmpegSource::take_stream(AVStream& stream) {
+  if (is_file()) decoder_.upright.learn(stream);
   const AVCodecParameters& codec = *stream.codecpar;
   if (codec.format < 0 || codec.width <= 0 || !decoder_.open(codec, stream.time_base, stream.avg_frame_rate))
     return false;

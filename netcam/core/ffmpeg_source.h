@@ -41,7 +41,7 @@ class FfmpegSource final : public PacketSource {
 
  private:
   bool is_file() const { return decoder_.pace != Pace::Live; }
-  bool take_stream(const AVStream& stream);
+  bool take_stream(AVStream& stream);
   void close();
   void may_wait();  // the network, but not for ever
   void thread_readpacket();

@@ -46,7 +46,8 @@ StreamDecoder::StreamDecoder(PictureReceiver& r, Pace p)
     : pace(p), receiver(r), queue(p == Pace::Live ? PacketQueue::Full::Drop : PacketQueue::Full::Wait) {}
 
 bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, AVRational frame_rate) {
-  if (codec.width && !receiver.take_size(codec.width, codec.height)) return false;
+  const Point32 shown = upright.size(codec.width, codec.height);
+  if (codec.width && !receiver.take_size(shown.x, shown.y)) return false;
   const AVCodec* const kind = avcodec_find_decoder(codec.codec_id);
   codec_.reset(avcodec_parameters_alloc());
   decoder_.reset(kind ? avcodec_alloc_context3(kind) : nullptr);
@@ -176,7 +177,7 @@ void StreamDecoder::show(const AVFrame& picture) {
     queue.arrived();
   }
   if (time != AV_NOPTS_VALUE) time_ = av_rescale_q(time, video_.time_base, AV_TIME_BASE_Q);
-  receiver.on_picture(picture);
+  if (const AVFrame* const shown = upright.show(picture)) receiver.on_picture(*shown);
 }
 
 // What a recording must know and no demuxer has told: the decoder learns it from its first packet.

@@ -10,6 +10,7 @@
 #include "netcam/core/run_state.h"
 #include "netcam/core/stream_queue.h"
 #include "netcam/core/stream_record.h"
+#include "netcam/core/upright.h"
 #include "netcam/usys/usys_smartptr.h"
 
 namespace quorlan {
@@ -58,6 +59,7 @@ class StreamDecoder {
   RunState run;
   PacketQueue queue;
   StreamRecorder recorder;
+  Upright upright;           // before open()
   std::atomic<int> seek{0};  // milliseconds: where a paced file shall go on; 0: it is there
 
  private:
