@@ -20,7 +20,7 @@ constexpr struct {
 
 }  // namespace
 
-int BgrConverter::prepare(const AVFrame& picture) {
+int BgrConverter::prepare(const AVFrame& picture, Point32 size) {
   auto format = static_cast<AVPixelFormat>(picture.format);
   const AVPixFmtDescriptor* const about = av_pix_fmt_desc_get(format);
   if (!about) return 0;
@@ -28,12 +28,12 @@ int BgrConverter::prepare(const AVFrame& picture) {
   for (const auto& row : kFullRange) {
     if (row.full == format) format = row.plain, range = AVCOL_RANGE_JPEG;
   }
-  const Kind kind{picture.width, picture.height, format, picture.colorspace, range};
+  const Kind kind{picture.width, picture.height, size, format, picture.colorspace, range};
   if (!scaler_ || kind != kind_) {
     kind_ = kind;
     const int flags = quality_ == kFast ? SWS_FAST_BILINEAR : SWS_BILINEAR | SWS_ACCURATE_RND;
-    scaler_.reset(sws_getContext(kind.width, kind.height, format, kind.width, kind.height, AV_PIX_FMT_BGR24, flags,
-                                 nullptr, nullptr, nullptr));
+    scaler_.reset(sws_getContext(kind.width, kind.height, format, size.x, size.y, AV_PIX_FMT_BGR24, flags, nullptr,
+                                 nullptr, nullptr));
     int *matrix, *unused, full, full_out, brightness, contrast, saturation;
     if (!scaler_ || sws_getColorspaceDetails(scaler_.get(), &matrix, &full, &unused, &full_out, &brightness, &contrast,
                                              &saturation) < 0)

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "media/owned.h"
+#include "platform/types.h"
 
 namespace media {
 
@@ -25,7 +26,7 @@ class BgrConverter {
   // while it is in the processor's cache. False: a format without a conversion.
   template <class F>
   bool convert(const AVFrame& picture, uint8_t* to, ptrdiff_t pitch, F&& rows_ready) {
-    const int band = prepare(picture);
+    const int band = prepare(picture, {picture.width, picture.height});
     int ready = 0;
     for (int y = 0; band && y < picture.height; y += band) {
       const int more = convert_band(picture, y, std::min(band, picture.height - y), to, pitch);
@@ -38,16 +39,21 @@ class BgrConverter {
   bool convert(const AVFrame& picture, uint8_t* to, ptrdiff_t pitch) {
     return convert(picture, to, pitch, [](int, int) {});
   }
+  // In another size.
+  bool convert(const AVFrame& picture, Point32 size, uint8_t* to, ptrdiff_t pitch) {
+    return prepare(picture, size) && convert_band(picture, 0, picture.height, to, pitch) == size.y;
+  }
 
  private:
   struct Kind {
     int width = 0, height = 0;
+    Point32 size;  // of the result
     AVPixelFormat format = AV_PIX_FMT_NONE;
     AVColorSpace matrix = AVCOL_SPC_UNSPECIFIED;
     AVColorRange range = AVCOL_RANGE_UNSPECIFIED;
     bool operator==(const Kind&) const = default;
   };
-  int prepare(const AVFrame& picture);  // rows in a band; 0: there is no conversion
+  int prepare(const AVFrame& picture, Point32 size);  // rows in a band; 0: there is no conversion
   int convert_band(const AVFrame& picture, int y, int rows, uint8_t* to, ptrdiff_t pitch);  // rows written
 
   const Quality quality_;

@@ -14,6 +14,19 @@
 #include "morvessa/kept.h"
 #include "ui/ask.h"
 
+namespace {
+
+// Where the points of a file's rows lie in the upright picture of this size.
+QTransform turned(int orientation, QSizeF size) {
+  const int corner = (orientation - 1) % 4;  // where the file begins: top left, then clockwise
+  const bool from_right = corner == 1 || corner == 2, from_bottom = corner >= 2;
+  const QTransform side = orientation >= 5 ? QTransform(0, 1, 1, 0, 0, 0) : QTransform();
+  return side * QTransform(from_right ? -1 : 1, 0, 0, from_bottom ? -1 : 1, from_right ? size.width() : 0,
+                           from_bottom ? size.height() : 0);
+}
+
+}  // namespace
+
 CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(frame), d(std::make_unique<Private>()) {
   d->frame = frame;
   d->kind = kind;
@@ -69,6 +82,8 @@ void CScopeView::SetImage(NewImage n) {
   Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
     d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
+    const QTransform moved = d->kept ? turned(d->kept->orientation, picture_size()) : QTransform();
+    if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }
   // Nothing that isn't in a file may close without a question.
   d->saved = n.path.isEmpty() ? PackedDib() : d->image;

@@ -11,6 +11,7 @@
 #include "app/imagewin/testing_shell.h"
 #include "app/imagewin/undo_pane.h"
 #include "morvessa/kept.h"
+#include "morvessa/pixels.h"
 
 using testing::ElementsAre;
 
@@ -28,10 +29,12 @@ Result invert(PackedDib& image) {
 // Notes what the view tells it; records entries of its own as a count does.
 struct Witness : ViewPart {
   void image_changed(const ImageChange& change) override {
+    moved *= change.moved;
     if (!change.moved.isIdentity()) moves.push_back(change.moved.map(QPointF()));
   }
   void undone(int entries) override { counts.push_back(entries); }
   void undo_removed(std::span<const int> entries) override { removed.assign(entries.begin(), entries.end()); }
+  QTransform moved;
   std::vector<QPointF> moves;
   std::vector<int> counts, removed;
 };
@@ -181,6 +184,25 @@ TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
     EXPECT_FALSE(view.file_holds_more());
     step(-1);
     EXPECT_TRUE(shaped());
+  }
+}
+
+// The file's rows have a mark at their third point; what was stored with them must come to lie on it.
+TEST_F(UndoTest, stored_layers_turn_with_the_picture_of_their_file) {
+  for (int orientation = 1; orientation <= 8; ++orientation) {
+    PackedDib image = plain(20, 30, 0);
+    const DibEdit rows = image.edit();
+    memset(rows.row(rows.height - 1) + 3 * 2, 0xFF, 3);
+    ASSERT_TRUE(morvessa::set_upright(image, orientation));
+    const auto kept = std::make_shared<morvessa::KeptData>();
+    kept->orientation = orientation;
+    witness->moved = {};
+    view.SetImage({.image = image, .layers = {1}, .path = "a", .kept = kept});
+    const QPointF mark = witness->moved.map(QPointF(2.5, 0.5));
+    const DibView now = view.image().view();
+    EXPECT_EQ(now.row(now.height - 1 - static_cast<int>(mark.y()))[3 * static_cast<int>(mark.x())], 0xFF)
+        << orientation;
+    EXPECT_FALSE(view.layers_modified());
   }
 }
 

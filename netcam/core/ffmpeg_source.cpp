@@ -13,7 +13,6 @@ namespace {
 constexpr int kStalled = 3000;  // ms without any progress of the network
 constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
-constexpr int64_t kLongestInterval = 3'000'000;   // a film's picture stands no longer, whatever its file says
 constexpr std::chrono::milliseconds kRetry{100};  // between two tries to open a lost camera
 constexpr std::chrono::milliseconds kPause{30}, kError{10};
 constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
@@ -88,7 +87,8 @@ bool FfmpegSource::open() {
 }
 
 // The first video stream, or none.
-bool FfmpegSource::take_stream(const AVStream& stream) {
+bool FfmpegSource::take_stream(AVStream& stream) {
+  if (is_file()) decoder_.upright.learn(stream);
   const AVCodecParameters& codec = *stream.codecpar;
   if (codec.format < 0 || codec.width <= 0 || !decoder_.open(codec, stream.time_base, stream.avg_frame_rate))
     return false;
@@ -142,6 +142,7 @@ void FfmpegSource::thread_readpacket() {
       if (!decoder_.begin()) break;
       read_loop();
       decoder_.finish();
+      if (decoder_.seek != 0) continue;                     // from the last pictures back into the film
       if (input_.opens_again) since = platform::tick_ms();  // it may have played for days
       if (window_ == 0) break;
     } else if (platform::tick_ms() < since + static_cast<uint64_t>(std::max(window_.load(), 0))) {
@@ -163,9 +164,7 @@ void FfmpegSource::read_loop() {
   uint64_t last_video = platform::tick_ms();
   if (timed) queue.restart(INT64_MIN);  // the first picture comes at once
   while (run.running()) {
-    if (timed) {
-      if (const int position = seek_.exchange(0)) go_to(position);
-    }
+    if (const int position = decoder_.seek.exchange(0)) go_to(position);
     if (is_file() && run.paused()) {  // a camera goes on, and ends the stream when nobody reads
       run.sleep(kPause);
       last_video = platform::tick_ms();
@@ -225,14 +224,8 @@ bool FfmpegSource::pace(int64_t time) {
     due_ += frame_interval_us_;
   }
   if (under_way || now > due_ + kLate) due_ = now;
-  RunState& run = decoder_.run;
-  for (uint64_t t = now; t < due_ && seek_ == 0 && run.running() && !run.paused(); t = platform::tick_us())
-    run.sleep(std::min<std::chrono::microseconds>(kPause, std::chrono::microseconds(due_ - t)));
-  while (run.paused()) {
-    run.sleep(kPause);
-    due_ = platform::tick_us();
-  }
-  return seek_ == 0;
+  due_ = decoder_.stand(due_);
+  return decoder_.seek == 0;
 }
 
 // ---- Places in a file

@@ -33,13 +33,15 @@ class FfmpegSource final : public PacketSource {
   bool open();  // before start(), unless it opens by itself
   bool start() override;
   void stop() override;
-  void seek(int milliseconds) override { seek_ = milliseconds; }
+  void seek(int milliseconds) override {
+    if (decoder_.pace == Pace::Timed) decoder_.seek = milliseconds;
+  }
   int duration() const override { return duration_; }
   int position() const override;
 
  private:
   bool is_file() const { return decoder_.pace != Pace::Live; }
-  bool take_stream(const AVStream& stream);
+  bool take_stream(AVStream& stream);
   void close();
   void may_wait();  // the network, but not for ever
   void thread_readpacket();
@@ -54,7 +56,7 @@ class FfmpegSource final : public PacketSource {
   const FfmpegInput input_;
   StreamDecoder& decoder_;
   const std::atomic<int>& window_;
-  std::atomic<int> duration_{0}, seek_{0};
+  std::atomic<int> duration_{0};
   std::thread reader_;
 
   // On the thread that opens it, then on the reading one.

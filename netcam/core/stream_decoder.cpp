@@ -1,8 +1,10 @@
 #include "netcam/core/stream_decoder.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "netcam/usys/usys_log.h"
+#include "platform/clock.h"
 #include "platform/types.h"
 
 namespace quorlan {
@@ -44,7 +46,8 @@ StreamDecoder::StreamDecoder(PictureReceiver& r, Pace p)
     : pace(p), receiver(r), queue(p == Pace::Live ? PacketQueue::Full::Drop : PacketQueue::Full::Wait) {}
 
 bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, AVRational frame_rate) {
-  if (codec.width && !receiver.take_size(codec.width, codec.height)) return false;
+  const Point32 shown = upright.size(codec.width, codec.height);
+  if (codec.width && !receiver.take_size(shown.x, shown.y)) return false;
   const AVCodec* const kind = avcodec_find_decoder(codec.codec_id);
   codec_.reset(avcodec_parameters_alloc());
   decoder_.reset(kind ? avcodec_alloc_context3(kind) : nullptr);
@@ -139,15 +142,31 @@ void StreamDecoder::thread_decode() {
 // A packet that can't be decoded costs its own picture only.
 void StreamDecoder::decode(const AVPacket* packet) {
   if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
-  while (run.running() && avcodec_receive_frame(decoder_.get(), picture_.get()) >= 0) {
+  while (run.running() && (packet || seek == 0) && avcodec_receive_frame(decoder_.get(), picture_.get()) >= 0) {
     const int64_t time = picture_->best_effort_timestamp;
     if (from_ && time != AV_NOPTS_VALUE && time < *from_) {
       std::swap(picture_, before_);
     } else {
       show(*picture_);
-      while (!packet && run.paused()) run.sleep(kPause);  // the last pictures come all at once
+      if (packet) continue;
+      // The last pictures come all at once. Those of a paced file keep their time.
+      const int64_t ticks = pace == Pace::Timed ? picture_->pkt_duration : 0;
+      const int64_t stands =
+          std::clamp<int64_t>(av_rescale_q(ticks, video_.time_base, AV_TIME_BASE_Q), 0, kLongestInterval);
+      stand(platform::tick_us() + static_cast<uint64_t>(stands));
     }
   }
+}
+
+uint64_t StreamDecoder::stand(uint64_t due) {
+  for (uint64_t t = platform::tick_us(); t < due && seek == 0 && run.running() && !run.paused();
+       t = platform::tick_us())
+    run.sleep(std::min<std::chrono::microseconds>(kPause, std::chrono::microseconds(due - t)));
+  while (run.paused()) {
+    run.sleep(kPause);
+    due = platform::tick_us();
+  }
+  return due;
 }
 
 void StreamDecoder::show(const AVFrame& picture) {
@@ -158,7 +177,7 @@ void StreamDecoder::show(const AVFrame& picture) {
     queue.arrived();
   }
   if (time != AV_NOPTS_VALUE) time_ = av_rescale_q(time, video_.time_base, AV_TIME_BASE_Q);
-  receiver.on_picture(picture);
+  if (const AVFrame* const shown = upright.show(picture)) receiver.on_picture(*shown);
 }
 
 // What a recording must know and no demuxer has told: the decoder learns it from its first packet.

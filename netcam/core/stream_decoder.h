@@ -10,6 +10,7 @@
 #include "netcam/core/run_state.h"
 #include "netcam/core/stream_queue.h"
 #include "netcam/core/stream_record.h"
+#include "netcam/core/upright.h"
 #include "netcam/usys/usys_smartptr.h"
 
 namespace quorlan {
@@ -20,6 +21,8 @@ enum class Pace {
   Timed,  // from a file, at its own rate
   Free,   // from a file, as fast as they are decoded: every picture counts
 };
+
+constexpr int64_t kLongestInterval = 3'000'000;  // us: a film's picture stands no longer, whatever its file says
 
 // Who gets the pictures. Called on the threads of the stream.
 class PictureReceiver : public virtual usys_smartptr_mtbase {
@@ -48,6 +51,7 @@ class StreamDecoder {
   uint32_t fourcc() const { return fourcc_; }
   int64_t time() const { return time_; }  // of the last picture, in microseconds; before it INT64_MIN
   void stop();                            // whoever waits for the queue returns
+  uint64_t stand(uint64_t due);           // waits for the next picture's time, which a pause moves
   void drain(int milliseconds);           // no packet will come: waits so long for the last pictures
 
   const Pace pace;
@@ -55,6 +59,8 @@ class StreamDecoder {
   RunState run;
   PacketQueue queue;
   StreamRecorder recorder;
+  Upright upright;           // before open()
+  std::atomic<int> seek{0};  // milliseconds: where a paced file shall go on; 0: it is there
 
  private:
   void thread_decode();

@@ -129,6 +129,30 @@ TEST(Stream, AStoppedOneIsNotPausedAnyMore) {
   EXPECT_FALSE(run.paused());
 }
 
+// The decoder gives them all at once. A seek from among them leads back into the film.
+TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
+  const std::string path = temp_path("end.mp4");
+  testing::write_video(path, {.frames = 15, .rate = 10, .b_frames = 2});
+  const auto stream = open(path);
+  struct Viewer {
+    CQuorlan& stream;
+    std::vector<uint64_t> times{};
+    platform::Event ended{true};
+  } viewer{*stream};
+  const auto image = [](const void* data, const BitmapInfoHeader*, void* ctx) {
+    auto& v = *static_cast<Viewer*>(ctx);
+    v.times.push_back(platform::tick_ms());
+    if (v.times.size() == 4) v.stream.seek(1000);
+    if (!data) v.ended.set();
+  };
+  stream->seek(1000);
+  ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &viewer), S_OK);
+  ASSERT_TRUE(viewer.ended.wait(60'000));
+  stream->stop();
+  ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);  // and the end
+  for (const size_t i : {1, 2, 3, 5, 6, 7, 8, 9}) EXPECT_GE(viewer.times[i] - viewer.times[i - 1], 80u) << i;
+}
+
 // The decoder gives them all at once.
 TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   const std::string path = temp_path("pause_at_end.mp4");
@@ -251,6 +275,54 @@ TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();
   EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, 50)));
+}
+
+// Red lies top left in the file, green top right, blue bottom left.
+TEST(Stream, FilmsAreUprightAndHaveSquarePixels) {
+  constexpr int32_t kOne = 1 << 16;
+  const auto matrix = [](int a, int b, int c, int d) {
+    return std::array<int32_t, 9>{a * kOne, b * kOne, 0, c * kOne, d * kOne, 0, 0, 0, 1 << 30};
+  };
+  const struct {
+    std::array<int32_t, 9> display;
+    AVRational pixel;
+    Point32 size;
+    const char* corners;  // top left, top right, bottom left
+  } cases[] = {{matrix(1, 0, 0, 1), {1, 1}, {320, 240}, "RGB"},
+               {matrix(0, 1, -1, 0), {1, 1}, {240, 320}, "BRW"},
+               {matrix(-1, 0, 0, -1), {1, 1}, {320, 240}, "WBG"},
+               {matrix(0, -1, 1, 0), {1, 1}, {240, 320}, "GWR"},
+               {matrix(-1, 0, 0, 1), {1, 1}, {320, 240}, "GRW"},
+               {matrix(0, 1, 1, 0), {1, 1}, {240, 320}, "RBG"},
+               {{}, {16, 15}, {341, 240}, "RGB"},
+               {{}, {8, 9}, {320, 270}, "RGB"},
+               {matrix(0, 1, -1, 0), {16, 15}, {240, 341}, "BRW"}};
+  for (const auto& c : cases) {
+    const std::string path = temp_path("upright.mov");
+    testing::write_video(
+        path, {.codec = "mjpeg", .frames = 1, .format = AV_PIX_FMT_YUVJ420P, .pixel = c.pixel, .display = c.display});
+    const auto stream = open("*" + path);
+    EXPECT_EQ(stream->size(), c.size) << &c - cases;
+    struct Seen {
+      std::string corners;
+      platform::Event ended{true};
+    } seen;
+    const auto image = [](const void* data, const BitmapInfoHeader* header, void* ctx) {
+      auto& s = *static_cast<Seen*>(ctx);
+      if (!data) return s.ended.set();
+      const auto colour = [&](int x, int y) {
+        const uint8_t* const p = static_cast<const uint8_t*>(data) +
+                                 static_cast<size_t>(header->biHeight - 1 - y) * dib_pitch(header->biWidth) + 3 * x;
+        return "?BG?R??W"[(p[0] > 127) + 2 * (p[1] > 127) + 4 * (p[2] > 127)];
+      };
+      const int right = header->biWidth - 1, bottom = header->biHeight - 1;
+      s.corners = {colour(0, 0), colour(right, 0), colour(0, bottom)};
+    };
+    ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &seen), S_OK);
+    ASSERT_TRUE(seen.ended.wait(60'000));
+    stream->stop();
+    EXPECT_EQ(seen.corners, c.corners) << &c - cases;
+  }
 }
 
 TEST(Stream, PullKeepsTheFirstThreeImages) {

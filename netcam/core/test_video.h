@@ -6,8 +6,10 @@ extern "C" {
 #include <libavutil/opt.h>
 #include <libswscale/swscale.h>
 }
+#include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <stdexcept>
 #include <string>
@@ -52,7 +54,9 @@ struct VideoSpec {
   AVPixelFormat format = AV_PIX_FMT_YUV420P;
   int64_t bit_rate = 0;  // 0: the encoder's usual quality
   bool global_header = true;
-  std::string options;  // the encoder's own: "aud=1"
+  AVRational pixel{0, 1};            // its width and height; 0: the file doesn't say
+  std::array<int32_t, 9> display{};  // how the picture is to be turned; zeros: the file doesn't say
+  std::string options;               // the encoder's own: "aud=1"
   std::function<std::vector<uint8_t>(int width, int height, int number)> paint = numbered_picture;
 };
 
@@ -125,6 +129,10 @@ inline void write_video(const std::string& path, const VideoSpec& spec = {}) {
       avcodec_parameters_from_context(stream->codecpar, &context);
       stream->time_base = context.time_base;
       stream->avg_frame_rate = context.framerate;
+      stream->sample_aspect_ratio = stream->codecpar->sample_aspect_ratio = spec.pixel;
+      if (spec.display[8])
+        memcpy(av_stream_new_side_data(stream, AV_PKT_DATA_DISPLAYMATRIX, sizeof spec.display), spec.display.data(),
+               sizeof spec.display);
       must(avio_open(&file->pb, path.c_str(), AVIO_FLAG_WRITE), "file");
       must(avformat_write_header(file, nullptr), "header");
     }

@@ -1,0 +1,23 @@
+// A film's pictures as they are to be seen: phones write them as the sensor lies, and a film may have pixels that are
+// no squares. Others stay as they are.
+#pragma once
+#include "media/bgr_converter.h"
+#include "platform/types.h"
+
+namespace quorlan {
+
+class Upright {
+ public:
+  void learn(AVStream& film);
+  Point32 size(int width, int height) const;  // as it is shown
+  // Valid until the next call. Null: a format without a conversion, or no memory.
+  const AVFrame* show(const AVFrame& picture);
+
+ private:
+  Point32 right_{1, 0}, down_{0, 1};  // which way to go in the film for the next pixel to the right, and below
+  double pixel_ = 1;                  // width over height
+  media::BgrConverter to_bgr_{media::BgrConverter::kFast};
+  media::Owned<AVFrame> square_, turned_;
+};
+
+}  // namespace quorlan
