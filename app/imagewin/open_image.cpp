@@ -38,7 +38,7 @@ CScopeView* open_series(const QString& path) {
   return tell(path, {});
 }
 
-CScopeView* open_picture(const QString& path, FormatId type) {
+CScopeView* open_picture(const QString& path, FormatId type, std::vector<uint8_t>& stored_layers) {
   const FileStamp stamp = FileStamp::of(path);
   ImageFile file;
   std::string error;
@@ -47,6 +47,7 @@ CScopeView* open_picture(const QString& path, FormatId type) {
                       [&] { opened = Morvessa_Open(path.toStdString(), file, error); }))
     return nullptr;
   if (!opened) return tell(path, error);
+  stored_layers = file.layers;
   CScopeView* const view =
       shell().open_image({.image = std::move(file.image),
                           .info = std::move(file.info),
@@ -81,9 +82,11 @@ bool open_image_file(const QString& path) {
     const char* const why = g_astro_mode ? "ids_err_microscope_file" : "ids_err_astronomy_file";
     return tell(path, lintavo_string(why).toStdString());
   }
-  CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path, type);
-  // Measurements that the file hasn't any more are the user's work.
-  if (view && former && !former->save_layers().empty() && former->save_layers() != view->save_layers()) {
+  std::vector<uint8_t> stored;
+  CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path, type, stored);
+  // Measurements that the file hasn't any more are the user's work. They may only have turned with the picture.
+  const std::vector<uint8_t> drawn = view && former ? former->save_layers() : stored;
+  if (!drawn.empty() && drawn != stored && drawn != view->save_layers()) {
     former->for_parts([&](ViewPart& part) {
       if (!part.save().empty()) former->set_modified(&part);
     });
