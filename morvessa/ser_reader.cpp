@@ -24,13 +24,14 @@ struct SerReader::State {
   }
   bool read_frame(int i, Bytes& frame) const;
   void find_byte_order();
+  std::string date_of(int i) const;
 
   int fd = -1;
   int width = 0, height = 0, depth = 0, channels = 1, frames = 0, index = 0;
-  bool blue_first = false, big_endian = false;
+  bool blue_first = false, big_endian = false, stamped = false;
   uint32_t fourcc = 0;
   size_t frame_size = 0;
-  CaptureInfo info;
+  CaptureInfo info;  // its date: the first frame's
 };
 
 namespace {
@@ -83,6 +84,18 @@ void SerReader::State::find_byte_order() {
   if (most[big_endian] >> depth) depth = 16;
 }
 
+// Without stamps nothing tells the time of a frame behind the first one.
+std::string SerReader::State::date_of(int i) const {
+  uint8_t stamp[8];
+  const uint64_t place =
+      kSerHeader + frame_size * static_cast<uint64_t>(frames) + sizeof stamp * static_cast<uint64_t>(i);
+  if (stamped && read_at_place(fd, place, stamp)) {
+    const std::string date = local_from_utc(text_of_record_time(platform::ByteReader(stamp).i64()));
+    if (!date.empty()) return date;
+  }
+  return i == 0 ? info.date_original : std::string();
+}
+
 SerReader::SerReader() = default;
 SerReader::~SerReader() = default;
 SerReader::SerReader(SerReader&&) noexcept = default;
@@ -124,6 +137,8 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   if (whole == 0) return refuse(error, kEndsEarly);
   // A recording that was broken off has the count 0.
   s.frames = static_cast<int>(std::min<uint64_t>(whole, count > 0 ? static_cast<uint64_t>(count) : INT32_MAX));
+  // Behind the frames of a recording that was broken off there may be more of them.
+  s.stamped = static_cast<uint64_t>(file.st_size) == kSerHeader + (s.frame_size + 8) * static_cast<uint64_t>(s.frames);
   s.find_byte_order();
   state_ = std::move(found);
   return true;
@@ -144,9 +159,11 @@ int SerReader::index() const {
   return state_ ? state_->index : 0;
 }
 
-const CaptureInfo& SerReader::info() const {
-  static const CaptureInfo none;
-  return state_ ? state_->info : none;
+CaptureInfo SerReader::info() const {
+  if (!state_) return {};
+  CaptureInfo info = state_->info;
+  info.date_original = state_->date_of(state_->index);
+  return info;
 }
 
 PackedDib SerReader::read_at(int index) try {

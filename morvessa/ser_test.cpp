@@ -30,7 +30,8 @@ void record(const std::string& path, int frames, uint32_t fourcc = kMono) {
   SerWriter writer;
   std::string error;
   ASSERT_TRUE(writer.open(path, 64, 48, 12, fourcc, full_info(), error)) << error;
-  for (int i = 0; i < frames; ++i) ASSERT_TRUE(writer.write(frame_of(i).view(), kStart + std::chrono::seconds(i)));
+  for (int i = 0; i < frames; ++i)
+    ASSERT_TRUE(writer.write(frame_of(i).view(), kStart + std::chrono::milliseconds(1100 * i)));
   ASSERT_TRUE(writer.close(error)) << error;
 }
 
@@ -50,7 +51,7 @@ TEST(Ser, RecordsFramesAndTheirTimes) {
   EXPECT_EQ(in.i64(), 638452156280000000);
   in.skip(30898 - 178);
   EXPECT_EQ(in.i64(), 638452156280000000);
-  EXPECT_EQ(in.i64(), 638452156290000000);
+  EXPECT_EQ(in.i64(), 638452156291000000);
 
   ImageFile file;
   std::string error;
@@ -93,6 +94,7 @@ TEST(Ser, StepsAndSeeksWithinTheFramesThatAreThere) {
   for (const auto& step : steps) {
     EXPECT_EQ(top_left(ser_read_frame(reader, step.code)), step.shown) << step.code;
     EXPECT_EQ(reader.index(), step.index);
+    EXPECT_EQ(reader.info().date_original, capture_date(kStart + std::chrono::milliseconds(1100 * step.index)));
   }
 }
 
@@ -108,6 +110,9 @@ TEST(Ser, CountsWholeFramesWhateverTheHeaderTells) {
     platform::write_file(folder / "b.ser", bytes);
     ASSERT_TRUE(reader.open(folder / "b.ser", error)) << error;
     EXPECT_EQ(reader.frames(), 5);
+    EXPECT_TRUE(reader.info().date_original.starts_with("2024-03-05T"));
+    EXPECT_TRUE(reader.read_at(1));
+    EXPECT_EQ(reader.info().date_original, "") << "its pixels are no time";
   }
   const int32_t side = 65536;
   memcpy(&bytes[26], &side, 4);

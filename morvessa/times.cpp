@@ -91,7 +91,8 @@ std::string text_of_record_time(int64_t time) {
   if (time < kYear1970) return {};
   const time_t seconds = (time - kYear1970) / kSecond;
   tm parts{};
-  return gmtime_r(&seconds, &parts) && parts.tm_year < 1000 ? text_of(parts) : std::string();
+  if (!gmtime_r(&seconds, &parts) || parts.tm_year >= 1000) return {};
+  return with_fraction(text_of(parts), std::to_string(1000 + time % kSecond * 1000 / kSecond).substr(1));
 }
 
 }  // namespace morvessa

@@ -156,6 +156,9 @@ CaptureInfo CScopeView::info() const {
   }
   return info;
 }
+void CScopeView::set_info(CaptureInfo info) {
+  d->info = std::move(info);
+}
 bool CScopeView::image_modified() const {
   return d->kind == Image && !d->image.shares_with(d->saved);
 }

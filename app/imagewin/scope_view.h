@@ -38,6 +38,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // picture always. info: set to that of the frame or image.
   PackedDib export_image(const ExportOptions& = export_options(), bool selected = false, CaptureInfo* info = nullptr);
   CaptureInfo info() const;  // with the pixel's size as the picture is now
+  void set_info(CaptureInfo);
   bool image_modified() const;
   bool layers_modified() const;
   void set_saved(bool image, bool layers);  // each true one is no longer modified

@@ -21,7 +21,10 @@ bool SerPart::open(const QString& path, SerReader reader) {
 
 void SerPart::step(int32_t code) {
   if (!open_) return;
-  if (PackedDib image = ser_read_frame(reader_, code)) view_.ReplaceImage(std::move(image), {});
+  if (PackedDib image = ser_read_frame(reader_, code)) {
+    view_.set_info(reader_.info());
+    view_.ReplaceImage(std::move(image), {});
+  }
   view_.frame()->set_seek_position(index() + 1);
   show_position();
 }
