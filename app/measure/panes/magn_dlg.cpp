@@ -40,7 +40,7 @@ CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries)
   grid->addWidget(add_buttons(), 7, 0, 1, 2);
   localise("IDD_MAG");
   list_->setSelectionMode(QAbstractItemView::SingleSelection);
-  list_->set_columns({lintavo_string("ids_name"), lintavo_string("ids_res")}, {140});
+  list_->set_columns({lintavo_string("ids_name"), lintavo_string("ids_res")}, {220});
   list_->items()->horizontalHeaderItem(1)->setTextAlignment(Qt::AlignCenter);
   connect(up_, &QPushButton::clicked, this, [this] { SwapEntries(-1); });
   connect(down_, &QPushButton::clicked, this, [this] { SwapEntries(1); });
@@ -57,7 +57,8 @@ CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries)
 void CMagDlg::FillList(int chosen) {
   list_->clear_rows();
   for (const MagnEntry& entry : entries_) {
-    const int row = list_->add_row({entry.name, QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
+    const int row = list_->add_row(
+        {magnification_title(entry, {}), QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
     list_->items()->item(row, 1)->setTextAlignment(Qt::AlignCenter);
   }
   if (chosen >= 0) list_->set_current_row(chosen);

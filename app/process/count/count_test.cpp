@@ -280,14 +280,16 @@ TEST_F(Counting, ManyNumbersLeaveTheObjectsVisible) {
   EXPECT_EQ(count_dots(12), 0);  // too small to be read
 }
 
-TEST_F(Counting, AnInvertedNumberIsSeenOnEveryGrey) {
-  for (const int level : {0, 90, 127, 128, 165, 255}) {
-    PackedDib image = testing_dib::make24(60, 30, [level](int, int) {
-      return testing_dib::Colour{level, level, level};
-    });
+TEST_F(Counting, AnInvertedNumberIsSeenOnEveryGround) {
+  using Colour = testing_dib::Colour;
+  for (const Colour ground : {Colour{0, 0, 0}, {90, 90, 90}, {128, 128, 128}, {255, 255, 255}, {200, 120, 60}}) {
+    PackedDib image = testing_dib::make24(60, 30, [&](int, int) { return ground; });
     TextDib(image, 10).text_dib_draw("19", 30, 15, 0, true);
-    const std::span<const uint8_t> pixels(image.view().rows, size_t{30} * image.view().stride);
-    EXPECT_GT(std::ranges::count_if(pixels, [level](int p) { return std::abs(p - level) >= 75; }), 50) << level;
+    const QImage shown = QImage(image.view().rows, 60, 30, 180, QImage::Format_BGR888);
+    const auto brightness = [&](int i) { return qGray(shown.pixel(i % 60, i / 60)); };
+    int seen = 0;
+    for (int i = 0; i < 60 * 30; ++i) seen += std::abs(brightness(i) - brightness(0)) >= 75;
+    EXPECT_GT(seen, 30) << brightness(0);
   }
 }
 

@@ -57,15 +57,16 @@ void TextDib::text_dib_draw(const QString& text, int x, int y, ColorRef colour, 
     left += drawn.advance;
   }
   if (invert) {
-    constexpr int kSeen = 80;  // levels between a pixel and its inverse
+    constexpr int kSeen = 80;  // between the brightness of a pixel and of its inverse
     size_t hidden = 0;
-    int64_t levels = 0;
+    int64_t sum = 0;
     for (const uint8_t* const p : pixels) {
-      hidden += std::all_of(p, p + 3, [](int level) { return std::abs(2 * level - 255) < kSeen; });
-      levels += p[0] + p[1] + p[2];
+      const int grey = qGray(p[2], p[1], p[0]);
+      hidden += std::abs(2 * grey - 255) < kSeen;
+      sum += grey;
     }
     invert = hidden * 8 <= pixels.size();
-    colour = levels * 2 > std::ssize(pixels) * 3 * 255 ? 0 : 0xFFFFFF;
+    colour = sum * 2 > std::ssize(pixels) * 255 ? 0 : 0xFFFFFF;
   }
   const uint8_t bytes[] = {static_cast<uint8_t>(blue_of(colour)), static_cast<uint8_t>(green_of(colour)),
                            static_cast<uint8_t>(red_of(colour))};
