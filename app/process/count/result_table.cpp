@@ -90,8 +90,8 @@ QVariant CountResultTable::data(const QModelIndex& index, int role) const {
 }
 
 QVariant CountResultTable::headerData(int section, Qt::Orientation orientation, int role) const {
-  static constexpr const char* kTitles[] = {"ids_index",      "ids_layer_sheet2", "ids_radius",
-                                            "ids_label_axis", "ids_layer_sheet4", "ids_layer_perimeter"};
+  static constexpr const char* kTitles[] = {"ids_index",           "ids_layer_sheet2", "ids_radius",
+                                            "ids_count_half_axes", "ids_layer_sheet4", "ids_layer_perimeter"};
   if (role != Qt::DisplayRole || orientation != Qt::Horizontal || section < 0 || section >= columnCount()) return {};
   const Column column = columns()[static_cast<size_t>(section)];
   const QString title = lintavo_string(kTitles[column]);
