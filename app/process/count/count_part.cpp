@@ -192,11 +192,10 @@ void CountPart::show_count(PackedDib drawn, bool modifies) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  const bool saved = !view_.image_modified();
+  if (std::ranges::equal(image.block(), view_.image().block())) image = view_.image();  // nothing new to save
   // The view puts the first entry's image back by itself, also when no cut is left to tell of it.
   view_.history().at(0)->image = image;
   view_.edit_image() = std::move(image);
-  if (saved) view_.set_saved(true, false);  // other labels are nothing to lose
   view_.DropPreviewImage();
 }
 

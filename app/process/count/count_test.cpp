@@ -299,8 +299,10 @@ TEST_F(Counting, SelectedRowsAreLabelled) {
   });
   count(view, [](ui::Dialog& dialog) { control<QComboBox>(dialog, "style")->setCurrentIndex(0); });
   const QImage plain = pixels(view);
+  view.set_saved(true, true);
   list(view).set_current_row(column(view, 2)[0] == "1681.00" ? 0 : 1);
   EXPECT_NE(pixels(view).copy(kLarge), plain.copy(kLarge));
+  EXPECT_TRUE(view.image_modified());
   EXPECT_EQ(pixels(view).copy(kSmall), plain.copy(kSmall));
   EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));  // still the newer outline
   list(view).set_current_row(2);                               // the averages
