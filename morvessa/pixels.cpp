@@ -15,22 +15,6 @@ namespace {
 std::atomic<DemosaicFunction> g_demosaic{nullptr};
 constexpr int kSmallestMosaic = 8;  // below, there are borders only
 
-// Where the pixels of an upright picture lie in one of this orientation; all count from the top.
-struct Upright {
-  Upright(const DibView& lying, int orientation)
-      : sideways(on_its_side(orientation)),
-        from_right((orientation - 1) % 4 == 1 || (orientation - 1) % 4 == 2),
-        from_bottom((orientation - 1) % 4 >= 2),
-        width(sideways ? lying.height : lying.width),
-        height(sideways ? lying.width : lying.height) {}
-  Point32 operator()(int x, int y) const {
-    const int u = from_right ? width - 1 - x : x, v = from_bottom ? height - 1 - y : y;
-    return sideways ? Point32{v, u} : Point32{u, v};
-  }
-  bool sideways, from_right, from_bottom;
-  int width, height;  // of the upright picture
-};
-
 }  // namespace
 
 bool grey_table(const DibView& image) {
@@ -115,19 +99,15 @@ bool set_upright(PackedDib& image, int orientation) {
     for (int y = first; y < last; ++y) {
       uint8_t* const row = to.row(y);
       memset(row, 0, to.stride);
-      if (image.raw()) {
+      if (from.bits >= 8) {
         upright_row(from, orientation, to.height - 1 - y, row);
         continue;
       }
       for (int x = 0; x < to.width; ++x) {
         const Point32 lies = place(x, to.height - 1 - y);
-        const uint8_t* const source = from.row(from.height - 1 - lies.y);
         const auto at = static_cast<size_t>(x), bits = static_cast<size_t>(to.bits);
-        if (bits == 24) {
-          memcpy(row + 3 * at, source + 3 * static_cast<size_t>(lies.x), 3);
-        } else {
-          row[at * bits / 8] |= static_cast<uint8_t>(dib_index(source, lies.x, to.bits) << (8 - bits - at * bits % 8));
-        }
+        row[at * bits / 8] |= static_cast<uint8_t>(dib_index(from.row(from.height - 1 - lies.y), lies.x, to.bits)
+                                                   << (8 - bits - at * bits % 8));
       }
     }
   });
@@ -156,7 +136,9 @@ void upright_row(const DibView& frame, int orientation, int y, uint8_t* to) {
       memcpy(to, frame.row(frame.height - 1 - lies.y) + Size * static_cast<size_t>(lies.x), Size);
     }
   };
-  frame.bits > 8 ? copy.template operator()<2>() : copy.template operator()<1>();
+  frame.bits > 16  ? copy.template operator()<3>()
+  : frame.bits > 8 ? copy.template operator()<2>()
+                   : copy.template operator()<1>();
 }
 
 PackedDib reduce(const PackedDib& image, int side) {

@@ -24,6 +24,21 @@ bool set_upright(PackedDib& image, int orientation);
 constexpr bool on_its_side(int orientation) {
   return orientation >= 5;  // width and height change places
 }
+// Where the pixels of an upright picture lie in one of this orientation; all count from the top.
+struct Upright {
+  Upright(const DibView& lying, int orientation)
+      : sideways(on_its_side(orientation)),
+        from_right((orientation - 1) % 4 == 1 || (orientation - 1) % 4 == 2),
+        from_bottom((orientation - 1) % 4 >= 2),
+        width(sideways ? lying.height : lying.width),
+        height(sideways ? lying.width : lying.height) {}
+  Point32 operator()(int x, int y) const {
+    const int u = from_right ? width - 1 - x : x, v = from_bottom ? height - 1 - y : y;
+    return sideways ? Point32{v, u} : Point32{u, v};
+  }
+  bool sideways, from_right, from_bottom;
+  int width, height;  // of the upright picture
+};
 // The same for a raw frame in pieces: the colours of its mosaic, and its samples in row y from the top.
 uint32_t upright_fourcc(const DibView& frame, uint32_t fourcc, int orientation);
 void upright_row(const DibView& frame, int orientation, int y, uint8_t* to);

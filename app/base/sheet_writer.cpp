@@ -28,7 +28,6 @@
 #include "morvessa/codecs.h"
 #include "platform/file.h"
 #include "platform/paths.h"
-#include "platform/text.h"
 #include "ui/ask.h"
 #include "ui/job.h"
 
@@ -62,7 +61,7 @@ void write_cells(lxw_workbook* book, lxw_worksheet* page, const Sheet& sheet) {
       const auto column = static_cast<lxw_col_t>(i);
       if (text.isEmpty()) continue;
       if (i < widths.size()) widths[i] = std::max(widths[i], text.size());
-      if (number) {
+      if (number && std::isfinite(*number)) {
         worksheet_write_number(page, row, column, *number, number_format(book, formats, text));
       } else {
         worksheet_write_string(page, row, column, text.toUtf8().constData(), nullptr);

@@ -16,6 +16,10 @@
 
 namespace {
 
+size_t layer_bytes(const CScopeView& view) {
+  return g_astro_mode ? 0 : view.save_layers().size();
+}
+
 // The marks of a window whose picture went to a file. That of an image becomes its own.
 void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
   if (!(result & kImageWritten)) return;
@@ -155,7 +159,7 @@ bool save_view(CScopeView& view) {
 
 bool save_view_as(CScopeView& view) {
   const QSize size = view.picture_size();
-  const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
+  const size_t layers = layer_bytes(view);
   QString extension = GetSaveExtension(layers, size);
   // A JPEG would hold them, but changes the pixels that were measured.
   if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
@@ -191,7 +195,7 @@ ImageToName image_to_name(const CScopeView& view) {
   const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
   return {.time = taken.isValid() ? taken : QDateTime::currentDateTime(),
           .size = view.picture_size(),
-          .layers = g_astro_mode ? 0 : view.save_layers().size(),
+          .layers = layer_bytes(view),
           .number = view.number()};
 }
 
@@ -222,7 +226,7 @@ bool quick_save(CScopeView& view) {
 
 // Its own file, or a container beside it where that one can't keep the layers.
 static QString batch_path(CScopeView& view) {
-  const size_t layers = g_astro_mode ? 0 : view.save_layers().size();
+  const size_t layers = layer_bytes(view);
   return layers && !file_can_keep_layers(view.path(), layers)
              ? with_extension(view.path(), format_extension(kFormatContainer))
              : view.path();

@@ -12,17 +12,17 @@
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/kept.h"
+#include "morvessa/pixels.h"
 #include "ui/ask.h"
 
 namespace {
 
 // Where the points of a file's rows lie in the upright picture of this size.
 QTransform turned(int orientation, QSizeF size) {
-  const int corner = (orientation - 1) % 4;  // where the file begins: top left, then clockwise
-  const bool from_right = corner == 1 || corner == 2, from_bottom = corner >= 2;
-  const QTransform side = orientation >= 5 ? QTransform(0, 1, 1, 0, 0, 0) : QTransform();
-  return side * QTransform(from_right ? -1 : 1, 0, 0, from_bottom ? -1 : 1, from_right ? size.width() : 0,
-                           from_bottom ? size.height() : 0);
+  const morvessa::Upright to({}, orientation);
+  return (to.sideways ? QTransform(0, 1, 1, 0, 0, 0) : QTransform()) *
+         QTransform(to.from_right ? -1 : 1, 0, 0, to.from_bottom ? -1 : 1, to.from_right ? size.width() : 0,
+                    to.from_bottom ? size.height() : 0);
 }
 
 }  // namespace
@@ -160,7 +160,7 @@ void CScopeView::set_info(CaptureInfo info) {
   d->info = std::move(info);
 }
 bool CScopeView::image_modified() const {
-  return d->kind == Image && !d->image.shares_with(d->saved);
+  return d->kind == Image && !d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block());
 }
 bool CScopeView::layers_modified() const {
   return d->layers_modified;

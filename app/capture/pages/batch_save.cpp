@@ -52,6 +52,7 @@ void BatchSave() {
   for (CScopeView* view : views) {
     if (batch_replaces_file(*view)) replaced << view->title();
   }
+  if (constexpr int kNamed = 20; replaced.size() > kNamed) replaced = replaced.mid(0, kNamed) << "...";
   if (!replaced.isEmpty() &&
       ui::ask(shell().window(), format_text(lintavo_string("ids_batch_replace"), replaced.join(", ")),
               ui::Ask::NoYes) != ui::Answer::Yes)

@@ -192,11 +192,11 @@ void CountPart::show_count(PackedDib drawn, bool modifies) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  if (std::ranges::equal(image.block(), view_.image().block())) image = view_.image();  // nothing new to save
   // The view puts the first entry's image back by itself, also when no cut is left to tell of it.
   view_.history().at(0)->image = image;
   view_.edit_image() = std::move(image);
   view_.DropPreviewImage();
+  view_.UpdateTitle();
 }
 
 // Those with these numbers, or all.
@@ -241,9 +241,7 @@ void CountPart::scale_changed() {
   const CountDisplayOptions& display = count_.setup.display;
   if (!has_result() || display.label_mode == CountLabelMode::None || display.label_type == CountLabelType::Number)
     return;
-  const PackedDib before = view_.image();
   RedrawCountResult();
-  if (!std::ranges::equal(before.block(), view_.image().block())) view_.set_modified(nullptr);
 }
 
 void CountPart::undone(int entries) {
