@@ -13,12 +13,13 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, const ImageToName& first) : ui::Dialog(parent) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, const ImageToName& first, bool measured) : ui::Dialog(parent) {
   naming_ = new NamingBlock(
       image_naming(capture_folder()), list_writable_formats(),
       [first](const NamingChoices& by) { return next_image(by, first); }, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
+  if (measured) rows->addWidget(new QLabel(format_text(lintavo_string("ids_save_measured"), g_app_name), this));
   rows->addWidget(add_buttons());
   localise("IDD_BATCHSAVE");
 }
@@ -44,22 +45,27 @@ std::vector<CScopeView*> unsaved_images() {
 
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
-  const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());
-  const auto nameless = std::find_if(views.begin(), views.end(), [](const auto* view) { return needs_name(*view); });
-  const bool new_files = nameless != views.end();
-  const ImageToName first = new_files ? image_to_name(**nameless) : ImageToName();
+  std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());  // some may close while the user is asked
   QStringList replaced;
   for (CScopeView* view : views) {
     if (batch_replaces_file(*view)) replaced << view->title();
   }
-  if (constexpr int kNamed = 20; replaced.size() > kNamed) replaced = replaced.mid(0, kNamed) << "...";
-  if (!replaced.isEmpty() &&
-      ui::ask(shell().window(), format_text(lintavo_string("ids_batch_replace"), replaced.join(", ")),
-              ui::Ask::NoYes) != ui::Answer::Yes)
-    return;
+  if (!replaced.isEmpty()) {
+    if (constexpr int kNamed = 20; replaced.size() > kNamed) replaced = replaced.mid(0, kNamed) << "...";
+    const ui::Answer answer = ui::ask(
+        shell().window(), format_text(lintavo_string("ids_batch_replace"), replaced.join(", ")), ui::Ask::YesNoCancel);
+    if (answer == ui::Answer::Cancel) return;
+    if (answer == ui::Answer::No)
+      std::erase_if(batch, [](const auto& view) { return view && batch_replaces_file(*view); });
+  }
+  std::vector<ImageToName> nameless;
+  for (const auto& view : batch) {
+    if (view && needs_name(*view)) nameless.push_back(image_to_name(*view));
+  }
   QString folder;
-  if (new_files) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window(), first);
+  if (!nameless.empty()) {
+    ui::Modal<CBatchSaveDlg> dialog(shell().window(), nameless[0],
+                                    std::ranges::any_of(nameless, [](const auto& image) { return image.layers > 0; }));
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }

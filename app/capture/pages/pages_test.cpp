@@ -90,7 +90,7 @@ TEST(BatchSave, AsksBeforeItReplacesFiles) {
   }
   shell.open_image(picture());
   const auto level = [&] { return QImage(folder.filePath("b.png")).pixelColor(0, 0).red(); };
-  answers.boxes = {ui::Answer::No, ui::Answer::Yes, ui::Answer::Yes};
+  answers.boxes = {ui::Answer::Cancel, ui::Answer::Yes, ui::Answer::No, ui::Answer::Yes};
   BatchSave();
   EXPECT_EQ(answers.asked, QStringList(format_text(lintavo_string("ids_batch_replace"), "a.png, b.png")));
   in_dialog([](CBatchSaveDlg& dialog) { dialog.reject(); });
@@ -101,6 +101,9 @@ TEST(BatchSave, AsksBeforeItReplacesFiles) {
     ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
     dialog.accept();
   });
+  BatchSave();  // the new one alone
+  EXPECT_EQ(level(), 60);
+  EXPECT_EQ(unsaved_images().size(), 2);
   BatchSave();
   EXPECT_EQ(level(), 200);
   EXPECT_TRUE(unsaved_images().empty());
