@@ -233,8 +233,8 @@ void close_windows(CMainFrame& frame, bool live_too) {
     for (QMdiSubWindow* window : frame.windows()) {
       const bool live = window->widget() == frame.live_window();
       if (live && !live_too) continue;
-      answers.boxes = {ui::Answer::No};
-      window->close();
+      auto* const scope = qobject_cast<CScopeFrame*>(window->widget());
+      scope ? scope->close_now() : void(window->close());
       return false;
     }
     return true;

@@ -38,7 +38,7 @@ constexpr double kSheetDpi = 96;  // what a picture without a resolution is take
 // In points. A wider picture would make the table too small to read in print, and a higher one would be cut in two.
 constexpr double kPageWidth = 684, kPageHeight = 465;
 constexpr int kWidest = 60;        // characters
-constexpr int kPathShown = 60000;  // ms
+constexpr int kPathShown = 20000;  // ms
 
 // As many decimals as the text has, so that 12.50 stays 12.50.
 lxw_format* number_format(lxw_workbook* book, std::map<int, lxw_format*>& formats, const QString& text) {

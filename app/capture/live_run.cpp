@@ -253,6 +253,11 @@ void LiveRun::seek(int percent) {
   tick();
 }
 
+QString LiveRun::close_question() const {
+  const bool captures = running() && camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse);
+  return captures ? lintavo_string("ids_close_capture") : QString();
+}
+
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
   LiveFrame taken = source_.grab(kFormatRgb);
   place = {taken.area.x(), taken.area.y()};

@@ -47,6 +47,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool can_grab() const override { return snaps_.CanCaptureImage() && dovrin_can_grabber(handle(), kFormatRgb); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
   void program_may_end() override { snaps_.keep_stack(); }
+  QString close_question() const override;
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }

@@ -1060,7 +1060,12 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
     open();
     frame();
     start(*this);
-    EXPECT_TRUE(shell.area.subWindowList().at(0)->close());
+    QMdiSubWindow* const window = shell.area.subWindowList().at(0);
+    if (camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse)) {
+      EXPECT_FALSE(window->close());  // one wrong key must not end a night's work
+      answers.boxes = {ui::Answer::Yes};
+    }
+    EXPECT_TRUE(window->close());
     EXPECT_EQ(camera.closed, closed + 1);
     EXPECT_EQ(camera_context().mask, 0);
     EXPECT_EQ(camera_context().kind, kSourceNone);
@@ -1071,6 +1076,7 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
   }
   EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
   // The recording and the batch, to which no frame came.
+  answers.asked.removeAll(lintavo_string("ids_close_capture"));
   ASSERT_TRUE(eventually([&] { return answers.asked.size() == 2; }));
   for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
 }
