@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "dovrin/session.h"
+#include "morvessa/pixels.h"
 
 using dovrin::on;
 using dovrin::Session;
@@ -82,6 +83,6 @@ HRESULT dovrin_dfc_export(DovrinHandle h, const QString& path) {
 void dovrin_dfc_reset(DovrinHandle h, int width, int height) {
   IDfc* const d = dark_field(h);
   if (!d) return;
-  if (on(h, [](Session& s) { return s.source->orientation() >= 5; })) std::swap(width, height);
+  if (on(h, [](Session& s) { return morvessa::on_its_side(s.source->orientation()); })) std::swap(width, height);
   d->Reset(width, height);
 }

@@ -39,8 +39,7 @@ class Source {
 
   virtual DovrinInterface faces() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
-  // How the picture lies in what dark field and raw frames see, as EXIF counts; from 5 on width and height change
-  // places.
+  // How the picture lies in what dark field and raw frames see, as EXIF counts.
   virtual int orientation() { return 1; }
   virtual bool grey() { return false; }  // red, green and blue are the same
 

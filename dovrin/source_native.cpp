@@ -6,6 +6,7 @@
 #include "dovrin/session.h"
 #include "dovrin/source.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/pixels.h"
 #include "platform/log.h"
 
 namespace dovrin {
@@ -204,7 +205,7 @@ class NativeSource : public Source {
     if (inside) tell(*inside, *frame);
     if (raw) {
       frame->facts.orientation = orientation();
-      const bool over = frame->facts.orientation >= 5;
+      const bool over = morvessa::on_its_side(frame->facts.orientation);
       frame->raw_width = over ? frame->height : frame->width;
       frame->raw_height = over ? frame->width : frame->height;
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;

@@ -74,7 +74,7 @@ bool open_image_file(const QString& path) {
       return true;
     }
     const bool idle = view->kind() == Ser || view->may_edit();
-    if (idle && !view->image_modified() && !view->layers_modified() && !view->locked()) former = view;
+    if (idle && !view->modified() && !view->locked()) former = view;
   }
   const FormatId type = Morvessa_Kind(path.toStdString());
   // Each mode has its own container; the other one's files are none of its images.

@@ -148,8 +148,7 @@ bool save_view(CScopeView& view) {
   if (needs_name(view)) return save_view_as(view);
   if (!view.finish_parts()) return false;
   // An unchanged file gains nothing, and a JPEG would lose.
-  if (!view.image_modified() && !view.layers_modified() && !view.file_changed() && QFileInfo::exists(view.path()))
-    return true;
+  if (!view.modified() && !view.file_changed() && QFileInfo::exists(view.path())) return true;
   if (!may_replace(view)) return false;
   const int result = SaveImageAs(view, view.path(), view_save_options(view));
   if (result & kWantContainer) return save_view_as(view);

@@ -105,7 +105,7 @@ bool CScopeFrame::ask_close() {
   if (!question.isEmpty() && ui::ask(this, question, ui::Ask::NoYes) != ui::Answer::Yes) return false;
   // Of a live picture only what is drawn over it can be lost.
   const bool drawn = view_->layers_modified() && !view_->save_layers().empty();
-  if (kind_ == Image ? !view_->image_modified() && !view_->layers_modified() : !drawn) return true;
+  if (kind_ == Image ? !view_->modified() : !drawn) return true;
   if (has_shell()) shell().activate(this);  // the picture that the question is about
   switch (ui::ask(this, format_text(lintavo_string("ids_close_save"), kind_ == Image ? view_->title() : windowTitle()),
                   ui::Ask::YesNoCancel)) {

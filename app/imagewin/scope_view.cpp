@@ -260,7 +260,7 @@ QString CScopeView::title() const {
 
 void CScopeView::UpdateTitle() {
   if (!(d->kind & (Image | Ser))) return;  // the live part names its window
-  if (d->frame) d->frame->setWindowTitle(title() + (image_modified() || d->layers_modified ? "*" : ""));
+  if (d->frame) d->frame->setWindowTitle(title() + (modified() ? "*" : ""));
   emit title_changed();
 }
 

@@ -41,6 +41,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void set_info(CaptureInfo);
   bool image_modified() const;
   bool layers_modified() const;
+  bool modified() const { return image_modified() || layers_modified(); }
   void set_saved(bool image, bool layers);  // each true one is no longer modified
   // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
   // follow, and so they do in undo and redo.

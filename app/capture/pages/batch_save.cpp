@@ -37,9 +37,7 @@ void CBatchSaveDlg::accept() {
 // An unchanged file gains nothing, and a JPEG would lose.
 std::vector<CScopeView*> unsaved_images() {
   std::vector<CScopeView*> found = shell().views();
-  std::erase_if(found, [](const CScopeView* view) {
-    return view->kind() != Image || !(view->image_modified() || view->layers_modified());
-  });
+  std::erase_if(found, [](const CScopeView* view) { return view->kind() != Image || !view->modified(); });
   return found;
 }
 

@@ -95,9 +95,9 @@ void CountPart::tool_finished(bool accepted) {
   if (accepted) {
     apply(dialog->setup(), dialog->options());
   } else if (has_result()) {  // the previews have changed the engine's mask
-    show_step([context = count_.context,
-               options = count_.options] { return ipex_count_apply_options(context.get(), options); },
-              false);
+    show_step([context = count_.context, options = count_.options] {
+      return ipex_count_apply_options(context.get(), options);
+    });
   } else {
     count_ = {};
   }
@@ -171,22 +171,21 @@ void CountPart::OnCountResult() {
 
 // ---- The picture
 
-void CountPart::show_step(const std::function<PackedDib()>& step, bool modifies) {
+void CountPart::show_step(const std::function<PackedDib()>& step) {
   const QPointer<CScopeView> window = &view_;
   PackedDib drawn;
   ui::run_to_end(&view_, lintavo_string("ids_objcount"), [&] { drawn = step(); });
-  if (window) show_count(std::move(drawn), modifies);
+  if (window) show_count(std::move(drawn));
 }
 
 // What a step of the engine has drawn; null: it has changed nothing.
-void CountPart::show_count(PackedDib drawn, bool modifies) {
+void CountPart::show_count(PackedDib drawn) {
   if (!drawn) return;
   if (drawn.resolution() != view_.image().resolution()) drawn.set_resolution(view_.image().resolution());
   unlabelled_image_ = std::move(drawn);
   results_ = ipex_count_results(count_.context.get());
   if (result_dlg_) result_dlg_->SetResults(results_, count_.setup.shape_fit);
   RedrawCountResult();
-  if (modifies) view_.set_modified(nullptr);
 }
 
 void CountPart::RedrawCountResult() {

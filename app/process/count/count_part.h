@@ -43,8 +43,8 @@ class CountPart final : public ViewPart {
   void tool_finished(bool accepted);
   void apply(const CountSetup&, const CountOptions&);
   void open_count_result_window(PackedDib drawn);
-  void show_step(const std::function<PackedDib()>& step, bool modifies = true);  // one that is never called off
-  void show_count(PackedDib drawn, bool modifies = true);
+  void show_step(const std::function<PackedDib()>& step);  // one that is never called off
+  void show_count(PackedDib drawn);
   void RedrawCountResult();
   void DrawCountLabels(PackedDib& target, const std::vector<int>& only) const;
   void scale_changed();

@@ -199,6 +199,7 @@ TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
   run(view, Cmd::SplitObjects);
   EXPECT_EQ(state(view, Cmd::SplitObjects), State::Checked);
   const QImage whole = pixels(view);
+  view.set_saved(true, true);
   drag(view, {80, 30}, {80, 30});  // a click
   EXPECT_EQ(names(view).size(), 1u);
   drag(view, {50, 30}, {110, 30});
@@ -206,10 +207,12 @@ TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
   EXPECT_EQ(cut.pixel(55, 30), qRgb(255, 0, 0));
   drag(view, {80, 10}, {80, 70});
   EXPECT_EQ(objects(view), 4);
+  EXPECT_TRUE(view.image_modified());
   undo(view);
   EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(2, cut));
   undo(view);
   EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(1, whole));
+  EXPECT_FALSE(view.image_modified());
   view.undo_to(2);
   view.undo_remove({2});
   EXPECT_EQ(std::pair(objects(view), pixels(view)), std::pair(2, cut));
