@@ -171,6 +171,25 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_EQ(answers.asked.size(), 4);
 }
 
+TEST(MainFrame, WhatABusyWindowLeavesOpensOnlyWhenThatMayGo) {
+  struct Busy : ViewPart {
+    QString close_question() const override { return "End it?"; }
+    void program_may_end() override { shell().open_image(picture())->set_modified(nullptr); }
+  };
+  ui::Answers answers;
+  CMainFrame frame(all_modules());
+  frame.show();
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Busy>());
+  frame.new_frame(Ser)->view().add_parts(std::move(parts));
+  answers.boxes = {ui::Answer::No};
+  EXPECT_FALSE(frame.close());
+  EXPECT_EQ(frame.views().size(), 1u);
+  answers.boxes = {ui::Answer::Yes, ui::Answer::No};
+  EXPECT_TRUE(frame.close());
+  EXPECT_EQ(answers.asked.size(), 3);
+}
+
 TEST(MainFrame, StaysWhenItsTitleButtonIsPressedUnderTheQuestion) {
   CMainFrame frame(all_modules());
   frame.show();

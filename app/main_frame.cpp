@@ -483,8 +483,8 @@ bool CMainFrame::ask_close() {
   };
   while (CScopeView* const view = next()) {
     agreed.push_back(view);
-    view->for_parts([](ViewPart& part) { part.program_may_end(); });
     if (!view->frame()->ask_close()) return false;
+    view->for_parts([](ViewPart& part) { part.program_may_end(); });
   }
   return true;
 }

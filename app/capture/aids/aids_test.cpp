@@ -343,7 +343,7 @@ TEST_F(Aids, ALiveStackIsKeptHoweverItEnds) {
       {"with the program",
        [&] {
          view().for_parts([](ViewPart& part) { part.program_may_end(); });
-         ASSERT_GT(shell.views().size(), 1u) << "before the windows are asked";
+         ASSERT_GT(shell.views().size(), 1u) << "to be asked next";
        }},
   };
   click(stack_group(), "align");
