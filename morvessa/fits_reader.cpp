@@ -159,7 +159,7 @@ void read_info(const Keys& keys, CaptureInfo& info) {
 struct Image {
   Keys keys;
   int64_t width = 0, height = 0;
-  int planes = 1, bitpix = 0;
+  int planes = 1, images = 1, bitpix = 0;
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
@@ -197,6 +197,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t
   image.width = keys.whole(numbered(side, 1));
   image.height = keys.whole(numbered(side, 2));
   image.planes = planes == 3 ? 3 : 1;
+  image.images = static_cast<int>(std::min<int64_t>(planes / image.planes, INT32_MAX));
   image.bitpix = static_cast<int>(keys.whole(image.tiled ? "ZBITPIX" : "BITPIX"));
   image.scale = keys.number("BSCALE", 1);
   image.zero = keys.number("BZERO");
@@ -208,7 +209,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t
   }
   if (at > file.size() || size > file.size() - at) return refuse(error, kEndsEarly);
   image.data = file.subspan(at, size);
-  image.more |= file.size() - at - size >= kFitsBlock || planes > image.planes;
+  image.more |= file.size() - at - size >= kFitsBlock || image.images > 1;
   return true;
 }
 
@@ -509,6 +510,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   image.kept.bottom_first = !top_first;
   file.kept = std::make_shared<KeptData>(std::move(image.kept));
   file.holds_more = image.more || !image.bytes();
+  file.images = image.images;
   return true;
 }
 

@@ -154,7 +154,9 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_FALSE(photograph.holds_more);
   EXPECT_EQ(photograph.info.date_original, own.info.date_original);
   EXPECT_FALSE(opened(test_tiff({1, 2, 3}, 3, 8)).holds_more);
-  EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
+  const ImageFile stack = opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2));
+  EXPECT_TRUE(stack.holds_more);
+  EXPECT_EQ(stack.images, 2);
 }
 
 bool contains(const Bytes& file, std::string_view part) {
@@ -367,6 +369,28 @@ TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
     file = opened(saved);
     EXPECT_DOUBLE_EQ(file.calibration, c.calibration / 2);
     EXPECT_EQ(file.image.resolution(), Point32{});
+  }
+}
+
+TEST(ForeignFiles, OmesScaleHoldsForAPictureOfItsSize) {
+  const std::string cell = "<Image><Pixels SizeX='40' SizeY='30' PhysicalSizeX='0.25' PhysicalSizeY='0.25'/></Image>";
+  const std::string nanometres =
+      "<Image><Pixels SizeX='40' SizeY='30' PhysicalSizeX='50' PhysicalSizeXUnit='nm' PhysicalSizeY='0.05'/></Image>";
+  const struct {
+    std::string images;
+    double calibration;
+  } cases[] = {{cell, 4e6},
+               {cell + cell, 4e6},
+               {nanometres, 2e7},
+               {cell + nanometres, 0},
+               {"<Image><Pixels SizeX='80' SizeY='60' PhysicalSizeX='0.25' PhysicalSizeY='0.25'/></Image>", 0},
+               {"<Image><Pixels SizeX='40' SizeY='30' PhysicalSizeX='0.25' PhysicalSizeY='0.5'/></Image>", 0},
+               {"<Image><Pixels SizeX='40' SizeY='30'/></Image>", 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.images);
+    const ImageFile file =
+        opened(tiff_with([&](TagDirectory& main) { main.text(270, "<OME>" + c.images + "</OME>"); }));
+    EXPECT_NEAR(file.calibration, c.calibration, 1);
   }
 }
 

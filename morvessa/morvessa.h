@@ -65,6 +65,7 @@ struct ImageFile {
   // The file has more than all this: deeper samples, a mosaic, further pages, transparency, data that only its own
   // program can move. Saving over it would destroy that.
   bool holds_more = false;
+  int images = 1;  // in the file, which is opened with the first
 };
 
 // The two modes of the application: most file types are there in both.

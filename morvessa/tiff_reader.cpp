@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <pugixml.hpp>
 
 #include "morvessa/deep_samples.h"
 #include "morvessa/exif.h"
@@ -225,6 +226,17 @@ bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, size_t tags_size)
          file_size > packed + tags_size + std::max<uint64_t>(picture / 2, 1000);
 }
 
+// With those behind the present one. Thumbnails, smaller versions and masks are none of their own.
+int count_images(TIFF* tiff) {
+  int images = 1;
+  while (TIFFReadDirectory(tiff)) {
+    uint32_t kind = 0;
+    TIFFGetField(tiff, TIFFTAG_SUBFILETYPE, &kind);
+    images += (kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK)) == 0;
+  }
+  return images;
+}
+
 Point32 resolution_of(float x, float y, double unit) {
   if (x <= 0 || y <= 0 || std::max(x, y) * unit >= INT32_MAX) return {};
   return {static_cast<int32_t>(x * unit + 0.5), static_cast<int32_t>(y * unit + 0.5)};
@@ -243,18 +255,43 @@ std::string value_in(std::string_view text, std::string_view name) {
   return std::string(platform::trim(value.substr(0, value.find('\n'))));
 }
 
-// ImageJ tells its scale by a unit in the description and by the pixels that it has, and what its levels stand for.
-// False: there is something that has no place here.
-bool read_imagej(std::string_view text, float x, float y, ImageFile& file) {
+double metres(std::string_view unit) {  // 0: unknown
   constexpr std::pair<std::string_view, double> kUnits[] = {
       {"nm", 1e-9},     {"um", 1e-6}, {"\\u00B5m", 1e-6}, {"\u00B5m", 1e-6}, {"\xB5m", 1e-6},
       {"micron", 1e-6}, {"mm", 1e-3}, {"cm", 1e-2},       {"m", 1},          {"inch", 0.0254}};
+  const auto* const found = std::ranges::find(kUnits, unit, &std::pair<std::string_view, double>::first);
+  return found == std::end(kUnits) ? 0 : found->second;
+}
+
+// OME tells the size of a pixel in XML, which may be older than this picture or about several. 0: none that is sure.
+double ome_calibration(std::span<const uint8_t> text, const Layout& l) {
+  pugi::xml_document xml;
+  xml.load_buffer(text.data(), text.size());
+  double metres_wide = 0;
+  for (const pugi::xml_node image : xml.child("OME").children("Image")) {
+    const pugi::xml_node pixels = image.child("Pixels");
+    const auto number = [&](const char* name) {
+      return platform::parse_number(pixels.attribute(name).value()).value_or(0);
+    };
+    const double x = number("PhysicalSizeX") * metres(pixels.attribute("PhysicalSizeXUnit").as_string("um"));
+    const double y = number("PhysicalSizeY") * metres(pixels.attribute("PhysicalSizeYUnit").as_string("um"));
+    if (x <= 0 || std::abs(x - y) > x / 1000 || (metres_wide > 0 && x != metres_wide) || number("SizeX") != l.width ||
+        number("SizeY") != l.height)
+      return 0;
+    metres_wide = x;
+  }
+  return metres_wide > 0 ? 1 / metres_wide : 0;
+}
+
+// ImageJ tells its scale by a unit in the description and by the pixels that it has, and what its levels stand for.
+// False: there is something that has no place here.
+bool read_imagej(std::string_view text, float x, float y, ImageFile& file) {
   if (!value_in(text, "cf").empty()) return false;
   const std::string name = value_in(text, "unit");
   if (name.empty() || name == "pixel") return true;
-  const auto* unit = std::ranges::find(kUnits, name, &std::pair<std::string_view, double>::first);
-  if (unit == std::end(kUnits) || x <= 0 || x != y || !value_in(text, "yunit").empty()) return false;
-  if (file.calibration == 0) file.calibration = x / unit->second;
+  const double unit = metres(name);
+  if (unit == 0 || x <= 0 || x != y || !value_in(text, "yunit").empty()) return false;
+  if (file.calibration == 0) file.calibration = x / unit;
   return true;
 }
 
@@ -299,10 +336,12 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     file.image.set_resolution(resolution_of(x, y, metre));
     if (text != file.info.description && for_programs(text))  // else the user has typed it
       kept.program.value(tags.main.find(kDescription));
+    if (file.calibration == 0) file.calibration = ome_calibration(tags.main.find(kDescription).bytes, layout);
     kept.worth_a_copy |= !kept.program.empty() && !text.starts_with("{\"shape\"");
   }
   if (!kept.program.empty()) kept.main.erase(kDescription);
   put_kept(std::move(kept), !file.holds_more, file);
+  if (!raw) file.images = count_images(tiff.handle);
   return true;
 }
 

@@ -39,6 +39,7 @@ struct NewImage {
   QString name;                 // shown in place of that number; empty: the number
   std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings
   std::optional<FileStamp> stamp;                     // of that file before it was read; none: as it is now
-  std::shared_ptr<const morvessa::KeptData> kept;     // this and the next: see ImageFile
+  std::shared_ptr<const morvessa::KeptData> kept;     // this and the rest: see ImageFile
   bool file_holds_more = false;
+  int file_images = 1;
 };

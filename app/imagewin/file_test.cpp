@@ -315,6 +315,14 @@ TEST_F(FileTest, a_file_under_the_name_of_another_type_is_copied_as_its_own) {
   EXPECT_EQ(answers.file_questions.at(0).start, path("a.png"));
 }
 
+TEST_F(FileTest, the_title_tells_of_further_images_until_a_copy_is_saved) {
+  CScopeView& view = *shell.open_image(
+      {.image = plain(8, 6, 50), .path = path("stack.tif"), .file_holds_more = true, .file_images = 7});
+  EXPECT_TRUE(view.frame()->windowTitle().startsWith("stack.tif ") && view.frame()->windowTitle().contains('7'));
+  ASSERT_TRUE(SaveWithOptions(view, path("copy.tif")));
+  EXPECT_EQ(view.frame()->windowTitle(), "copy.tif");
+}
+
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
   kNameFormat.write(NameFormat::Time);
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .info = {.date_original = "2024-03-05T06:07:08"}});

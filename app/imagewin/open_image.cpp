@@ -57,7 +57,8 @@ CScopeView* open_picture(const QString& path, FormatId type, std::vector<uint8_t
                           .container_variant = type == kFormatContainer ? std::optional(file.container) : std::nullopt,
                           .stamp = stamp,
                           .kept = std::move(file.kept),
-                          .file_holds_more = file.holds_more || file.layers_damaged});
+                          .file_holds_more = file.holds_more || file.layers_damaged,
+                          .file_images = file.images});
   if (view && file.layers_damaged) ui::ask(view, lintavo_string("ids_layer_errordata"));
   return view;
 }

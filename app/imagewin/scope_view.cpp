@@ -75,6 +75,7 @@ void CScopeView::SetImage(NewImage n) {
   d->kept = std::move(n.kept);
   d->file_has_kept = true;
   d->file_holds_more = n.file_holds_more;
+  d->file_images = n.file_images;
   d->container_variant = n.container_variant;
   d->history.clear();
 
@@ -230,6 +231,7 @@ void CScopeView::set_path(const QString& path) {
   d->file_has_kept = !d->reshaped() && format_of(path) == d->opened_as;
   d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
+  d->file_images = 1;
   UpdateTitle();
   update_status();
 }
@@ -260,7 +262,9 @@ QString CScopeView::title() const {
 
 void CScopeView::UpdateTitle() {
   if (!(d->kind & (Image | Ser))) return;  // the live part names its window
-  if (d->frame) d->frame->setWindowTitle(title() + (modified() ? "*" : ""));
+  QString text = title() + (modified() ? "*" : "");
+  if (d->file_images > 1) text = format_text(lintavo_string("ids_first_image"), text, d->file_images);
+  if (d->frame) d->frame->setWindowTitle(text);
   emit title_changed();
 }
 

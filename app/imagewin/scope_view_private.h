@@ -28,6 +28,7 @@ struct CScopeView::Private {
   double opened_scale = 0;
   bool file_has_kept = false;  // all of it
   bool file_holds_more = false;
+  int file_images = 1;
   std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
   QString name;  // in place of it
