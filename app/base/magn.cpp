@@ -33,6 +33,12 @@ QString in_words(const MagnEntry* entry) {
 
 constexpr char kMeasuredWith[] = "MagnificationModels";  // by the entry in words; none for what was imported
 
+// The other camera's name, if it is known to be another than this one.
+QString of_another(const MagnEntry& entry, const QString& model) {
+  const QString measured = Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
+  return measured == model ? QString() : measured;
+}
+
 }  // namespace
 
 Magnifications& magnifications() {
@@ -67,18 +73,30 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
   if (std::exchange(model_, model) != model) emit changed();  // titles
 }
 
+int find_magnification(const QString& name, const QString& model) {
+  const auto& table = magnifications().table();
+  const auto found = std::ranges::find_if(table, [&](const MagnEntry& entry) {
+    return entry.name.compare(name, Qt::CaseInsensitive) == 0 && of_another(entry, model).isEmpty();
+  });
+  return found == table.end() ? -1 : static_cast<int>(found - table.begin());
+}
+
 void add_magnification(const MagnEntry& entry, bool in_use, const QString& model) {
   std::vector<MagnEntry> table = magnifications().table();
-  if (table.size() == kMagnLimit) return;
-  table.push_back(entry);
+  int at = find_magnification(entry.name, model);
+  if (at < 0) {
+    if (table.size() == kMagnLimit) return;
+    at = static_cast<int>(table.size());
+    table.emplace_back();
+  }
+  table[static_cast<size_t>(at)] = entry;
   Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.write(model);
-  const int added = static_cast<int>(table.size()) - 1;
-  magnifications().put(std::move(table), in_use ? added : magnifications().index());
+  magnifications().put(std::move(table), in_use ? at : magnifications().index());
 }
 
 QString magnification_title(const MagnEntry& entry, const QString& model) {
-  const QString measured = Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
-  return measured.isEmpty() || measured == model ? entry.name : entry.name + " (" + measured + ')';
+  const QString other = of_another(entry, model);
+  return other.isEmpty() ? entry.name : entry.name + " (" + other + ')';
 }
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) {

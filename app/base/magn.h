@@ -45,6 +45,9 @@ class Magnifications : public QObject {
   std::string camera_;
 };
 Magnifications& magnifications();
+// Of this name, measured with this camera or nobody knows which; -1: none.
+int find_magnification(const QString& name, const QString& model);
+// In place of the one that is found so.
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
 // model: the camera in whose picture it was measured.
 void add_magnification(const MagnEntry&, bool in_use, const QString& model);

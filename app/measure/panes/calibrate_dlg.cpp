@@ -52,9 +52,10 @@ bool ends_with_lines() {
   return kHEndPoints.read(QLocale::system().territory() == QLocale::China);
 }
 
-CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named)
+CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named, const QString& model)
     : Named(parent),
       named_(named),
+      model_(model),
       magnification_(add<QComboBox>("magnification")),
       actual_length_(add<QLineEdit>("actual_length")),
       unit_(add<QComboBox>("unit")),
@@ -172,21 +173,24 @@ double CCalibrateDlg::Compute(QString* symbol) {
   return per_metre;
 }
 
-void CCalibrateDlg::refuse(const QString& text) {
+bool CCalibrateDlg::ask(const QString& text, ui::Ask kind) {
   magnification_->setFocus();
   asking_ = true;
   const QPointer<CCalibrateDlg> alive(this);
-  ui::ask(this, text, ui::Ask::Error);
+  const bool yes = ui::ask(this, text, kind) == ui::Answer::Yes;
   if (alive) asking_ = false;
+  return alive && yes;
 }
 
 void CCalibrateDlg::accept() {
   const QString name = GetMagnificationName();
-  if (named_ && (name.isEmpty() || name.size() >= kNameUnits))
-    return refuse(lintavo_string("ids_calibratedlg_magnification"));
-  const auto same = [&](const MagnEntry& entry) { return entry.name.compare(name, Qt::CaseInsensitive) == 0; };
-  if (std::ranges::any_of(magnifications().table(), same))
-    return refuse(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name));
+  if (named_ && (name.isEmpty() || name.size() >= kNameUnits)) {
+    ask(lintavo_string("ids_calibratedlg_magnification"), ui::Ask::Error);
+    return;
+  }
+  if (find_magnification(name, model_) >= 0 &&
+      !ask(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name), ui::Ask::YesNo))
+    return;
   QString symbol;
   const double per_metre = Compute(&symbol);
   if (!(per_metre > 0)) return;

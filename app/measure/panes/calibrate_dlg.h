@@ -3,6 +3,7 @@
 #include <QPointF>
 
 #include "app/base/magn.h"
+#include "ui/ask.h"
 #include "ui/form.h"
 
 class QComboBox;
@@ -16,7 +17,8 @@ bool ends_with_lines();  // are the ends of the calibration line marked by lines
 class CCalibrateDlg final : public ui::Dialog {
   Q_OBJECT
  public:
-  explicit CCalibrateDlg(QWidget* parent, bool named = true);  // false: the scale becomes no magnification
+  // named false: the scale becomes no magnification. model: the camera in whose picture it is measured.
+  explicit CCalibrateDlg(QWidget* parent, bool named = true, const QString& model = {});
 
   void SetLine(QPointF from, QPointF to);  // in image pixels
   QString GetLineLabel() const;
@@ -28,13 +30,14 @@ class CCalibrateDlg final : public ui::Dialog {
 
  signals:
   void line_changed();              // its label or its ends look different
-  void measured(const MagnEntry&);  // with OK; its name is new
+  void measured(const MagnEntry&);  // with OK
 
  private:
-  void refuse(const QString& text);
-  double length_ = 0;  // of the line, in pixels
+  bool ask(const QString& text, ui::Ask kind);  // true: Yes
+  double length_ = 0;                           // of the line, in pixels
   bool asking_ = false;
   const bool named_;
+  const QString model_;
   QComboBox* const magnification_;
   QLineEdit* const actual_length_;
   QComboBox* const unit_;

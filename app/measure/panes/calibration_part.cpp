@@ -58,8 +58,8 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model) {
   dragged_ = kNone;
   ResetCalibrationLine();
   coarse_ = coarse;
-  model_ = model;
-  dialog_ = new CCalibrateDlg(host_.widget(), coarse > 0);
+  model_ = live_ ? magnifications().model() : model;
+  dialog_ = new CCalibrateDlg(host_.widget(), coarse > 0, model_);
   dialog_->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
   QObject::connect(dialog_, &CCalibrateDlg::measured, dialog_, [this](const MagnEntry& entry) { keep_scale(entry); });
@@ -81,9 +81,7 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model) {
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
 void CalibrationPart::keep_scale(const MagnEntry& entry) {
-  if (coarse_ > 0)
-    add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_,
-                      live_ ? magnifications().model() : model_);
+  if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_, model_);
   if (live_ && coarse_ > 0) return;
   host_.set_calibration(entry.pixelsPerMetre);
   if (!live_) host_.set_modified(nullptr);

@@ -262,14 +262,19 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(view->calibration(), 500000);
   EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
 
-  // The same name again is refused, and the window may close under the dialog.
+  // The same name again replaces the old one, if that is wanted, and the window may close under the dialog.
   part->OnCalibrate();
   ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText("10");
   ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("2");
   part->dialog()->accept();
   EXPECT_EQ(magnifications().table().size(), 1u);
   EXPECT_THAT(answers.asked.back().toStdString(), testing::HasSubstr("10X"));
-  EXPECT_TRUE(part->dialog());
+  ASSERT_TRUE(part->dialog());
+  answers.boxes = {ui::Answer::Yes};
+  part->dialog()->accept();
+  ASSERT_EQ(magnifications().table().size(), 1u);
+  EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, view->calibration());
+  EXPECT_NE(view->calibration(), 500000);
 }
 
 TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
@@ -305,6 +310,9 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   EXPECT_EQ(live.calibration(), scale);
   ASSERT_EQ(magnifications().table().size(), 3u);
   EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * scale);
+  magnifications().put_source("B", "B", "");
+  calibrate(live, "40X", 1);  // another camera has its own, without a question
+  EXPECT_EQ(magnifications().index(), 3);
 }
 
 TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
