@@ -14,9 +14,8 @@ constexpr int kStalled = 3000;  // ms without any progress of the network
 constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
 constexpr std::chrono::milliseconds kRetry{100};  // between two tries to open a lost camera
-constexpr std::chrono::milliseconds kPause{30}, kError{10};
-constexpr uint64_t kSilent = 6000;   // ms without video: the stream is over
-constexpr uint64_t kLate = 200'000;  // us behind the clock: a file goes on from here instead of catching up
+constexpr std::chrono::milliseconds kError{10};
+constexpr uint64_t kSilent = 6000;  // ms without video: the stream is over
 
 // What a stream's own words (a playlist, a session description) may make FFmpeg open.
 constexpr char kFileProtocols[] = "file,crypto,data";
@@ -94,15 +93,12 @@ bool FfmpegSource::take_stream(AVStream& stream) {
     return false;
   if (!is_file()) return true;
 
-  const AVRational time = stream.time_base, rate = stream.avg_frame_rate;
+  const AVRational time = stream.time_base;
   const bool timed = time.num > 0 && time.den > 0 && stream.duration > 0;
   duration_ =
       static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
                              : std::max<int64_t>(file_->duration, 0) / 1000);
   start_time_ = file_->start_time == AV_NOPTS_VALUE ? 0 : file_->start_time;
-  frame_interval_us_ = rate.num > 0 && rate.den > 0
-                           ? std::clamp<int64_t>(av_rescale(1'000'000, rate.den, rate.num), 1, kLongestInterval)
-                           : 40'000;
   return true;
 }
 
@@ -158,23 +154,19 @@ void FfmpegSource::thread_readpacket() {
 void FfmpegSource::read_loop() {
   RunState& run = decoder_.run;
   PacketQueue& queue = decoder_.queue;
-  const bool timed = decoder_.pace == Pace::Timed;
   const auto table = input_.serial.empty() ? nullptr : device_table();
   media::Owned<AVPacket> packet;
   uint64_t last_video = platform::tick_ms();
-  if (timed) queue.restart(INT64_MIN);  // the first picture comes at once
   while (run.running()) {
-    if (const int position = decoder_.seek.exchange(0)) go_to(position);
-    if (is_file() && run.paused()) {  // a camera goes on, and ends the stream when nobody reads
-      run.sleep(kPause);
-      last_video = platform::tick_ms();
-      continue;
+    if (int position = decoder_.seek) {
+      go_to(position);
+      decoder_.seek.compare_exchange_strong(position, 0);  // no sooner: on the way no picture is shown
     }
     if (!packet) packet.reset(av_packet_alloc());
     may_wait();
     const int error = packet ? av_read_frame(file_, packet.get()) : AVERROR(ENOMEM);
     if (error == AVERROR_EOF) {
-      if (seek_further_back() || (timed && !pace(AV_NOPTS_VALUE))) continue;
+      if (seek_further_back()) continue;
       break;
     }
     if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {
@@ -202,30 +194,14 @@ void FfmpegSource::read_loop() {
       }
       wants_key_ = false;
     }
-    if (!is_file() && run.paused()) {
+    if (!is_file() && run.paused()) {  // a camera ends the stream when nobody reads
       queue.gap();
-    } else if (!timed || pace(packet->dts)) {
+    } else {
       decoder_.put(std::move(packet));
     }
     packet.reset();
     last_video = platform::tick_ms();  // waiting for the caller is no silence of the source
   }
-}
-
-// Waits until a file's frame of this time is due. False: another place is wanted meanwhile.
-bool FfmpegSource::pace(int64_t time) {
-  const int64_t before = std::exchange(time_, time);
-  const bool under_way = decoder_.queue.under_way();
-  const uint64_t now = platform::tick_us();
-  if (time != AV_NOPTS_VALUE && before != AV_NOPTS_VALUE) {
-    const int64_t pause = av_rescale_q(time - before, file_->streams[stream_index_]->time_base, AV_TIME_BASE_Q);
-    due_ += static_cast<uint64_t>(std::clamp<int64_t>(pause, 0, kLongestInterval));
-  } else {
-    due_ += frame_interval_us_;
-  }
-  if (under_way || now > due_ + kLate) due_ = now;
-  due_ = decoder_.stand(due_);
-  return decoder_.seek == 0;
 }
 
 // ---- Places in a file
@@ -241,7 +217,7 @@ int64_t FfmpegSource::to_ticks(int64_t microseconds) const {
 
 int64_t FfmpegSource::decoding_delay() const {
   const int pictures = file_->streams[stream_index_]->codecpar->video_delay;
-  return to_ticks(static_cast<int64_t>(frame_interval_us_) * pictures);
+  return to_ticks(decoder_.interval() * pictures);
 }
 
 // Decoding must begin with a key frame in front of the picture. Demuxers go by decoding times, which come before those

@@ -51,7 +51,6 @@ class FfmpegSource final : public PacketSource {
   bool seek_further_back();
   int64_t to_ticks(int64_t microseconds) const;
   int64_t decoding_delay() const;  // ticks
-  bool pace(int64_t time);
 
   const FfmpegInput input_;
   StreamDecoder& decoder_;
@@ -63,11 +62,8 @@ class FfmpegSource final : public PacketSource {
   media::WaitLimit limit_;
   AVFormatContext* file_ = nullptr;
   int stream_index_ = -1;
-  uint64_t opened_at_ = 0, frame_interval_us_ = 0;
+  uint64_t opened_at_ = 0;
   int64_t start_time_ = 0;  // of the file, microseconds
-  // Of the last packet of a file: its time in the stream, and when it was due, microseconds.
-  int64_t time_ = AV_NOPTS_VALUE;
-  uint64_t due_ = 0;
   // Of the last seek, in the stream's time: the wanted picture, and how far in front of it reading goes on.
   int64_t wanted_ = 0, distance_ = 0;
   bool wants_key_ = false;  // no key frame has come since

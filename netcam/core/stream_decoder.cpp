@@ -12,6 +12,8 @@ namespace {
 
 constexpr int kFileThreads = 4;  // each delays the picture by one frame
 constexpr std::chrono::milliseconds kPause{30}, kDrain{10};
+constexpr int64_t kLongestInterval = 3'000'000;  // us: a film's picture stands no longer, whatever its file says
+constexpr int64_t kLate = 200'000;               // us behind the clock: a film goes on from here instead of catching up
 
 uint32_t codec_fourcc(AVCodecID codec) {
   switch (codec) {
@@ -57,6 +59,9 @@ bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, A
     return false;
   }
   video_ = {codec_.get(), time_base, frame_rate};
+  interval_ = frame_rate.num > 0 && frame_rate.den > 0
+                  ? std::clamp<int64_t>(av_rescale(1'000'000, frame_rate.den, frame_rate.num), 1, kLongestInterval)
+                  : 40'000;
   decoder_->pkt_timebase = time_base;
   // Threads for whole frames delay the picture, which matters only live.
   decoder_->thread_type = pace == Pace::Live ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
@@ -126,10 +131,12 @@ void StreamDecoder::thread_decode() {
         avcodec_flush_buffers(decoder_.get());
         from_ = entry.from;
         av_frame_unref(before_.get());
+        due_ = 0;
         break;
       case PacketQueue::Kind::End:
         decode(nullptr);
         if (from_ && before_->buf[0]) show(*before_);  // the source ended before that time
+        if (pace == Pace::Timed) await(end_);
         more = false;
         break;
     }
@@ -142,42 +149,42 @@ void StreamDecoder::thread_decode() {
 // A packet that can't be decoded costs its own picture only.
 void StreamDecoder::decode(const AVPacket* packet) {
   if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
-  while (run.running() && (packet || seek == 0) && avcodec_receive_frame(decoder_.get(), picture_.get()) >= 0) {
+  while (run.running() && avcodec_receive_frame(decoder_.get(), picture_.get()) >= 0) {
     const int64_t time = picture_->best_effort_timestamp;
     if (from_ && time != AV_NOPTS_VALUE && time < *from_) {
       std::swap(picture_, before_);
     } else {
       show(*picture_);
-      if (packet) continue;
-      // The last pictures come all at once. Those of a paced file keep their time.
-      const int64_t ticks = pace == Pace::Timed ? picture_->pkt_duration : 0;
-      const int64_t stands =
-          std::clamp<int64_t>(av_rescale_q(ticks, video_.time_base, AV_TIME_BASE_Q), 0, kLongestInterval);
-      stand(platform::tick_us() + static_cast<uint64_t>(stands));
     }
   }
 }
 
-uint64_t StreamDecoder::stand(uint64_t due) {
-  for (uint64_t t = platform::tick_us(); t < due && seek == 0 && run.running() && !run.paused();
-       t = platform::tick_us())
-    run.sleep(std::min<std::chrono::microseconds>(kPause, std::chrono::microseconds(due - t)));
-  while (run.paused()) {
-    run.sleep(kPause);
-    due = platform::tick_us();
-  }
-  return due;
+void StreamDecoder::show(const AVFrame& picture) {
+  const auto us = [&](int64_t ticks) { return av_rescale_q(ticks, video_.time_base, AV_TIME_BASE_Q); };
+  const int64_t ticks = picture.best_effort_timestamp;
+  const int64_t time = ticks != AV_NOPTS_VALUE ? us(ticks) : from_ ? us(*from_) : end_;
+  if (pace == Pace::Timed && !await(time)) return;
+  from_.reset();
+  time_ = time;
+  end_ = time + (picture.pkt_duration > 0 ? us(picture.pkt_duration) : interval_);
+  if (const AVFrame* const shown = upright.show(picture)) receiver.on_picture(*shown);
 }
 
-void StreamDecoder::show(const AVFrame& picture) {
-  int64_t time = picture.best_effort_timestamp;
-  if (from_) {
-    if (time == AV_NOPTS_VALUE) time = *from_;
-    from_.reset();
-    queue.arrived();
+bool StreamDecoder::await(int64_t time) {
+  int64_t due = due_ ? due_ + std::min(time - time_, kLongestInterval) : 0;
+  while (run.running() && seek == 0 && !queue.restarts()) {
+    const auto now = static_cast<int64_t>(platform::tick_us());
+    if (run.paused()) {
+      due = now;
+      run.sleep(kPause);
+    } else if (now < due) {
+      run.sleep(std::min<std::chrono::microseconds>(kPause, std::chrono::microseconds(due - now)));
+    } else {
+      due_ = now > due + kLate ? now : due;
+      return true;
+    }
   }
-  if (time != AV_NOPTS_VALUE) time_ = av_rescale_q(time, video_.time_base, AV_TIME_BASE_Q);
-  if (const AVFrame* const shown = upright.show(picture)) receiver.on_picture(*shown);
+  return false;
 }
 
 // What a recording must know and no demuxer has told: the decoder learns it from its first packet.

@@ -22,8 +22,6 @@ enum class Pace {
   Free,   // from a file, as fast as they are decoded: every picture counts
 };
 
-constexpr int64_t kLongestInterval = 3'000'000;  // us: a film's picture stands no longer, whatever its file says
-
 // Who gets the pictures. Called on the threads of the stream.
 class PictureReceiver : public virtual usys_smartptr_mtbase {
  public:
@@ -44,6 +42,7 @@ class StreamDecoder {
   bool begin();   // packets may come; false: there is no thread to be had
   void finish();  // returns when all that came is decoded, or the stream was stopped
   void close();
+  int64_t interval() const { return interval_; }  // from picture to picture, microseconds
   void put(media::Owned<AVPacket> packet) { queue.put(std::move(packet), recorder.active()); }
 
   // Any thread.
@@ -51,7 +50,6 @@ class StreamDecoder {
   uint32_t fourcc() const { return fourcc_; }
   int64_t time() const { return time_; }  // of the last picture, in microseconds; before it INT64_MIN
   void stop();                            // whoever waits for the queue returns
-  uint64_t stand(uint64_t due);           // waits for the next picture's time, which a pause moves
   void drain(int milliseconds);           // no packet will come: waits so long for the last pictures
 
   const Pace pace;
@@ -66,6 +64,7 @@ class StreamDecoder {
   void thread_decode();
   void decode(const AVPacket* packet);  // null: what the decoder still holds
   void show(const AVFrame& picture);
+  bool await(int64_t time);  // until a film's picture is due; false: another place is wanted
   void describe();
 
   std::atomic<bool> opened_{false};
@@ -73,6 +72,7 @@ class StreamDecoder {
   std::atomic<int64_t> time_{INT64_MIN};
   media::Owned<AVCodecParameters> codec_;
   VideoStream video_;
+  int64_t interval_ = 0;
   media::Owned<AVCodecContext> decoder_;
   std::thread thread_;
   std::atomic<bool> decoded_all_{false};
@@ -80,6 +80,8 @@ class StreamDecoder {
   // The thread's own.
   media::Owned<AVFrame> picture_{av_frame_alloc()}, before_{av_frame_alloc()};
   std::optional<int64_t> from_;  // pictures before this time are not shown; before_ is the last of them
+  int64_t end_ = 0;              // of the last picture, in the film's microseconds
+  int64_t due_ = 0;              // when that one was due; 0: the next one is at once
 };
 
 }  // namespace quorlan

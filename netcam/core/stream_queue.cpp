@@ -55,7 +55,6 @@ void PacketQueue::append(Entry entry) {
   to_decode_ += entry.packet && entry.decode;
   entry.came = platform::tick_ms();
   entries_.push_back(std::move(entry));
-  idle_ = false;
   changed_.notify_all();
 }
 
@@ -72,20 +71,13 @@ void PacketQueue::put(Kind mark) {
 void PacketQueue::restart(int64_t from) {
   platform::Lock guard(lock_);
   clear();
-  wait_key_ = under_way_ = true;
+  wait_key_ = true;
   if (!closed_) append({Kind::Restart, nullptr, true, from});
 }
 
-void PacketQueue::arrived() {
+bool PacketQueue::restarts() const {
   platform::Lock guard(lock_);
-  under_way_ = std::ranges::count(entries_, Kind::Restart, &Entry::kind);  // it may have left again
-  changed_.notify_all();
-}
-
-bool PacketQueue::under_way() {
-  platform::Lock guard(lock_);
-  while (!closed_ && !idle_ && under_way_) changed_.wait(guard);
-  return under_way_;
+  return !entries_.empty() && entries_.front().kind == Kind::Restart;
 }
 
 void PacketQueue::gap() {
@@ -95,11 +87,8 @@ void PacketQueue::gap() {
 
 bool PacketQueue::take(Entry& out, int milliseconds) {
   platform::Lock guard(lock_);
-  idle_ = entries_.empty();
-  if (idle_) changed_.notify_all();
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
   while (!closed_ && entries_.empty() && changed_.wait_until(guard, end) == std::cv_status::no_timeout) continue;
-  idle_ = false;
   if (closed_ || entries_.empty()) return false;
   out = std::move(entries_.front());
   entries_.pop_front();
@@ -121,7 +110,7 @@ void PacketQueue::open() {
   clear();
   closed_ = false;
   wait_key_ = true;
-  skip_to_key_ = under_way_ = false;
+  skip_to_key_ = false;
 }
 
 }  // namespace quorlan

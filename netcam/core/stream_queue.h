@@ -32,11 +32,9 @@ class PacketQueue {
   // RecordEnd: what was received before still belongs to the recording. End: the source has no more.
   void put(Kind mark);
   // The source went to another place: what waits is void, and the decoder starts anew. from: time of the wanted
-  // picture. Until that one has arrived, the source asks after each packet whether it is still under way, which returns
-  // when the decoder wants more.
+  // picture.
   void restart(int64_t from);
-  void arrived();
-  bool under_way();
+  bool restarts() const;  // the decoder has yet to do so
   // Something is missing: nothing is taken before the next key frame.
   void gap();
   // False after the given time without anything, and at once when closed.
@@ -53,13 +51,11 @@ class PacketQueue {
 
   const Full full_;
   const uint64_t patience_;
-  platform::Mutex lock_;
+  mutable platform::Mutex lock_;
   platform::Condition changed_;
   std::deque<Entry> entries_ GUARDED_BY(lock_);
   size_t to_decode_ GUARDED_BY(lock_) = 0, bytes_ GUARDED_BY(lock_) = 0;
   bool closed_ GUARDED_BY(lock_) = false;
-  bool under_way_ GUARDED_BY(lock_) = false;
-  bool idle_ GUARDED_BY(lock_) = false;         // the decoder waits for a packet
   bool wait_key_ GUARDED_BY(lock_) = true;      // the source has a gap
   bool skip_to_key_ GUARDED_BY(lock_) = false;  // decoding has one
 };

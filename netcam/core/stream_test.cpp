@@ -48,6 +48,7 @@ std::vector<int> numbers(int first, int end) {
 // What a caller in push mode sees.
 struct Player {
   std::vector<int> frames;
+  std::vector<uint64_t> times;
   int ends = 0;
   std::atomic<int> count{0}, callback_ms{0};
   platform::Event ended{true}, five{true};
@@ -59,6 +60,7 @@ struct Player {
       self.ended.set();
       return;
     }
+    self.times.push_back(platform::tick_ms());
     self.frames.push_back(
         testing::picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight));
     const int busy = self.callback_ms;
@@ -181,16 +183,17 @@ TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   stream->stop();
 }
 
+// Whatever the decoder holds back: the picture in front of the gap stands, not an earlier one.
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
-  testing::write_video(path, {.frames = 5, .gap = 25});
+  testing::write_video(path, {.frames = 5, .b_frames = 2, .gap = 25});
   Player player;
   const auto stream = open(path);
-  const uint64_t start = platform::tick_ms();
   ASSERT_EQ(player.start(*stream), S_OK);
   ASSERT_TRUE(player.ended.wait(60'000));
-  EXPECT_GE(platform::tick_ms() - start, 1150u);
   stream->stop();
+  ASSERT_EQ(player.times.size(), 5u);
+  EXPECT_GE(player.times[4] - player.times[3], 800u);  // 1040, less what the one in front came late
 }
 
 TEST(Stream, ASeekEndsTheGapOfAPacedFile) {
