@@ -42,10 +42,21 @@ QRect room_of(const QMdiSubWindow& window) {
   return beside(room, place);
 }
 
+// A click leads to that place. Qt's sliders do so for the middle button; others take a step.
+class SeekBar : public QSlider {
+ public:
+  using QSlider::QSlider;
+  void mousePressEvent(QMouseEvent* e) override {
+    QMouseEvent press(e->type(), e->position(), e->globalPosition(), Qt::MiddleButton, Qt::MiddleButton,
+                      e->modifiers());
+    QSlider::mousePressEvent(&press);
+  }
+};
+
 }  // namespace
 
 CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
-    : QWidget(parent), kind_(kind), view_(new CScopeView(this, kind)), seek_(new QSlider(Qt::Horizontal, this)) {
+    : QWidget(parent), kind_(kind), view_(new CScopeView(this, kind)), seek_(new SeekBar(Qt::Horizontal, this)) {
   top_ = new CScopeRuler(Qt::Horizontal, *view_, this);
   left_ = new CScopeRuler(Qt::Vertical, *view_, this);
   seek_->setObjectName("seek_bar");
