@@ -72,7 +72,11 @@ void Recordings::ToggleRecord() {
 }
 
 void Recordings::OnCaptureState(DovrinCaptureEnd how) {
-  if (how == kCaptureAtLimit) return file_ended();
+  if (how == kCaptureAtLimit) {
+    if (source_.lost())
+      tell_later(lintavo_string("ids_capture_broken") + '\n' + source_.name());  // the film is shorter
+    return file_ended();
+  }
   batch() ? end_batch() : changed();
 }
 
