@@ -99,6 +99,10 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   s->overlay.burn(image.edit(), whole.size(), part, in_still);
   return image;
 }
+uint32_t dovrin_frame_number(DovrinHandle h) {
+  const FramePtr frame = on(h, [](Session& s) { return s.current(false); });
+  return frame ? frame->number : 0;
+}
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
   const Taken taken(session(h), still);
   return taken.rows.rows ? std::optional(session(h)->facts(taken.frame.get(), bool(taken.stack))) : std::nullopt;

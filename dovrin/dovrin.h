@@ -220,6 +220,7 @@ struct DovrinFacts {
 // their place and size in the scene; empty: all over it.
 PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const QRect& area = {},
                          const QRectF& live = {}, DovrinFacts* facts = nullptr);
+uint32_t dovrin_frame_number(DovrinHandle);                                 // of the current frame, among all that came
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // of the current frame, or of that still
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.

@@ -189,7 +189,7 @@ void Session::deliver(FramePtr frame) {
     if (std::exchange(still_wanted_, false)) post(UM_STILL_READY);
     return;
   }
-  ++count_;
+  frame->number = ++count_;
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);

@@ -89,7 +89,10 @@ QString Series::status() const {
 
 void Series::frame_came() {
   fresh_ = true;
-  const bool saved = auto_capture() && plan_.every_frame && step();
+  const uint32_t before = std::exchange(number_, dovrin_frame_number(source_.handle()));
+  const bool every = auto_capture() && plan_.every_frame;
+  if (every && (taken_ || left_out_)) left_out_ += number_ - before - 1;  // the window was busy
+  const bool saved = every && step();
   const TriggerState trigger = camera_pane().trigger().state;
   if (source_.info().kind == kSourceNative && (trigger == TriggerState::Sequence || trigger == TriggerState::Armed))
     sequence_frame(saved);

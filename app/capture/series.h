@@ -43,5 +43,6 @@ class Series {
   QTimer timer_;
   int taken_ = 0;
   bool fresh_ = false;     // a frame has come since the last image
+  uint32_t number_ = 0;    // of the last frame that came
   unsigned left_out_ = 0;  // images for which there was no time
 };
