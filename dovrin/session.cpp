@@ -408,7 +408,9 @@ std::shared_ptr<const Overlay> Session::captured_overlay() const {
 
 void Session::put_texts(const MarkerTxt& texts) {
   overlay.txt = texts;
-  if (info.kind == kSourceFile) overlay.txt.date_format = MarkerTxt::kNoDate;  // its pictures weren't taken now
+  if (info.kind != kSourceFile) return;
+  overlay.txt.date_format = MarkerTxt::kNoDate;  // its pictures weren't taken now
+  overlay.txt.show_clarity = false;              // nor focused: theirs may stand in them
 }
 
 void Session::overlay_changed() {
