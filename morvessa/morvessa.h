@@ -98,7 +98,8 @@ FormatId Morvessa_ExtFmt(std::string_view extension);  // with or without a dot,
 FormatId Morvessa_Kind(const std::string& path);       // by the first bytes alone: a DNG file is a TIFF file here
 
 // Films, which the capture library opens.
-inline constexpr const char* kVideoExtensions = "wmv;asf;avi;mp4;m4v;3gp;3g2;3gp2;3gpp;mov;mkv;flv;rm;rmvb;h264;h265";
+inline constexpr const char* kVideoExtensions =
+    "wmv;asf;avi;mp4;m4v;3gp;3g2;3gp2;3gpp;mov;mkv;flv;rm;rmvb;mpg;mpeg;webm;h264;h265";
 
 bool Morvessa_Open(const std::string& path, ImageFile& file, std::string& error);  // a SER file gives its first frame
 bool Morvessa_OpenMemory(std::span<const uint8_t> bytes, ImageFile& file, std::string& error);
