@@ -580,7 +580,11 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, kFlagTimeLapse);
   live.snaps().CaptureImage();  // not meanwhile
   EXPECT_TRUE(images().empty());
-  for (int i = 0; i < 5; ++i) frame();
+  frame();
+  camera.send(2);  // the window is busy
+  frame();
+  EXPECT_TRUE(live.series().status().endsWith("Left out=2"));
+  for (int i = 0; i < 3; ++i) frame();
   EXPECT_TRUE(eventually([&] { return !live.series().auto_capture(); }));
   live.series().close();
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));

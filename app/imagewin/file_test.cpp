@@ -480,6 +480,9 @@ TEST_F(FileTest, a_series_shows_frame_by_frame) {
   };
   EXPECT_TRUE(shows(10, 1));
   EXPECT_EQ(view.GetImageRect().height(), view.viewport()->height());  // with room for the bar
+  QTest::mouseClick(bar, Qt::LeftButton, {}, bar->rect().bottomRight() - QPoint(2, bar->height() / 2));
+  EXPECT_TRUE(shows(30, 3));
+  bar->setValue(1);
   series.step(1);
   EXPECT_TRUE(shows(20, 2));
   bar->setValue(3);
