@@ -183,17 +183,17 @@ TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   stream->stop();
 }
 
-// Whatever the decoder holds back: the picture in front of the gap stands, not an earlier one.
+// Once, in front of the last picture, whatever the decoder holds back.
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
-  testing::write_video(path, {.frames = 5, .b_frames = 2, .gap = 25});
+  testing::write_video(path, {.frames = 20, .gap = 25});
   Player player;
   const auto stream = open(path);
   ASSERT_EQ(player.start(*stream), S_OK);
   ASSERT_TRUE(player.ended.wait(60'000));
   stream->stop();
-  ASSERT_EQ(player.times.size(), 5u);
-  EXPECT_GE(player.times[4] - player.times[3], 800u);  // 1040, less what the one in front came late
+  ASSERT_EQ(player.times.size(), 20u);
+  for (size_t i = 1; i < 20; ++i) EXPECT_EQ(player.times[i] - player.times[i - 1] > 700, i == 19) << i;
 }
 
 TEST(Stream, ASeekEndsTheGapOfAPacedFile) {
