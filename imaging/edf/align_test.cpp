@@ -125,9 +125,10 @@ TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
 
 TEST(EdfResample, GoesOverIntoTheOtherWhereTheImageEnds) {
   const PackedDib result = edf_resample(flat(80, 20, 100), {.x0 = 30, .y0 = -2}, flat(80, 20, 60));
-  for (const auto& [x, value] : {std::pair{0, 100}, {49, 100}, {57, 80}, {65, 60}, {79, 60}})
+  for (const auto& [x, value] : {std::pair{0, 100}, {33, 100}, {41, 80}, {49, 60}, {79, 60}})
     EXPECT_EQ(pixel(result, x, 9)[0], value) << x;
-  EXPECT_EQ(pixel(result, 0, 0)[0], 95);
+  for (const auto& [y, value] : {std::pair{0, 60}, {2, 60}, {3, 80}, {4, 100}, {19, 100}})
+    EXPECT_EQ(pixel(result, 0, y)[0], value) << y;
 }
 
 TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {
