@@ -76,18 +76,23 @@ TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
   }
 }
 
-TEST(EdfAligner, FindsAPictureThatMovedByMoreThanAnEighth) {
-  const auto tiles = [](int dx, int dy) {
+TEST(EdfAligner, FindsAPictureHoweverFarItMoved) {
+  const auto tiles = [](int dx, int dy, double scale = 1) {
     return paint(672, 504, [=](int x, int y, int) {
-      const int column = (x + dx) / 12, row = (y + dy) / 12;
+      const int column = (static_cast<int>((x - 336) * scale) + 336 + dx) / 12;
+      const int row = (static_cast<int>((y - 252) * scale) + 252 + dy) / 12;
       return (31 * column * column + 17 * row * row + 7 * column * row) % 200;
     });
   };
-  for (const int max_angle : {0, 200}) {
-    const EdfPlace place = align(EdfGeometry(672, 504), {tiles(0, 90), tiles(150, 0)}, max_angle)[0];
-    EXPECT_NEAR(place.x0, 150, 2) << max_angle;
-    EXPECT_NEAR(place.y0, -90, 2) << max_angle;
-  }
+  for (const auto& [dx, dy] : {std::pair(150, 90), {400, 40}, {60, 340}})
+    for (const int max_angle : {0, 200}) {
+      const EdfPlace place = align(EdfGeometry(672, 504), {tiles(0, dy), tiles(dx, 0)}, max_angle)[0];
+      EXPECT_NEAR(place.x0, dx, 2) << max_angle;
+      EXPECT_NEAR(place.y0, -dy, 2) << max_angle;
+    }
+  const EdfPlace place = align(EdfGeometry(672, 504), {tiles(0, 0), tiles(250, 0), tiles(250, 0, 1.03)}, 0)[0];
+  EXPECT_NEAR(place.xx, 1.03, 0.005);
+  EXPECT_NEAR(place.xx * 336 + place.x0, 336 + 250, 2);
 }
 
 TEST(EdfAligner, LeavesEqualImagesAlone) {
@@ -120,9 +125,10 @@ TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
 
 TEST(EdfResample, GoesOverIntoTheOtherWhereTheImageEnds) {
   const PackedDib result = edf_resample(flat(80, 20, 100), {.x0 = 30, .y0 = -2}, flat(80, 20, 60));
-  for (const auto& [x, value] : {std::pair{0, 100}, {49, 100}, {57, 80}, {65, 60}, {79, 60}})
+  for (const auto& [x, value] : {std::pair{0, 100}, {33, 100}, {41, 80}, {49, 60}, {79, 60}})
     EXPECT_EQ(pixel(result, x, 9)[0], value) << x;
-  EXPECT_EQ(pixel(result, 0, 0)[0], 95);
+  for (const auto& [y, value] : {std::pair{0, 60}, {2, 60}, {3, 80}, {4, 100}, {19, 100}})
+    EXPECT_EQ(pixel(result, 0, y)[0], value) << y;
 }
 
 TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {

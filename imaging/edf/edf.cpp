@@ -34,16 +34,29 @@ void check_memory(const EdfStack& stack, int bytes) {
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
-      : stack_(stack), geometry_(geometry), places_(static_cast<size_t>(stack.count())) {
+      : stack_(stack), geometry_(geometry), places_(stack.order.size()) {
     if (align == EdfAlign::None || stack.count() < 2) return;
     stack.each(false, [&](int, const PackedDib& image) { sums_.push_back(edf_colour_sums(geometry, image)); });
-    EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
-    stack.each(false, [&](int i, const PackedDib& image) {
-      aligner.add(EdfFrame(geometry, equalized(i, image)));
-      last_ = image;
-      stack.progress(20, 30, i + 1, stack.count());
-    });
-    places_ = aligner.places();
+    // Of images that show different things, the largest group goes on.
+    std::vector<int> largest, others = stack.order;
+    while (others.size() > largest.size()) {
+      EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
+      std::vector<int> group;
+      PackedDib last;
+      stack.order = std::exchange(others, {});
+      stack.each(false, [&](int i, const PackedDib& image) {
+        const bool fits = aligner.add(EdfFrame(geometry, equalized(i, image)));
+        (fits ? group : others).push_back(stack.order[static_cast<size_t>(i)]);
+        if (fits) last = image;
+        if (largest.empty()) stack.progress(20, 30, i + 1, stack.count());
+      });
+      if (group.size() <= largest.size()) continue;
+      largest = group;
+      places_ = aligner.places();
+      last_ = last;
+    }
+    if (largest.size() < 2) throw EdfStop{kEdfNotAligned};
+    stack.order = largest;
     start_ = 30;
   }
 
@@ -59,7 +72,10 @@ class Frames {
 
  private:
   PackedDib equalized(int i, const PackedDib& image) const {
-    return sums_.empty() ? image : edf_equalize_brightness(image, sums_[static_cast<size_t>(i)], sums_.back());
+    const std::vector<int>& order = stack_.order;
+    const auto sums = [&](int index) { return sums_[static_cast<size_t>(index)]; };
+    return sums_.empty() ? image
+                         : edf_equalize_brightness(image, sums(order[static_cast<size_t>(i)]), sums(order.back()));
   }
   EdfStack& stack_;
   const EdfGeometry& geometry_;
@@ -108,7 +124,7 @@ PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& opt
   return image;
 }
 
-PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
+EdfResult run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
               const std::atomic<bool>& cancel) {
   const int most = command.method == EdfMethod::DepthMap ? kEdfMaxDepthImages : kEdfMaxImages;
   if (source.count() < 1) throw EdfStop{kEdfFailed};
@@ -120,7 +136,8 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
 
   EdfStack stack(source, percent, cancel);
   check_memory(stack, bytes_per_pixel(command.method));
-  PackedDib image;
+  EdfResult result{kEdfDone};
+  PackedDib& image = result.image;
   if (command.method == EdfMethod::Frequency) {
     if (options.auto_ref) edf_choose_reference(stack);
     image = edf_fft_fuse(stack, edf_feature_registration(cancel));
@@ -128,8 +145,10 @@ PackedDib run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
     image = fuse(stack, command, options);
   }
   image.set_resolution(stack.resolution());
+  for (int i = 0; i < source.count(); ++i)
+    if (std::ranges::find(stack.order, i) == stack.order.end()) result.left_out.push_back(i);
   stack.progress(100, 100, 1, 1);
-  return image;
+  return result;
 }
 
 }  // namespace
@@ -140,8 +159,7 @@ EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>
   platform::Workers workers(command.threads > 0 ? command.threads : platform::processor_count(), true);
   workers.run([&] {
     try {
-      result.image = run(command, source, percent, cancel);
-      result.code = kEdfDone;
+      result = run(command, source, percent, cancel);
     } catch (const EdfStop& stop) {
       result.code = stop.code;
       result.index = stop.index;

@@ -61,22 +61,42 @@ ROW_FUNCTION void resample_straight_row(const DibView in, const Columns& columns
     }
 }
 
-// Outside the image its nearest edge goes over into the other, so that one doesn't see where it ends.
-void fill_outside(const DibView& other, const EdfPlace& place, int y, uint8_t* out) {
-  constexpr double kFade = 16;  // pixels
-  const auto beyond = [](double v, int side) { return std::max(-v, v - (side - 1)); };
-  const auto fill = [&](int i) {
-    const double far = std::max(beyond(place.xx * i + place.xy * y + place.x0, other.width),
-                                beyond(place.yx * i + place.yy * y + place.y0, other.height));
-    const double share = std::min(far / kFade, 1.);
-    for (int k = 3 * i; share > 0 && k < 3 * i + 3; ++k)
-      out[k] = static_cast<uint8_t>(out[k] + (other.row(y)[k] - out[k]) * share);
-    return share > 0;
-  };
-  int first = 0, last = other.width - 1;
-  while (first <= last && fill(first)) ++first;
-  while (first < last && fill(last)) --last;
-}
+// Towards an edge that lies within the result the image goes over into the other, so that one doesn't see where it
+// ends.
+class Fade {
+ public:
+  Fade(const DibView& other, const EdfPlace& place) : other_(other), place_(place) {
+    for (const int x : {0, other.width - 1})
+      for (const int y : {0, other.height - 1}) {
+        across_ = std::max(across_, beyond_x(x, y));
+        up_ = std::max(up_, beyond_y(x, y));
+      }
+    across_ = std::min(across_, kWidest);
+    up_ = std::min(up_, kWidest);
+  }
+  void row(int y, uint8_t* out) const {
+    const auto fill = [&](int i) {
+      const double share = std::clamp(std::max(1 + beyond_x(i, y) / across_, 1 + beyond_y(i, y) / up_), 0., 1.);
+      for (int k = 3 * i; share > 0 && k < 3 * i + 3; ++k)
+        out[k] = static_cast<uint8_t>(out[k] + (other_.row(y)[k] - out[k]) * share);
+      return share > 0;
+    };
+    int first = 0, last = other_.width - 1;
+    while (first <= last && fill(first)) ++first;
+    while (first < last && fill(last)) --last;
+  }
+
+ private:
+  static constexpr double kWidest = 16;  // pixels
+  static double beyond(double v, int side) { return std::max(-v, v - (side - 1)); }
+  double beyond_x(int x, int y) const { return beyond(place_.xx * x + place_.xy * y + place_.x0, other_.width); }
+  double beyond_y(int x, int y) const { return beyond(place_.yx * x + place_.yy * y + place_.y0, other_.height); }
+
+  const DibView other_;
+  const EdfPlace place_;
+  double across_ = 1e-9,
+         up_ = 1e-9;  // how far from the edge it begins: no farther than the image ends within the result
+};
 
 ROW_FUNCTION void split_row(const uint8_t* bgr, int count, uint8_t* __restrict blue, uint8_t* __restrict green,
                             uint8_t* __restrict red) {
@@ -103,6 +123,7 @@ PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const Pack
   if (!result) throw std::bad_alloc();
   const DibView in = image.view();
   const DibEdit out = result.edit();
+  const Fade fade(other.view(), place);
   std::optional<Columns> columns;
   if (place.xy == 0 && place.yx == 0 && in.width > 1 && in.height > 1) columns.emplace(in.width, place);
   platform::for_rows(in.height, edf_band(in.width), [&](int first, int last) {
@@ -111,7 +132,7 @@ PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const Pack
         resample_straight_row(in, *columns, place.yy * y + place.y0, out.row(y));
       else
         resample_row(in, place, y, out.row(y));
-      fill_outside(other.view(), place, y, out.row(y));
+      fade.row(y, out.row(y));
     }
   });
   return result;

@@ -245,7 +245,8 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
   stack.check();
   Mean mean(stack.width(), stack.height());
   mean.add(reference, {}, reference);
-  int seen = 0, used = 0;
+  int seen = 0;
+  std::vector<int> used{stack.order[0]};
   align_side_by_side(
       lay_over, [&] { return images.next(); },
       [&](const AlignedImage& aligned) {
@@ -253,11 +254,12 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::function<EdfRegister(const Pa
         // One that lies better as it is has moved little, if at all.
         if (succeeded(aligned.result)) {
           mean.add(as_bright_as(reference, aligned), aligned.coverage, reference);
-          ++used;
+          used.push_back(stack.order[static_cast<size_t>(seen) + 1]);
         }
         stack.progress(20, 100, ++seen + 1, stack.count() + 1);
       });
-  if (used == 0) throw EdfStop{kEdfFailed};
+  if (used.size() < 2) throw EdfStop{kEdfFailed};
+  stack.order = used;
   return mean.result();
 }
 

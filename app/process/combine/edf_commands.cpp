@@ -17,9 +17,15 @@ namespace {
 JobResult told(const EdfResult& result, const QStringList& names) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
+  QStringList left_out;
+  for (const int i : result.left_out) left_out << names.value(i);
   switch (result.code) {
     case kEdfDone:
-      return {result.image};
+      return {
+          .image = result.image,
+          .note = left_out.isEmpty() ? QString() : format_text(lintavo_string("ids_edf_part"), left_out.join('\n'))};
+    case kEdfNotAligned:
+      return {{}, lintavo_string("ids_edf_notaligned"), Information};
     case kEdfTooMany:
       return {{}, format_text(lintavo_string("ids_maxedf"), result.index), Plain};
     case kEdfOtherSize:
@@ -64,7 +70,8 @@ JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& nam
 
 JobEnd fuse(const EdfCommand& command, const ImageList& images) {
   QStringList titles;
-  for (const ImageListEntry& entry : images) titles << entry.title;
+  for (const ImageListEntry& entry : images)  // frames have their number
+    titles << (entry.title.isEmpty() ? QString::number(titles.size() + 1) : entry.title);
   EdfImages source(images_of(images));
   return fuse(command, source, titles, window_like(images));
 }

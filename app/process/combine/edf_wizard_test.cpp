@@ -109,7 +109,7 @@ TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   EXPECT_EQ(fused->calibration(), 0);
 }
 
-TEST_F(EdfWizard, NamesTheFileThatFails) {
+TEST_F(EdfWizard, NamesTheFileThatFailsOrWasLeftOut) {
   const PackedDib good = specimen(0, 0, 64, 48);
   const auto told = [&](const std::vector<PackedDib>& files) {
     browse(files);
@@ -121,6 +121,13 @@ TEST_F(EdfWizard, NamesTheFileThatFails) {
   EXPECT_EQ(told({good, {}}), lintavo_string("ids_err_openfile") + ": /1.bmp");
   EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.bmp"));
   EXPECT_EQ(told({513, blank(2, 2, 24)}), format_text(lintavo_string("ids_maxedf"), 512));
+
+  browse({specimen(0, 0), specimen(400, 160), specimen(0, 0)});
+  EXPECT_TRUE(run(Cmd::Edf, Browser, {[](QDialog& wizard) {
+                    choose(wizard, EdfMethod::Sharpest);
+                    press(wizard, {"next", "shift_scale", "finish"});
+                  }}));
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_edf_part"), folder->filePath("1.bmp"))));
 }
 
 TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
