@@ -61,7 +61,7 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     EXPECT_TRUE(eventually([&] {
       DovrinFacts facts;
       dovrin_grabber(h, kFormatRaw, false, {}, {}, &facts);
-      return facts.blue_gain > (colours ? 1.5 * facts.red_gain : 0);
+      return facts.colours.gain[2] > (colours ? 1.5 * facts.colours.gain[0] : 0);
     }));
     EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
 

@@ -205,13 +205,13 @@ struct DovrinFacts {
   // When its exposure began, and when it came, as the user's clock showed it. A film's pictures have neither.
   std::chrono::system_clock::time_point began, came;
   std::chrono::microseconds exposure{0};
-  std::optional<double> temperature;   // of the sensor, degrees Celsius
-  int binning = 0;                     // pixels of the sensor on a side of one of the picture's
-  float pixel_x = 0, pixel_y = 0;      // of the picture's pixels, micrometres
-  double coarse = 0;                   // pixels of the source's largest picture on a side of one of this one's
-  double calibration = 0;              // pixels of the picture in a metre
-  double red_gain = 0, blue_gain = 0;  // of a raw frame: with them, against green, grey is neutral; monochrome: 1
-  int orientation = 0;                 // of a raw frame: how the picture lies in it, 1..8 as EXIF counts
+  std::optional<double> temperature;  // of the sensor, degrees Celsius
+  int binning = 0;                    // pixels of the sensor on a side of one of the picture's
+  float pixel_x = 0, pixel_y = 0;     // of the picture's pixels, micrometres
+  double coarse = 0;                  // pixels of the source's largest picture on a side of one of this one's
+  double calibration = 0;             // pixels of the picture in a metre
+  ZentrixColors colours{};            // of a raw frame
+  int orientation = 0;                // of a raw frame: how the picture lies in it, 1..8 as EXIF counts
 };
 // The current frame, or the still that UM_STILL_READY announced, as an image of its own: 24 bits, or a raw frame.
 // area: the part to take, rows from the top; empty: all; raw frames are always whole. Markers, text and watermark are

@@ -210,10 +210,7 @@ class NativeSource : public Source {
       frame->raw_height = over ? frame->width : frame->height;
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;
       frame->fourcc = fourcc;
-      double gain[3] = {};
-      const bool known = inside && succeeded(inside->get_SampleGain(gain)) && gain[1] > 0;
-      frame->facts.red_gain = known ? gain[0] / gain[1] : 0;
-      frame->facts.blue_gain = known ? gain[2] / gain[1] : 0;
+      if (inside) inside->get_Colors(&frame->facts.colours);
     }
     sink_.deliver(frame);
   }

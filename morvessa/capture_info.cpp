@@ -1,8 +1,12 @@
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <cmath>
+#include <cstdio>
 
 #include "morvessa/codecs.h"
 #include "platform/bytes.h"
+#include "platform/math.h"
 
 // The block `INFO`: records of uint16 id, uint16 length and that many bytes, little-endian.
 namespace morvessa {
@@ -13,6 +17,8 @@ constexpr uint16_t kCalibration = 19;
 constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and the container store whole
 constexpr uint16_t kLevels = 21;   // what black and white stand for
 constexpr uint16_t kCoarse = 22;
+constexpr uint16_t kRawColours = 23;
+constexpr std::string_view kColoursMark = "RGB";
 
 // The ids are part of the files: new fields go behind the last.
 template <class Info, class F>
@@ -49,6 +55,35 @@ void shorten_table(PackedDib& image, int colours) {
 
 }  // namespace
 
+// The curve, then parts of 1024 in hexadecimal: red and blue against green, and two of each row of the matrix, since a
+// grey stays as it is.
+std::string colours_text(const RawColours& c) {
+  if (!c.known()) return {};
+  std::string text = std::string(kColoursMark) + (c.curve ? '1' : '0');
+  const float* m = c.matrix;
+  for (const float value : {c.gain[0] / c.gain[1], c.gain[2] / c.gain[1], m[0], m[1], m[3], m[4], m[6], m[7]}) {
+    char digits[5];
+    snprintf(digits, sizeof digits, "%04X", round_int(std::clamp(value, -31.0f, 31.0f) * 1024) & 0xFFFF);
+    text += digits;
+  }
+  return text;
+}
+
+RawColours colours_in(std::string_view text) {
+  std::array<float, 8> v{};
+  if (text.size() != kColoursMark.size() + 1 + 4 * v.size() || !text.starts_with(kColoursMark)) return {};
+  for (size_t i = 0; i < v.size(); ++i) {
+    const char* at = &text[kColoursMark.size() + 1 + 4 * i];
+    uint16_t parts = 0;
+    if (std::from_chars(at, at + 4, parts, 16).ptr != at + 4) return {};
+    v[i] = static_cast<float>(static_cast<int16_t>(parts)) / 1024;
+  }
+  if (v[0] <= 0 || v[1] <= 0) return {};
+  return {{.gain = {v[0], 1, v[1]},
+           .matrix = {v[2], v[3], 1 - v[2] - v[3], v[4], v[5], 1 - v[4] - v[5], v[6], v[7], 1 - v[6] - v[7]},
+           .curve = text[kColoursMark.size()] == '1'}};
+}
+
 std::string_view text_for_file(std::string_view text) {
   if (text.size() <= kLongestText) return text;
   size_t end = kLongestText;
@@ -75,6 +110,7 @@ Bytes pack_info(const ImageFile& file) {
     }
   };
   each_field(file.info, put);
+  if (file.image.raw()) put(kRawColours, colours_text(file.info.colours));
   if (std::isfinite(file.calibration) && file.calibration > 0) {
     out.u16(kCalibration);
     out.u16(8);
@@ -112,6 +148,7 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
       }
     };
     each_field(file.info, take);
+    if (id == kRawColours) file.info.colours = colours_in({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     if (id == kCalibration && bytes.size() == 8) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;

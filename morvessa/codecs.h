@@ -40,6 +40,9 @@ Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error)
 Bytes pack_info(const ImageFile&);
 void unpack_info(std::span<const uint8_t>, ImageFile&);  // unknown records and wrong lengths are skipped
 std::string_view text_for_file(std::string_view);        // at most 4096 bytes, ended at a whole character
+// Of a raw frame, as all its files keep them: at most 39 letters and digits, none when they aren't known.
+std::string colours_text(const RawColours&);
+RawColours colours_in(std::string_view text);
 
 // False, with the text of this key, or of this errno, in `error`.
 bool refuse(std::string& error, const char* key);

@@ -15,10 +15,10 @@ int shown_depth(int declared, unsigned largest);
 constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
-// As the live picture shows a camera's samples: of whole numbers from 0 on the upper 8 bits.
-constexpr uint8_t level_of(const LevelScale& scale, double sample) {
-  const double level = (sample - scale.black) * 256 / (scale.white - scale.black + 1);
-  return level > 0 ? static_cast<uint8_t>(level < 255 ? level : 255) : uint8_t{0};
+// A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
+constexpr uint16_t light_of(const LevelScale& scale, double sample) {
+  const double light = (sample - scale.black) * 65536 / (scale.white - scale.black + 1);
+  return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
 }
 
 // To 0..255 between the smallest sample and the one below which 99.95 % lie: a few hot pixels must not leave the rest

@@ -2,7 +2,9 @@
 #include <array>
 #include <cmath>
 
+#include "morvessa/codecs.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "morvessa/tiff_file.h"
 
@@ -46,36 +48,46 @@ std::string raw_pattern(TIFF* tiff, const Layout& l) {
   return pattern;
 }
 
-// From samples to what is shown.
-struct Development {
-  std::array<double, 3> gains{1, 1, 1};  // how much each colour is raised so that grey is neutral: 1 for the strongest
-  bool photograph = true;
-};
-
 constexpr float kScreenColours = 3.2406f;  // how the matrix of a screen's colours begins: see dng_writer.cpp
 
-// Photographs are shown as the eye sees light. Instruments count it: monochrome cameras, and all of this suite, whose
-// files say that their colours are those of a screen.
-Development development_of(TIFF* tiff) {
-  Development found;
-  const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);
-  if (neutral.size() == 3 && std::ranges::all_of(neutral, [](float seen) { return seen > 1e-3f && seen < 1e3f; })) {
-    for (size_t c = 0; c < 3; ++c) found.gains[c] = double{std::ranges::max(neutral)} / neutral[c];
-  }
-  const auto colours = values_of<float>(tiff, TIFFTAG_COLORMATRIX1);
-  found.photograph = colours.size() == 9 && std::abs(colours[0] - kScreenColours) > 1e-4f;
-  return found;
+// Nothing for photographs, whose colours are those of their sensor.
+RawColours colours_of(TIFF* tiff, const std::array<float, 3>& gains) {
+  const auto matrix = values_of<float>(tiff, TIFFTAG_COLORMATRIX1);
+  if (matrix.size() == 9 && std::abs(matrix[0] - kScreenColours) > 1e-4f) return {};
+  ImageFile told;
+  uint32_t size = 0;
+  const uint8_t* info = nullptr;
+  if (TIFFGetField(tiff, kInfoTag, &size, &info) == 1 && info) unpack_info({info, size}, told);
+  if (told.info.colours.known()) return told.info.colours;
+  // Former versions told the balance alone.
+  return {{.gain = {gains[0], gains[1], gains[2]}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}, .curve = 1}};
 }
 
-uint8_t as_seen(double light) {
-  light = std::clamp(light, 0.0, 1.0);
-  return static_cast<uint8_t>(255 * (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) +
-                              0.5);
+// How much each colour is raised so that grey is neutral: 1 for the strongest.
+std::array<float, 3> gains_of(TIFF* tiff) {
+  std::array<float, 3> gains{1, 1, 1};
+  const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);
+  if (neutral.size() == 3 && std::ranges::all_of(neutral, [](float seen) { return seen > 1e-3f && seen < 1e3f; })) {
+    for (size_t c = 0; c < 3; ++c) gains[c] = std::ranges::max(neutral) / neutral[c];
+  }
+  return gains;
 }
+
+// Photographs are shown as the eye sees light.
+unsigned as_seen(double light) {
+  light = std::clamp(light, 0.0, 1.0);
+  return static_cast<unsigned>(65280 * (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) +
+                               128);
+}
+
+struct Development {
+  std::array<float, 3> gains;  // of a photograph
+  RawColours colours;
+};
 
 bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Development& as, PackedDib& image,
               std::string& error) {
-  image = PackedDib::create(l.width, l.height, 8);
+  image = sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits);
   if (!image) return refuse(error, kNoMemory);
   const auto whites = values_of<uint32_t>(tiff, TIFFTAG_WHITELEVEL);
   const auto blacks = values_of<float>(tiff, TIFFTAG_BLACKLEVEL);
@@ -83,16 +95,16 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
   const uint32_t white = whites.empty() ? most : std::clamp(whites[0], 1u, most);
   const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
   const LevelScale scale{black, static_cast<double>(white)};
-  const bool photograph = as.photograph && !pattern.empty();
-  std::array<Bytes, 3> shown;  // by colour
+  const bool photograph = !pattern.empty() && !as.colours.known();
+  std::array<std::vector<uint16_t>, 3> shown;  // by colour
   for (size_t c = 0; c < 3; ++c) {
     shown[c].resize(size_t{most} + 1);
     for (uint32_t i = 0; i <= most; ++i) {
-      shown[c][i] = photograph ? as_seen((i - black) / (white - black) * as.gains[c])
-                               : level_of(scale, black + (i - black) * as.gains[c]);
+      shown[c][i] =
+          static_cast<uint16_t>(photograph ? as_seen((i - black) / (white - black) * as.gains[c]) : light_of(scale, i));
     }
   }
-  const Bytes* cell[4];
+  const std::vector<uint16_t>* cell[4];
   for (size_t i = 0; i < 4; ++i)
     cell[i] = &shown[std::min<size_t>(std::string_view("RGB").find(pattern.empty() ? 'G' : pattern[i]), 2)];
   const DibEdit to = image.edit();
@@ -100,12 +112,13 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
   const bool whole = each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
     line.resize(static_cast<size_t>(count));
     unpack_samples(from, l.bits, line);
-    uint8_t* row = to.row(to.height - 1 - y) + x;
-    for (int i = 0; i < count; ++i) row[i] = (*cell[2 * (y & 1) + ((x + i) & 1)])[line[static_cast<size_t>(i)]];
+    uint8_t* row = to.row(to.height - 1 - y);
+    for (int i = 0; i < count; ++i, ++x)
+      put_sample(to, row, x, (*cell[2 * (y & 1) + (x & 1)])[line[static_cast<size_t>(i)]]);
   });
   if (!whole) return false;
-  if (!photograph && l.bits > 8 && as.gains == Development().gains) image.set_level_scale(scale);
-  return colour_mosaic(image, cfa_fourcc(pattern, l.height)) ? true : refuse(error, kNoMemory);
+  if (pattern.empty() && l.bits > 8) image.set_level_scale(scale);
+  return develop(image, as.colours) || refuse(error, kNoMemory);
 }
 
 }  // namespace
@@ -121,7 +134,8 @@ bool is_dng(TIFF* tiff, const Layout& l) {
 }
 
 bool read_dng(TIFF* tiff, Layout l, ImageFile& file, std::string& error, const Want& want) {
-  const Development as = development_of(tiff);  // before the directory changes
+  const std::array<float, 3> gains = gains_of(tiff);
+  const Development as{gains, colours_of(tiff, gains)};  // before the directory changes
   const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)
     return refuse(error, "ids_file_unknownraw");

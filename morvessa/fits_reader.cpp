@@ -40,10 +40,10 @@ constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
     "PC0", "PV",    "LONPOLE", "LATPOLE", "A_",    "B_",    "AP_",   "BP_", "XPIXSZ", "YPIXSZ", "XBINNING", "YBINNING"};
 // Written anew, or about samples and tables as they were.
-constexpr std::string_view kRenewedKeys[] = {"SIMPLE",   "BITPIX",  "NAXIS",  "EXTEND",   "BZERO", "BSCALE",  "BLANK",
-                                             "XTENSION", "PCOUNT",  "GCOUNT", "TFIELDS",  "TTYPE", "TFORM",   "TDIM",
-                                             "TNULL",    "TSCAL",   "TZERO",  "TUNIT",    "TDISP", "THEAP",   "EXTNAME",
-                                             "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL", "COLORTYP"};
+constexpr std::string_view kRenewedKeys[] = {
+    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND", "BZERO",    "BSCALE", "BLANK",    "XTENSION", "PCOUNT", "GCOUNT",
+    "TFIELDS", "TTYPE",    "TFORM",   "TDIM",   "TNULL",    "TSCAL",  "TZERO",    "TUNIT",    "TDISP",  "THEAP",
+    "EXTNAME", "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL",  "COLORTYP", "COLORS"};
 constexpr std::string_view kMosaicKey = "BAYERPAT";
 
 bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
@@ -429,28 +429,29 @@ LevelScale told_scale(const Image& image) {
   return {image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
 }
 
-// All samples in the file's order, at 8 bits.
-bool read_samples(const Image& image, Bytes& out, LevelScale& scale, std::string& error) {
-  if (image.count() * 5 > platform::memory_available()) return refuse(error, kNoMemory);
+// All samples in the file's order, so that white fills 16 bits.
+bool read_samples(const Image& image, std::vector<uint16_t>& out, LevelScale& scale, std::string& error) {
+  if (image.count() * 7 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
   }
   scale = told_scale(image);
+  out.resize(image.count());
+  const auto from_level = [](uint8_t level) { return static_cast<uint16_t>(level << 8); };
   if (!image.tiled && image.bytes()) {
-    out.assign(image.data.begin(), image.data.begin() + static_cast<ptrdiff_t>(image.count()));
+    std::ranges::transform(image.data.first(image.count()), out.begin(), from_level);
     return true;
   }
   std::vector<float> samples;
   if (!(image.tiled ? read_tiles : read_plain)(image, samples, error)) return false;
   if (image.bytes()) {
-    out.resize(samples.size());
-    std::transform(samples.begin(), samples.end(), out.begin(),
-                   [](float f) { return static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f); });
+    std::ranges::transform(samples, out.begin(), [&](float f) {
+      return from_level(static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f));
+    });
   } else if (scale && std::ranges::max(samples) <= scale.white) {  // else another program has changed them
-    out.resize(samples.size());
-    std::ranges::transform(samples, out.begin(), [&](float sample) { return level_of(scale, sample); });
+    std::ranges::transform(samples, out.begin(), [&](float sample) { return light_of(scale, sample); });
   } else {
-    out = bright_samples(samples, scale);
+    std::ranges::transform(bright_samples(samples, scale), out.begin(), from_level);
   }
   return true;
 }
@@ -463,25 +464,24 @@ uint32_t mosaic_of(const Image& image, bool top_first) {
   return cfa_fourcc(pattern, static_cast<int>(image.height));
 }
 
-// Planes of 8-bit samples, in the file's order of rows, as a picture.
-PackedDib picture_of(const Image& image, const Bytes& samples, bool top_first) {
+// Planes of samples, in the file's order of rows, as a picture.
+PackedDib picture_of(const Image& image, const std::vector<uint16_t>& samples, bool top_first, uint32_t fourcc) {
   const int width = static_cast<int>(image.width), height = static_cast<int>(image.height);
-  PackedDib picture = PackedDib::create(width, height, image.planes == 3 ? 24 : 8);
+  PackedDib picture = image.planes == 3 ? PackedDib::create(width, height, 24)
+                                        : sample_frame(fourcc, width, height, image.bytes() ? 8 : 16);
   if (!picture) return {};
   const DibEdit to = picture.edit();
   const size_t row_size = static_cast<size_t>(width), plane = row_size * static_cast<size_t>(height);
   platform::for_rows(height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
-      const uint8_t* from = &samples[row_size * static_cast<size_t>(top_first ? height - 1 - y : y)];
+      const uint16_t* from = &samples[row_size * static_cast<size_t>(top_first ? height - 1 - y : y)];
       uint8_t* row = to.row(y);
-      if (to.bits == 8) {
-        memcpy(row, from, row_size);
+      if (to.bits != 24) {
+        for (int x = 0; x < width; ++x) put_sample(to, row, x, from[x]);
         continue;
       }
       for (size_t x = 0; x < row_size; ++x) {
-        row[3 * x + 2] = from[x];
-        row[3 * x + 1] = from[x + plane];
-        row[3 * x] = from[x + 2 * plane];
+        for (size_t c = 0; c < 3; ++c) row[3 * x + 2 - c] = static_cast<uint8_t>(from[x + c * plane] >> 8);
       }
     }
   });
@@ -500,12 +500,13 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     *want.shape = {width, height, image.planes == 3 ? 24 : mosaic_bits(fourcc, width, height)};
     return true;
   }
-  Bytes samples;
+  std::vector<uint16_t> samples;
   LevelScale scale;
   if (!read_samples(image, samples, scale, error)) return false;
-  file.image = picture_of(image, samples, top_first);
-  if (!file.image || !colour_mosaic(file.image, fourcc)) return refuse(error, kNoMemory);
+  file.image = picture_of(image, samples, top_first, fourcc);
+  if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
+  if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
   image.kept.bottom_first = !top_first;
   file.kept = std::make_shared<KeptData>(std::move(image.kept));

@@ -248,6 +248,7 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
   const std::string_view pattern = cfa_pattern(file.image.fourcc(), source.view.height);
   if (!pattern.empty()) header.text("COLORTYP", "Bayer mosaic");
   header.text("BAYERPAT", pattern);
+  if (!pattern.empty()) header.text(kColoursKey, colours_text(file.info.colours));
   header.cards(kept_of(file).cards);
   header.cards(kept_of(file).places);
   put_info(header, file.info);

@@ -185,25 +185,32 @@ int mosaic_bits(uint32_t fourcc, int width, int height) {
   return fourcc && g_demosaic.load() && std::min(width, height) >= kSmallestMosaic ? 24 : 8;
 }
 
-bool colour_mosaic(PackedDib& image, uint32_t fourcc) {
+PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth) {
+  return mosaic_bits(fourcc, width, height) == 24 ? PackedDib::create_raw(width, height, depth > 8 ? 16 : 8, fourcc)
+                                                  : PackedDib::create(width, height, 8);
+}
+
+bool develop(PackedDib& image, const RawColours& colours) {
   const DibView from = image.view();
   const DemosaicFunction demosaic = g_demosaic;  // it may go at any time
-  if (!demosaic || cfa_pattern(fourcc, from.height).empty() || std::min(from.width, from.height) < kSmallestMosaic)
-    return true;
-  PackedDib colours = PackedDib::create(from.width, from.height, 24);
-  if (!colours) return false;
+  if (!image.raw()) return true;
+  PackedDib picture = PackedDib::create(from.width, from.height, 24);
+  if (!picture) return false;
   std::vector<uint8_t> joined;
   const uint8_t* samples = from.rows;
-  const auto width = static_cast<size_t>(from.width);
-  if (width != from.stride) {
-    joined.resize(width * static_cast<size_t>(from.height));
-    for (int y = 0; y < from.height; ++y) memcpy(joined.data() + width * static_cast<size_t>(y), from.row(y), width);
+  const size_t row_size = static_cast<size_t>(from.width) * (from.bits > 8 ? 2 : 1);
+  if (row_size != from.stride) {
+    joined.resize(row_size * static_cast<size_t>(from.height));
+    for (int y = 0; y < from.height; ++y)
+      memcpy(joined.data() + row_size * static_cast<size_t>(y), from.row(y), row_size);
     samples = joined.data();
   }
-  demosaic(fourcc, from.width, from.height, samples, colours.edit().rows, 8);
-  colours.set_resolution(image.resolution());
-  colours.set_level_scale(image.level_scale());
-  image = std::move(colours);
+  if (demosaic)
+    demosaic(image.fourcc(), from.width, from.height, samples, picture.edit().rows, static_cast<uint8_t>(from.bits),
+             colours.known() ? &colours : nullptr);
+  picture.set_resolution(image.resolution());
+  if (!colours.known()) picture.set_level_scale(image.level_scale());
+  image = std::move(picture);
   return true;
 }
 

@@ -94,39 +94,52 @@ TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
   }
 }
 
-// Grey as a sensor sees it, whose red and blue are weak.
-TEST(RawFiles, ADngTellsWhatIsNeutralAndShowsItSo) {
-  ImageFile file, back;
-  file.image = PackedDib::create_raw(32, 24, 12, kGbrg);
-  file.info.red_gain = 2, file.info.blue_gain = 1.6f;
-  const DibEdit edit = file.image.edit();
-  for (int i = 0; i < 32 * 24; ++i) {
-    const int x = i % 32, y = i / 32;  // letter 2 * (x & 1) + (y & 1) of the fourcc
-    const auto sample =
-        static_cast<uint16_t>(800 / std::array{1.0, 1.6, 2.0, 1.0}[static_cast<size_t>(2 * (x & 1) + (y & 1))]);
-    memcpy(edit.row(y) + 2 * x, &sample, 2);
-  }
-  std::string error;
-  Bytes dng = encode_dng(file, {}, error);
-  LibRaw raw;
-  ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
-  EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
-  EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
-  ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
-  for (int i = 0; i < 32 * 24; ++i) ASSERT_NEAR(back.image.view().row(i / 32)[i % 32], 50, 1) << i;
-}
-
-// What the demosaic was given: it puts the sample itself into blue.
+// What the demosaic was given: it puts the sample's upper 8 bits into blue.
 struct Asked {
   uint32_t fourcc = 0;
   int width = 0, height = 0, depth = 0;
+  RawColours colours{};
 } g_asked;
-void show_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth) {
-  g_asked = {fourcc, width, height, depth};
+void show_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
+                  const ZentrixColors* colours) {
+  g_asked = {fourcc, width, height, depth, {colours ? *colours : ZentrixColors{}}};
   for (int i = 0; i < width * height; ++i) {
     static_cast<uint8_t*>(bgr)[dib_stride(width, 24) * static_cast<size_t>(i / width) + size_t{3} * (i % width)] =
-        static_cast<const uint8_t*>(raw)[i];
+        static_cast<const uint8_t*>(raw)[depth > 8 ? 2 * i + 1 : i];
   }
+}
+
+TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
+  const TestFolder folder;
+  ImageFile file;
+  file.info.colours = {{.gain = {2, 1, 1.6f}, .matrix = {1.5f, -0.25f, -0.25f, -0.5f, 1.5f, 0, 0, -1, 2}, .curve = 1}};
+  std::string error;
+  Morvessa_SetDemosaic(show_samples);
+  for (const int bits : {8, 12}) {
+    file.image = test_raw(32, 24, bits, kGbrg);
+    SerWriter ser;
+    ASSERT_TRUE(ser.open(folder / "a.ser", 32, 24, bits, kGbrg, file.info, error) && ser.write(file.image.view()) &&
+                ser.close(error));
+    ASSERT_TRUE(Morvessa_Save(folder / "a.dng", file, {}, error));
+    ASSERT_TRUE(Morvessa_Save(folder / "a.fit", file, {}, error));
+    for (const char* name : {"a.ser", "a.dng", "a.fit"}) {
+      SCOPED_TRACE(name);
+      ImageFile back;
+      g_asked = {};
+      ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
+      EXPECT_EQ(g_asked.depth, bits > 8 ? 16 : 8);
+      EXPECT_FALSE(back.image.level_scale()) << "its levels are no samples any more";
+      for (int i = 0; i < 3; ++i) EXPECT_NEAR(g_asked.colours.gain[i], file.info.colours.gain[i], 1e-3);
+      for (int i = 0; i < 9; ++i) EXPECT_NEAR(g_asked.colours.matrix[i], file.info.colours.matrix[i], 3e-3) << i;
+      EXPECT_EQ(g_asked.colours.curve, 1);
+    }
+  }
+  Morvessa_SetDemosaic(nullptr);
+  Bytes dng = encode_dng(file, {}, error);
+  LibRaw raw;  // other programs
+  ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
+  EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
+  EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
 }
 
 TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
@@ -144,7 +157,6 @@ TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
       ASSERT_EQ(back.image.bits(), 24);
       EXPECT_EQ(g_asked.fourcc, kGbrg);
       EXPECT_EQ(g_asked.width, 31);
-      EXPECT_EQ(g_asked.depth, 8);
     }
     Bytes photograph = dng;  // of a camera whose colours are its own
     replace(photograph, {"\x7E\0\0\x10\x27", 5}, {"\x70\0\0\x10\x27", 5});
@@ -190,14 +202,17 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
 }
 
 // Each sample into its own colour.
-void sort_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t) {
-  const auto* from = static_cast<const uint8_t*>(raw);
+void sort_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
+                  const ZentrixColors*) {
+  const int step = depth > 8 ? 2 : 1;
+  const uint8_t* from = static_cast<const uint8_t*>(raw) + step - 1;
   for (int y = 0; y < height; ++y) {
     uint8_t* to = static_cast<uint8_t*>(bgr) + dib_stride(width, 24) * static_cast<size_t>(y);
     memset(to, 0, dib_stride(width, 24));
     for (int x = 0; x < width; ++x)
       to[3 * x + static_cast<int>(
-                     std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))))] = *from++;
+                     std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))))] = *from,
+                                                                                                      from += step;
   }
 }
 

@@ -30,6 +30,7 @@ struct SerReader::State {
   int width = 0, height = 0, depth = 0, channels = 1, frames = 0, index = 0;
   bool blue_first = false, big_endian = false, stamped = false;
   uint32_t fourcc = 0;
+  RawColours colours{};
   size_t frame_size = 0;
   CaptureInfo info;  // its date: the first frame's
 };
@@ -122,7 +123,11 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   const int count = in.i32();
   s.info.observer = header_text(in.bytes(kSerText));
   s.info.model = header_text(in.bytes(kSerText));
-  in.skip(kSerText);
+  if (in.u8() == 0) {
+    s.colours = colours_in(header_text(in.bytes(kSerText - 1)));
+  } else {
+    in.skip(kSerText - 1);
+  }
   s.info.date_original = text_of_record_time(in.i64());
   if (s.width < 1 || s.height < 1 || s.depth < 1 || s.depth > 16) return refuse(error, kDamaged);
   s.channels = colour == kSerRgb || colour == kSerBgr ? 3 : 1;
@@ -171,31 +176,31 @@ PackedDib SerReader::read_at(int index) try {
   const State& s = *state_;
   Bytes frame;
   if (!s.read_frame(index, frame)) return {};
-  PackedDib image = PackedDib::create(s.width, s.height, s.channels == 3 ? 24 : 8);
+  PackedDib image =
+      s.channels == 3 ? PackedDib::create(s.width, s.height, 24) : sample_frame(s.fourcc, s.width, s.height, s.depth);
   if (!image) return {};
   const DibEdit to = image.edit();
   const size_t samples = static_cast<size_t>(s.width) * static_cast<size_t>(s.channels);
-  const int down = std::max(s.depth - 8, 0), up = std::max(8 - s.depth, 0);
+  const int up = 16 - s.depth, low = s.big_endian ? 1 : 0, high = 1 - low;
   platform::for_rows(s.height, 16, [&](int first, int last) {
     Bytes line(samples);
     for (int y = first; y < last; ++y) {
       const uint8_t* from = &frame[samples * (s.depth > 8 ? 2 : 1) * static_cast<size_t>(s.height - 1 - y)];
       uint8_t* row = to.row(y);
       uint8_t* out = s.channels == 3 && !s.blue_first ? line.data() : row;
-      if (s.depth > 8) {
-        const int low = s.big_endian ? 1 : 0, high = 1 - low;
-        for (size_t i = 0; i < samples; ++i) {
-          const int value = (from[2 * i + low] | from[2 * i + high] << 8) >> down;
-          out[i] = static_cast<uint8_t>(std::min(value, 255));
-        }
-      } else {
-        for (size_t i = 0; i < samples; ++i) out[i] = static_cast<uint8_t>(std::min(from[i] << up, 255));
+      for (size_t i = 0; i < samples; ++i) {
+        const int sample = s.depth > 8 ? from[2 * i + low] | from[2 * i + high] << 8 : from[i];
+        const auto light = static_cast<unsigned>(std::min(sample << up, 65535));
+        if (s.channels == 1)
+          put_sample(to, row, static_cast<int>(i), light);
+        else
+          out[i] = static_cast<uint8_t>(light >> 8);
       }
       if (out != row) swap_row(out, row, s.width);
     }
   });
   if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
-  if (!colour_mosaic(image, s.fourcc)) return {};
+  if (!develop(image, s.colours)) return {};
   state_->index = index;
   return image;
 } catch (const std::bad_alloc&) {

@@ -126,7 +126,10 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   header.u32(0);  // frames
   put_text(header, info.observer);
   put_text(header, info.model);
-  put_text(header, {});
+  header.u8(0);  // no telescope; behind the end of that text other programs see nothing
+  const std::string colours = pattern.empty() ? std::string() : colours_text(info.colours);
+  header.text8(colours);
+  header.zeros(kSerText - 1 - colours.size());
   header.zeros(kSerHeader - header.size());
   if (ftruncate(s.fd, 0) != 0 || !s.append(header.data())) return refuse_errno(error, errno);
   state_ = std::move(made);

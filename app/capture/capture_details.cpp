@@ -45,8 +45,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
     info.pixel_y = facts.pixel_y;
   }
   info.coarse = static_cast<float>(facts.coarse);
-  info.red_gain = static_cast<float>(facts.red_gain);
-  info.blue_gain = static_cast<float>(facts.blue_gain);
+  info.colours = {facts.colours};
   info.orientation = facts.orientation;
   info.copyright = keys.text("copyright");
   info.observer = keys.text("observer");

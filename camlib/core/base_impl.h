@@ -186,7 +186,7 @@ class BaseImpl final : public IZentrix,
   HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) override;
   HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) override;
   HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) override;
-  HRESULT get_SampleGain(double gain[3]) override;
+  HRESULT get_Colors(ZentrixColors* colors) override;
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override { return stream_.frame_info(info); }
   // ---- IZentrixProcessFlag
   HRESULT put_ProcessFlag(uint8_t stages) override { return helper_->put_ProcessFlag(stages); }

@@ -44,6 +44,10 @@ HRESULT Zentrix_InitOcl() {
 void Zentrix_deBayer(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth) {
   guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth); });
 }
+void Zentrix_Develop(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,
+                     const ZentrixColors* colors) {
+  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors); });
+}
 double Zentrix_calc_ClarityFactor(const void* image, int bits, int width, int height) {
   return guarded(0.0, [&] { return calc_clarity_factor(image, bits, width, height); });
 }

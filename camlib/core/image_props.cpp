@@ -299,9 +299,9 @@ HRESULT BaseImpl::get_WhiteBalanceGain(int32_t gain[3]) {
   std::ranges::copy(isp_wb_gain(p.get()), gain);
   return S_OK;
 }
-HRESULT BaseImpl::get_SampleGain(double gain[3]) {
-  if (!gain) return E_POINTER;
-  std::ranges::copy(isp_sample_gains(helper_->pipeline().get()), gain);
+HRESULT BaseImpl::get_Colors(ZentrixColors* colors) {
+  if (!colors) return E_POINTER;
+  *colors = isp_colors(helper_->pipeline().get());
   return S_OK;
 }
 HRESULT BaseImpl::put_InitWBGain(const uint16_t gain[3]) {

@@ -240,9 +240,8 @@ struct IZentrixInternal : IUnknown {
   // The exposure that is kept for trigger mode (1) and for video (0).
   virtual HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) = 0;
   virtual HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) = 0;
-  // What white balance multiplies the samples with, however it was set: red, green, blue. Inside the frame callback
-  // these are the frame's own.
-  virtual HRESULT get_SampleGain(double gain[3]) = 0;
+  // How the samples become colours, for Zentrix_Develop. Inside the frame callback it is the frame's own.
+  virtual HRESULT get_Colors(ZentrixColors* colors) = 0;
   virtual HRESULT get_FrameInfo(ZentrixFrameInfo* info) = 0;
 
  protected:
@@ -317,6 +316,6 @@ struct ZentrixApi {
   ZENTRIX_FUNCTIONS(ZENTRIX_MEMBER)
 #undef ZENTRIX_MEMBER
 };
-static_assert(sizeof(ZentrixApi) == 138 * sizeof(void*));
+static_assert(sizeof(ZentrixApi) == 139 * sizeof(void*));
 
 #endif

@@ -258,6 +258,13 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   const ZentrixTexture* texture;
 } ZentrixSharedTexture;
 
+// How a mosaic becomes the live picture, apart from hue, saturation, tone and levels.
+typedef struct ZentrixColors {
+  float gain[3];    // of red, green and blue samples: white balance, however it was set
+  float matrix[9];  // rows are output red, green, blue
+  int32_t curve;    // 1: the library's own curve comes last
+} ZentrixColors;
+
 // Every function of the library, once: F(result, name, arguments).
 #define ZENTRIX_FUNCTIONS(F)                                                                                           \
   F(const ZentrixChar*, Zentrix_Version, (void))                                                                       \
@@ -457,7 +464,11 @@ typedef struct ZentrixSharedTexture {  // both records are copied
                                                                                                                        \
   /* Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED: \
      none, or another camera's. */                                                                                     \
-  F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))
+  F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))                                        \
+  /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. */         \
+  F(void, Zentrix_Develop,                                                                                             \
+    (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
+     const ZentrixColors* colors))
 
 #ifdef __cplusplus
 extern "C" {

@@ -183,13 +183,17 @@ std::array<int32_t, 3> isp_wb_gain(const IspPipeline* p) {
   return {g[0] - 128, g[1] - 128, g[2] - 128};
 }
 
-std::array<double, 3> isp_sample_gains(const IspPipeline* p) {
-  if (!p || !p->params.color || p->params.camera_color) return {1, 1, 1};
+ZentrixColors isp_colors(const IspPipeline* p) {
+  ZentrixColors colors{.gain = {1, 1, 1}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}};
+  if (!p || !p->params.color || p->params.camera_color) return colors;
   const IspState s = p->snapshot();
-  if (!(s.settings.process_flags & kIspWhiteBalance)) return {1, 1, 1};
-  const auto gains = effective_gains(s).gains;
-  return {static_cast<double>(gains[0]) / 65536, static_cast<double>(gains[1]) / 65536,
-          static_cast<double>(gains[2]) / 65536};
+  if (s.settings.process_flags & kIspWhiteBalance)
+    std::ranges::transform(effective_gains(s).gains, colors.gain,
+                           [](int64_t g) { return static_cast<float>(g) / 65536; });
+  if ((s.settings.process_flags & kIspColor) && s.user_matrix)
+    std::ranges::transform(s.matrix, colors.matrix, [](double m) { return static_cast<float>(m); });
+  colors.curve = curve_in_use(*p, s);
+  return colors;
 }
 
 bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {

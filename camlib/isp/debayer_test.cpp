@@ -43,6 +43,25 @@ TEST(Debayer, Formats) {
   EXPECT_EQ(two[3], 0);
 }
 
+TEST(Debayer, MakesThePictureThatTheCameraShowed) {
+  for (const int depth : {8, 12}) {
+    IspParams p;
+    p.width = p.height = 32;
+    p.wide = depth > 8;
+    p.raw_depth = static_cast<uint8_t>(depth);
+    p.curve_allowed = p.usb3 = true;
+    const IspPipelinePtr camera = isp_create(p, nullptr);
+    isp_put_temp_tint(camera.get(), 3200, 1100);
+    isp_put_color_matrix(camera.get(), {1.5, -0.3, -0.2, -0.4, 1.6, -0.2, 0.1, -0.6, 1.5}, true);
+    std::vector<uint8_t> raw(32 * 32 * (p.wide ? 2 : 1)), shown(96 * 32), opened(96 * 32);
+    for (size_t i = 0; i < raw.size(); ++i) raw[i] = static_cast<uint8_t>(p.wide && i & 1 ? i / 2 % 16 : i * i % 251);
+    ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));
+    const ZentrixColors colors = isp_colors(camera.get());
+    ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), opened.data(), depth, &colors));
+    EXPECT_EQ(opened, shown) << depth;
+  }
+}
+
 TEST(Clarity, VarianceOfTheMiddle) {
   std::vector<uint8_t> picture(32 * 10);
   for (int y : {4, 5}) {

@@ -195,8 +195,8 @@ bool isp_start_black_balance(IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
 bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -127..127
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127
-// What the samples of the next frame are multiplied with: red, green, blue. All 1 where that is not done here.
-std::array<double, 3> isp_sample_gains(const IspPipeline*);
+// How the next frame's samples become colours; neutral where that is not done here.
+ZentrixColors isp_colors(const IspPipeline*);
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // the model's own; 256: none
 // At the depth of the samples, where so many are added up; they are right for other frames, too.
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);
@@ -275,8 +275,9 @@ constexpr uint32_t bayer_fourcc(int phase) {
 // phases read down the columns: never take colours from the letters.
 constexpr std::array<uint8_t, 16> bayer_colour_table{1, 0, 2, 1, 2, 1, 1, 0, 0, 1, 1, 2, 1, 2, 0, 1};
 
-// One raw frame as a 24-bit picture (Zentrix_deBayer). False: nothing written.
-bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth);
+// One raw frame as a 24-bit picture (Zentrix_deBayer, Zentrix_Develop). False: nothing written.
+bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth,
+             const ZentrixColors* colors = nullptr);
 // Variance of the luma in the central fifth, for focusing (Zentrix_calc_ClarityFactor); 0 for what it can't measure.
 double calc_clarity_factor(const void* picture, int bits, int width, int height);
 void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height);  // rows without padding
