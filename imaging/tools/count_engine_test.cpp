@@ -207,6 +207,24 @@ TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
   }
 }
 
+// Their uneven plasma lies about the level of all others, which would bite pieces out of them or cut them in two.
+TEST(CountEngine, TheFewPalestCellsAreWhole) {
+  cv::Mat1f light(400, 600, 210.f), grain(light.size());
+  cv::RNG(1).fill(grain, cv::RNG::NORMAL, 0, 60);
+  cv::GaussianBlur(grain, grain, {}, 3);
+  for (int i = 0; i < 24; ++i)
+    cv::circle(light, {50 + 100 * (i % 6), 50 + 100 * (i / 6)}, 30, {i % 6 ? 110. : 155.}, cv::FILLED);
+  cv::add(light, grain, light, light < 200);
+  cv::Mat m;
+  cv::GaussianBlur(light, light, {}, 1);
+  cv::cvtColor(cv::Mat1b(light), m, cv::COLOR_GRAY2BGR);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
+  ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+  const std::vector<double> found = areas(count);
+  ASSERT_EQ(found.size(), 24u);
+  for (const double area : found) EXPECT_NEAR(area / (CV_PI * 30 * 30), 1, 0.04);
+}
+
 TEST(CountEngine, AShadedCornerIsGround) {
   cv::Mat1f light(400, 600, 210.f);
   for (int i = 0; i < 24; ++i) cv::circle(light, {50 + 100 * (i % 6), 50 + 100 * (i / 6)}, 12, {60}, cv::FILLED);
