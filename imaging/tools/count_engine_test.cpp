@@ -82,6 +82,20 @@ TEST(CountEngine, MeasuresObjects) {
   EXPECT_EQ(areas(bright), (std::vector<double>{100, 400, 2400}));
 }
 
+TEST(CountEngine, AnObjectLiesAtItsCentreOfGravity) {
+  cv::Mat m(300, 300, CV_8UC3, kWhite);
+  cv::fillConvexPoly(m, std::vector<cv::Point>{{30, 30}, {270, 30}, {30, 270}}, kBlack);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::OtsuDark);
+  for (const auto& [fit, centre] : {std::pair(CountFit::Contour, 110.f), {CountFit::Circle, 150.f}}) {
+    CountOptions options;
+    options.shape_fit = fit;
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), options));
+    const CountResult found = ipex_count_results(count.get()).at(0);
+    EXPECT_NEAR(found.center_x, centre, 0.5);
+    EXPECT_NEAR(found.center_y, centre, 0.5);
+  }
+}
+
 TEST(CountEngine, AnAreaIsTheNumberOfPixels) {
   cv::RNG random(3);
   for (int i = 0; i < 50; ++i) {
