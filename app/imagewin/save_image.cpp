@@ -175,9 +175,12 @@ bool save_view_as(CScopeView& view) {
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
   const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
-  const QString note = layers ? format_text(lintavo_string("ids_save_measured"), g_app_name) : QString();
+  QStringList notes;
+  if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
+  view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
+  notes.removeAll(QString());
   for (;;) {
-    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, note);
+    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, notes.join('\n'));
     if (!dialog.exec()) return false;
     const QString path = dialog.path();
     const int result = SaveImageAs(view, path, dialog.options());

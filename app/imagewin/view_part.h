@@ -83,6 +83,7 @@ class ViewPart {
   virtual void program_may_end() {}
   virtual QString close_question() const { return {}; }     // what else would end with the window; empty: nothing
   virtual std::vector<uint8_t> save() const { return {}; }  // stored with the image
+  virtual QString save_note() const { return {}; }          // for the save dialog: what no file holds
   virtual Loaded load(std::span<const uint8_t>) { return Loaded::Yes; }
   virtual void mode_ended() {}                          // another part, or the hand, has taken over
   virtual bool edits_image() const { return false; }    // a count, say: image commands are off meanwhile

@@ -51,11 +51,11 @@ struct CountOptions {
 };
 
 struct CountResult {
-  float center_x = 0, center_y = 0;
-  float axis_a = 0, axis_b = 0;  // the radius twice, or the half-axes of the ellipse
-  double area = 0;               // the number of its pixels, and half of the lines between it and others
-  double perimeter = 0;          // the way along the middles of those at its border
-  int32_t index = 0;             // from 1, in the order found
+  float center_x = 0, center_y = 0;  // of the object, or of the circle or ellipse that stands for it
+  float axis_a = 0, axis_b = 0;      // the radius twice, or the half-axes of the ellipse
+  double area = 0;                   // the number of its pixels, and half of the lines between it and others
+  double perimeter = 0;              // the way along the middles of those at its border
+  int32_t index = 0;                 // from 1, in the order found
 };
 
 struct ipex_count;

@@ -82,6 +82,20 @@ TEST(CountEngine, MeasuresObjects) {
   EXPECT_EQ(areas(bright), (std::vector<double>{100, 400, 2400}));
 }
 
+TEST(CountEngine, AnObjectLiesAtItsCentreOfGravity) {
+  cv::Mat m(300, 300, CV_8UC3, kWhite);
+  cv::fillConvexPoly(m, std::vector<cv::Point>{{30, 30}, {270, 30}, {30, 270}}, kBlack);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::OtsuDark);
+  for (const auto& [fit, centre] : {std::pair(CountFit::Contour, 110.f), {CountFit::Circle, 150.f}}) {
+    CountOptions options;
+    options.shape_fit = fit;
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), options));
+    const CountResult found = ipex_count_results(count.get()).at(0);
+    EXPECT_NEAR(found.center_x, centre, 0.5);
+    EXPECT_NEAR(found.center_y, centre, 0.5);
+  }
+}
+
 TEST(CountEngine, AnAreaIsTheNumberOfPixels) {
   cv::RNG random(3);
   for (int i = 0; i < 50; ++i) {
@@ -205,6 +219,24 @@ TEST(CountEngine, PaleCellsWithDarkNucleiAreWhole) {
     ASSERT_EQ(found.size(), 13u) << nucleus;
     for (int i = 0; i < 12; ++i) EXPECT_NEAR(found[static_cast<size_t>(i)] / (CV_PI * 30 * 30), 1, 0.06);
   }
+}
+
+// Their uneven plasma lies about the level of all others, which would bite pieces out of them or cut them in two.
+TEST(CountEngine, TheFewPalestCellsAreWhole) {
+  cv::Mat1f light(400, 600, 210.f), grain(light.size());
+  cv::RNG(1).fill(grain, cv::RNG::NORMAL, 0, 60);
+  cv::GaussianBlur(grain, grain, {}, 3);
+  for (int i = 0; i < 24; ++i)
+    cv::circle(light, {50 + 100 * (i % 6), 50 + 100 * (i / 6)}, 30, {i % 6 ? 110. : 155.}, cv::FILLED);
+  cv::add(light, grain, light, light < 200);
+  cv::Mat m;
+  cv::GaussianBlur(light, light, {}, 1);
+  cv::cvtColor(cv::Mat1b(light), m, cv::COLOR_GRAY2BGR);
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), CountMode::Watershed);
+  ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+  const std::vector<double> found = areas(count);
+  ASSERT_EQ(found.size(), 24u);
+  for (const double area : found) EXPECT_NEAR(area / (CV_PI * 30 * 30), 1, 0.04);
 }
 
 TEST(CountEngine, AShadedCornerIsGround) {

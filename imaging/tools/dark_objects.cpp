@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "imaging/tools/contours.h"
+#include "imaging/tools/opencv_run.h"
 
 namespace {
 
@@ -81,45 +82,90 @@ int otsu_level(const cv::Mat& grey, const cv::Mat& inside) {
   return static_cast<int>(darkest) + 1;
 }
 
+constexpr int kLevels = 256;
+
+class Histogram {
+ public:
+  Histogram(const cv::Mat& grey, const cv::Mat& inside) {
+    cv::Mat1f counts;
+    cv::calcHist(std::vector{grey}, {0}, inside, counts, {kLevels}, {0, kLevels});
+    std::partial_sum(counts.begin(), counts.end(), darker_.begin() + 1, std::plus<double>());
+  }
+  int median(int first, int end) const {
+    const double half = (darker_[static_cast<size_t>(first)] + darker_[static_cast<size_t>(end)]) / 2;
+    return static_cast<int>(std::ranges::lower_bound(darker_, half) - darker_.begin()) - 1;
+  }
+  // The level half way between the medians of both sides of this one.
+  int half_way(int level) const { return (median(0, level) + median(level, kLevels)) / 2 + 1; }
+  // Whether the level lies within the noise of the ground, which is as often brighter.
+  bool noisy(int level, int ground) const {
+    constexpr double kMostNoise = 0.1;
+    const int as_bright = std::clamp(2 * ground - level, 0, kLevels);
+    return darker_[kLevels] - darker_[static_cast<size_t>(as_bright)] >=
+           kMostNoise * darker_[static_cast<size_t>(level)];
+  }
+
+ private:
+  std::array<double, kLevels + 1> darker_{};  // pixels below each level
+};
+
 // The same, half way between the medians of both sides.
 int level_between(const cv::Mat& grey, const cv::Mat& inside) {
-  constexpr int kLevels = 256;
-  cv::Mat1f counts;
-  cv::calcHist(std::vector{grey}, {0}, inside, counts, {kLevels}, {0, kLevels});
-  std::array<double, kLevels + 1> pixels{};  // of all lower levels
-  std::partial_sum(counts.begin(), counts.end(), pixels.begin() + 1, std::plus<double>());
-  const auto median = [&](int first, int end) {
-    const double half = (pixels[static_cast<size_t>(first)] + pixels[static_cast<size_t>(end)]) / 2;
-    return static_cast<int>(std::ranges::lower_bound(pixels, half) - pixels.begin()) - 1;
-  };
+  const Histogram levels(grey, inside);
   const auto settled = [&](int level) {
     for (int tries = 0; tries < kLevels; ++tries) {
-      const int next = (median(0, level) + median(level, kLevels)) / 2 + 1;
+      const int next = levels.half_way(level);
       if (next == level) break;
       level = next;
     }
     return level;
   };
   // There can be several such levels, one of them around the nuclei. That of the cells is the next one to the ground,
-  // unless it lies within its noise, which is as often brighter, or follows a shade.
-  constexpr double kMostNoise = 0.1;
-  const int otsu = otsu_level(grey, inside), ground = median(otsu, kLevels);
+  // unless it lies within its noise or follows a shade.
+  const int otsu = otsu_level(grey, inside), ground = levels.median(otsu, kLevels);
   const int level = settled((otsu + 3 * ground) / 4), other = settled(otsu);
-  const int as_bright = std::clamp(2 * ground - level, 0, kLevels);
-  const double noise = pixels[kLevels] - pixels[static_cast<size_t>(as_bright)];
-  if (level == other || noise >= kMostNoise * pixels[static_cast<size_t>(level)]) return other;
+  if (level == other || levels.noisy(level, ground)) return other;
   return as_sharp(grey, level, other, ground) ? level : other;
+}
+
+// Paler objects end nearer to the ground than the others: half way between their own median and that around them.
+void complete_pale_ones(cv::Mat& objects, const cv::Mat& grey, int level) {
+  constexpr int kSmallest = 19;  // fewer pixels tell nothing
+  cv::Mat places, sizes, middles;
+  cv::connectedComponentsWithStats(objects, places, sizes, middles, 8);
+  for (int i = 1; i < sizes.rows; ++i) {
+    stop_if_cancelled();
+    const int* const size = sizes.ptr<int>(i);
+    if (size[cv::CC_STAT_AREA] < kSmallest) continue;
+    const int width = size[cv::CC_STAT_WIDTH], height = size[cv::CC_STAT_HEIGHT], around = std::max(width, height) / 2;
+    const cv::Rect box = cv::Rect(size[cv::CC_STAT_LEFT] - around, size[cv::CC_STAT_TOP] - around, width + 2 * around,
+                                  height + 2 * around) &
+                         cv::Rect({}, grey.size());
+    const cv::Mat here = grey(box), own = places(box) == i, with_ground = own | (here >= level);
+    const Histogram levels(here, with_ground);
+    const int own_level = levels.half_way(level);
+    if (own_level <= level || levels.noisy(own_level, levels.median(level, kLevels))) continue;
+    cv::Mat parts;
+    cv::connectedComponents(with_ground & (here < own_level), parts, 8);
+    double part = 0;
+    cv::minMaxLoc(parts, nullptr, &part, nullptr, nullptr, own);
+    objects(box).setTo(255, parts == part);
+  }
 }
 
 }  // namespace
 
 cv::Mat dark_objects(const cv::Mat& grey, Threshold how) {
+  Contour field;
   const auto darker = [&](const cv::Mat& inside) {
-    return cv::Mat(grey < (how == Threshold::Otsu ? otsu_level(grey, inside) : level_between(grey, inside)));
+    const int level = how == Threshold::Otsu ? otsu_level(grey, inside) : level_between(grey, inside);
+    cv::Mat objects = grey < level;
+    field = take_surround_away(objects);
+    if (how == Threshold::Between) complete_pale_ones(objects, grey, level);
+    return objects;
   };
   cv::Mat objects = darker({});
-  const Contour field = take_surround_away(objects);
   if (field.empty()) return objects;
   cv::Mat again = darker(painted(field, grey.size()));
-  return take_surround_away(again).empty() ? objects : again;
+  return field.empty() ? objects : again;
 }

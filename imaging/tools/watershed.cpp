@@ -323,9 +323,6 @@ void separate(cv::Mat& object, const Shades& shades) {
 
 void separate_objects(cv::Mat& mask, const cv::Mat& grey) {
   constexpr int kSmallest = 19;  // two parts with something inside, and a narrow place
-  double brightest = 0;
-  cv::minMaxLoc(grey, nullptr, &brightest, nullptr, nullptr, mask);
-  const double border = brightest + 0.5;
   cv::Mat places, sizes, middles;
   cv::connectedComponentsWithStats(mask, places, sizes, middles, 8);
   platform::for_rows(sizes.rows, [&](int first, int last) {
@@ -338,7 +335,9 @@ void separate_objects(cv::Mat& mask, const cv::Mat& grey) {
                            cv::Rect({}, mask.size());
       const cv::Mat own = places(box) == i;
       cv::Mat object = own.clone();
-      separate(object, {grey(box), border});
+      double brightest = 0;
+      cv::minMaxLoc(grey(box), nullptr, &brightest, nullptr, nullptr, own);
+      separate(object, {grey(box), brightest + 0.5});
       // Boxes overlap: nothing but the object's own pixels is written.
       for (int y = 0; y < box.height; ++y)
         for (int x = 0; x < box.width; ++x)

@@ -316,6 +316,10 @@ bool CountPart::finish() {
   return true;
 }
 
+QString CountPart::save_note() const {
+  return has_result() ? lintavo_string("ids_count_save") : QString();
+}
+
 // Over the image, not in it: the line is seen at every zoom and leaves no trace when dropped.
 void CountPart::paint(QPainter& painter, const ViewMap& map) {
   if (cut_points_.empty() || map.use != ViewMap::Use::Screen) return;
