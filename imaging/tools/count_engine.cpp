@@ -221,9 +221,9 @@ PackedDib ipex_count_measure(ipex_count& c) {
       cv::convexHull(contour, hull);  // the same circle; of a long ragged contour itself it takes many seconds
       cv::minEnclosingCircle(hull, centre, r.axis_a);
       r.axis_a += static_cast<float>(extent.edge);
-      if (o.shape_fit == CountFit::Contour) {  // that of the object itself
+      if (o.shape_fit == CountFit::Contour) {  // that of the object itself; a line has no area
         const cv::Moments m = cv::moments(contour);
-        centre = cv::Point2d(m.m10 / m.m00, m.m01 / m.m00);
+        if (m.m00 > 0) centre = cv::Point2d(m.m10 / m.m00, m.m01 / m.m00);
       }
       r.center_x = centre.x;
       r.center_y = centre.y;

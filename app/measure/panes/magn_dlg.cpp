@@ -124,7 +124,7 @@ void edit_magnifications(QWidget* parent) {
   // The objective in use stays the same one, wherever it stands now.
   const std::vector<MagnEntry>& entries = dialog->entries();
   const MagnEntry* const current = magnifications().current();
-  const auto found = current ? std::ranges::find(entries, current->name, &MagnEntry::name) : entries.end();
+  const auto found = current ? std::ranges::find(entries, *current) : entries.end();
   magnifications().put(entries, found == entries.end() ? -1 : static_cast<int>(found - entries.begin()));
 }
 

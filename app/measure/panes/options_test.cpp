@@ -341,7 +341,7 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   FakeShell shell;
-  const std::vector<MagnEntry> table = {{"4X", 1e5, "mm"}, {"10X", 2e5, "mm"}, {"40X", 8e5, "mm"}};
+  const std::vector<MagnEntry> table = {{"10X", 1e5, "mm"}, {"10X", 2e5, "mm"}, {"40X", 8e5, "mm"}};
   const auto edit = [&](std::function<void(CMagDlg&)> change) {
     magnifications().put(table, 1);
     QTimer::singleShot(0, [&] {
@@ -355,7 +355,7 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   };
   ui::Answers answers;
   edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "up")->click(); });
-  EXPECT_EQ(magnifications().table()[0].name, "10X");
+  EXPECT_EQ(magnifications().table()[0], table[1]);
   EXPECT_EQ(magnifications().index(), 0);
   answers.boxes = {ui::Answer::Yes};
   edit([](CMagDlg& dialog) { ui::control<QPushButton>(dialog, "delete")->click(); });
