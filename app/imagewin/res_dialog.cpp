@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <algorithm>
 #include <cfloat>
@@ -16,8 +17,8 @@ namespace {
 constexpr Setting<int> kUnitSlot{"Settings", "ResDlgCombo", 4};
 }
 
-CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& info)
-    : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre) {
+CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& info, double proposed)
+    : Named(parent), calibration_(pixels_per_metre), shown_(pixels_per_metre > 0 ? pixels_per_metre : proposed) {
   auto* const rows = new QFormLayout(this);
   magnification_ = add<QComboBox>("magnification");
   magnification_->addItem(lintavo_string("ids_color_custom"));
@@ -33,10 +34,15 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
   }
   unit_->setCurrentIndex(std::clamp(kUnitSlot.read(), 1, std::max(1, unit_->count())) - 1);
   rows->addRow(label(unit_), unit_);
+  auto* const note = add<QLabel>("note");
+  rows->addRow(note);
   rows->addRow(add_buttons());
   localise("IDD_RES");
+  const bool new_scale = shown_ > calibration_;
+  rows->setRowVisible(note, new_scale);
   ok_button()->setEnabled(false);
   show_value();
+  if (new_scale) edited();
 
   connect(magnification_, &QComboBox::activated, this, [this, coarse = info.coarseness()](int index) {
     if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;

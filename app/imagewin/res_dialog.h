@@ -8,7 +8,8 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& = {});
+  // proposed: for a picture without a scale, what its file names; that may be meant for paper.
+  CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& = {}, double proposed = 0);
   bool changed() const { return changed_; }
   double calibration() const { return calibration_; }  // pixels per metre, 0: none. The former one unless changed
   void accept() override;

@@ -73,7 +73,7 @@ State live_croppable(const Context& c) {
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
   const double present = view->calibration(), dots = view->image().resolution().x;
-  ui::Modal<CResDlg> dialog(view, present > 0 ? present : dots, view->info());
+  ui::Modal<CResDlg> dialog(view, present, view->info(), dots);
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;

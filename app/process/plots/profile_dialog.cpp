@@ -3,8 +3,10 @@
 #include <QCheckBox>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QLabel>
 #include <QToolBar>
 #include <QVBoxLayout>
+#include <cmath>
 #include <functional>
 
 #include "app/imagewin/dib_image.h"
@@ -30,23 +32,30 @@ constexpr int kRefreshMs = 20;
 // Which columns an export has.
 class CChannelDlg : public ui::Dialog {
  public:
-  explicit CChannelDlg(QWidget* parent) : Named(parent) {
+  CChannelDlg(QWidget* parent, const LevelScale& scale) : Named(parent) {
     auto* const page = new QVBoxLayout(this);
     constexpr const char* kNames[] = {"brightness", "red", "green", "blue"};
-    for (const Channel channel : {kChannelRed, kChannelBlue, kChannelGreen, kChannelAll}) {
+    for (const Channel channel : kColumns) {
       page->addWidget(boxes_[channel] = add<QCheckBox>(kNames[channel]));
       boxes_[channel]->setChecked(true);
     }
+    auto* const note = add<QLabel>("note");
+    page->addWidget(note);
     page->addWidget(add_buttons());
     localise("IDD_CHANNEL");
+    if (scale) {
+      const QString near = level_text({0, std::abs(scale.white - scale.black)}, 0.5);
+      note->setText(note->text() + '\n' + format_text(lintavo_string("ids_profile_near"), near));
+    }
   }
   std::vector<Channel> chosen() const {
-    std::vector<Channel> columns{kChannelRed, kChannelGreen, kChannelBlue, kChannelAll};
+    std::vector<Channel> columns(std::begin(kColumns), std::end(kColumns));
     std::erase_if(columns, [this](Channel channel) { return !boxes_[channel]->isChecked(); });
     return columns;
   }
 
  private:
+  static constexpr Channel kColumns[] = {kChannelRed, kChannelGreen, kChannelBlue, kChannelAll};
   QCheckBox* boxes_[4];
 };
 
@@ -180,7 +189,7 @@ void CProfileDlg::save_image() {
 void CProfileDlg::export_text() {
   const std::vector<ColorRef> samples = graph_->GetPackedSamples();
   const LevelScale scale = graph_->scale();
-  ui::Modal<CChannelDlg> channels(this);
+  ui::Modal<CChannelDlg> channels(this, scale);
   if (channels.run() != QDialog::Accepted) return;
   const auto file =
       ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_profile_text_filter")});
