@@ -112,13 +112,13 @@ struct Pane : PaneHost {
 // Stands for the measurement layers.
 struct Layers : ViewPart {
   void image_changed(const ImageChange& change) override { point = change.moved.map(point); }
-  std::vector<uint8_t> save() const override { return {1, 2, 3}; }
+  std::vector<uint8_t> save() const override { return drawn ? std::vector<uint8_t>{1, 2, 3} : std::vector<uint8_t>(); }
   Loaded load(std::span<const uint8_t> block) override {
     loaded = block.size() == 3;
     return loaded ? Loaded::Yes : Loaded::Damaged;
   }
   QPointF point{200, 200};
-  bool loaded = false;
+  bool drawn = false, loaded = false;
 };
 
 std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where kind) {
@@ -241,7 +241,8 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   Setting<int>{"Settings", "CaptureWithMeasurement"}.write(1);
   LiveRun& live = open();
   frame();
-  const Layers& layers = *view().part<Layers>();
+  Layers& layers = *view().part<Layers>();
+  layers.drawn = true;
   view().set_selection(QRectF(100, 80, 200, 200));
   live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
@@ -288,6 +289,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   // They say nothing about what another camera sees.
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.running(); }));
+  answers.boxes = {ui::Answer::No};
   open_source({"fake", "Another", kSourceNative});
   ASSERT_TRUE(eventually([&] {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
@@ -980,7 +982,7 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
   EXPECT_EQ(shell.status[StatusPane::Temperature], "");
   // What was drawn over its last picture outlives a camera that can't be opened again.
-  view().set_modified(view().part<Layers>());
+  view().part<Layers>()->drawn = true;
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.running(); }));
   camera.refuse_open = true;
@@ -1090,8 +1092,7 @@ TEST_F(LiveWindow, WhatWasDrawnOverItIsSavedBeforeItCloses) {
   open();
   frame();
   const auto close = [&] { return shell.area.subWindowList().at(0)->close(); };
-  const auto draw = [&] { view().set_modified(view().part<Layers>()); };
-  draw();
+  view().part<Layers>()->drawn = true;
   answers.boxes = {ui::Answer::Cancel};
   EXPECT_FALSE(close());
   answers.files.push_back({.paths = {place.filePath("template.png")}});

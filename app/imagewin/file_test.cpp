@@ -303,7 +303,7 @@ TEST_F(FileTest, measurements_stay_open_when_their_file_has_lost_them) {
     ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), file, {}, error) && open_image_file(path("a.png")));
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(shell.views().size(), lost ? 2u : 1u);
-    EXPECT_EQ(shell.views()[0]->layers_modified(), lost);
+    EXPECT_EQ(shell.views()[0]->modified(), lost);
   }
 }
 

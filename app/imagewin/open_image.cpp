@@ -88,9 +88,7 @@ bool open_image_file(const QString& path) {
   // Measurements that the file hasn't any more are the user's work. They may only have turned with the picture.
   const std::vector<uint8_t> drawn = view && former ? former->save_layers() : stored;
   if (!drawn.empty() && drawn != stored && drawn != view->save_layers()) {
-    former->for_parts([&](ViewPart& part) {
-      if (!part.save().empty()) former->set_modified(&part);
-    });
+    former->set_modified(nullptr);
   } else if (view && former) {
     take_place(*view, *former);
   }

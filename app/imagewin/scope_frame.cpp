@@ -146,8 +146,9 @@ bool CScopeFrame::ask_close() {
   const bool drawn = view_->layers_modified() && !view_->save_layers().empty();
   if (kind_ == Image ? !view_->modified() : !drawn) return true;
   if (has_shell()) shell().activate(this);  // the picture that the question is about
-  switch (ui::ask(this, format_text(lintavo_string("ids_close_save"), kind_ == Image ? view_->title() : windowTitle()),
-                  ui::Ask::YesNoCancel)) {
+  const QString saves = kind_ == Image ? format_text(lintavo_string("ids_close_save"), view_->title())
+                                       : format_text(lintavo_string("ids_close_drawn"), windowTitle());
+  switch (ui::ask(this, saves, ui::Ask::YesNoCancel)) {
     case ui::Answer::Yes:
       return save_view(*view_);
     case ui::Answer::No:

@@ -88,9 +88,11 @@ void CScopeView::SetImage(NewImage n) {
   }
   // Nothing that isn't in a file may close without a question.
   d->saved = n.path.isEmpty() ? PackedDib() : d->image;
-  d->layers_modified = false;
+  d->saved_drawn = drawn();
   d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
-  d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
+  d->history.push({.image = d->image,
+                   .drawn = d->saved_drawn,
+                   .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
   SetZoom(n.zoom, true);
   NotifyImageChanged();
   UpdateTitle();
@@ -105,8 +107,8 @@ void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   d->image = std::move(image);
   if (!undo_name.isEmpty()) {
     push_undo(undo_name);
-  } else if (UrEntry* const entry = d->history.at(d->history.current()); entry && entry->image) {
-    entry->image = d->image;  // an undo of the next command comes back to this picture
+  } else {  // an undo of the next command comes back to this picture
+    for (UrEntry* entry : d->history.same_picture()) entry->image = d->image;
   }
   if (d->kind == Image) UpdateTitle();
   if (size) {
@@ -164,12 +166,12 @@ bool CScopeView::image_modified() const {
   return d->kind == Image && !d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block());
 }
 bool CScopeView::layers_modified() const {
-  return d->layers_modified;
+  return drawn() != d->saved_drawn;
 }
 
 void CScopeView::set_saved(bool image, bool layers) {
   if (image) d->saved = d->image;
-  if (layers) d->layers_modified = false;
+  if (layers) d->saved_drawn = drawn();
   UpdateTitle();
 }
 
@@ -181,20 +183,30 @@ void CScopeView::image_moved(const QTransform& moved) {
   // Sides have whole pixels, so in a true proportion they may miss it by less than one.
   const QSizeF before = moved.inverted().mapRect(QRectF(QPointF(), QSizeF(picture_size()))).size();
   placing.stretched |= std::abs(level - upright) * std::min(before.width(), before.height()) >= 1;
-  place_image(moved, placing);
+  move_image(moved, placing);
 }
 
 void CScopeView::image_restored() {
-  place_image(d->placing.moved.inverted(), {});
+  if (d->placing != Placing{}) move_image(d->placing.moved.inverted(), {});
+}
+
+void CScopeView::move_image(const QTransform& moved, const Placing& placing) {
+  place_image(moved, placing);
+  keep_places();
+}
+
+// What has moved with the picture has done so in the present step.
+void CScopeView::keep_places() {
+  const QByteArray now = drawn();
+  for (UrEntry* entry : d->history.same_picture()) {
+    entry->placing = d->placing;
+    entry->drawn = now;
+  }
 }
 
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
   const Placing before = std::exchange(d->placing, placing);
-  if (UrEntry* const entry = d->history.at(d->history.current())) entry->placing = placing;
-  if (!moved.isIdentity()) {
-    if (!save_layers().empty()) d->layers_modified = true;  // what they store has moved
-    d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
-  }
+  if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   const double first = d->calibration / before.scale;
   if (placing.stretched == before.stretched) {
     if (placing.scale != before.scale) set_calibration(first * placing.scale);
@@ -323,6 +335,16 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
 }
 
 void CScopeView::set_modified(ViewPart* part) {
-  const bool known = part ? std::exchange(d->layers_modified, true) : !std::exchange(d->saved, {});
-  if (!known) UpdateTitle();
+  if (!part) {
+    d->saved = {};
+  } else if (const UrEntry* const present = d->history.at(d->history.current())) {
+    UrEntry next{.image = present->image,
+                 .placing = present->placing,
+                 .drawn = drawn(),
+                 .name = lintavo_string("ids_undo_drawn")};
+    if (next.drawn == present->drawn) return;
+    d->history.push(std::move(next));
+    emit history_changed();
+  }
+  UpdateTitle();
 }

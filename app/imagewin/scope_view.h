@@ -148,7 +148,9 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();
-  void undo_place_current();
+  QByteArray drawn() const;  // what the parts store, as the history keeps it
+  void move_image(const QTransform& moved, const Placing&);
+  void keep_places();
   void place_image(const QTransform& moved, const Placing&);
   void paint_parts(QPainter&, const ViewMap&);
   bool offer(const ViewMouse&);

@@ -44,6 +44,7 @@ void CScopeView::for_parts(const std::function<void(ViewPart&)>& tell) {
 
 void CScopeView::tell_parts(const ImageChange& change) {
   d->each([&](ViewPart& part) { part.image_changed(change); });
+  keep_places();
 }
 
 std::vector<uint8_t> CScopeView::save_layers() const {

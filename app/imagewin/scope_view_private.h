@@ -15,8 +15,9 @@ struct CScopeView::Private {
   PackedDib image;
   DisplayCopy display;
   CaptureInfo info;
-  PackedDib saved;  // the image as its file has it; null: no file has what the window has
-  bool layers_modified = false, locked = false;
+  PackedDib saved;         // the image as its file has it; null: no file has what the window has
+  QByteArray saved_drawn;  // and what lies over it
+  bool locked = false;
   double calibration = 0;
   Placing placing;
   double lost_calibration = 0;  // of the picture in its first size, while it is stretched

@@ -12,7 +12,7 @@ bool CScopeView::may_undo() const {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.placing = d->placing, .name = name, .owner = owner};
+  UrEntry entry{.placing = d->placing, .drawn = drawn(), .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
@@ -21,21 +21,13 @@ void CScopeView::push_undo(const QString& name, ViewPart* owner) {
 void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
-  // What is drawn goes back by the way it came: a rectangle that can't lie askew has only moved.
-  const int step = index < d->history.current() ? -1 : 1;
-  for (int i = d->history.current() + step; i != index; i += step) {
-    d->history.set_current(i);
-    undo_place_current();
-  }
   d->history.set_current(index);
   undo_apply_current();
 }
 
-void CScopeView::undo_place_current() {
-  const UrEntry entry = *d->history.at(d->history.current());
-  if (!entry.image) return;
-  d->image = entry.image;
-  place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
+QByteArray CScopeView::drawn() const {
+  const std::vector<uint8_t> layers = save_layers();
+  return layers.empty() ? QByteArray() : qCompress(layers.data(), std::ssize(layers), 1);
 }
 
 void CScopeView::undo_drop_last() {
@@ -75,13 +67,24 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   }
 }
 
-// The picture, its place and its scale become those of the current entry.
+// The picture, its place and its scale, and what is drawn over it become those of the current entry.
 void CScopeView::undo_apply_current() {
   const UrEntry* const found = d->history.at(d->history.current());
   if (!found) return;
   const UrEntry entry = *found;  // parts may add entries of their own
-  undo_place_current();
-  if (entry.image) UpdateLayout();
+  if (entry.image) {
+    const bool other = !entry.image.shares_with(d->image);
+    d->image = entry.image;
+    place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
+    if (other) UpdateLayout();
+  }
+  if (entry.drawn != drawn()) {
+    const double scale = d->calibration;  // they bring that of their time, which is no step
+    const QByteArray unpacked = qUncompress(entry.drawn);
+    const std::vector<uint8_t> layers(unpacked.begin(), unpacked.end());
+    d->each([&](ViewPart& part) { part.load(layers); });
+    if (std::abs(d->calibration - scale) > 1e-9 * scale) set_calibration(scale);
+  }
   // Whoever records entries without images brings the picture to the state of this one.
   std::vector<ViewPart*> owners;
   for (const UrEntry& e : d->history.entries()) {

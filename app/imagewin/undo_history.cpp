@@ -13,6 +13,16 @@ UrEntry* UrHistory::at(int index) {
   return index >= 0 && index < static_cast<int>(entries_.size()) ? &entries_[static_cast<size_t>(index)] : nullptr;
 }
 
+std::vector<UrEntry*> UrHistory::same_picture() {
+  int present = current_;
+  while (present > 0 && !at(present)->image) --present;
+  std::vector<UrEntry*> same;
+  for (UrEntry& entry : entries_) {
+    if (entry.image && entry.image.shares_with(at(present)->image)) same.push_back(&entry);
+  }
+  return same;
+}
+
 void UrHistory::remove(int index) {
   if (!at(index)) return;
   entries_.erase(entries_.begin() + index);

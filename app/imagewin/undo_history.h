@@ -1,6 +1,7 @@
-// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so
-// an entry costs memory only when the next command first writes.
+// The undo history of one image window. Every entry holds the picture after its command and what is drawn over it;
+// images are shared values, so an entry costs memory only when the next command first writes.
 #pragma once
+#include <QByteArray>
 #include <QString>
 #include <QTransform>
 #include <vector>
@@ -20,7 +21,8 @@ struct Placing {
 struct UrEntry {
   PackedDib image;  // null: an entry of its owner
   Placing placing;
-  QString name;  // 79 characters at most
+  QByteArray drawn;  // over the picture; packed, since thousands of points may be set one by one
+  QString name;      // 79 characters at most
   ViewPart* owner = nullptr;
 };
 
@@ -34,7 +36,8 @@ class UrHistory {
   void push(UrEntry);  // drops the entries after the current one, becomes current
   void set_current(int index) { current_ = index; }
   UrEntry* at(int index);
-  void remove(int index);  // the current index follows its entry, or names the one before
+  std::vector<UrEntry*> same_picture();  // as the present entry's: those between which there was only drawing
+  void remove(int index);                // the current index follows its entry, or names the one before
   void clear();
   int owned_before(const ViewPart* owner, int end) const;  // this owner's entries with an index below `end`
 

@@ -97,7 +97,7 @@ struct FakeWindow {
 
 // Its shapes go by other means than those of the window.
 inline void clear(CLayerSet& set) {
-  set.ReadBlob(FakeWindow().set.WriteBlob());
+  set.Clear();
 }
 
 }  // namespace measure

@@ -80,6 +80,11 @@ CLayer* find_layer(uint64_t serial) {
 
 CLayerSet::CLayerSet(ViewHost& view, ViewPart* part) : host(view), part_(part) {
   all_sets().push_back(this);
+  step_.setSingleShot(true);
+  step_.callOnTimeout([this] {
+    if (user_is_busy()) return step_.start(50);
+    host.set_modified(part_);
+  });
   layer_notify(this, LN_SET_RESET);
 }
 
@@ -97,7 +102,13 @@ CLayerSet* find_layer_set(const ViewHost* host) {
   return it == all_sets().end() ? nullptr : *it;
 }
 
-void CLayerSet::SetModified() {
+void CLayerSet::SetModified(int wait) {
+  step_.start(wait);
+}
+
+void CLayerSet::EndStep() {
+  if (!step_.isActive()) return;
+  step_.stop();
   host.set_modified(part_);
 }
 
@@ -276,7 +287,6 @@ void CLayerSet::Follow(const QTransform& moved) {
   for (const auto& layer : layers_) {
     for (const auto& shape : layer->shapes) shape->Follow(moved);
   }
-  SetModified();
   Invalidate();
   layer_notify(this, LN_SHAPES_OFFSET);
 }

@@ -2,6 +2,7 @@
 // User-interface thread only.
 #pragma once
 #include <QString>
+#include <QTimer>
 #include <memory>
 #include <optional>
 #include <span>
@@ -95,13 +96,17 @@ class CLayerSet {
   std::vector<uint8_t> WriteBlob() const;
   bool ReadBlob(std::span<const uint8_t>);  // false: damaged or unknown, nothing was taken
   static bool IsUnknownVersion(std::span<const uint8_t>);
+  void Clear();
 
   void Draw(QPainter&, const ViewMap&);
 
   // Repaint requests. After a change of one shape only its surroundings are painted.
   void Invalidate();        // everything: labels are laid out again
   void Invalidate(Shape&);  // in its present form
-  void SetModified();       // the image window asks before it closes
+  // After each change. What follows at once, or within `wait` ms, is the same step of the undo history, and so is all
+  // of a drag.
+  void SetModified(int wait = 0);
+  void EndStep();  // what follows is another one
 
  private:
   void LayOut();  // what the next painting or click needs
@@ -111,6 +116,7 @@ class CLayerSet {
   void remove(std::span<Shape* const>);
 
   ViewPart* const part_;
+  QTimer step_;
   std::vector<std::unique_ptr<CLayer>> layers_;
   int currentIndex_ = -1;
   int flags_ = 0;  // kept for whoever wrote them

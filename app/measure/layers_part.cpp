@@ -22,6 +22,7 @@ Cmd g_current_tool = Cmd::None;
 namespace {
 
 constexpr double kDragged = 4;  // view pixels: a hand that clicks moves less
+constexpr int kNudging = 700;   // ms: a key that is held begins to repeat before
 
 PointD exact(QPointF image) {
   return {image.x(), image.y()};
@@ -99,13 +100,18 @@ void LayersPart::drop_unfinished() {
 
 void LayersPart::CancelTools() {
   if (!set_.current()) return;
-  finish();
+  stop();
   set_tool(Cmd::ObjectSelect);
 }
 
-bool LayersPart::finish() {
+void LayersPart::stop() {
   end_drag();
   drop_unfinished();
+}
+
+bool LayersPart::finish() {
+  stop();
+  set_.EndStep();
   return true;
 }
 
@@ -278,6 +284,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
       if (!selecting && mouse.button != Qt::MiddleButton) return true;  // its first press has done the drawing
       [[fallthrough]];
     case ViewMouse::Press:
+      if (!drawing()) set_.EndStep();  // what came before
       if (mouse.button == Qt::RightButton) {
         right_click(mouse);
       } else if (mouse.button != Qt::LeftButton) {
@@ -321,7 +328,12 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
 
 bool LayersPart::key(QKeyEvent& event) {
   if (set_.host.mode() != this || !set_.current()) return false;
-  const double n = std::max(1, event.count());
+  const auto move = [&](double x, double y) {
+    const double n = std::max(1, event.count());
+    const bool taken = set_.MoveSelection({n * x, n * y});
+    if (taken) set_.SetModified(kNudging);
+    return taken;
+  };
   const bool arrow = event.key() >= Qt::Key_Left && event.key() <= Qt::Key_Down;
   if (arrow && event.modifiers() & Qt::ShiftModifier) return false;  // the watermark's
   switch (event.key()) {
@@ -337,13 +349,13 @@ bool LayersPart::key(QKeyEvent& event) {
       }
       return true;
     case Qt::Key_Left:
-      return set_.MoveSelection({-n, 0});
+      return move(-1, 0);
     case Qt::Key_Right:
-      return set_.MoveSelection({n, 0});
+      return move(1, 0);
     case Qt::Key_Up:
-      return set_.MoveSelection({0, -n});
+      return move(0, -1);
     case Qt::Key_Down:
-      return set_.MoveSelection({0, n});
+      return move(0, 1);
     default:
       return false;
   }
@@ -380,8 +392,16 @@ std::vector<uint8_t> LayersPart::save() const {
 }
 
 Loaded LayersPart::load(std::span<const uint8_t> blob) {
-  finish();
+  stop();
+  if (blob.empty()) return set_.Clear(), Loaded::Yes;
+  // After an undo the same ones are selected, unless some have come or gone.
+  std::vector<size_t> selected;
+  for (const Shape* shape : set_.selection()) selected.push_back(static_cast<size_t>(shape->layer->index_of(shape)));
+  const size_t count = set_.current() ? set_.current()->shapes.size() : 0;
   if (!set_.ReadBlob(blob)) return CLayerSet::IsUnknownVersion(blob) ? Loaded::UnknownVersion : Loaded::Damaged;
+  if (set_.current() && set_.current()->shapes.size() == count) {
+    for (const size_t i : selected) set_.Select(set_.current()->shapes[i].get(), true);
+  }
   if (set_.calibration() > 0) {
     set_.host.set_calibration(set_.calibration());
   } else if (set_.host.calibration() > 0) {

@@ -17,7 +17,7 @@ CLayerSet* g_active_layer_set = nullptr;
 void show_properties() {
   static bool waiting = false;
   if (waiting) return;
-  if (QApplication::mouseButtons() == Qt::NoButton && !tool_holds_input()) return shell().show_pane(Dock::Properties);
+  if (!user_is_busy()) return shell().show_pane(Dock::Properties);
   waiting = true;
   QTimer::singleShot(50, &LayerNotifier::instance(), [] {
     waiting = false;
@@ -49,6 +49,10 @@ void layer_notify(CLayerSet* set, LayerNotifyCode code) {
   if (code == LN_SET_LOADED) set_active(set);
   emit LayerNotifier::instance().notified(set, code);
   tell_program(code);
+}
+
+bool user_is_busy() {
+  return QApplication::mouseButtons() != Qt::NoButton || tool_holds_input() || QApplication::activeModalWidget();
 }
 
 CLayerSet* active_layer_set() {

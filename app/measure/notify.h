@@ -41,6 +41,7 @@ class LayerNotifier : public QObject {
 };
 
 void layer_notify(CLayerSet*, LayerNotifyCode);  // the one way to tell a change
+bool user_is_busy();                             // with a drag, a half-drawn shape or a dialog
 
 // The set that the panes show: that of the active image window, or one that was just loaded. Null: none.
 CLayerSet* active_layer_set();

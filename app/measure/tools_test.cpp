@@ -13,6 +13,7 @@
 #include <QTimer>
 
 #include "app/base/units.h"
+#include "app/imagewin/image_edit.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"
@@ -387,6 +388,61 @@ TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
   EXPECT_EQ(active_layer_set(), nullptr);
 }
 
+// Of the picture or of what is drawn on it; a drag and a held key are one.
+TEST_F(Tools, undo_takes_back_the_last_step) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .calibration = 1e5, .zoom = {1, 1}, .path = "a"});
+  auto& part = *view.part<LayersPart>();
+  const QPoint image = view.GetImageRect().topLeft();
+  const auto drag = [&](QPoint from, QPoint to) {
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, image + from);
+    for (const QPoint at : {(from + to) / 2, to}) {
+      QTest::mouseMove(view.viewport(), image + at);
+      QTest::qWait(60);
+    }
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, image + to);
+    view.finish_parts();
+  };
+  const auto change = [&](PackedDib changed) {
+    ImageEdit edit(view);
+    edit.show(changed);
+    edit.accept("picture");
+  };
+  // Where the line begins, 0 without one, and the first byte of the picture.
+  const auto seen = [&] {
+    const auto& layers = part.set().layers();
+    const double x = layers.empty() ? 0 : layers[0]->shapes.at(0)->points[0].x;
+    return std::pair(x, int{view.image().view().rows[0]});
+  };
+  std::vector<std::pair<double, int>> steps{seen()};
+  part.SelectTool(Cmd::Line);
+  drag({50, 50}, {150, 50});
+  steps.push_back(seen());
+  change(plain(400, 300, 20));
+  steps.push_back(seen());
+  part.SelectTool(Cmd::ObjectSelect);
+  drag({100, 50}, {110, 50});
+  steps.push_back(seen());
+  for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Right), QTest::qWait(5);
+  change(plain(200, 100, 30));
+  steps.push_back({63, 20});
+  view.image_moved(QTransform::fromTranslate(-20, -20));
+  steps.push_back(seen());
+  EXPECT_THAT(steps, ElementsAre(std::pair(0, 10), std::pair(50, 10), std::pair(50, 20), std::pair(60, 20),
+                                 std::pair(63, 20), std::pair(43, 30)));
+  ASSERT_EQ(view.history().entries().size(), steps.size());
+  view.set_calibration(2e5);  // no step: it stays
+  for (size_t i = steps.size(); i-- > 0;) {
+    view.undo_to(static_cast<int>(i));
+    EXPECT_EQ(seen(), steps[i]);
+    EXPECT_EQ(view.modified(), i > 0);
+    EXPECT_EQ(part.set().selection().size(), size_t{i > 0});  // it was moved: it can be moved again
+    EXPECT_EQ(part.set().layers().empty() ? 2e5 : part.set().calibration(), 2e5);
+  }
+  view.undo_to(4);
+  EXPECT_EQ(seen(), steps[4]);
+}
+
 // Draw, save with the image, open again: all as it was.
 TEST_F(Tools, windows_keep_their_layers) {
   FakeShell shell(measure_module().parts);
@@ -431,4 +487,10 @@ TEST_F(Tools, windows_keep_their_layers) {
     return rows;
   };
   EXPECT_GT(red_rows(60), 2 * red_rows(20));
+  // Those of a snap are brought to their places when it is open. There they stay.
+  again.tell_parts({.moved = QTransform::fromTranslate(10, 0)});
+  copy.RemoveShape(copy.single_selected());
+  again.finish_parts();
+  again.undo_to(0);
+  EXPECT_EQ(copy.layers()[0]->shapes.at(0)->points[0].x, 110);
 }

@@ -192,10 +192,7 @@ void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
   // The view puts the first entry's image back by itself, also when no cut is left to tell of it.
-  view_.history().at(0)->image = image;
-  view_.edit_image() = std::move(image);
-  view_.DropPreviewImage();
-  view_.UpdateTitle();
+  view_.ReplaceImage(std::move(image), {});
 }
 
 // Those with these numbers, or all.

@@ -32,7 +32,6 @@ struct Witness : ViewPart {
   void image_changed(const ImageChange& change) override { at = change.moved.map(at); }
   bool edits_image() const override { return counting; }
   bool can_grab() const override { return true; }
-  std::vector<uint8_t> save() const override { return {1}; }
   QPointF at;
   bool counting = false;
 };
@@ -95,12 +94,11 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
     run(view, Cmd::Crop);
     if (!c.result) {
       EXPECT_EQ(bytes_of(view.image()), before);
-      EXPECT_FALSE(view.image_modified() || view.layers_modified());
+      EXPECT_FALSE(view.image_modified());
       continue;
     }
     EXPECT_EQ(digits_of(view.image()), c.result);
     EXPECT_FALSE(view.selection());
-    EXPECT_TRUE(view.layers_modified());
     EXPECT_EQ(shapes.at, c.moved);
     run(view, Cmd::FlipVertical);
     const auto flipped = bytes_of(view.image());
@@ -134,20 +132,21 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
     auto shape = make_shape(kKindRectangle, sub_kind);
     shape->StartAt(from);
     shape->AddCreatePoint(to);
-    return set.AddShape(std::move(shape));
+    set.AddShape(std::move(shape));
   };
-  const Shape& line = *draw(RectLine, {31, 40}, {292, 40});
-  Shape& upright = *draw(RectVerticalLine, {50, 60}, {50, 100});
+  draw(RectLine, {31, 40}, {292, 40});
+  draw(RectVerticalLine, {50, 60}, {50, 100});
+  draw(RectRectangle, {20, 30}, {50, 50});
+  const auto shape = [&](size_t i) -> Shape& { return *set.current()->shapes.at(i); };  // undo makes new ones
   const auto check = [&](const std::string& after) {
-    EXPECT_EQ(cell_text(line, kColumnLength), "52.20") << after;
-    for (const PointD& end : line.points) {
+    EXPECT_EQ(cell_text(shape(0), kColumnLength), "52.20") << after;
+    for (const PointD& end : shape(0).points) {
       const int row = view.image().height() - 1 - static_cast<int>(end.y);
       EXPECT_LT(testing_dib::colour_of(view.image(), static_cast<int>(end.x), row).r, 50) << after;
     }
   };
-  const Shape& box = *draw(RectRectangle, {20, 30}, {50, 50});
-  const QString sides = cell_text(box, kColumnArea);
-  const auto drawn = line.points, drawn_box = box.points;
+  const QString sides = cell_text(shape(2), kColumnArea);
+  const auto drawn = view.save_layers();
   check("nothing");
   run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "200"), click(dialog, "ok"); });
   check("Scale");
@@ -156,21 +155,20 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
     check(names(view).back());
   }
   run(view, Cmd::Rotate90);
-  upright.MoveHandleTo(2, {90, 30}, false);  // it has become a level line
-  EXPECT_EQ(upright.points[0].y, upright.points[1].y);
+  shape(1).MoveHandleTo(2, {90, 30}, false);  // it has become a level line
+  EXPECT_EQ(shape(1).points[0].y, shape(1).points[1].y);
   run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) { type(dialog, "angle", "33.3"), click(dialog, "ok"); });
   check("Rotate");
-  EXPECT_EQ(cell_text(box, kColumnArea), sides);
-  while (view.history().current() > 0) {
+  EXPECT_EQ(cell_text(shape(2), kColumnArea), sides);
+  while (view.history().current() > 1) {
     undo(view);
     check("undo");
   }
-  EXPECT_EQ(line.points, drawn);
-  EXPECT_EQ(box.points, drawn_box);
+  EXPECT_EQ(view.save_layers(), drawn);
   view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
   check("redo");
-  view.undo_to(0);
-  EXPECT_EQ(box.points, drawn_box);
+  view.undo_to(1);
+  EXPECT_EQ(view.save_layers(), drawn);
   units().choose(0);
 }
 
