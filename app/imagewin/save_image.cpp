@@ -174,8 +174,11 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
-  const QString note = layers ? format_text(lintavo_string("ids_save_measured"), g_app_name) : QString();
+  const bool deep = bool(view.image().low_bits());
+  const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
+  const QString note = layers ? format_text(lintavo_string("ids_save_measured"), g_app_name)
+                       : deep ? lintavo_string("ids_save_deep")
+                              : QString();
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, note);
     if (!dialog.exec()) return false;
