@@ -92,7 +92,8 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
   PackedDib image = copy_picture(taken.rows, part);
-  if (!image || !marker_get_captureafter()) return image;
+  if (const PackedDib low = taken.stack.low_bits(); image && low) image.set_low_bits(copy_picture(low.view(), part));
+  if (!image || !marker_get_captureafter() || s->overlay.empty()) return image;
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};

@@ -206,6 +206,7 @@ struct DovrinFacts {
   std::chrono::system_clock::time_point began, came;
   std::chrono::microseconds exposure{0};
   std::optional<double> temperature;  // of the sensor, degrees Celsius
+  int frames = 0;                     // of which it is the mean
   int binning = 0;                    // pixels of the sensor on a side of one of the picture's
   float pixel_x = 0, pixel_y = 0;     // of the picture's pixels, micrometres
   double coarse = 0;                  // pixels of the source's largest picture on a side of one of this one's

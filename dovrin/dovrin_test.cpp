@@ -265,6 +265,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   std::atomic<int> seen = 0;
   const DovrinShow show = dovrin_livestack(live.h, {[&](const DibView& f) { seen += f.width == 64; }});
   PackedDib stacked = PackedDib::create(10, 10, 24);
+  stacked.set_low_bits(PackedDib::create(10, 10, 24));
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
   const auto begun = std::chrono::system_clock::now();
@@ -277,6 +278,9 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_LT(stack.began, begun);
   EXPECT_GT(stack.came, begun);
   EXPECT_EQ(stack.exposure.count(), 0);  // not one for all
+  EXPECT_EQ(stack.frames, 2);
+  const PackedDib taken = dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5});
+  EXPECT_EQ(taken.low_bits().height(), 5);
   DovrinFacts raw;
   dovrin_grabber(live.h, kFormatRaw, false, {}, {}, &raw);
   EXPECT_GT(raw.began, begun);  // a frame of the camera's

@@ -39,6 +39,7 @@ void Picture::put(const PackedDib& image) {
 void Picture::take(Source source) {
   {
     const platform::Lock guard(lock_);
+    if (source.image) source.stacked = std::max(newest_.stacked, 1) + 1;  // the first frame is never shown as a stack
     std::swap(newest_, source);  // the former one is given back outside the lock
     fresh_ = true;
   }
@@ -54,6 +55,11 @@ QSize Picture::size() const {
 PackedDib Picture::image() const {
   const platform::Lock guard(lock_);
   return newest_.image;
+}
+
+int Picture::stacked() const {
+  const platform::Lock guard(lock_);
+  return newest_.stacked;
 }
 
 void Picture::run() {

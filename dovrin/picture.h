@@ -29,6 +29,7 @@ class Picture {
   void draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
   QSize size() const;       // of the newest picture
   PackedDib image() const;  // the newest picture; null: it is a frame
+  int stacked() const;      // how many frames it was made of; 0: it is a frame
 
   // How sharp the picture is, measured a few times a second while `measure` is set.
   std::atomic<bool> measure = false;
@@ -38,6 +39,7 @@ class Picture {
   struct Source {  // one of the two
     FramePtr frame;
     PackedDib image;
+    int stacked = 0;
     DibView view() const { return frame ? frame->view() : image ? image.view() : DibView{}; }
   };
   struct View {  // in pixels of the screen; part: of the picture at that zoom

@@ -210,6 +210,7 @@ void Session::add_to_stack(const DovrinFacts& frame) {
   const platform::Lock guard(lock_);
   const DovrinFacts before = stack_.value_or(frame);
   stack_ = frame;
+  stack_->frames = !hook_.sum;
   stack_->began = hook_.sum ? std::chrono::system_clock::time_point() : before.began;
   if (hook_.sum || frame.exposure != before.exposure) stack_->exposure = {};
 }
@@ -224,6 +225,7 @@ double Session::calibration(const DovrinFacts& facts) const {
 DovrinFacts Session::facts(const Frame* frame, bool stacked) const {
   const platform::Lock guard(lock_);
   DovrinFacts facts = stacked && stack_ ? *stack_ : frame ? frame->facts : DovrinFacts();
+  if (facts.frames) facts.frames = picture.stacked();
   facts.calibration = calibration(facts);
   return facts;
 }

@@ -133,7 +133,7 @@ void put_info(Header& header, const CaptureInfo& info) {
 // ---- samples in the file's order: red, green and blue one behind the other
 
 struct Source {
-  DibView view;
+  DibView view, low;  // low: the lower 8 bits of a picture with 16, else without rows
   int planes = 1, bitpix = 8, shift = 0;
   bool bottom_first = false;
 
@@ -141,7 +141,7 @@ struct Source {
   // `line` has room for 3 bytes a pixel. 16-bit samples stand 32768 lower in the file, which knows signed ones only.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
-    if (bitpix == 16) {
+    if (bitpix == 16 && !low.rows) {
       const uint8_t* from = view.row(y);
       for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
     } else if (planes == 1) {
@@ -153,8 +153,11 @@ struct Source {
         bgr_row(view, y, line);
         from = line;
       }
-      from += 2 - row / view.height;
+      const int colour = 2 - row / view.height;
+      from += colour;
       for (int x = 0; x < view.width; ++x) out[x] = from[3 * x];
+      const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
+      for (int x = 0; rest && x < view.width; ++x) out[x] = (out[x] << 8 | rest[3 * x]) - 32768;
     }
   }
 };
@@ -213,10 +216,12 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 // Nothing for a raw frame whose colours FITS can't tell.
 std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const uint32_t fourcc = file.image.fourcc();
-  Source source{.view = file.image.view(), .bottom_first = kept_of(file).bottom_first};
+  Source source{
+      .view = file.image.view(), .low = file.image.low_bits().view(), .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
+  if (source.low.rows) source.bitpix = 16;
   if (fourcc && view.bits > 8) {
     source.bitpix = 16;
     source.shift = stretch ? 16 - view.bits : 0;
@@ -237,8 +242,8 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
     header.whole("BZERO", 32768);
     header.whole("BSCALE", 1);
   }
-  const LevelScale scale =
-      source.bitpix == 16 ? scale_of_depth(source.view.bits + source.shift) : file.image.level_scale();
+  const int depth = source.low.rows ? 16 : source.view.bits + source.shift;
+  const LevelScale scale = source.bitpix == 16 ? scale_of_depth(depth) : file.image.level_scale();
   if (scale) {
     header.number(kBlackKey, scale.black);
     header.number(kWhiteKey, scale.white);

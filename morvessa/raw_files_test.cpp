@@ -298,6 +298,26 @@ TEST(Fits, DeepSamplesOutliveEveryCompressionToo) {
   }
 }
 
+TEST(RawFiles, APictureWithSixteenBitsKeepsThem) {
+  const TestFolder folder;
+  ImageFile file;
+  file.image = test_image(33, 18, 24);
+  PackedDib low = file.image;
+  const DibEdit rest = low.edit();
+  for (size_t i = 0; i < rest.stride * 18; ++i) rest.rows[i] ^= 0x5A;
+  file.image.set_low_bits(low);
+  for (const auto& [name, compression] : {std::pair{"a.tif", 0}, {"a.fits", 0}, {"a.fits", 1}, {"a.fits", 3}}) {
+    ImageFile back;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Save(folder / name, file, {.fits_compression = FitsCompression{compression}}, error)) << error;
+    ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, file.image)) << name;
+    ASSERT_TRUE(back.image.low_bits()) << name;
+    EXPECT_TRUE(same_pixels(back.image.low_bits(), file.image.low_bits())) << name;
+    EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 65535}));
+  }
+}
+
 // The samples as the usual library reads them.
 std::vector<uint16_t> read_elsewhere(Bytes bytes) {
   fitsfile* fits = nullptr;

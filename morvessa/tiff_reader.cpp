@@ -161,18 +161,26 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
 
   const uint8_t flip = l.photometric == PHOTOMETRIC_MINISWHITE ? 0xFF : 0;
   if (flip) std::swap(scale.black, scale.white);
-  const DibEdit to = image.edit();
-  platform::for_rows(to.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      uint8_t* row = to.row(y);
-      const auto width = static_cast<size_t>(l.width), left = static_cast<size_t>(to.height - 1 - y) * width;
-      for (size_t at = left; at < left + width; ++at) {
-        for (size_t c = channels; c-- > 0;)
-          *row++ = on_white(values[at * channels + c] ^ flip, seen.empty() ? 255 : seen[at], alpha);
+  const auto fill = [&](const DibEdit& to, const auto& value) {
+    platform::for_rows(to.height, [&](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        uint8_t* row = to.row(y);
+        const auto width = static_cast<size_t>(l.width), left = static_cast<size_t>(to.height - 1 - y) * width;
+        for (size_t at = left; at < left + width; ++at) {
+          for (size_t c = channels; c-- > 0;)
+            *row++ = on_white(value(at * channels + c) ^ flip, seen.empty() ? 255 : seen[at], alpha);
+        }
       }
-    }
-  });
-  if (seen.empty()) image.set_level_scale(scale);
+    });
+  };
+  fill(image.edit(), [&](size_t i) { return values[i]; });
+  if (!seen.empty()) return true;
+  image.set_level_scale(scale);
+  if (!whole_numbers || image.bits() != 24 || scale != scale_of_depth(16)) return true;
+  PackedDib low = PackedDib::create(l.width, l.height, 24);
+  if (!low) return refuse(error, kNoMemory);
+  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(words[i]); });
+  image.set_low_bits(std::move(low));
   return true;
 }
 

@@ -23,17 +23,17 @@ struct Strip {
   Bytes bytes;  // empty: no memory
   std::string error;
 };
-// Packed by the library, in a file of its own.
-Strip pack_strip(const DibView& from, bool smooth, int top, int rows) {
+// Packed by the library, in a file of its own. low: as of PackedDib, or without rows.
+Strip pack_strip(const DibView& from, const DibView& low, bool smooth, bool big_endian, int top, int rows) {
   Memory memory;
   memory.writes = true;
-  const Tiff writer(memory, "wl");
+  const Tiff writer(memory, big_endian ? "wb" : "wl");
   TIFF* tiff = writer.handle;
   if (!tiff) return {};
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, from.width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, rows);
   TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, rows);
-  TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, std::min(from.bits, 8));
+  TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, low.rows ? 16 : std::min(from.bits, 8));
   TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, from.bits == 24 ? 3 : 1);
   TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, from.bits == 24 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
@@ -46,6 +46,16 @@ Strip pack_strip(const DibView& from, bool smooth, int top, int rows) {
   for (int y = 0; y < rows; ++y) {
     const uint8_t* row = from.row(from.height - 1 - top - y);
     uint8_t* line = &lines[row_size * static_cast<size_t>(y)];
+    if (low.rows) {
+      const uint8_t* rest = low.row(from.height - 1 - top - y);
+      for (int x = 0; x < from.width; ++x, row += 3, rest += 3) {
+        for (int c = 2; c >= 0; --c, line += 2) {
+          const auto sample = static_cast<uint16_t>(row[c] << 8 | rest[c]);
+          memcpy(line, &sample, sizeof sample);
+        }
+      }
+      continue;
+    }
     from.bits == 24 ? swap_row(row, line, from.width) : void(memcpy(line, row, row_size));
   }
   const bool written = TIFFWriteEncodedStrip(tiff, 0, lines.data(), static_cast<tmsize_t>(lines.size())) >= 0;
@@ -55,9 +65,9 @@ Strip pack_strip(const DibView& from, bool smooth, int top, int rows) {
   return {{first, first + static_cast<ptrdiff_t>(size)}, {}};
 }
 
-void describe_picture(const DibView& from, bool grey, TagDirectory& main) {
+void describe_picture(const DibView& from, bool deep, bool grey, TagDirectory& main) {
   const bool colour = from.bits == 24;
-  const auto bits = static_cast<uint16_t>(std::min(from.bits, 8));
+  const auto bits = static_cast<uint16_t>(deep ? 16 : std::min(from.bits, 8));
   main.longs(256, {static_cast<uint32_t>(from.width)});
   main.longs(257, {static_cast<uint32_t>(from.height)});
   colour ? main.shorts(258, {bits, bits, bits}) : main.shorts(258, {bits});
@@ -102,19 +112,20 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
 }  // namespace
 
 Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error) {
-  const DibView from = file.image.view();
+  const DibView from = file.image.view(), low = file.image.low_bits().view();
   const bool grey = grey_table(from);
+  const KeptData& kept = kept_of(file);
+  const bool big_endian = kept.main.big_endian();
   const int rows = std::clamp(static_cast<int>(65536 / from.stride), std::min(64, from.height), from.height);
   std::vector<Strip> strips(static_cast<size_t>((from.height + rows - 1) / rows));
   platform::for_rows(static_cast<int>(strips.size()), [&](int first, int last) {
     for (int i = first; i < last; ++i) {
       const int top = i * rows;
-      strips[static_cast<size_t>(i)] = pack_strip(from, is_smooth(from, grey), top, std::min(rows, from.height - top));
+      strips[static_cast<size_t>(i)] =
+          pack_strip(from, low, is_smooth(from, grey), big_endian, top, std::min(rows, from.height - top));
     }
   });
 
-  const KeptData& kept = kept_of(file);
-  const bool big_endian = kept.main.big_endian();
   platform::ByteWriter start(big_endian);
   start.text8(big_endian ? "MM" : "II");
   start.u16(42);
@@ -134,7 +145,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
   out.resize((out.size() + 1) & ~size_t{1});
 
   TagDirectory main(big_endian);
-  describe_picture(from, grey, main);
+  describe_picture(from, low.rows, grey, main);
   main.longs(273, places);
   main.longs(278, {static_cast<uint32_t>(rows)});
   main.longs(279, sizes);

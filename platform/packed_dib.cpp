@@ -21,6 +21,7 @@ struct PackedDib::Block {
   int entries = 0, colours = 0;  // of the table: stored, in use
   uint32_t fourcc = 0;
   LevelScale levels;
+  PackedDib low_bits;
 
   uint8_t* header() const { return memory.get() + start; }
   uint8_t* table() const { return entries ? header() + sizeof(BitmapInfoHeader) : nullptr; }
@@ -135,6 +136,7 @@ bool PackedDib::make_own() {
   copy_bytes(own.block_->header(), block_->header(), block_->size);
   own.block_->colours = block_->colours;
   own.block_->levels = block_->levels;
+  own.block_->low_bits = block_->low_bits;
   *this = std::move(own);
   return true;
 }
@@ -142,6 +144,7 @@ bool PackedDib::make_own() {
 DibEdit PackedDib::edit() {
   if (!make_own()) return {};
   block_->levels = {};
+  block_->low_bits = {};
   return {block_->width,  block_->height,  block_->bits,  block_->colours,
           block_->stride, block_->table(), block_->rows()};
 }
@@ -173,6 +176,14 @@ LevelScale PackedDib::level_scale() const {
 
 void PackedDib::set_level_scale(LevelScale levels) {
   if (level_scale() != levels && make_own()) block_->levels = levels;
+}
+
+PackedDib PackedDib::low_bits() const {
+  return block_ ? block_->low_bits : PackedDib();
+}
+
+void PackedDib::set_low_bits(PackedDib low) {
+  if ((low || low_bits()) && make_own()) block_->low_bits = std::move(low);
 }
 
 void PackedDib::set_colours(int count) {

@@ -174,9 +174,11 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
+  const bool deep = bool(view.image().low_bits());
+  const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
+  if (deep) notes << lintavo_string("ids_save_deep");
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes.removeAll(QString());
   for (;;) {

@@ -154,6 +154,7 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
     }
   });
   copy.set_level_scale(image.level_scale());
+  if (const PackedDib low = image.low_bits()) copy.set_low_bits(dib_copy_rect(low, x, y, width, height));
   return copy;
 }
 
@@ -161,6 +162,8 @@ Result dib_flip_horizontal(PackedDib& image) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
   const LevelScale levels = image.level_scale();
+  PackedDib low = image.low_bits();
+  if (low && dib_flip_horizontal(low) != Result::Done) return Result::NoMemory;
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
@@ -180,12 +183,15 @@ Result dib_flip_horizontal(PackedDib& image) {
     }
   });
   image.set_level_scale(levels);
+  image.set_low_bits(std::move(low));
   return Result::Done;
 }
 
 Result dib_flip_vertical(PackedDib& image) {
   if (depth_of(image) == 0) return Result::Failed;
   const LevelScale levels = image.level_scale();
+  PackedDib low = image.low_bits();
+  if (low && dib_flip_vertical(low) != Result::Done) return Result::NoMemory;
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height / 2, [&](int first, int last) {
@@ -193,6 +199,7 @@ Result dib_flip_vertical(PackedDib& image) {
       std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
   });
   image.set_level_scale(levels);
+  image.set_low_bits(std::move(low));
   return Result::Done;
 }
 

@@ -214,6 +214,8 @@ void turn(const DibEdit& out, const Source& source) {
 Result quarter_turn(PackedDib& image, bool clockwise) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
+  PackedDib low = image.low_bits();
+  if (low && quarter_turn(low, clockwise) != Result::Done) return Result::NoMemory;
   PackedDib result = PackedDib::create_like(image, image.height(), image.width());
   if (!result) return Result::NoMemory;
   result.set_resolution({image.resolution().y, image.resolution().x});
@@ -236,6 +238,7 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
     });
   }
   result.set_level_scale(image.level_scale());
+  result.set_low_bits(std::move(low));
   image = std::move(result);
   return Result::Done;
 }

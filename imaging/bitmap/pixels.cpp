@@ -50,6 +50,51 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
   });
 }
 
+// New values of samples with 16 bits, whose upper 8 are the picture's and whose lower 8 stand beside it.
+using DeepTable = std::vector<uint16_t>;
+
+// Between the middles of two levels the new values lie between theirs.
+DeepTable deep_table(const ByteTable& table) {
+  DeepTable deep(65536);
+  for (int sample = 0; sample < 65536; ++sample) {
+    const int place = std::clamp(sample - 128, 0, 255 * 256), part = place % 256;
+    const auto level = static_cast<size_t>(place / 256);
+    const int value = table[level] * (256 - part) + table[std::min<size_t>(level + 1, 255)] * part;
+    deep[static_cast<size_t>(sample)] = static_cast<uint16_t>(value + 128);
+  }
+  return deep;
+}
+
+// From the first sample of one level to the last of the other.
+DeepTable deep_stretch(Levels levels) {
+  DeepTable deep(65536);
+  const int64_t first = 256 * levels.low, range = std::max(256 * (levels.high - levels.low) + 255, 1);
+  for (int64_t sample = 0; sample < 65536; ++sample)
+    deep[static_cast<size_t>(sample)] =
+        static_cast<uint16_t>(std::clamp<int64_t>((sample - first) * 65535 / range, 0, 65535));
+  return deep;
+}
+
+Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
+  PackedDib low = image.low_bits();
+  const DibEdit lower = low.edit(), upper = image.edit();
+  if (!lower.rows || !upper.rows) return Result::NoMemory;
+  platform::for_rows(upper.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      uint8_t *high = upper.row(y), *rest = lower.row(y);
+      for (int x = 0; x < upper.width; ++x) {
+        for (size_t c = 0; c < 3; ++c, ++high, ++rest) {
+          const uint16_t value = tables[c][static_cast<size_t>(*high << 8 | *rest)];
+          *high = static_cast<uint8_t>(value >> 8);
+          *rest = static_cast<uint8_t>(value);
+        }
+      }
+    }
+  });
+  image.set_low_bits(std::move(low));
+  return Result::Done;
+}
+
 }  // namespace
 
 void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes) {
@@ -68,12 +113,18 @@ void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
 Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
+  if (image.low_bits()) return map_deep(image, {deep_table(blue), deep_table(green), deep_table(red)});
   if (depth == 24) return map_rows(image, blue, green, red);
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   for (uint8_t* entry = edit.table; entry < edit.table + 4 * edit.colours; entry += 4)
     entry[0] = blue[entry[0]], entry[1] = green[entry[1]], entry[2] = red[entry[2]];
   return Result::Done;
+}
+
+Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
+  if (image.low_bits()) return map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+  return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {

@@ -98,5 +98,7 @@ inline uint8_t stretched(int value, Levels levels) {
   return static_cast<uint8_t>((value - levels.low) * 255 / (levels.high - levels.low));
 }
 ByteTable stretch_table(Levels levels);
+// The same for a picture, with as many new levels as its samples have.
+Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red);
 
 }  // namespace bitmap

@@ -39,7 +39,7 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
 Result dib_stretch_range(PackedDib& image, int& low, int& high) {
   if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
-  return map_values(image, stretch_table({low, high}));
+  return stretch_values(image, {low, high}, {low, high}, {low, high});
 }
 
 Result dib_auto_range(PackedDib& image, int& low, int& high) {

@@ -75,6 +75,28 @@ TEST(Range, Stretches) {
   EXPECT_EQ(high, 255);
 }
 
+// The mean of many frames of a dark sky: all of it lies between two levels.
+TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
+  PackedDib image = make24(4, 2, [](int, int) { return Colour{20, 20, 20}; });
+  image.set_low_bits(make24(4, 2, [](int x, int y) { return Colour{128 + 32 * x, 128, 128 + 16 * y}; }));
+  PackedDib turned = image;
+  ASSERT_EQ(dib_crop(turned, 1, 0, 3, 1), Result::Done);  // as the picture stands, on its rows go from the bottom
+  for (const Change& turn : {Change(dib_flip_horizontal), Change(dib_flip_vertical), Change(dib_turn_90)})
+    ASSERT_EQ(turn(turned), Result::Done);
+  int low = 20, high = 21;
+  for (PackedDib* picture : {&image, &turned}) ASSERT_EQ(dib_stretch_range(*picture, low, high), Result::Done);
+  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 1).r, 64 + 16 * x) << x;
+  EXPECT_EQ(colour_of(image, 0, 1).b, 72);
+  // Columns 3, 2, 1 became rows from the top; the upper row is the left column.
+  for (int y = 0; y < 3; ++y) {
+    EXPECT_EQ(colour_of(turned, 0, 2 - y).r, colour_of(image, 3 - y, 0).r) << y;
+    EXPECT_EQ(colour_of(turned, 0, y).b, 72) << y;
+  }
+  ASSERT_TRUE(image.low_bits());
+  (void)image.edit();
+  EXPECT_FALSE(image.low_bits()) << "they belonged to other levels";
+}
+
 TEST(Range, Binarizes) {
   for (const int depth : {4, 8, 24}) {
     PackedDib image = depth == 24 ? greys24(17, [](int x) { return x * 15; })

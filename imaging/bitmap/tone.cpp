@@ -171,15 +171,15 @@ Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) 
   if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
   const std::array<Counts, 3> counts = count_colours(image);
-  std::array<ByteTable, 3> tables;
+  std::array<Levels, 3> all;
   bool any = false;
   for (size_t c = 0; c < 3; ++c) {
     const Levels levels = find_levels(counts[c], share_of(samples, low_fraction), share_of(samples, high_bound));
     // A channel of one level has no range to stretch.
-    tables[c] = levels.high > levels.low ? stretch_table(levels) : make_table([](int i) { return i; });
+    all[c] = levels.high > levels.low ? levels : Levels{0, 255};
     any |= levels.high > levels.low;
   }
-  return any ? map_values(image, tables[0], tables[1], tables[2]) : Result::Unchanged;
+  return any ? stretch_values(image, all[0], all[1], all[2]) : Result::Unchanged;
 }
 
 Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
@@ -190,5 +190,5 @@ Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_boun
     const Levels levels = find_levels(counts, share_of(samples, low_fraction), share_of(samples, high_bound));
     common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
   }
-  return common.high > common.low ? map_values(image, stretch_table(common)) : Result::Unchanged;
+  return common.high > common.low ? stretch_values(image, common, common, common) : Result::Unchanged;
 }

@@ -23,6 +23,15 @@ ROW_FUNCTION void add_and_show(const uint8_t* __restrict frame, int32_t* __restr
   }
 }
 
+// What follows the shown 8 bits in the mean. Half a level is added: so the upper 8 bits are the rounded ones.
+ROW_FUNCTION void take_low_bits(const int32_t* __restrict sum, size_t samples, float scale,
+                                const uint8_t* __restrict shown, uint8_t* __restrict low) {
+  for (size_t i = 0; i < samples; ++i) {
+    const int exact = static_cast<int>(static_cast<float>(sum[i]) * scale * 256) + 128;
+    low[i] = static_cast<uint8_t>(std::clamp(exact - 256 * shown[i], 0, 255));
+  }
+}
+
 }  // namespace
 
 PackedDib FrameSum::add(const cv::Mat& frame, size_t leaving, float scale) {
@@ -59,8 +68,18 @@ PackedDib FrameSum::mean_with(const cv::Mat& frame) {
     sum_.convertTo(sum_, -1, 0.5);
     count_ /= 2;
   }
-  PackedDib result = add(frame, 0, 1 / static_cast<float>(count_ + 1));
+  const float scale = 1 / static_cast<float>(count_ + 1);
+  PackedDib low = PackedDib::create(frame.cols, frame.rows, 24);
+  if (!low) throw std::bad_alloc();
+  PackedDib result = add(frame, 0, scale);
   ++count_;
+  const DibView shown = result.view();
+  const DibEdit to = low.edit();
+  platform::for_rows(frame.rows, 16, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      take_low_bits(sum_.ptr<int32_t>(y), static_cast<size_t>(frame.cols) * 3, scale, shown.row(y), to.row(y));
+  });
+  result.set_low_bits(std::move(low));
   return result;
 }
 

@@ -16,7 +16,7 @@ class FrameSum {
   size_t window_length() const { return window_.size(); }
 
   void seed(const cv::Mat& first);
-  PackedDib mean_with(const cv::Mat& frame);
+  PackedDib mean_with(const cv::Mat& frame);  // with 16 bits a sample
 
  private:
   PackedDib add(const cv::Mat& frame, size_t leaving, float scale);

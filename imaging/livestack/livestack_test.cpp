@@ -92,6 +92,16 @@ TEST(LiveStack, TheMeanStillMovesAfterManyFrames) {
   EXPECT_EQ(rms(shown(stacker), flat(15)), 0);
 }
 
+TEST(LiveStack, TheMeanHasSixteenBits) {
+  Stacker stacker({Mode::Average}, flat(10));
+  for (const auto& [frame, sample] : {std::pair{11, 2816}, {11, 2858}}) {  // 256 times the mean, and half a level
+    stacker.stack(flat(frame), false, 1);
+    const PackedDib low = stacker.result().low_bits();
+    ASSERT_TRUE(low);
+    EXPECT_EQ(stacker.result().view().row(3)[14] << 8 | low.view().row(3)[14], sample);
+  }
+}
+
 TEST(LiveStack, APlanetIsShiftedAndTheReferenceFillsTheRest) {
   for (const cv::Point by : {cv::Point(5, 3), cv::Point(-2, 7), cv::Point(0, 0)}) {
     cv::Mat reference = flat(200, {61, 47}), frame = flat(201, {61, 47});

@@ -7,7 +7,6 @@
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"
 #include "imaging/livestack/star_matcher.h"
-#include "imaging/livestack/stars.h"
 
 namespace livestack {
 
@@ -32,13 +31,6 @@ bool over_bright(const cv::Mat& image) {
   double low, high;
   cv::minMaxLoc(grey, &low, &high);
   return cv::mean(grey)[0] > (low + high) / 2;
-}
-
-// A colour camera makes a blob of 3 x 3 of each hot pixel. Those of a monochrome one stay alone.
-bool of_colour_camera(const cv::Mat& frame) {
-  cv::Mat colours[3];
-  cv::split(frame.row(frame.rows / 2), colours);
-  return cv::norm(colours[0], colours[1]) > 0;
 }
 
 // Where no pixel of the frame comes to lie, those of the reference stay.
@@ -92,17 +84,8 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
 
 LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
   if (!align) return Stacked;
-  const auto stars_of = [&](const cv::Mat& picture) {
-    cv::Mat grey = grey_of(picture);
-    StarOptions options = settings_.stars;
-    if (of_colour_camera(picture)) {
-      options.median_size += 2;
-      options.sigmas += 2;  // such a blob still lifts the median
-    }
-    return DetectStars(grey, options);
-  };
-  if (stars_.empty()) stars_ = stars_of(reference_);
-  const std::vector<cv::Point2f> stars = stars_of(frame);
+  if (stars_.empty()) stars_ = stars_of(reference_, settings_.stars);
+  const std::vector<cv::Point2f> stars = stars_of(frame, settings_.stars);
   const bool enough = std::min(stars.size(), stars_.size()) >= kLeastStars;
   const auto homography = enough ? match_stars(stars, stars_, frame.size()) : std::nullopt;
   if (!homography) {

@@ -1,8 +1,12 @@
 // The homography that brings a star field onto a reference, wherever it has moved and turned to.
 #pragma once
+#include <atomic>
 #include <opencv2/core.hpp>
 #include <optional>
 #include <vector>
+
+#include "imaging/livestack/settings.h"
+#include "platform/change.h"
 
 namespace livestack {
 
@@ -11,5 +15,18 @@ constexpr size_t kLeastStars = 4;
 // The stars of two pictures of this size, the brightest first. Nothing: they don't show the same field.
 std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, const std::vector<cv::Point2f>& reference,
                                        cv::Size size);
+
+// The stars of a picture (CV_8UC3), of a colour camera or a monochrome one.
+std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
+
+// Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread.
+class StarField {
+ public:
+  explicit StarField(const PackedDib& reference);  // 24 bits
+  Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel) const;
+
+ private:
+  std::vector<cv::Point2f> stars_;
+};
 
 }  // namespace livestack
