@@ -298,9 +298,11 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
     QTest::mouseMove(picture, middle + half);
     return QTest::mouseRelease(picture, Qt::LeftButton, {}, middle + half);
   }
-  for (const Cmd id : {Cmd::GrayScale, Cmd::Invert, Cmd::Undo}) run(frame, user, id, true);
-  if (g_astro_mode) return;
-  for (const Cmd id : {Cmd::NewLayer, Cmd::ScaleBar, Cmd::ObjectSelect, Cmd::SelectAll}) run(frame, user, id, true);
+  if (!g_astro_mode)
+    for (const Cmd id : {Cmd::NewLayer, Cmd::ScaleBar}) run(frame, user, id, true);
+  for (const Cmd id : {Cmd::GrayScale, Cmd::Invert, Cmd::Undo}) run(frame, user, id, true);  // drawing leaves no Redo
+  if (!g_astro_mode)
+    for (const Cmd id : {Cmd::ObjectSelect, Cmd::SelectAll}) run(frame, user, id, true);
 }
 
 // Each one that the scene enables, cancelled and then confirmed.
