@@ -41,7 +41,8 @@ class Scene {
 // As a sensor of this size sees it. Null for the chart.
 std::unique_ptr<Scene> make_scene(Subject, int width, int height);
 
-// What a sensor adds to the light, white being 1: an offset, a few warm pixels, and noise.
+// What a sensor adds to the light, white being 1: an offset, a few warm pixels, and noise. The sensors of USB
+// cameras are set up without an offset.
 constexpr float kDarkOffset = 4 / 255.f, kWarmPixel = 90 / 255.f;
 constexpr int kWarmPixels = 8;
 struct Pixel {

@@ -10,7 +10,7 @@
 namespace sim {
 namespace {
 
-constexpr float kSky = 11 / 255.f;  // 15 with the sensor's offset
+constexpr float kSky = 11 / 255.f;  // 15 with kDarkOffset
 
 class Sky : public Scene {
  public:

@@ -44,15 +44,12 @@ double sensitivity(const SimFrame& f, int colour) {
   const double light = f.covered ? 0 : f.exposure_us * f.gain * f.light / kSimFullExposure;
   return f.white[static_cast<size_t>(f.phase < 0 ? 1 : colour)] * light;
 }
-float offset_of(const SimFrame& f) {
-  return f.dark_signal ? sim::kDarkOffset : 0;
-}
 int colour_at(const SimFrame& f, int x, int y) {
   return f.phase < 0 ? 1 : bayer_colour_table[f.phase * 4 + (x & 1) * 2 + (y & 1)];
 }
 
-ROW_FUNCTION void amplify(float* light, size_t count, float factor, float offset) {
-  for (size_t i = 0; i < count; i++) light[i] = light[i] * factor + offset;
+ROW_FUNCTION void amplify(float* light, size_t count, float factor) {
+  for (size_t i = 0; i < count; i++) light[i] *= factor;
 }
 ROW_FUNCTION void take_each_second(float* __restrict to, const float* __restrict from, int count) {
   for (int i = 0; i < count; i++) {
@@ -105,7 +102,7 @@ void SimScene::set_chart() {
   const double white = (1 << frame.depth) - 1;
   const auto seen = [&](int region, int colour, int x) {
     const double value = brightness(region, colour, (x + 0.5) / frame.full_width, x, frame.binned());
-    return std::clamp(value * sensitivity(frame, colour) + offset_of(frame), 0.0, 1.0);
+    return std::clamp(value * sensitivity(frame, colour), 0.0, 1.0);
   };
   sums_ = {};
   for (int region = 0; region < kRegions; region++) {
@@ -138,7 +135,7 @@ void SimScene::look_at(uint32_t number) {
 
 void SimScene::expose(int colour, int y, std::span<float> out) const {
   scene_->row(colour, frame_.left + frame_.beyond_x, frame_.full_height - 1 - y + frame_.beyond_y, out);
-  amplify(out.data(), out.size(), static_cast<float>(sensitivity(frame_, colour)), offset_of(frame_));
+  amplify(out.data(), out.size(), static_cast<float>(sensitivity(frame_, colour)));
 }
 
 const uint8_t* SimScene::row_of(int y, uint32_t number) {

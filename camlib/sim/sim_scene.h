@@ -43,7 +43,7 @@ struct SimFrame {
   std::shared_ptr<const SimLook> look;
   sim::Subject subject = sim::Subject::Chart;
   float noise = 0;           // sigma, white being 1
-  bool dark_signal = false;  // an offset and warm pixels
+  bool dark_signal = false;  // warm pixels
   bool covered = false;
   bool binned() const { return row % 2; }  // the rows of a smaller size: binned, then skipped
   double readout_us() const { return line_us * (full_height + full_height / 16); }

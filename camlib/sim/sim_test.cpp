@@ -82,8 +82,8 @@ TEST(SimCameras, CoveredTheyShowTheirDarkSignalInEveryScene) {
     c.helper->put_ExpoTime(1000);
     ASSERT_EQ(c.grab().get(), kGrabFrame);
     const auto samples = std::span(c.slot.data, c.slot.bytes).subspan(4);
-    EXPECT_EQ(std::ranges::count(samples, 94), sim::kWarmPixels) << scene;
-    EXPECT_EQ(std::ranges::count(samples, 4), std::ssize(samples) - sim::kWarmPixels) << scene;
+    EXPECT_EQ(std::ranges::count(samples, 90), sim::kWarmPixels) << scene;
+    EXPECT_EQ(std::ranges::count(samples, 0), std::ssize(samples) - sim::kWarmPixels) << scene;
   }
   for (const char* name : {"ZENTRIX_SIM_SCENE", "ZENTRIX_SIM_NOISE", "ZENTRIX_SIM_COVER"}) unsetenv(name);
 }
