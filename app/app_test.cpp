@@ -271,6 +271,39 @@ TEST(MainFrame, AClickOnAShapeLeavesItWhereItIsWhileTheMeasurementListIsOpen) {
   EXPECT_EQ(line.points, (std::vector<PointD>{{301, 200}, {501, 200}}));
 }
 
+// What has enough points is kept, and one step takes it back; a line without its end was the last step itself.
+TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
+  ui::Answers answers;
+  CMainFrame frame(all_modules());
+  frame.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&frame, 60'000));
+  CScopeView& view = *frame.open_image(picture(400, 300));
+  const auto& part = *view.part<measure::LayersPart>();
+  const auto shapes = [&] { return view.part<measure::LayersPart>()->set().GetShapeCount(); };
+  const auto begin = [&](Cmd tool, std::vector<QPoint> clicks) {
+    frame.run_command(tool);
+    for (const QPoint at : clicks)
+      QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.map().to_view(at).toPoint());
+    ASSERT_TRUE(part.drawing());
+  };
+  const std::vector<QPoint> corners{{20, 20}, {200, 20}, {200, 200}};
+  begin(Cmd::Polygon, corners);
+  frame.run_command(Cmd::ZoomIn);
+  EXPECT_TRUE(part.drawing());
+  frame.run_command(Cmd::Polygon);
+  EXPECT_FALSE(part.drawing());
+  EXPECT_EQ(shapes(), 1u);
+  begin(Cmd::Line, {{50, 50}});
+  QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(shapes(), 1u);
+  begin(Cmd::Polygon, corners);
+  QTest::keyClick(&view, Qt::Key_Delete);  // without a question
+  EXPECT_EQ(shapes(), 1u);
+  begin(Cmd::Polygon, corners);
+  QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(shapes(), 1u);
+}
+
 TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {
   CMainFrame frame(all_modules());
   frame.show();

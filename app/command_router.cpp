@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 #include <QTimer>
 
+#include "app/measure/tool_filter.h"
 #include "lintavo/lintavo.h"
 #include "ui/icons.h"
 
@@ -71,6 +72,8 @@ QString CommandRouter::text(Cmd id) const {
 }
 
 void CommandRouter::run(Cmd id) {
+  const bool zooms = id >= Cmd::ZoomIn && id <= Cmd::Fit;
+  if (!zooms && !measure::tool_end_shape() && id == Cmd::Undo) return;  // the shape was what is taken back
   const Match found = match(id);
   if (!found.command || found.state == State::Disabled) return;
   found.command->run(found.context);

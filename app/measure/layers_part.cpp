@@ -72,7 +72,7 @@ LayersPart::~LayersPart() {
 
 bool LayersPart::SelectTool(Cmd tool) {
   if (set_.host.picture_size().isEmpty() || (tool == Cmd::ObjectSelect && set_.layers().empty())) return false;
-  drop_unfinished();
+  end_unfinished();
   if (tool == Cmd::ObjectSelect) set_.EnsureLayer();
   set_tool(tool);
   set_.host.set_mode(this);
@@ -98,6 +98,13 @@ void LayersPart::drop_unfinished() {
   set_.RemoveShape(shape);
 }
 
+// One that is complete as it stands is kept.
+void LayersPart::end_unfinished() {
+  Shape* const shape = in_progress();
+  if (shape && shape->EndCreate()) return end_progress();
+  drop_unfinished();
+}
+
 void LayersPart::CancelTools() {
   if (!set_.current()) return;
   stop();
@@ -110,7 +117,8 @@ void LayersPart::stop() {
 }
 
 bool LayersPart::finish() {
-  stop();
+  end_drag();
+  end_unfinished();
   set_.EndStep();
   return true;
 }
@@ -155,7 +163,8 @@ void LayersPart::begin(PointD at) {
     inProgress_ = made->serial;
     begin_tool_capture(window_of(set_.host), inProgress_,
                        open_ended ? lintavo_string("ids_drawing_vertices")
-                                  : format_text(lintavo_string("ids_drawing_points"), static_cast<int>(tool->points)));
+                                  : format_text(lintavo_string("ids_drawing_points"), static_cast<int>(tool->points)),
+                       [this] { finish(); });
   }
   set_.Select(set_.AddShape(std::move(made)));
 }
@@ -171,14 +180,7 @@ void LayersPart::complete() {
 }
 
 void LayersPart::right_click(const ViewMouse& mouse) {
-  if (Shape* const shape = in_progress()) {
-    if (shape->EndCreate()) {
-      end_progress();
-    } else {
-      drop_unfinished();
-    }
-    return;
-  }
+  if (drawing()) return end_unfinished();
   Shape* const only = set_.single_selected();
   if (only &&
       (g_current_tool == Cmd::Polygon || g_current_tool == Cmd::CurveMode1 || g_current_tool == Cmd::CurveMode2)) {
@@ -281,7 +283,10 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
   }
   switch (mouse.kind) {
     case ViewMouse::DoubleClick:
-      if (!selecting && mouse.button != Qt::MiddleButton) return true;  // its first press has done the drawing
+      if (!selecting && mouse.button != Qt::MiddleButton) {  // its first press has done the drawing
+        if (Shape* const shape = in_progress(); shape && shape->EndCreate()) end_progress();
+        return true;
+      }
       [[fallthrough]];
     case ViewMouse::Press:
       if (!drawing()) set_.EndStep();  // what came before

@@ -39,6 +39,7 @@ class LayersPart final : public ViewPart {
   Shape* in_progress() const;
   void end_progress();
   void drop_unfinished();
+  void end_unfinished();
   void stop();
   bool can_draw_at(PointD) const;
   void click(const ViewMouse&);

@@ -48,8 +48,9 @@ class Poly final : public Shape {
     return true;
   }
   bool EndCreate() override {
-    if (type != kKindFreehand && !points.empty()) points.pop_back();  // the one that followed the mouse
-    if (points.size() < 3) return false;
+    const size_t moving = type != kKindFreehand;  // the last one follows the mouse
+    if (points.size() < 3 + moving) return false;
+    points.resize(points.size() - moving);
     Changed();
     return true;
   }

@@ -135,7 +135,7 @@ class Shape {
   // when the shape is complete.
   virtual void TrackCreate(PointD);
   virtual bool AddCreatePoint(PointD);
-  virtual bool EndCreate() { return false; }  // the right button: true when it is complete as it stands
+  virtual bool EndCreate() { return false; }  // no more points come; false: it needs more, and nothing has changed
   virtual bool RemoveVertex(int /*handle*/) { return false; }
 
   // Properties pane. By value: an edit tells the pane at once, which then fills its rows anew.

@@ -2,39 +2,24 @@
 
 #include <QApplication>
 #include <QKeyEvent>
-#include <QMouseEvent>
+#include <QMenuBar>
 #include <QPointer>
 #include <QStatusTipEvent>
-#include <QWidget>
+#include <QToolBar>
+
+#include "app/measure/shape.h"
 
 namespace measure {
 namespace {
 
 uint64_t g_shape = 0;
-const char* const kZoomBox = "ids_zoom";  // stays usable
-
-bool is_input(QEvent::Type type) {
-  switch (type) {
-    case QEvent::MouseButtonPress:
-    case QEvent::MouseButtonRelease:
-    case QEvent::MouseButtonDblClick:
-    case QEvent::MouseMove:
-    case QEvent::Wheel:
-    case QEvent::ContextMenu:
-    case QEvent::KeyPress:
-    case QEvent::KeyRelease:
-    case QEvent::ShortcutOverride:
-      return true;
-    default:
-      return false;
-  }
-}
 
 class ToolFilter final : public QObject {
  public:
-  void capture(QWidget* window, const QString& awaits) {
+  void capture(QWidget* window, const QString& awaits, std::function<void()> end) {
     release();
     window_ = window;
+    end_ = std::move(end);
     qApp->installEventFilter(this);
     tell(awaits);
   }
@@ -43,26 +28,26 @@ class ToolFilter final : public QObject {
     tell({});
     window_ = nullptr;
   }
+  void end() {
+    if (window_) end_();
+  }
 
   bool eventFilter(QObject* to, QEvent* event) override {
-    if (!window_ || !to->isWidgetType() || !is_input(event->type())) return false;
-    // Message boxes and lists are windows like any other here: without their input nobody could close them.
+    if (!window_ || !to->isWidgetType()) return false;
+    // Message boxes and lists are no other work.
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget()) return false;
     auto* const widget = static_cast<QWidget*>(to);
     const bool own = widget == window_ || window_->isAncestorOf(widget);
-    if (event->type() == QEvent::ShortcutOverride) {  // no shortcuts: the key itself comes next
-      event->accept();
+    if (event->type() == QEvent::ShortcutOverride && own && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete) {
+      event->accept();  // the shape's, not the command's
       return true;
     }
-    if (own) return false;
+    if (event->type() != QEvent::MouseButtonPress || own) return false;
     for (const QWidget* w = widget; w; w = w->parentWidget()) {
-      if (w->objectName() == kZoomBox) return false;
+      if (qobject_cast<const QMenuBar*>(w) || qobject_cast<const QToolBar*>(w)) return false;  // their commands end it
     }
-    if (event->type() == QEvent::MouseButtonPress) {
-      window_->setFocus();  // a click has moved it already, and another picture would be the active one
-      if (event->spontaneous()) QApplication::beep();
-    }
-    return true;
+    end();
+    return false;
   }
 
  private:
@@ -71,6 +56,7 @@ class ToolFilter final : public QObject {
     if (window_) QCoreApplication::sendEvent(window_, &event);
   }
   QPointer<QWidget> window_;
+  std::function<void()> end_;
 };
 
 ToolFilter& filter() {
@@ -80,8 +66,8 @@ ToolFilter& filter() {
 
 }  // namespace
 
-void begin_tool_capture(QWidget* window, uint64_t shape, const QString& awaits) {
-  filter().capture(window, awaits);
+void begin_tool_capture(QWidget* window, uint64_t shape, const QString& awaits, std::function<void()> end) {
+  filter().capture(window, awaits, std::move(end));
   g_shape = shape;
 }
 
@@ -89,6 +75,12 @@ void tool_forget_shape(uint64_t shape) {
   if (shape == 0 || shape != g_shape) return;
   g_shape = 0;
   filter().release();
+}
+
+bool tool_end_shape() {
+  const uint64_t shape = g_shape;
+  filter().end();
+  return shape == 0 || find_shape(shape);
 }
 
 bool tool_holds_input() {

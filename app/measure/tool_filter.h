@@ -1,15 +1,18 @@
-// While a shape is being drawn, only its window gets input: a command or another window would leave it half done.
+// A shape that is being drawn ends before anything else is done: nothing else finds it half done. Zooming goes on with
+// it.
 #pragma once
 #include <QString>
 #include <cstdint>
+#include <functional>
 
 class QWidget;
 
 namespace measure {
 
-// awaits: what the user may do next, for the status bar.
-void begin_tool_capture(QWidget* window, uint64_t shape, const QString& awaits);
-void tool_forget_shape(uint64_t shape);  // it is complete or gone: when it was that one, input goes everywhere again
+// awaits: what the user may do next, for the status bar. end: keeps the shape if it is complete as it stands.
+void begin_tool_capture(QWidget* window, uint64_t shape, const QString& awaits, std::function<void()> end);
+void tool_forget_shape(uint64_t shape);  // it is complete or gone
+bool tool_end_shape();                   // before a command; false: it had too few points and is gone
 bool tool_holds_input();
 
 }  // namespace measure

@@ -20,6 +20,7 @@
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "app/measure/text_dlg.h"
+#include "app/measure/tool_filter.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
@@ -28,13 +29,6 @@ using namespace measure;
 using testing::ElementsAre;
 
 namespace {
-
-bool others_get_input() {
-  QLineEdit other;
-  QKeyEvent key(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, "a");
-  QCoreApplication::sendEvent(&other, &key);
-  return !other.text().isEmpty();
-}
 
 class Tools : public testing::Test {
  protected:
@@ -72,12 +66,12 @@ TEST_F(Tools, each_takes_its_clicks) {
     window.part.SelectTool(tool.command);
     for (int i = 0; i < clicks; ++i) {
       EXPECT_EQ(window.part.drawing(), i > 0) << tool.text.key;
-      EXPECT_EQ(others_get_input(), i == 0);
+      EXPECT_EQ(tool_holds_input(), i > 0);
       window.mouse(ViewMouse::Move, {10.0 + 9 * i, 10.0 + i * i}, Qt::NoButton);
       window.click({10.0 + 9 * i, 10.0 + i * i});
     }
     EXPECT_FALSE(window.part.drawing()) << tool.text.key;
-    EXPECT_TRUE(others_get_input());
+    EXPECT_FALSE(tool_holds_input());
     ASSERT_TRUE(window.set.single_selected());
     EXPECT_TRUE(window.set.single_selected()->IsComplete());
   }
@@ -90,7 +84,7 @@ TEST_F(Tools, dragging_draws_like_two_clicks) {
     window.part.SelectTool(tool);
     window.drag({20, 30}, {150, 60});
     EXPECT_FALSE(window.part.drawing());
-    EXPECT_TRUE(others_get_input());
+    EXPECT_FALSE(tool_holds_input());
     EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{20, 30}, PointD{100, 60}));
   }
   window.part.SelectTool(Cmd::Circle3Points);
@@ -139,7 +133,7 @@ TEST_F(Tools, escape_drops_an_unfinished_shape) {
   EXPECT_TRUE(press_key(window.part, Qt::Key_Escape));
   EXPECT_EQ(status.tip, "");
   EXPECT_EQ(window.set.GetShapeCount(), 0u);
-  EXPECT_TRUE(others_get_input());
+  EXPECT_FALSE(tool_holds_input());
 }
 
 TEST_F(Tools, shapes_moved_together_keep_their_arrangement) {
@@ -156,11 +150,7 @@ TEST_F(Tools, shapes_moved_together_keep_their_arrangement) {
 TEST_F(Tools, polygon_ends_with_the_right_button) {
   const auto draw = [](FakeWindow& window, std::vector<QPointF> clicks) {
     window.part.SelectTool(Cmd::Polygon);
-    for (const QPointF p : clicks) {
-      window.mouse(ViewMouse::Press, p);
-      window.mouse(ViewMouse::Release, p);
-      window.mouse(ViewMouse::DoubleClick, p);  // adds nothing
-    }
+    for (const QPointF p : clicks) window.click(p);
     window.click({90, 90}, Qt::RightButton);
     return window.set.single_selected();
   };
@@ -227,6 +217,23 @@ TEST_F(Tools, a_double_click_is_one_click) {
   double_click({60, 20});
   EXPECT_FALSE(window.part.drawing());
   EXPECT_EQ(window.set.GetShapeCount(), 2u);
+}
+
+TEST_F(Tools, a_double_click_ends_a_polygon_that_has_enough_points) {
+  for (const Cmd tool : {Cmd::Polygon, Cmd::CurveMode1, Cmd::CurveMode2}) {
+    FakeWindow window;
+    window.part.SelectTool(tool);
+    for (const QPointF at : {QPointF(10, 10), {50, 10}, {50, 50}}) {
+      window.click(at);
+      EXPECT_TRUE(window.part.drawing());
+      window.mouse(ViewMouse::Move, at + QPointF(1, 1), Qt::NoButton);
+      window.mouse(ViewMouse::DoubleClick, at + QPointF(1, 1));
+      window.mouse(ViewMouse::Release, at + QPointF(1, 1));
+    }
+    EXPECT_FALSE(tool_holds_input());
+    ASSERT_TRUE(window.set.single_selected());
+    EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{10, 10}, PointD{50, 10}, PointD{50, 50}));
+  }
 }
 
 TEST_F(Tools, layers_of_a_later_version_are_not_called_damaged) {
@@ -335,55 +342,45 @@ TEST_F(Tools, text_needs_words) {
   EXPECT_GT(window.set.current()->shapes[0]->LayOut(Look{}).area.width(), 9000) << "cut off by its box";
 }
 
-// In real windows: the mouse goes nowhere else meanwhile, but message boxes can be answered, and nothing dangles.
-TEST_F(Tools, a_half_drawn_shape_holds_the_input) {
+// In real windows. A message box is no other work, and nothing dangles.
+TEST_F(Tools, a_click_elsewhere_ends_a_half_drawn_shape) {
   FakeShell shell(measure_module().parts);
   CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .zoom = {1, 1}});
   auto& part = *view.part<LayersPart>();
-  const auto send = [](QWidget* to, QEvent::Type type, QPointF at) {
-    const bool down = type != QEvent::MouseButtonRelease;
-    QMouseEvent event(type, at, to->mapToGlobal(at), Qt::LeftButton, down ? Qt::LeftButton : Qt::NoButton,
-                      Qt::NoModifier);
-    QCoreApplication::sendEvent(to, &event);
-  };
-  const auto click = [&](QWidget* to, QPointF at) {
-    send(to, QEvent::MouseButtonPress, at);
-    send(to, QEvent::MouseButtonRelease, at);
+  const QPoint image = view.GetImageRect().topLeft();
+  const auto begin = [&](Cmd tool, std::vector<QPoint> clicks) {
+    part.SelectTool(tool);
+    for (const QPoint at : clicks) QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, image + at);
+    ASSERT_TRUE(part.drawing());
   };
   int pressed = 0;
   QPushButton button("outside");
   QObject::connect(&button, &QPushButton::clicked, [&] { ++pressed; });
-  button.resize(80, 30);
   button.show();
 
-  const QPointF image = view.GetImageRect().topLeft();
-  part.SelectTool(Cmd::Line);
-  click(view.viewport(), image + QPointF(10, 10));
-  ASSERT_TRUE(part.drawing());
-  click(&button, {10, 10});
-  EXPECT_EQ(pressed, 0);
-  QPushButton beside(&shell.area);
-  beside.show();
-  beside.setFocus();  // as a real click does before anybody hears of it
-  click(&beside, {1, 1});
-  EXPECT_EQ(shell.area.focusWidget(), &view);
+  begin(Cmd::Line, {{10, 10}});
   QTimer::singleShot(0, [&] {
     auto* const box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     ASSERT_TRUE(box);
-    click(box->button(QMessageBox::Ok), {5, 5});
+    QTest::mouseClick(box->button(QMessageBox::Ok), Qt::LeftButton);
   });
   EXPECT_EQ(ui::ask(&button, "?"), ui::Answer::Ok);
   EXPECT_TRUE(part.drawing());
-  clear(part.set());  // the shape goes by other means
-  click(&button, {10, 10});
-  EXPECT_EQ(pressed, 1);
+  QTest::mouseClick(&button, Qt::LeftButton);
+  EXPECT_FALSE(part.drawing());
+  EXPECT_EQ(part.set().GetShapeCount(), 0u);
+  begin(Cmd::Polygon, {{10, 10}, {90, 10}, {90, 90}});
+  QTest::mouseClick(&button, Qt::LeftButton);
+  EXPECT_FALSE(part.drawing());
+  EXPECT_EQ(part.set().GetShapeCount(), 1u);
 
-  part.SelectTool(Cmd::Line);
-  click(view.viewport(), image + QPointF(10, 10));
-  EXPECT_TRUE(part.drawing());
+  begin(Cmd::Line, {{10, 10}});
+  clear(part.set());  // the shape goes by other means
+  QTest::mouseClick(&button, Qt::LeftButton);
+  begin(Cmd::Line, {{10, 10}});
   delete shell.area.subWindowList().at(0);
-  click(&button, {10, 10});
-  EXPECT_EQ(pressed, 2);
+  QTest::mouseClick(&button, Qt::LeftButton);
+  EXPECT_EQ(pressed, 4);
   EXPECT_TRUE(layer_sets().empty());
   EXPECT_EQ(active_layer_set(), nullptr);
 }
