@@ -507,7 +507,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  if (image.planes == 3 && scale == scale_of_depth(16)) {
+  if (image.planes == 3 && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(16)) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }

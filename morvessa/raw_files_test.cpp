@@ -305,6 +305,8 @@ TEST(RawFiles, APictureWithSixteenBitsKeepsThem) {
   PackedDib low = file.image;
   const DibEdit rest = low.edit();
   for (size_t i = 0; i < rest.stride * 18; ++i) rest.rows[i] ^= 0x5A;
+  const DibEdit sky = file.image.edit();
+  for (size_t i = 0; i < sky.stride * 18; ++i) sky.rows[i] &= 15;  // it stays as dark as it is
   file.image.set_low_bits(low);
   for (const auto& [name, compression] : {std::pair{"a.tif", 0}, {"a.fits", 0}, {"a.fits", 1}, {"a.fits", 3}}) {
     ImageFile back;
@@ -315,6 +317,9 @@ TEST(RawFiles, APictureWithSixteenBitsKeepsThem) {
     ASSERT_TRUE(back.image.low_bits()) << name;
     EXPECT_TRUE(same_pixels(back.image.low_bits(), file.image.low_bits())) << name;
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 65535}));
+    back.image.set_low_bits({});  // as behind a filter
+    ASSERT_TRUE(Morvessa_Save(folder / name, back, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
+    EXPECT_FALSE(back.image.low_bits()) << name;
   }
 }
 

@@ -133,7 +133,10 @@ Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples,
   uint16_t most = 0;
   // Many writers put the largest value that the type can hold there, which tells nothing.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
-  const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
+  uint32_t size = 0;
+  const void* info = nullptr;
+  const bool own = TIFFGetField(tiff, kInfoTag, &size, &info) == 1;  // their white fills 16 bits, however dark they are
+  const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 || own ? l.bits : 0;
   const int depth = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits), shift = depth - 8;
   scale = scale_of_depth(depth);
   Bytes out(samples.size());

@@ -101,7 +101,9 @@ void describe_scale(const ImageFile& file, TagDirectory& main) {
 }
 
 void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDirectory& main) {
-  if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
+  Bytes info = pack_info(file);
+  if (file.image.low_bits() && info.empty()) info.resize(4);  // an empty record: it tells that white fills 16 bits
+  if (!info.empty()) main.bytes(kInfoTag, info);
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
   if (!kept.xmp.empty()) main.bytes(kXmp, kept.xmp);
   if (profile_fits(kept.profile, grey)) main.undefined(kProfileTag, kept.profile);

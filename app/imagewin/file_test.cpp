@@ -192,6 +192,14 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   answers.files = {{{path("copy.png")}}};
   EXPECT_TRUE(save_view(*shell.active_view()));
   EXPECT_FALSE(needs_name(*shell.active_view()));
+
+  PackedDib stack = PackedDib::create(8, 6, 24);
+  stack.set_low_bits(stack);
+  CScopeView& view = *shell.open_image({.image = stack});
+  ASSERT_TRUE(SaveWithOptions(view, path("stack.tif")));
+  EXPECT_FALSE(needs_name(view));
+  view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
+  EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
 }
 
 TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {

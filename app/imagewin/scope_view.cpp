@@ -255,6 +255,8 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
   return d->reshaped() ? morvessa::reshaped(d->kept) : d->kept;
 }
 bool CScopeView::file_holds_more() const {
+  const FormatId type = format_of(d->path);
+  if ((type == kFormatTiff || type == kFormatFits) && d->saved.low_bits() && !d->image.low_bits()) return true;
   return d->file_holds_more || (d->file_has_kept && d->reshaped() && d->kept && d->kept->worth_a_copy);
 }
 ContainerVariant CScopeView::container_variant() const {
