@@ -59,8 +59,8 @@ RawColours colours_of(TIFF* tiff, const std::array<float, 3>& gains) {
   const uint8_t* info = nullptr;
   if (TIFFGetField(tiff, kInfoTag, &size, &info) == 1 && info) unpack_info({info, size}, told);
   if (told.info.colours.known()) return told.info.colours;
-  // Former versions told the balance alone.
-  return {{.gain = {gains[0], gains[1], gains[2]}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}, .curve = 1}};
+  // Former versions told the balance alone, and only some cameras have a curve.
+  return {{.gain = {gains[0], gains[1], gains[2]}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}, .curve = 0}};
 }
 
 // How much each colour is raised so that grey is neutral: 1 for the strongest.
