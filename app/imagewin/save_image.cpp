@@ -174,7 +174,10 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  const bool deep = bool(view.image().low_bits());
+  PackedDib shown;  // a live stack has them, too
+  CaptureInfo info;
+  const bool deep = take_picture(view, shown, info) && shown.low_bits();
+  shown = {};
   const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
