@@ -76,7 +76,8 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
 int find_magnification(const QString& name, const QString& model) {
   const auto& table = magnifications().table();
   const auto found = std::ranges::find_if(table, [&](const MagnEntry& entry) {
-    return entry.name.compare(name, Qt::CaseInsensitive) == 0 && of_another(entry, model).isEmpty();
+    return entry.name.compare(name, Qt::CaseInsensitive) == 0 &&
+           (model.isEmpty() || of_another(entry, model).isEmpty());
   });
   return found == table.end() ? -1 : static_cast<int>(found - table.begin());
 }

@@ -45,7 +45,7 @@ class Magnifications : public QObject {
   std::string camera_;
 };
 Magnifications& magnifications();
-// Of this name, measured with this camera or nobody knows which; -1: none.
+// Of this name, unless both were measured with cameras that are known and differ; -1: none.
 int find_magnification(const QString& name, const QString& model);
 // In place of the one that is found so.
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.

@@ -89,7 +89,7 @@ void CScopeView::SetImage(NewImage n) {
   // Nothing that isn't in a file may close without a question.
   d->saved = n.path.isEmpty() ? PackedDib() : d->image;
   d->saved_drawn = drawn();
-  d->file_holds_more |= !n.layers.empty() && save_layers().empty();  // they were not taken
+  d->file_holds_more |= !n.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
   d->history.push({.image = d->image,
                    .drawn = d->saved_drawn,
                    .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});

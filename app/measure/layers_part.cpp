@@ -393,7 +393,10 @@ std::vector<QStringList> LayersPart::print_rows() const {
 }
 
 std::vector<uint8_t> LayersPart::save() const {
-  return set_.layers().empty() ? std::vector<uint8_t>() : set_.WriteBlob();
+  // What a dropped or deleted shape leaves behind is nobody's work: one layer without a name.
+  const auto& layers = set_.layers();
+  const bool nothing = layers.empty() || (layers.size() == 1 && layers[0]->name.isEmpty() && layers[0]->shapes.empty());
+  return nothing ? std::vector<uint8_t>() : set_.WriteBlob();
 }
 
 Loaded LayersPart::load(std::span<const uint8_t> blob) {

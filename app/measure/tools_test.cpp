@@ -440,6 +440,21 @@ TEST_F(Tools, undo_takes_back_the_last_step) {
   EXPECT_EQ(seen(), steps[4]);
 }
 
+TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .path = "a"});
+  auto& part = *view.part<LayersPart>();
+  part.SelectTool(Cmd::Line);
+  QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.viewport()->rect().center());
+  ASSERT_TRUE(part.drawing());
+  view.finish_parts();
+  EXPECT_FALSE(view.modified());
+  EXPECT_FALSE(view.history().can_undo());
+  // Nor in a file that has its layer.
+  const std::vector<uint8_t> layer = part.set().WriteBlob();
+  EXPECT_FALSE(shell.open_image({.image = plain(400, 300, 0), .layers = layer, .path = "b"})->file_holds_more());
+}
+
 // Draw, save with the image, open again: all as it was.
 TEST_F(Tools, windows_keep_their_layers) {
   FakeShell shell(measure_module().parts);

@@ -335,6 +335,7 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     ASSERT_EQ(magnifications().table().size(), 1u);
     EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, 2 * coarse * view->calibration());
     EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), info.model.empty() ? "10X" : "10X (A)");
+    EXPECT_EQ(find_magnification("10X", {}), 0);  // two of one title could not be told apart
     magnifications().put({}, -1);
   }
 }
