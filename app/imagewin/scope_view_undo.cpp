@@ -80,7 +80,7 @@ void CScopeView::undo_apply_current() {
   }
   if (entry.drawn != drawn()) {
     const double scale = d->calibration;  // they bring that of their time, which is no step
-    const QByteArray unpacked = qUncompress(entry.drawn);
+    const QByteArray unpacked = entry.drawn.isEmpty() ? QByteArray() : qUncompress(entry.drawn);
     const std::vector<uint8_t> layers(unpacked.begin(), unpacked.end());
     d->each([&](ViewPart& part) { part.load(layers); });
     if (std::abs(d->calibration - scale) > 1e-9 * scale) set_calibration(scale);

@@ -317,6 +317,7 @@ bool CLayerSet::MoveSelection(PointD delta) {
 
 bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   if (selection_.empty()) return false;
+  EndStep();  // the arrow keys may have moved it just now
   if (ask) {
     std::vector<uint64_t> chosen;
     for (const Shape* shape : selection_) chosen.push_back(shape->serial);

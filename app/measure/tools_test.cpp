@@ -438,6 +438,12 @@ TEST_F(Tools, undo_takes_back_the_last_step) {
   }
   view.undo_to(4);
   EXPECT_EQ(seen(), steps[4]);
+  part.set().SelectAll();
+  QTest::keyClick(&view, Qt::Key_Right);
+  part.set().DeleteSelected(false, false, nullptr);
+  view.finish_parts();
+  view.undo_to(5);
+  EXPECT_EQ(seen().first, steps[4].first + 1);
 }
 
 TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
