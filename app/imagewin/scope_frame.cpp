@@ -21,6 +21,7 @@ namespace {
 
 // The largest part of the room that leaves this place to be seen.
 QRect beside(QRect room, QRect place) {
+  place &= room;
   QRect left = room, right = room, above = room, below = room;
   left.setRight(place.left() - 1);
   right.setLeft(place.right() + 1);

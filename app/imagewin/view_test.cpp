@@ -237,8 +237,8 @@ TEST(View, a_new_window_leaves_the_live_one_to_be_seen) {
   const CScopeFrame& live = *shell.new_frame(Live);
   QWidget& window = *live.parentWidget();
   const QPoint corner = room.center() / 2;
-  for (const QRect& place :
-       {room, QRect({}, room.size() / 3), QRect(corner, room.size() / 3), QRect(corner, room.size())}) {
+  for (const QRect& place : {room, QRect({}, room.size() / 3), QRect(corner, room.size() / 3),
+                             QRect(corner, room.size()), QRect(room.bottomRight() * 2, room.size() / 3)}) {
     SCOPED_TRACE(testing::Message() << place.x() << ' ' << place.width());
     window.setGeometry(place);
     QRect seen = place;
