@@ -198,6 +198,7 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   CScopeView& view = *shell.open_image({.image = stack});
   ASSERT_TRUE(SaveWithOptions(view, path("stack.tif")));
   EXPECT_FALSE(needs_name(view));
+  view.set_modified(nullptr);  // it was calibrated
   view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
   EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
 }

@@ -163,14 +163,18 @@ void CScopeView::set_info(CaptureInfo info) {
   d->info = std::move(info);
 }
 bool CScopeView::image_modified() const {
-  return d->kind == Image && !d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block());
+  if (d->kind != Image) return false;
+  return d->changed || (!d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block()));
 }
 bool CScopeView::layers_modified() const {
   return drawn() != d->saved_drawn;
 }
 
 void CScopeView::set_saved(bool image, bool layers) {
-  if (image) d->saved = d->image;
+  if (image) {
+    d->saved = d->image;
+    d->changed = false;
+  }
   if (layers) d->saved_drawn = drawn();
   UpdateTitle();
 }
@@ -338,7 +342,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
 
 void CScopeView::set_modified(ViewPart* part) {
   if (!part) {
-    d->saved = {};
+    d->changed = true;
   } else if (const UrEntry* const present = d->history.at(d->history.current())) {
     UrEntry next{.image = present->image,
                  .placing = present->placing,

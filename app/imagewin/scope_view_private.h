@@ -15,8 +15,9 @@ struct CScopeView::Private {
   PackedDib image;
   DisplayCopy display;
   CaptureInfo info;
-  PackedDib saved;         // the image as its file has it; null: no file has what the window has
+  PackedDib saved;         // the image as its file has it; null: no file has it
   QByteArray saved_drawn;  // and what lies over it
+  bool changed = false;    // by what no undo takes back
   bool locked = false;
   double calibration = 0;
   Placing placing;
