@@ -44,14 +44,16 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
   show_value();
   if (new_scale) edited();
 
-  connect(magnification_, &QComboBox::activated, this, [this, coarse = info.coarseness()](int index) {
+  connect(magnification_, &QComboBox::activated, this, [this, note, coarse = info.coarseness()](int index) {
     if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;
     shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre / coarse;
+    note->hide();
     show_value();
     edited();
   });
-  connect(value_, &QLineEdit::textEdited, this, [this] {
+  connect(value_, &QLineEdit::textEdited, this, [this, note] {
     magnification_->setCurrentIndex(0);
+    note->hide();
     shown_ = ui::read_float(value_).value_or(0) * factor();
     edited();
   });
