@@ -514,7 +514,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   read_info(image.keys, file.info);
   image.kept.bottom_first = !top_first;
   file.kept = std::make_shared<KeptData>(std::move(image.kept));
-  file.holds_more = image.more || !image.bytes();
+  file.holds_more = image.more || !(image.bytes() || file.image.low_bits());
   file.images = image.images;
   return true;
 }

@@ -317,6 +317,7 @@ TEST(RawFiles, APictureWithSixteenBitsKeepsThem) {
     ASSERT_TRUE(back.image.low_bits()) << name;
     EXPECT_TRUE(same_pixels(back.image.low_bits(), file.image.low_bits())) << name;
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 65535}));
+    EXPECT_FALSE(back.holds_more) << name;
     back.image.set_low_bits({});  // as behind a filter
     ASSERT_TRUE(Morvessa_Save(folder / name, back, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
     EXPECT_FALSE(back.image.low_bits()) << name;

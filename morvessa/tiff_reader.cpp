@@ -233,7 +233,7 @@ bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, size_t tags_size)
   const uint32_t strips = TIFFIsTiled(tiff) ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
   for (uint32_t i = 0; i < strips; ++i) packed += TIFFGetStrileByteCount(tiff, i);
   const uint64_t picture = uint64_t{TIFFScanlineSize64(tiff)} * static_cast<uint64_t>(l.height);
-  return !TIFFLastDirectory(tiff) || l.bits > 8 || l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1) ||
+  return !TIFFLastDirectory(tiff) || l.format == SAMPLEFORMAT_INT || l.samples > (colour ? 3 : 1) ||
          file_size > packed + tags_size + std::max<uint64_t>(picture / 2, 1000);
 }
 
@@ -335,8 +335,9 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);
   TIFFGetField(tiff.handle, TIFFTAG_XRESOLUTION, &x);
   TIFFGetField(tiff.handle, TIFFTAG_YRESOLUTION, &y);
-  file.holds_more =
-      raw || !tags.whole || holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
+  const bool own = !tags.main.find(kInfoTag).bytes.empty();
+  file.holds_more = raw || !tags.whole || (layout.bits > 8 && !(own && file.image.low_bits())) ||
+                    holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
   const std::string text = text_in(kept.main, kDescription);
   if (text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, x, y, file);

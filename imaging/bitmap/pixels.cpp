@@ -77,8 +77,8 @@ DeepTable deep_stretch(Levels levels) {
 
 Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
   PackedDib low = image.low_bits();
-  const DibEdit lower = low.edit(), upper = image.edit();
-  if (!lower.rows || !upper.rows) return Result::NoMemory;
+  const DibEdit lower = low.edit(), upper = lower.rows ? image.edit() : DibEdit();
+  if (!upper.rows) return Result::NoMemory;
   platform::for_rows(upper.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t *high = upper.row(y), *rest = lower.row(y);
