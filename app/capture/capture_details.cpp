@@ -52,7 +52,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.observer = keys.text("observer");
   info.comment = keys.text("comment");
   if (facts.frames > 1) {
-    if (!info.comment.empty()) info.comment += ' ';
+    if (!info.comment.empty()) info.comment += "; ";
     info.comment += format_text(lintavo_string("ids_stack_frames"), facts.frames).toStdString();
   }
   info.description = keys.text("description");

@@ -107,6 +107,10 @@ void OnImageStacking(const Context&) {
       shell().window(),
       {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
        .title = lintavo_string("ids_stacking_choose")});
-  if (file)
-    run_image_job(lintavo_string("IDD_STACKING"), {}, [&](ui::Job& job) { return stack_video(file.path(), job); });
+  if (!file) return;
+  SerReader recording;  // it tells when its first frame was taken, with what and by whom
+  std::string unused;
+  const bool told = recording.open(file.path().toStdString(), unused);
+  run_image_job(lintavo_string("IDD_STACKING"), {.info = told ? recording.info() : CaptureInfo()},
+                [&](ui::Job& job) { return stack_video(file.path(), job); });
 }
