@@ -108,12 +108,12 @@ void Snaps::open(LiveFrame frame, bool still) {
   const bool layers = !snap.layers.empty();
   CScopeView* const view = shell().open_image(std::move(snap));
   if (!view || !layers) return;
+  view->set_calibration(frame.calibration);  // they brought that of the live picture
   // The shapes stay on what they measure.
   const QPointF corner = place.topLeft() - frame.area.topLeft();
   view->tell_parts({.size = true,
                     .moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
                                         corner.x(), corner.y())});
-  view->set_calibration(frame.calibration);  // they brought that of the live picture
 }
 
 void Snaps::keep_stack() {

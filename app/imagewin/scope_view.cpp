@@ -88,9 +88,11 @@ void CScopeView::SetImage(NewImage n) {
   }
   // Nothing that isn't in a file may close without a question.
   d->saved = n.path.isEmpty() ? PackedDib() : d->image;
+  d->saved_calibration = d->calibration;
   d->saved_drawn = drawn();
   d->file_holds_more |= !n.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
   d->history.push({.image = d->image,
+                   .calibration = d->calibration,
                    .drawn = d->saved_drawn,
                    .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
   SetZoom(n.zoom, true);
@@ -164,7 +166,8 @@ void CScopeView::set_info(CaptureInfo info) {
 }
 bool CScopeView::image_modified() const {
   if (d->kind != Image) return false;
-  return d->changed || (!d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block()));
+  return d->changed || d->calibration != d->saved_calibration ||
+         (!d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block()));
 }
 bool CScopeView::layers_modified() const {
   return drawn() != d->saved_drawn;
@@ -173,6 +176,7 @@ bool CScopeView::layers_modified() const {
 void CScopeView::set_saved(bool image, bool layers) {
   if (image) {
     d->saved = d->image;
+    d->saved_calibration = d->calibration;
     d->changed = false;
   }
   if (layers) d->saved_drawn = drawn();
@@ -204,6 +208,7 @@ void CScopeView::keep_places() {
   const QByteArray now = drawn();
   for (UrEntry* entry : d->history.same_picture()) {
     entry->placing = d->placing;
+    entry->calibration = d->calibration;
     entry->drawn = now;
   }
 }
@@ -341,16 +346,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
 }
 
 void CScopeView::set_modified(ViewPart* part) {
-  if (!part) {
-    d->changed = true;
-  } else if (const UrEntry* const present = d->history.at(d->history.current())) {
-    UrEntry next{.image = present->image,
-                 .placing = present->placing,
-                 .drawn = drawn(),
-                 .name = lintavo_string("ids_undo_drawn")};
-    if (next.drawn == present->drawn) return;
-    d->history.push(std::move(next));
-    emit history_changed();
-  }
+  if (part) return end_step();
+  d->changed = true;
   UpdateTitle();
 }

@@ -88,6 +88,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool may_undo() const;  // no part holds the history
   // An entry without image, for a part with its own undo; or, with a null owner, one that holds the present image.
   void push_undo(const QString& name, ViewPart* owner = nullptr);
+  void end_step();          // the scale or what is drawn has changed: an entry, if so
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first

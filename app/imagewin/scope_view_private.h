@@ -16,6 +16,7 @@ struct CScopeView::Private {
   DisplayCopy display;
   CaptureInfo info;
   PackedDib saved;         // the image as its file has it; null: no file has it
+  double saved_calibration = 0;
   QByteArray saved_drawn;  // and what lies over it
   bool changed = false;    // by what no undo takes back
   bool locked = false;

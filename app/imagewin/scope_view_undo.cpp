@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "app/imagewin/scope_view_private.h"
+#include "lintavo/lintavo.h"
 
 UrHistory& CScopeView::history() {
   return d->history;
@@ -12,10 +13,25 @@ bool CScopeView::may_undo() const {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.placing = d->placing, .drawn = drawn(), .name = name, .owner = owner};
+  UrEntry entry{.placing = d->placing, .calibration = d->calibration, .drawn = drawn(), .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
+}
+
+void CScopeView::end_step() {
+  if (const UrEntry* const present = d->history.at(d->history.current())) {
+    const bool scale = d->calibration != present->calibration;
+    UrEntry next{.image = present->image,
+                 .placing = present->placing,
+                 .calibration = d->calibration,
+                 .drawn = drawn(),
+                 .name = lintavo_string(scale ? "ids_undo_scale" : "ids_undo_drawn")};
+    if (!scale && next.drawn == present->drawn) return;
+    d->history.push(std::move(next));
+    emit history_changed();
+  }
+  UpdateTitle();
 }
 
 void CScopeView::undo_to(int index) {
@@ -79,12 +95,11 @@ void CScopeView::undo_apply_current() {
     if (other) UpdateLayout();
   }
   if (entry.drawn != drawn()) {
-    const double scale = d->calibration;  // they bring that of their time, which is no step
     const QByteArray unpacked = entry.drawn.isEmpty() ? QByteArray() : qUncompress(entry.drawn);
     const std::vector<uint8_t> layers(unpacked.begin(), unpacked.end());
     d->each([&](ViewPart& part) { part.load(layers); });
-    if (std::abs(d->calibration - scale) > 1e-9 * scale) set_calibration(scale);
   }
+  set_calibration(entry.calibration);
   // Whoever records entries without images brings the picture to the state of this one.
   std::vector<ViewPart*> owners;
   for (const UrEntry& e : d->history.entries()) {

@@ -21,6 +21,7 @@ struct Placing {
 struct UrEntry {
   PackedDib image;  // null: an entry of its owner, or drawing after one
   Placing placing;
+  double calibration = 0;
   QByteArray drawn;  // over the picture; packed, since thousands of points may be set one by one
   QString name;      // 79 characters at most
   ViewPart* owner = nullptr;

@@ -427,14 +427,17 @@ TEST_F(Tools, undo_takes_back_the_last_step) {
   steps.push_back(seen());
   EXPECT_THAT(steps, ElementsAre(std::pair(0, 10), std::pair(50, 10), std::pair(50, 20), std::pair(60, 20),
                                  std::pair(63, 20), std::pair(43, 30)));
+  view.set_calibration(2e5);
+  view.end_step();
+  steps.push_back(seen());
   ASSERT_EQ(view.history().entries().size(), steps.size());
-  view.set_calibration(2e5);  // no step: it stays
   for (size_t i = steps.size(); i-- > 0;) {
     view.undo_to(static_cast<int>(i));
     EXPECT_EQ(seen(), steps[i]);
     EXPECT_EQ(view.modified(), i > 0);
     EXPECT_EQ(part.set().selection().size(), size_t{i > 0});  // it was moved: it can be moved again
-    EXPECT_EQ(part.set().layers().empty() ? 2e5 : part.set().calibration(), 2e5);
+    EXPECT_EQ(view.calibration(), i == 6 ? 2e5 : 1e5);
+    EXPECT_EQ(part.set().calibration(), view.calibration());
   }
   view.undo_to(4);
   EXPECT_EQ(seen(), steps[4]);

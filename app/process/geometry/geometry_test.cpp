@@ -215,7 +215,7 @@ TEST_F(ImageCommands, are_off_while_a_count_holds_the_picture) {
   for (const Command& c : module.commands) EXPECT_EQ(state(view, c.id), State::Disabled) << c.text.key;
 }
 
-TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
+TEST_F(ImageCommands, resolution_calibrates) {
   load_unit_file({});
   CScopeView& view = open(picture_of("12/34"));
   const auto enter = [&](const char* text) {
@@ -230,10 +230,19 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   EXPECT_EQ(view.calibration(), 250000);
   EXPECT_EQ(view.image().resolution(), Point32{});
   EXPECT_TRUE(view.image_modified());
-  EXPECT_THAT(names(view), ElementsAre("Open"));
+  EXPECT_THAT(names(view), ElementsAre("Open", "Calibration"));
   view.set_saved(true, true);
   enter("0.25");
   EXPECT_FALSE(view.image_modified());
+  enter("0.5");
+  run(view, Cmd::FlipVertical);
+  view.undo_to(2);
+  EXPECT_EQ(view.calibration(), 500000);
+  view.undo_to(1);
+  EXPECT_EQ(view.calibration(), 250000);
+  EXPECT_FALSE(view.image_modified());
+  view.undo_to(3);
+  EXPECT_EQ(view.calibration(), 500000);
 
   PackedDib dots = picture_of("12/34");
   dots.set_resolution({250000, 250000});

@@ -69,7 +69,6 @@ State live_croppable(const Context& c) {
   return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
 }
 
-// The scale of the image: no pixel changes, so there is nothing to undo.
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
   const double present = view->calibration(), dots = view->image().resolution().x;
@@ -78,7 +77,7 @@ void OnResolution(const Context& c) {
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;
   view->set_calibration(chosen);
-  view->set_modified(nullptr);
+  view->end_step();
   view->repaint();
 }
 
