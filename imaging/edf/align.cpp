@@ -269,7 +269,7 @@ EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   cv::rectangle(alike, at - cv::Point(near, near), at + cv::Point(near, near), -1, cv::FILLED);
   cv::minMaxLoc(alike, nullptr, &second);
   const EdfPair found{at.x - width + 1, at.y - height + 1};
-  if (std::max(std::abs(found.dx), std::abs(found.dy)) <= near || 1 - second < kPlainly * (1 - best)) return {};
+  if (std::max(std::abs(found.dx), std::abs(found.dy)) <= near / 2 || 1 - second < kPlainly * (1 - best)) return {};
   return found;
 }
 

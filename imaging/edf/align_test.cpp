@@ -84,7 +84,7 @@ TEST(EdfAligner, FindsAPictureHoweverFarItMoved) {
       return (31 * column * column + 17 * row * row + 7 * column * row) % 200;
     });
   };
-  for (const auto& [dx, dy] : {std::pair(150, 90), {400, 40}, {60, 340}})
+  for (const auto& [dx, dy] : {std::pair(150, 90), {400, 40}, {60, 340}, {0, 42}})
     for (const int max_angle : {0, 200}) {
       const EdfPlace place = align(EdfGeometry(672, 504), {tiles(0, dy), tiles(dx, 0)}, max_angle)[0];
       EXPECT_NEAR(place.x0, dx, 2) << max_angle;

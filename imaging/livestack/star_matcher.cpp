@@ -166,7 +166,7 @@ std::optional<cv::Matx33d> match_stars(const Points& frame, const Points& refere
   return found;
 }
 
-StarField::StarField(const PackedDib& reference) {
+StarField::StarField(const PackedDib& reference) : size_(reference.width(), reference.height()) {
   (void)run_opencv([&] { stars_ = stars_of(ipex_mat_over(reference.view())); });  // without any, nothing matches
 }
 
@@ -174,6 +174,7 @@ Result StarField::align(PackedDib& image, std::vector<uint8_t>& coverage, const 
   return run_opencv(
       [&] {
         const cv::Mat from = ipex_mat_over(image.view());
+        CV_Assert(from.size() == size_);
         const std::vector<cv::Point2f> stars = stars_of(from);
         CV_Assert(std::min(stars.size(), stars_.size()) >= kLeastStars);
         const auto homography = match_stars(stars, stars_, from.size());

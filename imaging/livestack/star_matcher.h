@@ -26,6 +26,7 @@ class StarField {
   Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel) const;
 
  private:
+  const cv::Size size_;
   std::vector<cv::Point2f> stars_;
 };
 

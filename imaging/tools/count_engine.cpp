@@ -159,7 +159,8 @@ struct Extent {
     const double within = cv::contourArea(outline, true);
     if (within == 0) return;
     double steps = 0;
-    int beside = 0;  // pixels of lines, once for each side that the object has in common with them
+    cv::Point2d all;  // of their places
+    int beside = 0;   // pixels of lines, once for each side that the object has in common with them
     const auto is_line = [&](int x, int y) {
       return x >= 0 && y >= 0 && x < lines.cols && y < lines.rows && lines.at<uchar>(y, x);
     };
@@ -168,15 +169,20 @@ struct Extent {
       const cv::Point way = outline[i] - p;
       const int length = std::max(std::abs(way.x), std::abs(way.y));
       steps += length;
+      all += length / 2. * cv::Point2d(p + outline[i]);
       if (lines.empty() || within > 0) continue;
       for (const cv::Point step = way / length; p != outline[i]; p += step)
         beside += is_line(p.x - 1, p.y) + is_line(p.x + 1, p.y) + is_line(p.x, p.y - 1) + is_line(p.x, p.y + 1);
     }
     edge = within < 0 ? 0.5 : -0.5;
     area = std::abs(within) + edge * steps + 1 + 0.5 * beside;
+    const cv::Moments m = cv::moments(outline);
+    const double border = std::max(edge, 0.);  // most of a thin object, no part of a hole
+    centre = (cv::Point2d(m.m10, m.m01) + border * all) / (m.m00 + border * steps);
   }
   double area = 0;
-  double edge = 0;  // from the outline to the true border, outwards
+  double edge = 0;     // from the outline to the true border, outwards
+  cv::Point2d centre;  // of gravity
 };
 
 bool finite(const cv::RotatedRect& box) {
@@ -221,10 +227,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
       cv::convexHull(contour, hull);  // the same circle; of a long ragged contour itself it takes many seconds
       cv::minEnclosingCircle(hull, centre, r.axis_a);
       r.axis_a += static_cast<float>(extent.edge);
-      if (o.shape_fit == CountFit::Contour) {  // that of the object itself; a line has no area
-        const cv::Moments m = cv::moments(contour);
-        if (m.m00 > 0) centre = cv::Point2d(m.m10 / m.m00, m.m01 / m.m00);
-      }
+      if (o.shape_fit == CountFit::Contour) centre = extent.centre;
       r.center_x = centre.x;
       r.center_y = centre.y;
       r.axis_b = r.axis_a;

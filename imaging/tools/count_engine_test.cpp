@@ -94,6 +94,13 @@ TEST(CountEngine, AnObjectLiesAtItsCentreOfGravity) {
     EXPECT_NEAR(found.center_x, centre, 0.5);
     EXPECT_NEAR(found.center_y, centre, 0.5);
   }
+
+  cv::Mat hair(100, 300, CV_8UC3, kWhite);
+  cv::line(hair, {50, 50}, {249, 50}, kBlack);
+  cv::rectangle(hair, {240, 49}, {249, 51}, kBlack, cv::FILLED);
+  const CountPtr thin = ipex_count_create(ipex_mat_to_dib(hair), CountMode::OtsuDark);
+  ASSERT_TRUE(ipex_count_apply_options(thin.get(), {}));
+  EXPECT_NEAR(ipex_count_results(thin.get()).at(0).center_x, (200 * 149.5 + 20 * 244.5) / 220, 0.5);
 }
 
 TEST(CountEngine, AnAreaIsTheNumberOfPixels) {

@@ -79,7 +79,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   const auto by_stars = [&](PackedDib& frame, std::vector<uint8_t>& coverage) {
     return stars.align(frame, coverage, &job.cancel);
   };
-  // Stars look too alike for features. What brings the second frame onto the first one does so with all.
+  // Stars look too alike for features, unless they stand still. Where the second frame tells that, no other is tried by
+  // them.
   PackedDib second = video.next();
   PackedDib trial = second;
   std::vector<uint8_t> unused;
@@ -87,7 +88,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   Mean mean(reference);
   align_side_by_side(
       [&](PackedDib& frame, std::vector<uint8_t>& coverage) {
-        return sky ? by_stars(frame, coverage) : by_features(frame, coverage);
+        const bool done = !sky && by_features(frame, coverage) == Result::Done;
+        return done ? Result::Done : by_stars(frame, coverage);
       },
       [&] { return second ? std::exchange(second, {}) : video.next(); },
       [&](const AlignedImage& frame) {

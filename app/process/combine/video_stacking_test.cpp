@@ -126,7 +126,7 @@ TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
 
 TEST_F(Stacking, LaysStarsOverOneAnother) {
   Video video;
-  for (const uint32_t number : {0u, 10u, 20u, 30u})
+  for (const uint32_t number : {0u, 0u, 10u, 20u, 30u})  // long exposures stand in some films more than once
     video.frames.push_back(ipex_mat_to_dib(livestack::sky_frame(sim::Subject::Stars, {1280, 960}, number, 4)));
   const PackedDib first = video.frames[0];
   const CScopeView* const view = stack(std::move(video));
@@ -136,6 +136,7 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   const cv::Mat mean = ipex_mat_from_dib(view->image()), reference = ipex_mat_from_dib(first);
   cv::Mat calm;
   cv::GaussianBlur(reference, calm, {}, 1.5);
+  EXPECT_GT(cv::norm(mean, reference, cv::NORM_INF), 0);
   cv::GaussianBlur(mean, mean, {}, 1.5);
   EXPECT_LT(cv::norm(mean, calm, cv::NORM_INF), 25);
 }
