@@ -94,12 +94,12 @@ void CScopeView::undo_apply_current() {
     place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
     if (other) UpdateLayout();
   }
+  set_calibration(entry.calibration);  // what is drawn settles by it
   if (entry.drawn != drawn()) {
     const QByteArray unpacked = entry.drawn.isEmpty() ? QByteArray() : qUncompress(entry.drawn);
     const std::vector<uint8_t> layers(unpacked.begin(), unpacked.end());
     d->each([&](ViewPart& part) { part.load(layers); });
   }
-  set_calibration(entry.calibration);
   // Whoever records entries without images brings the picture to the state of this one.
   std::vector<ViewPart*> owners;
   for (const UrEntry& e : d->history.entries()) {

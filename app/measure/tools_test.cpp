@@ -449,6 +449,21 @@ TEST_F(Tools, undo_takes_back_the_last_step) {
   EXPECT_EQ(seen().first, steps[4].first + 1);
 }
 
+TEST_F(Tools, undoing_the_first_calibration_moves_nothing) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .zoom = {1, 1}, .path = "a"});
+  CLayerSet& set = view.part<LayersPart>()->set();
+  set.EnsureLayer();
+  set.AddShape(make_scalebar({380, 200}, 0, 100));  // dragged over the edge
+  view.finish_parts();
+  view.set_saved(true, true);
+  view.set_calibration(1e5);
+  view.end_step();
+  view.undo_to(1);
+  EXPECT_EQ(set.current()->shapes.at(0)->points[0].x, 380);
+  EXPECT_FALSE(view.modified());
+}
+
 TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
   FakeShell shell(measure_module().parts);
   CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .path = "a"});
