@@ -15,7 +15,7 @@ struct CScopeView::Private {
   PackedDib image;
   DisplayCopy display;
   CaptureInfo info;
-  PackedDib saved;         // the image as its file has it; null: no file has it
+  PackedDib saved;  // the image as its file has it; null: no file has it
   double saved_calibration = 0;
   QByteArray saved_drawn;  // and what lies over it
   bool changed = false;    // by what no undo takes back
