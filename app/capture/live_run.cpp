@@ -19,6 +19,11 @@ namespace {
 
 constexpr uint32_t UM_START_SOURCE = 1130;  // this receiver's own message, beside those of the capture library
 
+bool sequence_runs() {
+  const TriggerState trigger = camera_pane().trigger().state;
+  return trigger == TriggerState::Sequence || trigger == TriggerState::Armed;
+}
+
 QString why(HRESULT result, SourceKind kind) {
   if (kind == kSourceFile) return lintavo_string("ids_source_nofile");
   if (kind == kSourceUrl || kind == kSourceBroadcast) return lintavo_string("ids_source_noaddress");
@@ -116,9 +121,8 @@ void LiveRun::close() {
 
 void LiveRun::source_lost() {
   if (!source_.lose()) return;
-  const TriggerState trigger = camera_pane().trigger().state;
-  const bool captured = series_.auto_capture() || trigger == TriggerState::Sequence || trigger == TriggerState::Armed ||
-                        recordings_.batch_waits();  // a recording tells of its end itself
+  // A recording tells of its end itself.
+  const bool captured = series_.auto_capture() || sequence_runs() || recordings_.batch_waits();
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();
   series_.end_auto_capture();
@@ -254,8 +258,8 @@ void LiveRun::seek(int percent) {
 }
 
 QString LiveRun::close_question() const {
-  const bool captures = running() && camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse);
-  return captures ? lintavo_string("ids_close_capture") : QString();
+  const bool captures = camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse) || sequence_runs();
+  return running() && captures ? lintavo_string("ids_close_capture") : QString();
 }
 
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {

@@ -996,6 +996,7 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   open();
   frame();
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
+  EXPECT_FALSE(run()->close_question().isEmpty());
   frame();
   EXPECT_EQ(images().size(), 1);
   g_full_screen = true;  // no window can open

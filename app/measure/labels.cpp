@@ -63,7 +63,8 @@ QString number_text(double value) {
   // Behind the zeros of a small value: 0.0022 mm², not 0.00. What is smaller yet comes from rounding.
   if (const double size = std::abs(value); decimals && size > 1e-12 && size < 0.1)
     decimals += static_cast<int>(std::ceil(-std::log10(size))) - 1;
-  QString text = QString::number(value, 'f', decimals);
+  // One length reads the same wherever it was calculated: half a digit that lacks the last bit is rounded up, too.
+  QString text = QString::number(value * (1 + 1e-12), 'f', decimals);
   if (text.startsWith('-') && text.toDouble() == 0) text.remove(0, 1);
   return text;
 }

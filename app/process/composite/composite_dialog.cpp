@@ -9,6 +9,7 @@
 #include <QSlider>
 #include <QStyleHints>
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include "app/process/composite/select_color_dialog.h"
@@ -45,11 +46,11 @@ bool is_composite_source(const CScopeView& view) {
 }
 
 CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeView& first)
-    : Named(main_frame), size_(first.picture_size()), result_(first) {
+    : Named(main_frame), size_(first.picture_size()) {
   for (CScopeView* const view : shell().views()) {
     if (!is_composite_source(*view) || view->picture_size() != size_) continue;
     view->set_locked(true);
-    sources_.push_back({view, view->title(), view->image()});
+    sources_.push_back({view, view->title(), view->image(), {view->calibration(), view->info().coarseness()}});
   }
   setAttribute(Qt::WA_DeleteOnClose);
 
@@ -299,6 +300,19 @@ std::vector<CompositeChannel> CDialogColorComposite::visible_channels() const {
   return channels;
 }
 
+ImageScale CDialogColorComposite::common_scale() const {
+  const auto common = [this](double ImageScale::*value) {
+    double first = 0;
+    for (const CompositeSource& source : sources_) {
+      const double own = source.channel ? source.scale.*value : 0;
+      if (first == 0) first = own;
+      if (own != 0 && std::abs(own - first) > first / 1000) return 0.;
+    }
+    return first;
+  };
+  return {common(&ImageScale::calibration), common(&ImageScale::coarse)};
+}
+
 PackedDib CDialogColorComposite::Render(const std::vector<CompositeChannel>& channels,
                                         const CompositeAdjustment& whole) {
   PackedDib composite = composite_render(size_.width(), size_.height(), channels, whole);
@@ -310,7 +324,8 @@ void CDialogColorComposite::changed() {
   update_controls();
   PackedDib composite = Render(visible_channels(), whole_);
   if (!composite) return;
-  if (const CScopeView* const opened = result_.show(std::move(composite))) place_beside_picture(*this, *opened);
+  if (const CScopeView* const opened = result_.show(std::move(composite), common_scale()))
+    place_beside_picture(*this, *opened);
 }
 
 // ---- Commands

@@ -32,6 +32,7 @@ class CDialogColorComposite : public ui::Dialog {
     QPointer<CScopeView> view;
     QString name;
     PackedDib image;
+    ImageScale scale;
     std::optional<CompositeChannel> channel;  // while it is in the composite
     bool visible = true;
   };
@@ -52,6 +53,7 @@ class CDialogColorComposite : public ui::Dialog {
   CompositeSource* selected_source();
   CompositeAdjustment* adjusted();  // what the Adjust controls act on; null: nothing
   std::vector<CompositeChannel> visible_channels() const;
+  ImageScale common_scale() const;  // of those in the composite that have one
   PackedDib Render(const std::vector<CompositeChannel>&, const CompositeAdjustment& whole);  // tells of a failure
   void changed();
 

@@ -215,12 +215,14 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   EXPECT_EQ(dib_invert(grey), Result::Done);  // 7 and 8
   open(grey);
   first.set_calibration(5000);
-  begin(first);
-  EXPECT_EQ(control<QComboBox>(*dialog, "source")->count(), 2);
-  EXPECT_EQ(shell.views().size(), 4u);
+  CScopeView& other = open(picture_of("12"));
+  other.set_calibration(7000);
+  begin(other);
+  EXPECT_EQ(control<QComboBox>(*dialog, "source")->count(), 3);
+  EXPECT_EQ(shell.views().size(), 5u);
   add("red");
   add("green");
-  ASSERT_EQ(shell.views().size(), 5u);
+  ASSERT_EQ(shell.views().size(), 6u);
   EXPECT_EQ(result().calibration(), 5000);
   EXPECT_EQ(pixel(), (Colour{20, 7, 0}));
   press("down");  // the one that was added last
