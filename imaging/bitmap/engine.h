@@ -60,10 +60,11 @@ Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_boun
 // Curve 0 serves all channels, 1 red, 2 green, 3 blue; only the low byte of a value counts.
 using DibCurves = std::array<std::array<int32_t, 256>, 4>;
 Result dib_apply_curves(PackedDib& image, const DibCurves& curves);
-Result dib_stretch_range(PackedDib& image, int& low, int& high);  // equal levels: high becomes low + 1
-Result dib_auto_range(PackedDib& image, int& low, int& high);     // tells the levels that it used
-Result dib_binarize(PackedDib& image, int threshold);             // 1 bit; threshold 0..255
-int dib_median_threshold(const PackedDib& image);                 // the level that splits the pixels into halves
+// Equal levels: high becomes low + 1. Only samples of 16 bits have something between two levels.
+Result dib_stretch_range(PackedDib& image, double& low, double& high);
+Result dib_auto_range(PackedDib& image, double& low, double& high);  // tells the levels that it used
+Result dib_binarize(PackedDib& image, int threshold);                // 1 bit; threshold 0..255
+int dib_median_threshold(const PackedDib& image);                    // the level that splits the pixels into halves
 
 // --- Geometry
 

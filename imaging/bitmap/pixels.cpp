@@ -65,10 +65,9 @@ DeepTable deep_table(const ByteTable& table) {
   return deep;
 }
 
-// From the first sample of one level to the last of the other.
-DeepTable deep_stretch(Levels levels) {
+DeepTable deep_stretch(int64_t first, int64_t last) {
   DeepTable deep(65536);
-  const int64_t first = 256 * levels.low, range = std::max(256 * (levels.high - levels.low) + 255, 1);
+  const int64_t range = std::max<int64_t>(last - first, 1);
   for (int64_t sample = 0; sample < 65536; ++sample)
     deep[static_cast<size_t>(sample)] =
         static_cast<uint16_t>(std::clamp<int64_t>((sample - first) * 65535 / range, 0, 65535));
@@ -123,8 +122,15 @@ Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& gree
 }
 
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
-  if (image.low_bits()) return map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
-  return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
+  if (!image.low_bits()) return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
+  // From the first sample of one level to the last of the other.
+  const auto deep = [](Levels levels) { return deep_stretch(256 * levels.low, 256 * levels.high + 255); };
+  return map_deep(image, {deep(blue), deep(green), deep(red)});
+}
+
+Result stretch_samples(PackedDib& image, int first, int last) {
+  const DeepTable table = deep_stretch(first, last);
+  return map_deep(image, {table, table, table});
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {

@@ -100,5 +100,7 @@ inline uint8_t stretched(int value, Levels levels) {
 ByteTable stretch_table(Levels levels);
 // The same for a picture, with as many new levels as its samples have.
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red);
+// Between any two samples of a picture that has 16 bits for each.
+Result stretch_samples(PackedDib& image, int first, int last);
 
 }  // namespace bitmap

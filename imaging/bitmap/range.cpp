@@ -1,3 +1,4 @@
+#include <cmath>
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
@@ -8,6 +9,8 @@
 using namespace bitmap;
 
 namespace {
+
+constexpr double kSamples = 65535 / 255.0;  // of 16 bits, from one level to the next
 
 // White is what lies above the threshold, or with `tie` on it.
 ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, int threshold, bool tie, uint8_t* white) {
@@ -36,13 +39,16 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
   return map_values(image, tables[2], tables[1], tables[0]);
 }
 
-Result dib_stretch_range(PackedDib& image, int& low, int& high) {
+Result dib_stretch_range(PackedDib& image, double& low, double& high) {
   if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
-  return stretch_values(image, {low, high}, {low, high}, {low, high});
+  const auto nearest = [](double value) { return static_cast<int>(std::lround(value)); };
+  if (image.low_bits()) return stretch_samples(image, nearest(low * kSamples), nearest(high * kSamples));
+  const Levels levels{nearest(low), nearest(high)};
+  return stretch_values(image, levels, levels, levels);
 }
 
-Result dib_auto_range(PackedDib& image, int& low, int& high) {
+Result dib_auto_range(PackedDib& image, double& low, double& high) {
   if (depth_of(image) == 0) return Result::Failed;
   const double samples = static_cast<double>(image.width()) * image.height();
   Levels common{255, 255};
@@ -57,7 +63,11 @@ Result dib_auto_range(PackedDib& image, int& low, int& high) {
     return Result::Unchanged;
   }
   low = common.low;
-  high = common.high;
+  high = std::max(common.high, common.low + 1);
+  if (image.low_bits()) {  // all samples of both levels
+    low = 256 * low / kSamples;
+    high = (256 * high + 255) / kSamples;
+  }
   return dib_stretch_range(image, low, high);
 }
 

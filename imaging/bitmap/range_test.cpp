@@ -44,7 +44,7 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
 
 TEST(Range, Stretches) {
   PackedDib image = greys24(256, [](int x) { return x; });
-  int low = 50, high = 50;
+  double low = 50, high = 50;
   ASSERT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(high, 51);
   EXPECT_EQ(colour_of(image, 50, 0).r, 0);
@@ -83,7 +83,7 @@ TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
   ASSERT_EQ(dib_crop(turned, 1, 0, 3, 1), Result::Done);  // as the picture stands, on its rows go from the bottom
   for (const Change& turn : {Change(dib_flip_horizontal), Change(dib_flip_vertical), Change(dib_turn_90)})
     ASSERT_EQ(turn(turned), Result::Done);
-  int low = 20, high = 21;
+  double low = 5120 / 257.0, high = 5631 / 257.0;
   for (PackedDib* picture : {&image, &turned}) ASSERT_EQ(dib_stretch_range(*picture, low, high), Result::Done);
   for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 1).r, 64 + 16 * x) << x;
   EXPECT_EQ(colour_of(image, 0, 1).b, 72);

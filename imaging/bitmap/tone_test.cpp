@@ -158,7 +158,7 @@ TEST(Tone, AShortTableCountsItsOwnEntriesOnly) {
   EXPECT_EQ(dib_palette_size(levelled), 4 * 32);
   ASSERT_EQ(dib_auto_contrast(contrasted, 0.005, 0.995), Result::Done);
   EXPECT_EQ(index_of(contrasted, 0, 0), 0);
-  int low = 0, high = 0;
+  double low = 0, high = 0;
   ASSERT_EQ(dib_auto_range(image, low, high), Result::Done);
   EXPECT_EQ(low, 30);
 }

@@ -159,12 +159,34 @@ TEST_F(GraphDialogs, a_threshold_of_deeper_samples_is_typed_as_they_count) {
   EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(image));
 }
 
+TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
+  const auto greys = [](std::array<int, 3> of) {
+    return testing_dib::make24(3, 1, [of](int x, int) {
+      const int grey = of[static_cast<size_t>(x)];
+      return Colour{grey, grey, grey};
+    });
+  };
+  PackedDib image = greys({10, 10, 11});
+  image.set_low_bits(greys({140, 240, 84}));  // 2700, 2800, 2900
+  image.set_level_scale({0, 65535});
+  CScopeView& view = open(image);
+  run(view, Cmd::Range, [](ui::Dialog& dialog) {
+    type(dialog, "low", "2700"), type(dialog, "high", "2900");
+    click(dialog, "ok");
+  });
+  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2900"));
+  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 127, 255})));
+  undo(view);
+  run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
+  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2560 3071")) << "all samples of both levels";
+}
+
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
   const auto marker = [](ui::Dialog& dialog, int from, int to) {
     auto* const graph = ui::control<LevelGraph>(dialog, "graph");
     drag(graph, {qRound(graph->x_of(from)), 40}, {qRound(graph->x_of(to)), 40});
   };
-  const auto range = [](int low, int high) {
+  const auto range = [](double low, double high) {
     return [=](PackedDib& image) mutable { return dib_stretch_range(image, low, high); };
   };
   const struct {
@@ -184,7 +206,7 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
        "Range: 155 255"},
       {Cmd::Range, [](ui::Dialog& d) { click(d, "best_fit"); },
        [](PackedDib& image) {
-         int low, high;
+         double low, high;
          return dib_auto_range(image, low, high);
        },
        "Range: "},

@@ -1,7 +1,7 @@
 #include "app/process/adjust/level_dialogs.h"
 
+#include <QDoubleSpinBox>
 #include <QHBoxLayout>
-#include <QSpinBox>
 #include <algorithm>
 #include <cmath>
 
@@ -14,19 +14,26 @@
 namespace {
 
 // Its value is a level. Of deeper samples it reads as what that stands for, and takes such a number.
-class LevelBox : public QSpinBox {
+class LevelBox : public QDoubleSpinBox {
  public:
-  LevelBox(const LevelScale& scale, QWidget* parent) : QSpinBox(parent), scale_(scale) { setRange(0, 255); }
+  LevelBox(const LevelScale& scale, int decimals, QWidget* parent) : QDoubleSpinBox(parent), scale_(scale) {
+    setDecimals(decimals);
+    setRange(0, 255);
+  }
+  // The decimals need room, too: Qt measures only the ends of the range, which have none.
+  QSize sizeHint() const override {
+    return QDoubleSpinBox::sizeHint() + QSize(decimals() * fontMetrics().horizontalAdvance('0'), 0);
+  }
 
  protected:
-  QString textFromValue(int level) const override { return level_text(scale_, level); }
-  int valueFromText(const QString& text) const override {
-    if (!scale_) return QSpinBox::valueFromText(text);
+  QString textFromValue(double level) const override { return level_text(scale_, level); }
+  double valueFromText(const QString& text) const override {
+    if (!scale_) return QDoubleSpinBox::valueFromText(text);
     const double level = scale_.level(platform::parse_number(text.toStdString()).value_or(scale_.black));
-    return static_cast<int>(std::lround(std::clamp(level, 0.0, 255.0)));
+    return std::clamp(decimals() ? level : std::round(level), 0.0, 255.0);
   }
   QValidator::State validate(QString& text, int& at) const override {
-    if (!scale_) return QSpinBox::validate(text, at);
+    if (!scale_) return QDoubleSpinBox::validate(text, at);
     return platform::parse_number(text.toStdString()) ? QValidator::Acceptable : QValidator::Intermediate;
   }
 
@@ -36,23 +43,23 @@ class LevelBox : public QSpinBox {
 
 }  // namespace
 
-LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list<const char*> boxes)
+LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list<const char*> boxes, int decimals)
     : PreviewDialog(parent, edit),
       scale_(edit.before().level_scale()),
       graph_(add<LevelGraph>("graph", edit.before())),
       line_(new QHBoxLayout) {
   for (const char* name : boxes) {
-    auto* const box = add<LevelBox>(name, scale_);
+    auto* const box = add<LevelBox>(name, scale_, decimals);
     line_->addWidget(label(box));
     line_->addWidget(box);
     boxes_.push_back(box);
     // "2" on the way to "200" may lie below the other level: they change places only when the typing has ended.
-    connect(box, &QSpinBox::valueChanged, this, [this] {
+    connect(box, &QDoubleSpinBox::valueChanged, this, [this] {
       if (!std::ranges::is_sorted(typed())) return;
       graph_->set_levels(typed());
       preview_.show(change());
     });
-    connect(box, &QSpinBox::editingFinished, this, [this] {
+    connect(box, &QDoubleSpinBox::editingFinished, this, [this] {
       if (typed() != levels()) set_levels(typed_in_order());
     });
   }
@@ -66,7 +73,7 @@ LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list
 }
 
 LevelDialog::~LevelDialog() {
-  for (QSpinBox* const box : boxes_) box->disconnect(this);  // losing the focus ends their editing
+  for (QDoubleSpinBox* const box : boxes_) box->disconnect(this);  // losing the focus ends their editing
 }
 
 QPushButton* LevelDialog::add_button(const char* name, const std::function<void()>& run) {
@@ -75,28 +82,28 @@ QPushButton* LevelDialog::add_button(const char* name, const std::function<void(
   return button;
 }
 
-const std::vector<int>& LevelDialog::levels() const {
+const std::vector<double>& LevelDialog::levels() const {
   return graph_->levels();
 }
 
-std::vector<int> LevelDialog::typed() const {
-  std::vector<int> values;
-  for (const QSpinBox* const box : boxes_) values.push_back(box->value());
+std::vector<double> LevelDialog::typed() const {
+  std::vector<double> values;
+  for (const QDoubleSpinBox* const box : boxes_) values.push_back(box->value());
   return values;
 }
 
-std::vector<int> LevelDialog::typed_in_order() const {
-  std::vector<int> values = typed();
+std::vector<double> LevelDialog::typed_in_order() const {
+  std::vector<double> values = typed();
   std::ranges::sort(values);
   return values;
 }
 
-void LevelDialog::set_levels(const std::vector<int>& values) {
+void LevelDialog::set_levels(const std::vector<double>& values) {
   for (size_t i = 0; i < boxes_.size(); ++i) {
     const QSignalBlocker quiet(boxes_[i]);
     boxes_[i]->setValue(values[i]);
   }
-  graph_->set_levels(values);
+  graph_->set_levels(typed());
   preview_.show(change());
 }
 
@@ -107,14 +114,16 @@ void LevelDialog::accept() {
 
 // ---- Range
 
-CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edit, {"low", "high"}) {
+// Three decimals of a level tell all samples of 16 bits apart.
+CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
+    : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 3 : 0) {
   add_button("update", [this] { set_levels(typed_in_order()); });
   add_button("reset", [this] { set_levels({0, 255}); });
   add_button("best_fit", [this, &edit] {
     PackedDib image = edit.before();
-    int low = 0, high = 255;
+    double low = 0, high = 255;
     (void)dib_auto_range(image, low, high);  // only the levels are wanted
-    set_levels({low, std::min(high, 255)});
+    set_levels({low, std::min(high, 255.0)});
   });
   QPushButton* const invert = add_button("invert", [this] { preview_.show(dib_invert); });
   invert->setToolTip(lintavo_string("ids_range_invert"));
@@ -129,20 +138,22 @@ Change CRangeDlg::change() const {
 
 QString CRangeDlg::undo_name() const {
   return format_text("%s: %s %s", lintavo_string("ids_pd_range"), level_text(scale_, levels()[0]),
-                     level_text(scale_, std::max(levels()[1], levels()[0] + 1)));
+                     level_text(scale_, levels()[1] > levels()[0] ? levels()[1] : levels()[0] + 1));
 }
 
 // ---- Binary
 
 CThresholdDlg::CThresholdDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edit, {"threshold"}) {
-  const auto best_fit = [this, median = dib_median_threshold(edit.before())] { set_levels({median}); };
+  const auto best_fit = [this, median = static_cast<double>(dib_median_threshold(edit.before()))] {
+    set_levels({median});
+  };
   add_button("best_fit", best_fit);
   localise("IDD_THRESHOLD");
   best_fit();
 }
 
 Change CThresholdDlg::change() const {
-  return [threshold = levels()[0]](PackedDib& image) { return dib_binarize(image, threshold); };
+  return [threshold = static_cast<int>(levels()[0])](PackedDib& image) { return dib_binarize(image, threshold); };
 }
 
 QString CThresholdDlg::undo_name() const {

@@ -6,7 +6,7 @@
 
 class LevelGraph;
 class QHBoxLayout;
-class QSpinBox;
+class QDoubleSpinBox;
 
 // A box for each level and a line of buttons above the graph, which holds the levels.
 class LevelDialog : public PreviewDialog {
@@ -15,20 +15,20 @@ class LevelDialog : public PreviewDialog {
   void accept() override;
 
  protected:
-  LevelDialog(QWidget* parent, ImageEdit&, std::initializer_list<const char*> boxes);
+  LevelDialog(QWidget* parent, ImageEdit&, std::initializer_list<const char*> boxes, int decimals = 0);
   QPushButton* add_button(const char* name, const std::function<void()>& run);
-  const std::vector<int>& levels() const;
-  void set_levels(const std::vector<int>&);  // in the graph, the boxes and the picture
-  std::vector<int> typed_in_order() const;
+  const std::vector<double>& levels() const;
+  void set_levels(const std::vector<double>&);  // in the graph, the boxes and the picture
+  std::vector<double> typed_in_order() const;
   virtual Change change() const = 0;  // of levels()
 
   const LevelScale scale_;  // what they stand for
 
  private:
-  std::vector<int> typed() const;
+  std::vector<double> typed() const;
 
   LevelGraph* graph_;
-  std::vector<QSpinBox*> boxes_;
+  std::vector<QDoubleSpinBox*> boxes_;
   QHBoxLayout* line_;
 };
 

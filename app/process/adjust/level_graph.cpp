@@ -24,7 +24,7 @@ LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent)
   for (const LevelCounts& counts : counts_) most_ = std::max(most_, std::ranges::max(counts));
 }
 
-void LevelGraph::set_levels(std::vector<int> levels) {
+void LevelGraph::set_levels(std::vector<double> levels) {
   levels_ = std::move(levels);
   update();
 }
@@ -36,7 +36,7 @@ QRectF LevelGraph::plot() const {
   return QRectF(rect().adjusted(left, font.height() / 2 + 4, -16, -font.height() - kTick - 4)).translated(0.5, 0.5);
 }
 
-double LevelGraph::x_of(int level) const {
+double LevelGraph::x_of(double level) const {
   const QRectF area = plot();
   return area.left() + level * area.width() / 255;
 }
@@ -66,10 +66,10 @@ void LevelGraph::mouseMoveEvent(QMouseEvent* event) {
   const auto levels_from = [&](double origin) {
     return static_cast<int>(std::lround((x - origin) * 255 / plot().width()));
   };
-  std::vector<int> levels = at_press_;
+  std::vector<double> levels = at_press_;
   if (grip_ == Grip::Band) {
-    const int shift = std::clamp(levels_from(press_x_), -levels.front(), 255 - levels.back());
-    for (int& level : levels) level += shift;
+    const double shift = std::clamp<double>(levels_from(press_x_), -levels.front(), 255 - levels.back());
+    for (double& level : levels) level += shift;
   } else {
     (grip_ == Grip::Low ? levels.front() : levels.back()) = std::clamp(levels_from(plot().left()), 0, 255);
     std::ranges::sort(levels);  // past the other marker it goes on as that one
@@ -114,7 +114,7 @@ void LevelGraph::draw_histogram_curve(QPainter& painter, const LevelCounts& coun
 
 void LevelGraph::DrawMarkers(QPainter& painter) const {
   const QRectF area = plot();
-  std::vector<int> levels = levels_;
+  std::vector<double> levels = levels_;
   if (levels.size() == 2 && levels[0] == levels[1]) ++levels[1];
   const QColor colour = palette().color(QPalette::Active, QPalette::Highlight);
   QColor band = colour;
@@ -123,7 +123,7 @@ void LevelGraph::DrawMarkers(QPainter& painter) const {
                    band);
   painter.setPen(QPen(colour, 2));
   painter.setBrush(colour);
-  for (const int level : levels) {
+  for (const double level : levels) {
     const QPointF foot(std::round(x_of(level)), area.bottom());
     painter.drawLine(foot, QPointF(foot.x(), area.top()));
     painter.drawPolygon(QPolygonF({foot, foot + QPointF(-4, kTick), foot + QPointF(4, kTick)}));

@@ -11,9 +11,9 @@ class LevelGraph : public QWidget {
  public:
   explicit LevelGraph(const PackedDib&, QWidget* parent = nullptr);
 
-  const std::vector<int>& levels() const { return levels_; }
-  void set_levels(std::vector<int>);  // one, or two in order; without a signal
-  double x_of(int level) const;
+  const std::vector<double>& levels() const { return levels_; }
+  void set_levels(std::vector<double>);  // one, or two in order; without a signal
+  double x_of(double level) const;
 
   QSize sizeHint() const override { return {540, 190}; }
   QSize minimumSizeHint() const override { return {526, 110}; }
@@ -39,8 +39,8 @@ class LevelGraph : public QWidget {
   const LevelScale scale_;
   Histograms counts_{};  // of a grey image only the first
   int64_t most_ = 0;     // the highest count
-  std::vector<int> levels_{0};
+  std::vector<double> levels_{0};
   Grip grip_ = Grip::None;
   double press_x_ = 0;
-  std::vector<int> at_press_;
+  std::vector<double> at_press_;
 };
