@@ -159,8 +159,8 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   ui::Answers answers;
   CMainFrame frame(all_modules());
   frame.show();
-  frame.open_image(picture())->set_modified(nullptr);
-  frame.open_image(picture())->set_modified(nullptr);
+  frame.open_image(picture())->set_modified();
+  frame.open_image(picture())->set_modified();
   QSignalSpy closed(&frame, &CMainFrame::closed);
   answers.boxes = {ui::Answer::No, ui::Answer::Cancel};
   EXPECT_FALSE(frame.close());
@@ -174,7 +174,7 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
 TEST(MainFrame, WhatABusyWindowLeavesOpensOnlyWhenThatMayGo) {
   struct Busy : ViewPart {
     QString close_question() const override { return "End it?"; }
-    void program_may_end() override { shell().open_image(picture())->set_modified(nullptr); }
+    void program_may_end() override { shell().open_image(picture())->set_modified(); }
   };
   ui::Answers answers;
   CMainFrame frame(all_modules());
@@ -193,7 +193,7 @@ TEST(MainFrame, WhatABusyWindowLeavesOpensOnlyWhenThatMayGo) {
 TEST(MainFrame, StaysWhenItsTitleButtonIsPressedUnderTheQuestion) {
   CMainFrame frame(all_modules());
   frame.show();
-  frame.open_image(picture())->set_modified(nullptr);
+  frame.open_image(picture())->set_modified();
   QTimer user;
   QObject::connect(&user, &QTimer::timeout, [&] {
     QWidget* const question = QApplication::activeModalWidget();

@@ -125,7 +125,7 @@ TEST_F(FileTest, layers_and_file_types) {
       EXPECT_EQ(read(file).layers.size(), c.kept) << number;
     }
     answers.boxes = {c.answer};
-    view.set_modified(&layers(view));
+    view.end_step();
     SaveWithOptions(view, file);
     EXPECT_EQ(view.layers_modified(), c.layers_stay_modified) << number;
   }
@@ -134,7 +134,7 @@ TEST_F(FileTest, layers_and_file_types) {
 TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
   layers(view).bytes = 9;
-  view.set_modified(&layers(view));
+  view.end_step();
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
   EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
@@ -198,7 +198,7 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   CScopeView& view = *shell.open_image({.image = stack});
   ASSERT_TRUE(SaveWithOptions(view, path("stack.tif")));
   EXPECT_FALSE(needs_name(view));
-  view.set_modified(nullptr);  // it was calibrated
+  view.set_modified();  // it was calibrated
   view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
   EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
 }

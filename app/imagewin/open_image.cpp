@@ -88,7 +88,7 @@ bool open_image_file(const QString& path) {
   // Measurements that the file hasn't any more are the user's work. They may only have turned with the picture.
   const std::vector<uint8_t> drawn = view && former ? former->save_layers() : stored;
   if (!drawn.empty() && drawn != stored && drawn != view->save_layers()) {
-    former->set_modified(nullptr);
+    former->set_modified();
   } else if (view && former) {
     take_place(*view, *former);
   }

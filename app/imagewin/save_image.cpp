@@ -57,7 +57,7 @@ bool can_write_as(const QString& path) {
 
 void file_replaced(const QString& path) {
   for (CScopeView* view : shell().views()) {
-    if (view->has_file() && QFileInfo(view->path()) == QFileInfo(path)) view->set_modified(nullptr);
+    if (view->has_file() && QFileInfo(view->path()) == QFileInfo(path)) view->set_modified();
   }
 }
 
@@ -174,10 +174,11 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  PackedDib shown;  // a live stack has them, too
-  CaptureInfo info;
-  const bool deep = take_picture(view, shown, info) && shown.low_bits();
-  shown = {};
+  const bool deep = [&view] {  // a live stack is, too
+    PackedDib shown;
+    CaptureInfo info;
+    return take_picture(view, shown, info) && shown.low_bits();
+  }();
   const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);

@@ -345,8 +345,7 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
   viewport()->update();
 }
 
-void CScopeView::set_modified(ViewPart* part) {
-  if (part) return end_step();
+void CScopeView::set_modified() {
   d->changed = true;
   UpdateTitle();
 }

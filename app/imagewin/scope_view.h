@@ -42,6 +42,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool image_modified() const;
   bool layers_modified() const;
   bool modified() const { return image_modified() || layers_modified(); }
+  void set_modified();                      // by what no undo takes back
   void set_saved(bool image, bool layers);  // each true one is no longer modified
   // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
   // follow, and so they do in undo and redo.
@@ -88,7 +89,6 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool may_undo() const;  // no part holds the history
   // An entry without image, for a part with its own undo; or, with a null owner, one that holds the present image.
   void push_undo(const QString& name, ViewPart* owner = nullptr);
-  void end_step();          // the scale or what is drawn has changed: an entry, if so
   void undo_to(int index);  // applies an entry; undo and redo are the neighbours of the current one
   void undo_drop_last();  // the newest entry, unless it is the only one; the one before is applied when it was current
   void undo_remove(std::vector<int> rows);  // never the first
@@ -122,7 +122,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void repaint(QRectF image_area = {}) override;
   void set_mode(ViewPart*) override;
   ViewPart* mode() const override;
-  void set_modified(ViewPart*) override;
+  void end_step() override;
 
  signals:
   void moved();                               // zoom, scroll position or client size: rulers and zoom box follow

@@ -125,7 +125,7 @@ TEST_F(UndoTest, a_picture_is_modified_while_it_differs_from_its_file) {
   view.set_saved(true, true);
   step(-1);
   EXPECT_TRUE(view.image_modified());
-  view.set_modified(nullptr);  // its file has become another window's, say
+  view.set_modified();  // its file has become another window's, say
   step(1);
   EXPECT_TRUE(view.image_modified());
 }

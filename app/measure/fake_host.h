@@ -29,7 +29,7 @@ class FakeHost final : public ViewHost {
   void repaint(QRectF image_area) override { repaints.push_back(image_area); }
   void set_mode(ViewPart* to) override { mode_ = to; }
   ViewPart* mode() const override { return mode_; }
-  void set_modified(ViewPart*) override { ++modified; }
+  void end_step() override { ++modified; }
 
   QSize size;
   ViewMap view;

@@ -78,12 +78,12 @@ CLayer* find_layer(uint64_t serial) {
 
 // ---- The set
 
-CLayerSet::CLayerSet(ViewHost& view, ViewPart* part) : host(view), part_(part) {
+CLayerSet::CLayerSet(ViewHost& view) : host(view) {
   all_sets().push_back(this);
   step_.setSingleShot(true);
   step_.callOnTimeout([this] {
-    if (user_is_busy()) return step_.start(50);
-    host.set_modified(part_);
+    if (user_is_busy()) return step_.start(kAskAgain);
+    host.end_step();
   });
   layer_notify(this, LN_SET_RESET);
 }
@@ -109,7 +109,7 @@ void CLayerSet::SetModified(int wait) {
 void CLayerSet::EndStep() {
   if (!step_.isActive()) return;
   step_.stop();
-  host.set_modified(part_);
+  host.end_step();
 }
 
 void CLayerSet::Invalidate() {

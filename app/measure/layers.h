@@ -38,8 +38,7 @@ CLayer* find_layer(uint64_t serial);  // null: it is gone
 // The layers of one view and what is selected there. Zoom and place come from the view.
 class CLayerSet {
  public:
-  // `part` is what the view knows as the owner of the layers.
-  CLayerSet(ViewHost& host, ViewPart* part);
+  explicit CLayerSet(ViewHost& host);
   ~CLayerSet();
   CLayerSet(const CLayerSet&) = delete;
   CLayerSet& operator=(const CLayerSet&) = delete;
@@ -115,7 +114,6 @@ class CLayerSet {
   static void attach(CLayer&, std::unique_ptr<Shape>);
   void remove(std::span<Shape* const>);
 
-  ViewPart* const part_;
   QTimer step_;
   std::vector<std::unique_ptr<CLayer>> layers_;
   int currentIndex_ = -1;

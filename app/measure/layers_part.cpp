@@ -62,7 +62,7 @@ QWidget* window_of(ViewHost& host) {
 
 }  // namespace
 
-LayersPart::LayersPart(ViewHost& host) : set_(host, this) {}
+LayersPart::LayersPart(ViewHost& host) : set_(host) {}
 
 LayersPart::~LayersPart() {
   tool_forget_shape(inProgress_);

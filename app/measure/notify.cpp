@@ -19,7 +19,7 @@ void show_properties() {
   if (waiting) return;
   if (!user_is_busy()) return shell().show_pane(Dock::Properties);
   waiting = true;
-  QTimer::singleShot(50, &LayerNotifier::instance(), [] {
+  QTimer::singleShot(kAskAgain, &LayerNotifier::instance(), [] {
     waiting = false;
     if (has_shell() && g_active_layer_set && !g_active_layer_set->selection().empty()) show_properties();
   });

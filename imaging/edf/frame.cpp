@@ -94,8 +94,8 @@ class Fade {
 
   const DibView other_;
   const EdfPlace place_;
-  double across_ = 1e-9,
-         up_ = 1e-9;  // how far from the edge it begins: no farther than the image ends within the result
+  // How far from the edge it begins: no farther than the image ends within the result.
+  double across_ = 1e-9, up_ = 1e-9;
 };
 
 ROW_FUNCTION void split_row(const uint8_t* bgr, int count, uint8_t* __restrict blue, uint8_t* __restrict green,

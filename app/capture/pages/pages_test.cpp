@@ -52,9 +52,9 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   Setting<QString>{"Auto", "Path"}.write(folder.path());
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = shell.open_image(picture(own));
-  changed->set_modified(nullptr);
+  changed->set_modified();
   CScopeView* const raw = shell.open_image(picture(folder.filePath("frame.dng")));  // can't be written again
-  raw->set_modified(nullptr);
+  raw->set_modified();
   shell.open_image(picture(unchanged));
   CScopeView* const pasted = shell.open_image(picture());
 

@@ -305,7 +305,7 @@ TEST(Gallery, follows_the_open_images) {
   CScopeView* const first = shell.open_image({.image = plain(30, 30, 1), .path = "/x/a.png"});
   CScopeView* const second = shell.open_image({.image = plain(30, 30, 1), .path = "/x/b.png"});
   shell.open_image({.image = plain(30, 30, 1), .path = "/x/c.png"});
-  first->set_modified(nullptr);
+  first->set_modified();
   const auto titles = [&] {
     QCoreApplication::processEvents();
     QStringList names;

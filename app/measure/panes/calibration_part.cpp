@@ -84,7 +84,7 @@ void CalibrationPart::keep_scale(const MagnEntry& entry) {
   if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_, model_);
   if (live_ && coarse_ > 0) return;
   host_.set_calibration(entry.pixelsPerMetre);
-  if (!live_) host_.set_modified(this);
+  if (!live_) host_.end_step();
 }
 
 // Across the middle of what is seen, a tenth of it free on both sides.
