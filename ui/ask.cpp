@@ -114,6 +114,17 @@ class FileDialog : public QFileDialog {
   QString before_;  // the name, before another type is chosen
 };
 
+// Qt selects what a typed path names, and toggles it off at the next key. Until something else is selected it then
+// overlooks rows of the same number in other folders: a folder on the way stayed selected, and was taken in place of
+// what it holds. Not for the list itself, where Shift and a click change the last selection.
+void settle_typed_selection(QFileDialog& dialog) {
+  auto* const edit = dialog.findChild<QLineEdit*>("fileNameEdit");
+  QItemSelectionModel* const selected = dialog.findChild<QTreeView*>("treeView")->selectionModel();
+  QObject::connect(edit, &QLineEdit::textChanged, selected, [edit, selected] {
+    if (edit->hasFocus()) selected->select(QItemSelection(), QItemSelectionModel::Select);
+  });
+}
+
 // Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
 void show_whole_dates(QFileDialog& dialog) {
   auto* const files = dialog.findChild<QTreeView*>("treeView");
@@ -229,6 +240,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
     question.options->show();
   }
   show_whole_dates(dialog);
+  settle_typed_selection(dialog);
   const QPointer<QWidget> options(question.options);
   const bool accepted = run.run() == QDialog::Accepted;
   if (options) options->setParent(nullptr);

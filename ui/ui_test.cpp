@@ -262,3 +262,27 @@ TEST(Ask, SaveDialog) {
   EXPECT_EQ(answer.filter_index, 1);
   EXPECT_EQ(options.parent(), nullptr);
 }
+
+// Each folder is the first row of the one above: Qt alone takes "b" in place of what it holds.
+TEST(Ask, TakesTypedPath) {
+  const QTemporaryDir folder;
+  QDir(folder.path()).mkpath("a/b/c");
+  QFile(folder.filePath("a/b/d.fit")).open(QIODevice::WriteOnly);
+  for (const auto& [kind, name] :
+       {std::pair(ui::FileQuestion::Open, "a/b/d.fit"), {ui::FileQuestion::Folder, "a/b/c"}}) {
+    const QString path = folder.filePath(name);
+    QTimer press;
+    QObject::connect(&press, &QTimer::timeout, [&] {
+      auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+      if (!dialog || !dialog->isActiveWindow()) return;
+      press.stop();
+      auto* const edit = dialog->findChild<QLineEdit*>("fileNameEdit");
+      QTest::keyClicks(edit, path);
+      QTest::keyClick(edit, Qt::Key_Return);
+      if (dialog->isVisible()) dialog->reject();
+    });
+    press.start(5);
+    EXPECT_EQ(ui::choose_file(nullptr, {.kind = kind, .start = folder.path()}).path().toStdString(),
+              path.toStdString());
+  }
+}
