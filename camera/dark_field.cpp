@@ -140,7 +140,7 @@ void IDfcBaseImpl::end_capture() {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
     uint8_t* image = allocate<uint8_t>(size);
     if (image) {
-      for (size_t i = 0; i < size; ++i) image[i] = static_cast<uint8_t>(sums[i] / taken);
+      for (size_t i = 0; i < size; ++i) image[i] = static_cast<uint8_t>((sums[i] + taken / 2) / taken);
     }
     adopt(image);
   }

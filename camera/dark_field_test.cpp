@@ -50,7 +50,7 @@ struct DarkField : testing::Test {
 
 TEST_F(DarkField, AveragesAndCorrects) {
   ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
-  for (uint8_t value : {10, 11, 13}) {
+  for (uint8_t value : {10, 11, 11}) {  // rounded: 11
     Picture p = flat(value);
     memset(pixel(p, 2, 1), 200, 3);  // a hot pixel
     const Picture before = p;
