@@ -28,17 +28,21 @@ PackedDib copy_raw(const Frame& frame) {
 // The still, else the current frame or the stack that is shown in its place.
 struct Taken {
   Taken(Session* s, bool still, bool shown = true) : frame(s ? s->current(still) : nullptr) {
-    if (s && !still && shown) stack = s->picture.image();
-    if (stack) {
-      rows = stack.view();
+    if (s && !still && shown) stack = s->picture.stack();
+    if (stack.image) {
+      rows = stack.image.view();
+      facts = stack.facts;
     } else if (frame) {
       rows = frame->view();
+      facts = frame->facts;
     }
+    if (s) facts.calibration = s->calibration(facts);
   }
   QRect whole() const { return {0, 0, rows.width, rows.height}; }
   FramePtr frame;  // null: none, or the last one had another form
-  PackedDib stack;
+  dovrin::Picture::Stack stack;
   DibView rows;
+  DovrinFacts facts;
 };
 
 PackedDib copy_picture(const DibView& from, const QRect& area) {
@@ -87,12 +91,13 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   Session* const s = session(h);
   const Taken taken(s, still, format == kFormatRgb);
   if (!taken.rows.rows) return {};
-  if (facts) *facts = s->facts(taken.frame.get(), bool(taken.stack));
+  if (facts) *facts = taken.facts;
   if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
   PackedDib image = copy_picture(taken.rows, part);
-  if (const PackedDib low = taken.stack.low_bits(); image && low) image.set_low_bits(copy_picture(low.view(), part));
+  if (const PackedDib low = taken.stack.image.low_bits(); image && low)
+    image.set_low_bits(copy_picture(low.view(), part));
   if (!image || !marker_get_captureafter() || s->overlay.empty()) return image;
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
@@ -106,7 +111,7 @@ uint32_t dovrin_frame_number(DovrinHandle h) {
 }
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
   const Taken taken(session(h), still);
-  return taken.rows.rows ? std::optional(session(h)->facts(taken.frame.get(), bool(taken.stack))) : std::nullopt;
+  return taken.rows.rows ? std::optional(taken.facts) : std::nullopt;
 }
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
   on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });
@@ -148,9 +153,9 @@ DovrinProperty dovrin_get_property(DovrinHandle h) {
   });
 }
 bool dovrin_fstacked(DovrinHandle h) {
-  return on(h, [](Session& s) { return bool(s.picture.image()); });
+  return on(h, [](Session& s) { return bool(s.picture.stack().image); });
 }
 DovrinShow dovrin_livestack(DovrinHandle h, DovrinHook hook) {
   return on(
-      h, [&](Session& s) { return s.put_hook(std::move(hook)); }, [](const PackedDib&) {});
+      h, [&](Session& s) { return s.put_hook(std::move(hook)); }, [](const PackedDib&, const Light&) {});
 }

@@ -109,7 +109,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 || dovrin_dfc_export(h, "x") >= 0 || dovrin_facts(h);
     EXPECT_FALSE(any);
     EXPECT_EQ(a + b + c, 15);
-    dovrin_livestack(h, {[](const DibView&) {}})(PackedDib::create(1, 1, 24));
+    dovrin_livestack(h, [](const DibView&, const Light&) {})(PackedDib::create(1, 1, 24), {});
     dovrin_draw(h, painter, {}, 1, 1, {0, 0, 9, 9});
     dovrin_set_state(h, kStateRunning);
     dovrin_reset(h);
@@ -263,22 +263,26 @@ TEST(Dovrin, PaintsTheNewestFrameAtEveryZoom) {
 TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   Live live;
   std::atomic<int> seen = 0;
-  const DovrinShow show = dovrin_livestack(live.h, {[&](const DibView& f) { seen += f.width == 64; }});
+  const auto hook = [&](const DibView& f, const Light& light) {
+    seen += f.width == 64 && light.exposure == std::chrono::microseconds(live.camera.ExpoTime);
+  };
+  const DovrinShow show = dovrin_livestack(live.h, hook);
   PackedDib stacked = PackedDib::create(10, 10, 24);
   stacked.set_low_bits(PackedDib::create(10, 10, 24));
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
   const auto begun = std::chrono::system_clock::now();
-  show(stacked);
-  live.camera.send();
+  const Light light{.began = begun - std::chrono::hours(1), .exposure = std::chrono::hours(1), .frames = 2};
+  show(stacked, light);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(10, 10));
   live.camera.ExpoTime = 5;
   live.camera.send();
   const DovrinFacts stack = dovrin_facts(live.h).value();
-  EXPECT_LT(stack.began, begun);
-  EXPECT_GT(stack.came, begun);
-  EXPECT_EQ(stack.exposure.count(), 0);  // not one for all
+  EXPECT_EQ(stack.began, light.began);
+  EXPECT_EQ(stack.exposure, light.exposure);
   EXPECT_EQ(stack.frames, 2);
+  EXPECT_LT(stack.came, begun);
+  EXPECT_EQ(stack.temperature, 21.5);
   const PackedDib taken = dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5});
   EXPECT_EQ(taken.low_bits().height(), 5);
   DovrinFacts raw;
@@ -286,16 +290,9 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_GT(raw.began, begun);  // a frame of the camera's
   dovrin_livestack(live.h, {});
   live.camera.send();
-  show(stacked);
-  EXPECT_EQ(seen, 7);
+  show(stacked, light);
+  EXPECT_EQ(seen, 6);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(64, 48));
-
-  dovrin_livestack(live.h, {[](const DibView&) {}, true})(stacked);
-  live.camera.send();
-  const DovrinFacts sum = dovrin_facts(live.h).value();
-  EXPECT_EQ(sum.began, std::chrono::system_clock::time_point());
-  EXPECT_EQ(sum.exposure.count(), 0);
-  EXPECT_GT(sum.came, stack.came);
 }
 
 // Everything at once while frames rush in: a race or a thread that waits for the window shows here.
@@ -304,9 +301,9 @@ TEST(Dovrin, StopsInTheMiddleOfAnything) {
   for (int round = 0; round < 10; ++round) {
     Live live({.sizes = {{320, 240}, {160, 120}}, .interval_ms = 1});
     std::atomic<bool> gone = false;
-    const DovrinShow show = dovrin_livestack(live.h, {[&](const DibView&) { EXPECT_FALSE(gone); }});
+    const DovrinShow show = dovrin_livestack(live.h, [&](const DibView&, const Light&) { EXPECT_FALSE(gone); });
     std::thread other([&] {
-      for (int i = 0; i < 20; ++i) show(PackedDib::create(20, 20, 24));
+      for (int i = 0; i < 20; ++i) show(PackedDib::create(20, 20, 24), {});
     });
     QString error;
     EXPECT_TRUE(dovrin_start_capture_astro(live.h, folder.filePath(round % 2 ? "a.avi" : "a.ser"), 0, 0, error));

@@ -33,13 +33,12 @@ void Picture::stop() {
 void Picture::put(FramePtr frame) {
   take({std::move(frame), {}});
 }
-void Picture::put(const PackedDib& image) {
-  if (image && image.bits() == 24) take({nullptr, image});
+void Picture::put(Stack stack) {
+  if (stack.image && stack.image.bits() == 24) take({nullptr, std::move(stack)});
 }
 void Picture::take(Source source) {
   {
     const platform::Lock guard(lock_);
-    if (source.image) source.stacked = std::max(newest_.stacked, 1) + 1;  // the first frame is never shown as a stack
     std::swap(newest_, source);  // the former one is given back outside the lock
     fresh_ = true;
   }
@@ -52,14 +51,9 @@ QSize Picture::size() const {
   return {view.width, view.height};
 }
 
-PackedDib Picture::image() const {
+Picture::Stack Picture::stack() const {
   const platform::Lock guard(lock_);
-  return newest_.image;
-}
-
-int Picture::stacked() const {
-  const platform::Lock guard(lock_);
-  return newest_.stacked;
+  return newest_.stack;
 }
 
 void Picture::run() {

@@ -23,13 +23,16 @@ class Picture {
 
   // Any thread. The newest one counts; none is scaled that nobody would see.
   void put(FramePtr frame);
-  void put(const PackedDib& image);  // 24 bits
+  struct Stack {
+    PackedDib image;  // 24 bits
+    DovrinFacts facts;
+  };
+  void put(Stack stack);
 
   // Main thread: see dovrin_draw. Returns at once.
   void draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
-  QSize size() const;       // of the newest picture
-  PackedDib image() const;  // the newest picture; null: it is a frame
-  int stacked() const;      // how many frames it was made of; 0: it is a frame
+  QSize size() const;   // of the newest picture
+  Stack stack() const;  // the newest picture; null: it is a frame
 
   // How sharp the picture is, measured a few times a second while `measure` is set.
   std::atomic<bool> measure = false;
@@ -38,9 +41,8 @@ class Picture {
  private:
   struct Source {  // one of the two
     FramePtr frame;
-    PackedDib image;
-    int stacked = 0;
-    DibView view() const { return frame ? frame->view() : image ? image.view() : DibView{}; }
+    Stack stack;
+    DibView view() const { return frame ? frame->view() : stack.image ? stack.image.view() : DibView{}; }
   };
   struct View {  // in pixels of the screen; part: of the picture at that zoom
     int num = 0, den = 0;

@@ -193,9 +193,12 @@ void Session::deliver(FramePtr frame) {
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
-    if (hook_.frame) {
-      hook_.frame(frame->view());
-      add_to_stack(frame->facts);
+    if (hook_) {
+      {
+        const platform::Lock inner(stacked_->lock);
+        stacked_->facts = facts;
+      }
+      hook_(frame->view(), facts);
     }
     stacked = stacked_ && stacked_->shows;
   }
@@ -205,29 +208,11 @@ void Session::deliver(FramePtr frame) {
   announce(std::move(frame));
 }
 
-// A stack was taken from the first exposure to the last picture; what its frames don't share it can't tell.
-void Session::add_to_stack(const DovrinFacts& frame) {
-  const platform::Lock guard(lock_);
-  const DovrinFacts before = stack_.value_or(frame);
-  stack_ = frame;
-  stack_->frames = !hook_.sum;
-  stack_->began = hook_.sum ? std::chrono::system_clock::time_point() : before.began;
-  if (hook_.sum || frame.exposure != before.exposure) stack_->exposure = {};
-}
-
 double Session::calibration(const DovrinFacts& facts) const {
   const double magnification = magnification_;
   if (magnification <= 0) return scale_;
   if (facts.coarse > 0) return magnification / facts.coarse;
   return info.kind == kSourceFile ? magnification : 0;
-}
-
-DovrinFacts Session::facts(const Frame* frame, bool stacked) const {
-  const platform::Lock guard(lock_);
-  DovrinFacts facts = stacked && stack_ ? *stack_ : frame ? frame->facts : DovrinFacts();
-  if (facts.frames) facts.frames = picture.stacked();
-  facts.calibration = calibration(facts);
-  return facts;
 }
 
 void Session::announce(FramePtr frame) {
@@ -324,25 +309,24 @@ void Session::still_failed() {
 }
 
 DovrinShow Session::put_hook(DovrinHook hook) {
-  const std::shared_ptr<Stacked> stacked = hook.frame ? std::make_shared<Stacked>(&picture) : nullptr;
+  const std::shared_ptr<Stacked> stacked = hook ? std::make_shared<Stacked>(&picture) : nullptr;
   std::shared_ptr<Stacked> former = stacked;
   {
     const platform::Lock guard(hook_lock_);
     std::swap(hook_, hook);
     stacked_.swap(former);
-    const platform::Lock inner(lock_);
-    if (hook_.frame) stack_.reset();
   }
   if (former) {
     const platform::Lock guard(former->lock);
     former->picture = nullptr;
   }
-  if (!stacked) return [](const PackedDib&) {};
-  return [stacked](const PackedDib& image) {
+  if (!stacked) return [](const PackedDib&, const Light&) {};
+  return [stacked](const PackedDib& image, const Light& light) {
     const platform::Lock guard(stacked->lock);
     if (!stacked->picture) return;
     stacked->shows = true;
-    stacked->picture->put(image);
+    static_cast<Light&>(stacked->facts) = light;
+    stacked->picture->put({image, stacked->facts});
   };
 }
 

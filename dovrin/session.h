@@ -39,7 +39,7 @@ class Session : public Sink {
   void take_announced(FramePtr frame);  // null: the newest
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
-  DovrinFacts facts(const Frame* frame, bool stacked) const;  // by the present magnification; a stack needs no frame
+  double calibration(const DovrinFacts&) const;  // by the present magnification
   DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet
@@ -71,7 +71,6 @@ class Session : public Sink {
   Picture picture;
 
  private:
-  double calibration(const DovrinFacts&) const;
   void post(uint32_t number, uintptr_t w = 0, intptr_t l = 0) const { platform::post_message(window, number, w, l); }
   std::optional<platform::SettingsKey> kept_look() const;
   void restore_look();
@@ -79,7 +78,6 @@ class Session : public Sink {
   void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
-  void add_to_stack(const DovrinFacts& frame) REQUIRES(hook_lock_);
   std::shared_ptr<const Overlay> captured_overlay() const;  // a copy; null: captures go without
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Use, RecordPlan plan, QString& error);
@@ -89,6 +87,7 @@ class Session : public Sink {
     explicit Stacked(Picture* shown) : picture(shown) {}
     platform::Mutex lock;
     Picture* picture GUARDED_BY(lock) = nullptr;
+    DovrinFacts facts GUARDED_BY(lock);  // of the last frame
     std::atomic<bool> shows = false;
   };
 
@@ -107,8 +106,7 @@ class Session : public Sink {
   mutable platform::Mutex lock_;
   std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // by Use
   FramePtr newest_ GUARDED_BY(lock_), current_ GUARDED_BY(lock_), still_ GUARDED_BY(lock_);
-  std::optional<DovrinFacts> stack_ GUARDED_BY(lock_);  // of the frames that the last hook has seen
-  bool announced_ GUARDED_BY(lock_) = false;            // a message is on its way for the newest frame
+  bool announced_ GUARDED_BY(lock_) = false;  // a message is on its way for the newest frame
   bool still_wanted_ GUARDED_BY(lock_) = false;
   int frames_since_snap_ GUARDED_BY(lock_) = 0;
   std::deque<uint64_t> times_ GUARDED_BY(lock_);  // of the last frames, ms

@@ -53,7 +53,8 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.comment = keys.text("comment");
   if (facts.frames > 1) {
     if (!info.comment.empty()) info.comment += "; ";
-    info.comment += format_text(lintavo_string("ids_stack_frames"), facts.frames).toStdString();
+    info.comment +=
+        format_text(lintavo_string(facts.sum ? "ids_stack_sum" : "ids_stack_frames"), facts.frames).toStdString();
   }
   info.description = keys.text("description");
   if (g_astro_mode) {

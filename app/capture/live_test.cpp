@@ -342,8 +342,8 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   frame();
   EXPECT_EQ(live.source().grab(kFormatRaw).info.orientation, 7);
 
-  const DovrinShow show = dovrin_livestack(live.handle(), {[](const DibView&) {}});
-  show(PackedDib::create(10, 10, 24));
+  const DovrinShow show = dovrin_livestack(live.handle(), [](const DibView&, const Light&) {});
+  show(PackedDib::create(10, 10, 24), {});
   EXPECT_TRUE(live.snaps().CanCaptureImage());
   live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1) << "a stack is taken in any format";
@@ -449,9 +449,11 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
        saved},
       {"live stack",
        [&](LiveRun& live) {
-         const DovrinShow show = dovrin_livestack(live.handle(), {[](const DibView&) {}});
-         show(PackedDib::create(kWidth, kHeight, 24));
+         Light light;
+         const DovrinShow show =
+             dovrin_livestack(live.handle(), [&](const DibView&, const Light& frame) { light = frame; });
          shoot();
+         show(PackedDib::create(kWidth, kHeight, 24), light);
          camera.ExpoTime = 45'000'000;
          live.snaps().CaptureImage();
          dovrin_livestack(live.handle(), {});
@@ -1009,8 +1011,8 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   run()->series().close();
   EXPECT_EQ(files().size(), 2);
   kSequencesSaved.write(false);
-  const DovrinShow show = dovrin_livestack(run()->handle(), {[](const DibView&) {}});
-  show(PackedDib::create(10, 10, 24));
+  const DovrinShow show = dovrin_livestack(run()->handle(), [](const DibView&, const Light&) {});
+  show(PackedDib::create(10, 10, 24), {});
   frame();
   ASSERT_EQ(images().size(), 2);
   EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";

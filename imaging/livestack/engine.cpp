@@ -29,47 +29,50 @@ void ipex_livestack::Stop() {
   if (worker_.joinable()) worker_.join();
 }
 
-void ipex_livestack::PushFrame(const DibView& frame) {
+void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   if (!running_) return;
-  cv::Mat copy, oldest;  // freed after the lock
+  cv::Mat copy;
+  Frame oldest;  // freed after the lock
   const Result copied = run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
   if (copied != Result::Done || copy.empty()) return;
   const platform::Lock guard(lock_);
   if (!size_) {
     size_ = copy.size();
-    reference_ = std::move(copy);
+    reference_ = {std::move(copy), light};
   } else if (copy.size() == *size_) {
     if (queue_.size() > kQueueLimit) {
       oldest = std::move(queue_.front());
       queue_.pop_front();
     }
-    queue_.push_back(std::move(copy));
+    queue_.push_back({std::move(copy), light});
   }
   changed_.notify_one();
 }
 
-cv::Mat ipex_livestack::next_frame() {
+ipex_livestack::Frame ipex_livestack::next_frame() {
   platform::Lock lock(lock_);
-  while (!stopped_ && reference_.empty() && queue_.empty()) changed_.wait(lock);
+  while (!stopped_ && reference_.picture.empty() && queue_.empty()) changed_.wait(lock);
   if (stopped_) return {};
-  if (!reference_.empty()) return std::exchange(reference_, {});
-  cv::Mat frame = std::move(queue_.front());
+  if (!reference_.picture.empty()) return std::exchange(reference_, {});
+  Frame frame = std::move(queue_.front());
   queue_.pop_front();
   return frame;
 }
 
 void ipex_livestack::WorkerThread() {
   platform::Workers spare(platform::processor_count(), true);  // the live picture's loops go first
-  Stacker stacker(settings_, next_frame());
-  for (cv::Mat frame; !(frame = next_frame()).empty();) {
+  Frame first = next_frame();
+  Stacker stacker(settings_, std::move(first.picture), first.light);
+  for (Frame frame; !(frame = next_frame()).picture.empty();) {
     LiveStackStatus status{};
     spare.run([&] {
-      const Result result = run_opencv([&] { status = stacker.stack(std::move(frame), align, number); }, &stopped_);
+      const Result result =
+          run_opencv([&] { status = stacker.stack(std::move(frame.picture), align, number, frame.light); }, &stopped_);
       if (result == Result::Done) return;
       status = settings_.type == Type::Planet ? LiveStackStatus::ValidationFailed : LiveStackStatus::TooFewMatches;
     });
     if (stopped_) return;
-    callback_(status, status == LiveStackStatus::Stacked ? stacker.result() : PackedDib());
+    callback_(status, status == LiveStackStatus::Stacked ? stacker.result() : PackedDib(), stacker.light());
   }
 }
 

@@ -92,6 +92,30 @@ TEST(LiveStack, TheMeanStillMovesAfterManyFrames) {
   EXPECT_EQ(rms(shown(stacker), flat(15)), 0);
 }
 
+TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
+  const auto at = [](int second) { return std::chrono::system_clock::time_point(std::chrono::seconds(second)); };
+  const cv::Mat cover = flat(0, {400, 300}), sky = Field{}.frame();
+  const struct {
+    Mode mode;
+    std::array<int, 3> exposures;
+    int began, exposure, frames;
+  } cases[] = {{Mode::Additive, {1, 2, 4}, 4, 6, 2},
+               {Mode::Average, {2, 2, 2}, 2, 2, 4},
+               {Mode::Average, {2, 2, 4}, 2, 0, 4}};  // not one for all
+  for (const auto& c : cases) {
+    Stacker stacker({c.mode, Type::DeepSky}, cover, {.began = at(1), .exposure = std::chrono::seconds(9)});
+    int now = 2;
+    stacker.stack(sky, true, 1, {.began = at(now), .exposure = std::chrono::seconds(2)});  // the cover is off
+    for (const int exposure : c.exposures) {
+      ASSERT_EQ(stacker.stack(sky, true, 1, {.began = at(++now), .exposure = std::chrono::seconds(exposure)}), Stacked);
+      EXPECT_NE(stacker.stack(cover, true, 1, {.began = at(now), .exposure = std::chrono::seconds(9)}), Stacked);
+    }
+    EXPECT_EQ(stacker.light().began, at(c.began));
+    EXPECT_EQ(stacker.light().exposure, std::chrono::seconds(c.exposure));
+    EXPECT_EQ(stacker.light().frames, c.frames);
+  }
+}
+
 TEST(LiveStack, TheMeanHasSixteenBits) {
   Stacker stacker({Mode::Average}, flat(10));
   for (const auto& [frame, sample] : {std::pair{11, 2816}, {11, 2858}}) {  // 256 times the mean, and half a level
@@ -335,14 +359,15 @@ TEST(LiveStack, DewarpTakesOutWhatTheAirBends) {
 }
 
 void push(ipex_livestack& engine, int value, cv::Size size = {1, 4}) {  // rows of 3 bytes in 4
-  engine.PushFrame(ipex_mat_to_dib(flat(value, size)).view());
+  engine.PushFrame(ipex_mat_to_dib(flat(value, size)).view(), {.exposure = std::chrono::seconds(value)});
 }
 
 TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsSize) {
   std::counting_semaphore<> arrived(0), go_on(0);
   std::vector<int> sums;
-  ipex_livestack engine({}, [&](LiveStackStatus, const PackedDib& stack) {
+  ipex_livestack engine({}, [&](LiveStackStatus, const PackedDib& stack, const Light& light) {
     sums.push_back(stack.view().row(3)[2]);
+    EXPECT_EQ(light.exposure, std::chrono::seconds(sums.back()));
     arrived.release();
     go_on.acquire();
   });
@@ -365,11 +390,11 @@ TEST(LiveStackEngine, StopsInTheMiddleOfFramesAndChanges) {
   const PackedDib frame = ipex_mat_to_dib(Field{}.frame());
   for (const Settings settings : {Settings{Mode::Average, Type::Planet}, Settings{Mode::Additive, Type::DeepSky}}) {
     std::atomic<int> stacked = 0, dropped = 0;
-    ipex_livestack engine(settings, [&](LiveStackStatus s, const PackedDib&) { ++(s == Stacked ? stacked : dropped); });
+    ipex_livestack engine(settings, [&](LiveStackStatus s, auto&&...) { ++(s == Stacked ? stacked : dropped); });
     ASSERT_TRUE(engine.Start());
     const std::jthread camera([&](std::stop_token stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
-        engine.PushFrame(frame.view());
+        engine.PushFrame(frame.view(), {});
     });
     for (int i = 0; stacked + dropped < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
       engine.align = i % 4;

@@ -48,22 +48,27 @@ cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
 
 }  // namespace
 
-Stacker::Stacker(const Settings& settings, cv::Mat reference) : settings_(settings), reference_(std::move(reference)) {}
+Stacker::Stacker(const Settings& settings, cv::Mat reference, const Light& light) : settings_(settings) {
+  begin_with(reference, light);
+}
 
-LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number) {
-  const auto status = settings_.type == Type::Planet ? StackPlanet(frame, align) : StackDeepSky(frame, align);
-  if (status == Stacked) Accumulate(frame, number);
+LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number, const Light& light) {
+  const bool planet = settings_.type == Type::Planet;
+  const auto status = planet ? StackPlanet(frame, light, align) : StackDeepSky(frame, light, align);
+  if (status == Stacked) Accumulate(frame, light, number);
   return status;
 }
 
-void Stacker::begin_with(const cv::Mat& frame) {
+void Stacker::begin_with(const cv::Mat& frame, const Light& light) {
   if (result_) return;
   reference_ = frame;
   reference_known_ = false;
   stars_.clear();
+  light_ = light;
+  light_.frames = 1;
 }
 
-LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
+LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, const Light& light, bool align) {
   if (settings_.quality_gate) {
     if (!quality_threshold_) quality_threshold_ = SharpnessRatio(reference_);
     if (SharpnessRatio(frame) > *quality_threshold_) return ValidationFailed;
@@ -73,7 +78,7 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
     reference_known_ = true;
     const auto shift = finder_.FindShift(frame);
     if (!shift) {
-      if (finder_.shows_more()) begin_with(frame);
+      if (finder_.shows_more()) begin_with(frame, light);
       return ValidationFailed;
     }
     if (*shift != cv::Point()) frame = shifted(frame, *shift, reference_);
@@ -82,14 +87,14 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, bool align) {
   return Stacked;
 }
 
-LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
+LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, const Light& light, bool align) {
   if (!align) return Stacked;
   if (stars_.empty()) stars_ = stars_of(reference_, settings_.stars);
   const std::vector<cv::Point2f> stars = stars_of(frame, settings_.stars);
   const bool enough = std::min(stars.size(), stars_.size()) >= kLeastStars;
   const auto homography = enough ? match_stars(stars, stars_, frame.size()) : std::nullopt;
   if (!homography) {
-    if (stars.size() >= stars_.size()) begin_with(frame);
+    if (stars.size() >= stars_.size()) begin_with(frame, light);
     return enough ? TooFewMatches : TooFewStars;
   }
   // Where the frame doesn't reach, it adds nothing to a sum and leaves a mean as it is.
@@ -101,17 +106,23 @@ LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, bool align) {
   return Stacked;
 }
 
-void Stacker::Accumulate(const cv::Mat& frame, int number) {
+void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   if (settings_.mode == Mode::Average) {
     if (!result_) sum_.seed(reference_);
     result_ = sum_.mean_with(frame);
     reference_ = ipex_mat_over(result_.view());
     reference_known_ = false;
+    ++light_.frames;
+    if (light.exposure != light_.exposure) light_.exposure = {};
     return;
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
   if (over_bright_) length = std::min(length, sum_.window_length());
   result_ = sum_.SumWindow(frame, length);
+  window_.push_back(light);
+  while (window_.size() > sum_.window_length()) window_.pop_front();
+  light_ = {.began = window_.front().began, .frames = static_cast<int>(window_.size()), .sum = true};
+  for (const Light& one : window_) light_.exposure += one.exposure;
   if (settings_.brightness_limit) over_bright_ = over_bright(ipex_mat_over(result_.view()));
 }
 

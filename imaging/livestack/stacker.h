@@ -1,6 +1,7 @@
 // The work on one frame of a live stack: brings it onto the reference and adds it. One thread at a time, inside
 // run_opencv: errors are OpenCV's exceptions, and leave the stack as it was.
 #pragma once
+#include <deque>
 #include <opencv2/core/mat.hpp>
 #include <optional>
 #include <vector>
@@ -8,23 +9,25 @@
 #include "imaging/livestack/frame_sum.h"
 #include "imaging/livestack/settings.h"
 #include "imaging/livestack/shift_finder.h"
+#include "platform/light.h"
 
 namespace livestack {
 
 class Stacker {
  public:
   // Frames are CV_8UC3 and of the reference's size. They may be kept, and are never written to.
-  Stacker(const Settings&, cv::Mat reference);
-  LiveStackStatus stack(cv::Mat frame, bool align, int number);
+  Stacker(const Settings&, cv::Mat reference, const Light& = {});
+  LiveStackStatus stack(cv::Mat frame, bool align, int number, const Light& = {});
   const PackedDib& result() const { return result_; }  // null until a frame was stacked
+  const Light& light() const { return light_; }        // of the result
 
  private:
   // Both put the registered frame in the place of the given one.
-  LiveStackStatus StackPlanet(cv::Mat& frame, bool align);
-  LiveStackStatus StackDeepSky(cv::Mat& frame, bool align);
+  LiveStackStatus StackPlanet(cv::Mat& frame, const Light&, bool align);
+  LiveStackStatus StackDeepSky(cv::Mat& frame, const Light&, bool align);
   // As long as nothing was stacked: the first frame may have shown a cover or a cloud.
-  void begin_with(const cv::Mat& frame);
-  void Accumulate(const cv::Mat& frame, int number);
+  void begin_with(const cv::Mat& frame, const Light&);
+  void Accumulate(const cv::Mat& frame, const Light&, int number);
 
   const Settings settings_;
   cv::Mat reference_;             // Average: the mean so far, in the pixels of result_
@@ -33,6 +36,8 @@ class Stacker {
   std::vector<cv::Point2f> stars_;
   FrameSum sum_;
   PackedDib result_;
+  Light light_;               // until there is a result: of the reference
+  std::deque<Light> window_;  // Additive: of the frames in the sum
   std::optional<float> quality_threshold_;
   bool over_bright_ = false;
 };

@@ -49,6 +49,9 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   for (QWidget* const control : std::initializer_list<QWidget*>{number_, input_, output_, status_})
     rows->addRow(label(control), control);
   grid->addLayout(rows, 2, 0, 1, 2);
+  auto* const help = add<QLabel>("help");
+  help->setWordWrap(true);
+  grid->addWidget(help, 3, 0, 1, 2);
   localise("IDD_CAMERALIVESTACK");
 
   connect(enable_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnEnable);
@@ -102,9 +105,8 @@ bool CCameraLiveStackDlg::start() {
   status_->clear();
   OnTimer();
   timer_.start();
-  display_callback_ = dovrin_livestack(
-      camera_context().handle,
-      {std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this), settings.mode == Mode::Additive});
+  display_callback_ =
+      dovrin_livestack(camera_context().handle, std::bind_front(&CCameraLiveStackDlg::livestack_frame_hook, this));
   if (!engine_->Start()) stop();
   UpdateControls();
   return engine_ != nullptr;
@@ -122,14 +124,15 @@ void CCameraLiveStackDlg::stop() {
   UpdateControls();
 }
 
-void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame) {
+void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame, const Light& light) {
   ++frames_in_;
-  engine_->PushFrame(frame);
+  engine_->PushFrame(frame, light);
 }
 
-void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack) {
+void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack,
+                                                    const Light& light) {
   if (stack) {
-    display_callback_(stack);
+    display_callback_(stack, light);
     ++frames_out_;
   }
   platform::post_latest(window_id(), UM_LIVESTACK_STATUS, static_cast<uintptr_t>(status));

@@ -44,10 +44,10 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void UpdateControls();
   std::optional<int> number() const;  // nothing: what was typed is out of range
 
-  bool start();                                     // a new run, with a new reference
-  void stop();                                      // however it ends, what it has grown to is kept
-  void livestack_frame_hook(const DibView& frame);  // on the camera's thread
-  void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack);  // on the engine's
+  bool start();                                                   // a new run, with a new reference
+  void stop();                                                    // however it ends, what it has grown to is kept
+  void livestack_frame_hook(const DibView& frame, const Light&);  // on the camera's thread
+  void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack, const Light&);  // on the engine's
 
   QCheckBox *enable_, *align_;
   ui::NumberBox* number_;

@@ -1,0 +1,10 @@
+// When and how long a picture was exposed; it goes with the picture. 0 or nothing: not known.
+#pragma once
+#include <chrono>
+
+struct Light {
+  std::chrono::system_clock::time_point began;  // by the user's clock; of a stack: its first frame
+  std::chrono::microseconds exposure{0};        // of a sum: all frames together; of a mean: each of them
+  int frames = 0;                               // of a stack
+  bool sum = false;                             // the stack is the sum of its frames, not their mean
+};
