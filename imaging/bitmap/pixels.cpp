@@ -65,9 +65,9 @@ DeepTable deep_table(const ByteTable& table) {
   return deep;
 }
 
-DeepTable deep_stretch(int64_t first, int64_t last) {
+DeepTable deep_stretch(Levels levels) {
   DeepTable deep(65536);
-  const int64_t range = std::max<int64_t>(last - first, 1);
+  const int64_t first = levels.low, range = std::max(levels.high - levels.low, 1);
   for (int64_t sample = 0; sample < 65536; ++sample)
     deep[static_cast<size_t>(sample)] =
         static_cast<uint16_t>(std::clamp<int64_t>((sample - first) * 65535 / range, 0, 65535));
@@ -122,15 +122,8 @@ Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& gree
 }
 
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
-  if (!image.low_bits()) return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
-  // From the first sample of one level to the last of the other.
-  const auto deep = [](Levels levels) { return deep_stretch(256 * levels.low, 256 * levels.high + 255); };
-  return map_deep(image, {deep(blue), deep(green), deep(red)});
-}
-
-Result stretch_samples(PackedDib& image, int first, int last) {
-  const DeepTable table = deep_stretch(first, last);
-  return map_deep(image, {table, table, table});
+  if (image.low_bits()) return map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+  return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {
@@ -157,13 +150,32 @@ std::array<Counts, 3> count_colours(const PackedDib& image) {
   return counts;
 }
 
-Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count) {
-  Levels levels{-1, 255};
+std::array<std::vector<int64_t>, 3> count_samples(const PackedDib& image) {
+  std::array<std::vector<int64_t>, 3> all;
+  const PackedDib low = image.low_bits();
+  if (!low) {
+    const std::array<Counts, 3> colours = count_colours(image);
+    for (size_t c = 0; c < 3; ++c) all[c].assign(colours[c].begin(), colours[c].end());
+    return all;
+  }
+  for (auto& counts : all) counts.resize(65536);
+  const DibView upper = image.view(), lower = low.view();
+  for (int y = 0; y < upper.height; ++y) {
+    const uint8_t *high = upper.row(y), *rest = lower.row(y);
+    for (int x = 0; x < upper.width; ++x)
+      for (auto& counts : all) ++counts[static_cast<size_t>(*high++ << 8 | *rest++)];
+  }
+  return all;
+}
+
+Levels find_levels(const std::vector<int64_t>& counts, int64_t low_count, int64_t high_count) {
+  const int last = static_cast<int>(counts.size()) - 1;
+  Levels levels{-1, last};
   int64_t up_to = 0;
-  for (int v = 0; v < 256; ++v) {
+  for (int v = 0; v <= last; ++v) {
     up_to += counts[static_cast<size_t>(v)];
     if (levels.low < 0 && up_to > low_count) levels.low = v;
-    if (v == 0) levels.high = up_to <= high_count ? 0 : 255;
+    if (v == 0) levels.high = up_to <= high_count ? 0 : last;
     if (v > 0 && up_to <= high_count) levels.high = v;
   }
   levels.low = std::max(levels.low, 0);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <cstring>
+#include <vector>
 
 #include "platform/cancel.h"
 #include "platform/change.h"
@@ -81,15 +82,17 @@ Result change_colours(PackedDib& image, const F& change) {
 // How often each value of blue, green and red occurs, in the pixels' own colours.
 using Counts = std::array<int64_t, 256>;
 std::array<Counts, 3> count_colours(const PackedDib& image);
+// The same with 65536 counts for a picture that has 16 bits a sample.
+std::array<std::vector<int64_t>, 3> count_samples(const PackedDib& image);
 // How often each index occurs, at 1, 4 and 8 bits.
 Counts count_indexes(const DibView& view);
 
 // Where a channel's stretch begins and ends: the smallest value with more than low_count samples up to it, or 0, and
-// the largest with no more than high_count, or 255.
+// the largest with no more than high_count, or the last.
 struct Levels {
   int low, high;
 };
-Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count);
+Levels find_levels(const std::vector<int64_t>& counts, int64_t low_count, int64_t high_count);
 // What lies below low becomes 0, above high 255; between them the full range.
 inline uint8_t stretched(int value, Levels levels) {
   if (value < levels.low) return 0;
@@ -98,9 +101,7 @@ inline uint8_t stretched(int value, Levels levels) {
   return static_cast<uint8_t>((value - levels.low) * 255 / (levels.high - levels.low));
 }
 ByteTable stretch_table(Levels levels);
-// The same for a picture, with as many new levels as its samples have.
+// The same for a picture; its levels are counted as count_samples does.
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red);
-// Between any two samples of a picture that has 16 bits for each.
-Result stretch_samples(PackedDib& image, int first, int last);
 
 }  // namespace bitmap

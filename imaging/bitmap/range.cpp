@@ -42,17 +42,16 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
 Result dib_stretch_range(PackedDib& image, double& low, double& high) {
   if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
-  const auto nearest = [](double value) { return static_cast<int>(std::lround(value)); };
-  if (image.low_bits()) return stretch_samples(image, nearest(low * kSamples), nearest(high * kSamples));
-  const Levels levels{nearest(low), nearest(high)};
+  const double samples = image.low_bits() ? kSamples : 1;
+  const Levels levels{static_cast<int>(std::lround(low * samples)), static_cast<int>(std::lround(high * samples))};
   return stretch_values(image, levels, levels, levels);
 }
 
 Result dib_auto_range(PackedDib& image, double& low, double& high) {
   if (depth_of(image) == 0) return Result::Failed;
   const double samples = static_cast<double>(image.width()) * image.height();
-  Levels common{255, 255};
-  for (const Counts& counts : count_colours(image)) {
+  Levels common{65535, 65535};
+  for (const auto& counts : count_samples(image)) {
     const Levels levels =
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
@@ -64,10 +63,7 @@ Result dib_auto_range(PackedDib& image, double& low, double& high) {
   }
   low = common.low;
   high = std::max(common.high, common.low + 1);
-  if (image.low_bits()) {  // all samples of both levels
-    low = 256 * low / kSamples;
-    high = (256 * high + 255) / kSamples;
-  }
+  if (image.low_bits()) low /= kSamples, high /= kSamples;
   return dib_stretch_range(image, low, high);
 }
 

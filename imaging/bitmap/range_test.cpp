@@ -97,6 +97,21 @@ TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
   EXPECT_FALSE(image.low_bits()) << "they belonged to other levels";
 }
 
+TEST(Range, FindsWhatLiesBetweenTwoLevels) {
+  double low = 0, high = 0;
+  const Change fits[] = {[&](PackedDib& image) { return dib_auto_range(image, low, high); },
+                         [](PackedDib& image) { return dib_auto_level(image, 0.005, 0.995); },
+                         [](PackedDib& image) { return dib_auto_contrast(image, 0.005, 0.995); }};
+  for (const Change& fit : fits) {
+    PackedDib image = greys24(50, [](int) { return 20; });
+    image.set_low_bits(greys24(50, [](int x) { return 100 + x; }));
+    ASSERT_EQ(fit(image), Result::Done);
+    for (int x : {0, 24, 48}) EXPECT_EQ(colour_of(image, x, 0).g, 255 * x / 48);
+  }
+  EXPECT_DOUBLE_EQ(low, 5220 / 257.0);
+  EXPECT_DOUBLE_EQ(high, 5268 / 257.0);
+}
+
 TEST(Range, Binarizes) {
   for (const int depth : {4, 8, 24}) {
     PackedDib image = depth == 24 ? greys24(17, [](int x) { return x * 15; })

@@ -170,13 +170,13 @@ Result dib_adjust_color(PackedDib& image, DibColorModel model, double first, dou
 Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
   if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
-  const std::array<Counts, 3> counts = count_colours(image);
+  const auto counts = count_samples(image);
   std::array<Levels, 3> all;
   bool any = false;
   for (size_t c = 0; c < 3; ++c) {
     const Levels levels = find_levels(counts[c], share_of(samples, low_fraction), share_of(samples, high_bound));
     // A channel of one level has no range to stretch.
-    all[c] = levels.high > levels.low ? levels : Levels{0, 255};
+    all[c] = levels.high > levels.low ? levels : Levels{0, static_cast<int>(counts[c].size()) - 1};
     any |= levels.high > levels.low;
   }
   return any ? stretch_values(image, all[0], all[1], all[2]) : Result::Unchanged;
@@ -185,8 +185,8 @@ Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) 
 Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
   if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
-  Levels common{255, 0};
-  for (const Counts& counts : count_colours(image)) {
+  Levels common{65535, 0};
+  for (const auto& counts : count_samples(image)) {
     const Levels levels = find_levels(counts, share_of(samples, low_fraction), share_of(samples, high_bound));
     common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
   }

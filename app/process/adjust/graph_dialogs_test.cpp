@@ -178,7 +178,7 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
   EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 127, 255})));
   undo(view);
   run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
-  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2560 3071")) << "all samples of both levels";
+  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2899"));
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
