@@ -240,12 +240,10 @@ void LiveRun::status_clicked(StatusPane pane) {
 }
 
 void LiveRun::TogglePause() {
-  const DovrinState state = dovrin_get_state(handle());
-  if (state == kStateRunning) {
+  if (dovrin_get_state(handle()) == kStateRunning) {
     dovrin_set_state(handle(), kStatePaused);
-  } else if (state == kStatePaused || (state == kStateEnd && source_.info().kind == kSourceFile)) {
-    dovrin_set_state(handle(), kStateRunning);
-    source_.flipped();  // perhaps meanwhile
+  } else {
+    source_.resume();
   }
   shell().refresh_commands();
 }

@@ -145,6 +145,13 @@ void LiveSource::recover(int error) {
     inner->Recover(error);
 }
 
+void LiveSource::resume() {
+  const DovrinState state = dovrin_get_state(handle_);
+  if (state != kStatePaused && (state != kStateEnd || info_.kind != kSourceFile)) return;
+  dovrin_set_state(handle_, kStateRunning);
+  flipped();  // perhaps meanwhile
+}
+
 bool LiveSource::running() const {
   const DovrinState state = dovrin_get_state(handle_);
   return state == kStateRunning || state == kStatePaused;

@@ -50,6 +50,7 @@ class LiveSource {
   HRESULT open(platform::WindowId messages);
   void close();  // the pane lets go of the camera first, while it is still open
   void recover(int error);
+  void resume();  // a film at its end begins again
   void frame_came();
   bool lose();            // false: it was lost already, or can't be
   bool notice_silence();  // true: name() has changed

@@ -781,6 +781,7 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   live.series().ToggleAutoCapture();
   settle();
   EXPECT_TRUE(live.series().auto_capture());
+  EXPECT_EQ(dovrin_get_state(live.handle()), kStateRunning) << "or it would wait for pictures in vain";
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.series().auto_capture(); }));
   EXPECT_FALSE(live.series().can_auto_capture());

@@ -17,7 +17,7 @@ namespace {
 constexpr Setting<QString> kFilmFolder{"Record", "LastPath"};  // of microscope mode, where a dialog asks each time
 }
 
-Recordings::Recordings(const LiveSource& source) : source_(source) {
+Recordings::Recordings(LiveSource& source) : source_(source) {
   pause_.setSingleShot(true);
   pause_.callOnTimeout([this] { next_of_batch(); });
 }
@@ -68,7 +68,9 @@ void Recordings::ToggleRecord() {
   } else if (!start_file(true, error) && !error.isEmpty()) {
     ui::ask(&source_.view(), error, ui::Ask::Error);
   }
-  if (source_.handle()) changed();
+  if (!source_.handle()) return;
+  if (dovrin_fcapturing(source_.handle())) source_.resume();
+  changed();
 }
 
 void Recordings::OnCaptureState(DovrinCaptureEnd how) {
@@ -99,7 +101,10 @@ void Recordings::ToggleBatchRecord() {
 void Recordings::next_of_batch() {
   asked_ = 0;
   QString error;
-  if (can_start_file() && start_file(false, error)) return changed();
+  if (can_start_file() && start_file(false, error)) {
+    source_.resume();
+    return changed();
+  }
   end_batch();
   ui::ask(&source_.view(), lintavo_string("ids_video_autofail") + '\n' + error, ui::Ask::Error);
 }

@@ -7,7 +7,7 @@
 
 class Recordings {
  public:
-  explicit Recordings(const LiveSource&);
+  explicit Recordings(LiveSource&);
 
   // Each can_... also where it would end what runs.
   bool can_record() const;
@@ -33,7 +33,7 @@ class Recordings {
   void file_ended();
   void changed();
 
-  const LiveSource& source_;
+  LiveSource& source_;
   BatchPlan plan_{};
   unsigned done_ = 0;  // files of the batch
   QTimer pause_;

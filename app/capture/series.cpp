@@ -13,7 +13,7 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-Series::Series(const LiveSource& source, Snaps& snaps) : source_(source), snaps_(snaps) {
+Series::Series(LiveSource& source, Snaps& snaps) : source_(source), snaps_(snaps) {
   timer_.callOnTimeout([this] { step(); });
 }
 
@@ -53,6 +53,7 @@ void Series::ToggleAutoCapture() {
   failed_ = false;
   if (!plan.every_frame) timer_.start(plan.interval * 1000);
   SetCameraFlag(true, kFlagTimeLapse);
+  source_.resume();
 }
 
 void Series::end_auto_capture() {

@@ -10,7 +10,7 @@
 
 class Series {
  public:
-  Series(const LiveSource&, Snaps&);
+  Series(LiveSource&, Snaps&);
 
   // ---- The time-lapse
   static bool auto_capture() { return camera_context().mask & kFlagTimeLapse; }  // one runs
@@ -31,7 +31,7 @@ class Series {
   bool save(const ImageNames&, DovrinFormat);
   void failed(const QString& why);
 
-  const LiveSource& source_;
+  LiveSource& source_;
   Snaps& snaps_;
   SeriesWriter writer_;
   bool failed_ = false;  // told once

@@ -9,6 +9,7 @@
 #include <QMenu>
 #include <QPainter>
 #include <QPointer>
+#include <QRegularExpression>
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -158,8 +159,10 @@ double CCalibrateDlg::Compute(QString* symbol) {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return fail(nullptr);
   kUnitSlot.write(slot);
-  const auto length = ui::read_float(actual_length_);
-  if (!length) return fail(nullptr);
+  static const QRegularExpression thousands("^ *[1-9]\\d{0,2},\\d{3} *$");  // or decimals: all lengths hang on it
+  const QString typed = actual_length_->text();
+  const auto length = typed.contains(thousands) ? std::nullopt : ui::read_float(actual_length_);
+  if (!length) return fail(typed.isEmpty() ? nullptr : "ids_calibratedlg_nonumber");
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
   if (!std::isnormal(per_unit)) return fail("ids_calibratedlg_toobig");

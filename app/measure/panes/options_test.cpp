@@ -172,6 +172,7 @@ TEST_F(Options, calibration_from_a_known_length) {
   CCalibrateDlg dialog(nullptr);
   ui::control<QComboBox>(dialog, "magnification")->setEditText("10");
   const QString big = lintavo_string("ids_calibratedlg_toobig"), small = lintavo_string("ids_calibratedlg_toosmall");
+  const QString none = lintavo_string("ids_calibratedlg_nonumber");
   const struct {
     double pixels;
     const char* length;
@@ -180,16 +181,16 @@ TEST_F(Options, calibration_from_a_known_length) {
   } cases[] = {
       {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},
       {500, "0", 3, big},         {0, "1", 3, big},         {500, "-1", 3, small},
-      {500, "", 3, ""},           {500, "1 mm", 3, ""},     {500, "0,5", 3, "1000000.00"},
-      {500, "inf", 3, ""},        {500, "1e-40", 3, big},
+      {500, "", 3, ""},           {500, "1 mm", 3, none},   {500, "0,5", 3, "1000000.00"},
+      {500, "inf", 3, none},      {500, "1e-40", 3, big},   {500, "0,500", 3, "1000000.00"},
+      {500, "1,000", 3, none},
   };
   for (const auto& c : cases) {
     ui::control<QComboBox>(dialog, "unit")->setCurrentIndex(c.unit - 1);
     ui::control<QLineEdit>(dialog, "actual_length")->setText(c.length);
     dialog.SetLine({10, 20}, {10 + c.pixels, 20});
     EXPECT_EQ(ui::control<QLineEdit>(dialog, "result")->text(), c.result) << c.length;
-    EXPECT_EQ(ui::control(dialog, "ok")->isEnabled(), !c.result.isEmpty() && c.result != big && c.result != small)
-        << c.length;
+    EXPECT_EQ(ui::control(dialog, "ok")->isEnabled(), c.result.contains(QRegularExpression("^\\d"))) << c.length;
   }
   for (const auto& [typed, name] : std::vector<std::pair<const char*, const char*>>{
            {"10", "10X"}, {"2,5x", "2,5X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
