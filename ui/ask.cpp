@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
+#include <QMimeDatabase>
 #include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
@@ -105,7 +106,7 @@ class FileDialog : public QFileDialog {
     const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
     const bool file = !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir();
     if (file && !extension.isEmpty())
-      edit_->setText(has_extension(name, nameFilters()) ? name : name + '.' + extension);
+      edit_->setText(has_extension(name, nameFilters()) ? name : name_without_type(name, extension) + '.' + extension);
     QFileDialog::accept();
   }
 
@@ -187,6 +188,14 @@ QStringList qt_filters(const QString& filter) {
     out << name + " (" + patterns.join(' ') + ')';
   }
   return out;
+}
+
+QString name_without_type(const QString& typed, const QString& extension) {
+  const QFileInfo name(typed);
+  bool type = name.suffix().compare(extension, Qt::CaseInsensitive) == 0;
+  for (const QMimeType& kind : QMimeDatabase().mimeTypesForFileName(name.fileName()))
+    type |= kind.name().startsWith("image/") || kind.name().startsWith("video/");
+  return type && !name.completeBaseName().isEmpty() ? typed.chopped(name.suffix().size() + 1) : typed;
 }
 
 // The folder used last may be gone, with the disk that it was on.

@@ -355,12 +355,16 @@ TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {
   EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0006.ser"));
 
   kRecordRename.write(true);
-  QTimer::singleShot(0, [] {
-    auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
-    dialog.findChild<QLineEdit*>()->setText("Io/Europa");
-    dialog.accept();
-  });
-  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("Io_Europa.ser"));
+  const std::pair<const char*, const char*> names[] = {
+      {"Io/Europa 1.5", "Io_Europa 1.5.ser"}, {"Io.SER", "Io.ser"}, {"Europa.mp4", "Europa.ser"}, {".avi", ".avi.ser"}};
+  for (const auto& [typed, name] : names) {
+    QTimer::singleShot(0, [typed] {
+      auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());
+      dialog.findChild<QLineEdit*>()->setText(typed);
+      dialog.accept();
+    });
+    EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath(name));
+  }
 }
 
 TEST_F(Names, ATypeThatTheModeDoesntWriteGivesItsUsualOne) {

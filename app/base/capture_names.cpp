@@ -221,7 +221,7 @@ std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
       recording_name(folder, before(kRecordTitle.read()),
                      capture_time_text(kRecordFormat.read(), QDateTime::currentDateTime()), app().record_counter);
   if (ask && kRecordRename.read()) {
-    const auto typed = CRecordRenameDlg::ask_name(parent, stem);
+    const auto typed = CRecordRenameDlg::ask_name(parent, stem, extension);
     if (!typed) return {};
     stem = safe(*typed);
   }

@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "ui/ask.h"
 #include "ui/modal.h"
 
 CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : ui::Dialog(parent) {
@@ -21,8 +22,8 @@ QString CRecordRenameDlg::name() const {
   return edit_->text().trimmed();
 }
 
-std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed) {
+std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed, const QString& extension) {
   ui::Modal<CRecordRenameDlg> dialog(parent, proposed);
   if (dialog.run() != QDialog::Accepted) return {};
-  return dialog->name();
+  return ui::name_without_type(dialog->name(), extension);
 }

@@ -11,7 +11,8 @@ class CRecordRenameDlg : public ui::Dialog {
  public:
   CRecordRenameDlg(QWidget* parent, const QString& proposed);
   QString name() const;  // trimmed, never empty after OK
-  static std::optional<QString> ask_name(QWidget* parent, const QString& proposed);
+  // Without its type, which may be typed or not.
+  static std::optional<QString> ask_name(QWidget* parent, const QString& proposed, const QString& extension);
 
  private:
   QLineEdit* edit_;

@@ -223,7 +223,7 @@ bool quick_save(CScopeView& view) {
   QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
   if (kQuickRename.read()) {
-    const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName());
+    const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName(), QFileInfo(path).suffix());
     if (!typed) return false;
     const QFileInfo info(path);
     path = free_path(info.path() + '/' + QString::fromStdString(platform::portable_file_name(typed->toStdString())) +
