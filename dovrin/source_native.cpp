@@ -221,6 +221,7 @@ class NativeSource : public Source {
     DovrinFacts& facts = frame.facts;
     facts.began = std::chrono::system_clock::now() - std::chrono::microseconds(info.age);
     facts.exposure = std::chrono::microseconds(info.exposure);
+    facts.gain = info.gain;
     if (info.temperature != INT16_MIN) facts.temperature = info.temperature / 10.0;
     facts.binning = info.binning;
     facts.pixel_x = info.pixel_x;

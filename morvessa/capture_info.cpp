@@ -42,6 +42,8 @@ void each_field(Info& info, F f) {
   f(17, info.object);
   f(18, info.image_type);
   f(kCoarse, info.coarse);
+  f(24, info.gain);
+  f(25, info.grey);
 }
 
 // Not when another program has given the other entries colours meanwhile.

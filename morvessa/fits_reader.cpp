@@ -31,10 +31,11 @@ namespace {
 //
 // True whatever becomes of the picture: who, when, where and with what.
 constexpr std::string_view kTrueKeys[] = {
-    "    ",     "COMMENT", "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",   "CREATOR", "PROGRAM",
-    "SWCREATE", "SWOWNER", "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR", "FILTER",   "IMAGETYP", "DATE",    "TIME",
-    "MJD",      "JD ",     "EXPTIME",  "EXPOSURE", "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",  "APTAREA",
-    "SITE",     "OBSGEO",  "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "RADESYS",  "EQUINOX"};
+    "    ",    "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
+    "CREATOR", "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
+    "FILTER",  "IMAGETYP", "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE",
+    "GAIN",    "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",  "SITE",
+    "OBSGEO",  "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "RADESYS",  "EQUINOX"};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
@@ -507,14 +508,15 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  if (image.planes == 3 && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(16)) {
+  if (!fourcc && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(16)) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }
   read_info(image.keys, file.info);
   image.kept.bottom_first = !top_first;
   file.kept = std::make_shared<KeptData>(std::move(image.kept));
-  file.holds_more = image.more || !(image.bytes() || file.image.low_bits());
+  // A grey picture may be a camera's own frame: that is never saved over.
+  file.holds_more = image.more || !(image.bytes() || (image.planes == 3 && file.image.low_bits()));
   file.images = image.images;
   return true;
 }

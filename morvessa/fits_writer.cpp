@@ -50,6 +50,7 @@ class Header {
     card(name, "'" + plain + "'");
   }
   void whole(std::string_view name, int64_t value) { card(name, right(std::to_string(value))); }
+  void percent(std::string_view name, int value) { card(name, right(std::to_string(value)) + " / percent"); }
   void yes(std::string_view name) { card(name, right("T")); }
   void number(std::string_view name, double value) {
     char digits[32];
@@ -109,6 +110,7 @@ void put_info(Header& header, const CaptureInfo& info) {
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     header.number("EXPTIME", static_cast<double>(info.exposure_value) / info.exposure_scale);
   }
+  if (info.gain > 0) header.percent("GAIN", info.gain);
   header.text("INSTRUME", info.model);
   header.text("SERIALNO", info.serial);
   if (info.pixel_x > 0) header.number("XPIXSZ", short_decimal(info.pixel_x));
@@ -144,20 +146,17 @@ struct Source {
     if (bitpix == 16 && !low.rows) {
       const uint8_t* from = view.row(y);
       for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
-    } else if (planes == 1) {
-      const uint8_t* from = view.row(y);
-      for (int x = 0; x < view.width; ++x) out[x] = from[x];
     } else {
       const uint8_t* from = view.row(y);
-      if (view.bits != 24) {
+      if (planes == 3 && view.bits != 24) {
         bgr_row(view, y, line);
         from = line;
       }
-      const int colour = 2 - row / view.height;
+      const int colour = planes - 1 - row / view.height;
       from += colour;
-      for (int x = 0; x < view.width; ++x) out[x] = from[3 * x];
+      for (int x = 0; x < view.width; ++x) out[x] = from[planes * x];
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
-      for (int x = 0; rest && x < view.width; ++x) out[x] = (out[x] << 8 | rest[3 * x]) - 32768;
+      for (int x = 0; rest && x < view.width; ++x) out[x] = (out[x] << 8 | rest[planes * x]) - 32768;
     }
   }
 };
@@ -344,7 +343,7 @@ Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat&
 }  // namespace
 
 Bytes encode_fits(const ImageFile& given, const SaveOptions& options, std::string& error) {
-  ImageFile file = given;
+  ImageFile file = grey_if_known(given);
   if (!set_upright(file.image, given.image.raw() ? given.info.orientation : 1))
     return refuse(error, kNoMemory), Bytes();
   const auto source = source_of(file, options.fits_stretch);

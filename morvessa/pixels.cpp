@@ -64,6 +64,34 @@ void swap_row(const uint8_t* from, uint8_t* to, int width) {
   }
 }
 
+// Null: there are colours, or no memory.
+static PackedDib one_plane(const PackedDib& image) {
+  const DibView from = image.view();
+  PackedDib grey = PackedDib::create(from.width, from.height, 8);
+  const DibEdit to = grey ? grey.edit() : DibEdit();
+  for (int y = 0; y < to.height; ++y) {
+    const uint8_t* bgr = from.row(y);
+    for (int x = 0; x < to.width; ++x, bgr += 3) {
+      if (bgr[0] != bgr[1] || bgr[1] != bgr[2]) return {};
+      to.row(y)[x] = bgr[0];
+    }
+  }
+  grey.set_resolution(image.resolution());
+  grey.set_level_scale(image.level_scale());
+  return grey;
+}
+
+ImageFile grey_if_known(const ImageFile& file) {
+  if (!file.info.grey || file.image.bits() != 24) return file;
+  const PackedDib deep = file.image.low_bits(), low = deep ? one_plane(deep) : deep;
+  PackedDib grey = one_plane(file.image);
+  if (!grey || (deep && !low)) return file;
+  grey.set_low_bits(low);
+  ImageFile own = file;
+  own.image = std::move(grey);
+  return own;
+}
+
 PackedDib with_clean_padding(const PackedDib& image) {
   const DibView from = image.view();
   const size_t sample = image.raw() ? (from.bits > 8 ? 16 : 8) : static_cast<size_t>(from.bits);

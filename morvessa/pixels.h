@@ -18,6 +18,8 @@ constexpr uint8_t over_white(unsigned value, unsigned alpha) {
 // The image with zeros in the padding of its rows, so that equal pictures make equal files and no memory leaks into
 // one.
 PackedDib with_clean_padding(const PackedDib& image);
+// With one value a pixel when a camera without colours took the picture and nothing coloured was drawn into it.
+ImageFile grey_if_known(const ImageFile&);
 // A picture whose first row was taken for the top one, as its orientation (1..8, as TIFF and EXIF count) says; raw
 // frames, too. False: no memory.
 bool set_upright(PackedDib& image, int orientation);

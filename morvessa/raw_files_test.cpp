@@ -324,6 +324,34 @@ TEST(RawFiles, APictureWithSixteenBitsKeepsThem) {
   }
 }
 
+TEST(RawFiles, APictureOfACameraWithoutColoursIsGrey) {
+  const TestFolder folder;
+  ImageFile file;
+  file.image = PackedDib::create(33, 18, 24);
+  PackedDib low = file.image;
+  const DibEdit upper = file.image.edit(), lower = low.edit();
+  for (size_t i = 0; i < upper.stride * 18; ++i)
+    upper.rows[i] = 20, lower.rows[i] = static_cast<uint8_t>(i % upper.stride / 3);
+  file.image.set_low_bits(low);
+  for (const char* const name : {"a.tif", "a.fits"}) {
+    for (const bool grey : {false, true}) {
+      file.info.grey = grey;
+      ImageFile back;
+      std::string error;
+      ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
+      ASSERT_EQ(back.image.bits(), grey ? 8 : 24) << name;
+      EXPECT_EQ(back.image.view().row(7)[grey ? 32 : 96], 20);
+      ASSERT_TRUE(back.image.low_bits()) << name;
+      EXPECT_EQ(back.image.low_bits().view().row(7)[grey ? 32 : 96], 32);
+    }
+    ImageFile marked = file, back;
+    marked.image.edit().row(3)[5] = 255;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Save(folder / name, marked, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, marked.image)) << name;
+  }
+}
+
 // The samples as the usual library reads them.
 std::vector<uint16_t> read_elsewhere(Bytes bytes) {
   fitsfile* fits = nullptr;

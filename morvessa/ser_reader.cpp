@@ -134,6 +134,7 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   s.blue_first = colour == kSerBgr;
   if (colour >= kSerMosaic && colour < kSerMosaic + 4)
     s.fourcc = cfa_fourcc(kSerMosaics[colour - kSerMosaic], s.height);
+  s.info.grey = s.channels == 1 && !s.fourcc;
   const uint64_t pixels = static_cast<uint64_t>(s.width) * static_cast<uint64_t>(s.height);
   const uint64_t sample = s.depth > 8 ? 2 : 1;
   if (pixels > UINT32_MAX / 6) return refuse(error, kNoMemory);

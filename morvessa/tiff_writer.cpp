@@ -40,7 +40,7 @@ Strip pack_strip(const DibView& from, const DibView& low, bool smooth, bool big_
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
   if (smooth) TIFFSetField(tiff, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
 
-  const auto row_size = static_cast<size_t>(TIFFScanlineSize(tiff));
+  const auto row_size = static_cast<size_t>(TIFFScanlineSize(tiff)), channels = size_t{from.bits == 24 ? 3u : 1u};
   Bytes lines(row_size * static_cast<size_t>(rows));
   memory.out.reserve(lines.size());
   for (int y = 0; y < rows; ++y) {
@@ -48,8 +48,8 @@ Strip pack_strip(const DibView& from, const DibView& low, bool smooth, bool big_
     uint8_t* line = &lines[row_size * static_cast<size_t>(y)];
     if (low.rows) {
       const uint8_t* rest = low.row(from.height - 1 - top - y);
-      for (int x = 0; x < from.width; ++x, row += 3, rest += 3) {
-        for (int c = 2; c >= 0; --c, line += 2) {
+      for (int x = 0; x < from.width; ++x, row += channels, rest += channels) {
+        for (size_t c = channels; c-- > 0; line += 2) {
           const auto sample = static_cast<uint16_t>(row[c] << 8 | rest[c]);
           memcpy(line, &sample, sizeof sample);
         }
@@ -101,9 +101,7 @@ void describe_scale(const ImageFile& file, TagDirectory& main) {
 }
 
 void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDirectory& main) {
-  Bytes info = pack_info(file);
-  if (file.image.low_bits() && info.empty()) info.resize(4);  // an empty record: it tells that white fills 16 bits
-  if (!info.empty()) main.bytes(kInfoTag, info);
+  if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
   if (!kept.xmp.empty()) main.bytes(kXmp, kept.xmp);
   if (profile_fits(kept.profile, grey)) main.undefined(kProfileTag, kept.profile);
@@ -113,7 +111,8 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
 
 }  // namespace
 
-Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error) {
+Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error) {
+  const ImageFile file = grey_if_known(given);
   const DibView from = file.image.view(), low = file.image.low_bits().view();
   const bool grey = grey_table(from);
   const KeptData& kept = kept_of(file);

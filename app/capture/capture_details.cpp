@@ -40,6 +40,8 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   if (keys.on("model")) info.model = camera_context().name;
   if (keys.on("sn")) info.serial = camera_context().serial;
   if (keys.on("exptime") && facts.exposure.count() > 0) put_exposure(facts.exposure, info);
+  if (keys.on("exptime")) info.gain = facts.gain;
+  info.grey = !camera_context().colour;
   if (keys.on("xbinning")) {
     info.binning = facts.binning;
     info.pixel_x = facts.pixel_x;

@@ -231,6 +231,7 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   EXPECT_TRUE(snap.image_modified());
   EXPECT_EQ(snap.info().model, "Fake");
   EXPECT_EQ(snap.info().exposure_value, 10000);
+  EXPECT_EQ(snap.info().gain, 100);
   const DibView pixels = snap.image().view();
   EXPECT_EQ(pixels.row(pixels.height - 1)[0], 100);  // the top row stands last
   EXPECT_EQ(pixels.row(pixels.height - 1)[1], 50);

@@ -35,6 +35,29 @@ Result reduce_to_8(PackedDib& image, const F& reduce) {
   return Result::Done;
 }
 
+// Of samples with 16 bits, which stay so deep.
+Result deep_to_gray(PackedDib& image) {
+  const PackedDib low = image.low_bits();
+  const DibView upper = image.view(), lower = low.view();
+  PackedDib grey = PackedDib::create(upper.width, upper.height, 8), rest = grey;
+  const DibEdit to = grey.edit(), to_rest = rest.edit();
+  if (!to.rows || !to_rest.rows) return Result::NoMemory;
+  platform::for_rows(upper.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const uint8_t *high = upper.row(y), *below = lower.row(y);
+      for (int x = 0; x < upper.width; ++x, high += 3, below += 3) {
+        const int sample = luminance(high[0] << 8 | below[0], high[1] << 8 | below[1], high[2] << 8 | below[2]);
+        to.row(y)[x] = static_cast<uint8_t>(sample >> 8);
+        to_rest.row(y)[x] = static_cast<uint8_t>(sample);
+      }
+    }
+  });
+  grey.set_resolution(image.resolution());
+  grey.set_low_bits(std::move(rest));
+  image = std::move(grey);
+  return Result::Done;
+}
+
 }  // namespace
 
 int dib_palette_size(const PackedDib& image) {
@@ -210,6 +233,7 @@ Result dib_invert(PackedDib& image) {
 }
 
 Result dib_to_gray(PackedDib& image) {
+  if (image.bits() == 24 && image.low_bits()) return deep_to_gray(image);
   if (depth_of(image) == 24) return reduce_to_8(image, luminance_row);
   return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
 }

@@ -78,11 +78,12 @@ Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
   PackedDib low = image.low_bits();
   const DibEdit lower = low.edit(), upper = lower.rows ? image.edit() : DibEdit();
   if (!upper.rows) return Result::NoMemory;
+  const size_t channels = upper.bits == 24 ? 3 : 1;
   platform::for_rows(upper.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       uint8_t *high = upper.row(y), *rest = lower.row(y);
       for (int x = 0; x < upper.width; ++x) {
-        for (size_t c = 0; c < 3; ++c, ++high, ++rest) {
+        for (size_t c = 0; c < channels; ++c, ++high, ++rest) {
           const uint16_t value = tables[c][static_cast<size_t>(*high << 8 | *rest)];
           *high = static_cast<uint8_t>(value >> 8);
           *rest = static_cast<uint8_t>(value);
@@ -112,7 +113,8 @@ void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
 Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
-  if (image.low_bits()) return map_deep(image, {deep_table(blue), deep_table(green), deep_table(red)});
+  if (image.low_bits() && (depth == 24 || (blue == green && green == red)))
+    return map_deep(image, {deep_table(blue), deep_table(green), deep_table(red)});
   if (depth == 24) return map_rows(image, blue, green, red);
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
@@ -160,11 +162,13 @@ std::array<std::vector<int64_t>, 3> count_samples(const PackedDib& image) {
   }
   for (auto& counts : all) counts.resize(65536);
   const DibView upper = image.view(), lower = low.view();
+  const size_t channels = upper.bits == 24 ? 3 : 1;
   for (int y = 0; y < upper.height; ++y) {
     const uint8_t *high = upper.row(y), *rest = lower.row(y);
     for (int x = 0; x < upper.width; ++x)
-      for (auto& counts : all) ++counts[static_cast<size_t>(*high++ << 8 | *rest++)];
+      for (size_t c = 0; c < channels; ++c) ++all[c][static_cast<size_t>(*high++ << 8 | *rest++)];
   }
+  if (channels == 1) all[1] = all[2] = all[0];
   return all;
 }
 

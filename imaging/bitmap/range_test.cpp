@@ -79,12 +79,17 @@ TEST(Range, Stretches) {
 TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
   PackedDib image = make24(4, 2, [](int, int) { return Colour{20, 20, 20}; });
   image.set_low_bits(make24(4, 2, [](int x, int y) { return Colour{128 + 32 * x, 128, 128 + 16 * y}; }));
-  PackedDib turned = image;
+  PackedDib turned = image, grey = image;
   ASSERT_EQ(dib_crop(turned, 1, 0, 3, 1), Result::Done);  // as the picture stands, on its rows go from the bottom
   for (const Change& turn : {Change(dib_flip_horizontal), Change(dib_flip_vertical), Change(dib_turn_90)})
     ASSERT_EQ(turn(turned), Result::Done);
   double low = 5120 / 257.0, high = 5631 / 257.0;
-  for (PackedDib* picture : {&image, &turned}) ASSERT_EQ(dib_stretch_range(*picture, low, high), Result::Done);
+  ASSERT_EQ(dib_to_gray(grey), Result::Done);
+  ASSERT_EQ(grey.bits(), 8);
+  for (PackedDib* picture : {&image, &turned, &grey}) ASSERT_EQ(dib_stretch_range(*picture, low, high), Result::Done);
+  EXPECT_EQ(colour_of(grey, 3, 1).g, (30 * 112 + 59 * 64 + 11 * 72) / 100);
+  ASSERT_EQ(dib_flip_vertical(grey), Result::Done);
+  EXPECT_EQ(grey.low_bits().bits(), 8);
   for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 1).r, 64 + 16 * x) << x;
   EXPECT_EQ(colour_of(image, 0, 1).b, 72);
   // Columns 3, 2, 1 became rows from the top; the upper row is the left column.

@@ -114,6 +114,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
     reference_known_ = false;
     ++light_.frames;
     if (light.exposure != light_.exposure) light_.exposure = {};
+    if (light.gain != light_.gain) light_.gain = 0;
     return;
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
@@ -121,8 +122,12 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   result_ = sum_.SumWindow(frame, length);
   window_.push_back(light);
   while (window_.size() > sum_.window_length()) window_.pop_front();
-  light_ = {.began = window_.front().began, .frames = static_cast<int>(window_.size()), .sum = true};
-  for (const Light& one : window_) light_.exposure += one.exposure;
+  light_ = {
+      .began = window_.front().began, .gain = light.gain, .frames = static_cast<int>(window_.size()), .sum = true};
+  for (const Light& one : window_) {
+    light_.exposure += one.exposure;
+    if (one.gain != light.gain) light_.gain = 0;
+  }
   if (settings_.brightness_limit) over_bright_ = over_bright(ipex_mat_over(result_.view()));
 }
 

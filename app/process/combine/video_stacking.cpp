@@ -18,7 +18,6 @@ class Mean {
  public:
   explicit Mean(const PackedDib& reference)
       : reference_(reference.view()),
-        levels_(reference.level_scale()),
         width_(static_cast<size_t>(reference_.width)),
         sums_(3 * width_ * static_cast<size_t>(reference_.height)) {
     Accumulate(reference, std::vector<uint8_t>(sums_.size() / 3, 255));
@@ -52,14 +51,12 @@ class Mean {
         lower.row(y)[i] = static_cast<uint8_t>(sample);
       }
     }
-    image.set_level_scale(levels_);
     image.set_low_bits(std::move(low));
     return image;
   }
 
  private:
   const DibView reference_;
-  const LevelScale levels_;  // of all frames of a series
   const size_t width_;
   std::vector<uint32_t> sums_;
   uint32_t count_ = 0;

@@ -121,7 +121,7 @@ TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
   ASSERT_TRUE(view);
   for (int x = 0; x < 320; ++x)
     ASSERT_NEAR(view->image().view().row(120)[3 * x], colour.view().row(120)[3 * x], 1) << x;
-  EXPECT_EQ(view->image().level_scale(), (LevelScale{0, 16383}));
+  EXPECT_EQ(view->image().level_scale(), (LevelScale{0, 65535}));
 }
 
 TEST_F(Stacking, LaysStarsOverOneAnother) {
