@@ -13,21 +13,28 @@
 
 namespace {
 
-constexpr int kMostFrames = 257;  // sums of 16 bits hold no more
+constexpr int kMostFrames = 257;
 constexpr uint32_t kHeaderBytes = 54;
 constexpr int kBrightestDark = 64;  // mean luma of a picture that still counts as dark
 constexpr int kHotAbove = 16;
 
-size_t row_bytes(int32_t width) {
-  return (static_cast<size_t>(width) * 3 + 3) / 4 * 4;
-}
-size_t picture_row(int32_t width, int pixel_bytes) {
-  return pixel_bytes == 3 ? row_bytes(width) : static_cast<size_t>(width) * 4;
+size_t row_bytes(int32_t width, size_t pixel_bytes = 3) {
+  return (static_cast<size_t>(width) * pixel_bytes + 3) / 4 * 4;
 }
 
 template <class T>
 T* allocate(size_t count) {
   return static_cast<T*>(calloc(std::max<size_t>(count, 1), sizeof(T)));
+}
+
+uint8_t whole_level(uint16_t v) {
+  return static_cast<uint8_t>(std::min((v + 128) >> 8, 255));
+}
+uint8_t* whole_levels(const uint16_t* image, int32_t width, int32_t height) {
+  const size_t size = static_cast<size_t>(width) * static_cast<size_t>(height) * 3;
+  uint8_t* const levels = image ? allocate<uint8_t>(size) : nullptr;
+  if (levels) std::transform(image, image + size, levels, whole_level);
+  return levels;
 }
 
 struct LumaTable {
@@ -42,8 +49,8 @@ const LumaTable kLuma = [] {
   }
   return t;
 }();
-int luma(const uint8_t* bgr) {
-  return kLuma.blue[bgr[0]] + kLuma.green[bgr[1]] + kLuma.red[bgr[2]];
+int luma(const uint16_t* bgr) {
+  return kLuma.blue[whole_level(bgr[0])] + kLuma.green[whole_level(bgr[1])] + kLuma.red[whole_level(bgr[2])];
 }
 
 }  // namespace
@@ -57,30 +64,46 @@ bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) 
     return false;
   }
   if (width_ <= 0 || height_ <= 0 || frames < 1 || frames > kMostFrames) return false;
-  sums_.reset(allocate<uint16_t>(static_cast<size_t>(width_) * height_ * 3));
+  sums_.reset(allocate<uint32_t>(static_cast<size_t>(width_) * height_ * 3));
   wanted_ = static_cast<uint32_t>(frames);
   taken_ = 0;
   return sums_ != nullptr;
 }
 
 HRESULT IDfcBaseImpl::put_image(uint8_t* image, int32_t width, int32_t height) {
-  std::unique_ptr<uint8_t[], Free> owned(image);
+  const std::unique_ptr<uint8_t[], Free> owned(image);
   if (!image || width <= 0 || height <= 0) return E_INVALIDARG;
+  const size_t size = static_cast<size_t>(width) * static_cast<size_t>(height) * 3;
+  uint16_t* const levels = allocate<uint16_t>(size);
+  if (!levels) return E_OUTOFMEMORY;
+  std::transform(image, image + size, levels, [](uint8_t v) { return static_cast<uint16_t>(v << 8); });
+  put(Levels(levels, free), width, height);
+  return S_OK;
+}
+
+void IDfcBaseImpl::put(Levels image, int32_t width, int32_t height) {
   platform::Lock guard(lock_);
   if (width != width_ || height != height_) sums_.reset();  // a capture of the old size can't go on
   width_ = width;
   height_ = height;
-  adopt(owned.release());
-  return S_OK;
+  adopt(std::move(image));
 }
 
 void IDfcBaseImpl::take_image(uint8_t** image, int32_t* width, int32_t* height) {
+  int32_t w = 0, h = 0;
+  const Levels levels = take(&w, &h);
+  *image = whole_levels(levels.get(), w, h);
+  if (width) *width = w;
+  if (height) *height = h;
+}
+
+IDfcBaseImpl::Levels IDfcBaseImpl::take(int32_t* width, int32_t* height) {
   platform::Lock guard(lock_);
   has_image_ = false;
   hot_.clear();
-  *image = image_.release();
-  if (width) *width = width_;
-  if (height) *height = height_;
+  *width = width_;
+  *height = height_;
+  return std::exchange(image_, nullptr);
 }
 
 void IDfcBaseImpl::reset(int32_t width, int32_t height) {
@@ -98,19 +121,20 @@ void IDfcBaseImpl::reset(int32_t width, int32_t height) {
 }
 
 bool IDfcBaseImpl::wants(int pixel_bytes, int32_t width, int32_t height) const {
-  if (pixel_bytes != 3 && pixel_bytes != 4) return false;
+  if (pixel_bytes != 3 && pixel_bytes != 4 && pixel_bytes != 6) return false;
   platform::Lock guard(lock_);
   return width == width_ && height == height_ && (sums_ || (enabled_ && image_));
 }
 
-void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height) {
+void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height, int depth) {
   platform::Lock guard(lock_);
   if (!wants(pixel_bytes, width, height)) return;
+  const bool deep = pixel_bytes == 6;
   if (!sums_) {
-    correct(picture, pixel_bytes);
+    deep ? correct<uint16_t>(picture, 3, depth) : correct<uint8_t>(picture, pixel_bytes, 8);
     return;
   }
-  add(picture, pixel_bytes);
+  deep ? add<uint16_t>(picture, 3, depth) : add<uint8_t>(picture, pixel_bytes, 8);
   if (++taken_ >= wanted_) {
     end_capture();
   } else if (callback_) {
@@ -118,15 +142,15 @@ void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32
   }
 }
 
-void IDfcBaseImpl::add(const uint8_t* picture, int pixel_bytes) {
-  const int width = width_;
-  const size_t pitch = picture_row(width, pixel_bytes);
-  platform::for_rows(height_, [=, sums = sums_.get()](int first, int last) {
+template <class S>
+void IDfcBaseImpl::add(const uint8_t* picture, int step, int depth) {
+  platform::for_rows(height_, [=, width = width_, sums = sums_.get()](int first, int last) {
+    const size_t pitch = row_bytes(width, step * sizeof(S));
     for (int y = first; y < last; ++y) {
-      const uint8_t* from = picture + y * pitch;
-      uint16_t* to = sums + static_cast<size_t>(y) * width * 3;
-      for (int x = 0; x < width; ++x, from += pixel_bytes, to += 3) {
-        for (int c = 0; c < 3; ++c) to[c] = static_cast<uint16_t>(to[c] + from[c]);
+      const S* from = reinterpret_cast<const S*>(picture + y * pitch);
+      uint32_t* to = sums + static_cast<size_t>(y) * width * 3;
+      for (int x = 0; x < width; ++x, from += step, to += 3) {
+        for (int c = 0; c < 3; ++c) to[c] += static_cast<uint32_t>(from[c]) << (16 - depth);
       }
     }
   });
@@ -138,24 +162,27 @@ void IDfcBaseImpl::end_capture() {
   wanted_ = 0;
   if (taken > 0) {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
-    uint8_t* image = allocate<uint8_t>(size);
+    uint16_t* const image = allocate<uint16_t>(size);
     if (image) {
-      for (size_t i = 0; i < size; ++i) image[i] = static_cast<uint8_t>((sums[i] + taken / 2) / taken);
+      for (size_t i = 0; i < size; ++i) image[i] = static_cast<uint16_t>((sums[i] + taken / 2) / taken);
     }
-    adopt(image);
+    adopt(image ? Levels(image, free) : nullptr);
   }
-  if (image_ && callback_) callback_(context_, width_, height_, image_.get(), width_, height_);
+  if (!image_ || !callback_) return;
+  const std::unique_ptr<uint8_t[], Free> levels(whole_levels(image_.get(), width_, height_));
+  if (levels) callback_(context_, width_, height_, levels.get(), width_, height_);
 }
 
-// Takes over the block as the correction image and lists its hot pixels.
-void IDfcBaseImpl::adopt(uint8_t* image) {
-  image_.reset(image);
+// Takes the correction image and lists its hot pixels.
+void IDfcBaseImpl::adopt(Levels levels) {
+  image_ = std::move(levels);
+  const uint16_t* const image = image_.get();
   has_image_ = image != nullptr;
   hot_.clear();
   if (!image || height_ < 3 || width_ < 3) return;
   const auto each = [image, width = width_, height = height_](auto&& f) {
     for (int32_t y = 1; y < height - 1; ++y) {
-      const uint8_t* row = image + static_cast<size_t>(y) * width * 3;
+      const uint16_t* row = image + static_cast<size_t>(y) * width * 3;
       for (int32_t x = 1; x < width - 1; ++x) f(x, y, luma(row + x * 3));
     }
   };
@@ -170,28 +197,29 @@ void IDfcBaseImpl::adopt(uint8_t* image) {
   hot_ = std::move(hot);
 }
 
-void IDfcBaseImpl::correct(uint8_t* picture, int pixel_bytes) const {
+template <class S>
+void IDfcBaseImpl::correct(uint8_t* picture, int step, int depth) const {
   const int width = width_;
-  const size_t pitch = picture_row(width, pixel_bytes);
+  const size_t pitch = row_bytes(width, step * sizeof(S));
   platform::for_rows(height_, [=, image = image_.get()](int first, int last) {
+    const int shift = 16 - depth, half = (1 << shift) / 2;
+    const auto subtract = [=](S* to, const uint16_t* dark, int count) {
+      for (int i = 0; i < count; ++i) to[i] = static_cast<S>(std::max(to[i] - ((dark[i] + half) >> shift), 0));
+    };
     for (int y = first; y < last; ++y) {
-      uint8_t* to = picture + y * pitch;
-      const uint8_t* dark = image + static_cast<size_t>(y) * width * 3;
-      if (pixel_bytes == 3) {
-        for (int i = 0; i < width * 3; ++i) to[i] = static_cast<uint8_t>(std::max(to[i], dark[i]) - dark[i]);
+      S* to = reinterpret_cast<S*>(picture + y * pitch);
+      const uint16_t* dark = image + static_cast<size_t>(y) * width * 3;
+      if (step == 3) {
+        subtract(to, dark, width * 3);
       } else {
-        for (int x = 0; x < width; ++x, to += 4, dark += 3) {
-          for (int c = 0; c < 3; ++c) to[c] = static_cast<uint8_t>(std::max(to[c], dark[c]) - dark[c]);
-        }
+        for (int x = 0; x < width; ++x) subtract(to + x * step, dark + x * 3, 3);
       }
     }
   });
   for (const HotPixel& p : hot_) {  // in order: one that was replaced counts as a neighbour with its new value
-    uint8_t* at = picture + p.y * pitch + static_cast<size_t>(p.x) * pixel_bytes;
-    for (int c = 0; c < 3; ++c) {
-      at[c] = static_cast<uint8_t>(
-          (at[c - static_cast<ptrdiff_t>(pitch)] + at[c + pitch] + at[c - pixel_bytes] + at[c + pixel_bytes]) / 4);
-    }
+    const auto row = [&](int y) { return reinterpret_cast<S*>(picture + y * pitch) + p.x * step; };
+    S *const at = row(p.y), *const below = row(p.y - 1), *const above = row(p.y + 1);
+    for (int c = 0; c < 3; ++c) at[c] = static_cast<S>((below[c] + above[c] + at[c - step] + at[c + step]) / 4);
   }
 }
 
@@ -201,6 +229,8 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
   {
     platform::Lock guard(lock_);
     if (!image_) return E_UNEXPECTED;
+    const std::unique_ptr<uint8_t[], Free> image(whole_levels(image_.get(), width_, height_));
+    if (!image) return E_FAIL;
     const size_t row = static_cast<size_t>(width_) * 3, pitch = row_bytes(width_);
     const uint64_t rows = static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height_);
     if (rows > UINT32_MAX - kHeaderBytes) return E_FAIL;  // more than the format can tell
@@ -217,7 +247,7 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
     file.u32(static_cast<uint32_t>(rows));
     file.zeros(16);
     for (int32_t y = 0; y < height_; ++y) {
-      file.bytes({image_.get() + static_cast<size_t>(y) * row, row});
+      file.bytes({image.get() + static_cast<size_t>(y) * row, row});
       file.zeros(pitch - row);
     }
   }
@@ -251,8 +281,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
   }
   platform::Lock guard(lock_);
   if (width != width_ || height != height_) return E_FAIL;  // changed meanwhile
-  adopt(image.release());
-  return S_OK;
+  return put_image(image.release(), width, height);
 }
 
 HRESULT DfcInterface::IsEnabled() {

@@ -23,13 +23,18 @@ class IDfcBaseImpl {
   bool capture(int32_t frames, DfcCallback callback, void* context);
   HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
   void take_image(uint8_t** image, int32_t* width, int32_t* height);
+  // The same without loss, from one engine to the next. Levels of 8 bits, in 1/256; null: no image.
+  using Levels = std::shared_ptr<const uint16_t[]>;
+  void put(Levels image, int32_t width, int32_t height);
+  Levels take(int32_t* width, int32_t* height);
   void reset(int32_t width, int32_t height);
   HRESULT export_image(const char16_t* path);
   HRESULT import_image(const char16_t* path);
 
   // For whoever renders frames: every finished picture passes here, before it is mirrored or turned. Adds it to a
-  // running capture, else corrects it in place. pixel_bytes: 3 (rows padded to 4 bytes) or 4; others do nothing.
-  void frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height);
+  // running capture, else corrects it in place. pixel_bytes: 3, 4, or 6 with samples of `depth` bits; others do
+  // nothing. Rows are padded to 4 bytes.
+  void frame(uint8_t* picture, int pixel_bytes, int32_t width, int32_t height, int depth = 8);
   // Whether frame() would do anything with a picture of this kind.
   bool wants(int pixel_bytes, int32_t width, int32_t height) const;
 
@@ -40,16 +45,18 @@ class IDfcBaseImpl {
   struct HotPixel {
     int32_t x, y;
   };
-  void add(const uint8_t* picture, int pixel_bytes) REQUIRES(lock_);
+  template <class S>
+  void add(const uint8_t* picture, int step, int depth) REQUIRES(lock_);
   void end_capture() REQUIRES(lock_);
-  void adopt(uint8_t* image) REQUIRES(lock_);
-  void correct(uint8_t* picture, int pixel_bytes) const REQUIRES(lock_);
+  void adopt(Levels image) REQUIRES(lock_);
+  template <class S>
+  void correct(uint8_t* picture, int step, int depth) const REQUIRES(lock_);
 
   mutable platform::RecursiveMutex lock_;  // a callback may call back
   std::atomic<bool> enabled_{false}, has_image_{false};
   uint32_t wanted_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;
-  std::unique_ptr<uint16_t[], Free> sums_ GUARDED_BY(lock_);  // there: a capture runs
-  std::unique_ptr<uint8_t[], Free> image_ GUARDED_BY(lock_);
+  std::unique_ptr<uint32_t[], Free> sums_ GUARDED_BY(lock_);  // there: a capture runs
+  Levels image_ GUARDED_BY(lock_);
   std::vector<HotPixel> hot_ GUARDED_BY(lock_);
   DfcCallback callback_ GUARDED_BY(lock_) = nullptr;
   void* context_ GUARDED_BY(lock_) = nullptr;

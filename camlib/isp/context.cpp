@@ -2,7 +2,6 @@
 #include "camlib/isp/context.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "camlib/isp/ocl_state.h"
 #include "camlib/isp/renderer.h"
@@ -98,9 +97,7 @@ IspKept isp_keep(IspPipeline* p) {
                .width = p->params.width,
                .height = p->params.height,
                .dark_field = p->dark_field.is_enabled()};
-  uint8_t* image = nullptr;
-  p->dark_field.take_image(&image, &kept.dark_width, &kept.dark_height);
-  if (image) kept.dark_image.reset(image, free);
+  kept.dark_image = p->dark_field.take(&kept.dark_width, &kept.dark_height);
   return kept;
 }
 
@@ -117,14 +114,7 @@ void isp_restore(IspPipeline* p, const IspKept& kept) {
     s.ae_rect_shown = kept.ae_rect_shown;
   });
   if (kept.width != p->params.width || kept.height != p->params.height) return;
-  p->dark_field.reset(kept.dark_width, kept.dark_height);
-  if (kept.dark_image) {
-    const size_t size = static_cast<size_t>(kept.dark_width) * static_cast<size_t>(kept.dark_height) * 3;
-    if (auto* copy = static_cast<uint8_t*>(malloc(size))) {
-      std::copy_n(kept.dark_image.get(), size, copy);
-      p->dark_field.put_image(copy, kept.dark_width, kept.dark_height);
-    }
-  }
+  p->dark_field.put(kept.dark_image, kept.dark_width, kept.dark_height);
   p->dark_field.enable(kept.dark_field);
 }
 

@@ -19,11 +19,11 @@ void FrameTables<S>::make(TableInputs& wanted) {
   const int depth = p_.depth, max = p_.max;
   const IspTable all_tone = tone_table(depth, in.contrast, in.brightness, in.gamma);
   IspTable all_last;
-  if (in.negative || to_bytes_) {
+  if (in.negative || in.to_bytes) {
     all_last.resize(static_cast<size_t>(max) + 1);
     for (int i = 0; i <= max; ++i) {
       all_last[static_cast<size_t>(i)] =
-          static_cast<uint16_t>((in.negative ? max - i : i) >> (to_bytes_ ? depth - 8 : 0));
+          static_cast<uint16_t>((in.negative ? max - i : i) >> (in.to_bytes ? depth - 8 : 0));
     }
   }
   for (size_t c = 0; c < (p_.params.color ? 3 : 1); ++c) {
@@ -44,7 +44,7 @@ void FrameTables<S>::make(TableInputs& wanted) {
     raw[c] = narrow<S>(own_raw);
     tone[c] = narrow<S>(own_tone);
     levels[c] = narrow<S>(own_levels);
-    if (to_bytes_) {
+    if (in.to_bytes) {
       bytes[c] = only_shift ? std::vector<uint8_t>{} : narrow<uint8_t>(own_last);
     } else {
       last[c] = narrow<S>(own_last);

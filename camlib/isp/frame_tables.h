@@ -10,9 +10,9 @@ struct TableInputs {
   IspTable linear, curve;
   int contrast = 0, brightness = 0, gamma = 100;
   std::array<uint8_t, 4> low{}, high{255, 255, 255, 255};
-  bool grey = false, only_grey = false;  // only_grey: nothing happens between raw samples and tone
-  bool between = false, after = false;   // a histogram is taken before levels and curve; after them
-  bool negative = false;
+  bool grey = false, only_grey = false;     // only_grey: nothing happens between raw samples and tone
+  bool between = false, after = false;      // a histogram is taken before levels and curve; after them
+  bool negative = false, to_bytes = false;  // to_bytes: a picture of bytes is made of deeper samples
   bool operator==(const TableInputs&) const = default;
 };
 
@@ -20,8 +20,7 @@ struct TableInputs {
 template <class S>
 class FrameTables {
  public:
-  // to_bytes: of deeper samples a picture of bytes is made.
-  FrameTables(const IspPipeline& p, bool to_bytes) : p_(p), to_bytes_(to_bytes) {}
+  explicit FrameTables(const IspPipeline& p) : p_(p) {}
   void make(TableInputs& wanted);  // unless they are those; `wanted` is any other afterwards
 
   // In this order, by colour: blue, green, red; grey alone takes the first. Empty: nothing to do.
@@ -37,6 +36,5 @@ class FrameTables {
 
  private:
   const IspPipeline& p_;
-  const bool to_bytes_;
   bool made_ = false;
 };

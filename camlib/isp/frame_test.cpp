@@ -411,6 +411,40 @@ TEST(Frame, DarkField) {
   }
 }
 
+// Deep samples are corrected before they become bytes, and a new pipeline goes on with the same dark field.
+TEST(Frame, DarkFieldOfDeepSamples) {
+  IspParams params;
+  params.width = 8;
+  params.height = 4;
+  params.color = false;
+  params.wide = true;
+  params.raw_depth = 14;
+  const auto take = [&](IspPipeline* p, uint16_t value, uint16_t hot) {
+    std::vector<uint16_t> raw(8 * 4, value);
+    raw[8 + 2] = hot;
+    std::vector<uint8_t> picture(8 * 4 * 3);
+    EXPECT_TRUE(isp_process_frame(p, {{reinterpret_cast<const uint8_t*>(raw.data()), 64}, {}}, picture));
+    return picture;
+  };
+  IspPipelinePtr p = isp_create(params, nullptr);
+  isp_dark_field(p.get())->capture(2, nullptr, nullptr);
+  take(p.get(), 126, 9000);
+  take(p.get(), 128, 9000);
+  isp_dark_field(p.get())->enable(true);
+  const IspKept kept = isp_keep(p.get());
+  p = isp_create(params, nullptr);
+  isp_restore(p.get(), kept);
+  for (const bool negative : {false, true}) {
+    isp_put_option(p.get(), kIspNegative, negative);
+    isp_put_mirror(p.get(), negative, false);
+    for (const int light : {10 * 64 - 30, 10 * 64 + 30, 16383 - 127}) {
+      const int level = std::min((light + 32) / 64, 255);
+      EXPECT_EQ(take(p.get(), static_cast<uint16_t>(light + 127), 9700),
+                std::vector<uint8_t>(8 * 4 * 3, static_cast<uint8_t>(negative ? 255 - level : level)));
+    }
+  }
+}
+
 // Setters, stills and video from different threads.
 TEST(Frame, ManyThreads) {
   IspParams params;

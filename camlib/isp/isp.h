@@ -119,8 +119,8 @@ struct IspKept {
   // The dark field holds for pictures of this size only.
   int width = 0, height = 0;
   bool dark_field = false;
-  std::shared_ptr<uint8_t> dark_image;  // null: none
-  int dark_width = 0, dark_height = 0;  // of a region, or binned
+  std::shared_ptr<const uint16_t[]> dark_image;  // null: none
+  int dark_width = 0, dark_height = 0;           // of a region, or binned
 };
 IspKept isp_keep(IspPipeline*);  // takes the dark image away
 void isp_restore(IspPipeline*, const IspKept&);

@@ -68,8 +68,7 @@ bool grey_out(IspFormat f) {
 template <class S>
 class Renderer : public IspRenderer {
  public:
-  explicit Renderer(IspPipeline& p)
-      : p_(p), format_(p.params.format), tables_(p, sizeof(S) == 2 && bytes_out(p.params.format)) {}
+  explicit Renderer(IspPipeline& p) : p_(p), tables_(p) {}
   bool render(const IspRaw&, std::span<uint8_t> picture, const IspFrame&) override;
 
  private:
@@ -91,9 +90,9 @@ class Renderer : public IspRenderer {
   void tell_histograms(const IspState& asked);
 
   IspPipeline& p_;
-  const IspFormat format_;
 
   // Of the frame in work:
+  IspFormat format_{};
   const RowSet* set_ = nullptr;
   const RowOps<S>* ops_ = nullptr;
   IspFrame f_;
@@ -198,6 +197,7 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   in.between = !f_.still && s.counts_frame();
   in.after = !f_.still && s.raw_histogram;
   in.negative = negative;
+  in.to_bytes = sizeof(S) == 2 && bytes_out(format_);
   tables_.make(in);
 }
 
@@ -434,6 +434,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   callers_ = nullptr;
   set_ = &row_set();
   ops_ = &set_->of<S>();
+  format_ = p_.params.format;
   const IspState s = begin(raw);
 
   const uint32_t options = s.settings.options;
@@ -450,8 +451,13 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
 
   // Dark field wants the picture as it was before it was turned.
   const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
-  const int pixel_bytes = format_ == IspFormat::Rgb24 ? 3 : format_ == IspFormat::Rgb32 ? 4 : 0;
+  int pixel_bytes = format_ == IspFormat::Rgb24 ? 3 : format_ == IspFormat::Rgb32 ? 4 : 0;
   const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
+  if (dark && p_.depth > 8 && format_ == IspFormat::Rgb24) {  // corrected before its samples become bytes
+    format_ = IspFormat::Rgb48;
+    pixel_bytes = 6;
+    turn.spare_bits = p_.depth - 8;
+  }
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
   mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()),
@@ -484,7 +490,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   if (!upright || !working || !run({working})) return false;
   tell_histograms(s);
   if (sized) resample_to_output(format_, working, f_.width, f_.height, upright, f_.out_width, f_.out_height);
-  if (pixel_bytes) p_.dark_field.frame(upright, pixel_bytes, f_.out_width, f_.out_height);
+  if (pixel_bytes) p_.dark_field.frame(upright, pixel_bytes, f_.out_width, f_.out_height, p_.depth);
   if (turn.any()) turn_picture(format_, upright, f_.out_width, f_.out_height, turn, picture.data());
   return true;
 }
