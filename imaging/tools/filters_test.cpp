@@ -122,6 +122,9 @@ TEST(Filters, KeepSamplesOf16Bits) {
       {"kernel", false, [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("gauss 5x5"), 2, 8); }});
   tools.push_back({"bias", false, [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("sculpt "), 1, 10); }});
   tools.push_back({"median", false, [](PackedDib& i) { return dib_rank_filter(i, 3, 2, 50); }});
+  tools.push_back({"erosion", false, [](PackedDib& i) { return dib_erode(i, *dib_builtin_kernel("Cross 3x3"), 1); }});
+  tools.push_back({"edges", false, [](PackedDib& i) { return dib_edge_filter(i, kSizeSmall, 1, 10, kEdgeSobel); }});
+  tools.push_back({"equalization", false, [](PackedDib& i) { return dib_equalize(i, kEqualizeLinear); }});
   const cv::Mat colours = scene(61, 40);
   cv::Mat grey, samples;
   cv::cvtColor(colours, grey, cv::COLOR_BGR2GRAY);
