@@ -94,7 +94,7 @@ PackedDib PackedDib::create(int width, int height, int bits) {
 }
 
 PackedDib PackedDib::create_like(const PackedDib& source, int width, int height) {
-  PackedDib image = create(width, height, source.bits());
+  PackedDib image = source ? make(width, height, source.bits(), source.fourcc()) : source;
   if (!image) return {};
   if (const Block& from = *source.block_; from.entries) {
     memcpy(image.block_->table(), from.table(), 4 * static_cast<size_t>(from.entries));

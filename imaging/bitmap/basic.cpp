@@ -13,6 +13,17 @@ ROW_FUNCTION void luminance_row(const uint8_t* bgr, int width, uint8_t* levels) 
   for (int x = 0; x < width; ++x) levels[x] = static_cast<uint8_t>(luminance(bgr + 3 * x));
 }
 
+ROW_FUNCTION void join_row(const uint8_t* high, const uint8_t* low, int count, uint16_t* samples) {
+  for (int i = 0; i < count; ++i) samples[i] = static_cast<uint16_t>(high[i] << 8 | low[i]);
+}
+
+ROW_FUNCTION void split_row(const uint16_t* samples, int count, uint8_t* __restrict high, uint8_t* __restrict low) {
+  for (int i = 0; i < count; ++i) {
+    high[i] = static_cast<uint8_t>(samples[i] >> 8);
+    low[i] = static_cast<uint8_t>(samples[i]);
+  }
+}
+
 bool is_component(DibChannel channel) {
   return channel >= kDibRed && channel <= kDibBlue;
 }
@@ -98,6 +109,33 @@ Result dib_to_levels(PackedDib& image) {
   });
   levels.set_resolution(image.resolution());
   image = std::move(levels);
+  return Result::Done;
+}
+
+PackedDib dib_join_samples(const PackedDib& image) {
+  const PackedDib low = image.low_bits();
+  const DibView upper = image.view(), lower = low.view();
+  PackedDib samples = PackedDib::create_raw(static_cast<int>(upper.stride), upper.height, 16, 1);
+  const DibEdit out = samples.edit();
+  platform::for_rows(out.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      join_row(upper.row(y), lower.row(y), out.width, reinterpret_cast<uint16_t*>(out.row(y)));
+  });
+  return samples;
+}
+
+Result dib_split_samples(const PackedDib& samples, PackedDib& image) {
+  PackedDib high = PackedDib::create_like(image, image.width(), image.height());
+  PackedDib low = PackedDib::create_like(image, image.width(), image.height());
+  const DibEdit upper = high.edit(), lower = low.edit();
+  if (!upper.rows || !lower.rows) return Result::NoMemory;
+  const DibView in = samples.view();
+  platform::for_rows(in.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      split_row(reinterpret_cast<const uint16_t*>(in.row(y)), in.width, upper.row(y), lower.row(y));
+  });
+  high.set_low_bits(std::move(low));
+  image = std::move(high);
   return Result::Done;
 }
 

@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <limits>
 
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/pixels.h"
@@ -62,13 +63,15 @@ void convolve_row(const uint8_t* in, int count, const Convolution& c, uint8_t* o
   }
 }
 
-void convolve_row_wide(const uint8_t* in, int count, const Convolution& c, uint8_t* out) {
+template <class Sample>
+void convolve_row_wide(const Sample* in, int count, const Convolution& c, Sample* out) {
+  constexpr int kWhite = std::numeric_limits<Sample>::max();
   for (int i = 0; i < count; ++i) {
     int64_t sum = 0;
     for (const Tap& tap : c.taps) sum += int64_t{tap.weight} * in[i + tap.offset];
     const __int128 value = sum / c.divisor;
-    const __int128 result = in[i] + c.strength * (value - in[i]) / 10 + c.bias;
-    out[i] = static_cast<uint8_t>(result < 0 ? 0 : result > 255 ? 255 : result);
+    const __int128 result = in[i] + c.strength * (value - in[i]) / 10 + c.bias * int64_t{kWhite / 255};
+    out[i] = static_cast<Sample>(result < 0 ? 0 : result > kWhite ? kWhite : result);
   }
 }
 
@@ -95,7 +98,7 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
   if (total != 0) c.divisor = total;
   const bool small = std::max(-c.lowest, c.highest) < kExact && std::abs(int64_t{c.bias}) < kExact &&
                      std::abs(int64_t{strength}) <= 100;
-  const auto run = !small                               ? convolve_row_wide
+  const auto run = !small                               ? convolve_row_wide<uint8_t>
                    : c.highest - c.lowest <= UINT16_MAX ? convolve_row<uint16_t>
                                                         : convolve_row<int32_t>;
 
@@ -103,19 +106,23 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
   const int left = kernel.anchor_x, right = kernel.width - 1 - left;
   const int upper = kernel.anchor_y, lower = kernel.height - 1 - upper;
   const int fitting = view.width - left - right;
-  return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) {
+  return run_sample_passes(image, passes, [&](const auto& in, const auto& out) {
+    using Sample = std::remove_pointer_t<decltype(out.rows)>;
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last && !platform::cancelled(); ++y) {
-        const uint8_t* from = in.row(y);
-        uint8_t* to = out.row(y);
+        const Sample* from = in.row(y);
+        Sample* to = out.row(y);
         if (fitting < 1 || y < lower || y >= in.height - upper) {
-          memcpy(to, from, in.stride);
+          std::copy_n(from, in.stride, to);
           continue;
         }
-        memcpy(to, from, static_cast<size_t>(left * bytes));
-        run(from + left * bytes, fitting * bytes, c, to + left * bytes);
+        std::copy_n(from, left * bytes, to);
+        if constexpr (sizeof(Sample) == 1)
+          run(from + left * bytes, fitting * bytes, c, to + left * bytes);
+        else
+          convolve_row_wide(from + left * bytes, fitting * bytes, c, to + left * bytes);
         const int rest = (left + fitting) * bytes;
-        memcpy(to + rest, from + rest, static_cast<size_t>(right * bytes));
+        std::copy_n(from + rest, right * bytes, to + rest);
       }
     });
   });

@@ -23,6 +23,10 @@ Result dib_to_levels(PackedDib& image);
 // the least to the most that any of them shows. None unless all of them have one.
 LevelScale dib_common_scale(std::span<const LevelScale> scales);
 Result dib_to_scale(PackedDib& image, const LevelScale& scale);
+// For filters, the samples of a picture that has 16 bits for each (PackedDib::low_bits): in a raw frame whose rows are
+// laid out like the picture's, with two bytes for each of theirs. Null without memory.
+PackedDib dib_join_samples(const PackedDib& image);
+Result dib_split_samples(const PackedDib& samples, PackedDib& image);  // into the picture that they came from
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. Fails when the image is in colour or the table
 // short.
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table);

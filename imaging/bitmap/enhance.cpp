@@ -148,9 +148,11 @@ Result dib_equalize(PackedDib& image, DibEqualization mapping) {
   levels = {};  // or the image would be copied before it changes
   ByteTable table;
   std::iota(table.begin(), table.end(), 0);
-  if (mapping == kEqualizeBestFit) return map_bytes(image, stretch_table(best_fit(shares, table, 255)));
-  for (size_t i = 0; i < 256; ++i) table[i] = cut(equalized(mapping, shares[i]));
-  return map_bytes(image, table);
+  if (mapping == kEqualizeBestFit)
+    table = stretch_table(best_fit(shares, table, 255));
+  else
+    for (size_t i = 0; i < 256; ++i) table[i] = cut(equalized(mapping, shares[i]));
+  return image.low_bits() ? map_values(image, table) : map_bytes(image, table);
 }
 
 Result dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_side) {

@@ -168,6 +168,13 @@ struct Rotation {
     return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
   }
 
+  // The same for (column, row, 1).
+  std::array<double, 6> matrix() const {
+    const Row first = place(0);
+    const double x_left = -first.middle * double{c}, y_left = -first.middle * double{s};
+    return {c, -s, x_left + first.x_part + first.x_middle, s, c, y_left - first.y_part + first.y_middle};
+  }
+
   // Both coordinates move one way along a row, so the columns that fall on the source are one run.
   Run run(int row) const {
     const Row at = place(row);
@@ -295,7 +302,8 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   const DibEdit out = result.edit();
   const int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
-  const Result sampled = sample_image(image, out, rotation, method, fill);
+  const Result sampled = image.low_bits() ? ipex_turn_samples(image, result, rotation.matrix(), method == kDibBicubic)
+                                          : sample_image(image, out, rotation, method, fill);
   if (sampled != Result::Done) return sampled;
   result.set_level_scale(image.level_scale());
   image = std::move(result);
@@ -312,7 +320,9 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
   if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  if (in.bits != 24 || ipex_resize_dib(image, result) != Result::Done) {
+  const Result resized = ipex_resize_dib(image, result);
+  if (resized != Result::Done) {
+    if (image.low_bits()) return resized;
     const DibEdit out = result.edit();
     const Scale scale{static_cast<float>(in.width) / static_cast<float>(w),
                       static_cast<float>(in.height) / static_cast<float>(h), w};

@@ -131,6 +131,33 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   }
 }
 
+TEST(Geometry, KeepsSamplesOf16Bits) {
+  const auto sample = [](int x) { return 100 * 256 + 50 + 4 * x; };  // within two levels
+  for (const int depth : {8, 24}) {
+    const auto bytes = [&](int shift) {
+      const auto byte = [=](int x) { return sample(x) >> shift & 255; };
+      return depth == 8 ? make_indexed(64, 48, 8, [&](int x, int) { return byte(x); })
+                        : make24(64, 48, [&](int x, int) {
+                            return Colour{byte(x), byte(x), byte(x)};
+                          });
+    };
+    PackedDib half = bytes(8);
+    half.set_low_bits(bytes(0));
+    PackedDib turned = half;
+    ASSERT_EQ(dib_resize(half, 32, 24, kDibBilinear), Result::Done);
+    ASSERT_EQ(dib_rotate(turned, 30, kDibBilinear), Result::Done);
+    const auto at = [](const PackedDib& image, int x, int y) {
+      return colour_of(image, x, y).r << 8 | colour_of(image.low_bits(), x, y).r;
+    };
+    for (int x = 0; x < 32; ++x) EXPECT_EQ(at(half, x, 10), sample(2 * x) + 2);
+    const int x = turned.width() / 2, y = turned.height() / 2;
+    EXPECT_EQ(at(turned, x, y), sample(32));
+    EXPECT_NEAR(at(turned, x + 10, y), sample(32) + 4 * 10 * 0.866, 1);
+    EXPECT_NEAR(at(turned, x, y + 10), sample(32) - 4 * 10 * 0.5, 1);
+    EXPECT_EQ(at(turned, 0, 0), 65535);
+  }
+}
+
 TEST(Geometry, ResizesAndCrops) {
   PackedDib image = make24(200, 100, [](int x, int y) {
     const int v = 10 + 10 * (x % 2 + y % 2 * 2);

@@ -56,6 +56,7 @@ void nlm_colour_in_tiles(const cv::Mat& from, cv::Mat& to, float h, float h_colo
 }
 
 // Each pixel keeps as much of its difference from the mean around it as its surroundings vary more than noise.
+template <class Level>
 void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
   const cv::Mat window = cv::Mat::ones(5, 5, CV_32F);
   cv::Mat x, mean(from.size(), CV_32F), variance(from.size(), CV_32F);
@@ -76,11 +77,11 @@ void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
   platform::for_rows(x.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       const float *in = x.ptr<float>(y), *m = mean.ptr<float>(y), *v = variance.ptr<float>(y);
-      uchar* out = to.ptr(y);
+      Level* out = to.ptr<Level>(y);
       for (int i = 0; i < x.cols; ++i) {
         const float whole = std::max(v[i], noise);
         const float value = whole == 0 ? m[i] : (in[i] - m[i]) / whole * std::max(whole - noise, 0.f) + m[i];
-        out[i] = cv::saturate_cast<uchar>(value * 255);
+        out[i] = cv::saturate_cast<Level>(value * 255);
       }
     }
   });
@@ -89,7 +90,9 @@ void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
 }  // namespace
 
 Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_window, int search_window) {
-  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+  PackedDib bytes = image;  // the library's way is for bytes alone
+  bytes.set_low_bits({});
+  const Result done = filter_image(bytes, false, [&](const cv::Mat& from, cv::Mat& to) {
     if (!cv::ocl::useOpenCL()) {
       if (from.channels() == 3) return nlm_colour_in_tiles(from, to, h, h_color, template_window, search_window);
       return nlm_in_tiles(from, to, h, template_window, search_window);
@@ -102,6 +105,8 @@ Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_w
       }
     });
   });
+  if (done == Result::Done) image = std::move(bytes);
+  return done;
 }
 
 Result ipex_bilateral(PackedDib& image, int d, int sigma) {
@@ -111,7 +116,9 @@ Result ipex_bilateral(PackedDib& image, int d, int sigma) {
 }
 
 Result ipex_adaptive_wiener(PackedDib& image) {
-  return filter_plane(image, {cv::COLOR_BGR2YCrCb, cv::COLOR_YCrCb2BGR, 0}, adaptive_wiener_mat);
+  return filter_plane(image, {cv::COLOR_BGR2YCrCb, cv::COLOR_YCrCb2BGR, 0}, [](const cv::Mat& from, cv::Mat& to) {
+    (from.depth() == CV_8U ? adaptive_wiener_mat<uchar> : adaptive_wiener_mat<float>)(from, to);
+  });
 }
 
 Result ipex_deinterlace(PackedDib& image) {

@@ -5,8 +5,10 @@
 #include <opencv2/core/ocl.hpp>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/photo.hpp>
+#include <set>
 
 #include "imaging/bitmap/bridge.h"
+#include "imaging/bitmap/engine.h"
 #include "imaging/tools/wide_blur.h"
 #include "platform/parallel.h"
 
@@ -54,9 +56,9 @@ const Tool kTools[] = {
     {"bilateral", false, [](PackedDib& i) { return ipex_bilateral(i, 5, 20); }},
     {"wiener", false, ipex_adaptive_wiener},
     {"deinterlace", false, ipex_deinterlace},
-    {"recursive", true, [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 60, 40); }},
+    {"recursive", true, [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 4, 40); }},
     {"normalized", true,
-     [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 60, 40); }},
+     [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 4, 40); }},
     {"detail", true, [](PackedDib& i) { return ipex_detail_enhance(i, 60, 40); }},
     {"local colour", false, [](PackedDib& i) { return ipex_local_color_correction(i, 50); }},
     {"clahe", false, [](PackedDib& i) { return ipex_clahe(i, 40); }},
@@ -96,6 +98,57 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       PackedDib tiny = picture(Rows(static_cast<size_t>(height), std::vector<int>(static_cast<size_t>(width), 90)), 24);
       const bool field = tool.run == nullptr || std::string(tool.name) != "deinterlace" || height > 1;
       EXPECT_EQ(tool.run(tiny), field ? Result::Done : Result::Failed) << width << " x " << height;
+    }
+  }
+}
+
+// CV_16U, stored as the upper and the lower bytes.
+PackedDib deep_picture(const cv::Mat& samples) {
+  PackedDib image = PackedDib::create(samples.cols, samples.rows, 8 * samples.channels());
+  image.set_low_bits(image);
+  EXPECT_EQ(ipex_map_samples(image, image, [&](const cv::Mat&, cv::Mat& to) { samples.copyTo(to); }), Result::Done);
+  return image;
+}
+cv::Mat samples_of(const PackedDib& image) {
+  cv::Mat samples;
+  PackedDib copy = image;
+  EXPECT_EQ(ipex_map_samples(image, copy, [&](const cv::Mat& from, cv::Mat&) { from.copyTo(samples); }), Result::Done);
+  return samples;
+}
+
+TEST(Filters, KeepSamplesOf16Bits) {
+  std::vector<Tool> tools(std::begin(kTools), std::end(kTools));
+  tools.push_back(
+      {"kernel", false, [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("gauss 5x5"), 2, 8); }});
+  tools.push_back({"bias", false, [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("sculpt "), 1, 10); }});
+  tools.push_back({"median", false, [](PackedDib& i) { return dib_rank_filter(i, 3, 2, 50); }});
+  tools.push_back({"erosion", false, [](PackedDib& i) { return dib_erode(i, *dib_builtin_kernel("Cross 3x3"), 1); }});
+  tools.push_back({"edges", false, [](PackedDib& i) { return dib_edge_filter(i, kSizeSmall, 1, 10, kEdgeSobel); }});
+  tools.push_back({"equalization", false, [](PackedDib& i) { return dib_equalize(i, kEqualizeLinear); }});
+  const cv::Mat colours = scene(61, 40);
+  cv::Mat grey, samples;
+  cv::cvtColor(colours, grey, cv::COLOR_BGR2GRAY);
+  for (const Tool& tool : tools) {
+    for (const cv::Mat& levels : {colours, grey}) {
+      if (tool.colour_only && levels.channels() == 1) continue;
+      SCOPED_TRACE(std::string(tool.name) + (levels.channels() == 1 ? ", grey" : ", colour"));
+      // The same levels become the same, but for what the others lose by rounding.
+      levels.convertTo(samples, CV_16U, 257);
+      PackedDib deep = deep_picture(samples), plain = deep;
+      plain.set_low_bits({});
+      ASSERT_EQ(tool.run(deep), Result::Done);
+      ASSERT_EQ(tool.run(plain), Result::Done);
+      const cv::Mat upper = ipex_mat_from_dib(deep), expected = ipex_mat_from_dib(plain);
+      EXPECT_LE(cv::norm(upper, expected, cv::NORM_L1), static_cast<double>(3 * upper.total()));
+      // A picture that lies within one level keeps what it shows.
+      levels.convertTo(samples, CV_16U, 1, 40 * 256);
+      deep = deep_picture(samples);
+      ASSERT_EQ(tool.run(deep), Result::Done);
+      const bool bytes_alone = std::string("nlm clahe").find(tool.name) != std::string::npos;
+      EXPECT_EQ(!deep.low_bits(), bytes_alone);
+      if (bytes_alone) continue;
+      samples = samples_of(deep).reshape(1);
+      EXPECT_GT(std::set<int>(samples.begin<ushort>(), samples.end<ushort>()).size(), 50u);
     }
   }
 }

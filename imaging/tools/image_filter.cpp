@@ -6,12 +6,36 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
 
+namespace {
+
+// Samples of 16 bits are levels with fractions.
+Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+  Result result = Result::Done;
+  const Result done = run_opencv([&] {
+    result = ipex_map_samples(image, image, [&](const cv::Mat& samples, cv::Mat& filtered) {
+      cv::Mat from, to(samples.size(), CV_32FC(samples.channels()));
+      samples.convertTo(from, CV_32F, 1 / 257.0);
+      filter(from, to);
+      CV_Assert(to.size() == from.size() && to.type() == from.type());
+      to.convertTo(filtered, CV_16U, 257);
+    });
+  });
+  return done == Result::Done ? result : done;
+}
+
+}  // namespace
+
 Result filter_image(PackedDib& image, bool colour_only,
                     const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   if (image.raw() || image.bits() < 8) return Result::Failed;
   PackedDib levels = image;
   if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
   if (colour_only && levels.bits() != 24) return Result::Failed;
+  if (levels.low_bits()) {
+    const Result done = filter_samples(levels, filter);
+    if (done == Result::Done) image = std::move(levels);
+    return done;
+  }
   const DibView in = levels.view();
   PackedDib result = PackedDib::create_like(levels, in.width, in.height);
   if (!result) return Result::NoMemory;
@@ -33,7 +57,7 @@ Result filter_plane(PackedDib& image, const PlaneOf& colour,
                     const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
     if (from.channels() == 1) return filter(from, to);
-    cv::Mat space, plane, filtered(from.size(), CV_8U);
+    cv::Mat space, plane, filtered(from.size(), from.depth());
     cv::cvtColor(from, space, colour.there);
     cv::extractChannel(space, plane, colour.channel);
     filter(plane, filtered);
