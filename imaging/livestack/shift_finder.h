@@ -1,9 +1,14 @@
 // The shift of a whole picture against a reference, by correlation. Plans, buffers and the reference's spectrum are
 // kept from frame to frame. Pictures are CV_8UC3 and all of one size; throws without memory.
 #pragma once
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <opencv2/core/mat.hpp>
 #include <optional>
+#include <vector>
+
+#include "platform/change.h"
 
 struct fftwf_plan_s;
 
@@ -38,5 +43,12 @@ class ShiftFinder {
   bool shows_more_ = false;
   Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };
+
+// Where no pixel of the frame comes to lie, those of the reference stay.
+cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference);
+
+// Lays a picture over a reference (both 24 bits) by its shift, as RegistrationMatcher does by features. Any thread.
+Result align_by_shift(PackedDib& image, std::vector<uint8_t>& coverage, const PackedDib& reference,
+                      const std::atomic<bool>* cancel);
 
 }  // namespace livestack

@@ -33,19 +33,6 @@ bool over_bright(const cv::Mat& image) {
   return cv::mean(grey)[0] > (low + high) / 2;
 }
 
-// Where no pixel of the frame comes to lie, those of the reference stay.
-cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
-  const cv::Rect whole({}, frame.size()), reached = whole & (whole + by);
-  const cv::Rect columns(by.x > 0 ? 0 : reached.width, 0, whole.width - reached.width, whole.height);
-  const cv::Rect rows(0, by.y > 0 ? 0 : reached.height, whole.width, whole.height - reached.height);
-  cv::Mat result(frame.size(), frame.type());
-  frame(reached - by).copyTo(result(reached));
-  for (const cv::Rect& margin : {columns, rows}) {
-    if (!margin.empty()) reference(margin).copyTo(result(margin));
-  }
-  return result;
-}
-
 }  // namespace
 
 Stacker::Stacker(const Settings& settings, cv::Mat reference, const Light& light) : settings_(settings) {

@@ -7,6 +7,7 @@
 #include "app/base/image_files.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/video_frames.h"
+#include "imaging/livestack/shift_finder.h"
 #include "imaging/livestack/star_matcher.h"
 #include "imaging/tools/registration.h"
 #include "lintavo/lintavo.h"
@@ -85,8 +86,10 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   Mean mean(reference);
   align_side_by_side(
       [&](PackedDib& frame, std::vector<uint8_t>& coverage) {
-        const bool done = !sky && by_features(frame, coverage) == Result::Done;
-        return done ? Result::Done : by_stars(frame, coverage);
+        if (!sky && by_features(frame, coverage) == Result::Done) return Result::Done;
+        if (by_stars(frame, coverage) == Result::Done) return Result::Done;
+        // A disc with few spots or none shows no more than its outline.
+        return livestack::align_by_shift(frame, coverage, reference, &job.cancel);
       },
       [&] { return second ? std::exchange(second, {}) : video.next(); },
       [&](const AlignedImage& frame) {

@@ -141,6 +141,22 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   EXPECT_LT(cv::norm(mean, calm, cv::NORM_INF), 25);
 }
 
+TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
+  const auto disc = [](cv::Point by, bool covered = false) {
+    cv::Mat3b frame(240, 320, {10, 10, 10});
+    if (!covered) cv::ellipse(frame, cv::Point(160, 120) + by, {50, 50}, 0, -90, 90, {180, 180, 180}, cv::FILLED);
+    cv::Mat3b noise(frame.size());
+    cv::randu(noise, cv::Scalar::all(0), cv::Scalar::all(11));
+    return ipex_mat_to_dib(frame + noise);
+  };
+  const CScopeView* const view = stack({{disc({}), disc({2, -3}), disc({}, true), disc({-17, 9}), disc({1, 1})}});
+  ASSERT_TRUE(view);
+  const cv::Mat mean = ipex_mat_from_dib(view->image());
+  // Every frame's outline lies on that of the first, and the covered one has made none darker.
+  for (const auto& [x, level] : {std::pair(158, 15), {162, 185}, {208, 185}, {212, 15}})
+    EXPECT_NEAR(mean.at<cv::Vec3b>(120, x)[1], level, 6) << x;
+}
+
 TEST_F(Stacking, TellsOnceWhatFails) {
   const QString unplayable = format_text(lintavo_string("ids_videofile_startfail"), "/films/a.mp4"),
                 too_few = lintavo_string("ids_stacking_fail");
