@@ -31,11 +31,13 @@ namespace {
 //
 // True whatever becomes of the picture: who, when, where and with what.
 constexpr std::string_view kTrueKeys[] = {
-    "    ",    "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",
-    "CREATOR", "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR",
-    "FILTER",  "IMAGETYP", "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE",
-    "GAIN",    "CCD-TEMP", "SET-TEMP", "FOCALLEN", "FOCRATIO", "APTDIA",   "APTAREA",  "SITE",
-    "OBSGEO",  "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "RADESYS",  "EQUINOX"};
+    "    ",     "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",   "CREATOR",
+    "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR", "FILTER",   "IMAGETYP",
+    "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE", "GAIN",     "OFFSET ",  "READOUTM",
+    "USBLIMIT", "CCD-TEMP", "SET-TEMP", "FOC",      "FWHEEL",   "ROTNAME",  "ROTATOR",  "ROTATANG", "APTDIA",
+    "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "CENTALT",  "CENTAZ",
+    "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE", "WINDDIR",  "WINDGUST",
+    "WINDSPD",  "CLOUDCVR", "SKYTEMP"};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
@@ -125,10 +127,11 @@ std::string numbered(const char* name, int64_t i) {
 }
 
 // A number, or degrees, minutes and seconds as a text.
-int32_t degrees_in(const Keys& keys, std::string_view name, bool latitude) {
-  double degrees = keys.number(name);
-  if (const std::string text = keys.text(name); !text.empty() && !parse_coordinate(text, degrees, latitude)) return 0;
-  return std::abs(degrees) <= 180 ? static_cast<int32_t>(std::lround(degrees * 1e6)) : 0;
+std::optional<int32_t> degrees_in(const Keys& keys, std::string_view name, bool latitude) {
+  double degrees = keys.number(name, NAN);
+  if (const std::string text = keys.text(name); !text.empty() && !parse_coordinate(text, degrees, latitude)) return {};
+  if (!(std::abs(degrees) <= 180)) return {};
+  return static_cast<int32_t>(std::lround(degrees * 1e6));
 }
 
 void read_info(const Keys& keys, CaptureInfo& info) {
@@ -147,8 +150,8 @@ void read_info(const Keys& keys, CaptureInfo& info) {
   info.image_type = keys.text("IMAGETYP");
   info.observer = keys.text("OBSERVER");
   info.serial = keys.text("SERIALNO");
-  info.latitude = degrees_in(keys, "SITELAT", true);
-  info.longitude = degrees_in(keys, "SITELONG", false);
+  const auto latitude = degrees_in(keys, "SITELAT", true), longitude = degrees_in(keys, "SITELONG", false);
+  if (latitude && longitude) info.latitude = *latitude, info.longitude = *longitude;  // one alone is no place
   if (const auto degrees = keys.value("CCD-TEMP"); degrees && std::abs(*degrees) < 1000) {
     char text[16];
     info.temperature = {text, std::to_chars(text, text + sizeof text, *degrees, std::chars_format::fixed, 1).ptr};
@@ -189,14 +192,26 @@ std::optional<uint64_t> data_size(const Keys& keys) {
   return static_cast<uint64_t>(size) * static_cast<uint64_t>(std::abs(keys.whole("BITPIX", 8)) / 8);
 }
 
+// The lengths of its axes. Those of one sample don't count, but as sides of a small picture.
+std::vector<int64_t> read_sides(const Keys& keys, const char* name) {
+  std::vector<int64_t> sides;
+  for (int64_t i = 1, axes = std::min<int64_t>(keys.whole(name), 999); i <= axes; ++i)
+    sides.push_back(keys.whole(numbered(name, i)));
+  while (sides.size() > 3 || (sides.size() == 3 && sides[2] != 3)) {
+    const auto one = std::find(sides.rbegin(), sides.rend(), 1);
+    if (one == sides.rend()) break;
+    sides.erase(std::next(one).base());
+  }
+  return sides;
+}
+
 // Sides, depth and scale of the image that a header describes, and its data of `size` bytes at `at`.
-bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, int64_t axes, Image& image,
+bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::span<const int64_t> sides, Image& image,
                 std::string& error) {
   const Keys& keys = image.keys;
-  const char* side = image.tiled ? "ZNAXIS" : "NAXIS";
-  const int64_t planes = axes == 3 ? keys.whole(numbered(side, 3)) : 1;
-  image.width = keys.whole(numbered(side, 1));
-  image.height = keys.whole(numbered(side, 2));
+  const int64_t planes = sides.size() == 3 ? sides[2] : 1;
+  image.width = sides[0];
+  image.height = sides[1];
   image.planes = planes == 3 ? 3 : 1;
   image.images = static_cast<int>(std::min<int64_t>(planes / image.planes, INT32_MAX));
   image.bitpix = static_cast<int>(keys.whole(image.tiled ? "ZBITPIX" : "BITPIX"));
@@ -221,10 +236,10 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     if (!size) return refuse(error, kDamaged);
     const std::string kind = keys.text("XTENSION");
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
-    const int64_t axes = keys.whole(image.tiled ? "ZNAXIS" : "NAXIS");
-    const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (axes == 2 || axes == 3);
+    const auto sides = read_sides(keys, image.tiled ? "ZNAXIS" : "NAXIS");
+    const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (sides.size() == 2 || sides.size() == 3);
     if (found || *size == 0) image.more |= !keys.keep(image.kept, image.tiled);  // not what is said of another table
-    if (found) return read_shape(file, at, *size, axes, image, error);
+    if (found) return read_shape(file, at, *size, sides, image, error);
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
     at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;

@@ -394,6 +394,38 @@ TEST(ForeignFiles, OmesScaleHoldsForAPictureOfItsSize) {
   }
 }
 
+TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
+  const TestFolder folder;
+  const struct {
+    std::vector<uint32_t> kinds;  // of the pages; each is as wide as its number, which is its description
+    int shown, images;
+  } cases[] = {{{FILETYPE_REDUCEDIMAGE, 0, 0}, 2, 2},
+               {{FILETYPE_REDUCEDIMAGE, FILETYPE_MASK, 0}, 3, 1},
+               {{0, FILETYPE_REDUCEDIMAGE}, 1, 1},
+               {{FILETYPE_REDUCEDIMAGE, FILETYPE_REDUCEDIMAGE}, 1, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    TIFF* tiff = TIFFOpen((folder / "pages.tif").c_str(), "w");
+    uint8_t row[3] = {};
+    for (int page = 1; page <= std::ssize(c.kinds); ++page) {
+      TIFFSetField(tiff, TIFFTAG_SUBFILETYPE, c.kinds[static_cast<size_t>(page - 1)]);
+      TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, page);
+      TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+      TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+      TIFFSetField(tiff, TIFFTAG_IMAGEDESCRIPTION, std::to_string(page).c_str());
+      TIFFWriteScanline(tiff, row, 0, 0);
+      TIFFWriteDirectory(tiff);
+    }
+    TIFFClose(tiff);
+    const ImageFile file = opened(*platform::read_file(folder / "pages.tif"));
+    EXPECT_EQ(file.image.width(), c.shown);
+    EXPECT_EQ(file.info.description, std::to_string(c.shown));
+    EXPECT_EQ(file.images, c.images);
+    EXPECT_TRUE(file.holds_more);  // the other pages
+  }
+}
+
 // As the TIFF library writes the places of the directories for exposure and position.
 TEST(ForeignFiles, TiffWhoseDirectoriesHaveTheirOwnType) {
   const auto info = full_info();
@@ -486,6 +518,7 @@ TEST(ForeignFiles, PngWithDeepSamplesTransparencyAndInterlacing) {
         ASSERT_TRUE(Morvessa_OpenMemory(bytes, file, error)) << error;
         expect_grey(file.image, 8 * colours, alpha);
         EXPECT_EQ(file.holds_more, alpha || bits == 16);
+        EXPECT_EQ(file.image.level_scale().white, bits == 16 ? 65535 : 0);
       }
     }
   }

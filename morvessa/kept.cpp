@@ -66,13 +66,13 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   return rest;
 }
 
-TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept) {
+TagsRead keep_tags(std::span<const uint8_t> file, KeptData& kept, uint32_t at) {
   const bool big = !file.empty() && file[0] == 'M';
   platform::ByteReader header(file, big);
   header.skip(2);
   if (header.u16() != 42) return {.whole = false};  // of files above 4 GB, too
   TagsRead found;
-  const TagDirectory& main = found.main = kept.main = read_tags(file, header.u32(), big, found.whole);
+  const TagDirectory& main = found.main = kept.main = read_tags(file, at ? at : header.u32(), big, found.whole);
   kept.exif = read_tags(file, main.number(kExifTag), big, found.whole);
   kept.gps = read_tags(file, main.number(kGpsTag), big, found.whole);
   if (const uint32_t rows = main.number(274); rows > 0 && rows <= 8) kept.orientation = static_cast<int>(rows);

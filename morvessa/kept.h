@@ -30,8 +30,9 @@ struct TagsRead {
   TagDirectory main;  // all of it
   bool whole = true;  // false: there is more than could be kept, which matters in TIFF files alone
 };
-// The tags of a TIFF file, or of an EXIF block with a header like that of one.
-TagsRead keep_tags(std::span<const uint8_t> file, KeptData&);
+// The tags of a TIFF file, or of an EXIF block with a header like that of one. at: where the picture's directory
+// stands; 0: it is the first.
+TagsRead keep_tags(std::span<const uint8_t> file, KeptData&, uint32_t at = 0);
 // Captions among the numbered blocks of Adobe's programs. False: somebody has drawn paths there, too.
 bool keep_captions(std::span<const uint8_t> blocks, KeptData&);
 // When the suite's own data have been read. same_shape: it shows all that the file does.

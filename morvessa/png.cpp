@@ -263,8 +263,7 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
     return false;
   }
   if (header.deep()) {
-    const LevelScale scale = narrow_lines(header, lines.get(), line_size);
-    if (!header.alpha) file.image.set_level_scale(scale);
+    file.image.set_level_scale(narrow_lines(header, lines.get(), line_size));
     file.holds_more = true;
   }
   for (int y = 0; all_lines && y < to.height; ++y) take_line(y);

@@ -433,6 +433,37 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
   }
 }
 
+// As arrays of several dimensions come into files. Half a place on Earth stays half.
+TEST(Fits, AxesOfOneSampleDontCount) {
+  struct {
+    std::vector<LONGLONG> sides;
+    ImageShape shape;
+  } cases[] = {{{5, 4, 1, 1}, {5, 4, 8}},  {{1, 5, 4}, {5, 4, 8}},  {{5, 1, 4, 1}, {5, 4, 8}},
+               {{5, 4, 1, 3}, {5, 4, 24}}, {{5, 1, 3}, {5, 1, 24}}, {{1, 4}, {1, 4, 8}}};
+  for (auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    fitsfile* fits = nullptr;
+    int status = 0;
+    size_t room = 2 * 2880;
+    void* memory = calloc(room, 1);
+    double latitude = 48.1;
+    fits_create_memfile(&fits, &memory, &room, 0, realloc, &status);
+    fits_create_imgll(fits, BYTE_IMG, static_cast<int>(c.sides.size()), c.sides.data(), &status);
+    fits_write_key(fits, TDOUBLE, "SITELAT", &latitude, nullptr, &status);
+    fits_close_file(fits, &status);
+    ASSERT_EQ(status, 0);
+    ImageFile file;
+    std::string error;
+    ASSERT_TRUE(Morvessa_OpenMemory({static_cast<uint8_t*>(memory), room}, file, error)) << error;
+    free(memory);
+    EXPECT_EQ((ImageShape{file.image.width(), file.image.height(), file.image.bits()}), c.shape);
+    EXPECT_EQ(file.images, 1);
+    const Bytes again = encode_fits(file, {}, error);
+    EXPECT_EQ(std::stod(fits_value(again, "SITELAT")), latitude);
+    EXPECT_EQ(fits_value(again, "SITELONG"), "");
+  }
+}
+
 TEST(Fits, RowsStandAsTheHeaderSays) {
   ImageFile file, back;
   file.image = PackedDib::create(4, 3, 8);

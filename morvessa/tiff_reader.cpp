@@ -237,14 +237,24 @@ bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, size_t tags_size)
          file_size > packed + tags_size + std::max<uint64_t>(picture / 2, 1000);
 }
 
-// With those behind the present one. Thumbnails, smaller versions and masks are none of their own.
-int count_images(TIFF* tiff) {
-  int images = 1;
-  while (TIFFReadDirectory(tiff)) {
-    uint32_t kind = 0;
-    TIFFGetField(tiff, TIFFTAG_SUBFILETYPE, &kind);
-    images += (kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK)) == 0;
+// Thumbnails, smaller versions and masks are no pictures of their own.
+bool is_picture(TIFF* tiff) {
+  uint32_t kind = 0;
+  TIFFGetField(tiff, TIFFTAG_SUBFILETYPE, &kind);
+  return (kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK)) == 0;
+}
+
+// Goes to the first one and tells its place. Where there is none, the first page must do.
+uint64_t find_picture(TIFF* tiff) {
+  while (!is_picture(tiff)) {
+    if (!TIFFReadDirectory(tiff)) return TIFFSetDirectory(tiff, 0), TIFFCurrentDirOffset(tiff);
   }
+  return TIFFCurrentDirOffset(tiff);
+}
+
+int count_images(TIFF* tiff) {  // with those behind the present one
+  int images = 1;
+  while (TIFFReadDirectory(tiff)) images += is_picture(tiff);
   return images;
 }
 
@@ -318,14 +328,16 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return error.empty() && refuse_logged(error, memory.ended ? kEndsEarly : kDamaged, memory.error);
   };
   if (!tiff.handle || !read_layout(tiff.handle, layout)) return fail();
-  if (!TIFFIsCODECConfigured(layout.compression)) return refuse(error, kUnknownKind);
   const bool raw = is_dng(tiff.handle, layout);
+  const uint64_t first = TIFFCurrentDirOffset(tiff.handle), place = raw ? first : find_picture(tiff.handle);
+  if (place != first && !read_layout(tiff.handle, layout = {})) return fail();
+  if (!TIFFIsCODECConfigured(layout.compression)) return refuse(error, kUnknownKind);
   if (!(raw ? read_dng(tiff.handle, layout, file, error, want) : read_picture(tiff.handle, layout, file, error, want)))
     return fail();
   if (want.shape) return true;
 
   KeptData kept;
-  const TagsRead tags = keep_tags(bytes, kept);
+  const TagsRead tags = keep_tags(bytes, kept, static_cast<uint32_t>(place));
   for (const uint16_t dots : {282, 283, 296}) kept.main.erase(dots);  // the window's
   const auto layers = tags.main.find(kLayersTag).bytes;
   file.layers.assign(layers.begin(), layers.end());
@@ -336,7 +348,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   TIFFGetField(tiff.handle, TIFFTAG_XRESOLUTION, &x);
   TIFFGetField(tiff.handle, TIFFTAG_YRESOLUTION, &y);
   const bool own = !tags.main.find(kInfoTag).bytes.empty();
-  file.holds_more = raw || !tags.whole || (layout.bits > 8 && !(own && file.image.low_bits())) ||
+  file.holds_more = raw || place != first || !tags.whole || (layout.bits > 8 && !(own && file.image.low_bits())) ||
                     holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
   const std::string text = text_in(kept.main, kDescription);
   if (text.starts_with("ImageJ=")) {
