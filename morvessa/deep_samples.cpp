@@ -79,6 +79,12 @@ void unpack_bits(const uint8_t* from, int bits, bool with_sign, std::span<Sample
 
 }  // namespace
 
+int depth_of_scale(const LevelScale& scale) {
+  int bits = 9;
+  while (bits < 16 && scale != scale_of_depth(bits)) ++bits;
+  return bits;
+}
+
 int shown_depth(int declared, unsigned largest) {
   const int needed = static_cast<int>(std::bit_width(largest));
   return std::clamp(declared > 0 && declared >= needed ? declared : needed + needed % 2, 8, 16);

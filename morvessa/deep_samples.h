@@ -15,6 +15,15 @@ int shown_depth(int declared, unsigned largest);
 constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
+int depth_of_scale(const LevelScale&);  // the way back, for 9 to 15 bits; 16 for all else
+// Of 9 to 16 bits as 16, so that white stays white: the upper ones don't change.
+constexpr uint16_t sixteen_bits(unsigned sample, int depth) {
+  const unsigned upper = sample << (16 - depth);
+  return static_cast<uint16_t>(upper | upper >> depth);
+}
+constexpr unsigned of_sixteen_bits(unsigned light, int depth) {  // the way back; what lies between is rounded
+  return (light * ((1u << depth) - 1) + 32767) / 65535;
+}
 // A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
 constexpr uint16_t light_of(const LevelScale& scale, double sample) {
   const double light = (sample - scale.black) * 65536 / (scale.white - scale.black + 1);

@@ -523,8 +523,9 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  if (!fourcc && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(16)) {
-    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
+  const int depth = depth_of_scale(scale);
+  if (!fourcc && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(depth)) {
+    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sixteen_bits(sample >> (16 - depth), depth) << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }
   read_info(image.keys, file.info);

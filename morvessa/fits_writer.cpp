@@ -137,6 +137,7 @@ void put_info(Header& header, const CaptureInfo& info) {
 struct Source {
   DibView view, low;  // low: the lower 8 bits of a picture with 16, else without rows
   int planes = 1, bitpix = 8, shift = 0;
+  int depth = 8;  // of the samples
   bool bottom_first = false;
 
   int rows() const { return view.height * planes; }
@@ -156,7 +157,10 @@ struct Source {
       from += colour;
       for (int x = 0; x < view.width; ++x) out[x] = from[planes * x];
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
-      for (int x = 0; rest && x < view.width; ++x) out[x] = (out[x] << 8 | rest[planes * x]) - 32768;
+      for (int x = 0; rest && x < view.width; ++x) {
+        const auto light = static_cast<unsigned>(out[x] << 8 | rest[planes * x]);
+        out[x] = static_cast<int>(of_sixteen_bits(light, depth)) - 32768;
+      }
     }
   }
 };
@@ -220,10 +224,14 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
-  if (source.low.rows) source.bitpix = 16;
+  if (source.low.rows) {
+    source.bitpix = 16;
+    source.depth = depth_of_scale(file.image.level_scale());
+  }
   if (fourcc && view.bits > 8) {
     source.bitpix = 16;
     source.shift = stretch ? 16 - view.bits : 0;
+    source.depth = view.bits + source.shift;
   }
   return source;
 }
@@ -241,8 +249,7 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
     header.whole("BZERO", 32768);
     header.whole("BSCALE", 1);
   }
-  const int depth = source.low.rows ? 16 : source.view.bits + source.shift;
-  const LevelScale scale = source.bitpix == 16 ? scale_of_depth(depth) : file.image.level_scale();
+  const LevelScale scale = source.bitpix == 16 ? scale_of_depth(source.depth) : file.image.level_scale();
   if (scale) {
     header.number(kBlackKey, scale.black);
     header.number(kWhiteKey, scale.white);

@@ -369,6 +369,22 @@ std::vector<uint16_t> read_elsewhere(Bytes bytes) {
   return samples;
 }
 
+// As microscopes' cameras save them: whoever opens and saves such a file finds the same samples.
+TEST(RawFiles, TwelveBitsStayTwelve) {
+  const std::vector<uint16_t> samples{0, 1, 255, 256, 2000, 3900};
+  Bytes row(12);
+  memcpy(row.data(), samples.data(), row.size());
+  ImageFile file, back;
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(test_tiff(row, 6, 16), file, error)) << error;
+  EXPECT_EQ(read_elsewhere(encode_fits(file, {}, error)), samples);
+  for (const auto encode : {encode_tiff, encode_fits}) {
+    ASSERT_TRUE(Morvessa_OpenMemory(encode(file, {}, error), back, error)) << error;
+    EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 4095}));
+    EXPECT_EQ(read_elsewhere(encode_fits(back, {}, error)), samples);
+  }
+}
+
 TEST(Fits, AnotherReaderFindsEverySample) {
   for (const int compression : {0, 1, 2, 3}) {
     for (const int height : {3, 35}) {

@@ -179,10 +179,11 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   fill(image.edit(), [&](size_t i) { return values[i]; });
   if (!seen.empty()) return true;
   image.set_level_scale(scale);
-  if (!whole_numbers || scale != scale_of_depth(16)) return true;
+  const int depth = depth_of_scale(scale);
+  if (!whole_numbers || scale != scale_of_depth(depth)) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
   if (!low) return refuse(error, kNoMemory);
-  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(words[i]); });
+  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], depth)); });
   image.set_low_bits(std::move(low));
   return true;
 }

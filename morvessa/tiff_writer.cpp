@@ -4,6 +4,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "morvessa/deep_samples.h"
 #include "morvessa/exif.h"
 #include "morvessa/pixels.h"
 #include "morvessa/tiff_file.h"
@@ -23,8 +24,8 @@ struct Strip {
   Bytes bytes;  // empty: no memory
   std::string error;
 };
-// Packed by the library, in a file of its own. low: as of PackedDib, or without rows.
-Strip pack_strip(const DibView& from, const DibView& low, bool smooth, bool big_endian, int top, int rows) {
+// Packed by the library, in a file of its own. low: as of PackedDib, or without rows; of samples with `depth` bits.
+Strip pack_strip(const DibView& from, const DibView& low, int depth, bool smooth, bool big_endian, int top, int rows) {
   Memory memory;
   memory.writes = true;
   const Tiff writer(memory, big_endian ? "wb" : "wl");
@@ -50,7 +51,8 @@ Strip pack_strip(const DibView& from, const DibView& low, bool smooth, bool big_
       const uint8_t* rest = low.row(from.height - 1 - top - y);
       for (int x = 0; x < from.width; ++x, row += channels, rest += channels) {
         for (size_t c = channels; c-- > 0; line += 2) {
-          const auto sample = static_cast<uint16_t>(row[c] << 8 | rest[c]);
+          const auto sample =
+              static_cast<uint16_t>(of_sixteen_bits(static_cast<unsigned>(row[c] << 8 | rest[c]), depth));
           memcpy(line, &sample, sizeof sample);
         }
       }
@@ -114,6 +116,7 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
 Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error) {
   const ImageFile file = grey_if_known(given);
   const DibView from = file.image.view(), low = file.image.low_bits().view();
+  const int depth = depth_of_scale(file.image.level_scale());
   const bool grey = grey_table(from);
   const KeptData& kept = kept_of(file);
   const bool big_endian = kept.main.big_endian();
@@ -123,7 +126,7 @@ Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error
     for (int i = first; i < last; ++i) {
       const int top = i * rows;
       strips[static_cast<size_t>(i)] =
-          pack_strip(from, low, is_smooth(from, grey), big_endian, top, std::min(rows, from.height - top));
+          pack_strip(from, low, depth, is_smooth(from, grey), big_endian, top, std::min(rows, from.height - top));
     }
   });
 
@@ -148,6 +151,7 @@ Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error
   TagDirectory main(big_endian);
   describe_picture(from, low.rows, grey, main);
   main.longs(273, places);
+  if (low.rows) main.shorts(281, {static_cast<uint16_t>((1 << depth) - 1)});  // else a dark picture would open bright
   main.longs(278, {static_cast<uint32_t>(rows)});
   main.longs(279, sizes);
   describe_scale(file, main);

@@ -171,7 +171,8 @@ void PackedDib::set_resolution(Point32 pixels_per_metre) {
 }
 
 LevelScale PackedDib::level_scale() const {
-  return !block_ ? LevelScale{} : block_->low_bits ? LevelScale{0, 65535} : block_->levels;
+  if (!block_) return {};
+  return block_->low_bits && !block_->levels ? LevelScale{0, 65535} : block_->levels;
 }
 
 void PackedDib::set_level_scale(LevelScale levels) {

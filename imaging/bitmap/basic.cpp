@@ -64,6 +64,7 @@ Result deep_to_gray(PackedDib& image) {
     }
   });
   grey.set_resolution(image.resolution());
+  grey.set_level_scale(image.level_scale());
   grey.set_low_bits(std::move(rest));
   image = std::move(grey);
   return Result::Done;

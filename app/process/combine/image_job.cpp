@@ -41,7 +41,9 @@ PackedDib load_job_file(const std::string& path) {
   if (kBytes * shape.width * shape.height > static_cast<double>(platform::memory_available())) throw std::bad_alloc();
   ImageFile file;
   std::string error;
-  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
+  if (!Morvessa_Open(path, file, error)) return {};
+  file.image.set_low_bits({});  // no job takes them, and there may be many images
+  return file.image;
 }
 
 void take_one_scale(std::vector<PackedDib>& images) {
