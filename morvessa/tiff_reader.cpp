@@ -177,7 +177,7 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
     });
   };
   fill(image.edit(), [&](size_t i) { return values[i]; });
-  if (!seen.empty()) return true;
+  if (!seen.empty()) return image.set_level_scale(scale), true;
   image.set_level_scale(scale);
   const int depth = depth_of_scale(scale);
   if (!whole_numbers || scale != scale_of_depth(depth)) return true;
