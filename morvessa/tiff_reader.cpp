@@ -177,8 +177,8 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
     });
   };
   fill(image.edit(), [&](size_t i) { return values[i]; });
-  if (!seen.empty()) return image.set_level_scale(scale), true;
   image.set_level_scale(scale);
+  if (!seen.empty()) return true;
   const int depth = depth_of_scale(scale);
   if (!whole_numbers || scale != scale_of_depth(depth)) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
