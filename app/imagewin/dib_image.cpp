@@ -81,22 +81,28 @@ QRgb pixel_colour(const PackedDib& image, Point32 at) {
   return qRgb(p[2], p[1], p[0]);
 }
 
+PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
+  const PackedDib low = image.low_bits();
+  const QRgb upper = pixel_colour(image, at), lower = low ? pixel_colour(low, at) : upper;
+  const auto level = [&](int (*part)(QRgb)) { return (part(upper) << 8 | part(lower)) / 257.0; };
+  return {level(qRed), level(qGreen), level(qBlue)};
+}
+
 QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
-  const QRgb colour = pixel_colour(image, at);
+  const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
   // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
   int bits;
   const bool more = std::frexp(scale.white + 1, &bits) != 0.5;
-  const auto text = [&](int level) {
-    return (!scale ? "" : level == 255 && more ? "\u2265" : "\u2248") + level_text(scale, level);
+  const auto text = [&](double level) {
+    return (!scale || image.low_bits() ? "" : level == 255 && more ? "\u2265" : "\u2248") + level_text(scale, level);
   };
-  return is_grey(image) ? text(qRed(colour))
-                        : QStringList{text(qRed(colour)), text(qGreen(colour)), text(qBlue(colour))}.join(", ");
+  return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }
 
 QString level_text(const LevelScale& scale, double level) {
-  if (!scale) return QString::number(level);
+  if (!scale) return QString::number(std::floor(level));
   const double step = std::abs(scale.white - scale.black) / 255,
                most = std::max(std::abs(scale.black), std::abs(scale.white));
   const int decimals = std::max(0, static_cast<int>(std::ceil(-std::log10(step))));

@@ -2,6 +2,7 @@
 #pragma once
 #include <QImage>
 #include <QString>
+#include <array>
 #include <functional>
 
 #include "app/imagewin/view_map.h"
@@ -18,7 +19,10 @@ PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, con
                        Point32 place = {});
 
 QRgb pixel_colour(const PackedDib&, Point32 from_top_left);  // black outside
-// "R, G, B", or one number for a grey image. Of deeper samples what the levels stand for, which is near: "≈3496".
+// Red, green and blue, with a fraction where the picture has more than 8 bits: level_text then tells the very sample.
+using PixelLevels = std::array<double, 3>;
+PixelLevels pixel_levels(const PackedDib&, Point32 from_top_left);
+// "R, G, B", or one number for a grey image. Of deeper samples what the levels stand for; "≈3496" is near.
 QString pixel_text(const PackedDib&, Point32 from_top_left);
 // A level, or what it stands for, with as many digits as it can tell.
 QString level_text(const LevelScale&, double level);

@@ -16,7 +16,7 @@ constexpr int luminance(const uint8_t* bgr) {
 }
 
 // With the weights of television: of equalization, the line profile and the colour composite.
-constexpr int luma_in_thousandths(int blue, int green, int red) {
+constexpr auto luma_in_thousandths(auto blue, auto green, auto red) {
   return 299 * red + 587 * green + 114 * blue;
 }
 

@@ -56,12 +56,19 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     graph->show_counts(counts_[channel_], channel_);
     strip->set_channel(channel_);
   });
-  connect(graph, &CHisGraph::level_pointed, this, [this, scale](int level) {
-    UpdateRangeTexts(level_text(scale, level), pixels_between(level, level), pixels_between(0, level));
+  // Of a picture with more than 8 bits a bar holds several samples.
+  const int samples = image.low_bits() ? static_cast<int>(scale.white + 1) / 256 : 0;
+  const auto band = [scale, samples](int first, int last) {
+    return samples ? format_text("%d...%d", first * samples, (last + 1) * samples - 1)
+                   : level_text(scale, first) + "..." + level_text(scale, last);
+  };
+  connect(graph, &CHisGraph::level_pointed, this, [=, this](int level) {
+    UpdateRangeTexts(samples ? band(level, level) : level_text(scale, level), pixels_between(level, level),
+                     pixels_between(0, level));
   });
-  connect(graph, &CHisGraph::band_dragged, this, [this, scale](int first, int last) {
+  connect(graph, &CHisGraph::band_dragged, this, [=, this](int first, int last) {
     const int64_t count = pixels_between(first, last);
-    UpdateRangeTexts(level_text(scale, first) + "..." + level_text(scale, last), count, count);
+    UpdateRangeTexts(band(first, last), count, count);
   });
   for (QLabel* const value : {level_, count_, percentile_}) connect(graph, &CHisGraph::left, value, &QLabel::clear);
 }

@@ -4,11 +4,9 @@
 #include <cstdlib>
 
 #include "app/capture/live_run.h"
-#include "app/imagewin/dib_image.h"
 #include "app/imagewin/scope_view.h"
 #include "app/measure/layers.h"
 #include "dovrin/dovrin.h"
-#include "ui/theme.h"
 
 namespace {
 
@@ -33,20 +31,22 @@ void walk(Point32 from, Point32 to, QSize size, F visit) {
 
 }  // namespace
 
-std::vector<ColorRef> SampleLineProfile(const CScopeView& view) {
+LineProfile SampleLineProfile(const CScopeView& view) {
   using namespace measure;
   ShapeGeometry shape = get_selected_shape_geometry(&view);
   const bool open = shape.kind == kKindLine || shape.kind == kKindFreehand || shape.kind == kKindPolyline;
   if (shape.points.empty() || !(open || shape.kind == kKindPolygon)) return {};
   if (!open) shape.points.push_back(shape.points.front());
 
-  std::vector<ColorRef> samples;
+  const PackedDib& image = view.image();
+  LineProfile profile{.scale = image.level_scale(), .exact = static_cast<bool>(image.low_bits())};
   const LiveRun* const live = live_run(&view);
   for (size_t i = 1; i < shape.points.size(); ++i) {
     walk(shape.points[i - 1], shape.points[i], view.picture_size(), [&](Point32 at) {
-      if (!live) return samples.push_back(ui::to_color_ref(pixel_colour(view.image(), at)));
-      if (const auto colour = dovrin_get_pixel(live->handle(), at.x, at.y)) samples.push_back(*colour);
+      if (!live) return profile.samples.push_back(pixel_levels(image, at));
+      if (const auto colour = dovrin_get_pixel(live->handle(), at.x, at.y))
+        profile.samples.push_back({double(red_of(*colour)), double(green_of(*colour)), double(blue_of(*colour))});
     });
   }
-  return samples;
+  return profile;
 }

@@ -2,10 +2,17 @@
 #pragma once
 #include <vector>
 
-#include "platform/types.h"
+#include "app/imagewin/dib_image.h"
 
 class CScopeView;
 
+struct LineProfile {
+  std::vector<PixelLevels> samples;
+  LevelScale scale = {};  // of their levels
+  bool exact = false;     // they tell all bits of deeper samples
+  bool operator==(const LineProfile&) const = default;
+};
+
 // Pixel by pixel along the selected line, polyline or polygon, as far as it lies in the image or the live frame. Each
 // stretch ends before its last point. Empty without such a shape.
-std::vector<ColorRef> SampleLineProfile(const CScopeView&);
+LineProfile SampleLineProfile(const CScopeView&);

@@ -32,7 +32,7 @@ constexpr int kRefreshMs = 20;
 // Which columns an export has.
 class CChannelDlg : public ui::Dialog {
  public:
-  CChannelDlg(QWidget* parent, const LevelScale& scale) : Named(parent) {
+  CChannelDlg(QWidget* parent, const LineProfile& profile) : Named(parent) {
     auto* const page = new QVBoxLayout(this);
     constexpr const char* kNames[] = {"brightness", "red", "green", "blue"};
     for (const Channel channel : kColumns) {
@@ -43,8 +43,8 @@ class CChannelDlg : public ui::Dialog {
     page->addWidget(note);
     page->addWidget(add_buttons());
     localise("IDD_CHANNEL");
-    if (scale) {
-      const QString near = level_text({0, std::abs(scale.white - scale.black)}, 0.5);
+    if (const LevelScale scale = profile.scale; scale && !profile.exact) {
+      const QString near = level_text({0, std::abs(scale.white - scale.black)}, 1);  // levels may have been cut
       note->setText(note->text() + '\n' + format_text(lintavo_string("ids_profile_near"), near));
     }
   }
@@ -59,13 +59,12 @@ class CChannelDlg : public ui::Dialog {
   QCheckBox* boxes_[4];
 };
 
-std::vector<uint8_t> table_text(const std::vector<ColorRef>& samples, const LevelScale& scale,
-                                const std::vector<Channel>& columns) {
+std::vector<uint8_t> table_text(const LineProfile& profile, const std::vector<Channel>& columns) {
   std::string text;
-  for (const ColorRef sample : samples) {
+  for (const PixelLevels& sample : profile.samples) {
     for (const Channel channel : columns) {
       if (channel != columns.front()) text += '\t';
-      text += level_text(scale, profile_value(sample, channel)).toStdString();
+      text += level_text(profile.scale, profile_value(sample, channel)).toStdString();
     }
     text += "\r\n";
   }
@@ -166,8 +165,8 @@ void CProfileDlg::refresh_soon() {
 // Another window takes over when it is in front and has a line: a capture leaves the profile as it is.
 void CProfileDlg::RefreshFromView() {
   CScopeView* const active = shell().active_view();
-  if (active && active != view_ && !SampleLineProfile(*active).empty()) follow(*active);
-  if (view_ && view_->isVisible()) graph_->SetData(SampleLineProfile(*view_), view_->image().level_scale());
+  if (active && active != view_ && !SampleLineProfile(*active).samples.empty()) follow(*active);
+  if (view_ && view_->isVisible()) graph_->SetData(SampleLineProfile(*view_));
 }
 
 // ---- Tools
@@ -187,14 +186,13 @@ void CProfileDlg::save_image() {
 }
 
 void CProfileDlg::export_text() {
-  const std::vector<ColorRef> samples = graph_->GetPackedSamples();
-  const LevelScale scale = graph_->scale();
-  ui::Modal<CChannelDlg> channels(this, scale);
+  const LineProfile profile = graph_->data();
+  ui::Modal<CChannelDlg> channels(this, profile);
   if (channels.run() != QDialog::Accepted) return;
   const auto file =
       ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_profile_text_filter")});
   std::string error;
-  if (file && !platform::write_file(file.path().toStdString(), table_text(samples, scale, channels->chosen()), &error))
+  if (file && !platform::write_file(file.path().toStdString(), table_text(profile, channels->chosen()), &error))
     tell_failure(file.path(), error);
 }
 

@@ -31,8 +31,8 @@ double round_step(double least) {
 
 }  // namespace
 
-int profile_value(ColorRef sample, Channel channel) {
-  const int red = red_of(sample), green = green_of(sample), blue = blue_of(sample);
+double profile_value(const PixelLevels& sample, Channel channel) {
+  const auto [red, green, blue] = sample;
   if (channel == kChannelAll) return bitmap::luma_in_thousandths(blue, green, red) / 1000;
   return channel == kChannelRed ? red : channel == kChannelGreen ? green : blue;
 }
@@ -44,11 +44,10 @@ CGraphImpl::CGraphImpl(QWidget* parent) : QWidget(parent) {
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
 }
 
-void CGraphImpl::SetData(std::vector<ColorRef> samples, LevelScale scale) {
-  if (samples.size() > kMostSamples || (samples == samples_ && scale == scale_)) return;
-  const bool recount = samples.size() != samples_.size();
-  samples_ = std::move(samples);
-  scale_ = scale;
+void CGraphImpl::SetData(LineProfile data) {
+  if (data.samples.size() > kMostSamples || data == data_) return;
+  const bool recount = data.samples.size() != data_.samples.size();
+  data_ = std::move(data);
   if (recount) {
     drag_.reset();
     show_span(Samples, {0, whole(Samples)});
@@ -60,8 +59,8 @@ void CGraphImpl::SetData(std::vector<ColorRef> samples, LevelScale scale) {
 
 QRect CGraphImpl::plot() const {
   const QFontMetrics font = fontMetrics();
-  const int label =
-      std::max(font.horizontalAdvance(level_text(scale_, 0)), font.horizontalAdvance(level_text(scale_, 255)));
+  const int label = std::max(font.horizontalAdvance(level_text(data_.scale, 0)),
+                             font.horizontalAdvance(level_text(data_.scale, 255)));
   return rect().adjusted(kMargin + label + 8, kMargin + 2 * kArrow, -kMargin - 2 * kArrow,
                          -kMargin - font.height() - kLabelGap);
 }
@@ -184,7 +183,7 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
                Qt::AlignHCenter | Qt::AlignTop, QString::number(v));
   }
   // Round numbers of what the levels stand for, which may fall from black to white.
-  const LevelScale scale = scale_ ? scale_ : LevelScale{0, 255};
+  const LevelScale scale = data_.scale ? data_.scale : LevelScale{0, 255};
   const double from = scale.count(values.from), to = scale.count(values.to), range = std::abs(to - from);
   const double step = round_step(range * fontMetrics().height() / area.height());
   for (double n = std::ceil(std::min(from, to) / step); n * step <= std::max(from, to); ++n) {
@@ -203,7 +202,7 @@ QPolygonF CGraphImpl::curve(Channel channel) const {
   const Span along = shown(Samples), values = shown(Values);
   const int group = std::max(1, along.size() / static_cast<int>(area.width()));
   QPolygonF points;
-  const auto value = [&](int i) { return profile_value(samples_[static_cast<size_t>(i)], channel); };
+  const auto value = [&](int i) { return profile_value(data_.samples[static_cast<size_t>(i)], channel); };
   const auto add = [&](int i) {
     points.append({area.left() + (i - along.from) * area.width() / along.size(),
                    area.bottom() - (value(i) - values.from) * area.height() / values.size()});

@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <climits>
+#include <cmath>
 
 #include "app/imagewin/dib_image.h"
 #include "app/measure/layers.h"
@@ -75,8 +76,8 @@ TEST_F(Graphs, samples_lie_along_the_shape_and_inside_the_picture) {
     CScopeView& view = open(places());
     select(view, c.kind, c.points);
     std::string found;
-    for (const ColorRef s : SampleLineProfile(view))
-      found += std::to_string(red_of(s)) + "," + std::to_string(green_of(s)) + " ";
+    for (const auto& [red, green, blue] : SampleLineProfile(view).samples)
+      found += std::to_string(std::lround(red)) + "," + std::to_string(std::lround(green)) + " ";
     EXPECT_EQ(found, c.places);
   }
 }
@@ -86,29 +87,29 @@ TEST_F(Graphs, the_profile_follows_line_undo_and_window) {
   QDialog& dialog = profile(view);
   EXPECT_EQ(state(view, Cmd::Profile), State::Checked);
   const auto* const graph = ui::control<CGraphImpl>(dialog, "graph");
-  const auto begins_with = [&](ColorRef sample) {
-    return QTest::qWaitFor([&] { return graph->HasData() && graph->GetPackedSamples()[0] == sample; }, 20000);
+  const auto begins_with = [&](const PixelLevels& sample) {
+    return QTest::qWaitFor([&] { return graph->HasData() && graph->data().samples[0] == sample; }, 20000);
   };
   EXPECT_FALSE(ui::control(dialog, "export")->isEnabled());
   measure::CLayerSet& set = select(view, measure::kKindLine, {{1, 2}, {21, 2}});
-  EXPECT_TRUE(begins_with(make_color(1, 2, 0)));
+  EXPECT_TRUE(begins_with({1, 2, 0}));
   ui::control<QAbstractButton>(dialog, "wider")->click();
   set.MoveSelection({3, 4});
-  EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
+  EXPECT_TRUE(begins_with({4, 6, 0}));
   EXPECT_EQ(graph->shown(CGraphImpl::Samples), (Span{2, 18}));  // as many as before: still zoomed
   (void)run_image_command(view, "invert", dib_invert);
-  EXPECT_TRUE(begins_with(make_color(251, 249, 255)));
+  EXPECT_TRUE(begins_with({251, 249, 255}));
   undo(view);
-  EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
+  EXPECT_TRUE(begins_with({4, 6, 0}));
 
   CScopeView& other = open(places());
   QTest::qWait(100);
-  EXPECT_EQ(graph->GetPackedSamples()[0], make_color(4, 6, 0));  // until the new window has a line
+  EXPECT_EQ(graph->data().samples[0], (PixelLevels{4, 6, 0}));  // until the new window has a line
   select(other, measure::kKindLine, {{9, 9}, {9, 20}});
-  EXPECT_TRUE(begins_with(make_color(9, 9, 0)));
+  EXPECT_TRUE(begins_with({9, 9, 0}));
   delete other.frame()->parentWidget();
   shell.activate(view.frame());
-  EXPECT_TRUE(begins_with(make_color(4, 6, 0)));
+  EXPECT_TRUE(begins_with({4, 6, 0}));
   dialog.reject();
   EXPECT_EQ(state(view, Cmd::Profile), State::Enabled);
 }
@@ -136,6 +137,12 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
     return use("export", file);
   };
   EXPECT_EQ(exported("a.txt"), "1\t1\r\n255\t255\r\n");
+  PackedDib deep = testing_dib::make24(2, 1, [](int, int) { return testing_dib::Colour{19, 0, 0}; });
+  deep.set_low_bits(testing_dib::make24(2, 1, [](int, int) { return testing_dib::Colour{0x90, 0, 0}; }));
+  CScopeView& other = open(deep);
+  select(other, measure::kKindLine, {{0, 0}, {1, 0}});
+  profile(other);
+  EXPECT_EQ(exported("b.txt"), "5008\t1497\r\n");
   EXPECT_THAT(use("save", "a.bmp"), testing::StartsWith("BM"));
   EXPECT_THAT(answers.asked, ElementsAre());
   exported("missing/a.txt");
@@ -164,13 +171,16 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   });
   select(view, measure::kKindLine, {{0, 0}, {3, 0}});
   const auto* const graph = ui::control<CGraphImpl>(profile(view), "graph");
-  EXPECT_EQ(graph->scale(), image.level_scale());
+  EXPECT_EQ(graph->data().scale, image.level_scale());
   (void)run_image_command(view, "invert", dib_invert);
   EXPECT_EQ(left_top(), "0");
   undo(view);
   EXPECT_EQ(left_top(), "\u22484095");
   image.set_level_scale({0, 4000});  // nearly all samples lie below: white is what is brighter, too
   EXPECT_EQ(pixel_text(image, {39, 0}).toStdString(), "\u22654000");
+  image.set_level_scale({});
+  image.set_low_bits(testing_dib::make_indexed(40, 30, 8, [](int x, int) { return x; }));
+  EXPECT_EQ(pixel_text(image, {3, 0}).toStdString(), "13059");
 }
 
 TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {
@@ -178,8 +188,8 @@ TEST(ProfileGraph, zooms_and_pans_within_its_bounds) {
   CGraphImpl graph;
   graph.resize(600, 300);
   EXPECT_FALSE(graph.CanZoomIn(Values));
-  graph.SetData(std::vector<ColorRef>(40000));
-  graph.SetData(std::vector<ColorRef>(CGraphImpl::kMostSamples + 1));
+  graph.SetData({std::vector<PixelLevels>(40000)});
+  graph.SetData({std::vector<PixelLevels>(CGraphImpl::kMostSamples + 1)});
   EXPECT_EQ(graph.shown(Samples), (Span{0, 40000}));
   EXPECT_FALSE(graph.CanZoomOut(Samples));
   graph.ZoomIn(Samples);
@@ -207,7 +217,7 @@ TEST(Histogram, counts_alike_at_every_depth) {
   LevelCounts each;
   each.fill(3);
   EXPECT_EQ(his_compute(ramp), (Histograms{each, each, each, each}));
-  for (unsigned v = 0; v < 256; ++v) EXPECT_EQ(profile_value(make_color(v, v, v), kChannelAll), static_cast<int>(v));
+  for (double v = 0; v < 256; ++v) EXPECT_EQ(profile_value({v, v, v}, kChannelAll), v);
   EXPECT_EQ(his_compute(testing_dib::make_indexed(256, 3, 8, [](int x, int) { return x; })), his_compute(ramp));
   for (const int bits : {1, 4}) {
     const PackedDib indexed = testing_dib::random_image(13, 5, bits);
