@@ -95,7 +95,9 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
   const uint32_t white = whites.empty() ? most : std::clamp(whites[0], 1u, most);
   const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
   const LevelScale scale{black, static_cast<double>(white)};
-  const bool photograph = !pattern.empty() && !as.colours.known();
+  const bool photograph = !pattern.empty() && !as.colours.known(), grey = pattern.empty() && l.bits > 8;
+  const int depth = depth_of_scale(scale);
+  PackedDib low = grey && scale == scale_of_depth(depth) ? PackedDib::create(l.width, l.height, 8) : PackedDib();
   std::array<std::vector<uint16_t>, 3> shown;  // by colour
   for (size_t c = 0; c < 3; ++c) {
     shown[c].resize(size_t{most} + 1);
@@ -107,17 +109,21 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
   const std::vector<uint16_t>* cell[4];
   for (size_t i = 0; i < 4; ++i)
     cell[i] = &shown[std::min<size_t>(std::string_view("RGB").find(pattern.empty() ? 'G' : pattern[i]), 2)];
-  const DibEdit to = image.edit();
+  const DibEdit to = image.edit(), lower = low.edit();
   std::vector<uint16_t> line;
   const bool whole = each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
     line.resize(static_cast<size_t>(count));
     unpack_samples(from, l.bits, line);
     uint8_t* row = to.row(to.height - 1 - y);
+    uint8_t* const rest = lower.rows ? lower.row(to.height - 1 - y) + x : nullptr;
     for (int i = 0; i < count; ++i, ++x)
       put_sample(to, row, x, (*cell[2 * (y & 1) + (x & 1)])[line[static_cast<size_t>(i)]]);
+    for (int i = 0; rest && i < count; ++i)
+      rest[i] = static_cast<uint8_t>(sixteen_bits(std::min<unsigned>(line[static_cast<size_t>(i)], white), depth));
   });
   if (!whole) return false;
-  if (pattern.empty() && l.bits > 8) image.set_level_scale(scale);
+  if (grey) image.set_level_scale(scale);
+  image.set_low_bits(std::move(low));
   return develop(image, as.colours) || refuse(error, kNoMemory);
 }
 

@@ -140,6 +140,7 @@ bool set_upright(PackedDib& image, int orientation) {
     }
   });
   upright.set_level_scale(image.level_scale());
+  if (PackedDib low = image.low_bits(); low && set_upright(low, orientation)) upright.set_low_bits(std::move(low));
   image = std::move(upright);
   return true;
 }

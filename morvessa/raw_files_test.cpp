@@ -198,6 +198,9 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
     ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << name << error;
     for (int i = 0; i < 36; ++i) ASSERT_EQ(back.image.view().row(i / 9)[i % 9], i * 23 >> 4) << name;
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, static_cast<double>(white)})) << name;
+    const PackedDib low = back.image.low_bits();
+    ASSERT_EQ(!low, std::string_view(name) == "a.ser") << name;
+    for (int i = 0; low && i < 36; ++i) ASSERT_EQ(low.view().row(i / 9)[i % 9] >> 4, i * 23 & 15) << name;
   }
 }
 
