@@ -3,6 +3,7 @@
 #include <png.h>
 #include <tiffio.h>
 
+#include <cmath>
 #include <cstdio>
 #include <functional>
 
@@ -102,6 +103,10 @@ TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
       const LevelScale scale = image.level_scale();
       EXPECT_NEAR(scale.count(c.shown[0]), c.dark, scale.white / 255);
       EXPECT_NEAR(scale.count(c.shown[1]), c.bright, scale.white / 255);
+      const Bytes low = first_pixels(image.low_bits(), 0, 2);
+      ASSERT_EQ(low.empty(), scale.white == 255);
+      for (size_t x = 0; x < low.size(); ++x)
+        EXPECT_EQ(std::lround(scale.count((c.shown[x] << 8 | low[x]) / 257.0)), x ? c.bright : c.dark);
     }
   }
 }

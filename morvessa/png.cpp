@@ -192,7 +192,7 @@ void read_table(const Header& header, ImageFile& file) {
 }
 
 // Lines of 16-bit samples become lines of bytes, each at its own beginning. The bits that the file declares belong at
-// the top of a sample, but cameras leave them at the bottom too.
+// the top of a sample, but cameras leave them at the bottom too. Without opacities the lower bytes follow.
 LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
   const int height = header.height,
             significant = header.significant == 16 ? 0 : header.significant;  // 16 tells nothing
@@ -205,12 +205,18 @@ LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) 
   const bool at_top = significant > 0 && (any >> significant != 0 || (any & 0xFFFFu >> significant) == 0);
   const int depth = at_top ? 16 : shown_depth(significant, any), shift = depth - 8;
   platform::for_rows(height, [&](int first, int last) {
+    Bytes rest(count);
     for (int y = first; y < last; ++y) {
       uint8_t* p = lines + line_size * static_cast<size_t>(y);
       for (size_t i = 0; i < count; i += channels) {
-        for (size_t c = i; c < i + colours; ++c) p[c] = static_cast<uint8_t>((p[2 * c] << 8 | p[2 * c + 1]) >> shift);
+        for (size_t c = i; c < i + colours; ++c) {
+          const auto sample = static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
+          p[c] = static_cast<uint8_t>(sample >> shift);
+          rest[c] = static_cast<uint8_t>(sixteen_bits(sample, depth));
+        }
         if (alpha) p[i + colours] = p[2 * (i + colours)];
       }
+      if (!alpha) memcpy(p + count, rest.data(), count);
     }
   });
   return scale_of_depth(depth);
@@ -267,6 +273,12 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
     file.holds_more = true;
   }
   for (int y = 0; all_lines && y < to.height; ++y) take_line(y);
+  if (!header.deep() || header.alpha || file.image.level_scale() == scale_of_depth(8)) return true;
+  PackedDib low = PackedDib::create(to.width, to.height, to.bits);
+  const DibEdit lower = low.edit();
+  for (int y = 0; y < lower.height; ++y)
+    memcpy(lower.row(lower.height - 1 - y), line(y) + channels * width, channels * width);
+  file.image.set_low_bits(std::move(low));
   return true;
 }
 
