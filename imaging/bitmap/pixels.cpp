@@ -53,14 +53,12 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
 // New values of samples with 16 bits, whose upper 8 are the picture's and whose lower 8 stand beside it.
 using DeepTable = std::vector<uint16_t>;
 
-// Between the middles of two levels the new values lie between theirs.
+// Level 1 is the sample 257, so that white is 65535. Between two levels the new values lie between theirs.
 DeepTable deep_table(const ByteTable& table) {
   DeepTable deep(65536);
-  for (int sample = 0; sample < 65536; ++sample) {
-    const int place = std::clamp(sample - 128, 0, 255 * 256), part = place % 256;
-    const auto level = static_cast<size_t>(place / 256);
-    const int value = table[level] * (256 - part) + table[std::min<size_t>(level + 1, 255)] * part;
-    deep[static_cast<size_t>(sample)] = static_cast<uint16_t>(value + 128);
+  for (size_t sample = 0; sample < 65536; ++sample) {
+    const size_t level = sample / 257, part = sample % 257;
+    deep[sample] = static_cast<uint16_t>(table[level] * (257 - part) + table[std::min<size_t>(level + 1, 255)] * part);
   }
   return deep;
 }
