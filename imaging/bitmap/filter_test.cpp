@@ -209,6 +209,19 @@ TEST(Equalize, WholeImages) {
   EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // 118 is the luminance
 }
 
+// A dark sky lies within one level.
+TEST(Equalize, SamplesOf16Bits) {
+  for (const int depth : {8, 24}) {
+    for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
+      PackedDib image = make_indexed(100, 1, 8, [](int, int) { return 4; });
+      image.set_low_bits(make_indexed(100, 1, 8, [](int x, int) { return 50 + x; }));
+      (void)dib_set_bit_count(image, depth);
+      ASSERT_EQ(dib_equalize(image, mapping), Result::Done);
+      for (const int x : {20, 50, 80}) EXPECT_NEAR(colour_of(image, x, 0).g, x * 2.55, 8) << depth << ' ' << mapping;
+    }
+  }
+}
+
 TEST(Equalize, Tiles) {
   for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
     PackedDib whole = random_image(100, 100, 8), tiled = whole;

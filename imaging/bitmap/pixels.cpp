@@ -73,6 +73,7 @@ DeepTable deep_stretch(Levels levels) {
 }
 
 Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
+  const LevelScale scale = image.level_scale();
   PackedDib low = image.low_bits();
   const DibEdit lower = low.edit(), upper = lower.rows ? image.edit() : DibEdit();
   if (!upper.rows) return Result::NoMemory;
@@ -89,6 +90,7 @@ Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
       }
     }
   });
+  image.set_level_scale(scale);
   image.set_low_bits(std::move(low));
   return Result::Done;
 }
@@ -122,12 +124,20 @@ Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& gree
 }
 
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
-  if (image.low_bits()) return map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+  if (image.low_bits()) {
+    const Result done = map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+    if (done == Result::Done) image.set_level_scale({0, 65535});  // also what had 12 bits fills 16 now
+    return done;
+  }
   return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {
   return depth_of(image) < 8 ? Result::Failed : map_rows(image, table, table, table);
+}
+
+Result map_samples(PackedDib& image, const std::vector<uint16_t>& table) {
+  return map_deep(image, {table, table, table});
 }
 
 Counts count_indexes(const DibView& view) {
