@@ -194,7 +194,7 @@ QString name_without_type(const QString& typed, const QString& extension) {
   const QFileInfo name(typed);
   bool type = name.suffix().compare(extension, Qt::CaseInsensitive) == 0;
   for (const QMimeType& kind : QMimeDatabase().mimeTypesForFileName(name.fileName()))
-    type |= kind.name().startsWith("image/") || kind.name().startsWith("video/");
+    type |= kind.name().startsWith("image/") || kind.name().startsWith("video/") || kind.name() == "application/fits";
   return type && !name.completeBaseName().isEmpty() ? typed.chopped(name.suffix().size() + 1) : typed;
 }
 

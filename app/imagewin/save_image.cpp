@@ -182,7 +182,7 @@ bool save_view_as(CScopeView& view) {
   const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
-  if (deep) notes << lintavo_string("ids_save_deep");
+  if (deep) notes << lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff");
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes.removeAll(QString());
   for (;;) {

@@ -135,6 +135,7 @@ Result dib_split_samples(const PackedDib& samples, PackedDib& image) {
     for (int y = first; y < last; ++y)
       split_row(reinterpret_cast<const uint16_t*>(in.row(y)), in.width, upper.row(y), lower.row(y));
   });
+  high.set_level_scale(image.level_scale());
   high.set_low_bits(std::move(low));
   image = std::move(high);
   return Result::Done;

@@ -53,14 +53,12 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
 // New values of samples with 16 bits, whose upper 8 are the picture's and whose lower 8 stand beside it.
 using DeepTable = std::vector<uint16_t>;
 
-// Between the middles of two levels the new values lie between theirs.
+// Level 1 is the sample 257, so that white is 65535. Between two levels the new values lie between theirs.
 DeepTable deep_table(const ByteTable& table) {
   DeepTable deep(65536);
-  for (int sample = 0; sample < 65536; ++sample) {
-    const int place = std::clamp(sample - 128, 0, 255 * 256), part = place % 256;
-    const auto level = static_cast<size_t>(place / 256);
-    const int value = table[level] * (256 - part) + table[std::min<size_t>(level + 1, 255)] * part;
-    deep[static_cast<size_t>(sample)] = static_cast<uint16_t>(value + 128);
+  for (size_t sample = 0; sample < 65536; ++sample) {
+    const size_t level = sample / 257, part = sample % 257;
+    deep[sample] = static_cast<uint16_t>(table[level] * (257 - part) + table[std::min<size_t>(level + 1, 255)] * part);
   }
   return deep;
 }
@@ -75,6 +73,7 @@ DeepTable deep_stretch(Levels levels) {
 }
 
 Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
+  const LevelScale scale = image.level_scale();
   PackedDib low = image.low_bits();
   const DibEdit lower = low.edit(), upper = lower.rows ? image.edit() : DibEdit();
   if (!upper.rows) return Result::NoMemory;
@@ -91,6 +90,7 @@ Result map_deep(PackedDib& image, const std::array<DeepTable, 3>& tables) {
       }
     }
   });
+  image.set_level_scale(scale);
   image.set_low_bits(std::move(low));
   return Result::Done;
 }
@@ -124,12 +124,20 @@ Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& gree
 }
 
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
-  if (image.low_bits()) return map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+  if (image.low_bits()) {
+    const Result done = map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
+    if (done == Result::Done) image.set_level_scale({0, 65535});  // also what had 12 bits fills 16 now
+    return done;
+  }
   return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {
   return depth_of(image) < 8 ? Result::Failed : map_rows(image, table, table, table);
+}
+
+Result map_samples(PackedDib& image, const std::vector<uint16_t>& table) {
+  return map_deep(image, {table, table, table});
 }
 
 Counts count_indexes(const DibView& view) {

@@ -40,6 +40,8 @@ inline Result map_values(PackedDib& image, const ByteTable& all) {
 
 // The bytes of the pixels themselves, for 8 and 24 bits.
 Result map_bytes(PackedDib& image, const ByteTable& table);
+// The samples of a picture that has 16 bits for each; 65536 new values.
+Result map_samples(PackedDib& image, const std::vector<uint16_t>& table);
 
 // Runs pass(in, out) so many times, each on what the one before made. A pass writes all pixels of `out`, whose table is
 // that of the image, unless it is cancelled.

@@ -180,6 +180,7 @@ Result dib_set_bit_count(PackedDib& image, int bits) {
   if (!colours) return Result::NoMemory;
   if (bits == 24) {
     colours.set_level_scale(image.level_scale());
+    if (const PackedDib low = image.low_bits()) colours.set_low_bits(expand(low));  // both have the grey ramp
     image = std::move(colours);
     return Result::Done;
   }

@@ -102,6 +102,20 @@ TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
   EXPECT_FALSE(image.low_bits()) << "they belonged to other levels";
 }
 
+TEST(Range, InvertsSamplesOf16BitsAtEachDepth) {
+  PackedDib image = make_indexed(3, 1, 8, [](int x, int) { return 51 * x * x; });
+  image.set_low_bits(make_indexed(3, 1, 8, [](int x, int) { return 51 * x * x + x % 2; }));  // 0, 13108, 52428
+  image.set_level_scale({0, 4095});
+  ASSERT_EQ(dib_invert(image), Result::Done);
+  ASSERT_EQ(dib_set_bit_count(image, 24), Result::Done);
+  EXPECT_EQ(image.level_scale(), (LevelScale{0, 4095}));
+  for (const auto& [x, sample] : {std::pair(0, 65535), {1, 65535 - 13108}, {2, 65535 - 52428}}) {
+    const int level = sample >> 8, rest = sample & 255;
+    EXPECT_EQ(colour_of(image, x, 0), (Colour{level, level, level}));
+    EXPECT_EQ(colour_of(image.low_bits(), x, 0), (Colour{rest, rest, rest}));
+  }
+}
+
 TEST(Range, FindsWhatLiesBetweenTwoLevels) {
   double low = 0, high = 0;
   const Change fits[] = {[&](PackedDib& image) { return dib_auto_range(image, low, high); },

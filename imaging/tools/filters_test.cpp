@@ -143,10 +143,12 @@ TEST(Filters, KeepSamplesOf16Bits) {
       // A picture that lies within one level keeps what it shows.
       levels.convertTo(samples, CV_16U, 1, 40 * 256);
       deep = deep_picture(samples);
+      deep.set_level_scale({0, 4095});
       ASSERT_EQ(tool.run(deep), Result::Done);
       const bool bytes_alone = std::string("nlm clahe").find(tool.name) != std::string::npos;
       EXPECT_EQ(!deep.low_bits(), bytes_alone);
       if (bytes_alone) continue;
+      EXPECT_EQ(deep.level_scale(), (LevelScale{0, 4095}));
       samples = samples_of(deep).reshape(1);
       EXPECT_GT(std::set<int>(samples.begin<ushort>(), samples.end<ushort>()).size(), 50u);
     }
