@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "morvessa/codecs.h"
+#include "morvessa/deep_samples.h"
 #include "platform/bytes.h"
 #include "platform/math.h"
 
@@ -155,9 +156,11 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
     }
-    if (id == kLevels && bytes.size() == 16 && !file.image.level_scale()) {  // deeper samples speak for themselves
+    if (id == kLevels && bytes.size() == 16) {
       const double black = record.f64(), white = record.f64();
-      if (std::isfinite(black) && std::isfinite(white)) file.image.set_level_scale({black, white});
+      // Deeper samples speak for themselves, unless those of a FITS file were spread over all 16 bits.
+      const bool known = file.image.low_bits() ? are_words({black, white}) : !file.image.level_scale();
+      if (known && std::isfinite(black) && std::isfinite(white)) file.image.set_level_scale({black, white});
     }
     if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }

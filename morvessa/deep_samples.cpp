@@ -90,26 +90,15 @@ int shown_depth(int declared, unsigned largest) {
   return std::clamp(declared > 0 && declared >= needed ? declared : needed + needed % 2, 8, 16);
 }
 
-std::vector<uint8_t> bright_samples(std::span<const float> samples, LevelScale& levels) {
-  std::vector<uint8_t> out(samples.size());
+LevelScale bright_scale(std::span<const float> samples) {
   const std::vector<uint64_t> uppers = count_samples(samples, -1);
   uint64_t count = 0;
   for (const uint64_t n : uppers) count += n;
-  levels = {};
-  if (count == 0) return out;
+  if (count == 0) return {};
   const double low = ranked(samples, uppers, 0);
   double high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
   if (high <= low) high = ranked(samples, uppers, count - 1);
-  const double scale = high > low ? 255 / (high - low) : 0;
-  levels = {low, high > low ? high : low + 1};
-  platform::for_rows(static_cast<int>((samples.size() + 65535) / 65536), [&](int first, int last) {
-    const size_t end = std::min(samples.size(), size_t{65536} * static_cast<size_t>(last));
-    for (size_t i = size_t{65536} * static_cast<size_t>(first); i < end; ++i) {
-      const double value = (samples[i] - low) * scale + 0.5;  // false for what is no number
-      out[i] = value > 0 ? static_cast<uint8_t>(std::min(value, 255.0)) : uint8_t{0};
-    }
-  });
-  return out;
+  return {low, high > low ? high : low + 1};
 }
 
 bool SampleType::readable() const {

@@ -1,5 +1,6 @@
 // Samples of more than 8 bits on their way to the 8 that a window shows.
 #pragma once
+#include <cmath>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -16,13 +17,18 @@ constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
 int depth_of_scale(const LevelScale&);  // the way back, for 9 to 15 bits; 16 for all else
-// Of 9 to 16 bits as 16, so that white stays white: the upper ones don't change.
-constexpr uint16_t sixteen_bits(unsigned sample, int depth) {
-  const unsigned upper = sample << (16 - depth);
-  return static_cast<uint16_t>(upper | upper >> depth);
+// Of a scale of 9 to 16 bits as 16, so that white stays white: the upper 8 don't change. What is no number becomes 0.
+constexpr uint16_t sixteen_bits(double sample, const LevelScale& scale) {
+  const double light = (sample - scale.black) * 65535 / (scale.white - scale.black) + 0.5;
+  return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
 }
-constexpr unsigned of_sixteen_bits(unsigned light, int depth) {  // the way back; what lies between is rounded
-  return (light * ((1u << depth) - 1) + 32767) / 65535;
+inline int of_sixteen_bits(int light, const LevelScale& scale) {  // the way back; what lies between is rounded
+  return static_cast<int>(std::floor(scale.count(light / 257.0) + 0.5));
+}
+// Whether it goes between two whole numbers of 16 bits, with a sign or without.
+inline bool are_words(const LevelScale& scale) {
+  return scale.black >= -32768 && scale.white > scale.black && scale.white <= (scale.black < 0 ? 32767 : 65535) &&
+         std::floor(scale.black) == scale.black && std::floor(scale.white) == scale.white;
 }
 // A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
 constexpr uint16_t light_of(const LevelScale& scale, double sample) {
@@ -30,9 +36,8 @@ constexpr uint16_t light_of(const LevelScale& scale, double sample) {
   return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
 }
 
-// To 0..255 between the smallest sample and the one below which 99.95 % lie: a few hot pixels must not leave the rest
-// dark. What is no number becomes 0.
-std::vector<uint8_t> bright_samples(std::span<const float> samples, LevelScale& scale);
+// From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark.
+LevelScale bright_scale(std::span<const float> samples);
 
 // A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
 // first.

@@ -96,8 +96,8 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
   const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
   const LevelScale scale{black, static_cast<double>(white)};
   const bool photograph = !pattern.empty() && !as.colours.known(), grey = pattern.empty() && l.bits > 8;
-  const int depth = depth_of_scale(scale);
-  PackedDib low = grey && scale == scale_of_depth(depth) ? PackedDib::create(l.width, l.height, 8) : PackedDib();
+  PackedDib low =
+      grey && scale == scale_of_depth(depth_of_scale(scale)) ? PackedDib::create(l.width, l.height, 8) : PackedDib();
   std::array<std::vector<uint16_t>, 3> shown;  // by colour
   for (size_t c = 0; c < 3; ++c) {
     shown[c].resize(size_t{most} + 1);
@@ -119,7 +119,7 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Dev
     for (int i = 0; i < count; ++i, ++x)
       put_sample(to, row, x, (*cell[2 * (y & 1) + (x & 1)])[line[static_cast<size_t>(i)]]);
     for (int i = 0; rest && i < count; ++i)
-      rest[i] = static_cast<uint8_t>(sixteen_bits(std::min<unsigned>(line[static_cast<size_t>(i)], white), depth));
+      rest[i] = static_cast<uint8_t>(sixteen_bits(std::min<unsigned>(line[static_cast<size_t>(i)], white), scale));
   });
   if (!whole) return false;
   if (grey) image.set_level_scale(scale);

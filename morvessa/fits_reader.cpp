@@ -172,7 +172,7 @@ struct Image {
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
-  bool camera() const { return bitpix == 16 && scale == 1 && zero == 32768; }
+  bool words() const { return bitpix == 16 && scale == 1 && (zero == 0 || zero == 32768); }
 };
 
 // Bytes of the data behind a header; nothing for sizes that can't be.
@@ -441,12 +441,12 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
 
 // The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
 LevelScale told_scale(const Image& image) {
-  if (!image.bytes() && !image.camera()) return {};
-  return {image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
+  const LevelScale told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
+  return image.bytes() || (image.words() && are_words(told)) ? told : LevelScale();
 }
 
-// All samples in the file's order, so that white fills 16 bits.
-bool read_samples(const Image& image, std::vector<uint16_t>& out, LevelScale& scale, std::string& error) {
+// All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them.
+bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, LevelScale& scale, std::string& error) {
   if (image.count() * 7 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
@@ -464,11 +464,15 @@ bool read_samples(const Image& image, std::vector<uint16_t>& out, LevelScale& sc
     std::ranges::transform(samples, out.begin(), [&](float f) {
       return from_level(static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f));
     });
-  } else if (scale && std::ranges::max(samples) <= scale.white) {  // else another program has changed them
-    std::ranges::transform(samples, out.begin(), [&](float sample) { return light_of(scale, sample); });
-  } else {
-    std::ranges::transform(bright_samples(samples, scale), out.begin(), from_level);
+    return true;
   }
+  if (scale) {
+    const auto [least, most] = std::ranges::minmax(samples);
+    if (least < scale.black || most > scale.white) scale = {};  // another program has changed them
+  }
+  if (!scale) scale = bright_scale(samples);
+  std::ranges::transform(samples, out.begin(),
+                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
   return true;
 }
 
@@ -518,21 +522,20 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   }
   std::vector<uint16_t> samples;
   LevelScale scale;
-  if (!read_samples(image, samples, scale, error)) return false;
+  if (!read_samples(image, fourcc != 0, samples, scale, error)) return false;
   file.image = picture_of(image, samples, top_first, fourcc);
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  const int depth = depth_of_scale(scale);
-  if (!fourcc && !image.bytes() && scale == told_scale(image) && scale == scale_of_depth(depth)) {
-    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sixteen_bits(sample >> (16 - depth), depth) << 8);
+  if (!fourcc && image.words()) {
+    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }
   read_info(image.keys, file.info);
   image.kept.bottom_first = !top_first;
   file.kept = std::make_shared<KeptData>(std::move(image.kept));
   // A grey picture may be a camera's own frame: that is never saved over.
-  file.holds_more = image.more || !(image.bytes() || (image.planes == 3 && file.image.low_bits()));
+  file.holds_more = image.more || !(image.bytes() || (image.planes == 3 && scale && scale == told_scale(image)));
   file.images = image.images;
   return true;
 }

@@ -136,17 +136,19 @@ void put_info(Header& header, const CaptureInfo& info) {
 
 struct Source {
   DibView view, low;  // low: the lower 8 bits of a picture with 16, else without rows
+  LevelScale scale;
   int planes = 1, bitpix = 8, shift = 0;
-  int depth = 8;  // of the samples
   bool bottom_first = false;
 
   int rows() const { return view.height * planes; }
-  // `line` has room for 3 bytes a pixel. 16-bit samples stand 32768 lower in the file, which knows signed ones only.
+  // 16-bit samples stand lower in the file, which knows signed ones only.
+  int zero() const { return scale.black < 0 ? 0 : 32768; }
+  // `line` has room for 3 bytes a pixel.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
     if (bitpix == 16 && !low.rows) {
       const uint8_t* from = view.row(y);
-      for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
+      for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - zero();
     } else {
       const uint8_t* from = view.row(y);
       if (planes == 3 && view.bits != 24) {
@@ -158,8 +160,7 @@ struct Source {
       for (int x = 0; x < view.width; ++x) out[x] = from[planes * x];
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
       for (int x = 0; rest && x < view.width; ++x) {
-        const auto light = static_cast<unsigned>(out[x] << 8 | rest[planes * x]);
-        out[x] = static_cast<int>(of_sixteen_bits(light, depth)) - 32768;
+        out[x] = of_sixteen_bits(out[x] << 8 | rest[planes * x], scale) - zero();
       }
     }
   }
@@ -219,19 +220,18 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 // Nothing for a raw frame whose colours FITS can't tell.
 std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const uint32_t fourcc = file.image.fourcc();
-  Source source{
-      .view = file.image.view(), .low = file.image.low_bits().view(), .bottom_first = kept_of(file).bottom_first};
+  Source source{.view = file.image.view(),
+                .low = file.image.low_bits().view(),
+                .scale = file.image.level_scale(),
+                .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
-  if (source.low.rows) {
-    source.bitpix = 16;
-    source.depth = depth_of_scale(file.image.level_scale());
-  }
+  if (source.low.rows) source.bitpix = 16;
   if (fourcc && view.bits > 8) {
     source.bitpix = 16;
     source.shift = stretch ? 16 - view.bits : 0;
-    source.depth = view.bits + source.shift;
+    source.scale = scale_of_depth(view.bits + source.shift);
   }
   return source;
 }
@@ -246,13 +246,12 @@ void put_shape(Header& header, const Source& source, const char* depth, const ch
 
 void put_picture(Header& header, const ImageFile& file, const Source& source) {
   if (source.bitpix == 16) {
-    header.whole("BZERO", 32768);
+    header.whole("BZERO", source.zero());
     header.whole("BSCALE", 1);
   }
-  const LevelScale scale = source.bitpix == 16 ? scale_of_depth(source.depth) : file.image.level_scale();
-  if (scale) {
-    header.number(kBlackKey, scale.black);
-    header.number(kWhiteKey, scale.white);
+  if (source.scale) {
+    header.number(kBlackKey, source.scale.black);
+    header.number(kWhiteKey, source.scale.white);
   }
   // Of raw frames always the latter, so the pattern holds in the file's order and in the picture's.
   header.text("ROWORDER", source.bottom_first ? "BOTTOM-UP" : "TOP-DOWN");

@@ -204,6 +204,7 @@ LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) 
   }
   const bool at_top = significant > 0 && (any >> significant != 0 || (any & 0xFFFFu >> significant) == 0);
   const int depth = at_top ? 16 : shown_depth(significant, any), shift = depth - 8;
+  const LevelScale scale = scale_of_depth(depth);
   platform::for_rows(height, [&](int first, int last) {
     Bytes rest(count);
     for (int y = first; y < last; ++y) {
@@ -212,14 +213,14 @@ LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) 
         for (size_t c = i; c < i + colours; ++c) {
           const auto sample = static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
           p[c] = static_cast<uint8_t>(sample >> shift);
-          rest[c] = static_cast<uint8_t>(sixteen_bits(sample, depth));
+          rest[c] = static_cast<uint8_t>(sixteen_bits(sample, scale));
         }
         if (alpha) p[i + colours] = p[2 * (i + colours)];
       }
       if (!alpha) memcpy(p + count, rest.data(), count);
     }
   });
-  return scale_of_depth(depth);
+  return scale;
 }
 
 // A line whose pixels end in their opacity. False: all of it is opaque.

@@ -551,6 +551,30 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   EXPECT_EQ(row[199], 255);
 }
 
+// Of another program, with a sign or without: what is opened and saved has the same samples, by way of a TIFF as well.
+TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
+  ImageFile file, back, tiff;
+  file.image = PackedDib::create_raw(200, 100, 16, kMono);
+  const DibEdit edit = file.image.edit();
+  for (int i = 0; i < 20000; ++i) {
+    const auto sample = static_cast<uint16_t>(31000 + std::min(i * 7 % 8999, 8950));
+    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
+  }
+  const auto data = [](const Bytes& fits) { return Bytes(fits.end() - 14 * 2880, fits.end()); };
+  for (const std::string_view zero : {"32768", "    0"}) {
+    std::string error;
+    Bytes fits = encode_fits(file, {}, error);
+    replace(fits, "LEVEL255", "UNKNOWN1");
+    replace(fits, "32768", zero);
+    ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+    EXPECT_TRUE(back.holds_more);
+    ASSERT_TRUE(Morvessa_OpenMemory(encode_tiff(back, {}, error), tiff, error)) << error;
+    EXPECT_EQ(tiff.image.level_scale(), back.image.level_scale());
+    EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits));
+    EXPECT_EQ(data(encode_fits(tiff, {}, error)), data(fits));
+  }
+}
+
 TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   setenv("TZ", "UTC-2", 1);
   tzset();

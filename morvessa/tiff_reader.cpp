@@ -145,6 +145,14 @@ Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples,
   return out;
 }
 
+Bytes bright_levels(std::span<const float> samples, LevelScale& scale) {
+  scale = bright_scale(samples);
+  Bytes out(samples.size());
+  std::ranges::transform(samples, out.begin(),
+                         [&](float sample) { return static_cast<uint8_t>(sixteen_bits(sample, scale) >> 8); });
+  return out;
+}
+
 bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   const bool whole_numbers = sample_type(l).kind == SampleType::Unsigned && l.bits <= 16;
   const uint16_t alpha = alpha_kind(tiff, l);
@@ -160,7 +168,7 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   const std::span reals(reinterpret_cast<float*>(block.get()), whole_numbers ? 0 : count);
   if (!(whole_numbers ? read_samples(tiff, l, words, seen) : read_samples(tiff, l, reals, seen))) return false;
   LevelScale scale;
-  const Bytes values = whole_numbers ? upper_bits(tiff, l, words, scale) : bright_samples(reals, scale);
+  const Bytes values = whole_numbers ? upper_bits(tiff, l, words, scale) : bright_levels(reals, scale);
 
   const uint8_t flip = l.photometric == PHOTOMETRIC_MINISWHITE ? 0xFF : 0;
   if (flip) std::swap(scale.black, scale.white);
@@ -179,11 +187,10 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   fill(image.edit(), [&](size_t i) { return values[i]; });
   image.set_level_scale(scale);
   if (!seen.empty()) return true;
-  const int depth = depth_of_scale(scale);
-  if (!whole_numbers || scale != scale_of_depth(depth)) return true;
+  if (!whole_numbers || scale != scale_of_depth(depth_of_scale(scale))) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
   if (!low) return refuse(error, kNoMemory);
-  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], depth)); });
+  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], scale)); });
   image.set_low_bits(std::move(low));
   return true;
 }

@@ -51,8 +51,7 @@ Strip pack_strip(const DibView& from, const DibView& low, int depth, bool smooth
       const uint8_t* rest = low.row(from.height - 1 - top - y);
       for (int x = 0; x < from.width; ++x, row += channels, rest += channels) {
         for (size_t c = channels; c-- > 0; line += 2) {
-          const auto sample =
-              static_cast<uint16_t>(of_sixteen_bits(static_cast<unsigned>(row[c] << 8 | rest[c]), depth));
+          const auto sample = static_cast<uint16_t>(of_sixteen_bits(row[c] << 8 | rest[c], scale_of_depth(depth)));
           memcpy(line, &sample, sizeof sample);
         }
       }

@@ -95,9 +95,9 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
   int bits;
   const bool more = std::frexp(scale.white + 1, &bits) != 0.5;
-  const char* const near = image.low_bits() ? "" : "\u2248";
+  const char* const near = !scale || image.low_bits() ? "" : "\u2248";
   const auto text = [&](double level) {
-    return (!scale ? "" : level == 255 && more ? "\u2265" : near) + level_text(scale, level);
+    return (scale && level == 255 && more ? "\u2265" : near) + level_text(scale, level);
   };
   return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }

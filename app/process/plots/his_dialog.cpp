@@ -3,12 +3,14 @@
 #include <QComboBox>
 #include <QGridLayout>
 #include <QVBoxLayout>
+#include <cmath>
 #include <numeric>
 
 #include "app/imagewin/dib_image.h"
 #include "app/process/plots/his_graph.h"
 #include "app/process/plots/ref_graph.h"
 #include "lintavo/lintavo.h"
+#include "platform/math.h"
 
 CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     : Named(parent), counts_(his_compute(image)), pixels_(int64_t{image.width()} * image.height()) {
@@ -57,9 +59,10 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     strip->set_channel(channel_);
   });
   // Of a picture with more than 8 bits a bar holds several samples.
-  const int samples = image.low_bits() ? static_cast<int>(scale.white + 1) / 256 : 0;
-  const auto band = [scale, samples](int first, int last) {
-    return samples ? format_text("%d...%d", first * samples, (last + 1) * samples - 1)
+  const bool samples = image.low_bits() && scale.white - scale.black >= 255;
+  const auto least = [scale](int bar) { return round_int(std::ceil(scale.count((256 * bar - 0.5) / 257))); };
+  const auto band = [=](int first, int last) {
+    return samples ? format_text("%d...%d", least(first), least(last + 1) - 1)
                    : level_text(scale, first) + "..." + level_text(scale, last);
   };
   connect(graph, &CHisGraph::level_pointed, this, [=, this](int level) {
