@@ -88,16 +88,18 @@ PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
   return {level(qRed), level(qGreen), level(qBlue)};
 }
 
+bool white_is_cut(const LevelScale& scale) {
+  int bits;
+  return scale && std::frexp(scale.white + 1, &bits) != 0.5;
+}
+
 QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
   const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
-  // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
-  int bits;
-  const bool more = std::frexp(scale.white + 1, &bits) != 0.5;
   const char* const near = !scale || image.low_bits() ? "" : "\u2248";
   const auto text = [&](double level) {
-    return (scale && level == 255 && more ? "\u2265" : near) + level_text(scale, level);
+    return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
   };
   return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }
