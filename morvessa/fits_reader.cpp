@@ -172,7 +172,6 @@ struct Image {
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
-  bool words() const { return bitpix == 16 && scale == 1 && (zero == 0 || zero == 32768); }
 };
 
 // Bytes of the data behind a header; nothing for sizes that can't be.
@@ -442,7 +441,7 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
 // The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
 LevelScale told_scale(const Image& image) {
   const LevelScale told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
-  return image.bytes() || (image.words() && are_words(told)) ? told : LevelScale();
+  return image.bytes() || (image.bitpix == 16 && are_words(told)) ? told : LevelScale();
 }
 
 // All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them.
@@ -527,7 +526,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  if (!fourcc && image.words()) {
+  if (!fourcc && image.bitpix == 16 && are_words(scale)) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }

@@ -139,16 +139,16 @@ struct Source {
   LevelScale scale;
   int planes = 1, bitpix = 8, shift = 0;
   bool bottom_first = false;
+  // Of 16-bit samples, which stand lower in the file: it knows signed ones only.
+  double zero = 32768, step = 1;
 
   int rows() const { return view.height * planes; }
-  // 16-bit samples stand lower in the file, which knows signed ones only.
-  int zero() const { return scale.black < 0 ? 0 : 32768; }
   // `line` has room for 3 bytes a pixel.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
     if (bitpix == 16 && !low.rows) {
       const uint8_t* from = view.row(y);
-      for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - zero();
+      for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
     } else {
       const uint8_t* from = view.row(y);
       if (planes == 3 && view.bits != 24) {
@@ -160,7 +160,8 @@ struct Source {
       for (int x = 0; x < view.width; ++x) out[x] = from[planes * x];
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
       for (int x = 0; rest && x < view.width; ++x) {
-        out[x] = of_sixteen_bits(out[x] << 8 | rest[planes * x], scale) - zero();
+        const int light = out[x] << 8 | rest[planes * x];
+        out[x] = step == 1 ? of_sixteen_bits(light, scale) - static_cast<int>(zero) : light - 32768;
       }
     }
   }
@@ -217,6 +218,19 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 
 // ---- the file's parts
 
+// Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them.
+bool has_counts(const Source& source) {
+  std::vector<bool> known(65536);
+  for (int light = 0; light < 65536; ++light)
+    known[static_cast<size_t>(light)] = light == sixteen_bits(of_sixteen_bits(light, source.scale), source.scale);
+  for (int y = 0; y < source.view.height; ++y) {
+    const uint8_t *upper = source.view.row(y), *lower = source.low.row(y);
+    for (int x = 0; x < source.view.width * source.view.bits / 8; ++x)
+      if (!known[static_cast<size_t>(upper[x] << 8 | lower[x])]) return false;
+  }
+  return true;
+}
+
 // Nothing for a raw frame whose colours FITS can't tell.
 std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const uint32_t fourcc = file.image.fourcc();
@@ -227,7 +241,14 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
-  if (source.low.rows) source.bitpix = 16;
+  if (source.low.rows) {
+    source.bitpix = 16;
+    if (source.scale.black < 0) source.zero = 0;
+    if (!has_counts(source)) {
+      source.step = (source.scale.white - source.scale.black) / 65535;
+      source.zero = source.scale.black + 32768 * source.step;
+    }
+  }
   if (fourcc && view.bits > 8) {
     source.bitpix = 16;
     source.shift = stretch ? 16 - view.bits : 0;
@@ -246,8 +267,8 @@ void put_shape(Header& header, const Source& source, const char* depth, const ch
 
 void put_picture(Header& header, const ImageFile& file, const Source& source) {
   if (source.bitpix == 16) {
-    header.whole("BZERO", source.zero());
-    header.whole("BSCALE", 1);
+    header.number("BZERO", source.zero);
+    header.number("BSCALE", source.step);
   }
   if (source.scale) {
     header.number(kBlackKey, source.scale.black);

@@ -572,6 +572,12 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
     EXPECT_EQ(tiff.image.level_scale(), back.image.level_scale());
     EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits));
     EXPECT_EQ(data(encode_fits(tiff, {}, error)), data(fits));
+    PackedDib low = tiff.image.low_bits();  // a filter's samples lie between the counts
+    ++low.edit().row(3)[5];
+    tiff.image.set_low_bits(low);
+    ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(tiff, {}, error), back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, tiff.image) && same_pixels(back.image.low_bits(), low));
+    EXPECT_EQ(back.image.level_scale(), tiff.image.level_scale());
   }
 }
 
