@@ -43,6 +43,7 @@ PackedDib load_job_file(const std::string& path) {
   std::string error;
   if (!Morvessa_Open(path, file, error)) return {};
   file.image.set_low_bits({});  // no job takes them, and there may be many images
+  if (dib_set_bit_count(file.image, 24) == Result::NoMemory) throw std::bad_alloc();
   return file.image;
 }
 

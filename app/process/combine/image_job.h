@@ -23,7 +23,8 @@ enum class JobEnd { Opened, Partly, Cancelled, Failed };
 // work: on another thread. window: all but the image.
 JobEnd run_image_job(const QString& title, NewImage window, const std::function<JobResult(ui::Job&)>& work);
 
-// For the work: null when the file can't be opened. Throws std::bad_alloc when it would leave too little memory.
+// For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
+// too little memory.
 PackedDib load_job_file(const std::string& path);
 // A level of deeper samples then means the same in all of them. Throws std::bad_alloc without memory.
 void take_one_scale(std::vector<PackedDib>& images);

@@ -193,7 +193,7 @@ TEST_F(Jobs, HdrOfFiles) {
   const PackedDib good = specimen(0, 0, 64, 48);
   const std::pair<std::vector<PackedDib>, const char*> rows[] = {
       {{good, good, specimen(0, 0, 64, 47)}, "ids_imagesizemismatch"},
-      {{good, blank(64, 48, 8), good}, "ids_hdr_fail"},
+      {{good, blank(64, 48, 8)}, nullptr},
       {{good, good}, nullptr},
       {{good, {}}, "ids_hdr_fail"},
   };
