@@ -11,7 +11,6 @@
 #include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
-#include <QMimeDatabase>
 #include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
@@ -191,10 +190,13 @@ QStringList qt_filters(const QString& filter) {
 }
 
 QString name_without_type(const QString& typed, const QString& extension) {
+  // Not all that the desktop knows as pictures: "Sun.raw" and "M31.rgb" are names.
+  static const QStringList known =
+      QString("bmp jpg jpeg jpe png gif webp heic tif tiff dng fit fits fts ser zqf avi mp4 m4v mkv mov mpg wmv")
+          .split(' ');
   const QFileInfo name(typed);
-  bool type = name.suffix().compare(extension, Qt::CaseInsensitive) == 0;
-  for (const QMimeType& kind : QMimeDatabase().mimeTypesForFileName(name.fileName()))
-    type |= kind.name().startsWith("image/") || kind.name().startsWith("video/") || kind.name() == "application/fits";
+  const bool type =
+      name.suffix().compare(extension, Qt::CaseInsensitive) == 0 || known.contains(name.suffix(), Qt::CaseInsensitive);
   return type && !name.completeBaseName().isEmpty() ? typed.chopped(name.suffix().size() + 1) : typed;
 }
 
