@@ -404,7 +404,9 @@ TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
   const struct {
     std::vector<uint32_t> kinds;  // of the pages; each is as wide as its number, which is its description
     int shown, images;
+    uint16_t last_colours = PHOTOMETRIC_MINISBLACK;  // of the last page
   } cases[] = {{{FILETYPE_REDUCEDIMAGE, 0, 0}, 2, 2},
+               {{FILETYPE_REDUCEDIMAGE, 0}, 1, 2, PHOTOMETRIC_CFA},
                {{FILETYPE_REDUCEDIMAGE, FILETYPE_MASK, 0}, 3, 1},
                {{0, FILETYPE_REDUCEDIMAGE}, 1, 1},
                {{FILETYPE_REDUCEDIMAGE, FILETYPE_REDUCEDIMAGE}, 1, 1}};
@@ -417,7 +419,8 @@ TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
       TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, page);
       TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
       TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
-      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+      TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC,
+                   page == std::ssize(c.kinds) ? c.last_colours : uint16_t{PHOTOMETRIC_MINISBLACK});
       TIFFSetField(tiff, TIFFTAG_IMAGEDESCRIPTION, std::to_string(page).c_str());
       TIFFWriteScanline(tiff, row, 0, 0);
       TIFFWriteDirectory(tiff);

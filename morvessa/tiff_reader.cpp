@@ -252,12 +252,20 @@ bool is_picture(TIFF* tiff) {
   return (kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK)) == 0;
 }
 
-// Goes to the first one and tells its place. Where there is none, the first page must do.
+// Goes to the first one and tells its place. Where there is none that can be read, as in some cameras' raw files, the
+// first page must do.
 uint64_t find_picture(TIFF* tiff) {
-  while (!is_picture(tiff)) {
-    if (!TIFFReadDirectory(tiff)) return TIFFSetDirectory(tiff, 0), TIFFCurrentDirOffset(tiff);
+  const uint64_t first = TIFFCurrentDirOffset(tiff);
+  while (!is_picture(tiff) && TIFFReadDirectory(tiff)) {
   }
-  return TIFFCurrentDirOffset(tiff);
+  const uint64_t place = TIFFCurrentDirOffset(tiff);
+  char reason[1024];
+  Layout l;
+  if (place == first || (is_picture(tiff) && read_layout(tiff, l) && TIFFIsCODECConfigured(l.compression) &&
+                         (is_plain(l) || is_deep(l) || TIFFRGBAImageOK(tiff, reason))))
+    return place;
+  TIFFSetDirectory(tiff, 0);
+  return first;
 }
 
 int count_images(TIFF* tiff) {  // with those behind the present one
