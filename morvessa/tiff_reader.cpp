@@ -148,8 +148,7 @@ Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples,
 Bytes bright_levels(std::span<const float> samples, LevelScale& scale) {
   scale = bright_scale(samples);
   Bytes out(samples.size());
-  std::ranges::transform(samples, out.begin(),
-                         [&](float sample) { return static_cast<uint8_t>(sixteen_bits(sample, scale) >> 8); });
+  std::ranges::transform(samples, out.begin(), [&](float sample) { return nearest_level(sample, scale); });
   return out;
 }
 
