@@ -203,17 +203,16 @@ LevelScale narrow_lines(const Header& header, uint8_t* lines, size_t line_size) 
     for (size_t c = 0; c < colours; ++c) any |= static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
   }
   const bool at_top = significant > 0 && (any >> significant != 0 || (any & 0xFFFFu >> significant) == 0);
-  const int depth = at_top ? 16 : shown_depth(significant, any), shift = depth - 8;
-  const LevelScale scale = scale_of_depth(depth);
+  const LevelScale scale = scale_of_depth(at_top ? 16 : shown_depth(significant, any));
   platform::for_rows(height, [&](int first, int last) {
     Bytes rest(count);
     for (int y = first; y < last; ++y) {
       uint8_t* p = lines + line_size * static_cast<size_t>(y);
       for (size_t i = 0; i < count; i += channels) {
         for (size_t c = i; c < i + colours; ++c) {
-          const auto sample = static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
-          p[c] = static_cast<uint8_t>(sample >> shift);
-          rest[c] = static_cast<uint8_t>(sixteen_bits(sample, scale));
+          const uint16_t sample = sixteen_bits(p[2 * c] << 8 | p[2 * c + 1], scale);
+          p[c] = static_cast<uint8_t>(sample >> 8);
+          rest[c] = static_cast<uint8_t>(sample);
         }
         if (alpha) p[i + colours] = p[2 * (i + colours)];
       }

@@ -129,7 +129,7 @@ bool read_samples(TIFF* tiff, const Layout& l, std::span<Sample> colours, std::s
   return true;
 }
 
-Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples, LevelScale& scale) {
+LevelScale scale_in_use(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples) {
   uint16_t most = 0;
   // Many writers put the largest value that the type can hold there, which tells nothing.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
@@ -137,20 +137,7 @@ Bytes upper_bits(TIFF* tiff, const Layout& l, std::span<const uint16_t> samples,
   const void* info = nullptr;
   const bool own = TIFFGetField(tiff, kInfoTag, &size, &info) == 1;  // their white fills 16 bits, however dark they are
   const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 || own ? l.bits : 0;
-  const int depth = std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits), shift = depth - 8;
-  scale = scale_of_depth(depth);
-  Bytes out(samples.size());
-  std::ranges::transform(samples, out.begin(),
-                         [shift](uint16_t value) { return static_cast<uint8_t>(value >> shift); });
-  return out;
-}
-
-Bytes bright_levels(std::span<const float> samples, LevelScale& scale) {
-  scale = bright_scale(samples);
-  Bytes out(samples.size());
-  std::ranges::transform(samples, out.begin(),
-                         [&](float sample) { return static_cast<uint8_t>(sixteen_bits(sample, scale) >> 8); });
-  return out;
+  return scale_of_depth(std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits));
 }
 
 bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
@@ -167,11 +154,9 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   const std::span words(reinterpret_cast<uint16_t*>(block.get()), whole_numbers ? count : 0);
   const std::span reals(reinterpret_cast<float*>(block.get()), whole_numbers ? 0 : count);
   if (!(whole_numbers ? read_samples(tiff, l, words, seen) : read_samples(tiff, l, reals, seen))) return false;
-  LevelScale scale;
-  const Bytes values = whole_numbers ? upper_bits(tiff, l, words, scale) : bright_levels(reals, scale);
+  const LevelScale scale = whole_numbers ? scale_in_use(tiff, l, words) : bright_scale(reals);
 
   const uint8_t flip = l.photometric == PHOTOMETRIC_MINISWHITE ? 0xFF : 0;
-  if (flip) std::swap(scale.black, scale.white);
   const auto fill = [&](const DibEdit& to, const auto& value) {
     platform::for_rows(to.height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
@@ -184,10 +169,12 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
       }
     });
   };
-  fill(image.edit(), [&](size_t i) { return values[i]; });
-  image.set_level_scale(scale);
-  if (!seen.empty()) return true;
-  if (!whole_numbers || scale != scale_of_depth(depth_of_scale(scale))) return true;
+  if (whole_numbers)
+    fill(image.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], scale) >> 8); });
+  else
+    fill(image.edit(), [&](size_t i) { return nearest_level(reals[i], scale); });
+  image.set_level_scale(flip ? LevelScale{scale.white, scale.black} : scale);
+  if (!whole_numbers || scale == scale_of_depth(8) || flip || !seen.empty()) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
   if (!low) return refuse(error, kNoMemory);
   fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], scale)); });
