@@ -1,5 +1,7 @@
 #include "imaging/bitmap/pixels.h"
 
+#include <cmath>
+
 #include "platform/mutex.h"
 
 namespace bitmap {
@@ -53,12 +55,31 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
 // New values of samples with 16 bits, whose upper 8 are the picture's and whose lower 8 stand beside it.
 using DeepTable = std::vector<uint16_t>;
 
+// A table as it was before its values were rounded: where it climbs or falls by steps of one level, evenly.
+std::array<double, 257> smooth_table(const ByteTable& table) {
+  std::array<double, 257> smooth{};
+  for (size_t first = 0, end = 1; first < 256; first = end++) {
+    while (end < 256 && table[end] == table[first]) ++end;
+    const int value = table[first], before = first > 0 ? table[first - 1] : value,
+              next = end < 256 ? table[end] : value;
+    const bool steps = std::abs(next - value) == 1 && value - before == next - value;
+    for (size_t i = first; i < end; ++i) {
+      const double place = (static_cast<double>(i - first) + 0.5) / static_cast<double>(end - first) - 0.5;
+      smooth[i] = value + (steps ? (next - value) * place : 0);
+    }
+  }
+  smooth[256] = smooth[255];
+  return smooth;
+}
+
 // Level 1 is the sample 257, so that white is 65535. Between two levels the new values lie between theirs.
 DeepTable deep_table(const ByteTable& table) {
+  const std::array<double, 257> smooth = smooth_table(table);
   DeepTable deep(65536);
   for (size_t sample = 0; sample < 65536; ++sample) {
     const size_t level = sample / 257, part = sample % 257;
-    deep[sample] = static_cast<uint16_t>(table[level] * (257 - part) + table[std::min<size_t>(level + 1, 255)] * part);
+    deep[sample] = static_cast<uint16_t>(
+        std::lround(smooth[level] * static_cast<double>(257 - part) + smooth[level + 1] * static_cast<double>(part)));
   }
   return deep;
 }

@@ -21,6 +21,16 @@ ByteTable make_table(const F& f) {
   return table;
 }
 
+// f(level) in place of each. A picture with 16 bits a sample has levels with fractions, as numbers of type double.
+template <class F>
+Result change_levels(PackedDib& image, const F& f) {
+  if (!image.low_bits()) return map_values(image, make_table(f));
+  std::vector<uint16_t> table(65536);
+  for (size_t i = 0; i < table.size(); ++i)
+    table[i] = static_cast<uint16_t>(std::lround(257 * std::clamp<double>(f(static_cast<double>(i) / 257), 0, 255)));
+  return map_samples(image, table);
+}
+
 void shift_color_components(uint8_t* bgr, int amount) {
   for (int c = 0; c < 3; ++c) bgr[c] = to_byte(bgr[c] + amount);
 }
@@ -119,23 +129,24 @@ Result dib_brightness(PackedDib& image, int amount) {
   if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -255, 254);
   const double gain = -255.0 / (255 - a) + 1;
-  return map_values(image, make_table([&](int i) { return a < 0 ? i + a * i / 255 : i - static_cast<int>(gain * i); }));
+  return change_levels(image, [&](auto i) { return a < 0 ? i + a * i / 255 : i - static_cast<decltype(i)>(gain * i); });
 }
 
 Result dib_contrast(PackedDib& image, int amount) {
   if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -65280, 65280);  // beyond, all but 128 is black or white already
-  return map_values(image, make_table([&](int i) { return i + a * (i - 128) / 255; }));
+  return change_levels(image, [&](auto i) { return i + a * (i - 128) / 255; });
 }
 
 Result dib_gamma(PackedDib& image, double gamma) {
   if (!std::isfinite(gamma)) return Result::Failed;
   if (std::abs(gamma - 1) < 1e-8) return Result::Unchanged;
   const double scale = std::pow(255, gamma) / 255;
-  return map_values(image, make_table([&](int i) {
-                      const double value = std::pow(i, gamma) / scale + 0.5;
-                      return value < 255 ? static_cast<int>(value) : 255;
-                    }));
+  return change_levels(image, [&](auto i) {
+    using Level = decltype(i);
+    const double value = std::pow(i, gamma) / scale + (std::is_integral_v<Level> ? 0.5 : 0);
+    return value < 255 ? static_cast<Level>(value) : Level{255};
+  });
 }
 
 Result dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {

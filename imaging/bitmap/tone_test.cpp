@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "imaging/bitmap/hls_color.h"
 #include "imaging/bitmap/testing_dib.h"
 
@@ -77,6 +79,42 @@ TEST(Tone, ColourModels) {
   EXPECT_EQ(dib_adjust_color(tinted, kDibHls, 61, 0, 50), Result::Done);
   EXPECT_EQ(colour_of(tinted, 0, 0), (Colour{192, 192, 65}));
   EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), Result::Failed);
+}
+
+// Where a change makes the picture darker or flatter, no two samples of it fall together.
+TEST(Tone, DeepSamplesAreNotRoundedToLevels) {
+  DibCurves flat;
+  for (auto& curve : flat) std::iota(curve.begin(), curve.end(), 0);
+  for (size_t i = 0; i < 256; ++i) flat[0][i] = 50 + static_cast<int32_t>(i) / 3;
+  const struct {
+    Change change;
+    double (*wanted)(double level);
+  } cases[] = {
+      {[](PackedDib& image) { return dib_gamma(image, 2); }, [](double level) { return level * level / 255; }},
+      {[](PackedDib& image) { return dib_brightness(image, -51); }, [](double level) { return level * 0.8; }},
+      {[](PackedDib& image) { return dib_contrast(image, -51); }, [](double level) { return level * 0.8 + 25.6; }},
+      {[=](PackedDib& image) { return dib_apply_curves(image, flat); }, [](double level) { return 49.67 + level / 3; }},
+  };
+  for (const auto& c : cases) {
+    for (const bool colour : {false, true}) {
+      const auto greys = [&](int (*value)(int)) {
+        return colour ? make24(200, 1,
+                               [&](int x, int) {
+                                 return Colour{value(x), value(x), value(x)};
+                               })
+                      : make_indexed(200, 1, 8, [&](int x, int) { return value(x); });
+      };
+      PackedDib image = greys([](int x) { return 20 + x / 50; });
+      image.set_low_bits(greys([](int x) { return x % 50 * 5; }));
+      const PackedDib before = image;
+      ASSERT_EQ(c.change(image), Result::Done);
+      ASSERT_TRUE(image.low_bits());
+      const auto sample = [](const PackedDib& of, int x) {
+        return colour_of(of, x, 0).g << 8 | colour_of(of.low_bits(), x, 0).g;
+      };
+      for (int x = 0; x < 200; ++x) EXPECT_NEAR(sample(image, x), 257 * c.wanted(sample(before, x) / 257.0), 5) << x;
+    }
+  }
 }
 
 TEST(Tone, LargePicturesChangeAsTheirPartsDo) {
