@@ -113,8 +113,11 @@ void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row) {
 Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
-  if (image.low_bits() && (depth == 24 || (blue == green && green == red)))
+  if (image.low_bits()) {
+    if (depth == 8 && (blue != green || green != red) && dib_set_bit_count(image, 24) != Result::Done)
+      return Result::NoMemory;
     return map_deep(image, {deep_table(blue), deep_table(green), deep_table(red)});
+  }
   if (depth == 24) return map_rows(image, blue, green, red);
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;

@@ -1,7 +1,7 @@
 // Denoising and enhancement of a whole image. Each tool replaces the pixels of an image of 24 or 8 bits; size and
 // resolution stay, and so do 16 bits a sample, but for non-local means, CLAHE and decolorization. A table of greys
-// becomes a ramp, one of colours makes an image of 24 bits. Those marked "colour" want colours. All other images give
-// Failed. Any thread; with OpenCL switched on for the calling thread, non-local means runs there.
+// becomes a ramp, one of colours makes an image of 24 bits. All other images give Failed. Any thread; with OpenCL
+// switched on for the calling thread, non-local means runs there.
 #pragma once
 #include "platform/change.h"
 
@@ -13,7 +13,7 @@ Result ipex_adaptive_wiener(PackedDib& image);
 Result ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
 
 enum SmoothKind { kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2 };
-// Colour. sigma_s in pixels, sigma_r in hundredths of the full range; 0 in either leaves the image as it is.
+// sigma_s in pixels, sigma_r in hundredths of the full range; 0 in either leaves the image as it is.
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r);
 Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 
@@ -25,5 +25,5 @@ Result ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount
 Result ipex_laplacian_sharpen(PackedDib& image);
 Result ipex_amsr(PackedDib& image);  // adaptive multi-scale retinex
 
-// Colour. The image becomes an 8-bit grey one that keeps the contrast between colours.
+// Of 24 bits alone. The image becomes an 8-bit grey one that keeps the contrast between colours.
 Result ipex_decolorize(PackedDib& image);

@@ -25,12 +25,18 @@ Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& 
 
 }  // namespace
 
-Result filter_image(PackedDib& image, bool colour_only,
+Result filter_image(PackedDib& image, bool colours,
                     const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   if (image.raw() || image.bits() < 8) return Result::Failed;
   PackedDib levels = image;
   if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
-  if (colour_only && levels.bits() != 24) return Result::Failed;
+  if (colours && levels.bits() != 24) {
+    Result done = dib_set_bit_count(levels, 24);
+    if (done == Result::Done) done = filter_image(levels, true, filter);
+    if (done == Result::Done) done = dib_to_gray(levels);
+    if (done == Result::Done) image = std::move(levels);
+    return done;
+  }
   if (levels.low_bits()) {
     const Result done = filter_samples(levels, filter);
     if (done == Result::Done) image = std::move(levels);
