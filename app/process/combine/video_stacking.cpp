@@ -87,7 +87,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   align_side_by_side(
       [&](PackedDib& frame, std::vector<uint8_t>& coverage) {
         if (!sky && by_features(frame, coverage) == Result::Done) return Result::Done;
-        if (by_stars(frame, coverage) == Result::Done) return Result::Done;
+        const Result matched = by_stars(frame, coverage);
+        if (matched == Result::Done || sky) return matched;  // a cloud may leave the brightest star alone
         // A disc with few spots or none shows no more than its outline.
         return livestack::align_by_shift(frame, coverage, reference, &job.cancel);
       },

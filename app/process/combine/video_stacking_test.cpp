@@ -141,6 +141,22 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   EXPECT_LT(cv::norm(mean, calm, cv::NORM_INF), 25);
 }
 
+// A cloud that leaves only the brightest star.
+TEST_F(Stacking, LeavesCloudedStarsOut) {
+  const auto sky = [](cv::Point by, bool clouded = false) {
+    cv::Mat3b frame(240, 320, {10, 10, 10});
+    cv::circle(frame, cv::Point(160, 120) + by, 6, {250, 250, 250}, cv::FILLED);
+    for (int i = 1; i <= 20 && !clouded; ++i)
+      cv::circle(frame, cv::Point(15 + i * i * 37 % 290, 15 + i * 71 % 210) + by, 1, {120, 120, 120}, cv::FILLED);
+    cv::GaussianBlur(frame, frame, {}, 1);
+    return ipex_mat_to_dib(frame);
+  };
+  const PackedDib first = sky({});
+  const CScopeView* const view = stack({{first, sky({12, 5}), sky({3, 1}, true), sky({-9, 4}), sky({1, 2}, true)}});
+  ASSERT_TRUE(view);
+  EXPECT_LT(cv::norm(ipex_mat_from_dib(view->image()), ipex_mat_from_dib(first), cv::NORM_INF), 12);
+}
+
 TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
   const auto disc = [](cv::Point by, bool covered = false) {
     cv::Mat3b frame(240, 320, {10, 10, 10});
