@@ -1,4 +1,4 @@
-// Samples of more than 8 bits on their way to the 8 that a window shows.
+// Samples of more than 8 bits on their way to a picture, which shows 8 and may keep 16, and back.
 #pragma once
 #include <cmath>
 #include <cstdint>

@@ -403,7 +403,7 @@ class Tiles {
   double blank_ = NAN;
 };
 
-// ---- to 8 bits
+// ---- to a picture
 
 bool read_tiles(const Image& image, std::vector<float>& samples, std::string& error) {
   const std::string name = image.keys.text("ZCMPTYPE");
