@@ -96,7 +96,7 @@ TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
 
 TEST_F(DarkField, CapturesEndEarlyOrNotAtAll) {
   EXPECT_FALSE(dfc.capture(0, nullptr, nullptr));
-  EXPECT_FALSE(dfc.capture(258, nullptr, nullptr));  // the sums would overflow
+  EXPECT_FALSE(dfc.capture(258, nullptr, nullptr));
   ASSERT_TRUE(dfc.capture(257, Heard::callback, &heard));
   Picture white = flat(255);
   frame(white);

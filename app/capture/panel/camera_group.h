@@ -13,6 +13,7 @@ class CCameraPane;
 constexpr uint32_t kFramesAreTaken = kFlagRecording | kFlagBroadcasting | kFlagSnapPending;
 constexpr uint32_t kTriggerActs = 1 << 16;  // beside CameraFlag: a restart would end it
 constexpr uint32_t kFormIsFixed = kFramesAreTaken | kTriggerActs;
+constexpr uint32_t kDepthIsFixed = kFormIsFixed | kFlagDarkField;  // another size ends a dark field's capture
 // The mask of camera_context(), and kTriggerActs.
 inline uint32_t camera_busy() {
   return camera_context().mask | (camera_pane().trigger().state != TriggerState::Idle ? kTriggerActs : 0);

@@ -110,8 +110,8 @@ constexpr Row kMiscFbs[] = {kSharpness, kDenoise, kDefaults};
 
 // ---- The sensor
 constexpr Row kDepth[] = {
-    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text, .not_while = kFormIsFixed | kFlagDarkField},
-    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text, .not_while = kFormIsFixed | kFlagDarkField}};
+    {.kind = Kind::Radio, .name = "low_depth", .prop = P::HighDepth, .value = 0, .text = depth_text, .not_while = kDepthIsFixed},
+    {.kind = Kind::Radio, .name = "high_depth", .prop = P::HighDepth, .value = 1, .text = depth_text, .not_while = kDepthIsFixed}};
 constexpr Row kMains[] = {radio("ac50", P::Mains, k50Hz), radio("ac60", P::Mains, k60Hz), radio("dc", P::Mains, kDirectCurrent)};
 constexpr Row kMainsByHand[] = {radio("ac50", P::Mains, k50Hz, kByHand), radio("ac60", P::Mains, k60Hz, kByHand),
                                 radio("dc", P::Mains, kDirectCurrent, kByHand), kHelp};

@@ -64,7 +64,7 @@ void CCameraPgtDlg::fill(int selected) {
 // A group may bring another depth, and be turned.
 void CCameraPgtDlg::enable() {
   for (QWidget* const control : std::initializer_list<QWidget*>{names_, save_, manage_}) control->setEnabled(groups());
-  load_->setEnabled(names_->count() > 0 && !(camera_busy() & (kFormIsFixed | kFlagDarkField)));
+  load_->setEnabled(names_->count() > 0 && !(camera_busy() & kDepthIsFixed));
   overwrite_->setEnabled(names_->count() > 0);
 }
 

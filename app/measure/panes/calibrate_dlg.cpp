@@ -47,6 +47,11 @@ QPixmap picture(const QWidget& widget) {
   return pixmap;
 }
 
+std::optional<double> read_length(const QLineEdit* edit) {
+  static const QRegularExpression thousands("^ *[1-9]\\d{0,2},\\d{3} *$");  // or decimals: all lengths hang on it
+  return edit->text().contains(thousands) ? std::nullopt : ui::read_float(edit);
+}
+
 }  // namespace
 
 bool ends_with_lines() {
@@ -136,8 +141,7 @@ QString CCalibrateDlg::GetLineLabel() const {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return {};
   return format_text("%.3f %s, %.3f %s", length_, lintavo_string("ids_calibratedlg_pixels"),
-                     ui::read_float(actual_length_).value_or(0),
-                     unit_symbol(units().table()[static_cast<size_t>(slot)]));
+                     read_length(actual_length_).value_or(0), unit_symbol(units().table()[static_cast<size_t>(slot)]));
 }
 
 QString CCalibrateDlg::GetMagnificationName() const {
@@ -159,10 +163,8 @@ double CCalibrateDlg::Compute(QString* symbol) {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return fail(nullptr);
   kUnitSlot.write(slot);
-  static const QRegularExpression thousands("^ *[1-9]\\d{0,2},\\d{3} *$");  // or decimals: all lengths hang on it
-  const QString typed = actual_length_->text();
-  const auto length = typed.contains(thousands) ? std::nullopt : ui::read_float(actual_length_);
-  if (!length) return fail(typed.isEmpty() ? nullptr : "ids_calibratedlg_nonumber");
+  const auto length = read_length(actual_length_);
+  if (!length) return fail(actual_length_->text().isEmpty() ? nullptr : "ids_calibratedlg_nonumber");
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
   if (!std::isnormal(per_unit)) return fail("ids_calibratedlg_toobig");

@@ -192,6 +192,7 @@ TEST_F(Options, calibration_from_a_known_length) {
     EXPECT_EQ(ui::control<QLineEdit>(dialog, "result")->text(), c.result) << c.length;
     EXPECT_EQ(ui::control(dialog, "ok")->isEnabled(), c.result.contains(QRegularExpression("^\\d"))) << c.length;
   }
+  EXPECT_EQ(dialog.GetLineLabel(), "500.000 pixels, 0.000 mm") << "nor does the line show a length that isn't taken";
   for (const auto& [typed, name] : std::vector<std::pair<const char*, const char*>>{
            {"10", "10X"}, {"2,5x", "2,5X"}, {" 4X ", "4X"}, {"Oil 100", "Oil 100"}, {"x", "x"}, {"", ""}}) {
     ui::control<QComboBox>(dialog, "magnification")->setEditText(typed);
