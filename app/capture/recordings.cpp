@@ -27,6 +27,14 @@ void Recordings::changed() {
   SetCameraFlag(dovrin_fbroadcasting(source_.handle()), kFlagBroadcasting);
 }
 
+// The user was asked, and may have closed the camera. What begins in a pause would wait for pictures in vain.
+void Recordings::began_or_ended() {
+  const DovrinHandle handle = source_.handle();
+  if (!handle) return;
+  if (dovrin_fcapturing(handle) || dovrin_fbroadcasting(handle)) source_.resume();
+  changed();
+}
+
 void Recordings::close() {
   pause_.stop();
   dovrin_stop_capture(source_.handle());
@@ -68,9 +76,7 @@ void Recordings::ToggleRecord() {
   } else if (!start_file(true, error) && !error.isEmpty()) {
     ui::ask(&source_.view(), error, ui::Ask::Error);
   }
-  if (!source_.handle()) return;
-  if (dovrin_fcapturing(source_.handle())) source_.resume();
-  changed();
+  began_or_ended();
 }
 
 void Recordings::OnCaptureState(DovrinCaptureEnd how) {
@@ -137,7 +143,7 @@ bool Recordings::can_broadcast() const {
 void Recordings::ToggleBroadcast() {
   if (!can_broadcast()) return;
   dovrin_broadcast(source_.handle(), !dovrin_fbroadcasting(source_.handle()), &source_.view());
-  if (source_.handle()) changed();
+  began_or_ended();
 }
 
 // ---- For the status bar
