@@ -7,7 +7,7 @@
 #include <numeric>
 #include <utility>
 
-#include "app/process/adjust/curve_tracer.h"
+#include "app/process/adjust/curve_table.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 
 #include "app/base/app_state.h"
 #include "app/process/adjust/curve_control.h"
-#include "app/process/adjust/curve_tracer.h"
+#include "app/process/adjust/curve_table.h"
 #include "app/process/adjust/level_graph.h"
 #include "app/process/adjust/module.h"
 #include "app/process/edit/testing_commands.h"
@@ -71,10 +71,11 @@ TEST(CurveTable, runs_smoothly_through_its_points) {
     bool rises;
   } cases[] = {
       {{{0, 0}, {128, 180}, {255, 255}},
-       {{32, 55}, {64, 103}, {96, 145}, {128, 180}, {160, 209}, {192, 231}, {224, 246}},
+       {{32, 56}, {64, 106}, {96, 149}, {128, 180}, {160, 206}, {192, 228}, {224, 245}},
        true},
       {{{40, 10}, {200, 240}}, {{0, 10}, {40, 10}, {120, 125}, {200, 240}, {255, 240}}, true},
-      {{{0, 0}, {20, 200}, {60, 40}, {255, 255}}, {{20, 200}, {40, 71}, {60, 40}}, false},
+      {{{0, 0}, {40, 70}, {255, 255}}, {{0, 0}, {4, 8}, {40, 70}, {255, 255}}, true},  // black stays black
+      {{{0, 0}, {20, 200}, {60, 40}, {255, 255}}, {{20, 200}, {40, 120}, {60, 40}}, false},
   };
   for (const auto& c : cases) {
     const CurveTable found = table(c.points);
@@ -82,7 +83,7 @@ TEST(CurveTable, runs_smoothly_through_its_points) {
     EXPECT_EQ(std::ranges::is_sorted(found), c.rises);
   }
   std::mt19937 random(1);
-  for (int round = 0; round < 100; ++round) {  // wild ones overshoot and turn back
+  for (int round = 0; round < 100; ++round) {  // wild ones reach beyond
     std::vector<Point32> points;
     for (int x = -2; x < 258; x += 5 + static_cast<int>(random() % 90))
       points.push_back({x, static_cast<int>(random() % 260) - 4});
