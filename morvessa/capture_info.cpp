@@ -159,8 +159,8 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
     if (id == kLevels && bytes.size() == 16) {
       const double black = record.f64(), white = record.f64();
       // Deeper samples speak for themselves, unless those of a FITS file were spread over all 16 bits.
-      const bool known = file.image.low_bits() ? are_words({black, white}) : !file.image.level_scale();
-      if (known && std::isfinite(black) && std::isfinite(white)) file.image.set_level_scale({black, white});
+      if ((file.image.low_bits() || !file.image.level_scale()) && std::isfinite(black) && std::isfinite(white))
+        file.image.set_level_scale({black, white});
     }
     if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }

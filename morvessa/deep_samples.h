@@ -25,15 +25,6 @@ constexpr uint16_t sixteen_bits(double sample, const LevelScale& scale) {
 inline int of_sixteen_bits(int light, const LevelScale& scale) {  // the way back; what lies between is rounded
   return static_cast<int>(std::floor(scale.count(light / 257.0) + 0.5));
 }
-// Of a picture that keeps no lower bits.
-constexpr uint8_t nearest_level(double sample, const LevelScale& scale) {
-  return static_cast<uint8_t>((sixteen_bits(sample, scale) + 128) / 257);
-}
-// Whether it goes between two whole numbers of 16 bits, with a sign or without.
-inline bool are_words(const LevelScale& scale) {
-  return scale.black >= -32768 && scale.white > scale.black && scale.white <= (scale.black < 0 ? 32767 : 65535) &&
-         std::floor(scale.black) == scale.black && std::floor(scale.white) == scale.white;
-}
 // A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
 constexpr uint16_t light_of(const LevelScale& scale, double sample) {
   const double light = (sample - scale.black) * 65536 / (scale.white - scale.black + 1);

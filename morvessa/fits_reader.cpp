@@ -438,15 +438,10 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
   return true;
 }
 
-// Then a picture has all samples.
-bool has_words(const Image& image, const LevelScale& scale) {
-  return image.bitpix == 16 && are_words(scale);
-}
-
 // The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
 LevelScale told_scale(const Image& image) {
   const LevelScale told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
-  return image.bytes() || has_words(image, told) ? told : LevelScale();
+  return image.bytes() || image.bitpix == 16 ? told : LevelScale();
 }
 
 // All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them.
@@ -472,14 +467,12 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
   }
   if (scale) {
     const auto [least, most] = std::ranges::minmax(samples);
-    if (least < scale.black || most > scale.white) scale = {};  // another program has changed them
+    const double step = std::abs(scale.white - scale.black) / 65535;          // fractions are rounded
+    if (least < scale.black - step || most > scale.white + step) scale = {};  // another program has changed them
   }
   if (!scale) scale = bright_scale(samples);
-  const bool words = has_words(image, scale);
-  std::ranges::transform(samples, out.begin(), [&](float sample) {
-    if (mosaic) return light_of(scale, sample);
-    return words ? sixteen_bits(sample, scale) : from_level(nearest_level(sample, scale));
-  });
+  std::ranges::transform(samples, out.begin(),
+                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
   return true;
 }
 
@@ -534,7 +527,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
-  if (!fourcc && has_words(image, scale)) {
+  if (!fourcc && !image.bytes()) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));
   }

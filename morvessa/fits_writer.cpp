@@ -218,8 +218,12 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 
 // ---- the file's parts
 
-// Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them.
+// Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
+// for them: with a sign or without.
 bool has_counts(const Source& source) {
+  const auto [black, white] = source.scale;
+  if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
+    return false;
   std::vector<bool> known(65536);
   for (int light = 0; light < 65536; ++light)
     known[static_cast<size_t>(light)] = light == sixteen_bits(of_sixteen_bits(light, source.scale), source.scale);

@@ -126,7 +126,7 @@ TEST(ForeignFiles, TiffWithPackedWideAndRealSamples) {
                {24, SAMPLEFORMAT_UINT, {0, 0, 1, 0, 0, 2, 0, 0, 6}, {0, 51, 255}},
                {32, SAMPLEFORMAT_UINT, bytes(std::array{0u, 800000000u, 4000000000u}), {0, 51, 255}},
                {32, SAMPLEFORMAT_IEEEFP, bytes(std::array{-0.5f, NAN, 0.25f}), {0, 0, 255}},
-               {32, SAMPLEFORMAT_IEEEFP, bytes(std::array{0.0f, 10.9f, 255.0f}), {0, 11, 255}},
+               {32, SAMPLEFORMAT_IEEEFP, bytes(std::array{0.0f, 10.9f, 255.0f}), {0, 10, 255}},
                {64, SAMPLEFORMAT_IEEEFP, bytes(std::array{0.5, 0.6, 1.0}), {0, 51, 255}}};
   for (const auto& c : cases) {
     const ImageFile file = opened(test_tiff(c.row, 3, c.bits, c.format));

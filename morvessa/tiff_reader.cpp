@@ -136,7 +136,11 @@ LevelScale scale_in_use(TIFF* tiff, const Layout& l, std::span<const uint16_t> s
   uint32_t size = 0;
   const void* info = nullptr;
   const bool own = TIFFGetField(tiff, kInfoTag, &size, &info) == 1;  // their white fills 16 bits, however dark they are
-  const int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 || own ? l.bits : 0;
+  int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 || own ? l.bits : 0;
+  const char* text = "";  // of microscopes, in XML
+  constexpr std::string_view kBits = "SignificantBits=\"";
+  if (!told && TIFFGetField(tiff, TIFFTAG_IMAGEDESCRIPTION, &text) == 1 && strstr(text, kBits.data()))
+    declared = atoi(strstr(text, kBits.data()) + kBits.size());
   return scale_of_depth(std::min<int>(shown_depth(declared, std::ranges::max(samples)), l.bits));
 }
 
@@ -169,15 +173,13 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
       }
     });
   };
-  if (whole_numbers)
-    fill(image.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], scale) >> 8); });
-  else
-    fill(image.edit(), [&](size_t i) { return nearest_level(reals[i], scale); });
+  const auto light = [&](size_t i) { return sixteen_bits(whole_numbers ? words[i] : reals[i], scale); };
+  fill(image.edit(), [&](size_t i) { return static_cast<uint8_t>(light(i) >> 8); });
   image.set_level_scale(flip ? LevelScale{scale.white, scale.black} : scale);
-  if (!whole_numbers || scale == scale_of_depth(8) || flip || !seen.empty()) return true;
+  if ((whole_numbers && scale == scale_of_depth(8)) || flip || !seen.empty()) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
   if (!low) return refuse(error, kNoMemory);
-  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(sixteen_bits(words[i], scale)); });
+  fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(light(i)); });
   image.set_low_bits(std::move(low));
   return true;
 }

@@ -88,6 +88,11 @@ PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
   return {level(qRed), level(qGreen), level(qBlue)};
 }
 
+bool has_samples(const PackedDib& image) {
+  const LevelScale scale = image.level_scale();
+  return image.low_bits() && std::abs(scale.white - scale.black) <= 65535;
+}
+
 bool white_is_cut(const LevelScale& scale) {
   int bits;
   return scale && std::frexp(scale.white + 1, &bits) != 0.5;
@@ -97,7 +102,7 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
   const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
-  const char* const near = !scale || image.low_bits() ? "" : "\u2248";
+  const char* const near = !scale || has_samples(image) ? "" : "\u2248";
   const auto text = [&](double level) {
     return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
   };

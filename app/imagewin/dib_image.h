@@ -22,6 +22,7 @@ QRgb pixel_colour(const PackedDib&, Point32 from_top_left);  // black outside
 // Red, green and blue, with a fraction where the picture has more than 8 bits: level_text then tells the very sample.
 using PixelLevels = std::array<double, 3>;
 PixelLevels pixel_levels(const PackedDib&, Point32 from_top_left);
+bool has_samples(const PackedDib&);  // and not only levels near them
 // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
 bool white_is_cut(const LevelScale&);
 // "R, G, B", or one number for a grey image. Of deeper samples what the levels stand for; "≈3496" is near.

@@ -157,6 +157,19 @@ bool save_view(CScopeView& view) {
   return result & kImageWritten;
 }
 
+// The step that left 256 levels of brightness of more; empty: none did.
+static QString flattening_step(CScopeView& view) {
+  QString step;
+  bool deep = false;
+  for (int i = 0; i <= view.history().current(); ++i) {
+    const UrEntry& entry = *view.history().at(i);
+    if (!entry.image) continue;
+    if (deep != bool(entry.image.low_bits())) step = deep ? entry.name : QString();
+    deep = bool(entry.image.low_bits());
+  }
+  return step;
+}
+
 bool save_view_as(CScopeView& view) {
   const QSize size = view.picture_size();
   const size_t layers = layer_bytes(view);
@@ -184,6 +197,8 @@ bool save_view_as(CScopeView& view) {
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
   if (deep) notes << lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff");
+  if (const QString step = flattening_step(view); !step.isEmpty())
+    notes << format_text(lintavo_string("ids_save_flat"), step);
   if (const LevelScale scale = view.image().level_scale(); deep && white_is_cut(scale))
     notes << format_text(lintavo_string("ids_save_cut"), level_text(scale, 255));
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });

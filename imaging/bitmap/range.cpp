@@ -44,6 +44,7 @@ Result dib_stretch_range(PackedDib& image, double& low, double& high) {
   if (high == low) high = low + 1;
   const double samples = image.low_bits() ? kSamples : 1;
   const Levels levels{static_cast<int>(std::lround(low * samples)), static_cast<int>(std::lround(high * samples))};
+  if (image.low_bits() && levels.low == 0 && levels.high == 65535) return Result::Unchanged;  // also of 12 bits
   return stretch_values(image, levels, levels, levels);
 }
 

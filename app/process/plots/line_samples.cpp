@@ -39,7 +39,7 @@ LineProfile SampleLineProfile(const CScopeView& view) {
   if (!open) shape.points.push_back(shape.points.front());
 
   const PackedDib& image = view.image();
-  LineProfile profile{.scale = image.level_scale(), .exact = static_cast<bool>(image.low_bits())};
+  LineProfile profile{.scale = image.level_scale(), .exact = has_samples(image)};
   const LiveRun* const live = live_run(&view);
   for (size_t i = 1; i < shape.points.size(); ++i) {
     walk(shape.points[i - 1], shape.points[i], view.picture_size(), [&](Point32 at) {
