@@ -581,6 +581,28 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
   }
 }
 
+TEST(Fits, FractionsOutliveASaveAndAnother) {
+  ImageFile file, back;
+  file.image = PackedDib::create_raw(200, 100, 16, kMono);
+  const DibEdit edit = file.image.edit();
+  for (int i = 0; i < 20000; ++i) {
+    const auto sample = static_cast<uint16_t>(1000 + i * 7 % 8999);
+    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
+  }
+  std::string error;
+  Bytes fits = encode_fits(file, {}, error);
+  replace(fits, "LEVEL255", "UNKNOWN1");
+  replace(fits, "BSCALE  =                    1", "BSCALE  =                 .001");
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, file, error)) << error;
+  const LevelScale scale = file.image.level_scale();
+  EXPECT_LT(scale.white - scale.black, 9);
+  for (const auto encode : {encode_fits, encode_tiff}) {
+    ASSERT_TRUE(Morvessa_OpenMemory(encode(file, {}, error), back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, file.image) && same_pixels(back.image.low_bits(), file.image.low_bits()));
+    EXPECT_NEAR(back.image.level_scale().white, scale.white, 1e-5);
+  }
+}
+
 TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   setenv("TZ", "UTC-2", 1);
   tzset();

@@ -260,6 +260,11 @@ QString LiveRun::close_question() const {
   return running() && captures ? lintavo_string("ids_close_capture") : QString();
 }
 
+QString LiveRun::save_note() const {
+  const bool raw = camera_pane().GetCaptureFormat() == kFormatRaw && !dovrin_fstacked(handle());
+  return raw ? lintavo_string("ids_save_shown") : QString();
+}
+
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
   LiveFrame taken = source_.grab(kFormatRgb);
   place = {taken.area.x(), taken.area.y()};
