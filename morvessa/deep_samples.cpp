@@ -87,7 +87,9 @@ int depth_of_scale(const LevelScale& scale) {
 
 int shown_depth(int declared, unsigned largest) {
   const int needed = static_cast<int>(std::bit_width(largest));
-  return std::clamp(declared > 0 && declared >= needed ? declared : needed + needed % 2, 8, 16);
+  if (declared > 0 && declared >= needed) return std::clamp(declared, 8, 16);
+  // Not 10: dim pictures of the many cameras with 12 bits would look bright beside their others.
+  return needed <= 8 ? 8 : needed <= 12 ? 12 : needed <= 14 ? 14 : 16;
 }
 
 LevelScale bright_scale(std::span<const float> samples) {

@@ -10,8 +10,8 @@
 namespace morvessa {
 
 // Cameras store 10 to 14 bits in samples of 16, whose upper byte is nearly black. This is the depth whose upper 8 bits
-// are shown: the one that the file declares (0: none) if it holds the largest sample, else the smallest of 8, 10, 12,
-// 14 and 16 bits that does.
+// are shown: the one that the file declares (0: none) if it holds the largest sample, else the smallest of 8, 12, 14
+// and 16 bits that does.
 int shown_depth(int declared, unsigned largest);
 constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};

@@ -89,7 +89,7 @@ TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
     uint16_t dark, bright;
     uint8_t declared;
     Bytes shown;
-  } cases[] = {{372, 2761, 0, {23, 172}},  {3, 255, 0, {3, 255}},     {4, 256, 0, {1, 64}},
+  } cases[] = {{372, 2761, 0, {23, 172}},  {3, 255, 0, {3, 255}},     {16, 256, 0, {1, 16}},
                {64, 4096, 0, {1, 64}},     {256, 16384, 0, {1, 64}},  {373, 2761, 14, {5, 43}},
                {373, 2761, 16, {23, 172}}, {256, 65520, 12, {1, 255}}};
   for (const auto& c : cases) {
