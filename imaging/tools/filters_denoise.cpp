@@ -24,6 +24,15 @@ void on_device(const cv::Mat& from, cv::Mat& to, const Filter& filter) {
 // looks beyond a tile into the image around it, so the result is that of the whole. Wide tiles, as each row's start is
 // costly.
 void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window, int search_window) {
+  const bool deep = from.depth() == CV_32F;
+  cv::Mat samples = from, clean = to;
+  if (deep) {
+    from.convertTo(samples, CV_16U, 257);
+    clean = cv::Mat(samples.size(), samples.type());
+    // Of 16 bits the library takes the mean difference, the channels' summed, and not the mean square. With noise it is
+    // sqrt(2 / pi) of that one's root.
+    h *= 257 * std::sqrt(2 / static_cast<float>(CV_PI) * static_cast<float>(from.channels()));
+  }
   constexpr int kWidth = 1024, kHeight = 40;
   // Small windows are quick, and there the table of weights that each call makes would count.
   const int height = kHeight * std::clamp(15 * 15 / std::max(search_window * search_window, 1), 1, 8);
@@ -34,17 +43,27 @@ void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window
       const int x = i % across, y = i / across;
       const cv::Range rows(y * height, std::min((y + 1) * height, from.rows));
       const cv::Range columns(x * from.cols / across, (x + 1) * from.cols / across);
-      cv::fastNlMeansDenoising(from(rows, columns), to(rows, columns), h, template_window, search_window);
+      cv::fastNlMeansDenoising(samples(rows, columns), clean(rows, columns), std::vector{h}, template_window,
+                               search_window, deep ? cv::NORM_L1 : cv::NORM_L2);
     }
   });
+  if (deep) clean.convertTo(to, CV_32F, 1 / 257.0);
 }
 
 // The steps of cv::fastNlMeansDenoisingColored: lightness and colour each for itself.
 void nlm_colour_in_tiles(const cv::Mat& from, cv::Mat& to, float h, float h_color, int template_window,
                          int search_window) {
   constexpr int kPairs[] = {0, 0, 1, 1, 2, 2};
-  cv::cvtColor(from, to, cv::COLOR_LBGR2Lab);
-  cv::Mat parts[] = {cv::Mat(from.size(), CV_8UC1), cv::Mat(from.size(), CV_8UC2)};
+  // Floats have ranges of their own there: 0..1, and 0..100 and -128..127 in Lab.
+  const bool deep = from.depth() == CV_32F;
+  const cv::Scalar range(2.55, 1, 1), middle(0, 128, 128);
+  cv::cvtColor(deep ? cv::Mat(from / 255) : from, to, cv::COLOR_LBGR2Lab);
+  if (deep) {
+    cv::multiply(to, range, to);
+    cv::add(to, middle, to);
+  }
+  cv::Mat parts[] = {cv::Mat(from.size(), CV_MAKETYPE(from.depth(), 1)),
+                     cv::Mat(from.size(), CV_MAKETYPE(from.depth(), 2))};
   cv::mixChannels(&to, 1, parts, 2, kPairs, 3);
   for (cv::Mat& part : parts) {
     cv::Mat clean(part.size(), part.type());
@@ -52,7 +71,12 @@ void nlm_colour_in_tiles(const cv::Mat& from, cv::Mat& to, float h, float h_colo
     part = clean;
   }
   cv::mixChannels(parts, 2, &to, 1, kPairs, 3);
+  if (deep) {
+    cv::subtract(to, middle, to);
+    cv::divide(to, range, to);
+  }
   cv::cvtColor(to, to, cv::COLOR_Lab2LBGR);
+  if (deep) to *= 255;
 }
 
 // Each pixel keeps as much of its difference from the mean around it as its surroundings vary more than noise.
@@ -90,10 +114,8 @@ void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
 }  // namespace
 
 Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_window, int search_window) {
-  PackedDib bytes = image;  // the library's way is for bytes alone
-  bytes.set_low_bits({});
-  const Result done = filter_image(bytes, false, [&](const cv::Mat& from, cv::Mat& to) {
-    if (!cv::ocl::useOpenCL()) {
+  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+    if (!cv::ocl::useOpenCL() || from.depth() == CV_32F) {
       if (from.channels() == 3) return nlm_colour_in_tiles(from, to, h, h_color, template_window, search_window);
       return nlm_in_tiles(from, to, h, template_window, search_window);
     }
@@ -105,8 +127,6 @@ Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_w
       }
     });
   });
-  if (done == Result::Done) image = std::move(bytes);
-  return done;
 }
 
 Result ipex_bilateral(PackedDib& image, int d, int sigma) {

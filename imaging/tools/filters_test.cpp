@@ -141,7 +141,7 @@ TEST(Filters, KeepSamplesOf16Bits) {
       deep = deep_picture(samples);
       deep.set_level_scale({0, 4095});
       ASSERT_EQ(tool.run(deep), Result::Done);
-      const bool bytes_alone = std::string("nlm clahe").find(tool.name) != std::string::npos;
+      const bool bytes_alone = std::string("clahe") == tool.name;
       EXPECT_EQ(!deep.low_bits(), bytes_alone);
       if (bytes_alone) continue;
       EXPECT_EQ(deep.level_scale(), (LevelScale{0, 4095}));
