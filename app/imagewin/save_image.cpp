@@ -157,7 +157,7 @@ bool save_view(CScopeView& view) {
   return result & kImageWritten;
 }
 
-// The step that left 256 levels of brightness of more; empty: none did.
+// The step since which a deeper picture has 8 bits; empty: none.
 static QString flattening_step(CScopeView& view) {
   QString step;
   bool deep = false;

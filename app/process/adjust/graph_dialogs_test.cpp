@@ -180,6 +180,14 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
   undo(view);
   run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2899"));
+
+  image.set_level_scale({0, 0.9514});  // shown as 0.951
+  CScopeView& real = open(image);
+  run(real, Cmd::Range, [](ui::Dialog& dialog) {
+    QTest::keyClick(ui::control<QWidget>(dialog, "high"), Qt::Key_Return);
+    click(dialog, "ok");
+  });
+  EXPECT_EQ(real.image().level_scale(), image.level_scale());
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {

@@ -29,6 +29,7 @@ class LevelBox : public QDoubleSpinBox {
   QString textFromValue(double level) const override { return level_text(scale_, level); }
   double valueFromText(const QString& text) const override {
     if (!scale_) return QDoubleSpinBox::valueFromText(text);
+    if (text == textFromValue(value())) return value();  // Enter takes what is shown, which is rounded
     const double level = scale_.level(platform::parse_number(text.toStdString()).value_or(scale_.black));
     return std::clamp(decimals() ? level : std::round(level), 0.0, 255.0);
   }
