@@ -46,6 +46,7 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   input_ = add<QLabel>("input");
   output_ = add<QLabel>("output");
   status_ = add<QLabel>("status");
+  status_->setWordWrap(true);  // or a long one widens the pane
   for (QWidget* const control : std::initializer_list<QWidget*>{number_, input_, output_, status_})
     rows->addRow(label(control), control);
   grid->addLayout(rows, 2, 0, 1, 2);

@@ -21,6 +21,7 @@ JobEnd run_image_job(const QString& title, NewImage window, const std::function<
   JobResult& result = job.result;
   if (result.image) {
     window.image = std::move(result.image);
+    if (!result.comment.isEmpty()) window.info.comment = result.comment.toStdString();
     if (CScopeView* const view = shell().open_image(std::move(window))) {
       view->setProperty(kCombined, true);
       if (result.note.isEmpty()) return JobEnd::Opened;

@@ -14,7 +14,8 @@ struct JobResult {
   PackedDib image;
   QString failure;  // what the user is told when there is no image
   ui::Ask kind = ui::Ask::Error;
-  QString note = {};  // what the user is told of the image, once its window has opened
+  QString note = {};     // what the user is told of the image, once its window has opened
+  QString comment = {};  // what its file tells
 };
 
 // Partly: an image has opened, and its note. Of a failure the user has been told, once.

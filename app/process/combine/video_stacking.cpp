@@ -97,7 +97,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
         if (frame.result == Result::Done) mean.Accumulate(frame.image, frame.coverage);
         job.percent = video.percent();
       });
-  return mean.count() > 1 ? JobResult{mean.result()} : too_few;
+  if (mean.count() < 2) return too_few;
+  return {.image = mean.result(), .comment = format_text(lintavo_string("ids_stack_frames"), mean.count())};
 }
 
 }  // namespace

@@ -132,6 +132,7 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   const CScopeView* const view = stack(std::move(video));
   ASSERT_TRUE(view);
   EXPECT_TRUE(view->image().low_bits());
+  EXPECT_EQ(view->info().comment, "Mean of 5 frames.");
   // What differs is noise. Stars that lay beside one another would leave dark and bright ones.
   const cv::Mat mean = ipex_mat_from_dib(view->image()), reference = ipex_mat_from_dib(first);
   cv::Mat calm;
