@@ -1,12 +1,20 @@
 #include "ui/style.h"
 
 #include <QLabel>
+#include <QLineEdit>
 
 namespace ui {
 
 // Qt reads a text only after this, when it asks for the label's size.
 void Style::polish(QWidget* widget) {
   if (auto* const label = qobject_cast<QLabel*>(widget)) label->setTextFormat(Qt::PlainText);
+  // What can't be typed into doesn't look like a field.
+  if (auto* const edit = qobject_cast<QLineEdit*>(widget); edit && edit->isReadOnly()) {
+    QPalette colours = edit->palette();
+    colours.setBrush(QPalette::Base, colours.window());
+    edit->setPalette(colours);
+    edit->setFrame(false);
+  }
   QProxyStyle::polish(widget);
 }
 
