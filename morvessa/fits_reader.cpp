@@ -33,11 +33,11 @@ namespace {
 constexpr std::string_view kTrueKeys[] = {
     "    ",     "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",   "CREATOR",
     "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR", "FILTER",   "IMAGETYP",
-    "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE", "GAIN",     "OFFSET ",  "READOUTM",
-    "USBLIMIT", "CCD-TEMP", "SET-TEMP", "FOC",      "FWHEEL",   "ROTNAME",  "ROTATOR",  "ROTATANG", "APTDIA",
-    "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",  "CENTALT",  "CENTAZ",
-    "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE", "WINDDIR",  "WINDGUST",
-    "WINDSPD",  "CLOUDCVR", "SKYTEMP"};
+    "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE", "LIVETIME", "STACKCNT", "GAIN",
+    "OFFSET ",  "READOUTM", "USBLIMIT", "CCD-TEMP", "SET-TEMP", "FOC",      "FWHEEL",   "ROTNAME",  "ROTATOR",
+    "ROTATANG", "APTDIA",   "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",
+    "CENTALT",  "CENTAZ",   "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE",
+    "WINDDIR",  "WINDGUST", "WINDSPD",  "CLOUDCVR", "SKYTEMP"};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",

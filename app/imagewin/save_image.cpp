@@ -199,8 +199,12 @@ bool save_view_as(CScopeView& view) {
   if (deep) notes << lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff");
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
-  if (const LevelScale scale = view.image().level_scale(); deep && white_is_cut(scale))
-    notes << format_text(lintavo_string("ids_save_cut"), level_text(scale, 255));
+  if (const LevelScale scale = view.image().level_scale(); deep && scale) {
+    const QString black = level_text(scale, 0), white = level_text(scale, 255);
+    if (white_is_cut(scale)) notes << format_text(lintavo_string("ids_save_cut"), white);
+    if (white_is_cut(scale) || scale.black != 0 || scale.white < 255)  // no depth that TIFF can tell
+      notes << format_text(lintavo_string("ids_save_spread"), black, white);
+  }
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes.removeAll(QString());
   for (;;) {
