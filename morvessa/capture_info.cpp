@@ -5,7 +5,6 @@
 #include <cstdio>
 
 #include "morvessa/codecs.h"
-#include "morvessa/deep_samples.h"
 #include "platform/bytes.h"
 #include "platform/math.h"
 

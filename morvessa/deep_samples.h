@@ -17,13 +17,14 @@ constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
 int depth_of_scale(const LevelScale&);  // the way back, for 9 to 15 bits; 16 for all else
-// Of a scale of 9 to 16 bits as 16, so that white stays white: the upper 8 don't change. What is no number becomes 0.
+// Of any scale as 16 bits, so that white stays white. Those of 9 bits and more keep their upper 8. What is no number
+// becomes 0.
 constexpr uint16_t sixteen_bits(double sample, const LevelScale& scale) {
   const double light = (sample - scale.black) * 65535 / (scale.white - scale.black) + 0.5;
   return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
 }
 inline int of_sixteen_bits(int light, const LevelScale& scale) {  // the way back; what lies between is rounded
-  return static_cast<int>(std::floor(scale.count(light / 257.0) + 0.5));
+  return static_cast<int>(std::floor(scale.count(light / double{kSamplesPerLevel}) + 0.5));
 }
 // A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
 constexpr uint16_t light_of(const LevelScale& scale, double sample) {

@@ -44,6 +44,9 @@ struct LevelScale {
   bool operator==(const LevelScale&) const = default;
 };
 
+// Of 16 bits, from one level of 8 to the next: white is 65535, and 255.
+constexpr int kSamplesPerLevel = 257;
+
 class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or a raw camera frame
  public:
   PackedDib() = default;

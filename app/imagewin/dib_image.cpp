@@ -84,7 +84,7 @@ QRgb pixel_colour(const PackedDib& image, Point32 at) {
 PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
   const PackedDib low = image.low_bits();
   const QRgb upper = pixel_colour(image, at), lower = low ? pixel_colour(low, at) : upper;
-  const auto level = [&](int (*part)(QRgb)) { return (part(upper) << 8 | part(lower)) / 257.0; };
+  const auto level = [&](int (*part)(QRgb)) { return (part(upper) << 8 | part(lower)) / double{kSamplesPerLevel}; };
   return {level(qRed), level(qGreen), level(qBlue)};
 }
 

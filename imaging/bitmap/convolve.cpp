@@ -106,8 +106,9 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
                    : c.highest - c.lowest <= UINT16_MAX ? convolve_row<uint8_t, uint16_t>
                                                         : convolve_row<uint8_t, int32_t>;
   // Sums of 16 bits, made stronger, must fit into 32.
-  const bool small_deep =
-      small && 257 * (c.highest - c.lowest + std::abs(int64_t{c.bias})) * std::max(std::abs(strength), 10) <= INT32_MAX;
+  const bool small_deep = small && kSamplesPerLevel * (c.highest - c.lowest + std::abs(int64_t{c.bias})) *
+                                           std::max(std::abs(strength), 10) <=
+                                       INT32_MAX;
   const auto run_deep = small_deep ? convolve_row<uint16_t, int32_t> : convolve_row_wide<uint16_t>;
 
   // Pixels around which the kernel does not fit keep their values.

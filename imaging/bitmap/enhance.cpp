@@ -66,7 +66,7 @@ Result equalize_samples(PackedDib& image, DibEqualization mapping) {
   for (const int64_t n : counts) {
     up_to += n;
     const double level = equalized(mapping, static_cast<double>(up_to) / total);
-    table.push_back(static_cast<uint16_t>(257 * std::clamp(level, 0.0, 255.0)));
+    table.push_back(static_cast<uint16_t>(kSamplesPerLevel * std::clamp(level, 0.0, 255.0)));
   }
   return map_samples(image, table);
 }

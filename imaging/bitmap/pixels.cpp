@@ -56,8 +56,8 @@ std::array<Counts, 3> count_pixels(const DibView& view) {
 using DeepTable = std::vector<uint16_t>;
 
 // A table as it was before its values were rounded: where it climbs or falls by steps of one level, evenly.
-std::array<double, 257> smooth_table(const ByteTable& table) {
-  std::array<double, 257> smooth{};
+std::array<double, 256 + 1> smooth_table(const ByteTable& table) {
+  std::array<double, 256 + 1> smooth{};
   for (size_t first = 0, end = 1; first < 256; first = end++) {
     while (end < 256 && table[end] == table[first]) ++end;
     const int value = table[first], before = first > 0 ? table[first - 1] : value,
@@ -72,14 +72,14 @@ std::array<double, 257> smooth_table(const ByteTable& table) {
   return smooth;
 }
 
-// Level 1 is the sample 257, so that white is 65535. Between two levels the new values lie between theirs.
+// Between two levels the new values lie between theirs.
 DeepTable deep_table(const ByteTable& table) {
-  const std::array<double, 257> smooth = smooth_table(table);
+  const auto smooth = smooth_table(table);
   DeepTable deep(65536);
   for (size_t sample = 0; sample < 65536; ++sample) {
-    const size_t level = sample / 257, part = sample % 257;
-    deep[sample] = static_cast<uint16_t>(
-        std::lround(smooth[level] * static_cast<double>(257 - part) + smooth[level + 1] * static_cast<double>(part)));
+    const size_t level = sample / kSamplesPerLevel, part = sample % kSamplesPerLevel;
+    deep[sample] = static_cast<uint16_t>(std::lround(smooth[level] * static_cast<double>(kSamplesPerLevel - part) +
+                                                     smooth[level + 1] * static_cast<double>(part)));
   }
   return deep;
 }

@@ -10,8 +10,6 @@ using namespace bitmap;
 
 namespace {
 
-constexpr double kSamples = 65535 / 255.0;  // of 16 bits, from one level to the next
-
 // White is what lies above the threshold, or with `tie` on it.
 ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, int threshold, bool tie, uint8_t* white) {
   const int below = 100 * threshold - tie;
@@ -42,7 +40,7 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
 Result dib_stretch_range(PackedDib& image, double& low, double& high) {
   if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
-  const double samples = image.low_bits() ? kSamples : 1;
+  const double samples = image.low_bits() ? kSamplesPerLevel : 1;
   const Levels levels{static_cast<int>(std::lround(low * samples)), static_cast<int>(std::lround(high * samples))};
   if (image.low_bits() && levels.low == 0 && levels.high == 65535) return Result::Unchanged;  // also of 12 bits
   return stretch_values(image, levels, levels, levels);
@@ -64,7 +62,7 @@ Result dib_auto_range(PackedDib& image, double& low, double& high) {
   }
   low = common.low;
   high = std::max(common.high, common.low + 1);
-  if (image.low_bits()) low /= kSamples, high /= kSamples;
+  if (image.low_bits()) low /= kSamplesPerLevel, high /= kSamplesPerLevel;
   return dib_stretch_range(image, low, high);
 }
 

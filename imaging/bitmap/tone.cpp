@@ -27,7 +27,8 @@ Result change_levels(PackedDib& image, const F& f) {
   if (!image.low_bits()) return map_values(image, make_table(f));
   std::vector<uint16_t> table(65536);
   for (size_t i = 0; i < table.size(); ++i)
-    table[i] = static_cast<uint16_t>(std::lround(257 * std::clamp<double>(f(static_cast<double>(i) / 257), 0, 255)));
+    table[i] = static_cast<uint16_t>(
+        std::lround(kSamplesPerLevel * std::clamp<double>(f(static_cast<double>(i) / kSamplesPerLevel), 0, 255)));
   return map_samples(image, table);
 }
 

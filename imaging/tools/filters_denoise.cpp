@@ -27,11 +27,11 @@ void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window
   const bool deep = from.depth() == CV_32F;
   cv::Mat samples = from, clean = to;
   if (deep) {
-    from.convertTo(samples, CV_16U, 257);
+    from.convertTo(samples, CV_16U, kSamplesPerLevel);
     clean = cv::Mat(samples.size(), samples.type());
     // Of 16 bits the library takes the mean difference, the channels' summed, and not the mean square. With noise it is
     // sqrt(2 / pi) of that one's root.
-    h *= 257 * std::sqrt(2 / static_cast<float>(CV_PI) * static_cast<float>(from.channels()));
+    h *= kSamplesPerLevel * std::sqrt(2 / static_cast<float>(CV_PI) * static_cast<float>(from.channels()));
   }
   constexpr int kWidth = 1024, kHeight = 40;
   // Small windows are quick, and there the table of weights that each call makes would count.
@@ -47,7 +47,7 @@ void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window
                                search_window, deep ? cv::NORM_L1 : cv::NORM_L2);
     }
   });
-  if (deep) clean.convertTo(to, CV_32F, 1 / 257.0);
+  if (deep) clean.convertTo(to, CV_32F, 1.0 / kSamplesPerLevel);
 }
 
 // The steps of cv::fastNlMeansDenoisingColored: lightness and colour each for itself.

@@ -14,10 +14,10 @@ Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& 
   const Result done = run_opencv([&] {
     result = ipex_map_samples(image, image, [&](const cv::Mat& samples, cv::Mat& filtered) {
       cv::Mat from, to(samples.size(), CV_32FC(samples.channels()));
-      samples.convertTo(from, CV_32F, 1 / 257.0);
+      samples.convertTo(from, CV_32F, 1.0 / kSamplesPerLevel);
       filter(from, to);
       CV_Assert(to.size() == from.size() && to.type() == from.type());
-      to.convertTo(filtered, CV_16U, 257);
+      to.convertTo(filtered, CV_16U, kSamplesPerLevel);
     });
   });
   return done == Result::Done ? result : done;

@@ -138,8 +138,8 @@ Result ipex_amsr(PackedDib& image) {
   return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2}, [](const cv::Mat& from, cv::Mat& to) {
     if (from.depth() == CV_8U) return amsr_mat<uchar>(from, to);
     cv::Mat samples, result(from.size(), CV_16U);
-    from.convertTo(samples, CV_16U, 257);
+    from.convertTo(samples, CV_16U, kSamplesPerLevel);
     amsr_mat<ushort>(samples, result);
-    result.convertTo(to, CV_32F, 1 / 257.0);
+    result.convertTo(to, CV_32F, 1.0 / kSamplesPerLevel);
   });
 }

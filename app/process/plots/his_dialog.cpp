@@ -60,7 +60,9 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
   });
   // Of a picture with more than 8 bits a bar holds several samples.
   const bool samples = image.low_bits() && scale.white - scale.black >= 255;
-  const auto least = [scale](int bar) { return round_int(std::ceil(scale.count((256 * bar - 0.5) / 257))); };
+  const auto least = [scale](int bar) {
+    return round_int(std::ceil(scale.count((256 * bar - 0.5) / kSamplesPerLevel)));
+  };
   const auto band = [=](int first, int last) {
     return samples ? format_text("%d...%d", least(first), least(last + 1) - 1)
                    : level_text(scale, first) + "..." + level_text(scale, last);
