@@ -88,6 +88,7 @@ TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
 }
 
 TEST_F(Cooled, ASingleCountsDownAndASequenceGivesItsPictures) {
+  wait_for_frames(2);  // the last automatic exposure may still be on its way
   const QString video_time = at<QPushButton>(kTrigger, "time_value")->text();
   trigger_mode("59", "0");
   EXPECT_EQ(shell.status[StatusPane::Exposure], "");
