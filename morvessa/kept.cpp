@@ -1,11 +1,14 @@
 #include "morvessa/kept.h"
 
+#include <QByteArray>
 #include <algorithm>
 #include <cstring>
 #include <pugixml.hpp>
 #include <sstream>
 
 #include "morvessa/exif.h"
+#include "morvessa/fits.h"
+#include "platform/text.h"
 
 namespace morvessa {
 namespace {
@@ -46,6 +49,20 @@ Bytes texts_of_xmp(const Bytes& xmp) {
   return {text.begin(), text.end()};
 }
 
+// Places in the sky of a FITS file are told from its first pixel. Empty: one can't be read.
+std::string moved_places(std::string cards, double left, double first_rows) {
+  for (size_t at = 0; at < cards.size(); at += kFitsCard) {
+    const std::string_view card = std::string_view(cards).substr(at, kFitsCard);
+    const bool across = card.starts_with("CRPIX1");
+    if (!across && !card.starts_with("CRPIX2")) continue;
+    const auto pixel = platform::parse_number(card.substr(10, card.find('/') - 10));
+    if (!pixel) return {};
+    const QByteArray moved = QByteArray::number(*pixel - (across ? left : first_rows), 'f', 8).rightJustified(20);
+    cards.replace(at + 10, kFitsCard - 10, moved.leftJustified(kFitsCard - 10).toStdString());
+  }
+  return cards;
+}
+
 }  // namespace
 
 const KeptData& kept_of(const ImageFile& file) {
@@ -60,9 +77,18 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   rest->exif.erase_if([](uint16_t tag, size_t) { return !among(kTrueExif, tag); });
   rest->xmp = texts_of_xmp(kept->xmp);
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
+  rest->lost_sky = rest->places.find("CRVAL1") != std::string::npos;
   rest->places.clear();
   rest->program = {};
   rest->worth_a_copy = false;
+  return rest;
+}
+
+std::shared_ptr<const KeptData> cropped(const std::shared_ptr<const KeptData>& kept, const Cut& cut) {
+  if (!kept) return nullptr;
+  auto rest = std::make_shared<KeptData>(*reshaped(kept));
+  rest->places = moved_places(kept->places, cut.left, kept->bottom_first ? cut.bottom : cut.top);
+  rest->lost_sky &= rest->places.empty();
   return rest;
 }
 

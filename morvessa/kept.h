@@ -20,11 +20,17 @@ struct KeptData {
   bool bottom_first = false;                          // FITS: the order of its rows
   TagDirectory program;                               // TIFF: a description by a program for programs
   bool worth_a_copy = false;                          // reshaped() loses what the user would miss
+  bool lost_sky = false;                              // it was solved, but isn't any more
 };
 const KeptData& kept_of(const ImageFile&);
 // What is still true of a picture with another size, turn, order of rows or depth than in the file: who took it, when,
 // where and with what; texts, the colour profile. The others are scales, places in the sky, regions.
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
+// The same of a part that was cut out. It keeps its place in the sky.
+struct Cut {
+  double left = 0, top = 0, bottom = 0;
+};
+std::shared_ptr<const KeptData> cropped(const std::shared_ptr<const KeptData>&, const Cut&);
 
 struct TagsRead {
   TagDirectory main;  // all of it

@@ -525,10 +525,14 @@ TEST(Fits, AStarStaysInItsPlaceInTheSky) {
     EXPECT_FALSE(has(again, "THEAP"));
     ASSERT_TRUE(Morvessa_OpenMemory(again, back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, file.image));
-    file.kept = reshaped(file.kept);
-    const Bytes cropped = encode_fits(file, {.fits_compression = packing}, error);
-    EXPECT_TRUE(has(cropped, "DATE-OBS= '2024-03-05' / UT"));
-    EXPECT_FALSE(has(cropped, "CRPIX2") || has(cropped, "CRVAL1"));
+    const auto opened = file.kept;
+    file.kept = cropped(opened, {.left = 2, .top = 7, .bottom = 1});
+    const Bytes part = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_TRUE(has(part, "CRPIX2  =           0.50000000 ") && has(part, "CRVAL1  = 83.8"));
+    file.kept = reshaped(opened);
+    const Bytes turned = encode_fits(file, {.fits_compression = packing}, error);
+    EXPECT_TRUE(has(turned, "DATE-OBS= '2024-03-05' / UT") && file.kept->lost_sky);
+    EXPECT_FALSE(has(turned, "CRPIX2") || has(turned, "CRVAL1"));
   }
 }
 

@@ -261,7 +261,11 @@ bool CScopeView::file_changed() const {
   return now != FileStamp{} && now != d->stamp;
 }
 std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
-  return d->reshaped() ? morvessa::reshaped(d->kept) : d->kept;
+  if (!d->reshaped()) return d->kept;
+  const QTransform& moved = d->placing.moved;
+  if (moved.type() > QTransform::TxTranslate) return morvessa::reshaped(d->kept);
+  const double below = d->opened_shape.height + moved.dy() - d->image.height();
+  return morvessa::cropped(d->kept, {.left = -moved.dx(), .top = -moved.dy(), .bottom = below});
 }
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
