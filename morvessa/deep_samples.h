@@ -35,6 +35,12 @@ constexpr uint16_t light_of(const LevelScale& scale, double sample) {
 // From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark.
 LevelScale bright_scale(std::span<const float> samples);
 
+// Of a dark sky the stars are brighter than white. They have a picture of their own then, which begins at white and has
+// a scale and lower bits, too. It lies where crops and turns take it along, and every other change drops it.
+inline PackedDib above_white(const PackedDib& image) {
+  return image.low_bits().low_bits();
+}
+
 // A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
 // first.
 struct SampleType {

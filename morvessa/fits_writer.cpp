@@ -1,6 +1,7 @@
 // FITS files: a header of cards, then the samples as they are or packed in tiles.
 #include <QString>
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -137,12 +138,19 @@ void put_info(Header& header, const CaptureInfo& info) {
 struct Source {
   DibView view, low;  // low: the lower 8 bits of a picture with 16, else without rows
   LevelScale scale;
+  DibView bright, bright_low;  // above white; maybe without rows
+  LevelScale bright_scale;
   int planes = 1, bitpix = 8, shift = 0;
   bool bottom_first = false;
   // Of 16-bit samples, which stand lower in the file: it knows signed ones only.
   double zero = 32768, step = 1;
 
   int rows() const { return view.height * planes; }
+  // One of 16 bits as it lies in the file.
+  int coded(int light, const LevelScale& of) const {
+    if (bitpix < 0) return std::bit_cast<int>(static_cast<float>(of.count(light / double{kSamplesPerLevel})));
+    return step == 1 ? of_sixteen_bits(light, of) - static_cast<int>(zero) : light - 32768;
+  }
   // `line` has room for 3 bytes a pixel.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
@@ -161,7 +169,12 @@ struct Source {
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
       for (int x = 0; rest && x < view.width; ++x) {
         const int light = out[x] << 8 | rest[planes * x];
-        out[x] = step == 1 ? of_sixteen_bits(light, scale) - static_cast<int>(zero) : light - 32768;
+        if (light == 65535 && bright.rows) {
+          const int at = planes * x + colour, more = bright.row(y)[at] << 8 | bright_low.row(y)[at];
+          out[x] = coded(more, bright_scale);
+        } else {
+          out[x] = coded(light, scale);
+        }
       }
     }
   }
@@ -178,16 +191,14 @@ void each_row(const Source& source, int first, int last, F f) {
 }
 
 Bytes plain_data(const Source& source) {
-  const size_t bytes = static_cast<size_t>(source.bitpix) / 8,
+  const size_t bytes = static_cast<size_t>(std::abs(source.bitpix)) / 8,
                row_size = bytes * static_cast<size_t>(source.view.width);
   Bytes data((row_size * static_cast<size_t>(source.rows()) + kFitsBlock - 1) / kFitsBlock * kFitsBlock);
   platform::for_rows(source.rows(), [&](int first, int last) {
     each_row(source, first, last, [&](int row, const std::vector<int>& samples) {
       uint8_t* to = &data[row_size * static_cast<size_t>(row)];
-      for (size_t x = 0; x < samples.size(); ++x) {
-        if (bytes == 2) to[2 * x] = static_cast<uint8_t>(samples[x] >> 8);
-        to[bytes * x + bytes - 1] = static_cast<uint8_t>(samples[x]);
-      }
+      for (const int sample : samples)
+        for (size_t byte = bytes; byte-- > 0;) *to++ = static_cast<uint8_t>(sample >> 8 * byte);
     });
   });
   return data;
@@ -221,7 +232,7 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 // Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
 // for them: with a sign or without.
 bool has_counts(const Source& source) {
-  const auto [black, white] = source.scale;
+  const double black = source.scale.black, white = source.bright.rows ? source.bright_scale.white : source.scale.white;
   if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
     return false;
   std::vector<bool> known(65536);
@@ -241,6 +252,9 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   Source source{.view = file.image.view(),
                 .low = file.image.low_bits().view(),
                 .scale = file.image.level_scale(),
+                .bright = above_white(file.image).view(),
+                .bright_low = above_white(file.image).low_bits().view(),
+                .bright_scale = above_white(file.image).level_scale(),
                 .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
@@ -248,7 +262,9 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   if (source.low.rows) {
     source.bitpix = 16;
     if (source.scale.black < 0) source.zero = 0;
-    if (!has_counts(source)) {
+    const bool counts = has_counts(source);
+    if (!counts && source.bright.rows) source.bitpix = -32;
+    if (!counts) {
       source.step = (source.scale.white - source.scale.black) / 65535;
       source.zero = source.scale.black + 32768 * source.step;
     }
@@ -379,7 +395,7 @@ Bytes encode_fits(const ImageFile& given, const SaveOptions& options, std::strin
     return refuse(error, kNoMemory), Bytes();
   const auto source = source_of(file, options.fits_stretch);
   if (!source) return refuse(error, kRawKind), Bytes();
-  if (options.fits_compression == FitsCompression::None) return plain_file(file, *source);
+  if (options.fits_compression == FitsCompression::None || source->bitpix < 0) return plain_file(file, *source);
   return packed_file(file, *source, format_of(*source, options.fits_compression), error);
 }
 

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "morvessa/deep_samples.h"
 #include "morvessa/kept.h"
 #include "morvessa/testing_files.h"
 
@@ -553,6 +554,14 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   EXPECT_EQ(row[0], 0);
   EXPECT_EQ(row[100], 128);
   EXPECT_EQ(row[199], 255);
+  const Bytes saved = encode_fits(back, {.fits_compression = FitsCompression::Rice}, error);
+  EXPECT_EQ(read_elsewhere(saved), read_elsewhere(fits));  // the hot one, too
+
+  replace(fits, "BSCALE  =                    1", "BSCALE  =                  .25");
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, file, error)) << error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+  EXPECT_TRUE(same_pixels(back.image, file.image) && same_pixels(back.image.low_bits(), file.image.low_bits()));
+  EXPECT_EQ(above_white(back.image).level_scale(), above_white(file.image).level_scale());
 }
 
 // Of another program, with a sign or without: what is opened and saved has the same samples, by way of a TIFF as well.

@@ -158,6 +158,22 @@ TEST(Geometry, KeepsSamplesOf16Bits) {
   }
 }
 
+// What is brighter than white in a dark sky lies there.
+TEST(Geometry, WhatLiesBehindTheLowerBitsStaysUntilSamplesChange) {
+  PackedDib image = random_image(9, 7, 24), low = random_image(9, 7, 24);
+  low.set_low_bits(image);
+  image.set_low_bits(low);
+  const auto behind = [](const PackedDib& of) { return of.low_bits().low_bits(); };
+  for (const auto change : {dib_turn_90, dib_turn_180, dib_turn_270, dib_flip_horizontal, dib_flip_vertical}) {
+    ASSERT_EQ(change(image), Result::Done);
+    EXPECT_EQ(top_left(behind(image), 2, 3), top_left(image, 2, 3));
+  }
+  ASSERT_EQ(dib_crop(image, 1, 2, 4, 5), Result::Done);
+  EXPECT_EQ(top_left(behind(image), 3, 0), top_left(image, 3, 0));
+  ASSERT_EQ(dib_invert(image), Result::Done);
+  EXPECT_TRUE(image.low_bits() && !behind(image));
+}
+
 TEST(Geometry, ResizesAndCrops) {
   PackedDib image = make24(200, 100, [](int x, int y) {
     const int v = 10 + 10 * (x % 2 + y % 2 * 2);
