@@ -91,10 +91,9 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were. It
-  // is far beyond any paper's, unless a scanner made the picture.
+  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
   const double dots = found.image.resolution().x;
-  if (dots > 1e5 && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
+  if (dots_are_scale(found.image) && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
   file = std::move(found);
   return true;
 }
@@ -230,7 +229,12 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
   if (std::max(file.image.width(), file.image.height()) > format->side_limit) return refuse(error, "ids_file_toolarge");
   return with_memory(error, [&] {
-    const Bytes bytes = writer->encode(file, options, error);
+    ImageFile own = file;
+    if (own.calibration >= 1 && own.calibration < INT32_MAX && dots_are_scale(own.image)) {  // another one, by now
+      const auto scale = static_cast<int32_t>(std::lround(own.calibration));
+      own.image.set_resolution({scale, scale});
+    }
+    const Bytes bytes = writer->encode(own, options, error);
     return !bytes.empty() && platform::write_file(path, bytes, &error);
   });
 }

@@ -64,6 +64,11 @@ struct SaveOptions {
   bool fits_stretch = true;  // raw samples of 9 to 15 bits fill 16
 };
 
+// Far more dots than any paper's, unless a scanner made the picture: the place of the dots per inch tells its scale.
+inline bool dots_are_scale(const PackedDib& image) {
+  return image.resolution().x > 100000;
+}
+
 struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;

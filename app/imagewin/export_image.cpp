@@ -89,8 +89,10 @@ void export_to_file(CScopeView& view) {
     ui::ask(&view, lintavo_string("ids_memory"));
     return;
   }
-  if (with_calibration) file.calibration = view.calibration();
-  file.image.set_resolution(view.image().resolution());
+  if (with_calibration)
+    file.calibration = view.calibration();
+  else if (view.calibration() > 0 && dots_are_scale(file.image))
+    file.image.set_resolution({});  // a former one
   file.kept = morvessa::reshaped(view.kept());  // other pixels, with all that is drawn
 
   QList<FormatId> types = picture_formats();

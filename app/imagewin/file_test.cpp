@@ -551,7 +551,9 @@ TEST_F(FileTest, long_tables_take_several_pages) {
 }
 
 TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
-  CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .calibration = 5000, .path = path("a.png")});
+  PackedDib image = plain(8, 6, 50);
+  image.set_resolution({9302300, 9302300});
+  CScopeView& view = *shell.open_image({.image = image, .calibration = 5000, .path = path("a.png")});
   const std::string section = g_app_name.toStdString() + "/ExportOptions";
   Setting<int>{section, "ShowDlg"}.write(0);
   for (const int with_scale : {0, 1}) {
@@ -560,7 +562,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
     export_to_file(view);
     const ImageFile file = read(path("a.png"));
     EXPECT_EQ(file.calibration, with_scale ? 5000 : 0);
-    EXPECT_EQ(file.image.resolution().x, 0);  // the dots per inch are for paper
+    EXPECT_EQ(file.image.resolution().x, with_scale ? 5000 : 0);  // the former scale is no longer true
     const DibView rows = file.image.view();
     const uint8_t* const corner = rows.row(5);  // red: a top-left pixel of the part's own
     EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
@@ -571,6 +573,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   PackedDib image = plain(20, 10, 50);
   image.set_level_scale({0, 4095});
+  image.set_low_bits(plain(20, 10, 7));
   CScopeView& view = *shell.open_image({.image = image, .info = {.coarse = 1.5}, .calibration = 254000.5});
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
@@ -583,6 +586,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   EXPECT_EQ(shell.active_view()->info().coarseness(), 1.5);
   EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
+  EXPECT_EQ(shell.active_view()->image().low_bits().view().rows[0], 7);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
   // stands on the clipboard.
   for (const bool current_layer : {false, true}) {

@@ -230,6 +230,7 @@ ImageToName image_to_name(const CScopeView& view) {
   const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
   return {.time = taken.isValid() ? taken : QDateTime::currentDateTime(),
           .size = view.picture_size(),
+          .deep = bool(view.image().low_bits()),
           .layers = layer_bytes(view),
           .number = view.number()};
 }

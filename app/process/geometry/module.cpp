@@ -71,7 +71,9 @@ State live_croppable(const Context& c) {
 
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
-  const double present = view->calibration(), dots = view->image().resolution().x;
+  const double present = view->calibration();
+  const auto [x, y] = view->image().resolution();
+  const double dots = x == y ? x : 0;  // one scale can't be true of both
   ui::Modal<CResDlg> dialog(view, present, view->info(), dots);
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();
