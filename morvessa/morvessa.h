@@ -129,8 +129,9 @@ PackedDib Morvessa_Thumbnail(const std::string& path, int side);
 bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error);
 
 // Turns raw samples into colours for files that hold a mosaic: Zentrix_Develop. Rows stand bottom-up: `raw` without
-// padding, one byte a sample up to depth 8, else two; `bgr` 24-bit rows padded to 4 bytes. Called on any thread,
-// several at once. Without one (null, as at first) a mosaic shows as grey. Install it once at start.
+// padding, one byte a sample up to depth 8, else two; `bgr` has as many for each colour, its rows are padded to 4
+// bytes. Called on any thread, several at once. Without one (null, as at first) a mosaic shows as grey. Install it once
+// at start.
 using DemosaicFunction = void (*)(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                                   const ZentrixColors* colours);
 void Morvessa_SetDemosaic(DemosaicFunction function);

@@ -104,9 +104,10 @@ struct Asked {
 void show_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                   const ZentrixColors* colours) {
   g_asked = {fourcc, width, height, depth, {colours ? *colours : ZentrixColors{}}};
+  const size_t bytes = depth > 8 ? 2 : 1, stride = dib_stride(width, static_cast<int>(24 * bytes));
   for (int i = 0; i < width * height; ++i) {
-    static_cast<uint8_t*>(bgr)[dib_stride(width, 24) * static_cast<size_t>(i / width) + size_t{3} * (i % width)] =
-        static_cast<const uint8_t*>(raw)[depth > 8 ? 2 * i + 1 : i];
+    memcpy(static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(i / width) + 3 * bytes * size_t(i % width),
+           static_cast<const uint8_t*>(raw) + bytes * static_cast<size_t>(i), bytes);
   }
 }
 
@@ -129,7 +130,9 @@ TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
       g_asked = {};
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_EQ(g_asked.depth, bits > 8 ? 16 : 8);
-      EXPECT_FALSE(back.image.level_scale()) << "its levels are no samples any more";
+      EXPECT_EQ(bool(back.image.low_bits()), bits > 8 && std::string_view(name) != "a.ser");
+      EXPECT_EQ(back.image.level_scale(), back.image.low_bits() ? (LevelScale{0, 65535}) : LevelScale{})
+          << "its levels are no samples any more";
       for (int i = 0; i < 3; ++i) EXPECT_NEAR(g_asked.colours.gain[i], file.info.colours.gain[i], 1e-3);
       for (int i = 0; i < 9; ++i) EXPECT_NEAR(g_asked.colours.matrix[i], file.info.colours.matrix[i], 3e-3) << i;
       EXPECT_EQ(g_asked.colours.curve, 1);
@@ -208,15 +211,14 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
 // Each sample into its own colour.
 void sort_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                   const ZentrixColors*) {
-  const int step = depth > 8 ? 2 : 1;
-  const uint8_t* from = static_cast<const uint8_t*>(raw) + step - 1;
+  const size_t bytes = depth > 8 ? 2 : 1, stride = dib_stride(width, static_cast<int>(24 * bytes));
+  const uint8_t* from = static_cast<const uint8_t*>(raw);
+  memset(bgr, 0, stride * static_cast<size_t>(height));
   for (int y = 0; y < height; ++y) {
-    uint8_t* to = static_cast<uint8_t*>(bgr) + dib_stride(width, 24) * static_cast<size_t>(y);
-    memset(to, 0, dib_stride(width, 24));
-    for (int x = 0; x < width; ++x)
-      to[3 * x + static_cast<int>(
-                     std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))))] = *from,
-                                                                                                      from += step;
+    uint8_t* to = static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(y);
+    for (int x = 0; x < width; ++x, from += bytes, to += 3 * bytes)
+      memcpy(to + bytes * std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))), from,
+             bytes);
   }
 }
 

@@ -201,7 +201,7 @@ PackedDib SerReader::read_at(int index) try {
     }
   });
   if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
-  if (!develop(image, s.colours)) return {};
+  if (!develop(image, s.colours, true)) return {};
   state_->index = index;
   return image;
 } catch (const std::bad_alloc&) {

@@ -56,7 +56,7 @@ void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height) {
 
 // Apart from 4:2:2, this is the pipeline with nothing set but the colours.
 bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth,
-             const ZentrixColors* colors) {
+             const ZentrixColors* colors, IspFormat format) {
   if (!raw || !picture || width <= 0 || height <= 0) return false;
   if (fourcc == make_fourcc('Y', 'U', 'Y', '2') || fourcc == make_fourcc('Y', 'U', 'Y', 'V')) {
     yuv422_to_bgr24(static_cast<const uint8_t*>(raw), picture, width, height);
@@ -73,6 +73,7 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
   p.wide = depth > 8;
   p.raw_depth = static_cast<uint8_t>(std::max(depth, 8));
   p.curve_allowed = p.usb3 = colors && colors->curve;
+  p.format = format;
   const IspPipelinePtr pipeline = isp_create(p, nullptr);
   if (!pipeline) return false;
   if (colors) {

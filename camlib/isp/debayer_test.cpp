@@ -59,6 +59,11 @@ TEST(Debayer, MakesThePictureThatTheCameraShowed) {
     const ZentrixColors colors = isp_colors(camera.get());
     ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), opened.data(), depth, &colors));
     EXPECT_EQ(opened, shown) << depth;
+    if (depth == 8) continue;
+    std::vector<uint16_t> deep(96 * 32);
+    ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), depth, &colors,
+                        IspFormat::Rgb48));
+    for (size_t i = 0; i < deep.size(); ++i) ASSERT_EQ(deep[i] >> 4, shown[i]);
   }
 }
 

@@ -275,9 +275,9 @@ constexpr uint32_t bayer_fourcc(int phase) {
 // phases read down the columns: never take colours from the letters.
 constexpr std::array<uint8_t, 16> bayer_colour_table{1, 0, 2, 1, 2, 1, 1, 0, 0, 1, 1, 2, 1, 2, 0, 1};
 
-// One raw frame as a 24-bit picture (Zentrix_deBayer, Zentrix_Develop). False: nothing written.
+// One raw frame as a picture (Zentrix_deBayer, Zentrix_Develop). False: nothing written.
 bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth,
-             const ZentrixColors* colors = nullptr);
+             const ZentrixColors* colors = nullptr, IspFormat format = IspFormat::Rgb24);
 // Variance of the luma in the central fifth, for focusing (Zentrix_calc_ClarityFactor); 0 for what it can't measure.
 double calc_clarity_factor(const void* picture, int bits, int width, int height);
 void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height);  // rows without padding
