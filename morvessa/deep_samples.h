@@ -1,5 +1,7 @@
 // Samples of more than 8 bits on their way to a picture, which shows 8 and may keep 16, and back.
 #pragma once
+#include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <span>
@@ -35,11 +37,26 @@ constexpr uint16_t light_of(const LevelScale& scale, double sample) {
 // From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark.
 LevelScale bright_scale(std::span<const float> samples);
 
-// Of a dark sky the stars are brighter than white. They have a picture of their own then, which begins at white and has
-// a scale and lower bits, too. It lies where crops and turns take it along, and every other change drops it.
-inline PackedDib above_white(const PackedDib& image) {
-  return image.low_bits().low_bits();
-}
+// What another program's FITS file has, where 16 bits from black to white are not enough: stars in a dark sky,
+// fractions, no number. The bytes of these floats lie in images behind the lower bits. Crops and turns take them along
+// there, and every change of samples drops them.
+class OwnSamples {
+ public:
+  explicit OwnSamples(const PackedDib& image) {
+    PackedDib behind = image.low_bits();
+    for (DibView& bytes : bytes_) bytes = (behind = behind.low_bits()).view();
+  }
+  explicit operator bool() const { return bytes_[3].rows; }
+  // The i-th value in a stored row, as the levels lie there.
+  float at(int row, size_t i) const {
+    uint32_t bits = 0;
+    for (const DibView& bytes : bytes_) bits = bits << 8 | bytes.row(row)[i];
+    return std::bit_cast<float>(bits);
+  }
+
+ private:
+  std::array<DibView, 4> bytes_;
+};
 
 // A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
 // first.

@@ -444,16 +444,11 @@ LevelScale told_scale(const Image& image) {
   return image.bytes() || image.bitpix == 16 ? told : LevelScale();
 }
 
-// In the file's order, so that white fills 16 bits.
-struct Samples {
-  std::vector<uint16_t> lights;
-  LevelScale scale;
-};
-
-// Those of a mosaic as the live picture takes them. above: of what is brighter than white, if anything is.
-bool read_samples(const Image& image, bool mosaic, Samples& all, Samples& above, std::string& error) {
-  auto& [out, scale] = all;
-  if (image.count() * 9 > platform::memory_available()) return refuse(error, kNoMemory);
+// All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them. own:
+// as the file has them, unless the suite has written it.
+bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, LevelScale& scale,
+                  std::vector<float>& own, std::string& error) {
+  if (image.count() * 11 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
   }
@@ -477,20 +472,11 @@ bool read_samples(const Image& image, bool mosaic, Samples& all, Samples& above,
     const double step = std::abs(scale.white - scale.black) / 65535;          // fractions are rounded
     if (least < scale.black - step || most > scale.white + step) scale = {};  // another program has changed them
   }
-  if (!scale) {
-    scale = bright_scale(samples);
-    above.scale = {scale.white, scale.white};
-    for (const float sample : samples)
-      if (sample > above.scale.white && std::isfinite(sample)) above.scale.white = sample;
-  }
-  const auto take = [&](Samples& to) {
-    to.lights.resize(samples.size());
-    std::ranges::transform(samples, to.lights.begin(), [&](float sample) {
-      return mosaic ? light_of(to.scale, sample) : sixteen_bits(sample, to.scale);
-    });
-  };
-  take(all);
-  if (above.scale && !mosaic) take(above);
+  const bool foreign = !scale;
+  if (foreign) scale = bright_scale(samples);
+  std::ranges::transform(samples, out.begin(),
+                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
+  if (foreign && !mosaic) own = std::move(samples);
   return true;
 }
 
@@ -538,25 +524,26 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     *want.shape = {width, height, image.planes == 3 ? 24 : mosaic_bits(fourcc, width, height)};
     return true;
   }
-  Samples samples, above;
-  if (!read_samples(image, fourcc != 0, samples, above, error)) return false;
-  const LevelScale scale = samples.scale;
-  file.image = picture_of(image, samples.lights, top_first, fourcc);
+  std::vector<uint16_t> samples;
+  std::vector<float> own;
+  LevelScale scale;
+  if (!read_samples(image, fourcc != 0, samples, scale, own, error)) return false;
+  file.image = picture_of(image, samples, top_first, fourcc);
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
   if (!fourcc && !image.bytes()) {
-    const auto low_bits = [&](Samples& of) {
-      for (uint16_t& light : of.lights) light = static_cast<uint16_t>(light << 8);
-      return picture_of(image, of.lights, top_first, 0);
-    };
-    PackedDib low = low_bits(samples);
-    if (!above.lights.empty()) {
-      PackedDib brighter = picture_of(image, above.lights, top_first, 0);
-      brighter.set_level_scale(above.scale);
-      brighter.set_low_bits(low_bits(above));
-      low.set_low_bits(std::move(brighter));
+    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
+    PackedDib low = picture_of(image, samples, top_first, 0), behind;
+    for (int shift = 0; shift < 32 && !own.empty(); shift += 8) {  // see OwnSamples
+      std::ranges::transform(own, samples.begin(), [shift](float sample) {
+        return static_cast<uint16_t>((std::bit_cast<uint32_t>(sample) >> shift & 255) << 8);
+      });
+      PackedDib bytes = picture_of(image, samples, top_first, 0);
+      bytes.set_low_bits(std::move(behind));
+      behind = std::move(bytes);
     }
+    low.set_low_bits(std::move(behind));
     file.image.set_low_bits(std::move(low));
   }
   read_info(image.keys, file.info);

@@ -125,8 +125,10 @@ std::vector<uint8_t> pack_gzip(const TileFormat& format, std::span<const int> sa
   for (const int sample : samples) {
     if (format.bitpix == 8)
       bytes.u8(static_cast<uint8_t>(sample));
-    else
+    else if (format.bitpix == 16)
       bytes.i16(static_cast<int16_t>(sample));
+    else
+      bytes.i32(sample);
   }
   z_stream stream{};
   if (deflateInit2(&stream, 5, Z_DEFLATED, 16 + 15, 8, Z_DEFAULT_STRATEGY) != Z_OK) return {};

@@ -22,7 +22,7 @@ struct TileFormat {
 bool unpack_tile(const TileFormat& format, std::span<const uint8_t> packed, int width, int height,
                  std::span<double> out);
 
-// Samples of 8 or 16 bits. Empty: no memory. For Hcompress both sides are at least 4.
+// Samples of 8 or 16 bits; as Gzip also the bits of floats. Empty: no memory. For Hcompress both sides are at least 4.
 std::vector<uint8_t> pack_tile(const TileFormat& format, std::span<const int> samples, int width, int height);
 
 }  // namespace morvessa

@@ -138,19 +138,13 @@ void put_info(Header& header, const CaptureInfo& info) {
 struct Source {
   DibView view, low;  // low: the lower 8 bits of a picture with 16, else without rows
   LevelScale scale;
-  DibView bright, bright_low;  // above white; maybe without rows
-  LevelScale bright_scale;
+  OwnSamples own;
   int planes = 1, bitpix = 8, shift = 0;
   bool bottom_first = false;
   // Of 16-bit samples, which stand lower in the file: it knows signed ones only.
   double zero = 32768, step = 1;
 
   int rows() const { return view.height * planes; }
-  // One of 16 bits as it lies in the file.
-  int coded(int light, const LevelScale& of) const {
-    if (bitpix < 0) return std::bit_cast<int>(static_cast<float>(of.count(light / double{kSamplesPerLevel})));
-    return step == 1 ? of_sixteen_bits(light, of) - static_cast<int>(zero) : light - 32768;
-  }
   // `line` has room for 3 bytes a pixel.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = bottom_first ? row % view.height : view.height - 1 - row % view.height;
@@ -169,12 +163,11 @@ struct Source {
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
       for (int x = 0; rest && x < view.width; ++x) {
         const int light = out[x] << 8 | rest[planes * x];
-        if (light == 65535 && bright.rows) {
-          const int at = planes * x + colour, more = bright.row(y)[at] << 8 | bright_low.row(y)[at];
-          out[x] = coded(more, bright_scale);
-        } else {
-          out[x] = coded(light, scale);
-        }
+        out[x] = step == 1 ? of_sixteen_bits(light, scale) - static_cast<int>(zero) : light - 32768;
+      }
+      for (int x = 0; own && x < view.width; ++x) {
+        const float sample = own.at(y, static_cast<size_t>(planes * x + colour));
+        out[x] = bitpix < 0 ? std::bit_cast<int>(sample) : static_cast<int>(sample) - static_cast<int>(zero);
       }
     }
   }
@@ -229,10 +222,21 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
 
 // ---- the file's parts
 
+// Whether samples fit into 16 bits as they are, with a sign or without.
+bool are_counts(const OwnSamples& own, const DibView& view, bool sign) {
+  for (int y = 0; y < view.height; ++y) {
+    for (size_t i = 0; i < static_cast<size_t>(view.width * view.bits / 8); ++i) {
+      const float sample = own.at(y, i);
+      if (std::floor(sample) != sample || sample < (sign ? -32768 : 0) || sample > (sign ? 32767 : 65535)) return false;
+    }
+  }
+  return true;
+}
+
 // Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
 // for them: with a sign or without.
 bool has_counts(const Source& source) {
-  const double black = source.scale.black, white = source.bright.rows ? source.bright_scale.white : source.scale.white;
+  const auto [black, white] = source.scale;
   if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
     return false;
   std::vector<bool> known(65536);
@@ -252,9 +256,7 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   Source source{.view = file.image.view(),
                 .low = file.image.low_bits().view(),
                 .scale = file.image.level_scale(),
-                .bright = above_white(file.image).view(),
-                .bright_low = above_white(file.image).low_bits().view(),
-                .bright_scale = above_white(file.image).level_scale(),
+                .own = OwnSamples(file.image),
                 .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
@@ -262,9 +264,9 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   if (source.low.rows) {
     source.bitpix = 16;
     if (source.scale.black < 0) source.zero = 0;
-    const bool counts = has_counts(source);
-    if (!counts && source.bright.rows) source.bitpix = -32;
-    if (!counts) {
+    if (source.own) {
+      if (!are_counts(source.own, view, source.scale.black < 0)) source.bitpix = -32;
+    } else if (!has_counts(source)) {
       source.step = (source.scale.white - source.scale.black) / 65535;
       source.zero = source.scale.black + 32768 * source.step;
     }
@@ -321,7 +323,8 @@ TileFormat format_of(const Source& source, FitsCompression compression) {
   format.packing = compression == FitsCompression::Rice        ? TilePacking::Rice
                    : compression == FitsCompression::Hcompress ? TilePacking::Hcompress
                                                                : TilePacking::Gzip;
-  if (format.packing == TilePacking::Hcompress && std::min(source.view.width, source.view.height) < 4)
+  if (source.bitpix < 0 ||  // the others would round them
+      (format.packing == TilePacking::Hcompress && std::min(source.view.width, source.view.height) < 4))
     format.packing = TilePacking::Gzip;
   format.bitpix = source.bitpix;
   format.rice_bytes = source.bitpix / 8;
@@ -395,7 +398,7 @@ Bytes encode_fits(const ImageFile& given, const SaveOptions& options, std::strin
     return refuse(error, kNoMemory), Bytes();
   const auto source = source_of(file, options.fits_stretch);
   if (!source) return refuse(error, kRawKind), Bytes();
-  if (options.fits_compression == FitsCompression::None || source->bitpix < 0) return plain_file(file, *source);
+  if (options.fits_compression == FitsCompression::None) return plain_file(file, *source);
   return packed_file(file, *source, format_of(*source, options.fits_compression), error);
 }
 

@@ -49,8 +49,9 @@ Bytes texts_of_xmp(const Bytes& xmp) {
   return {text.begin(), text.end()};
 }
 
-// Places in the sky of a FITS file are told from its first pixel. Empty: one can't be read.
+// Places in the sky of a FITS file are told from a pixel. Empty: there is none that can be read.
 std::string moved_places(std::string cards, double left, double first_rows) {
+  if (cards.find("CRPIX1") == std::string::npos || cards.find("CRPIX2") == std::string::npos) return {};
   for (size_t at = 0; at < cards.size(); at += kFitsCard) {
     const std::string_view card = std::string_view(cards).substr(at, kFitsCard);
     const bool across = card.starts_with("CRPIX1");
@@ -88,7 +89,8 @@ std::shared_ptr<const KeptData> cropped(const std::shared_ptr<const KeptData>& k
   if (!kept) return nullptr;
   auto rest = std::make_shared<KeptData>(*reshaped(kept));
   rest->places = moved_places(kept->places, cut.left, kept->bottom_first ? cut.bottom : cut.top);
-  rest->lost_sky &= rest->places.empty();
+  rest->worth_a_copy = rest->lost_sky && !rest->places.empty();
+  rest->lost_sky = rest->lost_sky && rest->places.empty();
   return rest;
 }
 

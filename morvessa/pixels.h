@@ -60,8 +60,8 @@ inline void put_sample(const DibEdit& frame, uint8_t* row, int x, unsigned sampl
     row[2 * x + 1] = static_cast<uint8_t>(sample >> 8);
   }
 }
-// What stands there becomes the picture that the camera showed; without `colours`, what the samples are. shown: only for
-// the eye, without lower bits. False: no memory.
+// What stands there becomes the picture that the camera showed; without `colours`, what the samples are. shown: only
+// for the eye, without lower bits. False: no memory.
 bool develop(PackedDib& image, const RawColours& colours, bool shown = false);
 
 }  // namespace morvessa

@@ -512,7 +512,8 @@ TEST(Fits, AStarStaysInItsPlaceInTheSky) {
   Bytes fits = encode_fits(file, {}, error);
   const auto end = std::ranges::search(fits, std::string_view("END     ")).begin();
   std::string cards;
-  for (std::string card : {"CRPIX2  = 1.5", "CRVAL1  = 83.8", "DATE-OBS= '2024-03-05' / UT", "THEAP   = 77", "END"}) {
+  for (std::string card :
+       {"CRPIX1  = 7", "CRPIX2  = 1.5", "CRVAL1  = 83.8", "DATE-OBS= '2024-03-05' / UT", "THEAP   = 77", "END"}) {
     card.resize(80, ' ');
     cards += card;
   }
@@ -559,11 +560,15 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   const Bytes saved = encode_fits(back, {.fits_compression = FitsCompression::Rice}, error);
   EXPECT_EQ(read_elsewhere(saved), read_elsewhere(fits));  // the hot one, too
 
-  replace(fits, "BSCALE  =                    1", "BSCALE  =                  .25");
+  replace(fits, "BSCALE  =                    1", "BSCALE  =                  .25");  // no whole numbers any more
   ASSERT_TRUE(Morvessa_OpenMemory(fits, file, error)) << error;
-  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
-  EXPECT_TRUE(same_pixels(back.image, file.image) && same_pixels(back.image.low_bits(), file.image.low_bits()));
-  EXPECT_EQ(above_white(back.image).level_scale(), above_white(file.image).level_scale());
+  for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice}) {
+    ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {.fits_compression = packing}, error), back, error)) << error;
+    const OwnSamples before(file.image), own(back.image);
+    ASSERT_TRUE(own);
+    for (int i = 0; i < 20000; ++i)
+      ASSERT_EQ(own.at(i / 200, static_cast<size_t>(i % 200)), before.at(i / 200, static_cast<size_t>(i % 200)));
+  }
 }
 
 // Of another program, with a sign or without: what is opened and saved has the same samples, by way of a TIFF as well.

@@ -86,7 +86,15 @@ PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
   const PackedDib low = image.low_bits();
   const QRgb upper = pixel_colour(image, at), lower = low ? pixel_colour(low, at) : upper;
   const auto level = [&](int (*part)(QRgb)) { return (part(upper) << 8 | part(lower)) / double{kSamplesPerLevel}; };
-  return {level(qRed), level(qGreen), level(qBlue)};
+  PixelLevels levels{level(qRed), level(qGreen), level(qBlue)};
+  const morvessa::OwnSamples own(image);
+  if (!own || !QRect(0, 0, image.width(), image.height()).contains(at.x, at.y)) return levels;
+  for (size_t c = 0; c < 3; ++c) {
+    const size_t place = image.bits() == 24 ? 3 * static_cast<size_t>(at.x) + 2 - c : static_cast<size_t>(at.x);
+    const float sample = own.at(image.height() - 1 - at.y, place);
+    if (std::isfinite(sample)) levels[c] = image.level_scale().level(sample);
+  }
+  return levels;
 }
 
 bool has_samples(const PackedDib& image) {
@@ -101,15 +109,13 @@ bool white_is_cut(const LevelScale& scale) {
 
 QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
-  const PackedDib brighter = morvessa::above_white(image);
-  const PixelLevels levels = pixel_levels(image, at), above = pixel_levels(brighter, at);
+  const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
   const char* const near = !scale || has_samples(image) ? "" : "\u2248";
-  const auto text = [&](size_t channel) {
-    if (levels[channel] < 255 || !white_is_cut(scale)) return near + level_text(scale, levels[channel]);
-    return brighter ? level_text(brighter.level_scale(), above[channel]) : "\u2265" + level_text(scale, 255);
+  const auto text = [&](double level) {
+    return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
   };
-  return is_grey(image) ? text(0) : QStringList{text(0), text(1), text(2)}.join(", ");
+  return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }
 
 QString level_text(const LevelScale& scale, double level) {

@@ -92,7 +92,7 @@ void export_to_file(CScopeView& view) {
   if (with_calibration)
     file.calibration = view.calibration();
   else if (view.calibration() > 0 && dots_are_scale(file.image))
-    file.image.set_resolution({});  // a former one
+    file.image.set_resolution({});              // a former one
   file.kept = morvessa::reshaped(view.kept());  // other pixels, with all that is drawn
 
   QList<FormatId> types = picture_formats();

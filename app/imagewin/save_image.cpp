@@ -201,11 +201,13 @@ bool save_view_as(CScopeView& view) {
   if (deep) notes << lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff");
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
+  if (const UrEntry* const first = view.history().at(0); first && white_is_cut(first->image.level_scale())) {
+    const bool own = bool(morvessa::OwnSamples(view.image()));
+    notes << format_text(lintavo_string(own ? "ids_save_bright" : "ids_save_cut"),
+                         level_text(first->image.level_scale(), 255));
+  }
   if (const LevelScale scale = view.image().level_scale(); deep && scale) {
     const QString black = level_text(scale, 0), white = level_text(scale, 255);
-    if (white_is_cut(scale))
-      notes << format_text(lintavo_string(morvessa::above_white(view.image()) ? "ids_save_bright" : "ids_save_cut"),
-                           white);
     if (white_is_cut(scale) || scale.black != 0 || scale.white < 255)  // no depth that TIFF can tell
       notes << format_text(lintavo_string("ids_save_spread"), black, white);
   }

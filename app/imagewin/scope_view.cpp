@@ -11,6 +11,7 @@
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/deep_samples.h"
 #include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 #include "ui/ask.h"
@@ -73,7 +74,7 @@ void CScopeView::SetImage(NewImage n) {
   d->name = n.name;
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);
-  d->file_has_kept = true;
+  d->file_kept = d->kept;
   d->file_holds_more = n.file_holds_more;
   d->file_images = n.file_images;
   d->container_variant = n.container_variant;
@@ -249,7 +250,7 @@ bool CScopeView::has_file() const {
 }
 void CScopeView::set_path(const QString& path) {
   d->path = path;
-  d->file_has_kept = !d->reshaped() && format_of(path) == d->opened_as;
+  d->file_kept = format_of(path) == d->opened_as ? kept() : nullptr;
   d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
   d->file_images = 1;
@@ -270,7 +271,8 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
   if ((type == kFormatTiff || type == kFormatFits) && d->saved.low_bits() && !d->image.low_bits()) return true;
-  return d->file_holds_more || (d->file_has_kept && d->reshaped() && d->kept && d->kept->worth_a_copy);
+  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !morvessa::OwnSamples(d->image)) return true;
+  return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
 }
 ContainerVariant CScopeView::container_variant() const {
   return d->container_variant.value_or(save_options().container);

@@ -29,7 +29,7 @@ struct CScopeView::Private {
   FormatId opened_as = kFormatNone;
   ImageShape opened_shape;
   double opened_scale = 0;
-  bool file_has_kept = false;  // all of it
+  std::shared_ptr<const morvessa::KeptData> file_kept;  // what the file has of it
   bool file_holds_more = false;
   int file_images = 1;
   std::optional<ContainerVariant> container_variant;  // of its file
