@@ -25,6 +25,7 @@ struct ipex_count {
   CountMode mode = CountMode::Watershed;
   CountOptions options;
   std::vector<CountResult> results;
+  int found = 0;                             // at least as many
   std::vector<std::vector<cv::Point>> cuts;  // those behind the first active_cuts can be had again
   size_t active_cuts = 0;
   bool split_display = false;
@@ -192,6 +193,7 @@ bool finite(const cv::RotatedRect& box) {
 PackedDib ipex_count_measure(ipex_count& c) {
   CV_Assert(!c.mask.empty());
   c.results.clear();
+  c.found = 0;
   cv::Mat lines;  // 255 where objects were taken apart
   if (!c.whole_mask.empty() || c.active_cuts > 0)
     cv::bitwise_xor(c.whole_mask.empty() ? c.uncut_mask : c.whole_mask, c.mask, lines);
@@ -210,6 +212,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
     CountResult r;
     const Extent extent(contour, lines);
     r.area = extent.area;
+    c.found += r.area > 0;
     if (!(o.area_max > r.area && r.area > o.area_min)) return;
     r.perimeter = cv::arcLength(contour, true);
     if (o.shape_fit == CountFit::Ellipse) {
@@ -335,6 +338,10 @@ PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& option
 
 std::vector<CountResult> ipex_count_results(const ipex_count* count) {
   return count ? count->results : std::vector<CountResult>();
+}
+
+int ipex_count_found(const ipex_count* count) {
+  return count ? count->found : 0;
 }
 
 bool ipex_count_range_preview(ipex_count* count, const CountOptions& options, PackedDib& target) {

@@ -70,6 +70,7 @@ CountPtr ipex_count_create(const PackedDib& image, CountMode);  // image: any bu
 // Measures with these options and returns the image with the objects drawn.
 PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options);
 std::vector<CountResult> ipex_count_results(const ipex_count* count);
+int ipex_count_found(const ipex_count* count);  // the objects, and those that the options have left out
 
 // Previews write into an image of the source's size, else they return false. The full range (0 to 255 everywhere) shows
 // the plain image.

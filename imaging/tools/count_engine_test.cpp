@@ -72,6 +72,7 @@ TEST(CountEngine, MeasuresObjects) {
     c.change(o);
     EXPECT_TRUE(ipex_count_apply_options(count.get(), o));
     EXPECT_EQ(areas(count), c.areas) << c.name;
+    EXPECT_EQ(ipex_count_found(count.get()), 2) << c.name;
   }
 
   const CountPtr bright = ipex_count_create(squares(), CountMode::OtsuBright);

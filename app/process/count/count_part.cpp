@@ -155,7 +155,7 @@ void CountPart::mode_ended() {
 void CountPart::OnCountResult() {
   if (result_dlg_) return result_dlg_->reject();
   result_dlg_ = new CCountResultDlg(view_);
-  result_dlg_->SetResults(results_, count_.setup.shape_fit);
+  result_dlg_->SetResults(results_, ipex_count_found(count_.context.get()), count_.setup.shape_fit);
   QObject::connect(result_dlg_, &CCountResultDlg::selection_changed, result_dlg_, [this] { RedrawCountResult(); });
   QObject::connect(
       result_dlg_, &QDialog::finished, result_dlg_,
@@ -184,7 +184,7 @@ void CountPart::show_count(PackedDib drawn) {
   if (drawn.resolution() != view_.image().resolution()) drawn.set_resolution(view_.image().resolution());
   unlabelled_image_ = std::move(drawn);
   results_ = ipex_count_results(count_.context.get());
-  if (result_dlg_) result_dlg_->SetResults(results_, count_.setup.shape_fit);
+  if (result_dlg_) result_dlg_->SetResults(results_, ipex_count_found(count_.context.get()), count_.setup.shape_fit);
   RedrawCountResult();
 }
 

@@ -239,7 +239,7 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
   EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 1.50)"));
   EXPECT_THAT(static_cast<CountResultTable*>(list(view).model())->sheet().titles,
               ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
-  EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
+  EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object (1 left out by Count Options)");
   const QImage labelled = pixels(view);
   units().choose(0);
   EXPECT_THAT(column(view, 2), ElementsAre("121.00"));
