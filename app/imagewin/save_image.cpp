@@ -213,6 +213,7 @@ bool save_view_as(CScopeView& view) {
   }
   if (const auto kept = view.kept(); kept && kept->lost_sky) notes << lintavo_string("ids_save_sky");
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
+  notes << view.property(kSaveNote).toString();
   notes.removeAll(QString());
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, notes.join('\n'));

@@ -6,6 +6,8 @@
 
 #include "morvessa/morvessa.h"
 
+constexpr const char* kSaveNote = "save_note";  // the property of a view: what its save dialog is to tell, too
+
 class CScopeView;
 class QWidget;
 struct ImageToName;

@@ -55,6 +55,7 @@ class OnOneScale : public EdfSource {
     return dib_to_scale(slice, scale_) == Result::NoMemory ? throw std::bad_alloc() : slice;
   }
   void done(int index) override { slices_.done(index); }
+  const LevelScale& scale() const { return scale_; }
 
  private:
   EdfSource& slices_;
@@ -64,7 +65,9 @@ class OnOneScale : public EdfSource {
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, NewImage window) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), std::move(window), [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
-    return told(edf_run(command, slices, job.percent, job.cancel), names);
+    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names);
+    result.flat = bool(slices.scale());
+    return result;
   });
 }
 

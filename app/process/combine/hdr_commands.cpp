@@ -32,8 +32,10 @@ JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
-  take_one_scale(images);
-  return {images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(), lintavo_string("ids_hdr_fail")};
+  const bool flat = take_one_scale(images);
+  return {.image = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(),
+          .failure = lintavo_string("ids_hdr_fail"),
+          .flat = flat};
 }
 
 void fuse(const ImageList& list) {

@@ -16,6 +16,7 @@ struct JobResult {
   ui::Ask kind = ui::Ask::Error;
   QString note = {};     // what the user is told of the image, once its window has opened
   QString comment = {};  // what its file tells
+  bool flat = false;     // the images had more levels of brightness than it has
 };
 
 // Partly: an image has opened, and its note. Of a failure the user has been told, once.
@@ -27,5 +28,6 @@ JobEnd run_image_job(const QString& title, NewImage window, const std::function<
 // For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
 // too little memory.
 PackedDib load_job_file(const std::string& path);
-// A level of deeper samples then means the same in all of them. Throws std::bad_alloc without memory.
-void take_one_scale(std::vector<PackedDib>& images);
+// A level of deeper samples then means the same in all of them. False: not all have such. Throws std::bad_alloc without
+// memory.
+bool take_one_scale(std::vector<PackedDib>& images);

@@ -4,6 +4,7 @@
 #include <QSlider>
 #include <QTest>
 
+#include "app/imagewin/save_image.h"
 #include "app/process/combine/live_page.h"
 #include "app/process/combine/module.h"
 #include "app/process/combine/stitch_wizard.h"
@@ -187,6 +188,22 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   while (!windows.views()[0]->property(kCombined).toBool()) delete windows.views()[0]->frame()->parentWidget();
   EXPECT_EQ(windows.views().size(), 2U);
   EXPECT_TRUE(run(Cmd::Hdr, Gallery));
+}
+
+TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
+  for (const int x : {0, 180}) {
+    PackedDib deep = specimen(x, 0);
+    deep.set_low_bits(blank(320, 240, 24));
+    open(QString::number(x), deep);
+  }
+  const CExhibitView gallery;
+  for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
+    const CScopeView* const made = run(id, Gallery, id == Cmd::Stitch ? std::deque<Step>{finish} : std::deque<Step>());
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->property(kSaveNote).toString(), lintavo_string("ids_combined_flat"));
+  }
+  open("c", specimen(0, 0));
+  EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
 }
 
 TEST_F(Jobs, HdrOfFiles) {
