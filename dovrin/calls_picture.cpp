@@ -89,7 +89,7 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
                          DovrinFacts* facts) {
   Session* const s = session(h);
-  const Taken taken(s, still, format == kFormatRgb);
+  const Taken taken(s, still, format == kFormatRgb || format == kFormatBare);
   if (!taken.rows.rows) return {};
   if (facts) *facts = taken.facts;
   if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
@@ -98,7 +98,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   PackedDib image = copy_picture(taken.rows, part);
   if (const PackedDib low = taken.stack.image.low_bits(); image && low)
     image.set_low_bits(copy_picture(low.view(), part));
-  if (!image || !marker_get_captureafter() || s->overlay.empty()) return image;
+  if (!image || format == kFormatBare || !marker_get_captureafter() || s->overlay.empty()) return image;
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};

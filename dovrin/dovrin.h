@@ -198,6 +198,7 @@ enum DovrinFormat {
   kFormatRgb = 0,
   kFormatRaw = 1,
   kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
+  kFormatBare = 3,   // to compute with: as kFormatRgb, but nothing is drawn into it
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there

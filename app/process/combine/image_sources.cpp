@@ -55,7 +55,7 @@ bool live_frames_come() {
 std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
-  LiveFrame frame = live->source().grab(kFormatRgb, false, area == LiveArea::Selection);
+  LiveFrame frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);

@@ -108,6 +108,17 @@ TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
   EXPECT_FALSE(run(Cmd::Stitch, Live, {snap, again}));
 }
 
+TEST_F(Jobs, SnappedFramesAreWithoutTheOverlayOfCaptures) {
+  open_camera();
+  const DovrinHandle camera = current_live_run()->handle();
+  marker_set_captureafter(true);
+  const PackedDib plain = dovrin_grabber(camera, kFormatRgb);
+  dovrin_set_markergeo(camera, {.type = MarkerGeo::kCross, .size1 = 50, .size2 = 50});
+  EXPECT_FALSE(std::ranges::equal(dovrin_grabber(camera, kFormatRgb).block(), plain.block()));
+  EXPECT_TRUE(std::ranges::equal(snap_live_frame(LiveArea::Whole).value().image.block(), plain.block()));
+  marker_set_captureafter(false);
+}
+
 TEST_F(Jobs, SnappedFramesStayUntilTheirImageIsWhole) {
   std::deque<JobEnd> ends{JobEnd::Cancelled, JobEnd::Partly, JobEnd::Failed, JobEnd::Opened};
   size_t wizards = 0;
