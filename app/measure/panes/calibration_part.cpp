@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QPainter>
+#include <QScreen>
 #include <algorithm>
 #include <cmath>
 
@@ -70,12 +71,14 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model) {
     if (has_shell()) shell().refresh_commands();
   });
   dialog_->SetLine(ends_[0], ends_[1]);
-  // In a corner: the line lies across the middle.
+  // In a corner, but below the line.
   dialog_->adjustSize();
   const QRect view(host_.widget()->mapToGlobal(QPoint()), host_.widget()->size());
   const QSize size = dialog_->size() + QSize(16, 40);  // with its frame
+  const int below = view.top() + round_int(host_.map().to_view(ends_[0]).y()) + 20;
   dialog_->move(std::max(view.left(), view.right() - size.width()),
-                std::max(view.top(), view.bottom() - size.height()));
+                std::min(std::max(view.bottom() - size.height(), below),
+                         host_.widget()->screen()->availableGeometry().bottom() - size.height()));
   dialog_->show();
 }
 

@@ -208,7 +208,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     return parts;
   });
   CScopeView* const view = shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
-  view->frame()->parentWidget()->resize(900, 700);
+  view->frame()->parentWidget()->resize(700, 500);
   auto* const part = view->part<CalibrationPart>();
   ui::Answers answers;
   view->SetZoom({1, 2});
@@ -220,6 +220,8 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   ASSERT_TRUE(dialog);
   EXPECT_EQ(part->end(0), QPointF(60, 200));
   EXPECT_EQ(part->end(1), QPointF(540, 200));
+  const QPoint line = view->map().to_view(part->end(1)).toPoint();
+  EXPECT_GT(dialog->y(), view->viewport()->mapToGlobal(line).y()) << "the dialog covers the line";
 
   const auto drag = [&](QPointF from, QPointF to) {
     const ViewMap map = view->map();
