@@ -11,7 +11,9 @@ extern "C" {
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <ranges>
 #include <tuple>
+#include <vector>
 
 #include "media/owned.h"
 #include "platform/bytes.h"
@@ -66,7 +68,9 @@ constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 6
 // In frames. Pauses that are longer by no more than this only change the film's rate.
 constexpr double kSlower = 0.05;
 constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
-constexpr int kRateUnit = 1000;         // rates in thousandths of a frame per second
+// Seconds: over which the fastest pace counts, and by how much a picture may be off, beside a hundredth of the film.
+constexpr double kPace = 0.5, kBarelySeen = 0.2;
+constexpr int kRateUnit = 1000;  // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
 constexpr char kDatagram[] = "1316";  // as many whole packets of the stream, of 188 bytes, as a network takes in one
@@ -209,11 +213,13 @@ struct VideoWriter::State {
     return false;
   }
   bool encode(const AVFrame* frame);  // null: the rest
+  bool put();                         // `packet`, into the file
   double rate() const;
   bool write_shown(bool next_is_late);
+  void put_in_time(double rate, const std::atomic<bool>& hurry);
 
   Kind kind = kFile;
-  std::string path;
+  std::string path, date;
   FilmNote note, told;  // what is true, and what the file says
   AVFormatContext* file = nullptr;
   Owned<AVCodecContext> codec;
@@ -224,6 +230,11 @@ struct VideoWriter::State {
   int64_t next = 0;
   double missing = 0;  // frames between `shown` and its place in time; below 0: it came early
   std::chrono::steady_clock::time_point first, last;
+  struct Place {
+    double time;   // seconds since the first picture
+    int64_t slot;  // in the file
+  };
+  std::vector<Place> places;
   Owned<AVFrame> shown;
   std::string error;
   uint64_t written = 0;
@@ -242,6 +253,7 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
   const KindRow& row = kKinds[kind];
   s.kind = kind;
   s.path = target;
+  s.date = form.date;
   s.width = width;
   s.height = height;
   const auto refuse = [&](int code) {
@@ -295,16 +307,19 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
 bool VideoWriter::State::encode(const AVFrame* frame) {
   int code = avcodec_send_frame(codec.get(), frame);
   if (code < 0) return fail(code);
-  while ((code = avcodec_receive_packet(codec.get(), packet.get())) >= 0) {
-    av_packet_rescale_ts(packet.get(), codec->time_base, file->streams[0]->time_base);
-    packet->stream_index = 0;
-    code = av_write_frame(file, packet.get());
-    av_packet_unref(packet.get());
-    if (code >= 0 && file->pb->error < 0) code = file->pb->error;
-    if (code < 0) return fail(code);
-    written = static_cast<uint64_t>(std::max<int64_t>(avio_tell(file->pb), 0));
-  }
+  while ((code = avcodec_receive_packet(codec.get(), packet.get())) >= 0)
+    if (!put()) return false;
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
+}
+bool VideoWriter::State::put() {
+  av_packet_rescale_ts(packet.get(), codec->time_base, file->streams[0]->time_base);
+  packet->stream_index = 0;
+  int code = av_write_frame(file, packet.get());
+  av_packet_unref(packet.get());
+  if (code >= 0 && file->pb->error < 0) code = file->pb->error;
+  if (code < 0) return fail(code);
+  written = static_cast<uint64_t>(std::max<int64_t>(avio_tell(file->pb), 0));
+  return true;
 }
 
 // Frames per second so far. The first pause tells the pace, and is no gap.
@@ -325,7 +340,47 @@ bool VideoWriter::State::write_shown(bool next_is_late) {
     if (!encode(shown.get())) return false;
   }
   shown->pts += empty;
+  const bool held_back = missing >= 1;
+  places.push_back(
+      {held_back ? places.back().time + 1 / rate() : std::chrono::duration<double>(last - first).count(), shown->pts});
   return encode(shown.get());
+}
+
+// When pictures come faster than before, the film's rate rises, and the earlier ones would pass too soon. The file is
+// written again then, with places for the fastest ones. It stays as it is when that fails.
+void VideoWriter::State::put_in_time(double rate, const std::atomic<bool>& hurry) {
+  double fastest = rate, off = 0;
+  for (size_t i = 1, begin = 0; i < places.size(); ++i) {
+    const auto since = [&](size_t from) { return places[i].time - places[from].time; };
+    while (since(begin + 1) >= kPace) ++begin;
+    if (since(begin) >= kPace) fastest = std::max(fastest, static_cast<double>(i - begin) / since(begin));
+    off = std::max(off, std::abs(static_cast<double>(places[i].slot) / rate - places[i].time));
+  }
+  if (off < kBarelySeen + places.back().time / 100) return;
+  fastest = std::min(fastest, 1.0 * kRateUnit);
+  // Those that find their place taken go before it.
+  int64_t next_slot = INT64_MAX;
+  for (Place& place : std::views::reverse(places))
+    next_slot = place.slot = std::min(next_slot - 1, std::lround(place.time * fastest));
+
+  const std::string beside = path + ".part";
+  AVFormatContext* from = nullptr;
+  VideoWriter again;
+  std::string ignored;
+  size_t copied = 0;
+  if (avformat_open_input(&from, ("file:" + path).c_str(), nullptr, nullptr) >= 0 &&
+      again.open(beside, kFile, {width, height, fastest, note, date}, ignored)) {
+    AVPacket* const picture = again.state_->packet.get();
+    for (; !hurry && av_read_frame(from, picture) >= 0; av_packet_unref(picture)) {
+      if (picture->size == 0) continue;
+      if (copied < places.size()) picture->pts = picture->dts = places[copied].slot - places[0].slot;
+      ++copied;
+      if (!again.state_->put()) break;
+    }
+  }
+  avformat_close_input(&from);
+  if (!again.close(ignored) || copied != places.size() || rename(beside.c_str(), path.c_str()) != 0)
+    unlink(beside.c_str());
 }
 
 bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
@@ -387,13 +442,14 @@ bool VideoWriter::close(std::string& error) {
   // What was recorded stays usable when the disk is full.
   const int ended = av_write_trailer(s->file), closed = avio_closep(&s->file->pb);
   if (whole && std::min(ended, closed) < 0) s->fail(std::min(ended, closed));
+  if (s->kind == kFile && s->note != s->told)
+    put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
   const double seconds = std::chrono::duration<double>(s->last - s->first).count();
   if (s->kind == kFile && s->next > 1 && seconds > 0) {
     const double rate = static_cast<double>(s->next - 1) / seconds;
     put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
+    if (s->error.empty()) s->put_in_time(rate, hurry_);
   }
-  if (s->kind == kFile && s->note != s->told)
-    put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
   error = s->error;
   return error.empty();
 }

@@ -1,5 +1,6 @@
 // Whole pictures such as JPEG, video files, a stream to others.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -37,7 +38,7 @@ struct FilmNote {
 class VideoWriter {
  public:
   enum Kind {
-    kFile,   // ".avi": every frame, played at the rate at which they came on average
+    kFile,   // ".avi": every frame, each at its time
     kStream  // to an address, at 25 frames a second and no more than 1920 x 1080
   };
   struct Form {
@@ -54,11 +55,13 @@ class VideoWriter {
   void keep(const FilmNote&);      // of each frame: what isn't the same for all is not told
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
+  void hurry() { hurry_ = true; }  // any thread: close() needn't put a file in time, which takes a while
   uint64_t bytes() const;
 
  private:
   struct State;
   media::WaitLimit limit_;  // of a stream
+  std::atomic<bool> hurry_ = false;
   std::unique_ptr<State> state_;
 };
 

@@ -26,7 +26,7 @@ namespace {
 
 struct Video {
   int frames = 0;
-  double rate = 0, seconds = 0;
+  double rate = 0, seconds = 0, light = 0;  // light: when the first bright picture comes
   PackedDib first;
 };
 Video read_video(const QString& path) {
@@ -42,6 +42,8 @@ Video read_video(const QString& path) {
   for (; av_read_frame(file, packet) >= 0; av_packet_unref(packet)) {
     const AVFrame* const f =
         decoder.decode(file->streams[0]->codecpar->codec_id, {packet->data, static_cast<size_t>(packet->size)});
+    if (f && f->data[0][0] > 128 && video.light == 0)
+      video.light = static_cast<double>(packet->pts) * av_q2d(file->streams[0]->time_base);
     if (!f || video.frames++) continue;
     video.first = PackedDib::create(f->width, f->height, 24);
     const DibEdit to = video.first.edit();
@@ -247,6 +249,29 @@ TEST(Record, AGapLastsAsLongAsItDid) {
     EXPECT_NEAR(film.rate, 25, 1);
     EXPECT_NEAR(film.seconds, 4 + gap + 0.1 * then, 0.5);
   }
+}
+
+// The exposure is made shorter after ten seconds, and the light comes.
+TEST(Record, AMomentHasItsTimeWhenTheRateRises) {
+  QTemporaryDir folder;
+  const QString path = folder.filePath("a.avi");
+  const dovrin::FilmNote note{.exposure = 0.25};
+  dovrin::VideoWriter writer;
+  std::string error;
+  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 4, note, "2026"}, error)) << error;
+  auto time = std::chrono::steady_clock::now();
+  for (int i = 0; i < 540; ++i, time += std::chrono::milliseconds(i <= 40 ? 250 : 40)) {
+    PackedDib frame = PackedDib::create(64, 48, 24);
+    memset(frame.edit().row(0), i < 40 ? 0 : 255, 48 * frame.view().stride);
+    ASSERT_TRUE(writer.write(frame.view(), time));
+  }
+  ASSERT_TRUE(writer.close(error)) << error;
+  const Video film = read_video(path);
+  EXPECT_EQ(film.frames, 540);
+  EXPECT_NEAR(film.seconds, 30, 0.1);
+  EXPECT_NEAR(film.light, 10, 0.05);
+  EXPECT_EQ(dovrin::read_note(path.toStdString(), 64, 48), note);
+  EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.avi"));
 }
 
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {

@@ -49,7 +49,8 @@ class Recorder::Writer {
     plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
     if (error.empty()) error = closing;
   }
-  void stop() { video_.stop(); }  // any thread
+  void stop() { video_.stop(); }    // any thread
+  void hurry() { video_.hurry(); }  // any thread
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
   bool began() const { return began_; }  // what the file held before has gone
 
@@ -201,6 +202,10 @@ void Recorder::stop() {
 }
 
 void Recorder::cut() {
+  writer_->hurry();
+  drop_rest();
+}
+void Recorder::drop_rest() {
   decltype(waiting_) rest;  // given back outside the lock
   const platform::Lock lock(lock_);
   rest.swap(waiting_);
@@ -245,7 +250,7 @@ void Recorder::run() {
   }
   take_no_more();
   lock.unlock();
-  cut();
+  drop_rest();
   finish(std::move(error));
 }
 

@@ -33,8 +33,9 @@ class LastFrames : public ui::Dialog {
     const std::vector<DovrinRest> rests = dovrin_rests();
     if (rests.empty()) return done(Accepted);
     path_ = rests.front().path;
-    text_->setText(format_text(lintavo_string("ids_lastframes"), QFileInfo(path_).fileName(),
-                               static_cast<int>(rests.front().frames)));
+    const auto frames = static_cast<int>(rests.front().frames);
+    text_->setText(format_text(lintavo_string(frames ? "ids_lastframes" : "ids_lastframes_times"),
+                               QFileInfo(path_).fileName(), frames));
   }
 
   QLabel* const text_;

@@ -80,6 +80,7 @@ std::optional<ExportOptions> CExportOptionsDlg::ask(QWidget* parent, bool calibr
 
 void export_to_file(CScopeView& view) {
   if (!view.finish_parts()) return;
+  const HeldFrame held(view);
   const auto options = CExportOptionsDlg::ask(&view, view.calibration() > 0);
   if (!options) return;
   const bool with_calibration = options->SaveCalibration && view.calibration() > 0;

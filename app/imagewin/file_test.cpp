@@ -372,6 +372,26 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
   EXPECT_THAT(view.save_layers(), ElementsAre(34, 100));
 }
 
+TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) {
+  struct Film : ViewPart {
+    bool can_grab() const override { return true; }
+    bool grab(PackedDib& frame, CaptureInfo&, Point32&) override {
+      frame = plain(8, 6, ++shown);
+      return true;
+    }
+    uint8_t shown = 11;
+  };
+  CScopeView& view = shell.new_frame(Playback)->view();
+  view.set_picture({8, 6}, [](QPainter&, const ViewMap&) {});
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Film>());
+  view.add_parts(std::move(parts));
+  answers.files = {{{path("a.png")}}, {{path("b.png")}}};
+  ASSERT_TRUE(save_view(view) && save_view(view));
+  EXPECT_EQ(read(path("a.png")).image.view().rows[0], 12);
+  EXPECT_EQ(read(path("b.png")).image.view().rows[0], 13);
+}
+
 TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {
   CScopeView& view = *shell.open_image({.image = plain(40, 30, 50)});
   const QFont windows("Sans Serif", 9);  // the usual one, and by another name that of the print

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QFileInfo>
+#include <optional>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -56,6 +57,14 @@ bool can_write_as(const QString& path) {
   return picture_formats().contains(format_of(path));
 }
 
+struct Held {
+  const CScopeView* view;
+  PackedDib image;
+  CaptureInfo info;
+  Point32 place;
+};
+std::optional<Held> g_held;
+
 }  // namespace
 
 void file_replaced(const QString& path) {
@@ -84,6 +93,12 @@ bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info, Point32
     info = view.info();
     return true;
   }
+  if (g_held && g_held->view == &view) {
+    image = g_held->image;
+    info = g_held->info;
+    if (place) *place = g_held->place;
+    return true;
+  }
   for (const auto& part : view.parts()) {
     if (!part->can_grab()) continue;
     if (!part->grab(image, info, at) || !image) return false;
@@ -91,6 +106,14 @@ bool take_picture(CScopeView& view, PackedDib& image, CaptureInfo& info, Point32
     return true;
   }
   return false;
+}
+
+HeldFrame::HeldFrame(CScopeView& view) {
+  Held held{.view = &view};
+  if (!view.image() && take_picture(view, held.image, held.info, &held.place)) g_held = held;
+}
+HeldFrame::~HeldFrame() {
+  g_held.reset();
 }
 
 QString name_to_save(const CScopeView& view) {
@@ -173,6 +196,7 @@ static QString flattening_step(CScopeView& view) {
 }
 
 bool save_view_as(CScopeView& view) {
+  const HeldFrame held(view);
   const QSize size = view.picture_size();
   const size_t layers = layer_bytes(view);
   QString extension = GetSaveExtension(layers, size);
@@ -251,6 +275,7 @@ bool save_in_folder(CScopeView& view, const QString& folder) {
 }
 
 bool quick_save(CScopeView& view) {
+  const HeldFrame held(view);
   QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
   if (path.isEmpty()) return false;
   if (kQuickRename.read()) {

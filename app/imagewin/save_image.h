@@ -42,3 +42,10 @@ SaveOptions view_save_options(const CScopeView&);  // the user's, with the conta
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
 // The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
 bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);
+// While it lives, take_picture gives the frame that a film or live picture showed when it was made: whoever chose to
+// save that one is still asked for its name.
+class HeldFrame {
+ public:
+  explicit HeldFrame(CScopeView&);
+  ~HeldFrame();
+};
