@@ -169,7 +169,7 @@ double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved
   shown_ = snapped({seen.x(), seen.y()});
   const double natural = growth(moved) / std::exchange(fit_, 1);
   const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  if (image.contains(to) || image.contains(seen)) {
+  if (shrinks ? image.contains(to) || image.contains(seen) : !image.isEmpty()) {
     const QSizeF whole = around.size() * natural;
     if (shrinks) fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
     const QRectF box(to + around.topLeft() * natural * fit_, whole * fit_);

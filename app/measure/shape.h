@@ -72,12 +72,13 @@ inline double growth(const QTransform& moved) {
 }
 PointD snapped(PointD);  // there and back again is where it was, to the last bit
 
-// Of what stays level when the image is turned: a text, a scale bar with its number. While its middle lies in the
-// image, by its own place or as it is seen, so does all of it, and undo brings it to where it was.
+// Of what stays level when the image is turned: a text, a scale bar with its number. While a text's middle lies in the
+// image, by its own place or as it is seen, so does all of it; a scale bar always does. Undo brings both to where they
+// were.
 class LevelPlace {
  public:
-  // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks` grows less than the image
-  // when there is no room.
+  // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks`, a text, grows less than
+  // the image when there is no room.
   double follow(PointD& middle, QRectF around, const QTransform& moved, const Shape&, bool shrinks);
 
  private:

@@ -518,4 +518,8 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   EXPECT_EQ(bar.points[0].y, 260);
   follow(turn.inverted());
   EXPECT_THAT(bar.points, ElementsAre(PointD{360, 280}));
+  follow(trim.inverted());  // the part with the bar is cut off
+  EXPECT_TRUE(QRectF(0, 0, 400, 300).contains(bar.LayOut(Look{}).drawing.bounds()));
+  follow(trim);
+  EXPECT_THAT(bar.points, ElementsAre(PointD{360, 280}));
 }
