@@ -81,11 +81,12 @@ class UrlDialog : public ui::Dialog {
 
 // Whether the live window, if there is one, can take such a source; else the user is told.
 bool has_room_for(SourceKind kind) {
-  const CScopeFrame* const frame = shell().live_window();
+  CScopeFrame* const frame = shell().live_window();
   const LiveRun* const run = current_live_run();
-  const bool free = !frame || (frame->kind() == Live && kind != kSourceFile && run && !run->running());
-  if (!free) ui::ask(shell().window(), lintavo_string("ids_live_busy"), ui::Ask::Information);
-  return free;
+  if (!frame || (frame->kind() == Live && kind != kSourceFile && run && !run->running())) return true;
+  shell().activate(frame);  // the user is to close it
+  ui::ask(shell().window(), lintavo_string("ids_live_busy"), ui::Ask::Information);
+  return false;
 }
 
 }  // namespace

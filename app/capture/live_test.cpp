@@ -287,7 +287,11 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   open_source(dovrin_enum().at(0));
   ASSERT_TRUE(eventually([&] { return live.running(); }));
   EXPECT_EQ(layers.point, QPointF(kHeight / 4 - 50, kWidth / 4 - 50));
-  // They say nothing about what another camera sees.
+  // They say nothing about what another camera sees. That has room when this one has gone or is closed.
+  shell.activate(images()[0]->frame());
+  open_source({"fake", "Another", kSourceNative});
+  EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_live_busy")));
+  EXPECT_EQ(shell.active_view(), &view());
   camera.lose();
   ASSERT_TRUE(eventually([&] { return !live.running(); }));
   answers.boxes = {ui::Answer::No};
