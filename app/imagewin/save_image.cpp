@@ -214,15 +214,15 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  const bool deep = [&view] {  // a live stack is, too
-    PackedDib shown;
-    CaptureInfo info;
-    return take_picture(view, shown, info) && shown.low_bits();
-  }();
+  PackedDib shown;
+  CaptureInfo info;
+  const bool deep = take_picture(view, shown, info) && shown.low_bits();  // a live stack is, too
   const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
   if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
-  if (deep) notes << lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff");
+  if (deep)
+    notes << format_text(lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff"),
+                         level_text(shown.level_scale(), 255));
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
   if (const UrEntry* const first = view.history().at(0); first && white_is_cut(first->image.level_scale())) {

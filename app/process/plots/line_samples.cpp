@@ -1,6 +1,7 @@
 #include "app/process/plots/line_samples.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "app/capture/live_run.h"
@@ -41,12 +42,18 @@ LineProfile SampleLineProfile(const CScopeView& view) {
   const PackedDib& image = view.image();
   LineProfile profile{.scale = image.level_scale(), .exact = has_samples(image)};
   const LiveRun* const live = live_run(&view);
+  double length = 0, steps = 0;
   for (size_t i = 1; i < shape.points.size(); ++i) {
+    const double x = std::abs(1.0 * shape.points[i].x - shape.points[i - 1].x),
+                 y = std::abs(1.0 * shape.points[i].y - shape.points[i - 1].y);
+    length += std::hypot(x, y);
+    steps += std::max(x, y);
     walk(shape.points[i - 1], shape.points[i], view.picture_size(), [&](Point32 at) {
       if (!live) return profile.samples.push_back(pixel_levels(image, at));
       if (const auto colour = dovrin_get_pixel(live->handle(), at.x, at.y))
         profile.samples.push_back({double(red_of(*colour)), double(green_of(*colour)), double(blue_of(*colour))});
     });
   }
+  if (steps > 0) profile.step = length / steps;
   return profile;
 }

@@ -175,9 +175,11 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
   QList<QLineF> grid;
   const Span samples = shown(Samples), values = shown(Values);
   const int label = fontMetrics().horizontalAdvance(QString::number(samples.to));
-  const int distance = tick_distance(area.width(), samples.size(), label + 12);
-  for (int v = std::max(1, (samples.from + distance - 1) / distance) * distance; v <= samples.to; v += distance) {
-    const int along = mul_div(v - samples.from, area.width(), samples.size());
+  const double start = samples.from * data_.step, length = samples.size() * data_.step;
+  const int distance = tick_distance(area.width(), round_int(length), label + 12);
+  for (int v = std::max(1, static_cast<int>(std::ceil(start / distance))) * distance; v <= start + length;
+       v += distance) {
+    const int along = static_cast<int>((v - start) * area.width() / length);
     grid.append({left + along, top, left + along, bottom});
     draw_label(painter, {std::min(left + along, width() - label / 2.0), bottom + kLabelGap},
                Qt::AlignHCenter | Qt::AlignTop, QString::number(v));

@@ -63,13 +63,14 @@ TEST_F(Graphs, samples_lie_along_the_shape_and_inside_the_picture) {
     int kind;
     std::vector<PointD> points;
     const char* places;
+    double step = 1;
   } cases[] = {
-      {measure::kKindLine, {{1, 1}, {6, 3}}, "1,1 2,1 3,2 4,2 5,3 "},
-      {measure::kKindLine, {{3, 4}, {2, 0}}, "3,4 3,3 3,2 2,1 "},
+      {measure::kKindLine, {{1, 1}, {6, 3}}, "1,1 2,1 3,2 4,2 5,3 ", 1.077},
+      {measure::kKindLine, {{3, 4}, {2, 0}}, "3,4 3,3 3,2 2,1 ", 1.031},
       {measure::kKindLine, {{INT_MAX / 4, 2}, {37, 2}}, "39,2 38,2 "},
-      {measure::kKindLine, {{-2, 27}, {4, 33}}, "0,29 "},
+      {measure::kKindLine, {{-2, 27}, {4, 33}}, "0,29 ", 1.414},
       {measure::kKindPolyline, {{0, 0}, {2, 0}, {2, 2}}, "0,0 1,0 2,0 2,1 "},
-      {measure::kKindPolygon, {{0, 0}, {2, 0}, {2, 2}}, "0,0 1,0 2,0 2,1 2,2 1,1 "},
+      {measure::kKindPolygon, {{0, 0}, {2, 0}, {2, 2}}, "0,0 1,0 2,0 2,1 2,2 1,1 ", 1.138},
       {measure::kKindRectangle, {{0, 0}, {5, 5}}, ""},
   };
   for (const auto& c : cases) {
@@ -79,6 +80,7 @@ TEST_F(Graphs, samples_lie_along_the_shape_and_inside_the_picture) {
     for (const auto& [red, green, blue] : SampleLineProfile(view).samples)
       found += std::to_string(std::lround(red)) + "," + std::to_string(std::lround(green)) + " ";
     EXPECT_EQ(found, c.places);
+    EXPECT_NEAR(SampleLineProfile(view).step, c.step, 0.001);
   }
 }
 
