@@ -75,6 +75,8 @@ void LiveStatus::show_position() {
     const int frames = dovrin_get_frames(handle);
     frame.set_seek_range(0, frames ? frames : 100);
   }
+  // A step is a frame in a pause, and else as much as can be seen.
+  bar->setSingleStep(dovrin_get_state(handle) == kStatePaused ? 1 : std::max(1, bar->maximum() / 100));
   if (!bar->isSliderDown())
     frame.set_seek_position(static_cast<int>((position * bar->maximum() + duration / 2) / duration));
 }
