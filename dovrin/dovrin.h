@@ -285,6 +285,7 @@ bool dovrin_broadcast(DovrinHandle, bool on, QWidget* parent);
 
 // Files, in units of 100 ns.
 int64_t dovrin_get_seek(DovrinHandle);  // duration; 0: no position can be chosen
+int dovrin_get_frames(DovrinHandle);    // all of them; 0: not known
 int64_t dovrin_get_pos(DovrinHandle);
 // A paused file shows that place and stays paused; one at its end plays on from there.
 void dovrin_set_pos(DovrinHandle, int64_t position);

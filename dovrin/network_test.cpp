@@ -92,11 +92,12 @@ TEST(Network, PlaysAFile) {
   EXPECT_TRUE(eventually([&] { return level() >= 0 && level() < 150; }));
   EXPECT_NE(dovrin_get_state(h), kStateStopped);
 
-  // While it is paused each chosen place shows, the very first picture too.
+  // While it is paused each chosen picture shows, the very first one too.
+  EXPECT_EQ(dovrin_get_frames(h), 250);
   dovrin_set_state(h, kStatePaused);
-  for (const int number : {200, 0, 249}) {
+  for (const int number : {200, 201, 0, 249}) {
     dovrin_set_pos(h, number * int64_t{400000});
-    ASSERT_TRUE(eventually([&] { return std::abs(level() - number) <= (number ? 2 : 0); })) << number << ' ' << level();
+    ASSERT_TRUE(eventually([&] { return level() == number; })) << number << ' ' << level();
     EXPECT_NEAR(static_cast<double>(dovrin_get_pos(h)), number * 4e5, 8e5);
     EXPECT_TRUE(number == 249 || dovrin_get_state(h) == kStatePaused);
   }

@@ -30,8 +30,8 @@ QString source_of(const DovrinDeviceInfo& info) {
 
 class NetworkSource : public Source {
  public:
-  NetworkSource(QString source, SourceKind kind, HQuorlan stream, Sink& sink)
-      : source_(std::move(source)), kind_(kind), stream_(stream), sink_(sink) {}
+  NetworkSource(QString source, SourceKind kind, HQuorlan stream, int frames, Sink& sink)
+      : source_(std::move(source)), kind_(kind), frames_(frames), stream_(stream), sink_(sink) {}
   ~NetworkSource() override { stop(); }
 
   HRESULT start(const DovrinStartFlags&) override {
@@ -92,6 +92,7 @@ class NetworkSource : public Source {
     return kind_ == kSourceFile && succeeded(quorlan().Quorlan_get_Duration(stream_, &duration)) ? duration * kTicks
                                                                                                  : 0;
   }
+  int frames() override { return frames_; }
   int64_t position() override {
     if (const platform::Lock guard(lock_); sought_) return *sought_;
     int position = 0;
@@ -164,8 +165,11 @@ class NetworkSource : public Source {
   void take(const void* data, int width, int height) {
     {
       const platform::Lock guard(lock_);
-      sought_.reset();
-      if (std::exchange(pause_at_picture_, false)) quorlan().Quorlan_Pause(stream_, true);
+      if (std::exchange(pause_at_picture_, false)) {
+        quorlan().Quorlan_Pause(stream_, true);
+      } else {
+        sought_.reset();
+      }
     }
     if (const std::pair now(width, height); std::exchange(known_, now) != now) {
       largest_ = std::max(largest_, width);
@@ -188,6 +192,7 @@ class NetworkSource : public Source {
 
   const QString source_;
   const SourceKind kind_;
+  const int frames_;
   HQuorlan stream_;
   Sink& sink_;
   QuorlanInst camera_{};
@@ -196,7 +201,7 @@ class NetworkSource : public Source {
   FilmNote note_;
 
   platform::Mutex lock_;
-  std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes
+  std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes and the film plays
   bool pause_at_picture_ GUARDED_BY(lock_) = false;
 };
 
@@ -205,12 +210,15 @@ class NetworkSource : public Source {
 std::unique_ptr<Source> open_network(const DovrinDeviceInfo& info, Sink& sink) {
   const QString source = source_of(info);
   HQuorlan stream = nullptr;
+  int frames = 0;
   if (!source.isEmpty()) {  // an address that doesn't answer takes seconds, in which the windows go on
-    ui::run_to_end(QApplication::activeWindow(), lintavo_string("ids_dovrin_opening"),
-                   [&] { stream = NetworkSource::open(source); });
+    ui::run_to_end(QApplication::activeWindow(), lintavo_string("ids_dovrin_opening"), [&] {
+      stream = NetworkSource::open(source);
+      if (stream && info.kind == kSourceFile) frames = count_frames(source.toStdString());
+    });
   }
   if (!stream) platform::log_line(1, "dovrin: a network source or file can't be opened");
-  return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, sink) : nullptr;
+  return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, frames, sink) : nullptr;
 }
 
 void list_network(std::vector<DovrinDeviceInfo>& all) {

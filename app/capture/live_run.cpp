@@ -51,7 +51,7 @@ LiveRun::LiveRun(CScopeView& view)
     update_status();  // it tells the name
   });
   QObject::connect(&frame(), &CScopeFrame::closed, &context_, [this] { close(); });
-  QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int percent) { seek(percent); });
+  QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int step) { seek(step); });
 }
 
 LiveRun::~LiveRun() {
@@ -245,13 +245,14 @@ void LiveRun::TogglePause() {
   } else {
     source_.resume();
   }
+  status_.show_position();
   shell().refresh_commands();
 }
 
-void LiveRun::seek(int percent) {
+void LiveRun::seek(int step) {
   const int64_t duration = dovrin_get_seek(handle());
   if (duration <= 0) return;
-  dovrin_set_pos(handle(), duration * std::clamp(percent, 0, 100) / 100);
+  dovrin_set_pos(handle(), duration * step / frame().seek_bar()->maximum());
   tick();
 }
 

@@ -77,7 +77,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void fail(HRESULT);
   void UpdateLiveTitle();
   void tick();
-  void seek(int percent);
+  void seek(int step);  // of the seek bar
   CScopeFrame& frame() const;
 
   CScopeView& view_;

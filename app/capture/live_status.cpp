@@ -72,9 +72,13 @@ void LiveStatus::show_position() {
   QSlider* const bar = frame.seek_bar();
   if (bar->isHidden()) {
     bar->setTracking(false);  // one seek when the thumb is let go
-    frame.set_seek_range(0, 100);
+    const int frames = dovrin_get_frames(handle);
+    frame.set_seek_range(0, frames ? frames : 100);
   }
-  if (!bar->isSliderDown()) frame.set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));
+  // A step is a frame in a pause, and else as much as can be seen.
+  bar->setSingleStep(dovrin_get_state(handle) == kStatePaused ? 1 : std::max(1, bar->maximum() / 100));
+  if (!bar->isSliderDown())
+    frame.set_seek_position(static_cast<int>((position * bar->maximum() + duration / 2) / duration));
 }
 
 void LiveStatus::show_rate() {

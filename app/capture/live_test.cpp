@@ -598,7 +598,9 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   live.series().close();
   EXPECT_EQ(files(), QStringList({"0001.png", "0002.png", "0003.png"}));
   EXPECT_EQ(camera_context().mask & kFlagTimeLapse, 0);
-  EXPECT_TRUE(answers.asked.isEmpty());
+  settle();
+  ASSERT_EQ(answers.asked.size(), 1);  // of its gap
+  EXPECT_TRUE(answers.asked.takeFirst().endsWith(": 2"));
 
   kAstroFolder.write("/dev/null/none");  // can't be saved: told once, and it ends
   live.series().ToggleAutoCapture();

@@ -138,6 +138,8 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   bar->setValue(25);
   EXPECT_EQ(stream.position, 5000);
   EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");
+  const auto pause = std::ranges::find(capture_module().commands, Cmd::Pause, &Command::id);
+  for (g_astro_mode = true; g_astro_mode; g_astro_mode = false) EXPECT_EQ(pause->state({}), State::Enabled);
 
   stream.image(nullptr, nullptr, stream.ctx);  // its end
   EXPECT_TRUE(eventually([&] { return dovrin_get_state(run().handle()) == kStateEnd; }));

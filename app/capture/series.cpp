@@ -59,6 +59,8 @@ void Series::ToggleAutoCapture() {
 void Series::end_auto_capture() {
   timer_.stop();
   SetCameraFlag(false, kFlagTimeLapse);
+  if (const unsigned gaps = std::exchange(left_out_, 0))
+    tell_later(format_text(lintavo_string("ids_series_gaps"), gaps));
 }
 
 bool Series::step() {
