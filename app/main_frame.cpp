@@ -26,6 +26,7 @@
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/dock_pane.h"
+#include "ui/form.h"
 
 namespace {
 
@@ -201,6 +202,7 @@ void CMainFrame::make_tool_bars() {
     if (line[row.bar] && !bar->actions().isEmpty()) bar->addSeparator();
     line[row.bar] = false;
     if (made) {
+      ui::keep_from_wheel(made);
       made->setObjectName(box->second->title);
       made->setToolTip(lintavo_string(box->second->title));
       bar->addWidget(made);

@@ -3,7 +3,6 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSignalBlocker>
-#include <QStandardItemModel>
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -31,7 +30,7 @@ class Box : public QComboBox {
   Box(int width, std::function<void(QComboBox&)> fill, std::function<void(QComboBox&, int)> chosen) {
     setSizeAdjustPolicy(AdjustToContents);
     setMinimumWidth(width);
-    setFocusPolicy(Qt::ClickFocus);
+    setFocusPolicy(Qt::NoFocus);  // the arrow keys stay with the picture
     const auto refill = [this, fill] {
       const QSignalBlocker quiet(this);
       clear();
@@ -155,32 +154,14 @@ QWidget* make_magnification() {
   return list;
 }
 
-// Its last entry opens a dialog: it is for the open list alone, and the wheel and the arrow keys pass over it.
-class TargetBox : public Box {
- public:
-  using Box::Box;
-  static void enable_last(const QComboBox& box, bool on) {
-    static_cast<QStandardItemModel*>(box.model())->item(box.count() - 1)->setEnabled(on);
-  }
-  void showPopup() override {
-    enable_last(*this, true);
-    Box::showPopup();
-  }
-  void hidePopup() override {
-    Box::hidePopup();
-    enable_last(*this, false);
-  }
-};
-
 QWidget* make_target() {
   if (!g_astro_mode) return nullptr;
-  return new TargetBox(
+  return new Box(
       110,
       [](QComboBox& box) {
         for (const QString& name : app().targets) box.addItem(name, name);
         box.addItem(lintavo_string("ids_na"), QString());
         box.addItem(lintavo_string("ids_edit_targets"));
-        TargetBox::enable_last(box, false);
         select_data(box, current_target());
       },
       [](QComboBox& box, int index) {

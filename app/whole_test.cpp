@@ -348,8 +348,6 @@ void edit_targets(CMainFrame& frame, const User& user) {
   emit box->activated(edit);
   settle();
   require(user.painted > before && box->currentIndex() == edit - 1, "the box opens the list and keeps its target");
-  QTest::keyClick(box, Qt::Key_Down);
-  require(box->currentIndex() == edit - 1, "only the open list opens it");
 }
 
 void use_everything(Modes mode) {

@@ -36,6 +36,16 @@ class FirstField : public QObject {
   }
 };
 
+class WheelKeeper : public QObject {
+ public:
+  using QObject::QObject;
+  bool eventFilter(QObject* control, QEvent* event) override {
+    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(control)->hasFocus()) return false;
+    event->ignore();
+    return true;
+  }
+};
+
 }  // namespace
 
 std::optional<int> read_int(const QWidget* control) {
@@ -48,6 +58,10 @@ std::optional<double> read_float(const QWidget* control) {
   QString text = text_of(control);
   if (text.count(',') == 1 && !text.contains('.')) text.replace(',', '.');
   return platform::parse_number(text.toStdString());
+}
+
+void keep_from_wheel(QWidget* control) {
+  control->installEventFilter(new WheelKeeper(control));
 }
 
 namespace detail {

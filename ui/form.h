@@ -39,6 +39,9 @@ namespace ui {
 std::optional<int> read_int(const QWidget* control);
 std::optional<double> read_float(const QWidget* control);
 
+// The wheel changes this control only after it was chosen; else it goes on to what lies behind.
+void keep_from_wheel(QWidget* control);
+
 namespace detail {
 struct Controls {
   QHash<QString, QPointer<QWidget>> controls;

@@ -11,13 +11,13 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include "ui/form.h"
 #include "ui/icons.h"
 
 namespace panel {
 namespace {
 
-// As a new value. The pane also filters the events of its content and its scroll bars, which are none of these.
-bool takes_wheel(QObject* control) {
+bool takes_wheel(QWidget* control) {  // as a new value
   return qobject_cast<QSlider*>(control) || qobject_cast<QComboBox*>(control) ||
          qobject_cast<QAbstractSpinBox*>(control);
 }
@@ -115,7 +115,7 @@ Section* TaskPane::add_section(const QString& title, const char* icon, QWidget* 
   for (QWidget* control : body->findChildren<QWidget*>()) {
     if (takes_wheel(control)) {
       control->setFocusPolicy(Qt::StrongFocus);
-      control->installEventFilter(this);
+      ui::keep_from_wheel(control);
     }
   }
   connect(section, &Section::clicked, this, [this, section] {
@@ -133,15 +133,10 @@ void TaskPane::remove_section(Section* section) {
   section->deleteLater();  // it may be the one whose handler runs
 }
 
-// The wheel scrolls the pane; only a control that was chosen before takes it as a new value. The pane grows with its
-// content, which Qt doesn't tell by itself.
+// The pane grows with its content, which Qt doesn't tell by itself.
 bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
   if (watched == widget() && event->type() == QEvent::LayoutRequest) updateGeometry();
-  if (event->type() != QEvent::Wheel || !takes_wheel(watched) || static_cast<QWidget*>(watched)->hasFocus()) {
-    return QScrollArea::eventFilter(watched, event);
-  }
-  event->ignore();
-  return true;
+  return QScrollArea::eventFilter(watched, event);
 }
 
 // A control that is disabled doesn't hand the focus on: the pane would jump to the next one, and the wheel change it.
