@@ -66,14 +66,14 @@ void dovrin_draw(DovrinHandle h, QPainter& painter, QPoint origin, int num, int 
   Session* const s = session(h);
   const QSize size = s ? s->picture.size() : QSize();
   if (size.isEmpty() || num <= 0 || den <= 0) return;
-  s->picture.draw(painter, origin, num, den, area);
+  const auto drawn = s->picture.draw(painter, origin, num, den, area);
   if (s->overlay.empty()) return;
   painter.save();
   painter.setClipRect(area, Qt::IntersectClip);
   painter.translate(origin);
   const double zoom = static_cast<double>(num) / den;
   painter.scale(zoom, zoom);
-  s->overlay.paint(painter, size, QRect(QPoint(), size));
+  s->overlay.paint(painter, size, QRect(QPoint(), size), drawn);
   painter.restore();
 }
 QSize dovrin_picture_size(DovrinHandle h) {
@@ -102,7 +102,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
-  s->overlay.burn(image.edit(), whole.size(), part, in_still);
+  s->overlay.burn(image.edit(), whole.size(), part, taken.facts.began, in_still);
   return image;
 }
 uint32_t dovrin_frame_number(DovrinHandle h) {

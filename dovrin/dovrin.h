@@ -331,8 +331,8 @@ MarkerGeo marker_get_markergeo();
 void marker_set_markergeo(const MarkerGeo&);  // values out of range become the nearest
 MarkerTxt marker_get_markertxt();
 void marker_set_markertxt(const MarkerTxt&);
-QString marker_date_text(MarkerTxt::Date);  // the present time, as it is drawn
-bool marker_get_captureafter();             // captures include all this
+QString marker_date_text(MarkerTxt::Date, std::chrono::system_clock::time_point);  // as it is drawn
+bool marker_get_captureafter();                                                    // captures include all this
 void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);

@@ -113,17 +113,17 @@ void marker_set_captureafter(bool on) {
   if (markers().key) markers().key->put_dword(kCaptureAfter, on);
 }
 
-QString marker_date_text(MarkerTxt::Date format) {
-  const QDateTime now = QDateTime::currentDateTime();
-  const QString time = now.toString("HH:mm:ss");
+QString marker_date_text(MarkerTxt::Date format, std::chrono::system_clock::time_point moment) {
+  const QDateTime local = QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(moment));
+  const QString time = local.toString("HH:mm:ss");
   // The date as the user's system writes it; numbers elsewhere keep their point.
   switch (format) {
     case MarkerTxt::kShortDate:
-      return QLocale::system().toString(now.date(), QLocale::ShortFormat) + ' ' + time;
+      return QLocale::system().toString(local.date(), QLocale::ShortFormat) + ' ' + time;
     case MarkerTxt::kLongDate:
-      return QLocale::system().toString(now.date(), QLocale::LongFormat) + ' ' + time;
+      return QLocale::system().toString(local.date(), QLocale::LongFormat) + ' ' + time;
     case MarkerTxt::kNumericDate:
-      return now.toString("yyyy-MM-dd ") + time;
+      return local.toString("yyyy-MM-dd ") + time;
     default:
       return {};
   }

@@ -40,7 +40,7 @@ bool Overlay::empty() const {
   return geo.type == MarkerGeo::kNone && water.isNull() && !texts;
 }
 
-void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside,
+void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken,
                     const std::optional<LiveInStill>& still) const {
   painter.save();
   painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
@@ -53,7 +53,7 @@ void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside,
   if (!water.isNull()) paint_water(painter, live);
   if (geo.type != MarkerGeo::kNone) paint_marker(painter, live);
   painter.restore();
-  paint_texts(painter, inside, still.has_value());
+  paint_texts(painter, inside, taken, still.has_value());
   painter.restore();
 }
 
@@ -106,7 +106,7 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
 }
 
 // Lines of text in one corner, the scale bar outermost.
-void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) const {
+void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, bool still) const {
   struct Line {
     QString text;
     ColorRef colour;
@@ -123,7 +123,8 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) co
   if (txt.show_clarity)
     lines.push_back(
         {format_text(lintavo_string("ids_dovrin_clarity"), clarity ? clarity->load() : 0.0), txt.clarity_colour});
-  if (txt.date_format) lines.push_back({marker_date_text(txt.date_format), txt.date_colour});
+  if (txt.date_format && taken != Moment())
+    lines.push_back({marker_date_text(txt.date_format, taken), txt.date_colour});
   if (txt.show_magnification && !scale.magnification.isEmpty())
     lines.push_back({scale.magnification, txt.scale_colour});
   const std::vector<DovrinBar>& bars = still ? scale.still : scale.live;
@@ -166,7 +167,7 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, bool still) co
   }
 }
 
-void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part,
+void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part, Moment taken,
                    const std::optional<LiveInStill>& still) const {
   if (empty()) return;
   QImage band(pixels.width, std::min(kBand, pixels.height), QImage::Format_ARGB32_Premultiplied);
@@ -175,7 +176,7 @@ void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part,
     band.fill(Qt::transparent);
     QPainter painter(&band);
     painter.translate(-part.x(), -part.y() - top);
-    paint(painter, picture, part, still);
+    paint(painter, picture, part, taken, still);
     painter.end();
     const int rows = std::min(band.height(), pixels.height - top);
     for (int y = 0; y < rows; ++y) {

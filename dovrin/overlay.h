@@ -25,6 +25,7 @@ struct LiveInStill {
 };
 
 struct Overlay {
+  using Moment = std::chrono::system_clock::time_point;
   MarkerGeo geo;
   MarkerTxt txt;
   DovrinScale scale;
@@ -37,15 +38,17 @@ struct Overlay {
 
   bool empty() const;
   // painter: in pixels of a picture of this size. inside: the part that is seen, in whose corners the texts stand.
-  void paint(QPainter& painter, QSize picture, const QRect& inside, const std::optional<LiveInStill>& still = {}) const;
+  // taken: the date that is shown, unless it isn't known.
+  void paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken,
+             const std::optional<LiveInStill>& still = {}) const;
   // Into `part` of a picture: 24 bits.
-  void burn(const DibEdit& pixels, QSize picture, const QRect& part,
+  void burn(const DibEdit& pixels, QSize picture, const QRect& part, Moment taken,
             const std::optional<LiveInStill>& still = {}) const;
 
  private:
   void paint_marker(QPainter& painter, QSize picture) const;
   void paint_water(QPainter& painter, QSize picture) const;
-  void paint_texts(QPainter& painter, const QRect& inside, bool still) const;
+  void paint_texts(QPainter& painter, const QRect& inside, Moment taken, bool still) const;
 
   // The watermark at the painter's scale: a large one would be averaged anew in every painting. One thread for each
   // Overlay.

@@ -24,7 +24,7 @@ PackedDib black(int width, int height) {
 QImage burned(const Overlay& overlay, const QRect& part = {0, 0, 400, 300},
               std::optional<dovrin::LiveInStill> still = {}) {
   PackedDib image = black(part.width(), part.height());
-  overlay.burn(image.edit(), {400, 300}, part, still);
+  overlay.burn(image.edit(), {400, 300}, part, {}, still);
   return ui::to_qimage(image);
 }
 
@@ -121,7 +121,6 @@ TEST(Markers, KeepTheirSettingsAndRefuseWrongOnes) {
   EXPECT_EQ(marker_get_markertxt(),
             (MarkerTxt{.position = MarkerTxt::kLeftTop, .date_format = MarkerTxt::kLongDate, .date_colour = 0x123456}));
   EXPECT_TRUE(marker_get_captureafter());
-  EXPECT_EQ(dovrin::Session(1, 0, {"", "", kSourceFile}).overlay.txt.date_format, MarkerTxt::kNoDate);
   marker_fini();
 }
 
@@ -139,6 +138,17 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
     const QImage taken = ui::to_qimage(dovrin_grabber(h, kFormatRgb, false, {100, 0, 200, 300}));
     EXPECT_EQ(near(coloured(taken, qRgb(255, 255, 255)), {20, 66, 180, 150}), on);
   }
+  // The date is the picture's own, however late it is captured; a film's isn't known.
+  dovrin_set_markergeo(h, {});
+  dovrin_set_markertxt(h, {.date_format = MarkerTxt::kNumericDate, .date_colour = 0xFFFFFF});
+  const DovrinShow show = dovrin_livestack(h, [](const DibView&, const Light&) {});
+  const auto dated = [&](std::chrono::sys_days day) {
+    show(black(400, 300), {.began = day});
+    return ui::to_qimage(dovrin_grabber(h, kFormatRgb));
+  };
+  const std::chrono::sys_days day = std::chrono::year(2024) / 3 / 5;
+  EXPECT_NE(dated(day), dated(day + std::chrono::days(1)));
+  EXPECT_TRUE(coloured(dated({}), qRgb(255, 255, 255)).isNull());
   marker_set_captureafter(false);
 
   EXPECT_FALSE(dovrin_water_can(h));

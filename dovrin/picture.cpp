@@ -71,6 +71,7 @@ void Picture::run() {
     const DibView from = source.view();
     if (from.rows) {
       if (!view.part.isEmpty()) scale(from, view, scaled_[free]);
+      scaled_[free].taken = (source.frame ? source.frame->facts : source.stack.facts).began;
       if (measure) measure_clarity(from);
     }
     lock.lock();
@@ -104,8 +105,9 @@ void Picture::measure_clarity(const DibView& picture) {
   measured_ = platform::tick_ms();
 }
 
-void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area) {
-  if (num <= 0 || den <= 0) return;
+std::chrono::system_clock::time_point Picture::draw(QPainter& painter, QPoint origin, int num, int den,
+                                                    const QRect& area) {
+  if (num <= 0 || den <= 0) return {};
   // On a screen with a scale the copy has the screen's finer pixels.
   const double ratio = painter.device()->devicePixelRatioF();
   View view{num, den, {}};
@@ -117,7 +119,7 @@ void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRe
   {
     const platform::Lock guard(lock_);
     const DibView newest = newest_.view();
-    if (!newest.rows) return;
+    if (!newest.rows) return {};
     view.part &= QRect(0, 0, std::max(1, mul_div(newest.width, view.num, view.den)),
                        std::max(1, mul_div(newest.height, view.num, view.den)));
     const bool moved = view != view_;
@@ -128,7 +130,7 @@ void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRe
     if (shown_ >= 0) scaled = &scaled_[shown_];
   }
   changed_.notify_one();
-  if (!scaled) return;
+  if (!scaled) return {};
 
   if (!scaled->covers.isEmpty()) {
     // From pixels of the copy to the painter's; the same zoom is a plain copy.
@@ -144,8 +146,10 @@ void Picture::draw(QPainter& painter, QPoint origin, int num, int den, const QRe
           scaled->pixels);
     }
   }
+  const auto taken = scaled->taken;
   const platform::Lock guard(lock_);
   painting_ = -1;
+  return taken;
 }
 
 }  // namespace dovrin

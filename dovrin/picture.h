@@ -29,8 +29,8 @@ class Picture {
   };
   void put(Stack stack);
 
-  // Main thread: see dovrin_draw. Returns at once.
-  void draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
+  // Main thread: see dovrin_draw. Returns at once: when the picture was taken that it has drawn.
+  std::chrono::system_clock::time_point draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
   QSize size() const;   // of the newest picture
   Stack stack() const;  // the newest picture; null: it is a frame
 
@@ -53,6 +53,7 @@ class Picture {
     QImage pixels;
     View view;
     QRect covers;  // part, as far as there is a picture
+    std::chrono::system_clock::time_point taken;
   };
   void take(Source source);
   void run();

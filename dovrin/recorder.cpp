@@ -35,7 +35,7 @@ class Recorder::Writer {
     }
     if (plan_.kind != RecordPlan::kSer) {
       video_.keep(note(frame.facts));
-      if (overlay && !overlay->empty()) view = with_overlay(view, *overlay);
+      if (overlay && !overlay->empty()) view = with_overlay(view, *overlay, frame.facts.began);
       return video_.write(view, came) || refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
@@ -70,7 +70,7 @@ class Recorder::Writer {
     return {facts.coarse, std::chrono::duration<double>(facts.exposure).count(), facts.calibration};
   }
   bool open(const DibView& view, uint32_t fourcc, const DovrinFacts& first, std::string& error) {
-    const std::string date = capture_date(first.exposure.count() ? first.began : first.came);
+    const std::string date = capture_date(first.began);
     if (plan_.kind != RecordPlan::kSer)
       return video_.open(plan_.target, plan_.kind == RecordPlan::kAvi ? VideoWriter::kFile : VideoWriter::kStream,
                          {view.width, view.height, plan_.rate, note(first), date}, error);
@@ -101,11 +101,11 @@ class Recorder::Writer {
     return to_view(to);
   }
   // The frame is shared with the window.
-  DibView with_overlay(const DibView& from, const Overlay& overlay) {
+  DibView with_overlay(const DibView& from, const Overlay& overlay, Overlay::Moment taken) {
     const DibEdit to = scratch(from, 24);
     if (!to.rows) return from;
     copy_rows(to.rows, from.rows, from.stride, from.height);
-    overlay.burn(to, {from.width, from.height}, QRect(0, 0, from.width, from.height));
+    overlay.burn(to, {from.width, from.height}, QRect(0, 0, from.width, from.height), taken);
     return to_view(to);
   }
 

@@ -178,7 +178,7 @@ void Session::deliver(FramePtr frame) {
   constexpr std::chrono::system_clock::time_point kUnknown;
   if (info.kind != kSourceFile) {
     facts.came = std::chrono::system_clock::now();
-    if (facts.began == kUnknown && facts.exposure.count()) facts.began = facts.came - facts.exposure;
+    if (facts.began == kUnknown) facts.began = facts.came - facts.exposure;
   }
   if (facts.binning == 0 && facts.coarse == std::floor(facts.coarse)) facts.binning = static_cast<int>(facts.coarse);
   facts.calibration = calibration(facts);
@@ -394,9 +394,7 @@ std::shared_ptr<const Overlay> Session::captured_overlay() const {
 
 void Session::put_texts(const MarkerTxt& texts) {
   overlay.txt = texts;
-  if (info.kind != kSourceFile) return;
-  overlay.txt.date_format = MarkerTxt::kNoDate;  // its pictures weren't taken now
-  overlay.txt.show_clarity = false;              // nor focused: theirs may stand in them
+  if (info.kind == kSourceFile) overlay.txt.show_clarity = false;  // it isn't focused, and its own may stand in it
 }
 
 void Session::overlay_changed() {

@@ -162,6 +162,11 @@ ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
       extension(by.extension),
       beside_windows(by.folder == chosen_folder(kQuickSaveFolder)) {}
 
+QDateTime time_taken(const CaptureInfo& info) {
+  const QDateTime taken = QDateTime::fromString(QString::fromStdString(info.date_original), Qt::ISODateWithMs);
+  return taken.isValid() ? taken : QDateTime::currentDateTime();
+}
+
 std::optional<QString> ImageNames::next(const ImageToName& image) const {
   if (!make_folder(folder)) return {};
   const QString path = find(image);

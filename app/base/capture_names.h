@@ -38,6 +38,8 @@ struct NamingChoices {
 };
 NamingChoices image_naming(const QString& folder);  // the user's
 
+QDateTime time_taken(const CaptureInfo&);  // the present when it isn't known
+
 // What the name of an image depends on, besides the choices.
 struct ImageToName {
   QDateTime time = QDateTime::currentDateTime();  // when it was taken

@@ -267,6 +267,7 @@ QString LiveRun::save_note() const {
 }
 
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
+  source_.tell_if_lost();
   LiveFrame taken = source_.grab(kFormatRgb);
   place = {taken.area.x(), taken.area.y()};
   info = std::move(taken.info);

@@ -161,6 +161,10 @@ QString LiveSource::name() const {
   return lost() ? format_text(lintavo_string("ids_source_lost"), title_) : title_;
 }
 
+void LiveSource::tell_if_lost() const {
+  if (lost()) tell_later(lintavo_string("ids_capture_old") + '\n' + name());
+}
+
 void LiveSource::frame_came() {
   last_frame_ = platform::tick_ms();
   show_calibration();

@@ -35,7 +35,8 @@ class LiveSource {
   const LiveGeometry& geometry() const { return geometry_; }
   bool running() const;                                        // or paused
   bool lost() const { return handle_ && (lost_ || silent_); }  // no frame comes any more, perhaps for a while
-  QString name() const;  // as the user reads it: tells when no frame comes any more
+  QString name() const;       // as the user reads it: tells when no frame comes any more
+  void tell_if_lost() const;  // for whoever takes its picture: it is an old one
 
   // The frame that is shown, or the still that UM_STILL_READY announced. selected: only that part of it, but for raw
   // ones.

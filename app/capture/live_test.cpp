@@ -983,6 +983,10 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   EXPECT_TRUE(answers.asked.value(0).startsWith(lintavo_string("ids_capture_broken")));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera: no connection]");
   EXPECT_EQ(pane.events, std::vector<uint32_t>{ZENTRIX_EVENT_DISCONNECTED});
+  // Its last picture can still be had, and doesn't pass for a new one.
+  live.snaps().CaptureImage();
+  EXPECT_EQ(images().size(), 1);
+  EXPECT_TRUE(eventually([&] { return answers.asked.value(1).startsWith(lintavo_string("ids_capture_old")); }));
   // The same window takes the next camera.
   EXPECT_NE(shell.status[StatusPane::Temperature], "");
   camera.thermometer = false;

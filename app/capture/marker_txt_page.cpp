@@ -35,8 +35,8 @@ CMarkerTxtPage::CMarkerTxtPage() {
                    now.date_format);
   for (const MarkerTxt::Date format : {MarkerTxt::kShortDate, MarkerTxt::kLongDate, MarkerTxt::kNumericDate}) {
     const int row = static_cast<int>(format);
-    date_->setItemText(
-        row, format_text("%s (%s: %s)", date_->itemText(row), lintavo_string("ids_sample"), marker_date_text(format)));
+    date_->setItemText(row, format_text("%s (%s: %s)", date_->itemText(row), lintavo_string("ids_sample"),
+                                        marker_date_text(format, std::chrono::system_clock::now())));
   }
   date_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   date_->setMinimumContentsLength(24);

@@ -1,6 +1,5 @@
 #include "app/capture/snaps.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 #include <QTransform>
 #include <algorithm>
@@ -49,6 +48,7 @@ bool Snaps::CanCaptureImage() const {
 
 void Snaps::CaptureImage() {
   if (!CanCaptureImage()) return;
+  source_.tell_if_lost();
   if (!takes_still()) return take(false, format());
   SetCameraFlag(true, kFlagSnapPending);
   HQuorlan const network = source_.camera().quorlan;
@@ -134,7 +134,7 @@ void Snaps::keep_stack() {
 void Snaps::save_raw(const LiveFrame& frame) {
   const QString last = kRawFolder.read(), folder = QFileInfo(last).isDir() ? last : capture_folder();
   const QString name =
-      capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + '.' + format_extension(raw_format());
+      capture_time_text(NameFormat::Time, time_taken(frame.info)) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
   CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
   if (!dialog.exec()) return;

@@ -375,8 +375,9 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
 TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) {
   struct Film : ViewPart {
     bool can_grab() const override { return true; }
-    bool grab(PackedDib& frame, CaptureInfo&, Point32&) override {
+    bool grab(PackedDib& frame, CaptureInfo& info, Point32&) override {
       frame = plain(8, 6, ++shown);
+      info.date_original = "2024-03-05T06:07:08";
       return true;
     }
     uint8_t shown = 11;
@@ -390,6 +391,10 @@ TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) 
   ASSERT_TRUE(save_view(view) && save_view(view));
   EXPECT_EQ(read(path("a.png")).image.view().rows[0], 12);
   EXPECT_EQ(read(path("b.png")).image.view().rows[0], 13);
+  kNameFormat.write(NameFormat::Time);
+  kQuickSaveFolder.write(folder.path());
+  ASSERT_TRUE(quick_save(view));
+  EXPECT_EQ(QDir(folder.path()).entryList({"*20240305060708*"}).size(), 1) << "not when it was saved";
 }
 
 TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {

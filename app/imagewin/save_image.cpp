@@ -254,8 +254,7 @@ bool save_view_as(CScopeView& view) {
 }
 
 ImageToName image_to_name(const CScopeView& view) {
-  const QDateTime taken = QDateTime::fromString(QString::fromStdString(view.info().date_original), Qt::ISODateWithMs);
-  return {.time = taken.isValid() ? taken : QDateTime::currentDateTime(),
+  return {.time = time_taken(g_held && g_held->view == &view ? g_held->info : view.info()),
           .size = view.picture_size(),
           .deep = bool(view.image().low_bits()),
           .layers = layer_bytes(view),
