@@ -61,8 +61,8 @@ class WaterMoveDlg : public ui::Dialog {
  public:
   WaterMoveDlg(QWidget* parent, Point32 at) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
-    x_ = add<QSpinBox>("x");
-    y_ = add<QSpinBox>("y");
+    x_ = add<ui::SpinBox>("x");
+    y_ = add<ui::SpinBox>("y");
     for (const auto& [box, value] : {std::pair(x_, at.x), std::pair(y_, at.y)}) {
       box->setRange(-32768, 32767);
       box->setValue(value);

@@ -5,6 +5,7 @@
 #include <QGroupBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <climits>
 
 #include "lintavo/lintavo.h"
@@ -21,6 +22,11 @@ QString text_of(const QWidget* control) {
   if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();
   if (auto* label = qobject_cast<const QLabel*>(control)) return label->text();
   return {};
+}
+
+QString without_decimals(QString text) {
+  static const QRegularExpression decimals("[.,]\\d*");
+  return text.remove(decimals);
 }
 
 // A dialog begins as if the Tab key had gone to its first field: what is typed takes the place of the value there.
@@ -55,9 +61,21 @@ std::optional<int> read_int(const QWidget* control) {
 }
 
 std::optional<double> read_float(const QWidget* control) {
-  QString text = text_of(control);
+  return read_float(text_of(control));
+}
+
+std::optional<double> read_float(QString text) {
   if (text.count(',') == 1 && !text.contains('.')) text.replace(',', '.');
   return platform::parse_number(text.toStdString());
+}
+
+int SpinBox::valueFromText(const QString& text) const {
+  return QSpinBox::valueFromText(without_decimals(text));
+}
+
+QValidator::State SpinBox::validate(QString& text, int& at) const {
+  QString whole = without_decimals(text);
+  return QSpinBox::validate(whole, at);
 }
 
 void keep_from_wheel(QWidget* control) {

@@ -38,6 +38,17 @@ namespace ui {
 // The text of an edit, box or label as a number in full, with a decimal point or comma; nothing for anything else.
 std::optional<int> read_int(const QWidget* control);
 std::optional<double> read_float(const QWidget* control);
+std::optional<double> read_float(QString text);
+
+// For whole numbers: further decimals are cut off. Qt's own makes 805 of "80,5".
+class SpinBox : public QSpinBox {
+ public:
+  using QSpinBox::QSpinBox;
+
+ protected:
+  int valueFromText(const QString& text) const override;
+  QValidator::State validate(QString& text, int& at) const override;
+};
 
 // The wheel changes this control only after it was chosen; else it goes on to what lies behind.
 void keep_from_wheel(QWidget* control);
@@ -92,7 +103,7 @@ class Named : public Base {
     return check;
   }
   QSpinBox* add_number(const QString& name, int value, int low, int high, const QString& suffix = {}) {
-    auto* const box = add<QSpinBox>(name);
+    auto* const box = add<SpinBox>(name);
     box->setRange(low, high);
     box->setValue(value);
     box->setSuffix(suffix);

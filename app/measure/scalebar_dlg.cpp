@@ -70,7 +70,7 @@ void CScalebarlenDlg::accept() {
   QDialog::accept();
 }
 
-CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<QSpinBox>("pixels")) {
+CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<ui::SpinBox>("pixels")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
   pixels_->setRange(0, 999999);  // with the true range the box would drop a wrong number in silence

@@ -58,7 +58,7 @@ class CGeneralPage final : public ui::SheetPage {
 
  private:
   QComboBox* const decimals_ = add<QComboBox>("decimals");
-  QSpinBox* const font_size_ = add<QSpinBox>("font_size");
+  QSpinBox* const font_size_ = add<ui::SpinBox>("font_size");
   ui::CColorButton* const colour_ = add<ui::CColorButton>("colour", kLabelColour, 10);
   QCheckBox* const with_unit_ = add<QCheckBox>("with_unit");
   QCheckBox* const with_name_ = add<QCheckBox>("with_name");
@@ -120,7 +120,7 @@ class CExportPage final : public ui::SheetPage {
   }
 
  private:
-  QSpinBox* const font_size_ = add<QSpinBox>("font_size");
+  QSpinBox* const font_size_ = add<ui::SpinBox>("font_size");
   QComboBox* const weight_ = add<QComboBox>("font_weight");
   QCheckBox* const calibration_ = add<QCheckBox>("calibration");
   QCheckBox* const ask_ = add<QCheckBox>("ask");

@@ -144,7 +144,9 @@ TEST(PropertyGrid, only_what_was_edited_comes_back) {
   QTest::keyClick(spin, Qt::Key_Return);
   settle();
   type(grid, 0, 0, "500");
-  EXPECT_THAT(edits, ElementsAre(50, 72));
+  type(grid, 0, 1, "3,5");
+  type(grid, 0, 1, "4.5");
+  EXPECT_THAT(edits, ElementsAre(50, 72, 3, 4));
 }
 
 TEST(PropertyGrid, a_handler_may_replace_all_items) {

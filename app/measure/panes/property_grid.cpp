@@ -19,6 +19,7 @@
 #include "platform/math.h"
 #include "ui/ask.h"
 #include "ui/color_button.h"
+#include "ui/form.h"
 #include "ui/row_list.h"
 #include "ui/theme.h"
 
@@ -152,7 +153,7 @@ class GridDelegate final : public QStyledItemDelegate {
     switch (item->kind) {
       case GridItem::Number: {
         // Its own range would refuse keys, or change a value that lies outside by merely showing it.
-        auto* const spin = new QSpinBox(parent);
+        auto* const spin = new ui::SpinBox(parent);
         spin->setFrame(false);
         spin->setKeyboardTracking(false);
         spin->setRange(std::numeric_limits<int>::min(), std::numeric_limits<int>::max());

@@ -9,7 +9,6 @@
 #include "app/process/adjust/level_graph.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
-#include "platform/text.h"
 
 namespace {
 
@@ -28,14 +27,12 @@ class LevelBox : public QDoubleSpinBox {
  protected:
   QString textFromValue(double level) const override { return level_text(scale_, level); }
   double valueFromText(const QString& text) const override {
-    if (!scale_) return QDoubleSpinBox::valueFromText(text);
     if (text == textFromValue(value())) return value();  // Enter takes what is shown, which is rounded
-    const double level = scale_.level(platform::parse_number(text.toStdString()).value_or(scale_.black));
+    const double typed = ui::read_float(text).value_or(scale_.black), level = scale_ ? scale_.level(typed) : typed;
     return std::clamp(decimals() ? level : std::round(level), 0.0, 255.0);
   }
-  QValidator::State validate(QString& text, int& at) const override {
-    if (!scale_) return QDoubleSpinBox::validate(text, at);
-    return platform::parse_number(text.toStdString()) ? QValidator::Acceptable : QValidator::Intermediate;
+  QValidator::State validate(QString& text, int&) const override {
+    return ui::read_float(text) ? QValidator::Acceptable : QValidator::Intermediate;
   }
 
  private:

@@ -66,7 +66,7 @@ CDialogDyeList::CDialogDyeList(QWidget* parent) : Named(parent) {
   connect(name_, &QComboBox::currentIndexChanged, this, &CDialogDyeList::on_choice);
 
   const auto add_wavelength = [&](const QString& name, int DyeRecord::*field) {
-    auto* const box = add<QSpinBox>(name);
+    auto* const box = add<ui::SpinBox>(name);
     box->setRange(kShortest, kLongest);
     box->setSuffix(" " + lintavo_string("ids_extra_nm"));
     box->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);

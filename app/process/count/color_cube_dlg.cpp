@@ -50,7 +50,7 @@ CCountColorCubeDlg::CCountColorCubeDlg(CScopeView& view, const Count& count, boo
   auto* const group = add<QGroupBox>("tolerance");
   auto* const row = new QHBoxLayout(group);
   for (size_t i = 0; i < 3; ++i) {
-    QSpinBox* const edit = tolerances_[i] = add<QSpinBox>(kTolerances[i].control);
+    QSpinBox* const edit = tolerances_[i] = add<ui::SpinBox>(kTolerances[i].control);
     edit->setRange(0, 255);
     edit->setValue(kTolerances[i].setting.read());
     row->addWidget(label(edit));

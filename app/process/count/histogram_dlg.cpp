@@ -31,9 +31,9 @@ CCountHistogramDlg::CCountHistogramDlg(CScopeView& view, const Count& count, boo
   column->addWidget(graph_ = add<ui::CHistogramGraph>("graph", static_cast<ui::IHistogramGraph*>(this)), 1);
   graph_->setMinimumHeight(150);
   auto* const bounds = new QHBoxLayout;
-  bounds->addWidget(lower_ = add<QSpinBox>("lower"));
+  bounds->addWidget(lower_ = add<ui::SpinBox>("lower"));
   bounds->addStretch(1);
-  bounds->addWidget(upper_ = add<QSpinBox>("upper"));
+  bounds->addWidget(upper_ = add<ui::SpinBox>("upper"));
   column->addLayout(bounds);
   add_common_controls(column);
   localise("IDD_COUNT_HISTORGRAM");

@@ -99,7 +99,7 @@ FilterPage::Choices FilterPage::add_choices(QBoxLayout* to, const Setting<int>& 
 
 QWidget* FilterPage::add_number(QBoxLayout* to, const Setting<int>& setting, const char* name) {
   auto* const row = add_part<QHBoxLayout>(to);
-  auto* const box = add<QSpinBox>(name);
+  auto* const box = add<ui::SpinBox>(name);
   box->setRange(setting.low, setting.high);
   box->setAlignment(Qt::AlignRight);
   box->setMinimumWidth(fontMetrics().horizontalAdvance("000000000"));

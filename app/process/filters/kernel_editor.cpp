@@ -14,7 +14,7 @@ namespace {
 
 class CFillDialog : public ui::Dialog {
  public:
-  explicit CFillDialog(QWidget* parent) : Named(parent), value_(add<QSpinBox>("value")) {
+  explicit CFillDialog(QWidget* parent) : Named(parent), value_(add<ui::SpinBox>("value")) {
     value_->setRange(0, 100);
     value_->setValue(1);
     auto* const rows = new QFormLayout(this);
@@ -29,9 +29,9 @@ class CFillDialog : public ui::Dialog {
 };
 
 // Its arrows stop at 1, but a typed 0 stays to be refused: a plain box would put the old side back, unseen, on OK.
-class SideBox : public QSpinBox {
+class SideBox : public ui::SpinBox {
  public:
-  using QSpinBox::QSpinBox;
+  using SpinBox::SpinBox;
   void stepBy(int steps) override { QSpinBox::stepBy(std::max(steps, 1 - value())); }
 };
 
@@ -58,8 +58,8 @@ CKerStructDlg::CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel&
   auto* const fill = add<QPushButton>("fill");
   fill->setAutoDefault(false);
   grid_ = add<KernelGrid>("grid", modify);
-  x_offset_ = add_spin<QSpinBox>("x_offset", opening.width - 1, opening.anchor_x);
-  y_offset_ = add_spin<QSpinBox>("y_offset", opening.height - 1, opening.anchor_y);
+  x_offset_ = add_spin<ui::SpinBox>("x_offset", opening.width - 1, opening.anchor_x);
+  y_offset_ = add_spin<ui::SpinBox>("y_offset", opening.height - 1, opening.anchor_y);
 
   auto* const sizes = new QHBoxLayout;
   for (QWidget* const control : std::initializer_list<QWidget*>{width_, label(height_), height_})
