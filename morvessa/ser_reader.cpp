@@ -23,6 +23,7 @@ struct SerReader::State {
     if (fd >= 0) close(fd);
   }
   bool read_frame(int i, Bytes& frame) const;
+  PackedDib picture(const Bytes& frame, int shift) const;  // of samples that fill 16 bits, from the bit `shift` on
   void find_byte_order();
   std::string date_of(int i) const;
 
@@ -172,36 +173,42 @@ CaptureInfo SerReader::info() const {
   return info;
 }
 
-PackedDib SerReader::read_at(int index) try {
-  if (!state_ || index < 0 || index >= state_->frames) return {};
-  const State& s = *state_;
-  Bytes frame;
-  if (!s.read_frame(index, frame)) return {};
-  PackedDib image =
-      s.channels == 3 ? PackedDib::create(s.width, s.height, 24) : sample_frame(s.fourcc, s.width, s.height, s.depth);
+PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
+  PackedDib image = channels == 3 ? PackedDib::create(width, height, 24) : sample_frame(fourcc, width, height, depth);
   if (!image) return {};
   const DibEdit to = image.edit();
-  const size_t samples = static_cast<size_t>(s.width) * static_cast<size_t>(s.channels);
-  const int up = 16 - s.depth, low = s.big_endian ? 1 : 0, high = 1 - low;
-  platform::for_rows(s.height, 16, [&](int first, int last) {
+  const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(channels);
+  const int up = 16 - depth, low = big_endian ? 1 : 0, high = 1 - low;
+  platform::for_rows(height, 16, [&](int first, int last) {
     Bytes line(samples);
     for (int y = first; y < last; ++y) {
-      const uint8_t* from = &frame[samples * (s.depth > 8 ? 2 : 1) * static_cast<size_t>(s.height - 1 - y)];
+      const uint8_t* from = &frame[samples * (depth > 8 ? 2 : 1) * static_cast<size_t>(height - 1 - y)];
       uint8_t* row = to.row(y);
-      uint8_t* out = s.channels == 3 && !s.blue_first ? line.data() : row;
+      uint8_t* out = channels == 3 && !blue_first ? line.data() : row;
       for (size_t i = 0; i < samples; ++i) {
-        const int sample = s.depth > 8 ? from[2 * i + low] | from[2 * i + high] << 8 : from[i];
-        const auto light = static_cast<unsigned>(std::min(sample << up, 65535));
-        if (s.channels == 1)
+        const int sample = depth > 8 ? from[2 * i + low] | from[2 * i + high] << 8 : from[i];
+        const auto light = static_cast<uint16_t>(std::min(sample << up, 65535) << shift);
+        if (channels == 1)
           put_sample(to, row, static_cast<int>(i), light);
         else
           out[i] = static_cast<uint8_t>(light >> 8);
       }
-      if (out != row) swap_row(out, row, s.width);
+      if (out != row) swap_row(out, row, width);
     }
   });
+  return image;
+}
+
+PackedDib SerReader::read_at(int index, bool deep) try {
+  if (!state_ || index < 0 || index >= state_->frames) return {};
+  const State& s = *state_;
+  Bytes frame;
+  if (!s.read_frame(index, frame)) return {};
+  PackedDib image = s.picture(frame, 0);
+  if (!image) return {};
   if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
-  if (!develop(image, s.colours, true)) return {};
+  if (deep && s.depth > 8 && !image.raw()) image.set_low_bits(s.picture(frame, 8));
+  if (!develop(image, s.colours, !deep)) return {};
   state_->index = index;
   return image;
 } catch (const std::bad_alloc&) {

@@ -101,6 +101,19 @@ Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
   return dib_split_samples(out, destination);
 }
 
+PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& f) {
+  PackedDib result = PackedDib::create_like(image, image.width(), image.height());
+  const DibEdit out = result.edit();
+  if (!out.rows) throw std::bad_alloc();
+  if (image.low_bits()) {
+    if (ipex_map_samples(image, result, f) != Result::Done) throw std::bad_alloc();
+    return result;
+  }
+  cv::Mat to = over_rows(out.width, out.height, out.rows, out.stride);
+  f(ipex_mat_over(image.view()), to);
+  return result;
+}
+
 Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const std::array<double, 6>& turn,
                          bool bicubic) {
   return caught([&] {

@@ -28,6 +28,10 @@ PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_sou
 Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
                         const std::function<void(const cv::Mat& from, cv::Mat& to)>& f);
 
+// The same for a picture of 24 bits with or without lower ones, which becomes one of the same size: without, f gets
+// CV_8UC3. No memory: std::bad_alloc.
+PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& f);
+
 // Resamples an image of 24 bits, or of 16 a sample, to the size of another that the caller made: by area when it
 // shrinks, else bicubic. Only the pixels of the destination change, and they are of no use after a failure.
 Result ipex_resize_dib(const PackedDib& source, PackedDib& destination);

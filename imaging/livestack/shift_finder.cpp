@@ -220,8 +220,13 @@ Result align_by_shift(PackedDib& image, std::vector<uint8_t>& coverage, const Pa
         finder.set_reference(onto);
         const auto shift = finder.FindShift(from);
         CV_Assert(shift);
-        PackedDib result = ipex_mat_to_dib(shifted(from, *shift, onto), image);
-        if (!result) throw std::bad_alloc();
+        const auto bytes = [&](const PackedDib& of, const PackedDib& margins) {
+          PackedDib all = ipex_mat_to_dib(shifted(ipex_mat_over(of.view()), *shift, ipex_mat_over(margins.view())), of);
+          if (!all) throw std::bad_alloc();
+          return all;
+        };
+        PackedDib result = bytes(image, reference);
+        if (const PackedDib low = image.low_bits()) result.set_low_bits(bytes(low, reference.low_bits()));
         coverage.assign(from.total(), 255);
         image = std::move(result);
       },

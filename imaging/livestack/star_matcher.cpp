@@ -179,12 +179,12 @@ Result StarField::align(PackedDib& image, std::vector<uint8_t>& coverage, const 
         CV_Assert(std::min(stars.size(), stars_.size()) >= kLeastStars);
         const auto homography = match_stars(stars, stars_, from.size());
         CV_Assert(homography);
-        cv::Mat aligned, mask;
-        cv::warpPerspective(from, aligned, *homography, from.size());
+        PackedDib result = ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
+          cv::warpPerspective(samples, out, *homography, out.size());
+        });
+        cv::Mat mask;
         cv::warpPerspective(cv::Mat(from.size(), CV_8U, cv::Scalar(255)), mask, *homography, from.size());
         cv::compare(mask, 255, mask, cv::CMP_EQ);
-        PackedDib result = ipex_mat_to_dib(aligned, image);
-        if (!result) throw std::bad_alloc();
         coverage.assign(mask.datastart, mask.dataend);
         image = std::move(result);
       },

@@ -127,12 +127,10 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         cv::Mat inliers;
         const cv::Mat homography = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, 1, inliers);
         CV_Assert(!homography.empty() && plausible(homography, cv::countNonZero(inliers), from.size()));
-        aligned = PackedDib::create(in.width, in.height, 24);
-        if (!aligned) throw std::bad_alloc();
-        aligned.set_resolution(image.resolution());
-        const DibEdit out = aligned.edit();
-        cv::Mat to(in.height, in.width, CV_8UC3, out.rows, out.stride);
-        cv::warpPerspective(from, to, homography, to.size());
+        aligned = ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
+          cv::warpPerspective(samples, out, homography, out.size());
+        });
+        const cv::Mat to = ipex_mat_over(aligned.view());
         covered.resize(to.total());
         cv::Mat mask(to.size(), CV_8U, covered.data());
         cv::warpPerspective(cv::Mat(to.size(), CV_8U, cv::Scalar(255)), mask, homography, to.size());

@@ -19,6 +19,7 @@ class Mean {
  public:
   explicit Mean(const PackedDib& reference)
       : reference_(reference.view()),
+        reference_low_(reference.low_bits().view()),
         width_(static_cast<size_t>(reference_.width)),
         sums_(3 * width_ * static_cast<size_t>(reference_.height)) {
     Accumulate(reference, std::vector<uint8_t>(sums_.size() / 3, 255));
@@ -27,13 +28,16 @@ class Mean {
 
   // Where a frame has no data the reference stands in, or a drifting video would get a dark frame.
   void Accumulate(const PackedDib& frame, const std::vector<uint8_t>& coverage) {
-    const DibView in = frame.view();
+    const DibView in = frame.view(), in_low = frame.low_bits().view();
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
         const size_t start = static_cast<size_t>(y) * width_;
         for (size_t x = 0; x < width_; ++x) {
           const uint8_t* const pixel = (coverage[start + x] ? in : reference_).row(y) + 3 * x;
-          for (size_t c = 0; c < 3; ++c) sums_[3 * (start + x) + c] += pixel[c];
+          for (size_t c = 0; c < 3; ++c) sums_[3 * (start + x) + c] += size_t{256} * pixel[c];
+          if (!in_low.rows) continue;
+          const uint8_t* const rest = (coverage[start + x] ? in_low : reference_low_).row(y) + 3 * x;
+          for (size_t c = 0; c < 3; ++c) sums_[3 * (start + x) + c] += rest[c];
         }
       }
     });
@@ -46,8 +50,9 @@ class Mean {
     if (!upper.rows || !lower.rows) throw std::bad_alloc();
     for (int y = 0; y < upper.height; ++y) {
       for (size_t i = 0; i < 3 * width_; ++i) {
-        // With half a level added, the upper 8 bits are the rounded mean.
-        const uint64_t sum = sums_[3 * width_ * static_cast<size_t>(y) + i], sample = sum * 256 / count_ + 128;
+        // With half a level added, the upper 8 bits of 8-bit frames are the rounded mean.
+        const uint64_t sum = sums_[3 * width_ * static_cast<size_t>(y) + i],
+                       sample = sum / count_ + (reference_low_.rows ? 0 : 128);
         upper.row(y)[i] = static_cast<uint8_t>(sample >> 8);
         lower.row(y)[i] = static_cast<uint8_t>(sample);
       }
@@ -57,9 +62,9 @@ class Mean {
   }
 
  private:
-  const DibView reference_;
+  const DibView reference_, reference_low_;  // the latter without rows where frames have 8 bits
   const size_t width_;
-  std::vector<uint32_t> sums_;
+  std::vector<uint64_t> sums_;  // of 16 bits
   uint32_t count_ = 0;
 };
 

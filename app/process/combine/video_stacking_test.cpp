@@ -101,9 +101,10 @@ TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
   const PackedDib colour = specimen(20, 20);
   PackedDib raw = PackedDib::create_raw(320, 240, 14, make_fourcc('Y', 'Y', 'Y', 'Y'));
   const DibEdit samples = raw.edit();
+  const auto sample = [&](int x, int y) { return (colour.view().row(y)[3 * x] << 6) + x % 64; };
   for (int y = 0; y < 240; ++y) {
     for (int x = 0; x < 320; ++x) {
-      const int value = colour.view().row(y)[3 * x] << 6;
+      const int value = sample(x, y);
       samples.row(y)[2 * x] = static_cast<uint8_t>(value);
       samples.row(y)[2 * x + 1] = static_cast<uint8_t>(value >> 8);
     }
@@ -119,8 +120,9 @@ TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
   answers.files = {{{path}}};
   const CScopeView* const view = run(Cmd::ImageStacking, NoWindow, {});
   ASSERT_TRUE(view);
+  const PackedDib low = view->image().low_bits();
   for (int x = 0; x < 320; ++x)
-    ASSERT_NEAR(view->image().view().row(120)[3 * x], colour.view().row(120)[3 * x], 1) << x;
+    ASSERT_EQ(view->image().view().row(120)[3 * x] << 8 | low.view().row(120)[3 * x], sample(x, 120) << 2) << x;
   EXPECT_EQ(view->image().level_scale(), (LevelScale{0, 65535}));
 }
 
