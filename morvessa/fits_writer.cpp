@@ -346,6 +346,7 @@ void put_packing(Header& header, const TileFormat& format) {
     put("HCOMPRESS_1", {{"SCALE", 0}, {"SMOOTH", 0}});
   else
     put("GZIP_1", {});
+  if (format.bitpix < 0) header.text("ZQUANTIZ", "NONE");  // else some take floats for whole numbers
 }
 
 // A packed image is a table: each row tells length and place of a tile in the heap behind it.

@@ -262,20 +262,22 @@ ImageToName image_to_name(const CScopeView& view) {
 }
 
 // A new file in this folder, named by the settings; empty: the user was told that there can be none.
-static QString named_path(CScopeView& view, const QString& folder) {
-  const auto named = MakeCaptureFileName(folder, image_to_name(view));
+static QString named_path(CScopeView& view, const QString& folder, const ImageToName& image) {
+  const auto named = MakeCaptureFileName(folder, image);
   if (!named) ui::ask(&view, format_text(lintavo_string("ids_savefolderfail"), folder), ui::Ask::Error);
   return named.value_or(QString());
 }
 
 bool save_in_folder(CScopeView& view, const QString& folder) {
-  const QString path = named_path(view, folder);
+  ImageToName image = image_to_name(view);
+  image.deep = false;  // the type was chosen just now
+  const QString path = named_path(view, folder, image);
   return !path.isEmpty() && SaveWithOptions(view, path);
 }
 
 bool quick_save(CScopeView& view) {
   const HeldFrame held(view);
-  QString path = named_path(view, get_capture_folder(kQuickSaveFolder));
+  QString path = named_path(view, get_capture_folder(kQuickSaveFolder), image_to_name(view));
   if (path.isEmpty()) return false;
   if (kQuickRename.read()) {
     const auto typed = CRecordRenameDlg::ask_name(&view, QFileInfo(path).completeBaseName(), QFileInfo(path).suffix());

@@ -13,13 +13,15 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, const ImageToName& first, bool measured) : ui::Dialog(parent) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first, bool measured, bool deep) : ui::Dialog(parent) {
+  first.deep = false;  // the type that is chosen here holds
   naming_ = new NamingBlock(
       image_naming(capture_folder()), list_writable_formats(),
       [first](const NamingChoices& by) { return next_image(by, first); }, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
   if (measured) rows->addWidget(new QLabel(format_text(lintavo_string("ids_save_measured"), g_app_name), this));
+  if (deep) rows->addWidget(new QLabel(lintavo_string("ids_batch_deep"), this));
   rows->addWidget(add_buttons());
   localise("IDD_BATCHSAVE");
 }
@@ -63,7 +65,8 @@ void BatchSave() {
   QString folder;
   if (!nameless.empty()) {
     ui::Modal<CBatchSaveDlg> dialog(shell().window(), nameless[0],
-                                    std::ranges::any_of(nameless, [](const auto& image) { return image.layers > 0; }));
+                                    std::ranges::any_of(nameless, [](const auto& image) { return image.layers > 0; }),
+                                    std::ranges::any_of(nameless, &ImageToName::deep));
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }
