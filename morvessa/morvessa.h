@@ -149,10 +149,10 @@ class SerReader {
   SerReader(SerReader&&) noexcept;
   SerReader& operator=(SerReader&&) noexcept;
   bool open(const std::string& path, std::string& error);
-  ImageShape shape() const;      // of the images that read_at gives
-  int frames() const;            // whole ones in the file, at least 1 once it is open
-  int index() const;             // of the current frame, from 0; 0 after opening
-  CaptureInfo info() const;      // observer, model, and when the current frame was taken, if the file tells it
+  ImageShape shape() const;  // of the images that read_at gives
+  int frames() const;        // whole ones in the file, at least 1 once it is open
+  int index() const;         // of the current frame, from 0; 0 after opening
+  CaptureInfo info() const;  // observer, model, and when the current frame was taken, if the file tells it
   // 8-bit grey or 24 bits; becomes the current frame unless null. deep: with the lower bits, if there are such.
   PackedDib read_at(int index, bool deep = false);
 
