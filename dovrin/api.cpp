@@ -82,7 +82,8 @@ bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_
     } else {
       all = false;
     }
-    Morvessa_SetDemosaic(api.Zentrix_Develop);  // raw files show the colours that the camera showed
+    Morvessa_SetDemosaic(api.Zentrix_Develop,
+                         api.Zentrix_DevelopDeep);  // raw files show the colours that the camera showed
     fill(api);
     g_zentrix = api;
   }

@@ -268,7 +268,7 @@ bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seco
 void dovrin_stop_capture(DovrinHandle);
 struct DovrinRest {
   QString path;
-  uint32_t frames = 0;  // that are still to be written; 0: the last one is under way
+  uint32_t frames = 0;  // that are still to be written; 0: the file is being completed
 };
 std::vector<DovrinRest> dovrin_rests();     // of all recordings that take no more frames and are not complete
 void dovrin_cut_rest(const QString& path);  // leaves them out: the video ends there

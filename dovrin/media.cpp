@@ -11,6 +11,7 @@ extern "C" {
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <ranges>
 #include <tuple>
 #include <vector>
@@ -357,6 +358,8 @@ void VideoWriter::State::put_in_time(double rate, const std::atomic<bool>& hurry
     off = std::max(off, std::abs(static_cast<double>(places[i].slot) / rate - places[i].time));
   }
   if (off < kBarelySeen + places.back().time / 100) return;
+  std::error_code unknown;
+  if (std::filesystem::space(path, unknown).available < 2 * written) return;  // other captures need it, too
   fastest = std::min(fastest, 1.0 * kRateUnit);
   // Those that find their place taken go before it.
   int64_t next_slot = INT64_MAX;

@@ -441,11 +441,11 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
 // The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
 LevelScale told_scale(const Image& image) {
   const LevelScale told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
-  return image.bytes() || image.bitpix == 16 ? told : LevelScale();
+  return image.bytes() || image.bitpix == 16 || image.bitpix == -32 ? told : LevelScale();
 }
 
 // All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them. own:
-// as the file has them, unless the suite has written it.
+// as the file has them, unless these tell the same.
 bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, LevelScale& scale,
                   std::vector<float>& own, std::string& error) {
   if (image.count() * 11 > platform::memory_available()) return refuse(error, kNoMemory);
@@ -467,16 +467,16 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
     });
     return true;
   }
-  if (scale) {
-    const auto [least, most] = std::ranges::minmax(samples);
-    const double step = std::abs(scale.white - scale.black) / 65535;          // fractions are rounded
-    if (least < scale.black - step || most > scale.white + step) scale = {};  // another program has changed them
-  }
-  const bool foreign = !scale;
-  if (foreign) scale = bright_scale(samples);
+  const auto [low, high] = std::minmax(scale.black, scale.white);
+  const double step = (high - low) / 65535;  // fractions are rounded
+  const auto told = static_cast<size_t>(std::ranges::count_if(
+      samples, [&, low = low - step, high = high + step](float sample) { return sample >= low && sample <= high; }));
+  if (2 * told < samples.size()) scale = {};  // another program has changed them
+  const bool whole = scale && told == samples.size() && image.bitpix == 16;
+  if (!scale) scale = bright_scale(samples);
   std::ranges::transform(samples, out.begin(),
                          [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
-  if (foreign && !mosaic) own = std::move(samples);
+  if (!whole && !mosaic) own = std::move(samples);
   return true;
 }
 

@@ -56,7 +56,9 @@ std::string moved_places(std::string cards, double left, double first_rows) {
     const std::string_view card = std::string_view(cards).substr(at, kFitsCard);
     const bool across = card.starts_with("CRPIX1");
     if (!across && !card.starts_with("CRPIX2")) continue;
-    const auto pixel = platform::parse_number(card.substr(10, card.find('/') - 10));
+    std::string value(card.substr(10, card.find('/') - 10));
+    std::ranges::replace(value, 'D', 'E');
+    const auto pixel = platform::parse_number(value);
     if (!pixel) return {};
     const QByteArray moved = QByteArray::number(*pixel - (across ? left : first_rows), 'f', 8).rightJustified(20);
     cards.replace(at + 10, kFitsCard - 10, moved.leftJustified(kFitsCard - 10).toStdString());

@@ -128,13 +128,13 @@ PackedDib Morvessa_Thumbnail(const std::string& path, int side);
 // Raw frames go to ".dng" and to FITS only; FITS takes pictures too.
 bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOptions& options, std::string& error);
 
-// Turns raw samples into colours for files that hold a mosaic: Zentrix_Develop. Rows stand bottom-up: `raw` without
-// padding, one byte a sample up to depth 8, else two; `bgr` has as many for each colour, its rows are padded to 4
-// bytes. Called on any thread, several at once. Without one (null, as at first) a mosaic shows as grey. Install it once
-// at start.
+// Turns raw samples into colours for files that hold a mosaic. Rows stand bottom-up: `raw` without padding, one byte a
+// sample up to depth 8, else two; `bgr` padded to 4 bytes. Called on any thread, several at once.
 using DemosaicFunction = void (*)(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                                   const ZentrixColors* colours);
-void Morvessa_SetDemosaic(DemosaicFunction function);
+// Zentrix_Develop, and Zentrix_DevelopDeep for those that keep all bits. Without them (null, as at first) a mosaic
+// shows as grey. Install them once at start.
+void Morvessa_SetDemosaic(DemosaicFunction, DemosaicFunction deep = nullptr);
 
 // The colours of a picture's top-left 2 x 2 cell, row by row ("BGGR"), for a raw frame of this fourcc and height, whose
 // first row is the bottom of the picture. Empty for "YYYY" and all that is no mosaic.

@@ -13,7 +13,7 @@
 namespace morvessa {
 namespace {
 
-std::atomic<DemosaicFunction> g_demosaic{nullptr};
+std::atomic<DemosaicFunction> g_demosaic{nullptr}, g_deep_demosaic{nullptr};
 constexpr int kSmallestMosaic = 8;  // below, there are borders only
 
 }  // namespace
@@ -220,23 +220,22 @@ PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth) {
                                                   : PackedDib::create(width, height, 8);
 }
 
-// From 16 bits a colour. low: without rows, or for the lower ones.
 static void split_samples(const uint8_t* from, const DibEdit& high, const DibEdit& low) {
   const size_t stride = dib_stride(high.width, 48), samples = 3 * static_cast<size_t>(high.width);
   platform::for_rows(high.height, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       const uint8_t* sample = from + stride * static_cast<size_t>(y);
-      uint8_t *upper = high.row(y), *lower = low.rows ? low.row(y) : nullptr;
-      for (size_t i = 0; i < samples; ++i) upper[i] = sample[2 * i + 1];
-      for (size_t i = 0; lower && i < samples; ++i) lower[i] = sample[2 * i];
+      uint8_t *upper = high.row(y), *lower = low.row(y);
+      for (size_t i = 0; i < samples; ++i) lower[i] = sample[2 * i], upper[i] = sample[2 * i + 1];
     }
   });
 }
 
 bool develop(PackedDib& image, const RawColours& colours, bool shown) {
   const DibView from = image.view();
-  const DemosaicFunction demosaic = g_demosaic;  // it may go at any time
   if (!image.raw()) return true;
+  const bool deep = from.bits > 8 && !shown && g_deep_demosaic.load();
+  const DemosaicFunction demosaic = deep ? g_deep_demosaic : g_demosaic;  // it may go at any time
   PackedDib picture = PackedDib::create(from.width, from.height, 24), low;
   if (!picture) return false;
   std::vector<uint8_t> joined;
@@ -248,20 +247,14 @@ bool develop(PackedDib& image, const RawColours& colours, bool shown) {
       memcpy(joined.data() + row_size * static_cast<size_t>(y), from.row(y), row_size);
     samples = joined.data();
   }
-  const auto run = [&](uint8_t* bgr) {
-    if (demosaic)
-      demosaic(image.fourcc(), from.width, from.height, samples, bgr, static_cast<uint8_t>(from.bits),
-               colours.known() ? &colours : nullptr);
-  };
-  if (from.bits > 8) {
-    const platform::BigBlock deep = platform::big_block(dib_stride(from.width, 48) * static_cast<size_t>(from.height));
-    if (!shown) low = PackedDib::create(from.width, from.height, 24);
-    if (!deep || (!shown && !low)) return false;
-    run(deep.get());
-    split_samples(deep.get(), picture.edit(), shown ? DibEdit() : low.edit());
-  } else {
-    run(picture.edit().rows);
-  }
+  const platform::BigBlock wide =
+      deep ? platform::big_block(dib_stride(from.width, 48) * static_cast<size_t>(from.height)) : nullptr;
+  if (deep) low = PackedDib::create(from.width, from.height, 24);
+  if (deep && (!wide || !low)) return false;
+  if (demosaic)
+    demosaic(image.fourcc(), from.width, from.height, samples, deep ? wide.get() : picture.edit().rows,
+             static_cast<uint8_t>(from.bits), colours.known() ? &colours : nullptr);
+  if (deep) split_samples(wide.get(), picture.edit(), low.edit());
   picture.set_resolution(image.resolution());
   if (!colours.known()) picture.set_level_scale(image.level_scale());
   picture.set_low_bits(std::move(low));
@@ -271,6 +264,7 @@ bool develop(PackedDib& image, const RawColours& colours, bool shown) {
 
 }  // namespace morvessa
 
-void Morvessa_SetDemosaic(DemosaicFunction function) {
+void Morvessa_SetDemosaic(DemosaicFunction function, DemosaicFunction deep) {
   morvessa::g_demosaic = function;
+  morvessa::g_deep_demosaic = deep;
 }

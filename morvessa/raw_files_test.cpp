@@ -101,13 +101,14 @@ struct Asked {
   int width = 0, height = 0, depth = 0;
   RawColours colours{};
 } g_asked;
+template <size_t kBytes>
 void show_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                   const ZentrixColors* colours) {
   g_asked = {fourcc, width, height, depth, {colours ? *colours : ZentrixColors{}}};
-  const size_t bytes = depth > 8 ? 2 : 1, stride = dib_stride(width, static_cast<int>(24 * bytes));
+  const size_t sample = depth > 8 ? 2 : 1, stride = dib_stride(width, 24 * kBytes);
   for (int i = 0; i < width * height; ++i) {
-    memcpy(static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(i / width) + 3 * bytes * size_t(i % width),
-           static_cast<const uint8_t*>(raw) + bytes * static_cast<size_t>(i), bytes);
+    memcpy(static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(i / width) + 3 * kBytes * size_t(i % width),
+           static_cast<const uint8_t*>(raw) + sample * static_cast<size_t>(i + 1) - kBytes, kBytes);
   }
 }
 
@@ -116,7 +117,7 @@ TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
   ImageFile file;
   file.info.colours = {{.gain = {2, 1, 1.6f}, .matrix = {1.5f, -0.25f, -0.25f, -0.5f, 1.5f, 0, 0, -1, 2}, .curve = 1}};
   std::string error;
-  Morvessa_SetDemosaic(show_samples);
+  Morvessa_SetDemosaic(show_samples<1>, show_samples<2>);
   for (const int bits : {8, 12}) {
     file.image = test_raw(32, 24, bits, kGbrg);
     SerWriter ser;
@@ -154,7 +155,7 @@ TEST(RawFiles, MosaicsOpenInColourAsTheRawFrameStood) {
     const Bytes dng = encode_dng(file, {}, error);
     ASSERT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
     EXPECT_EQ(back.image.bits(), 8);  // nobody knows colours yet
-    Morvessa_SetDemosaic(show_samples);
+    Morvessa_SetDemosaic(show_samples<1>);
     for (const Bytes& bytes : {dng, encode_fits(file, {}, error)}) {
       g_asked = {};
       ASSERT_TRUE(Morvessa_OpenMemory(bytes, back, error)) << error;
@@ -211,14 +212,15 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
 // Each sample into its own colour.
 void sort_samples(uint32_t fourcc, int width, int height, const void* raw, void* bgr, uint8_t depth,
                   const ZentrixColors*) {
-  const size_t bytes = depth > 8 ? 2 : 1, stride = dib_stride(width, static_cast<int>(24 * bytes));
-  const uint8_t* from = static_cast<const uint8_t*>(raw);
-  memset(bgr, 0, stride * static_cast<size_t>(height));
+  const int step = depth > 8 ? 2 : 1;
+  const uint8_t* from = static_cast<const uint8_t*>(raw) + step - 1;
   for (int y = 0; y < height; ++y) {
-    uint8_t* to = static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(y);
-    for (int x = 0; x < width; ++x, from += bytes, to += 3 * bytes)
-      memcpy(to + bytes * std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))), from,
-             bytes);
+    uint8_t* to = static_cast<uint8_t*>(bgr) + dib_stride(width, 24) * static_cast<size_t>(y);
+    memset(to, 0, dib_stride(width, 24));
+    for (int x = 0; x < width; ++x)
+      to[3 * x + static_cast<int>(
+                     std::string_view("BGR").find(static_cast<char>(fourcc >> 8 * (2 * (x & 1) + (y & 1)))))] = *from,
+                                                                                                      from += step;
   }
 }
 

@@ -85,7 +85,7 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   void set_level_scale(LevelScale);
   // Of a picture with 16 bits a sample, as a mean of many is: the lower 8 of each, in an image of the same form. The
   // levels are the upper ones, and have the scale of 16 bits unless they are given another. Null: there are none. They
-  // go like the levels' scale.
+  // go like the levels' scale. More may lie behind them in the same way: crops and turns take all along.
   PackedDib low_bits() const;
   void set_low_bits(PackedDib);
   // How many entries of the table are in use, 1 to all; those behind them become black. Nothing without a table.

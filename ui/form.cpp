@@ -24,9 +24,10 @@ QString text_of(const QWidget* control) {
   return {};
 }
 
+// "12,5" and "12.5" are 12, "1,000" is a thousand.
 QString without_decimals(QString text) {
-  static const QRegularExpression decimals("[.,]\\d*");
-  return text.remove(decimals);
+  static const QRegularExpression thousands(",(?=\\d{3}(?!\\d))"), decimals("[.,]\\d*");
+  return text.remove(thousands).remove(decimals);
 }
 
 // A dialog begins as if the Tab key had gone to its first field: what is typed takes the place of the value there.

@@ -254,9 +254,10 @@ bool save_view_as(CScopeView& view) {
 }
 
 ImageToName image_to_name(const CScopeView& view) {
-  return {.time = time_taken(g_held && g_held->view == &view ? g_held->info : view.info()),
+  const bool held = g_held && g_held->view == &view;
+  return {.time = time_taken(held ? g_held->info : view.info()),
           .size = view.picture_size(),
-          .deep = bool(view.image().low_bits()),
+          .deep = bool((held ? g_held->image : view.image()).low_bits()),
           .layers = layer_bytes(view),
           .number = view.number()};
 }

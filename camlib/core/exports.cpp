@@ -46,8 +46,11 @@ void Zentrix_deBayer(uint32_t fourcc, int width, int height, const void* raw, vo
 }
 void Zentrix_Develop(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,
                      const ZentrixColors* colors) {
-  const IspFormat format = depth > 8 ? IspFormat::Rgb48 : IspFormat::Rgb24;
-  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors, format); });
+  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors); });
+}
+void Zentrix_DevelopDeep(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,
+                         const ZentrixColors* colors) {
+  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors, IspFormat::Rgb48); });
 }
 double Zentrix_calc_ClarityFactor(const void* image, int bits, int width, int height) {
   return guarded(0.0, [&] { return calc_clarity_factor(image, bits, width, height); });

@@ -316,6 +316,6 @@ struct ZentrixApi {
   ZENTRIX_FUNCTIONS(ZENTRIX_MEMBER)
 #undef ZENTRIX_MEMBER
 };
-static_assert(sizeof(ZentrixApi) == 139 * sizeof(void*));
+static_assert(sizeof(ZentrixApi) == 140 * sizeof(void*));
 
 #endif

@@ -465,9 +465,12 @@ typedef struct ZentrixColors {
   /* Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED: \
      none, or another camera's. */                                                                                     \
   F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))                                        \
-  /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. When depth \
-     is above 8 the image has 48 bits, as with ZENTRIX_RGB48. */                                                       \
+  /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. Deep: 48   \
+     bits, as with ZENTRIX_RGB48, from a depth above 8. */                                                             \
   F(void, Zentrix_Develop,                                                                                             \
+    (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
+     const ZentrixColors* colors))                                                                                     \
+  F(void, Zentrix_DevelopDeep,                                                                                         \
     (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
      const ZentrixColors* colors))
 
