@@ -79,6 +79,10 @@ QValidator::State SpinBox::validate(QString& text, int& at) const {
   return QSpinBox::validate(whole, at);
 }
 
+void SpinBox::fixup(QString& text) const {  // else it would join the digits
+  text = without_decimals(text);
+}
+
 void keep_from_wheel(QWidget* control) {
   control->installEventFilter(new WheelKeeper(control));
 }

@@ -48,6 +48,7 @@ class SpinBox : public QSpinBox {
  protected:
   int valueFromText(const QString& text) const override;
   QValidator::State validate(QString& text, int& at) const override;
+  void fixup(QString& text) const override;
 };
 
 // The wheel changes this control only after it was chosen; else it goes on to what lies behind.

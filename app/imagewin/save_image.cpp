@@ -195,31 +195,12 @@ static QString flattening_step(CScopeView& view) {
   return step;
 }
 
-bool save_view_as(CScopeView& view) {
-  const HeldFrame held(view);
-  const QSize size = view.picture_size();
-  const size_t layers = layer_bytes(view);
-  QString extension = GetSaveExtension(layers, size);
-  // A JPEG would hold them, but changes the pixels that were measured.
-  if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
-  // A file that can be written keeps its type, unless that would lose the layers.
-  if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
-    extension = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
-                                      : QFileInfo(view.path()).suffix().toLower();
-  QString proposed;
-  if (view.has_file()) {
-    proposed = with_extension(view.path(), extension);
-    if (view.file_holds_more()) proposed = free_path(proposed);
-  } else {  // another picture may have this number
-    const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
-    proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
-  }
+QStringList save_notes(CScopeView& view) {
   PackedDib shown;
   CaptureInfo info;
   const bool deep = take_picture(view, shown, info) && shown.low_bits();  // a live stack is, too
-  const QString title = view.file_holds_more() && !deep ? lintavo_string("ids_save_copy") : QString();
   QStringList notes;
-  if (layers) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
+  if (layer_bytes(view)) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
   if (deep)
     notes << format_text(lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff"),
                          level_text(shown.level_scale(), 255));
@@ -239,8 +220,32 @@ bool save_view_as(CScopeView& view) {
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes << view.property(kSaveNote).toString();
   notes.removeAll(QString());
+  return notes;
+}
+
+bool save_view_as(CScopeView& view) {
+  const HeldFrame held(view);
+  const QSize size = view.picture_size();
+  const size_t layers = layer_bytes(view);
+  QString extension = GetSaveExtension(layers, size);
+  // A JPEG would hold them, but changes the pixels that were measured.
+  if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
+  // A file that can be written keeps its type, unless that would lose the layers.
+  if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
+    extension = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
+                                      : QFileInfo(view.path()).suffix().toLower();
+  QString proposed;
+  if (view.has_file()) {
+    proposed = with_extension(view.path(), extension);
+    if (view.file_holds_more()) proposed = free_path(proposed);
+  } else {  // another picture may have this number
+    const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
+    proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
+  }
+  const QString title =
+      view.file_holds_more() && !view.image().low_bits() ? lintavo_string("ids_save_copy") : QString();
   for (;;) {
-    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, notes.join('\n'));
+    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, save_notes(view).join('\n'));
     if (!dialog.exec()) return false;
     const QString path = dialog.path();
     const int result = SaveImageAs(view, path, dialog.options());

@@ -39,6 +39,7 @@ void file_replaced(const QString& path);
 ImageToName image_to_name(const CScopeView&);      // for its file, where the settings name it
 QString name_to_save(const CScopeView&);           // its title; a live picture is another one each time
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
+QStringList save_notes(CScopeView&);               // what a file may lack, for whoever chooses its type
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
 // The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
 bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);

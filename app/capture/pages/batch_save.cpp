@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <optional>
 
 #include "app/base/capture_names.h"
 #include "app/base/shell.h"
@@ -13,15 +14,15 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first, bool measured, bool deep) : ui::Dialog(parent) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first, QStringList notes) : ui::Dialog(parent) {
   first.deep = false;  // the type that is chosen here holds
   naming_ = new NamingBlock(
       image_naming(capture_folder()), list_writable_formats(),
       [first](const NamingChoices& by) { return next_image(by, first); }, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
-  if (measured) rows->addWidget(new QLabel(format_text(lintavo_string("ids_save_measured"), g_app_name), this));
-  if (deep) rows->addWidget(new QLabel(lintavo_string("ids_batch_deep"), this));
+  if (constexpr int kLines = 6; notes.size() > kLines) notes = notes.mid(0, kLines) << "...";
+  if (!notes.isEmpty()) rows->addWidget(new QLabel(notes.join('\n'), this));
   rows->addWidget(add_buttons());
   localise("IDD_BATCHSAVE");
 }
@@ -58,15 +59,17 @@ void BatchSave() {
     if (answer == ui::Answer::No)
       std::erase_if(batch, [](const auto& view) { return view && batch_replaces_file(*view); });
   }
-  std::vector<ImageToName> nameless;
+  std::optional<ImageToName> first;
+  QStringList notes;
   for (const auto& view : batch) {
-    if (view && needs_name(*view)) nameless.push_back(image_to_name(*view));
+    if (!view || !needs_name(*view)) continue;
+    if (!first) first = image_to_name(*view);
+    notes << save_notes(*view);
   }
+  notes.removeDuplicates();
   QString folder;
-  if (!nameless.empty()) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window(), nameless[0],
-                                    std::ranges::any_of(nameless, [](const auto& image) { return image.layers > 0; }),
-                                    std::ranges::any_of(nameless, &ImageToName::deep));
+  if (first) {
+    ui::Modal<CBatchSaveDlg> dialog(shell().window(), *first, notes);
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }

@@ -11,7 +11,7 @@ struct ImageToName;
 // Folder and names of a batch. They stay the defaults of the next one.
 class CBatchSaveDlg : public ui::Dialog {
  public:
-  CBatchSaveDlg(QWidget* parent, ImageToName first, bool measured, bool deep);
+  CBatchSaveDlg(QWidget* parent, ImageToName first, QStringList notes);
   QString folder() const;
   void accept() override;
 
