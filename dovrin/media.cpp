@@ -216,6 +216,7 @@ struct VideoWriter::State {
   bool encode(const AVFrame* frame);  // null: the rest
   bool put();                         // `packet`, into the file
   double rate() const;
+  double mean_rate() const;  // of the whole film; 0: too short for one
   bool write_shown(bool next_is_late);
   void put_in_time(double rate, const std::atomic<bool>& hurry);
 
@@ -330,6 +331,11 @@ double VideoWriter::State::rate() const {
   return film > 1 ? mean : std::min(mean, av_q2d(codec->framerate));
 }
 
+double VideoWriter::State::mean_rate() const {
+  const double film = std::chrono::duration<double>(last - first).count();
+  return next > 1 && film > 0 ? static_cast<double>(next - 1) / film : 0;
+}
+
 // A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and
 // players go on showing the one before, or only come late, one close behind the other.
 bool VideoWriter::State::write_shown(bool next_is_late) {
@@ -439,7 +445,7 @@ void VideoWriter::keep(const FilmNote& frame) {
 bool VideoWriter::close(std::string& error) {
   if (!state_) return error.clear(), true;
   limit_.begin(kNobodyReads, kLastData);
-  const std::unique_ptr<State> s = std::move(state_);
+  std::unique_ptr<State> s = std::move(state_);
   if (s->kind == kFile && s->shown && s->error.empty()) s->write_shown(false);
   const bool whole = s->error.empty() && s->encode(nullptr);
   // What was recorded stays usable when the disk is full.
@@ -447,14 +453,16 @@ bool VideoWriter::close(std::string& error) {
   if (whole && std::min(ended, closed) < 0) s->fail(std::min(ended, closed));
   if (s->kind == kFile && s->note != s->told)
     put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
-  const double seconds = std::chrono::duration<double>(s->last - s->first).count();
-  if (s->kind == kFile && s->next > 1 && seconds > 0) {
-    const double rate = static_cast<double>(s->next - 1) / seconds;
-    put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
-    if (s->error.empty()) s->put_in_time(rate, hurry_);
-  }
   error = s->error;
+  if (const double rate = s->kind == kFile ? s->mean_rate() : 0; rate > 0) {
+    put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
+    if (error.empty()) closed_ = std::move(s);
+  }
   return error.empty();
+}
+
+void VideoWriter::put_in_time() {
+  if (const auto s = std::move(closed_)) s->put_in_time(s->mean_rate(), hurry_);
 }
 
 uint64_t VideoWriter::bytes() const {

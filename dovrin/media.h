@@ -55,14 +55,15 @@ class VideoWriter {
   void keep(const FilmNote&);      // of each frame: what isn't the same for all is not told
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
-  void hurry() { hurry_ = true; }  // any thread: close() needn't put a file in time, which takes a while
+  void put_in_time();              // a file after close(), if it needs that; takes a while
+  void hurry() { hurry_ = true; }  // any thread: put_in_time() may leave the file as it is
   uint64_t bytes() const;
 
  private:
   struct State;
   media::WaitLimit limit_;  // of a stream
   std::atomic<bool> hurry_ = false;
-  std::unique_ptr<State> state_;
+  std::unique_ptr<State> state_, closed_;
 };
 
 // Nothing is known of a file of other programs, or when its pictures had another size.

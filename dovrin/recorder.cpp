@@ -49,6 +49,7 @@ class Recorder::Writer {
     plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
     if (error.empty()) error = closing;
   }
+  void put_in_time() { video_.put_in_time(); }
   void stop() { video_.stop(); }    // any thread
   void hurry() { video_.hurry(); }  // any thread
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
@@ -213,7 +214,7 @@ void Recorder::drop_rest() {
 
 bool Recorder::running() const {
   const platform::Lock lock(lock_);
-  return !stopped_ && !finished_;
+  return !stopped_;
 }
 bool Recorder::finished() const {
   const platform::Lock lock(lock_);
@@ -264,12 +265,18 @@ void Recorder::finish(std::string error) {
     if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }
   if (plan_.pool) plan_.pool->trim();
-
+  tell_end(error);
+  writer_->put_in_time();  // the file is whole already: nobody waits for this
   const platform::Lock lock(lock_);
   finished_ = true;
+}
+
+void Recorder::tell_end(const std::string& error) {
+  const bool file = plan_.kind != RecordPlan::kStream;
+  const platform::Lock lock(lock_);
   QString failure = error.empty() ? reason_ : QString::fromStdString(error);
   if (file && frames_ == 0 && failure.isEmpty()) failure = lintavo_string("ids_dovrin_noframe");
-  if (!stopped_) {
+  if (!std::exchange(stopped_, true)) {
     platform::post_message(plan_.window, UM_CAPTURE_STATE, failure.isEmpty() ? kCaptureAtLimit : kCaptureFailed);
   } else if (!file) {  // whoever ends a broadcast doesn't care for its last frames
     return;

@@ -44,8 +44,8 @@ class Recorder {
   void stop();
   void cut();  // leaves out what is not written yet, and what takes a while
 
-  bool running() const;                  // until stop(), or until it has finished by itself
-  bool finished() const;                 // the file is complete
+  bool running() const;                  // until stop(), or until it has ended by itself
+  bool finished() const;                 // nothing more is done to the file
   std::optional<uint32_t> rest() const;  // frames that are still to be written, between its last one and its end
 
   const RecordPlan& plan() const { return plan_; }
@@ -60,6 +60,7 @@ class Recorder {
   void run();
   void drop_rest();
   void finish(std::string error);
+  void tell_end(const std::string& error);
   void take_no_more() REQUIRES(lock_);
   Clock::duration time() const REQUIRES(lock_) { return pause_.value_or(Clock::now()) - started_ - pauses_; }
 
@@ -76,8 +77,9 @@ class Recorder {
   Clock::duration pauses_ GUARDED_BY(lock_){0};                                   // all that are over
   std::deque<std::pair<FramePtr, Clock::time_point>> waiting_ GUARDED_BY(lock_);  // when they came, without pauses
   QString reason_ GUARDED_BY(lock_);
-  bool closed_ GUARDED_BY(lock_) = false;  // takes no more frames
-  bool stopped_ GUARDED_BY(lock_) = false, finished_ GUARDED_BY(lock_) = false;
+  bool closed_ GUARDED_BY(lock_) = false;   // takes no more frames
+  bool stopped_ GUARDED_BY(lock_) = false;  // over for `window`
+  bool finished_ GUARDED_BY(lock_) = false;
   std::thread thread_;
 };
 

@@ -60,8 +60,9 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   }
   info.description = keys.text("description");
   if (g_astro_mode) {
-    if (keys.on("object")) info.object = current_target().toStdString();
-    if (keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
+    const bool film = camera_context().kind == kSourceFile;  // it may show anything, whatever is aimed at now
+    if (!film && keys.on("object")) info.object = current_target().toStdString();
+    if (!film && keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
     if (keys.on("ccdtemp") && facts.temperature)
       info.temperature = QString::number(*facts.temperature, 'f', 1).toStdString();
   }

@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 
 #include "app/base/app_state.h"
+#include "app/base/targets.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
@@ -140,6 +141,18 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");
   const auto pause = std::ranges::find(capture_module().commands, Cmd::Pause, &Command::id);
   for (g_astro_mode = true; g_astro_mode; g_astro_mode = false) EXPECT_EQ(pause->state({}), State::Enabled);
+
+  // The telescope's target and frame type aren't the film's.
+  apply_target_list({"Jupiter"});
+  set_target("Jupiter");
+  g_astro_mode = true;
+  stream.send();
+  EXPECT_TRUE(eventually([&] { return run().snaps().CanCaptureImage(); }));
+  run().snaps().CaptureImage();
+  g_astro_mode = false;
+  apply_target_list({});
+  ASSERT_EQ(shell.views().size(), 2);
+  EXPECT_EQ(shell.views()[1]->info().object + shell.views()[1]->info().image_type, "");
 
   stream.image(nullptr, nullptr, stream.ctx);  // its end
   EXPECT_TRUE(eventually([&] { return dovrin_get_state(run().handle()) == kStateEnd; }));
