@@ -1,6 +1,12 @@
 // What reader and writer of FITS files share.
 #pragma once
+#include <algorithm>
 #include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/text.h"
 
 namespace morvessa {
 
@@ -8,5 +14,12 @@ inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
 // The suite's own: what black and white stand for, in the unit of the samples that there were.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
 inline constexpr const char* kColoursKey = "COLORS";  // of a mosaic: see colours_text
+
+// What stands in a card behind "= ", up to the comment.
+inline std::optional<double> fits_number(std::string_view value) {
+  std::string plain(value.substr(0, value.find('/')));
+  std::ranges::replace(plain, 'D', 'E');
+  return platform::parse_number(plain);
+}
 
 }  // namespace morvessa

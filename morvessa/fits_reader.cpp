@@ -81,12 +81,7 @@ class Keys {
     out.resize(out.find_last_not_of(' ') + 1);
     return out;
   }
-  std::optional<double> value(std::string_view name) const {
-    const std::string_view value = find(name);
-    std::string plain(value.substr(0, value.find('/')));
-    std::replace(plain.begin(), plain.end(), 'D', 'E');
-    return platform::parse_number(plain);
-  }
+  std::optional<double> value(std::string_view name) const { return fits_number(find(name)); }
   double number(std::string_view name, double otherwise = 0) const { return value(name).value_or(otherwise); }
   int64_t whole(std::string_view name, int64_t otherwise = 0) const {
     const double number = value(name).value_or(static_cast<double>(otherwise));

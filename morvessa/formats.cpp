@@ -229,12 +229,14 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
   if (std::max(file.image.width(), file.image.height()) > format->side_limit) return refuse(error, "ids_file_toolarge");
   return with_memory(error, [&] {
-    ImageFile own = file;
-    if (own.calibration >= 1 && own.calibration < INT32_MAX && dots_are_scale(own.image)) {  // another one, by now
-      const auto scale = static_cast<int32_t>(std::lround(own.calibration));
-      own.image.set_resolution({scale, scale});
+    const bool scaled = file.calibration >= 1 && file.calibration < INT32_MAX && dots_are_scale(file.image);
+    ImageFile own;
+    if (scaled) {  // by another scale than its file told
+      const auto dots = static_cast<int32_t>(std::lround(file.calibration));
+      own = file;
+      own.image.set_resolution({dots, dots});
     }
-    const Bytes bytes = writer->encode(own, options, error);
+    const Bytes bytes = writer->encode(scaled ? own : file, options, error);
     return !bytes.empty() && platform::write_file(path, bytes, &error);
   });
 }

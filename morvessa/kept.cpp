@@ -8,7 +8,6 @@
 
 #include "morvessa/exif.h"
 #include "morvessa/fits.h"
-#include "platform/text.h"
 
 namespace morvessa {
 namespace {
@@ -56,9 +55,7 @@ std::string moved_places(std::string cards, double left, double first_rows) {
     const std::string_view card = std::string_view(cards).substr(at, kFitsCard);
     const bool across = card.starts_with("CRPIX1");
     if (!across && !card.starts_with("CRPIX2")) continue;
-    std::string value(card.substr(10, card.find('/') - 10));
-    std::ranges::replace(value, 'D', 'E');
-    const auto pixel = platform::parse_number(value);
+    const auto pixel = fits_number(card.substr(10));
     if (!pixel) return {};
     const QByteArray moved = QByteArray::number(*pixel - (across ? left : first_rows), 'f', 8).rightJustified(20);
     cards.replace(at + 10, kFitsCard - 10, moved.leftJustified(kFitsCard - 10).toStdString());
