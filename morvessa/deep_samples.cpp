@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <mutex>
 
 #include "platform/parallel.h"
@@ -101,6 +102,70 @@ LevelScale bright_scale(std::span<const float> samples) {
   double high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
   if (high <= low) high = ranked(samples, uppers, count - 1);
   return {low, high > low ? high : low + 1};
+}
+
+LevelScale OwnSamples::ends() const {
+  const DibView& view = bytes_[3];
+  float least = std::numeric_limits<float>::max(), most = std::numeric_limits<float>::lowest();
+  std::mutex mutex;
+  platform::for_rows(view.height, [&](int first, int last) {
+    float low = std::numeric_limits<float>::max(), high = std::numeric_limits<float>::lowest();
+    for (int y = first; y < last; ++y) {
+      for (size_t i = 0; i < static_cast<size_t>(view.width * view.bits / 8); ++i) {
+        const float sample = at(y, i);
+        if (std::isfinite(sample)) low = std::min(low, sample), high = std::max(high, sample);
+      }
+    }
+    const std::lock_guard lock(mutex);
+    least = std::min(least, low), most = std::max(most, high);
+  });
+  return least <= most ? LevelScale{least, most} : LevelScale{};
+}
+
+void keep_own_samples(PackedDib& image, const std::function<void(int row, std::span<float>)>& read) {
+  std::array<PackedDib, 4> bytes;
+  std::array<DibEdit, 4> to;
+  for (size_t i = 0; i < 4; ++i) {
+    bytes[i] = PackedDib::create(image.width(), image.height(), image.bits());
+    to[i] = bytes[i].edit();
+    if (!to[i].rows) return;
+  }
+  platform::for_rows(image.height(), [&](int first, int last) {
+    std::vector<float> row(static_cast<size_t>(image.width() * image.bits() / 8));
+    for (int y = first; y < last; ++y) {
+      read(y, row);
+      for (size_t i = 0; i < 4; ++i) {
+        std::ranges::transform(row, to[i].row(y), [shift = 24 - 8 * i](float sample) {
+          return static_cast<uint8_t>(std::bit_cast<uint32_t>(sample) >> shift);
+        });
+      }
+    }
+  });
+  for (size_t i = 3; i > 0; --i) bytes[i - 1].set_low_bits(std::move(bytes[i]));
+  PackedDib low = image.low_bits();
+  low.set_low_bits(std::move(bytes[0]));
+  image.set_low_bits(std::move(low));
+}
+
+bool spread_own_samples(PackedDib& image, const LevelScale& scale) {
+  const OwnSamples own(image);
+  PackedDib low = image.low_bits();
+  const PackedDib behind = low.low_bits();
+  const DibEdit upper = image.edit(), lower = low.edit();
+  if (!upper.rows || !lower.rows) return false;
+  platform::for_rows(upper.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      for (size_t i = 0; i < static_cast<size_t>(upper.width * upper.bits / 8); ++i) {
+        const uint16_t light = sixteen_bits(own.at(y, i), scale);
+        upper.row(y)[i] = static_cast<uint8_t>(light >> 8);
+        lower.row(y)[i] = static_cast<uint8_t>(light);
+      }
+    }
+  });
+  low.set_low_bits(behind);
+  image.set_low_bits(std::move(low));
+  image.set_level_scale(scale);
+  return true;
 }
 
 bool SampleType::readable() const {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -37,8 +38,8 @@ constexpr uint16_t light_of(const LevelScale& scale, double sample) {
 // From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark.
 LevelScale bright_scale(std::span<const float> samples);
 
-// What another program's FITS file has, where 16 bits from black to white are not enough: stars in a dark sky,
-// fractions, no number. The bytes of these floats lie in images behind the lower bits. Crops and turns take them along
+// What another program's file has, where 16 bits from black to white are not enough: stars in a dark sky, fractions, no
+// number. The bytes of these floats lie in images behind the lower bits. Crops and turns take them along
 // there, and every change of samples drops them.
 class OwnSamples {
  public:
@@ -47,6 +48,7 @@ class OwnSamples {
     for (DibView& bytes : bytes_) bytes = (behind = behind.low_bits()).view();
   }
   explicit operator bool() const { return bytes_[3].rows; }
+  LevelScale ends() const;  // the least and the most
   // The i-th value in a stored row, as the levels lie there.
   float at(int row, size_t i) const {
     uint32_t bits = 0;
@@ -57,6 +59,11 @@ class OwnSamples {
  private:
   std::array<DibView, 4> bytes_;
 };
+
+// read: a stored row. Without memory the picture goes without them.
+void keep_own_samples(PackedDib&, const std::function<void(int row, std::span<float>)>& read);
+// Gives a picture with its own samples another black and white: its 16 bits are filled anew. False: no memory.
+bool spread_own_samples(PackedDib&, const LevelScale&);
 
 // A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
 // first.

@@ -529,17 +529,16 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
   if (!fourcc && !image.bytes()) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
-    PackedDib low = picture_of(image, samples, top_first, 0), behind;
-    for (int shift = 0; shift < 32 && !own.empty(); shift += 8) {  // see OwnSamples
-      std::ranges::transform(own, samples.begin(), [shift](float sample) {
-        return static_cast<uint16_t>((std::bit_cast<uint32_t>(sample) >> shift & 255) << 8);
-      });
-      PackedDib bytes = picture_of(image, samples, top_first, 0);
-      bytes.set_low_bits(std::move(behind));
-      behind = std::move(bytes);
-    }
-    low.set_low_bits(std::move(behind));
-    file.image.set_low_bits(std::move(low));
+    file.image.set_low_bits(picture_of(image, samples, top_first, 0));
+    const auto take = [&](int y, std::span<float> row) {
+      const auto width = static_cast<size_t>(image.width), height = static_cast<size_t>(image.height),
+                 planes = static_cast<size_t>(image.planes), line = static_cast<size_t>(y);
+      for (size_t i = 0; i < row.size(); ++i) {
+        const size_t plane = planes - 1 - i % planes;
+        row[i] = own[(plane * height + (top_first ? height - 1 - line : line)) * width + i / planes];
+      }
+    };
+    if (!own.empty()) keep_own_samples(file.image, take);
   }
   read_info(image.keys, file.info);
   image.kept.bottom_first = !top_first;

@@ -9,6 +9,7 @@
 
 #include <jpeglib.h>
 
+#include "morvessa/deep_samples.h"
 #include "morvessa/exif.h"
 #include "morvessa/testing_files.h"
 #include "platform/file.h"
@@ -133,6 +134,8 @@ TEST(ForeignFiles, TiffWithPackedWideAndRealSamples) {
     EXPECT_EQ(first_pixels(file.image, 0, 3), c.shown) << &c - cases;
     EXPECT_TRUE(file.holds_more);
   }
+  const ImageFile real = opened(test_tiff(cases[8].row, 3, 64, SAMPLEFORMAT_IEEEFP));
+  EXPECT_EQ(OwnSamples(real.image).at(0, 1), 0.6f);
 }
 
 TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {

@@ -181,6 +181,11 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   if (!low) return refuse(error, kNoMemory);
   fill(low.edit(), [&](size_t i) { return static_cast<uint8_t>(light(i)); });
   image.set_low_bits(std::move(low));
+  const auto take = [&](int y, std::span<float> row) {
+    const size_t line = static_cast<size_t>(l.height - 1 - y) * row.size();
+    for (size_t i = 0; i < row.size(); ++i) row[i] = reals[line + i + channels - 1 - 2 * (i % channels)];
+  };
+  if (!whole_numbers) keep_own_samples(image, take);
   return true;
 }
 

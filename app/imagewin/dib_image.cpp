@@ -111,9 +111,13 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
   const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
-  const char* const near = !scale || has_samples(image) ? "" : "\u2248";
+  const bool exact = !scale || morvessa::OwnSamples(image);
   const auto text = [&](double level) {
-    return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
+    const char* const near = exact                                 ? ""
+                             : level == 255 && white_is_cut(scale) ? "\u2265"
+                             : has_samples(image)                  ? ""
+                                                                   : "\u2248";
+    return near + level_text(scale, level);
   };
   return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }

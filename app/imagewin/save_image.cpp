@@ -195,6 +195,21 @@ static QString flattening_step(CScopeView& view) {
   return step;
 }
 
+// The file's own samples stay until a command changes them: what is white then was cut.
+static QString cut_note(CScopeView& view) {
+  int last = view.history().current();
+  while (last > 0 && !morvessa::OwnSamples(view.history().at(last)->image)) --last;
+  const UrEntry* const entry = view.history().at(last);
+  if (!entry) return {};
+  const LevelScale scale = entry->image.level_scale();
+  const morvessa::OwnSamples own(entry->image);
+  const auto [least, most] = own.ends();
+  const double beyond = std::max(scale.level(least), scale.level(most)) - 255;
+  if (!own || beyond * kSamplesPerLevel < 1) return {};
+  return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? "ids_save_bright" : "ids_save_cut"),
+                     level_text(scale, 255));
+}
+
 QStringList save_notes(CScopeView& view) {
   PackedDib shown;
   CaptureInfo info;
@@ -206,13 +221,9 @@ QStringList save_notes(CScopeView& view) {
                          level_text(shown.level_scale(), 255));
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
-  if (const UrEntry* const first = view.history().at(0); first && white_is_cut(first->image.level_scale())) {
-    const bool own = bool(morvessa::OwnSamples(view.image()));
-    notes << format_text(lintavo_string(own ? "ids_save_bright" : "ids_save_cut"),
-                         level_text(first->image.level_scale(), 255));
-  }
+  notes << cut_note(view);
   if (const LevelScale scale = view.image().level_scale(); deep && scale) {
-    const QString black = level_text(scale, 0), white = level_text(scale, 255);
+    const QString black = QString::number(scale.black), white = QString::number(scale.white);  // six digits
     if (white_is_cut(scale) || scale.black != 0 || scale.white < 255)  // no depth that TIFF can tell
       notes << format_text(lintavo_string("ids_save_spread"), black, white);
   }

@@ -9,6 +9,8 @@
 #include <random>
 
 #include "app/base/app_state.h"
+#include "app/imagewin/dib_image.h"
+#include "app/imagewin/save_image.h"
 #include "app/process/adjust/curve_control.h"
 #include "app/process/adjust/curve_table.h"
 #include "app/process/adjust/level_graph.h"
@@ -16,6 +18,7 @@
 #include "app/process/edit/testing_commands.h"
 #include "app/process/plots/gradient_strip.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/deep_samples.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -188,6 +191,24 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
     click(dialog, "ok");
   });
   EXPECT_EQ(real.image().level_scale(), image.level_scale());
+}
+
+TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
+  PackedDib image = testing_dib::make_indexed(4, 1, 8, [](int x, int) { return std::min(100 * x, 255); });
+  image.set_low_bits(image);
+  image.set_level_scale({100, 1120});  // a level is 4
+  const float samples[] = {100, 500, 900, 20100.5};
+  morvessa::keep_own_samples(image, [&](int, std::span<float> row) { std::ranges::copy(samples, row.begin()); });
+  CScopeView& view = open(image);
+  EXPECT_TRUE(save_notes(view).join(' ').contains("What is brighter than 1120 "));
+  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "30000"), click(dialog, "ok"); });
+  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
+  EXPECT_FALSE(save_notes(view).join(' ').contains("brighter than"));
+  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "500");
+  EXPECT_NEAR(view.image().level_scale().white, 20100.5, 0.01);
+  EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));
+  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "900"), click(dialog, "ok"); });  // and back
+  EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 128, 255, 255));
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {

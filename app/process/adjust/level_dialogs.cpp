@@ -9,15 +9,19 @@
 #include "app/process/adjust/level_graph.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/deep_samples.h"
 
 namespace {
 
 // Its value is a level. Of deeper samples it reads as what that stands for, and takes such a number.
 class LevelBox : public QDoubleSpinBox {
  public:
-  LevelBox(const LevelScale& scale, int decimals, QWidget* parent) : QDoubleSpinBox(parent), scale_(scale) {
+  LevelBox(const PackedDib& image, int decimals, QWidget* parent)
+      : QDoubleSpinBox(parent), scale_(image.level_scale()) {
     setDecimals(decimals);
     setRange(0, 255);
+    if (const LevelScale ends = decimals ? morvessa::OwnSamples(image).ends() : LevelScale{})
+      setRange(std::min(0.0, scale_.level(ends.black)), std::max(255.0, scale_.level(ends.white)));
   }
   // The decimals need room, too: Qt measures only the ends of the range, which have none.
   QSize sizeHint() const override {
@@ -29,7 +33,7 @@ class LevelBox : public QDoubleSpinBox {
   double valueFromText(const QString& text) const override {
     if (text == textFromValue(value())) return value();  // Enter takes what is shown, which is rounded
     const double typed = ui::read_float(text).value_or(scale_.black), level = scale_ ? scale_.level(typed) : typed;
-    return std::clamp(decimals() ? level : std::round(level), 0.0, 255.0);
+    return std::clamp(decimals() ? level : std::round(level), minimum(), maximum());
   }
   QValidator::State validate(QString& text, int&) const override {
     return ui::read_float(text) ? QValidator::Acceptable : QValidator::Intermediate;
@@ -47,7 +51,7 @@ LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list
       graph_(add<LevelGraph>("graph", edit.before())),
       line_(new QHBoxLayout) {
   for (const char* name : boxes) {
-    auto* const box = add<LevelBox>(name, scale_, decimals);
+    auto* const box = add<LevelBox>(name, edit.before(), decimals);
     line_->addWidget(label(box));
     line_->addWidget(box);
     boxes_.push_back(box);
@@ -129,9 +133,14 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
   set_levels({0, 255});
 }
 
+// Own samples stay, and get another black and white: that may be above the one that the file was opened with.
 Change CRangeDlg::change() const {
-  return
-      [low = levels()[0], high = levels()[1]](PackedDib& image) mutable { return dib_stretch_range(image, low, high); };
+  return [low = levels()[0], high = levels()[1], scale = scale_](PackedDib& image) mutable {
+    if (!morvessa::OwnSamples(image)) return dib_stretch_range(image, low, high);
+    const LevelScale chosen{scale.count(low), scale.count(high > low ? high : low + 1)};
+    if (chosen == scale) return Result::Unchanged;
+    return morvessa::spread_own_samples(image, chosen) ? Result::Done : Result::NoMemory;
+  };
 }
 
 QString CRangeDlg::undo_name() const {

@@ -38,7 +38,7 @@ QRectF LevelGraph::plot() const {
 
 double LevelGraph::x_of(double level) const {
   const QRectF area = plot();
-  return area.left() + level * area.width() / 255;
+  return area.left() + std::clamp(level, 0.0, 255.0) * area.width() / 255;  // own samples may go beyond
 }
 
 // ---- Mouse
@@ -68,7 +68,8 @@ void LevelGraph::mouseMoveEvent(QMouseEvent* event) {
   };
   std::vector<double> levels = at_press_;
   if (grip_ == Grip::Band) {
-    const double shift = std::clamp<double>(levels_from(press_x_), -levels.front(), 255 - levels.back());
+    const double shift =
+        std::clamp<double>(levels_from(press_x_), std::min(0.0, -levels.front()), std::max(0.0, 255 - levels.back()));
     for (double& level : levels) level += shift;
   } else {
     (grip_ == Grip::Low ? levels.front() : levels.back()) = std::clamp(levels_from(plot().left()), 0, 255);
