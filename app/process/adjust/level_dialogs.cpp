@@ -116,9 +116,9 @@ void LevelDialog::accept() {
 
 // ---- Range
 
-// Three decimals of a level tell all samples of 16 bits apart.
+// Five decimals of a level tell all samples of 16 bits apart, also when white was far above them.
 CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
-    : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 3 : 0) {
+    : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 5 : 0) {
   add_button("update", [this] { set_levels(typed_in_order()); });
   add_button("reset", [this] { set_levels({0, 255}); });
   add_button("best_fit", [this, &edit] {
