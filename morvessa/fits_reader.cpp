@@ -27,7 +27,7 @@ namespace {
 
 // ---- header: cards of a keyword and a value
 
-// How keywords begin. What is in none of these lists makes a file more than a picture.
+// How keywords begin. What is in none of these lists stays with the whole picture, and makes a file more than that.
 //
 // True whatever becomes of the picture: who, when, where and with what.
 constexpr std::string_view kTrueKeys[] = {
@@ -37,17 +37,19 @@ constexpr std::string_view kTrueKeys[] = {
     "OFFSET ",  "READOUTM", "USBLIMIT", "CCD-TEMP", "SET-TEMP", "FOC",      "FWHEEL",   "ROTNAME",  "ROTATOR",
     "ROTATANG", "APTDIA",   "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",
     "CENTALT",  "CENTAZ",   "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE",
-    "WINDDIR",  "WINDGUST", "WINDSPD",  "CLOUDCVR", "SKYTEMP"};
+    "WINDDIR",  "WINDGUST", "WINDSPD",  "CLOUDCVR", "SKYTEMP",  "EGAIN",    "RDNOISE",  "HJD",      "BJD",
+    "UT ",      "LST "};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
     "PC0", "PV",    "LONPOLE", "LATPOLE", "A_",    "B_",    "AP_",   "BP_", "XPIXSZ", "YPIXSZ", "XBINNING", "YBINNING"};
 // Written anew, or about samples and tables as they were.
 constexpr std::string_view kRenewedKeys[] = {
-    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND", "BZERO",    "BSCALE", "BLANK",    "XTENSION", "PCOUNT", "GCOUNT",
-    "TFIELDS", "TTYPE",    "TFORM",   "TDIM",   "TNULL",    "TSCAL",  "TZERO",    "TUNIT",    "TDISP",  "THEAP",
-    "EXTNAME", "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL",  "COLORTYP", "COLORS"};
-constexpr std::string_view kMosaicKey = "BAYERPAT";
+    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND", "BZERO",    "BSCALE", "BLANK",    "XTENSION",
+    "PCOUNT",  "GCOUNT",   "TFIELDS", "TTYPE",  "TFORM",    "TDIM",   "TNULL",    "TSCAL",
+    "TZERO",   "TUNIT",    "TDISP",   "THEAP",  "EXTNAME",  "EXTVER", "EXTLEVEL", "NEXTEND",
+    "INHERIT", "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL",  "COLORTYP", "COLORS"};
+constexpr std::string_view kMosaicKey = "BAYERPAT", kMosaicKeys[] = {"BAYER", "XBAYR", "YBAYR"};
 
 bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
   return std::ranges::any_of(keys, [&](std::string_view key) { return name.starts_with(key); });
@@ -95,8 +97,12 @@ class Keys {
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
       const std::string_view name = cards_.substr(at, 8);
       if (name != "CONTINUE") {
-        last = stands_in(kTrueKeys, name) ? &kept.cards : stands_in(kShapedKeys, name) ? &kept.places : &dropped;
-        all &= last != &dropped || stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
+        const bool known = stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
+        last = stands_in(kTrueKeys, name)              ? &kept.cards
+               : stands_in(kShapedKeys, name)          ? &kept.places
+               : known || stands_in(kMosaicKeys, name) ? &dropped
+                                                       : &kept.others;
+        all &= known || last == &kept.cards || last == &kept.places;
       }
       *last += cards_.substr(at, kFitsCard);
     }
@@ -468,10 +474,13 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
       samples, [&, low = low - step, high = high + step](float sample) { return sample >= low && sample <= high; }));
   if (2 * told < samples.size()) scale = {};  // another program has changed them
   const bool whole = scale && told == samples.size() && image.bitpix == 16;
+  const bool foreign_mosaic = mosaic && !scale && image.bitpix == 16 && image.scale == 1;
+  if (foreign_mosaic) scale = {image.zero - 32768, image.zero + 32767};  // all, until the colours are known
   if (!scale) scale = bright_scale(samples);
-  std::ranges::transform(samples, out.begin(),
-                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
-  if (!whole && !mosaic) own = std::move(samples);
+  std::ranges::transform(samples, out.begin(), [&](float sample) {
+    return mosaic && !foreign_mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale);
+  });
+  if (mosaic ? foreign_mosaic : !whole) own = std::move(samples);
   return true;
 }
 
@@ -527,6 +536,14 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
+  if (fourcc && !own.empty() && file.image.low_bits()) {  // the colours found are its own samples
+    const DibView upper = file.image.view(), lower = file.image.low_bits().view();
+    keep_own_samples(file.image, [&](int y, std::span<float> row) {
+      for (size_t i = 0; i < row.size(); ++i)
+        row[i] = static_cast<float>(of_sixteen_bits(upper.row(y)[i] << 8 | lower.row(y)[i], scale));
+    });
+    if (!spread_own_samples(file.image, bright_scale(own))) return refuse(error, kNoMemory);
+  }
   if (!fourcc && !image.bytes()) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
     file.image.set_low_bits(picture_of(image, samples, top_first, 0));

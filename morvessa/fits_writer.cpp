@@ -304,6 +304,7 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
   if (!pattern.empty()) header.text(kColoursKey, colours_text(file.info.colours));
   header.cards(kept_of(file).cards);
   header.cards(kept_of(file).places);
+  header.cards(kept_of(file).others);
   put_info(header, file.info);
 }
 

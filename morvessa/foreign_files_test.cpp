@@ -138,6 +138,10 @@ TEST(ForeignFiles, TiffWithPackedWideAndRealSamples) {
   EXPECT_EQ(OwnSamples(real.image).at(0, 1), 0.6f);
 }
 
+bool contains(const Bytes& file, std::string_view part) {
+  return !std::ranges::search(file, part).empty();
+}
+
 TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   ImageFile own;
   own.image = test_image(8, 8, 24);
@@ -157,8 +161,11 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_FALSE(fits.holds_more);
   const Bytes again = encode_fits(fits, {}, error);
   EXPECT_FALSE(std::ranges::search(again, std::string_view("FILTER  = 'M 31")).empty());
-  for (const char* word : {"BAYERPAT=", "EGAIN   ="})
-    EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", word)).holds_more) << word;
+  for (const char* word : {"BAYERPAT=", "MAGZERO ="}) {
+    const ImageFile more = opened(changed(encode_fits, "OBJECT  =", word));
+    EXPECT_TRUE(more.holds_more) << word;
+    EXPECT_NE(contains(encode_fits(more, {}, error), word), *word == 'B');  // no mosaic any more
+  }
   const ImageFile photograph = opened(changed(encode_jpeg, "ZQFI", "XXXX"));  // now the EXIF data is somebody else's
   EXPECT_FALSE(photograph.holds_more);
   EXPECT_EQ(photograph.info.date_original, own.info.date_original);
@@ -166,10 +173,6 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   const ImageFile stack = opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2));
   EXPECT_TRUE(stack.holds_more);
   EXPECT_EQ(stack.images, 2);
-}
-
-bool contains(const Bytes& file, std::string_view part) {
-  return !std::ranges::search(file, part).empty();
 }
 
 TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {

@@ -15,7 +15,7 @@ struct KeptData {
   Bytes xmp;                     // texts once more, and whatever its programs say
   std::vector<std::pair<std::string, Bytes>> chunks;  // of PNG
   std::vector<std::pair<int, Bytes>> markers;         // of JPEG
-  std::string cards, places;                          // of FITS; places in the sky and the like
+  std::string cards, places, others;                  // of FITS; places in the sky and the like; unknown ones
   int orientation = 1;                                // of the rows in the file, as TIFF counts
   bool bottom_first = false;                          // FITS: the order of its rows
   TagDirectory program;                               // TIFF: a description by a program for programs

@@ -542,6 +542,29 @@ TEST(Fits, AStarStaysInItsPlaceInTheSky) {
   }
 }
 
+// Of a colour camera, by another program.
+TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
+  ImageFile file, back;
+  file.image = PackedDib::create_raw(200, 100, 16, kGbrg);
+  const DibEdit edit = file.image.edit();
+  for (int i = 0; i < 20000; ++i) {
+    const auto sample = static_cast<uint16_t>(i == 77 ? 65000 : 1000 + i % 200 * 10);
+    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
+  }
+  std::string error;
+  Bytes fits = encode_fits(file, {}, error);
+  replace(fits, "LEVEL255", "UNKNOWN1");
+  Morvessa_SetDemosaic(show_samples<1>, show_samples<2>);
+  EXPECT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  Morvessa_SetDemosaic(nullptr);
+  EXPECT_EQ(back.image.level_scale(), (LevelScale{1000, 2990}));
+  const OwnSamples own(back.image);
+  ASSERT_TRUE(own);
+  EXPECT_EQ(own.at(0, 77 * 3), 65000);
+  EXPECT_EQ(own.at(50, 99 * 3), 1990);
+  EXPECT_EQ(back.image.view().row(50)[99 * 3], 127);
+}
+
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   ImageFile file, back;
   file.image = PackedDib::create_raw(200, 100, 16, kMono);

@@ -111,13 +111,11 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
   const auto [red, green, blue] = pixel_levels(image, at);
   const LevelScale scale = image.level_scale();
-  const bool exact = !scale || morvessa::OwnSamples(image);
+  const bool own = bool(morvessa::OwnSamples(image));
+  const char* const near = !scale || has_samples(image) ? "" : "\u2248";
   const auto text = [&](double level) {
-    const char* const near = exact                                 ? ""
-                             : level == 255 && white_is_cut(scale) ? "\u2265"
-                             : has_samples(image)                  ? ""
-                                                                   : "\u2248";
-    return near + level_text(scale, level);
+    if (own) return QString::number(scale.count(level), 'g', 7);
+    return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
   };
   return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
 }

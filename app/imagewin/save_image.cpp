@@ -203,11 +203,10 @@ static QString cut_note(CScopeView& view) {
   if (!entry) return {};
   const LevelScale scale = entry->image.level_scale();
   const morvessa::OwnSamples own(entry->image);
-  const auto [least, most] = own.ends();
-  const double beyond = std::max(scale.level(least), scale.level(most)) - 255;
-  if (!own || beyond * kSamplesPerLevel < 1) return {};
+  const double most = own.ends().white;
+  if (!own || (scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
   return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? "ids_save_bright" : "ids_save_cut"),
-                     level_text(scale, 255));
+                     level_text(scale, 255), QString::number(most, 'g', 7));
 }
 
 QStringList save_notes(CScopeView& view) {

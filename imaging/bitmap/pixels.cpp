@@ -89,7 +89,7 @@ DeepTable deep_stretch(Levels levels) {
   const int64_t first = levels.low, range = std::max(levels.high - levels.low, 1);
   for (int64_t sample = 0; sample < 65536; ++sample)
     deep[static_cast<size_t>(sample)] =
-        static_cast<uint16_t>(std::clamp<int64_t>((sample - first) * 65535 / range, 0, 65535));
+        static_cast<uint16_t>(std::clamp<int64_t>(((sample - first) * 65535 + range / 2) / range, 0, 65535));
   return deep;
 }
 
@@ -148,12 +148,17 @@ Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& gree
 }
 
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
-  if (image.low_bits()) {
-    const Result done = map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)});
-    if (done == Result::Done) image.set_level_scale({0, 65535});  // also what had 12 bits fills 16 now
-    return done;
-  }
-  return map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
+  const LevelScale scale = image.level_scale();
+  const double samples = image.low_bits() ? kSamplesPerLevel : 1;
+  const Result done = image.low_bits()
+                          ? map_deep(image, {deep_stretch(blue), deep_stretch(green), deep_stretch(red)})
+                          : map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
+  if (done != Result::Done || !scale) return done;
+  if (blue == green && green == red)
+    image.set_level_scale({scale.count(blue.low / samples), scale.count(blue.high / samples)});
+  else if (image.low_bits())
+    image.set_level_scale({0, 65535});  // also what had 12 bits fills 16 now
+  return done;
 }
 
 Result map_bytes(PackedDib& image, const ByteTable& table) {

@@ -112,6 +112,7 @@ Counts count_indexes(const DibView& view);
 // the largest with no more than high_count, or the last.
 struct Levels {
   int low, high;
+  bool operator==(const Levels&) const = default;
 };
 Levels find_levels(const std::vector<int64_t>& counts, int64_t low_count, int64_t high_count);
 // What lies below low becomes 0, above high 255; between them the full range.
@@ -122,7 +123,8 @@ inline uint8_t stretched(int value, Levels levels) {
   return static_cast<uint8_t>((value - levels.low) * 255 / (levels.high - levels.low));
 }
 ByteTable stretch_table(Levels levels);
-// The same for a picture; its levels are counted as count_samples does.
+// The same for a picture; its levels are counted as count_samples does. With one range for all colours the numbers that
+// they stand for stay what they were: black and white get others.
 Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red);
 
 }  // namespace bitmap

@@ -42,8 +42,11 @@ Result dib_stretch_range(PackedDib& image, double& low, double& high) {
   if (high == low) high = low + 1;
   const double samples = image.low_bits() ? kSamplesPerLevel : 1;
   const Levels levels{static_cast<int>(std::lround(low * samples)), static_cast<int>(std::lround(high * samples))};
-  if (image.low_bits() && levels.low == 0 && levels.high == 65535) return Result::Unchanged;  // also of 12 bits
-  return stretch_values(image, levels, levels, levels);
+  if (image.low_bits() && levels.low == 0 && levels.high == 65535) return Result::Unchanged;
+  const LevelScale scale = image.level_scale();
+  const Result done = stretch_values(image, levels, levels, levels);
+  if (done == Result::Done && scale) image.set_level_scale({scale.count(low), scale.count(high)});  // not rounded
+  return done;
 }
 
 Result dib_auto_range(PackedDib& image, double& low, double& high) {

@@ -125,7 +125,7 @@ TEST(Range, FindsWhatLiesBetweenTwoLevels) {
     PackedDib image = greys24(50, [](int) { return 20; });
     image.set_low_bits(greys24(50, [](int x) { return 100 + x; }));
     ASSERT_EQ(fit(image), Result::Done);
-    for (int x : {0, 24, 48}) EXPECT_EQ(colour_of(image, x, 0).g, 255 * x / 48);
+    for (int x : {0, 24, 48}) EXPECT_EQ(colour_of(image, x, 0).g, (65535 * x + 24) / 48 >> 8);
   }
   EXPECT_DOUBLE_EQ(low, 5220 / 257.0);
   EXPECT_DOUBLE_EQ(high, 5268 / 257.0);

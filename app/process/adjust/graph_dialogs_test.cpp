@@ -179,7 +179,8 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
     click(dialog, "ok");
   });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2900"));
-  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 127, 255})));
+  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 128, 255})));
+  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "2800.0, 2800.0, 2800.0");  // the numbers stay
   undo(view);
   run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2899"));
@@ -200,8 +201,8 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
   const float samples[] = {100, 501, 900, 20100.5};
   morvessa::keep_own_samples(image, [&](int, std::span<float> row) { std::ranges::copy(samples, row.begin()); });
   CScopeView& view = open(image);
-  EXPECT_TRUE(save_notes(view).join(' ').contains("What is brighter than 1120 "));
-  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "30000"), click(dialog, "ok"); });
+  EXPECT_TRUE(save_notes(view).join(' ').contains("set High to 20100.5 in"));
+  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "20100.5"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
   EXPECT_FALSE(save_notes(view).join(' ').contains("brighter than"));
   EXPECT_EQ(pixel_text(view.image(), {1, 0}), "501");

@@ -20,8 +20,11 @@ class LevelBox : public QDoubleSpinBox {
       : QDoubleSpinBox(parent), scale_(image.level_scale()) {
     setDecimals(decimals);
     setRange(0, 255);
-    if (const LevelScale ends = decimals ? morvessa::OwnSamples(image).ends() : LevelScale{})
-      setRange(std::min(0.0, scale_.level(ends.black)), std::max(255.0, scale_.level(ends.white)));
+    if (const morvessa::OwnSamples own(image); own && decimals) {  // and room for the file's numbers as TIFF has them
+      const auto [least, most] = own.ends();
+      setRange(std::min(0.0, scale_.level(std::min(least, 0.0))),
+               std::max(255.0, scale_.level(std::max(most, 65535.0))));
+    }
   }
   // The decimals need room, too: Qt measures only the ends of the range, which have none.
   QSize sizeHint() const override {

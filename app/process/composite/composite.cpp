@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
@@ -26,10 +27,12 @@ inline int luminance(int blue, int green, int red) {
   return (bitmap::luma_in_thousandths(blue, green, red) + 500) / 1000;
 }
 
+// Of a camera's channels. None where a range was chosen: that is what the user wants to see.
 LevelScale common_scale(std::span<const CompositeChannel> channels) {
   std::vector<LevelScale> scales;
   for (const CompositeChannel& channel : channels) scales.push_back(channel.image.level_scale());
-  return dib_common_scale(scales);
+  const auto chosen = [](const LevelScale& scale) { return scale.black != 0 || white_is_cut(scale); };
+  return std::ranges::any_of(scales, chosen) ? LevelScale() : dib_common_scale(scales);
 }
 
 // Nothing for the neutral tone. own, all: the scales of the levels and of the composite.

@@ -28,7 +28,7 @@ struct CompositeChannel {
 PackedDib composite_grey(const PackedDib& image);
 
 // 24 bits, of the size that all channels have; black without any. Null without memory. Channels whose levels stand for
-// deeper samples are shown on one scale, until they are fitted.
+// deeper samples are shown on one scale, until one is fitted or had its range chosen.
 PackedDib composite_render(int width, int height, std::span<const CompositeChannel>, const CompositeAdjustment& whole);
 
 // The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end.

@@ -42,6 +42,9 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   weak.image = flat(25);
   weak.image.set_level_scale({0, 1023});
   EXPECT_LT(one_pixel({weak, strong}).r, 5);
+  weak.adjustment = {};
+  weak.image.set_level_scale({300, 1000});  // by Range
+  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
 }
 
 TEST(Composite, BestFitStretchesAllButTheTails) {
