@@ -357,9 +357,11 @@ TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
     uint32_t dots;
     double calibration;
     bool more;
+    LevelScale levels{};
   } cases[] = {{"unit=micron\nmin=10\nmax=200\n", 20, 2e7, false},
                {"unit=nm\n", 2, 2e9, false},
-               {"unit=um\ncf=0\nc0=1\n", 20, 0, true},
+               {"unit=um\ncf=0\nc0=-100\nc1=2\n", 20, 2e7, true, {-100, 410}},
+               {"cf=3\nc0=1\nc1=2\n", 20, 0, true},  // no straight line
                {"loop=false\n", 20, 0, false},
                {"unit=stick\n", 20, 0, true}};
   for (const auto& c : cases) {
@@ -372,6 +374,7 @@ TEST(ForeignFiles, ImageJsScaleIsTheWindows) {
     }));
     EXPECT_DOUBLE_EQ(file.calibration, c.calibration);
     EXPECT_EQ(file.holds_more, c.more);
+    EXPECT_EQ(file.image.level_scale(), c.levels);
     if (c.calibration == 0 || c.more) continue;
     file.calibration /= 2;  // the user has scaled it
     std::string error;
@@ -438,6 +441,27 @@ TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
     EXPECT_EQ(file.info.description, std::to_string(c.shown));
     EXPECT_EQ(file.images, c.images);
     EXPECT_TRUE(file.holds_more);  // the other pages
+  }
+}
+
+// In files that may have more than 4 GB, too.
+TEST(ForeignFiles, ABigTiffHasItsScale) {
+  const TestFolder folder;
+  for (const char* const text : {"ImageJ=1.53t\nunit=um\n",
+                                 "<OME><Image><Pixels SizeX='1' SizeY='1' PhysicalSizeX='0.25' PhysicalSizeY='0.25'/>"
+                                 "</Image></OME>"}) {
+    TIFF* tiff = TIFFOpen((folder / "big.tif").c_str(), "w8");
+    uint8_t pixel = 0;
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 1);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    TIFFSetField(tiff, TIFFTAG_XRESOLUTION, 4.0);
+    TIFFSetField(tiff, TIFFTAG_YRESOLUTION, 4.0);
+    TIFFSetField(tiff, TIFFTAG_IMAGEDESCRIPTION, text);
+    TIFFWriteScanline(tiff, &pixel, 0, 0);
+    TIFFClose(tiff);
+    EXPECT_DOUBLE_EQ(opened(*platform::read_file(folder / "big.tif")).calibration, 4e6) << text;
   }
 }
 

@@ -295,7 +295,7 @@ double metres(std::string_view unit) {  // 0: unknown
 }
 
 // OME tells the size of a pixel in XML, which may be older than this picture or about several. 0: none that is sure.
-double ome_calibration(std::span<const uint8_t> text, const Layout& l) {
+double ome_calibration(std::string_view text, const Layout& l) {
   pugi::xml_document xml;
   xml.load_buffer(text.data(), text.size());
   double metres_wide = 0;
@@ -314,16 +314,25 @@ double ome_calibration(std::span<const uint8_t> text, const Layout& l) {
   return metres_wide > 0 ? 1 / metres_wide : 0;
 }
 
-// ImageJ tells its scale by a unit in the description and by the pixels that it has, and what its levels stand for.
-// False: there is something that has no place here.
-bool read_imagej(std::string_view text, float x, float y, ImageFile& file) {
-  if (!value_in(text, "cf").empty()) return false;
+// ImageJ tells what its samples stand for by the number of a function, 0 for a straight line, and by its coefficients.
+void read_imagej_levels(std::string_view text, const Layout& l, PackedDib& image) {
+  const auto start = platform::parse_number(value_in(text, "c0")), slope = platform::parse_number(value_in(text, "c1"));
+  if (value_in(text, "cf") != "0" || !start || !slope || !is_grey(l) || OwnSamples(image)) return;
+  LevelScale scale = image.level_scale();
+  if (!scale) scale = l.photometric == PHOTOMETRIC_MINISWHITE ? LevelScale{255, 0} : LevelScale{0, 255};
+  image.set_level_scale({*start + *slope * scale.black, *start + *slope * scale.white});
+}
+
+// Its scale is a unit in the description and the pixels that it has. False: there is something that has no place here.
+bool read_imagej(std::string_view text, const Layout& l, float x, float y, ImageFile& file) {
+  read_imagej_levels(text, l, file.image);
+  const bool plain = value_in(text, "cf").empty();
   const std::string name = value_in(text, "unit");
-  if (name.empty() || name == "pixel") return true;
+  if (name.empty() || name == "pixel") return plain;
   const double unit = metres(name);
   if (unit == 0 || x <= 0 || x != y || !value_in(text, "yunit").empty()) return false;
   if (file.calibration == 0) file.calibration = x / unit;
-  return true;
+  return plain;
 }
 
 }  // namespace
@@ -342,6 +351,9 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const uint64_t first = TIFFCurrentDirOffset(tiff.handle), place = raw ? first : find_picture(tiff.handle);
   if (place != first && !read_layout(tiff.handle, layout = {})) return fail();
   if (!TIFFIsCODECConfigured(layout.compression)) return refuse(error, kUnknownKind);
+  const char* description = "";
+  TIFFGetField(tiff.handle, TIFFTAG_IMAGEDESCRIPTION, &description);
+  const std::string text(platform::trim(description));
   if (!(raw ? read_dng(tiff.handle, layout, file, error, want) : read_picture(tiff.handle, layout, file, error, want)))
     return fail();
   if (want.shape) return true;
@@ -360,9 +372,8 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const bool own = !tags.main.find(kInfoTag).bytes.empty();
   file.holds_more = raw || place != first || !tags.whole || (layout.bits > 8 && !(own && file.image.low_bits())) ||
                     holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
-  const std::string text = text_in(kept.main, kDescription);
   if (text.starts_with("ImageJ=")) {
-    file.holds_more |= !read_imagej(text, x, y, file);
+    file.holds_more |= !read_imagej(text, layout, x, y, file);
     const char* const scale = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
     kept.program.text(kDescription, text.substr(0, text.find('\n') + 1) + scale);
   } else {
@@ -370,7 +381,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     file.image.set_resolution(resolution_of(x, y, metre));
     if (text != file.info.description && for_programs(text))  // else the user has typed it
       kept.program.value(tags.main.find(kDescription));
-    if (file.calibration == 0) file.calibration = ome_calibration(tags.main.find(kDescription).bytes, layout);
+    if (file.calibration == 0) file.calibration = ome_calibration(text, layout);
     kept.worth_a_copy |= !kept.program.empty() && !text.starts_with("{\"shape\"");
   }
   if (!kept.program.empty()) kept.main.erase(kDescription);

@@ -175,9 +175,8 @@ std::optional<QString> ImageNames::next(const ImageToName& image) const {
 }
 
 QString ImageNames::find(ImageToName image) const {
-  QString type = image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, extension);
-  if (const FormatId id = format_of("x." + type); image.deep && id != kFormatFits && id != kFormatTiff)
-    type = format_extension(kFormatTiff);
+  const QString type =
+      image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, image.deep, extension);
   const auto path = [&] {
     const bool numbers = format == NameFormat::Number;
     const QString stem = numbers ? numbered_name(image.number) : capture_time_text(format, image.time);

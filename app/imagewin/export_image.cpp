@@ -98,7 +98,8 @@ void export_to_file(CScopeView& view) {
 
   QList<FormatId> types = picture_formats();
   types.removeAll(kFormatContainer);  // a flat picture
-  QString name = QFileInfo(name_to_save(view)).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
+  QString name =
+      QFileInfo(name_to_save(view)).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size(), false);
   if (view.has_file()) name = free_path(QFileInfo(view.path()).path() + '/' + name);  // never the original's
   CSaveDlg dialog(&view, name, save_options(), types);
   if (!dialog.exec()) return;

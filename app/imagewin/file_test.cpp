@@ -188,6 +188,7 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
     EXPECT_EQ(content(name) == before, deep);
   }
   ASSERT_EQ(answers.file_questions.size(), 2u);
+  EXPECT_EQ(answers.file_questions[0].start, path("deep.tif"));  // a PNG would have 8 bits
   EXPECT_EQ(answers.file_questions[1].start, path("deep(2).png"));
   answers.files = {{{path("copy.png")}}};
   EXPECT_TRUE(save_view(*shell.active_view()));
@@ -324,12 +325,14 @@ TEST_F(FileTest, a_file_under_the_name_of_another_type_is_copied_as_its_own) {
   EXPECT_EQ(answers.file_questions.at(0).start, path("a.png"));
 }
 
-TEST_F(FileTest, the_title_tells_of_further_images_until_a_copy_is_saved) {
+TEST_F(FileTest, title_and_save_dialog_tell_of_further_images_until_a_copy_is_saved) {
   CScopeView& view = *shell.open_image(
       {.image = plain(8, 6, 50), .path = path("stack.tif"), .file_holds_more = true, .file_images = 7});
   EXPECT_TRUE(view.frame()->windowTitle().startsWith("stack.tif ") && view.frame()->windowTitle().contains('7'));
+  EXPECT_TRUE(save_notes(view).join(' ').contains("7 images"));
   ASSERT_TRUE(SaveWithOptions(view, path("copy.tif")));
   EXPECT_EQ(view.frame()->windowTitle(), "copy.tif");
+  EXPECT_FALSE(save_notes(view).join(' ').contains("images"));
 }
 
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {

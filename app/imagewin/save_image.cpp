@@ -214,6 +214,7 @@ QStringList save_notes(CScopeView& view) {
   CaptureInfo info;
   const bool deep = take_picture(view, shown, info) && shown.low_bits();  // a live stack is, too
   QStringList notes;
+  if (view.file_images() > 1) notes << format_text(lintavo_string("ids_save_first"), view.title(), view.file_images());
   if (layer_bytes(view)) notes << format_text(lintavo_string("ids_save_measured"), g_app_name);
   if (deep)
     notes << format_text(lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff"),
@@ -235,15 +236,16 @@ QStringList save_notes(CScopeView& view) {
 
 bool save_view_as(CScopeView& view) {
   const HeldFrame held(view);
-  const QSize size = view.picture_size();
-  const size_t layers = layer_bytes(view);
-  QString extension = GetSaveExtension(layers, size);
+  const ImageToName image = image_to_name(view);
+  const size_t layers = image.layers;
+  QString extension = GetSaveExtension(layers, image.size, image.deep);
   // A JPEG would hold them, but changes the pixels that were measured.
   if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
-  // A file that can be written keeps its type, unless that would lose the layers.
-  if (view.has_file() && can_write_as(view.path()) && (layers == 0 || file_can_keep_layers(view.path(), layers)))
-    extension = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
-                                      : QFileInfo(view.path()).suffix().toLower();
+  // A type that can be written stays, unless that would lose the layers or bits.
+  const QString own = "x." + (misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
+                                                    : QFileInfo(view.path()).suffix().toLower());
+  if (can_write_as(own) && (layers == 0 || file_can_keep_layers(own, layers)))
+    extension = GetSaveExtension(layers, image.size, image.deep, own.mid(2));
   QString proposed;
   if (view.has_file()) {
     proposed = with_extension(view.path(), extension);

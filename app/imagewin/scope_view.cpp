@@ -274,6 +274,9 @@ bool CScopeView::file_holds_more() const {
   if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !morvessa::OwnSamples(d->image)) return true;
   return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
 }
+int CScopeView::file_images() const {
+  return d->file_images;
+}
 ContainerVariant CScopeView::container_variant() const {
   return d->container_variant.value_or(save_options().container);
 }
