@@ -162,11 +162,11 @@ QWidget* make_target() {
         for (const QString& name : app().targets) box.addItem(name, name);
         box.addItem(lintavo_string("ids_na"), QString());
         box.addItem(lintavo_string("ids_edit_targets"));
-        select_data(box, current_target());
+        select_data(box, present_aim().target);
       },
       [](QComboBox& box, int index) {
         if (const QVariant name = box.itemData(index); name.isValid()) return set_target(name.toString());
-        select_data(box, current_target());
+        select_data(box, present_aim().target);
         run_preferences(&frame(), frame().modules(), "ids_target");
       });
 }
@@ -185,9 +185,9 @@ QWidget* make_image_type() {
       100,
       [](QComboBox& box) {
         for (const auto& type : kImageTypes) box.addItem(lintavo_string(type.key), type.stored);
-        select_data(box, kImageType.read());
+        select_data(box, present_aim().image_type);
       },
-      [](QComboBox& box, int index) { kImageType.write(box.itemData(index).toString()); });
+      [](QComboBox& box, int index) { set_image_type(box.itemData(index).toString()); });
 }
 
 constexpr BoxRow kBoxes[] = {

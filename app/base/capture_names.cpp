@@ -88,10 +88,9 @@ QString get_capture_folder(const Setting<QString>& stored) {
   return folder;
 }
 
-QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDateTime& now) {
+QString AppendCaptureSubfolder(const QString& base, SubFolder scheme, const QDateTime& now, const QString& target) {
   QString path = base;
-  for (const QString& part :
-       parts_of(scheme, safe(current_target()), now.toString("yyyyMMdd"), now.toString("yyyy/MM/dd")))
+  for (const QString& part : parts_of(scheme, safe(target), now.toString("yyyyMMdd"), now.toString("yyyy/MM/dd")))
     path = join(path, part);
   return path;
 }
@@ -156,7 +155,9 @@ NamingChoices image_naming(const QString& folder) {
 }
 
 ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
-    : folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun)),
+    : begun(begun),
+      target(aim_at(begun).target),
+      folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun, target)),
       format(by.name_format),
       prefix(before(by.prefix)),
       extension(by.extension),

@@ -8,6 +8,7 @@
 
 #include "app/base/image_files.h"
 #include "app/base/setting_keys.h"
+#include "app/base/targets.h"
 
 class QWidget;
 
@@ -17,7 +18,8 @@ QString get_capture_folder(const Setting<QString>&);
 QString get_record_folder();    // in which the next recording goes, sub-folders included
 SubFolder capture_subfolder();  // of images, by mode
 
-QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime());
+QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime(),
+                               const QString& target = present_aim().target);
 // For the lists of dialogs.
 QString subfolder_scheme_text(SubFolder);
 NameFormat capture_name_format();                         // of images
@@ -50,12 +52,14 @@ struct ImageToName {
   int number = 0;     // of its window, kept if need be as "0007(2)"; 0: the next one
 };
 
-// How images are named that belong together: by the choices of when they began, in the folder of that day.
+// How images are named that belong together: by the choices of when they began, in the folder of that day and target.
 struct ImageNames {
   explicit ImageNames(const NamingChoices&, const QDateTime& begun = QDateTime::currentDateTime());
   explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime())
       : ImageNames(image_naming(base), begun) {}
 
+  QDateTime begun;
+  QString target;
   QString folder;  // sub-folders included
   NameFormat format;
   QString prefix, extension;

@@ -11,7 +11,14 @@
 
 namespace {
 constexpr char kMagic[] = "TGT1";
-constexpr Setting<QString> kTarget{"Settings", "Target"};
+constexpr Setting<QString> kTarget{"Settings", "Target"}, kImageType{"Settings", "ImageType", "Light Frame"};
+
+std::vector<std::pair<QDateTime, Aim>> g_before;  // each change of the aim, and what it had been
+
+void change(const Setting<QString>& part, const QString& value) {
+  g_before.emplace_back(QDateTime::currentDateTime(), present_aim());
+  part.write(value);
+}
 }  // namespace
 
 std::vector<uint8_t> tgt_write(const QStringList& list) {
@@ -50,9 +57,14 @@ void load_targets() {
                  [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
 }
 
-QString current_target() {
+Aim present_aim() {
   const QString name = kTarget.read();
-  return app().targets.contains(name) ? name : QString();
+  return {app().targets.contains(name) ? name : QString(), kImageType.read()};
+}
+
+Aim aim_at(const QDateTime& time) {
+  const auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
+  return next == g_before.end() ? present_aim() : next->second;
 }
 
 void apply_target_list(const QStringList& list) {
@@ -63,5 +75,8 @@ void apply_target_list(const QStringList& list) {
 }
 
 void set_target(const QString& name) {
-  kTarget.write(name);
+  change(kTarget, name);
+}
+void set_image_type(const QString& type) {
+  change(kImageType, type);
 }

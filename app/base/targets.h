@@ -1,5 +1,6 @@
 // Astronomical targets that images and folders are named after. User-interface thread only.
 #pragma once
+#include <QDateTime>
 #include <QStringList>
 #include <cstdint>
 #include <span>
@@ -13,5 +14,13 @@ bool tgt_read(std::span<const uint8_t> file, QStringList&);  // false: damaged, 
 
 void load_targets();
 void apply_target_list(const QStringList&);  // keeps it in the user's file; an equal list: nothing
-QString current_target();                    // empty: none, or it is no longer listed
 void set_target(const QString&);
+void set_image_type(const QString&);
+
+// What is exposed, as the user has chosen. An exposure keeps what was chosen when it began.
+struct Aim {
+  QString target;      // empty: none, or it is no longer listed
+  QString image_type;  // "Light Frame"; goes into the files' metadata
+};
+Aim aim_at(const QDateTime&);
+Aim present_aim();

@@ -61,8 +61,10 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.description = keys.text("description");
   if (g_astro_mode) {
     const bool film = camera_context().kind == kSourceFile;  // it may show anything, whatever is aimed at now
-    if (!film && keys.on("object")) info.object = current_target().toStdString();
-    if (!film && keys.on("imagetype")) info.image_type = kImageType.read().toStdString();
+    const auto began = std::chrono::duration_cast<std::chrono::milliseconds>(facts.began.time_since_epoch());
+    const Aim aim = film ? Aim() : aim_at(QDateTime::fromMSecsSinceEpoch(began.count()));
+    if (keys.on("object")) info.object = aim.target.toStdString();
+    if (keys.on("imagetype")) info.image_type = aim.image_type.toStdString();
     if (keys.on("ccdtemp") && facts.temperature)
       info.temperature = QString::number(*facts.temperature, 'f', 1).toStdString();
   }

@@ -80,7 +80,7 @@ bool Series::take_image() {
   if (!dovrin_can_grabber(source_.handle(), format)) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
   fresh_ = false;
-  return save(*names_, format);
+  return save(names_, format);
 }
 
 QString Series::status() const {
@@ -104,20 +104,23 @@ void Series::frame_came() {
 // To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
 // while their stack is shown; saved: the time-lapse has it, or that stack.
 void Series::sequence_frame(bool saved) {
-  if (camera_pane().trigger().frames == 0 || !sequence_) {
+  if (camera_pane().trigger().frames == 0) {
     failed_ = false;
-    sequence_.emplace(capture_folder());
+    sequence_.reset();
   }
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   if (show && !g_full_screen) return snaps_.take(false, format);
-  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(*sequence_, format);
+  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(sequence_, format);
 }
 
-bool Series::save(const ImageNames& names, DovrinFormat format) {
+// A series that goes on with another target goes on in that one's folder.
+bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
   QString error = lintavo_string("ids_snap_failed");
   const LiveFrame frame = source_.grab(format);
-  if (frame.image && writer_.save(names, frame, error)) return true;
+  const QDateTime taken = time_taken(frame.info);
+  if (!names || aim_at(taken).target != names->target) names.emplace(capture_folder(), taken);
+  if (frame.image && writer_.save(*names, frame, error)) return true;
   failed(error);
   return false;
 }

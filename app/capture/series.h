@@ -28,7 +28,7 @@ class Series {
   bool step();
   bool take_image();
   void sequence_frame(bool saved);
-  bool save(const ImageNames&, DovrinFormat);
+  bool save(std::optional<ImageNames>&, DovrinFormat);
   void failed(const QString& why);
 
   LiveSource& source_;

@@ -5,4 +5,3 @@
 inline constexpr Setting<bool> kScreenAwake{"Settings", "ScreenSaver", true};  // while a source runs
 inline constexpr Setting<bool> kSnapWithGrid{"Settings", "CaptureWithGrid"};
 inline constexpr Setting<bool> kSnapWithMeasurements{"Settings", "CaptureWithMeasurement"};
-inline constexpr Setting<QString> kImageType{"Settings", "ImageType", "Light Frame"};  // goes into the files' metadata

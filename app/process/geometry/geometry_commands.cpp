@@ -127,7 +127,8 @@ class CScaleDlg : public GeometryDialog {
     enable_ok();
     if (!constrain_->isChecked()) return;
     const QSize ratio = edit == width_ ? present_ : present_.transposed();
-    (edit == width_ ? height_ : width_)->setText(QString::number(int64_t{*side} * ratio.height() / ratio.width()));
+    (edit == width_ ? height_ : width_)
+        ->setText(QString::number(std::llround(1.0 * *side * ratio.height() / ratio.width())));
   }
   void accept() override {
     constexpr int kLongest = 65534;
