@@ -341,6 +341,18 @@ TEST_F(Names, SubFoldersOfTheAstronomyMode) {
   EXPECT_EQ(AppendCaptureSubfolder("b", SubFolder::Target, time), "b/C_.._x");
 }
 
+TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
+  app().targets = {"M31", "M42"};
+  set_target("M31");
+  const QDateTime began = QDateTime::currentDateTime();
+  while (QDateTime::currentDateTime() == began) continue;
+  set_target("M42");
+  set_image_type("Dark Frame");
+  EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
+  EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
+  EXPECT_EQ(ImageNames({.folder = "b", .subdir = SubFolder::Target}, began).folder, "b/M31");
+}
+
 TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {
   g_astro_mode = true;
   kRecordFolder.write(folder.path());

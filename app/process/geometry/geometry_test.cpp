@@ -302,7 +302,7 @@ TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
   run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
     EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
     ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
-    for (const char* wrong : {"70000", "1", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
+    for (const char* wrong : {"70000", "0", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
     click(dialog, "reset");
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     type(dialog, "height", "10");
