@@ -44,6 +44,10 @@ std::vector<CScopeView*> unsaved_images() {
   return found;
 }
 
+static QString listed(const QStringList& names, int most) {
+  return (names.size() > most ? names.mid(0, most) << "..." : names).join(", ");
+}
+
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
   std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());  // some may close while the user is asked
@@ -52,21 +56,22 @@ void BatchSave() {
     if (batch_replaces_file(*view)) replaced << view->title();
   }
   if (!replaced.isEmpty()) {
-    if (constexpr int kNamed = 20; replaced.size() > kNamed) replaced = replaced.mid(0, kNamed) << "...";
     const ui::Answer answer = ui::ask(
-        shell().window(), format_text(lintavo_string("ids_batch_replace"), replaced.join(", ")), ui::Ask::YesNoCancel);
+        shell().window(), format_text(lintavo_string("ids_batch_replace"), listed(replaced, 20)), ui::Ask::YesNoCancel);
     if (answer == ui::Answer::Cancel) return;
     if (answer == ui::Answer::No)
       std::erase_if(batch, [](const auto& view) { return view && batch_replaces_file(*view); });
   }
   std::optional<ImageToName> first;
-  QStringList notes;
+  QStringList named, notes;
   for (const auto& view : batch) {
     if (!view || !needs_name(*view)) continue;
+    named << view->title();
     if (!first) first = image_to_name(*view);
     notes << save_notes(*view);
   }
   notes.removeDuplicates();
+  notes.prepend(format_text(lintavo_string("ids_batch_new"), listed(named, 5)));
   QString folder;
   if (first) {
     ui::Modal<CBatchSaveDlg> dialog(shell().window(), *first, notes);
