@@ -241,6 +241,7 @@ class BaseImpl final : public IZentrix,
   HRESULT put_demosaic(uint32_t option, int value);
   HRESULT get_demosaic(uint32_t option, int* method) const;
   int hidden_bits() const;
+  int depth() const { return helper_->sensor_depth() - hidden_bits(); }  // of the images at present
   HRESULT transfer(const UsbRequest& request, std::span<uint8_t> data);
   HRESULT transfer_eeprom(uint8_t request, uint32_t address, uint8_t* buffer, uint32_t length);
   HRESULT transfer_uart(uint8_t request, uint8_t* buffer, uint32_t length);

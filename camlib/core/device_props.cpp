@@ -54,7 +54,7 @@ HRESULT BaseImpl::get_TECTarget(int* tenths) {
 }
 HRESULT BaseImpl::put_TECTarget(int tenths) {
   if (!helper_->has(ZENTRIX_FLAG_TEC_ONOFF)) return E_NOTIMPL;
-  helper_->put_TECTarget(tenths);
+  if (helper_->put_TECTarget(tenths) == E_INVALIDARG) return E_INVALIDARG;
   return helper_->Open() ? S_OK : E_UNEXPECTED;
 }
 
@@ -115,6 +115,7 @@ HRESULT BaseImpl::put_LEDState(uint16_t led, uint16_t state, uint16_t period) {
 }
 
 HRESULT BaseImpl::ST4PlusGuide(uint32_t direction, uint32_t milliseconds) {
+  if (!helper_->has(ZENTRIX_FLAG_ST4)) return E_NOTIMPL;
   if (direction > 4 || (direction < 4 && milliseconds == 0)) return E_INVALIDARG;
   return helper_->Open() ? helper_->usb().ST4Pulse(direction, milliseconds) : E_UNEXPECTED;
 }

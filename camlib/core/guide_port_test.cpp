@@ -8,13 +8,13 @@ namespace {
 using testing::ElementsAre;
 
 TEST(GuidePort, NothingIsConnectedWhereNothingHasOne) {
-  sim_plug(u"Usb2CmosF3M1");
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  EXPECT_EQ(Zentrix_ST4PlusGuide(c.camera, 0, 100), E_NOTIMPL);
   EXPECT_EQ(DllST4PlusGuide(0, 100), 0);
   EXPECT_EQ(DllST4Connect(1), 0);
   EXPECT_EQ(DllST4PlusGuide(0, 100), 0);
   EXPECT_EQ(DllST4PlusGuideState(), 0);
   EXPECT_EQ(DllST4Connect(0), 1);
-  sim_remove_all();
 }
 
 TEST(GuidePort, TheAdapterSpeaksInReports) {

@@ -187,6 +187,7 @@ HRESULT BaseImpl::put_LevelRange(const uint16_t low[4], const uint16_t high[4]) 
   if (!low || !high) return E_POINTER;
   std::array<uint8_t, 4> from{}, to{};
   for (size_t i = 0; i < 4; i++) {
+    if (low[i] > high[i] || high[i] > 255) return E_INVALIDARG;
     from[i] = static_cast<uint8_t>(low[i]);
     to[i] = static_cast<uint8_t>(high[i]);
   }
@@ -231,14 +232,15 @@ HRESULT BaseImpl::put_VignetAmountInt(int amount) {
 }
 HRESULT BaseImpl::get_VignetAmountInt(int* amount) {
   if (!amount) return done(helper_->pipeline() != nullptr, E_UNEXPECTED);
-  return read(amount, [](const IspSettings& s) { return s.vignetting_amount * 180 / (0.6 * std::numbers::pi); });
+  return read(amount,
+              [](const IspSettings& s) { return std::lround(s.vignetting_amount * 180 / (0.6 * std::numbers::pi)); });
 }
 HRESULT BaseImpl::put_VignetMidPointInt(int mid_point) {
   return put_VignetMidPoint(mid_point / 100.0 * 0.25);
 }
 HRESULT BaseImpl::get_VignetMidPointInt(int* mid_point) {
   if (!mid_point) return done(helper_->pipeline() != nullptr, E_UNEXPECTED);
-  return read(mid_point, [](const IspSettings& s) { return s.vignetting_mid_point * 400; });
+  return read(mid_point, [](const IspSettings& s) { return std::lround(s.vignetting_mid_point * 400); });
 }
 
 HRESULT BaseImpl::put_Linear(const uint8_t* table8, const uint16_t* table16) {
@@ -317,6 +319,7 @@ HRESULT BaseImpl::GetDefaultWBGain(uint16_t gain[3]) {
 }
 HRESULT BaseImpl::put_BlackBalance(const uint16_t level[3]) {
   if (!level) return E_POINTER;
+  if (std::max({level[0], level[1], level[2]}) >> depth()) return E_INVALIDARG;
   return done(isp_put_black_levels(helper_->pipeline().get(), {level[0], level[1], level[2]}, stream_.added_samples()),
               E_FAIL);
 }

@@ -206,6 +206,11 @@ TEST(RawImages, AreTheFramesOfTheSensorInOrder) {
     ASSERT_TRUE(std::equal(sent.begin(), sent.end(), image.begin()));
     ASSERT_EQ(image[sent.size()], 0xA5) << "no byte more";
   }
+  std::vector<uint8_t> room(1024 * 768 * 2);
+  HRESULT result = E_FAIL;
+  while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE))
+    result = Zentrix_PullImage(c.camera, room.data(), 16, nullptr, nullptr);
+  EXPECT_EQ(result, E_INVALIDARG) << "they have 8 bits";
 }
 
 // The camera's window is wider than the region; what comes out is that part of the full frame, whatever the colours

@@ -177,11 +177,11 @@ TEST(Device, TellsItsTemperatureWhileItRests) {
   EXPECT_EQ(Zentrix_get_Temperature(c.camera, &tenths), S_OK);
 }
 
-TEST(Device, CcdsTellTheDepthThatTheyDeliver) {
+TEST(Device, TellsTheDepthThatItDelivers) {
   const struct {
     const char16_t* model;
     uint32_t low, high;
-  } cases[] = {{u"Usb2FpgaCcdB1M39Rev3", 8, 12}, {u"Usb3CooledCcd1M43", 8, 14}, {kDeep, 12, 12}};
+  } cases[] = {{u"Usb2FpgaCcdB1M39Rev3", 8, 12}, {u"Usb3CooledCcd1M43", 8, 14}, {kDeep, 8, 12}};
   for (const auto& k : cases) {
     OpenCameraForTest c(k.model);
     for (const int high : {0, 1}) {
@@ -189,6 +189,8 @@ TEST(Device, CcdsTellTheDepthThatTheyDeliver) {
       Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BITDEPTH, high);
       Zentrix_get_RawFormat(c.camera, nullptr, &bits);
       EXPECT_EQ(bits, high ? k.high : k.low) << &k - cases;
+      const uint16_t level[] = {0, static_cast<uint16_t>(1 << bits), 0};
+      EXPECT_EQ(Zentrix_put_BlackBalance(c.camera, level), E_INVALIDARG) << &k - cases;
     }
   }
 }
@@ -219,19 +221,21 @@ TEST(Picture, SettingsReadBackWithinTheirLimits) {
     }
     EXPECT_EQ(k.get(c.camera, nullptr), E_POINTER);
   }
-  for (const auto& [set, read] : {std::pair{100, 99}, {37, 37}, {7, 7}}) {  // cut, not rounded
+  for (const int set : {100, 37, 7}) {
     int value = 0;
     Zentrix_put_VignetAmountInt(c.camera, set);
     Zentrix_get_VignetAmountInt(c.camera, &value);
-    EXPECT_EQ(value, read);
+    EXPECT_EQ(value, set);
   }
   EXPECT_EQ(Zentrix_get_VignetAmountInt(c.camera, nullptr), S_OK);
   EXPECT_EQ(Zentrix_get_VignetMidPointInt(c.camera, nullptr), S_OK);
   for (const auto& [target, result] : {std::pair{15, E_INVALIDARG}, {16, S_OK}, {220, S_OK}, {221, E_INVALIDARG}})
     EXPECT_EQ(Zentrix_put_AutoExpoTarget(c.camera, static_cast<uint16_t>(target)), result);
-  const uint16_t low[] = {10, 200, 0, 0}, high[] = {20, 100, 255, 255};
+  const uint16_t low[] = {10, 0, 0, 0}, high[] = {20, 0, 255, 255}, beyond[] = {20, 0, 255, 256};
   uint16_t from[4], to[4];
   EXPECT_EQ(Zentrix_put_LevelRange(c.camera, low, high), S_OK);
+  EXPECT_EQ(Zentrix_put_LevelRange(c.camera, high, low), E_INVALIDARG);
+  EXPECT_EQ(Zentrix_put_LevelRange(c.camera, low, beyond), E_INVALIDARG);
   EXPECT_EQ(Zentrix_get_LevelRange(c.camera, from, to), S_OK);
   EXPECT_THAT(from, ElementsAre(10, 0, 0, 0));
   EXPECT_THAT(to, ElementsAre(20, 255, 255, 255));

@@ -84,8 +84,13 @@ bool can_pull(IspFormat format, int bits) {
   return bits == 8 || bits == isp_format_bits(format) || (colour && (bits == 24 || bits == 32));
 }
 
+// Samples are copied as they are: whoever counts on the other width would read them wrongly.
+static bool can_pull_raw(int depth, int bits) {
+  return depth > 8 ? bits < 1 || bits > 8 : bits < 9 || bits > 16;
+}
+
 HRESULT check_copy(const Picture& from, int bits, int pitch) {
-  if (from.raw ? from.depth > 8 && bits >= 1 && bits <= 8 : !can_pull(from.format, bits)) return E_INVALIDARG;
+  if (from.raw ? !can_pull_raw(from.depth, bits) : !can_pull(from.format, bits)) return E_INVALIDARG;
   return pitch == 0 || (pitch > 0 && static_cast<size_t>(pitch) >= packed_row(from, bits)) ? S_OK : E_OUTOFMEMORY;
 }
 

@@ -161,8 +161,7 @@ HRESULT BaseImpl::put_BitDepth(int high) {
 }
 HRESULT BaseImpl::get_RawFormat(uint32_t* fourcc, uint32_t* bits) {
   give(fourcc, stream_.raw_fourcc(helper_->ResolutionIndex()));
-  const bool ccd = helper_->has(ZENTRIX_FLAG_PROGRESSIVE | ZENTRIX_FLAG_FIELDS);  // the others name the sensor's depth
-  give(bits, ccd && !helper_->IsHighBitDepth() ? 8u : helper_->info().raw_bits);
+  give(bits, static_cast<uint32_t>(depth()));
   return S_OK;
 }
 HRESULT BaseImpl::GetMaxFrameRate() {

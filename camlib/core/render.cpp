@@ -162,6 +162,7 @@ bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) 
   size_t bytes = picture.bytes();
   if (!still) {
     platform::Lock lock(lock_);
+    drop_old_pictures();
     if (free_pictures_.empty()) return false;  // the caller is behind
     free = std::move(free_pictures_.back());
     free_pictures_.pop_back();

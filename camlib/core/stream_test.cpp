@@ -125,7 +125,7 @@ TEST(PullMode, PausesFlushesAndKeepsOnlyTheNewest) {
   EXPECT_EQ(Zentrix_PullImage(c.camera, image.data(), 24, &width, &height), S_OK);
   EXPECT_EQ(Zentrix_PullImage(c.camera, image.data(), 24, &width, &height), E_FAIL) << "older ones are gone";
   Zentrix_Pause(c.camera, 0);
-  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 2));
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 5)) << "also while nobody pulls";
   EXPECT_EQ(Zentrix_PullStillImage(c.camera, image.data(), 23, &width, &height), E_INVALIDARG);
   EXPECT_EQ(Zentrix_PullStillImageWithRowPitch(c.camera, image.data(), 24, 100, &width, &height), E_OUTOFMEMORY);
   EXPECT_EQ(Zentrix_PullStillImage(c.camera, image.data(), 24, &width, &height), S_OK) << "a refusal loses nothing";

@@ -222,8 +222,8 @@ HRESULT PLHlperBase::put_AutoExpoEnable(bool on) {
 }
 
 HRESULT PLHlperBase::put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain) {
-  max_auto_time_ = std::min(time, info_.exposure.maximum);
-  max_auto_gain_ = std::min(gain, info_.gain.maximum);
+  if (time) max_auto_time_ = time;
+  if (gain) max_auto_gain_ = gain;
   isp_put_auto_expo_limits(pipeline().get(), max_auto_time_, max_auto_gain_);
   return S_OK;
 }
@@ -298,10 +298,11 @@ HRESULT PLHlperBase::put_TEC(bool on) {
   return SetTec(on);
 }
 
-void PLHlperBase::put_TECTarget(int tenths) {
-  if (!has_cooler() || tenths < -kTecLimit || tenths > kTecLimit) return;
+HRESULT PLHlperBase::put_TECTarget(int tenths) {
+  if (!has_cooler()) return E_NOTIMPL;
+  if (tenths < -kTecLimit || tenths > kTecLimit) return E_INVALIDARG;
   tec_target_ = tenths;
-  SetTecTarget(tenths);
+  return SetTecTarget(tenths);
 }
 
 void PLHlperBase::StopCooling() {

@@ -150,7 +150,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   uint16_t fan() const { return fan_; }
   HRESULT put_TEC(bool on);
   bool tec() const { return tec_; }
-  void put_TECTarget(int tenths);  // out of -300..300, or without a cooler: ignored
+  HRESULT put_TECTarget(int tenths);  // -300..300
   int tec_target() const { return tec_target_; }
   void StopCooling();  // while the camera rests; the settings stay for the next start
 

@@ -167,7 +167,7 @@ TEST(Cooling, FanAndCoolerGoTogether) {
   EXPECT_FALSE(camera.tec());
   EXPECT_EQ(camera.put_TEC(true), S_OK);
   EXPECT_THAT(camera.take(), ElementsAre("fan 4", "cool"));
-  camera.put_TECTarget(400);
+  EXPECT_EQ(camera.put_TECTarget(301), E_INVALIDARG);
   EXPECT_THAT(camera.take(), IsEmpty());
   camera.StopCooling();
   EXPECT_THAT(camera.take(), ElementsAre("rest", "fan 0"));

@@ -136,7 +136,7 @@ struct IZentrix : IUnknown {
   virtual HRESULT put_TEC(int on) = 0;
   virtual HRESULT get_ResolutionRatio(uint32_t index, int* numerator, int* denominator) = 0;
   virtual HRESULT get_TECTarget(int* tenths) = 0;
-  virtual HRESULT put_TECTarget(int tenths) = 0;  // out of -300..300: ignored
+  virtual HRESULT put_TECTarget(int tenths) = 0;
   virtual HRESULT get_Field() = 0;
   virtual HRESULT get_PixelSize(uint32_t index, float* x, float* y) = 0;  // 90
   virtual HRESULT get_FanMaxSpeed() = 0;

@@ -296,10 +296,12 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_RealTime, (HZentrix camera, int on)) /* 1: only the newest frame counts */                    \
   F(HRESULT, Zentrix_get_RealTime, (HZentrix camera, int* on))                                                         \
                                                                                                                        \
-  /* Images of the pull modes. No buffer: the size alone, and the image stays. bits: 8, 16, 24, 32, 48, as the chosen  \
-     format allows; pitch: bytes from row to row, 0: width * bits / 8, without padding. E_FAIL: none waits;            \
-     E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the present region (or       \
-     size), stills that of the moment when they were taken. */                                                         \
+  /* Images of the pull modes. Three live ones wait at most, and while they do, later frames are left out: whoever     \
+     pulls seldom gets old ones, but not with Zentrix_put_RealTime. No buffer: the size alone, and the image stays.    \
+     bits: 8, 16, 24, 32, 48, as the chosen format allows, or what Zentrix_get_RawFormat tells; pitch: bytes from row  \
+     to row, 0: width * bits / 8, without padding. E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer      \
+     must hold the whole image: live ones have the present region (or size), stills that of the moment when they were  \
+     taken. */                                                                                                         \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -307,8 +309,10 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_PullStillImageWithRowPitch,                                                                       \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
   /* A still: index of a still size, 0xFFFFFFFF for the chosen one. At another size than the live one it isn't binned  \
-     here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Frames by software   \
-     trigger: 0 cancels, 0xFFFF goes on until cancelled. */                                                            \
+     here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Where the sensor     \
+     itself adds them up, some models do so with an exposure set by hand, too: Zentrix_get_FrameInfo tells. Frames by  \
+     software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
+     last. */                                                                                                          \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \
@@ -332,8 +336,10 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_RoiMode, (HZentrix camera, int on, int x, int y)) /* a fixed crop that one model has */       \
   F(HRESULT, Zentrix_get_RoiMode, (HZentrix camera, int* on, int* x, int* y))                                          \
                                                                                                                        \
-  /* Exposure: microseconds; gain: percent; target: 16..220. Limits of automatic exposure: 0 leaves one as it is;      \
-     they don't bind values that are set by hand. */                                                                   \
+  /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it         \
+     changes with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits  \
+     of automatic exposure (at first 350 ms and 500 percent): 0 leaves one as it is; they don't bind values that are   \
+     set by hand. */                                                                                                   \
   F(HRESULT, Zentrix_get_AutoExpoEnable, (HZentrix camera, int* on))                                                   \
   F(HRESULT, Zentrix_put_AutoExpoEnable, (HZentrix camera, int on))                                                    \
   F(HRESULT, Zentrix_get_AutoExpoTarget, (HZentrix camera, uint16_t * target))                                         \
@@ -348,7 +354,8 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_ExpoCallback, (HZentrix camera, ZENTRIX_CALLBACK callback, void* ctx))                        \
                                                                                                                        \
   /* Colour and tone: hue -180..180, saturation 0..255, brightness -64..64, contrast -100..100, gamma 20..180, levels  \
-     0..255 of blue, green, red and grey. Vignetting: amount in steps, mid point 0..100. */                            \
+     0..255 of blue, green, red and grey (equal ones: all). Histograms are taken before levels, curve and              \
+     negative. Vignetting: amount in steps, mid point 0..100. */                                                       \
   F(HRESULT, Zentrix_put_Hue, (HZentrix camera, int hue))                                                              \
   F(HRESULT, Zentrix_get_Hue, (HZentrix camera, int* hue))                                                             \
   F(HRESULT, Zentrix_put_Saturation, (HZentrix camera, int saturation))                                                \
@@ -394,6 +401,7 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_get_WhiteBalanceGain, (HZentrix camera, int32_t gain[3]))                                         \
   F(HRESULT, Zentrix_put_InitWBGain, (HZentrix camera, const uint16_t gain[3])) /* 256 = unity */                      \
   F(HRESULT, Zentrix_AbbOnePush, (HZentrix camera, ZENTRIX_BLACK_CALLBACK callback, void* ctx))                        \
+  /* Levels: in steps of the images as they come, so at most 255 with 8 bits. */                                       \
   F(HRESULT, Zentrix_put_BlackBalance, (HZentrix camera, const uint16_t level[3]))                                     \
   F(HRESULT, Zentrix_get_BlackBalance, (HZentrix camera, uint16_t level[3]))                                           \
   /* Measuring rectangles, in the full picture of the chosen size. */                                                  \
@@ -421,8 +429,9 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_Temperature, (HZentrix camera, int16_t tenths))                                               \
   F(HRESULT, Zentrix_get_FanMaxSpeed, (HZentrix camera))                                                               \
                                                                                                                        \
-  /* What it is. Zentrix_get_MonoMode: S_OK monochrome, S_FALSE colour. Zentrix_get_FrameRate: frames in so many       \
-     milliseconds, and all. */                                                                                         \
+  /* What it is. Zentrix_get_MonoMode: S_OK monochrome, S_FALSE colour. Zentrix_get_RawFormat: bits of the samples at  \
+     the present ZENTRIX_OPTION_BITDEPTH. Zentrix_get_FrameRate: frames in so many milliseconds, and all, as the       \
+     camera sends them: ZENTRIX_OPTION_FRAMERATE leaves some out afterwards. */                                        \
   F(HRESULT, Zentrix_get_MonoMode, (HZentrix camera))                                                                  \
   F(HRESULT, Zentrix_get_MaxBitDepth, (HZentrix camera))                                                               \
   F(HRESULT, Zentrix_get_RawFormat, (HZentrix camera, uint32_t * fourcc, uint32_t * bits))                             \
@@ -441,7 +450,8 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_write_EEPROM, (HZentrix camera, uint32_t address, const uint8_t* buffer, uint32_t length))        \
   F(HRESULT, Zentrix_read_UART, (HZentrix camera, uint8_t * buffer, uint32_t length))                                  \
   F(HRESULT, Zentrix_write_UART, (HZentrix camera, const uint8_t* buffer, uint32_t length))                            \
-  /* Guide port: directions 0 to 3 for so many milliseconds, 4 stops. State: S_OK while a pulse runs, else S_FALSE. */ \
+  /* Guide port (ZENTRIX_FLAG_ST4): directions 0 to 3 for so many milliseconds, 4 stops. State: S_OK while a pulse     \
+     runs, else S_FALSE. */                                                                                            \
   F(HRESULT, Zentrix_ST4PlusGuide, (HZentrix camera, uint32_t direction, uint32_t milliseconds))                       \
   F(HRESULT, Zentrix_ST4PlusGuideState, (HZentrix camera))                                                             \
                                                                                                                        \

@@ -90,8 +90,8 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
     ae.state = AePhase::Idle;
   };
   if (m > kOverexposed && ae.state == AePhase::Idle) return darkest();
-  if (s.exposure_time > params.exposure.maximum) {
-    s.exposure_time = params.exposure.maximum;
+  if (s.exposure_time > ae.time_max) {
+    s.exposure_time = ae.time_max;
     ae.state = AePhase::Idle;
     return;
   }
@@ -219,7 +219,7 @@ bool isp_put_auto_expo_limits(IspPipeline* p, uint32_t time, uint16_t gain) {
   if (!p) return false;
   platform::Lock guard(p->lock);
   AeState& ae = p->state.ae;
-  if (time != 0 && std::min(time, ae.time_max) > ae.time_min) ae.time_max = std::min(time, ae.time_max);
-  if (gain != 0 && std::min(gain, ae.gain_max) > ae.gain_min) ae.gain_max = std::min(gain, ae.gain_max);
+  if (time != 0) ae.time_max = std::clamp(time, ae.time_min, p->params.exposure.maximum);
+  if (gain != 0) ae.gain_max = std::clamp(gain, ae.gain_min, p->params.gain.maximum);
   return true;
 }
