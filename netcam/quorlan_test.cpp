@@ -136,9 +136,9 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     EXPECT_TRUE(eventually([&] { return caller.count() >= at_start + 10; }));
     caller.pause = 0;
     EXPECT_TRUE(eventually([&] { return caller.count() >= at_start + 25; }));
-    api.Quorlan_Record(stream, nullptr);
+    EXPECT_EQ(api.Quorlan_Record(stream, nullptr), S_OK);
     ASSERT_TRUE(eventually([&] {  // it is finished when the next one may begin
-      return api.Quorlan_Record(stream, wide(path + ".next").c_str()) == S_OK;
+      return api.Quorlan_Record(stream, wide(path + ".mkv").c_str()) == S_OK;
     }));
     const auto recorded = quorlan::testing::read_recording(path);
     std::filesystem::remove(path);

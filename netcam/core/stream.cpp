@@ -170,11 +170,12 @@ HRESULT CQuorlan::set_window(int milliseconds) {
 HRESULT CQuorlan::record(std::string path) {
   USYS_LOG("CQuorlan::record, %s", path.c_str());
   if (path.empty()) {
-    decoder_.recorder.stop();
+    const HRESULT result = decoder_.recorder.stop();
     decoder_.queue.put(PacketQueue::Kind::RecordEnd);
-    return S_OK;
+    return result;
   }
-  return decoder_.pace != Pace::Live ? E_INVALIDARG : decoder_.recorder.request(std::move(path));
+  if (decoder_.pace != Pace::Live) return E_INVALIDARG;
+  return stopped_ || end_notified_ ? E_UNEXPECTED : decoder_.recorder.request(std::move(path));
 }
 
 HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {

@@ -1,6 +1,9 @@
 #include "netcam/core/stream_record.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -12,21 +15,32 @@ namespace {
 
 constexpr int kMeasured = 50;  // frames that count for the frame rate
 
+bool can_write(const std::string& path) {
+  if (access(path.c_str(), W_OK) == 0) return true;
+  return errno == ENOENT && access((path.substr(0, path.rfind('/') + 1) + '.').c_str(), W_OK) == 0;
+}
+
 }  // namespace
 
 HRESULT StreamRecorder::request(std::string path) {
   platform::Lock guard(lock_);
   if (active_) return E_UNEXPECTED;
+  // Told now: with the first key frame there is nobody to tell.
+  const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
+  if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
+  if (!can_write(path)) return E_FAIL;
   path_ = std::move(path);
   requested_ = active_ = true;
   tried_ = false;
   return S_OK;
 }
 
-void StreamRecorder::stop() {
+HRESULT StreamRecorder::stop() {
   platform::Lock guard(lock_);
+  const bool writes = requested_ && active_ && tried_;
   requested_ = false;
   if (!taking_) active_ = false;  // nothing to finish
+  return writes ? S_OK : S_FALSE;
 }
 
 bool StreamRecorder::active() const {
@@ -44,6 +58,10 @@ void StreamRecorder::settle() {
     platform::Lock guard(lock_);
     if (requested_ || !active_) return;
   }
+  finish();
+}
+
+void StreamRecorder::finish() {
   record_fini();
   platform::Lock guard(lock_);
   active_ = false;
@@ -70,16 +88,13 @@ void StreamRecorder::record_init(const VideoStream& video) {
     return;
   }
   USYS_LOG("CQuorlan::record_init, failed");
-  record_fini();
-  platform::Lock guard(lock_);
-  active_ = false;
+  finish();
 }
 
 bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   header_written_ = write_failed_ = false;
   const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
   USYS_LOG("CQuorlan::record_init, av_guess_format = %p", static_cast<const void*>(format));
-  if (!format || format->flags & AVFMT_NOFILE) return false;
   copy_.reset(av_packet_alloc());
   avformat_alloc_output_context2(&file_, format, nullptr, nullptr);
   USYS_LOG("CQuorlan::record_init, avformat_alloc_context = %p", static_cast<void*>(file_));
@@ -164,6 +179,7 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   if (error < 0 && !std::exchange(write_failed_, true)) {
     USYS_LOG("CQuorlan::record_write, error = %s", media::error_text(error).c_str());
   }
+  if (file_->pb->error < 0) finish();  // on a full disk, say: nothing more gets into this file
 }
 
 void StreamRecorder::record_fini() {

@@ -20,11 +20,11 @@ class StreamRecorder {
  public:
   ~StreamRecorder() { end(); }
 
-  // The path's ending chooses the container. The file begins with the next key frame. E_UNEXPECTED: the former
-  // recording is not finished yet.
+  // The path's ending chooses the container: E_INVALIDARG without one. The file begins with the next key frame; E_FAIL:
+  // it can't be written there. E_UNEXPECTED: the former recording is not finished yet.
   HRESULT request(std::string path);
-  void stop();
-  // Packets are to be kept for it. False again after a start that failed: the log says why.
+  HRESULT stop();  // S_FALSE: nothing was being written, or no longer
+  // Packets are to be kept for it. False again once it has failed: the log says why.
   bool active() const;
 
   // The thread that takes the packets is about to run, until end(): what waits for it when stop() comes is still
@@ -40,6 +40,7 @@ class StreamRecorder {
   void measure(const AVPacket& packet, const VideoStream& video);
   AVRational frame_rate(const VideoStream& video) const;
   void record_fini();
+  void finish();  // the next recording may begin
 
   mutable platform::Mutex lock_;
   std::string path_ GUARDED_BY(lock_);

@@ -590,5 +590,20 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
   }
 }
 
+TEST(Stream, ARecordingThatFailsPassesForNone) {
+  const auto nobody = make_counted<Nobody>();
+  StreamDecoder decoder(*nobody, Pace::Live);
+  EXPECT_EQ(decoder.recorder.request(temp_path("no folder/film.mp4")), E_FAIL);
+  EXPECT_EQ(decoder.recorder.request(temp_path("film.xyz")), E_INVALIDARG);
+  const std::string full = temp_path("full.ts");
+  std::filesystem::create_symlink("/dev/full", full);
+  EXPECT_EQ(decoder.recorder.request(full), S_OK);
+  feed(decoder, {.frames = 500, .key_every = 1}, [](int) {});  // more than waits in memory
+  EXPECT_TRUE(eventually([&] { return !decoder.recorder.active(); }));
+  EXPECT_EQ(decoder.recorder.stop(), S_FALSE);
+  decoder.finish();
+  std::filesystem::remove(full);
+}
+
 }  // namespace
 }  // namespace quorlan

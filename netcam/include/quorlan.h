@@ -162,7 +162,9 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(HRESULT, Quorlan_StartPullModeWithWndMsg, (HQuorlan stream, uint64_t window, uint32_t message))            \
   F(HRESULT, Quorlan_StartPullModeWithCallback, (HQuorlan stream, QUORLAN_EVENT_CALLBACK event, void* ctx))    \
   F(HRESULT, Quorlan_PullImage, (HQuorlan stream, void* buffer, int bits, int* width, int* height))            \
-  /* Settings of the stream and parameters of its camera, by id. */                                            \
+  /* Settings of the stream and parameters of its camera, by id. The latter are sent if the camera has         \
+     them, else ignored, and S_OK says no more: the parameter callback tells what the camera took. Read is     \
+     what it told last, until then the default. */                                                             \
   F(HRESULT, Quorlan_put_Para, (HQuorlan stream, int id, int value))                                           \
   F(HRESULT, Quorlan_get_Para, (HQuorlan stream, int id, int* value))                                          \
   F(HRESULT, Quorlan_put_Chrome, (HQuorlan stream, int on))                                                    \
@@ -173,7 +175,8 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(HRESULT, Quorlan_get_HFlip, (HQuorlan stream, int* on))                                                    \
   F(HRESULT, Quorlan_put_Negative, (HQuorlan stream, int on))                                                  \
   F(HRESULT, Quorlan_get_Negative, (HQuorlan stream, int* on))                                                 \
-  /* Files, in milliseconds. A seek shows the first picture from there on; to 0 it does nothing. */            \
+  /* Files, in milliseconds. A seek shows the first picture from there on, in a pause as soon as that ends; to \
+     0, or once the file has ended, it does nothing. */                                                        \
   F(HRESULT, Quorlan_Pause, (HQuorlan stream, int pause))                                                      \
   F(HRESULT, Quorlan_Seek, (HQuorlan stream, int position))                                                    \
   F(HRESULT, Quorlan_get_Pos, (HQuorlan stream, int* position))                                                \
@@ -182,7 +185,12 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   /* Returns how many still resolutions there are, and the first one. */                                       \
   F(int, Quorlan_get_CapSize, (HQuorlan stream, int* width, int* height))                                      \
   F(HRESULT, Quorlan_get_FourCC, (HQuorlan stream, int* fourcc))                                               \
-  F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path)) /* null or empty: stop */             \
+  /* Records what a camera or URL sends, from the next key frame on, in the container that the path's          \
+     ending names. E_INVALIDARG: it names none, or a file plays; E_FAIL: nothing can be written there. Null or \
+     empty: stop. S_FALSE: nothing was being written, or no longer, since the camera was lost or the disk is   \
+     full (then an MP4 file can't be played). The file is complete a moment later, when another recording no   \
+     longer gives E_UNEXPECTED, or Quorlan_Stop returns. */                                                    \
+  F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path))                                       \
   F(HRESULT, Quorlan_Capture, (HQuorlan stream, QUORLAN_CAPTURE_CALLBACK done, void* ctx))
 
 #ifdef __cplusplus
