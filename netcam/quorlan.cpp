@@ -155,8 +155,8 @@ HRESULT Quorlan_get_Para_BySn(const char16_t* serial, int id, int* value) {
 }
 
 HQuorlan Quorlan_Open(const char16_t* id) {
-  if (!id || *id == u'0') return Quorlan_Open_ByIndex(0);
   const std::string source = text_of(id);
+  if (!id || source == "0") return Quorlan_Open_ByIndex(0);
   return source.starts_with("qz") ? open_camera(source) : open_source(source);
 }
 

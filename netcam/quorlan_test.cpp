@@ -246,9 +246,10 @@ TEST(Quorlan, WorksWithoutItsNetworkHalf) {
   EXPECT_EQ(api.Quorlan_get_Size(nullptr, &value, &value), E_INVALIDARG);
   api.Quorlan_Close(nullptr);
 
-  const std::string path = testing::TempDir() + std::to_string(getpid()) + "Stern \u2605.mp4";
+  std::filesystem::current_path(testing::TempDir());
+  const std::string path = "0" + std::to_string(getpid()) + "Stern \u2605.mp4";  // "0" alone is a camera
   quorlan::testing::write_video(path, {.frames = 5});
-  const HQuorlan stream = api.Quorlan_Open(wide("*" + path).c_str());
+  const HQuorlan stream = api.Quorlan_Open(wide(path).c_str());
   std::filesystem::remove(path);
   ASSERT_TRUE(stream);
   EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 100), E_UNEXPECTED);

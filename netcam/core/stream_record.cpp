@@ -23,12 +23,12 @@ bool can_write(const std::string& path) {
 }  // namespace
 
 HRESULT StreamRecorder::request(std::string path) {
-  platform::Lock guard(lock_);
-  if (active_) return E_UNEXPECTED;
   // Told now: with the first key frame there is nobody to tell.
   const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
   if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
   if (!can_write(path)) return E_FAIL;
+  platform::Lock guard(lock_);
+  if (active_) return E_UNEXPECTED;
   path_ = std::move(path);
   requested_ = active_ = true;
   tried_ = false;
