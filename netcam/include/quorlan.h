@@ -51,7 +51,8 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // a camera is opened.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
-// Events of the pull modes: first argument of the event callback, w of the window message.
+// Events of the pull modes: first argument of the event callback, w of the window message. Only push mode tells the end
+// of a stream.
 #define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
 
