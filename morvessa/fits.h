@@ -13,6 +13,8 @@ namespace morvessa {
 inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
 // The suite's own: what black and white stand for, in the unit of the samples that there were.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
+// The brightest sample, where some lie outside of these. While it is true, nobody has changed the samples.
+inline constexpr const char* kMostKey = "LEVELMAX";
 inline constexpr const char* kColoursKey = "COLORS";  // of a mosaic: see colours_text
 
 // What stands in a card behind "= ", up to the comment.

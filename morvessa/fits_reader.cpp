@@ -472,7 +472,11 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
   const double step = (high - low) / 65535;  // fractions are rounded
   const auto told = static_cast<size_t>(std::ranges::count_if(
       samples, [&, low = low - step, high = high + step](float sample) { return sample >= low && sample <= high; }));
-  if (2 * told < samples.size()) scale = {};  // another program has changed them
+  const auto finite = [](float sample) {
+    return std::isfinite(sample) ? sample : std::numeric_limits<float>::lowest();
+  };
+  if (2 * told < samples.size() && image.keys.number(kMostKey, NAN) != std::ranges::max(samples, {}, finite))
+    scale = {};  // another program has changed them
   const bool whole = scale && told == samples.size() && image.bitpix == 16;
   const bool foreign_mosaic = mosaic && !scale && image.bitpix == 16 && image.scale == 1;
   if (foreign_mosaic) scale = {image.zero - 32768, image.zero + 32767};  // all, until the colours are known

@@ -295,6 +295,7 @@ void put_picture(Header& header, const ImageFile& file, const Source& source) {
   if (source.scale) {
     header.number(kBlackKey, source.scale.black);
     header.number(kWhiteKey, source.scale.white);
+    if (source.own) header.number(kMostKey, source.own.ends().white);
   }
   // Of raw frames always the latter, so the pattern holds in the file's order and in the picture's.
   header.text("ROWORDER", source.bottom_first ? "BOTTOM-UP" : "TOP-DOWN");

@@ -563,6 +563,14 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   EXPECT_EQ(own.at(0, 77 * 3), 65000);
   EXPECT_EQ(own.at(50, 99 * 3), 1990);
   EXPECT_EQ(back.image.view().row(50)[99 * 3], 127);
+
+  ASSERT_TRUE(spread_own_samples(back.image, {2500, 2600}));  // most are black now, by choice
+  fits = encode_fits(back, {}, error);
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  EXPECT_EQ(back.image.level_scale(), (LevelScale{2500, 2600}));
+  replace(fits, "BZERO   =                32768", "BZERO   =                    0");  // by another program
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  EXPECT_LT(back.image.level_scale().white, 0);
 }
 
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {

@@ -109,6 +109,7 @@ Result dib_to_levels(PackedDib& image) {
     }
   });
   levels.set_resolution(image.resolution());
+  levels.set_level_scale(image.level_scale());
   image = std::move(levels);
   return Result::Done;
 }
@@ -154,6 +155,7 @@ LevelScale dib_common_scale(std::span<const LevelScale> scales) {
 Result dib_to_scale(PackedDib& image, const LevelScale& scale) {
   const LevelScale own = image.level_scale();
   if (!own || !scale || own == scale) return Result::Unchanged;
+  if (const Result made = dib_to_levels(image); !succeeded(made)) return made;
   ByteTable table;
   for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = to_byte(round_int(scale.level(own.count(i))));
   const Result changed = map_bytes(image, table);

@@ -116,6 +116,20 @@ TEST(Range, InvertsSamplesOf16BitsAtEachDepth) {
   }
 }
 
+TEST(Range, OfALevelStandsForTheSameNumberAsBefore) {
+  PackedDib image = make_indexed(4, 1, 8, [](int x, int) { return 40 * x; });
+  image.set_level_scale({0, 2550});
+  double low = 0, high = 120;
+  ASSERT_EQ(dib_stretch_range(image, low, high), Result::Done);
+  ASSERT_EQ(dib_to_levels(image), Result::Done);  // as files get it
+  EXPECT_EQ(image.level_scale(), (LevelScale{0, 1200}));
+  EXPECT_EQ(colour_of(image, 1, 0).g, 85);
+  ASSERT_EQ(dib_invert(image), Result::Done);
+  image.set_level_scale({1200, 0});
+  ASSERT_EQ(dib_to_scale(image, {0, 2550}), Result::Done);
+  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 0).g, 40 * x);
+}
+
 TEST(Range, FindsWhatLiesBetweenTwoLevels) {
   double low = 0, high = 0;
   const Change fits[] = {[&](PackedDib& image) { return dib_auto_range(image, low, high); },
