@@ -234,14 +234,19 @@ bool are_counts(const OwnSamples& own, const DibView& view, bool sign) {
 }
 
 // Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
-// for them: with a sign or without.
+// for them: with a sign or without. Another range, typed and applied, has moved them by fractions.
 bool has_counts(const Source& source) {
-  const auto [black, white] = source.scale;
-  if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
+  const LevelScale scale{std::round(source.scale.black), std::round(source.scale.white)};
+  const auto [black, white] = scale;
+  if (std::abs(source.scale.black - black) > .01 || std::abs(source.scale.white - white) > .01 || black < -32768 ||
+      white > (black < 0 ? 32767 : 65535))
     return false;
   std::vector<bool> known(65536);
-  for (int light = 0; light < 65536; ++light)
-    known[static_cast<size_t>(light)] = light == sixteen_bits(of_sixteen_bits(light, source.scale), source.scale);
+  for (int light = 0; light < 65536; ++light) {
+    const int count = of_sixteen_bits(light, scale);
+    known[static_cast<size_t>(light)] =
+        light == sixteen_bits(count, scale) || std::abs(scale.count(light / double{kSamplesPerLevel}) - count) < .25;
+  }
   for (int y = 0; y < source.view.height; ++y) {
     const uint8_t *upper = source.view.row(y), *lower = source.low.row(y);
     for (int x = 0; x < source.view.width * source.view.bits / 8; ++x)

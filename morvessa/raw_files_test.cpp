@@ -391,6 +391,11 @@ TEST(RawFiles, TwelveBitsStayTwelve) {
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 4095}));
     EXPECT_EQ(read_elsewhere(encode_fits(back, {}, error)), samples);
   }
+  PackedDib low = file.image.low_bits();  // moved by a typed range
+  ++low.edit().row(0)[3];
+  file.image.set_low_bits(low);
+  file.image.set_level_scale({-2e-7, 4095.0000002});
+  EXPECT_EQ(read_elsewhere(encode_fits(file, {}, error)), samples);
 }
 
 TEST(Fits, AnotherReaderFindsEverySample) {
@@ -626,7 +631,7 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
     EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits));
     EXPECT_EQ(data(encode_fits(tiff, {}, error)), data(fits));
     PackedDib low = tiff.image.low_bits();  // a filter's samples lie between the counts
-    ++low.edit().row(3)[5];
+    low.edit().row(3)[5] ^= 4;
     tiff.image.set_low_bits(low);
     ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(tiff, {}, error), back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, tiff.image) && same_pixels(back.image.low_bits(), low));

@@ -119,9 +119,10 @@ void LevelDialog::accept() {
 
 // ---- Range
 
-// Five decimals of a level tell all samples of 16 bits apart, also when white was far above them.
+// Seven decimals of a level tell all samples of 16 bits apart, also when white was far above them, and a typed number
+// stays what it is.
 CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
-    : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 5 : 0) {
+    : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 7 : 0) {
   add_button("update", [this] { set_levels(typed_in_order()); });
   add_button("reset", [this] { set_levels({0, 255}); });
   add_button("best_fit", [this, &edit] {
