@@ -149,7 +149,7 @@ LevelScale dib_common_scale(std::span<const LevelScale> scales) {
     const auto [least, most] = std::minmax(own.black, own.white);
     all = all ? LevelScale{std::min(all.black, least), std::max(all.white, most)} : LevelScale{least, most};
   }
-  return all;
+  return all && scales[0].black > scales[0].white ? LevelScale{all.white, all.black} : all;  // no negative
 }
 
 Result dib_to_scale(PackedDib& image, const LevelScale& scale) {

@@ -126,8 +126,9 @@ TEST(Range, OfALevelStandsForTheSameNumberAsBefore) {
   EXPECT_EQ(colour_of(image, 1, 0).g, 85);
   ASSERT_EQ(dib_invert(image), Result::Done);
   image.set_level_scale({1200, 0});
-  ASSERT_EQ(dib_to_scale(image, {0, 2550}), Result::Done);
-  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 0).g, 40 * x);
+  const LevelScale scales[] = {image.level_scale(), {0, 2550}};
+  ASSERT_EQ(dib_to_scale(image, dib_common_scale(scales)), Result::Done);
+  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 0).g, 255 - 40 * x);  // as bright as it was
 }
 
 TEST(Range, FindsWhatLiesBetweenTwoLevels) {
