@@ -202,6 +202,10 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   view.set_modified();  // it was calibrated
   view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
   EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
+  view.undo_to(0);
+  ASSERT_TRUE(SaveWithOptions(view, path("stack.png")));
+  EXPECT_FALSE(save_view_as(view));
+  EXPECT_EQ(answers.file_questions.back().start, path("stack(2).tif"));  // another file has its name
 }
 
 TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {

@@ -249,7 +249,7 @@ bool save_view_as(CScopeView& view) {
   QString proposed;
   if (view.has_file()) {
     proposed = with_extension(view.path(), extension);
-    if (view.file_holds_more()) proposed = free_path(proposed);
+    if (view.file_holds_more() || proposed != view.path()) proposed = free_path(proposed);
   } else {  // another picture may have this number
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
