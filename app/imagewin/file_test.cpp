@@ -339,6 +339,12 @@ TEST_F(FileTest, title_and_save_dialog_tell_of_further_images_until_a_copy_is_sa
   EXPECT_FALSE(save_notes(view).join(' ').contains("images"));
 }
 
+TEST_F(FileTest, save_dialog_tells_that_a_mosaic_lost_what_was_above_white) {
+  PackedDib stars = PackedDib::create(8, 6, 24);
+  stars.set_level_scale({100, 2000});
+  EXPECT_TRUE(save_notes(*shell.open_image({.image = stars})).join(' ').contains("only the original"));
+}
+
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
   kNameFormat.write(NameFormat::Time);
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .info = {.date_original = "2024-03-05T06:07:08"}});

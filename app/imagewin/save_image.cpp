@@ -203,8 +203,12 @@ static QString cut_note(CScopeView& view) {
   if (!entry) return {};
   const LevelScale scale = entry->image.level_scale();
   const morvessa::OwnSamples own(entry->image);
+  if (!own)  // the colours of a mosaic may have been found from what lies below white
+    return entry->image.bits() == 24 && white_is_cut(scale)
+               ? format_text(lintavo_string("ids_save_lost"), level_text(scale, 255))
+               : QString();
   const double most = own.ends().white;
-  if (!own || (scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
+  if ((scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
   return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? "ids_save_bright" : "ids_save_cut"),
                      level_text(scale, 255), QString::number(most, 'g', 7));
 }
