@@ -478,7 +478,8 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
   if (2 * told < samples.size() && image.keys.number(kMostKey, NAN) != std::ranges::max(samples, {}, finite))
     scale = {};  // another program has changed them
   const bool whole = scale && told == samples.size() && image.bitpix == 16;
-  const bool foreign_mosaic = mosaic && !scale && image.bitpix == 16 && image.scale == 1;
+  const bool foreign_mosaic =
+      mosaic && !scale && image.bitpix == 16 && image.scale == 1 && image.keys.text(kColoursKey).empty();
   if (foreign_mosaic) scale = {image.zero - 32768, image.zero + 32767};  // all, until the colours are known
   if (!scale) scale = bright_scale(samples);
   std::ranges::transform(samples, out.begin(), [&](float sample) {

@@ -561,6 +561,12 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   replace(fits, "LEVEL255", "UNKNOWN1");
   Morvessa_SetDemosaic(show_samples<1>, show_samples<2>);
   EXPECT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  file.info.colours.gain[1] = 1;  // then what is shown are no samples any more
+  Bytes coloured = encode_fits(file, {}, error);
+  replace(coloured, "LEVEL255", "UNKNOWN1");
+  ImageFile other;
+  EXPECT_TRUE(Morvessa_OpenMemory(coloured, other, error)) << error;
+  EXPECT_FALSE(OwnSamples(other.image));
   Morvessa_SetDemosaic(nullptr);
   EXPECT_EQ(back.image.level_scale(), (LevelScale{1000, 2990}));
   const OwnSamples own(back.image);

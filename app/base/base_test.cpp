@@ -351,6 +351,8 @@ TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
   EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
   EXPECT_EQ(ImageNames({.folder = "b", .subdir = SubFolder::Target}, began).folder, "b/M31");
+  load_targets();  // the program starts: what is older comes from files
+  EXPECT_EQ(aim_at(began).target, "M42");
 }
 
 TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {

@@ -155,8 +155,7 @@ NamingChoices image_naming(const QString& folder) {
 }
 
 ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
-    : begun(begun),
-      target(aim_at(begun).target),
+    : target(aim_at(begun).target),
       folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun, target)),
       format(by.name_format),
       prefix(before(by.prefix)),

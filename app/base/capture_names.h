@@ -58,7 +58,6 @@ struct ImageNames {
   explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime())
       : ImageNames(image_naming(base), begun) {}
 
-  QDateTime begun;
   QString target;
   QString folder;  // sub-folders included
   NameFormat format;

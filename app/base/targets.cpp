@@ -13,6 +13,7 @@ namespace {
 constexpr char kMagic[] = "TGT1";
 constexpr Setting<QString> kTarget{"Settings", "Target"}, kImageType{"Settings", "ImageType", "Light Frame"};
 
+QDateTime g_first;                                // no exposure is older
 std::vector<std::pair<QDateTime, Aim>> g_before;  // each change of the aim, and what it had been
 
 void change(const Setting<QString>& part, const QString& value) {
@@ -53,6 +54,7 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
 }
 
 void load_targets() {
+  g_first = QDateTime::currentDateTime();
   read_user_file(".tgt", kLargestTargetFile,
                  [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
 }
@@ -64,7 +66,7 @@ Aim present_aim() {
 
 Aim aim_at(const QDateTime& time) {
   const auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
-  return next == g_before.end() ? present_aim() : next->second;
+  return next == g_before.end() || time < g_first ? present_aim() : next->second;
 }
 
 void apply_target_list(const QStringList& list) {

@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "lintavo/lintavo.h"
 #include "morvessa/deep_samples.h"
@@ -82,18 +83,25 @@ QRgb pixel_colour(const PackedDib& image, Point32 at) {
   return qRgb(p[2], p[1], p[0]);
 }
 
+// Nothing where the file had none of its own.
+static std::optional<PixelLevels> own_samples(const PackedDib& image, Point32 at) {
+  const morvessa::OwnSamples own(image);
+  if (!own || !QRect(0, 0, image.width(), image.height()).contains(at.x, at.y)) return {};
+  const auto sample = [&](size_t c) {
+    const auto x = static_cast<size_t>(at.x);
+    return own.at(image.height() - 1 - at.y, image.bits() == 24 ? 3 * x + 2 - c : x);
+  };
+  return PixelLevels{sample(0), sample(1), sample(2)};
+}
+
 PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
   const PackedDib low = image.low_bits();
   const QRgb upper = pixel_colour(image, at), lower = low ? pixel_colour(low, at) : upper;
   const auto level = [&](int (*part)(QRgb)) { return (part(upper) << 8 | part(lower)) / double{kSamplesPerLevel}; };
   PixelLevels levels{level(qRed), level(qGreen), level(qBlue)};
-  const morvessa::OwnSamples own(image);
-  if (!own || !QRect(0, 0, image.width(), image.height()).contains(at.x, at.y)) return levels;
-  for (size_t c = 0; c < 3; ++c) {
-    const size_t place = image.bits() == 24 ? 3 * static_cast<size_t>(at.x) + 2 - c : static_cast<size_t>(at.x);
-    const float sample = own.at(image.height() - 1 - at.y, place);
-    if (std::isfinite(sample)) levels[c] = image.level_scale().level(sample);
-  }
+  const auto own = own_samples(image, at);
+  for (size_t c = 0; own && c < 3; ++c)
+    if (std::isfinite((*own)[c])) levels[c] = image.level_scale().level((*own)[c]);
   return levels;
 }
 
@@ -109,15 +117,15 @@ bool white_is_cut(const LevelScale& scale) {
 
 QString pixel_text(const PackedDib& image, Point32 at) {
   if (!image) return {};
-  const auto [red, green, blue] = pixel_levels(image, at);
+  const PixelLevels levels = pixel_levels(image, at);
+  const auto own = own_samples(image, at);
   const LevelScale scale = image.level_scale();
-  const bool own = bool(morvessa::OwnSamples(image));
   const char* const near = !scale || has_samples(image) ? "" : "\u2248";
-  const auto text = [&](double level) {
-    if (own) return QString::number(scale.count(level), 'g', 7);
-    return (level == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, level);
+  const auto text = [&](size_t c) {
+    if (own) return QString::number((*own)[c], 'g', 7);
+    return (levels[c] == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, levels[c]);
   };
-  return is_grey(image) ? text(red) : QStringList{text(red), text(green), text(blue)}.join(", ");
+  return is_grey(image) ? text(0) : QStringList{text(0), text(1), text(2)}.join(", ");
 }
 
 QString level_text(const LevelScale& scale, double level) {

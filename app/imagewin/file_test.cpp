@@ -202,6 +202,10 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   view.set_modified();  // it was calibrated
   view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
   EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
+  view.undo_to(0);
+  ASSERT_TRUE(SaveWithOptions(view, path("stack.png")));
+  EXPECT_FALSE(save_view_as(view));
+  EXPECT_EQ(answers.file_questions.back().start, path("stack(2).tif"));  // another file has its name
 }
 
 TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
@@ -333,6 +337,12 @@ TEST_F(FileTest, title_and_save_dialog_tell_of_further_images_until_a_copy_is_sa
   ASSERT_TRUE(SaveWithOptions(view, path("copy.tif")));
   EXPECT_EQ(view.frame()->windowTitle(), "copy.tif");
   EXPECT_FALSE(save_notes(view).join(' ').contains("images"));
+}
+
+TEST_F(FileTest, save_dialog_tells_that_a_mosaic_lost_what_was_above_white) {
+  PackedDib stars = PackedDib::create(8, 6, 24);
+  stars.set_level_scale({100, 2000});
+  EXPECT_TRUE(save_notes(*shell.open_image({.image = stars})).join(' ').contains("only the original"));
 }
 
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {

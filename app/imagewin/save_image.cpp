@@ -203,8 +203,12 @@ static QString cut_note(CScopeView& view) {
   if (!entry) return {};
   const LevelScale scale = entry->image.level_scale();
   const morvessa::OwnSamples own(entry->image);
+  if (!own)  // the colours of a mosaic may have been found from what lies below white
+    return entry->image.bits() == 24 && white_is_cut(scale)
+               ? format_text(lintavo_string("ids_save_lost"), level_text(scale, 255))
+               : QString();
   const double most = own.ends().white;
-  if (!own || (scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
+  if ((scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
   return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? "ids_save_bright" : "ids_save_cut"),
                      level_text(scale, 255), QString::number(most, 'g', 7));
 }
@@ -249,7 +253,7 @@ bool save_view_as(CScopeView& view) {
   QString proposed;
   if (view.has_file()) {
     proposed = with_extension(view.path(), extension);
-    if (view.file_holds_more()) proposed = free_path(proposed);
+    if (view.file_holds_more() || proposed != view.path()) proposed = free_path(proposed);
   } else {  // another picture may have this number
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();

@@ -220,6 +220,11 @@ TEST(Equalize, SamplesOf16Bits) {
       for (const int x : {20, 50, 80}) EXPECT_NEAR(colour_of(image, x, 0).g, x * 2.55, 8) << depth << ' ' << mapping;
     }
   }
+  PackedDib flat = make_indexed(100, 1, 8, [](int x, int) { return x < 99 ? 4 : 5; });
+  flat.set_low_bits(flat);
+  flat.set_level_scale({0, 4095});
+  ASSERT_EQ(dib_equalize(flat, kEqualizeBestFit), Result::Done);
+  EXPECT_LT(flat.level_scale().black, flat.level_scale().white);
 }
 
 TEST(Equalize, Tiles) {

@@ -155,7 +155,7 @@ Result stretch_values(PackedDib& image, Levels blue, Levels green, Levels red) {
                           : map_values(image, stretch_table(blue), stretch_table(green), stretch_table(red));
   if (done != Result::Done || !scale) return done;
   if (blue == green && green == red)
-    image.set_level_scale({scale.count(blue.low / samples), scale.count(blue.high / samples)});
+    image.set_level_scale({scale.count(blue.low / samples), scale.count(std::max(blue.high, blue.low + 1) / samples)});
   else if (image.low_bits())
     image.set_level_scale({0, 65535});  // also what had 12 bits fills 16 now
   return done;

@@ -198,14 +198,14 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
   PackedDib image = testing_dib::make_indexed(4, 1, 8, [](int x, int) { return std::min(100 * x, 255); });
   image.set_low_bits(image);
   image.set_level_scale({100, 1120});  // a level is 4
-  const float samples[] = {100, 501, 900, 20100.5};
+  const float samples[] = {0, 501, 900, 20100.5};
   morvessa::keep_own_samples(image, [&](int, std::span<float> row) { std::ranges::copy(samples, row.begin()); });
   CScopeView& view = open(image);
   EXPECT_TRUE(save_notes(view).join(' ').contains("set High to 20100.5 in"));
   run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "20100.5"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
   EXPECT_FALSE(save_notes(view).join(' ').contains("brighter than"));
-  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "501");
+  EXPECT_EQ(pixel_text(view.image(), {0, 0}) + ' ' + pixel_text(view.image(), {1, 0}), "0 501");
   EXPECT_NEAR(view.image().level_scale().white, 20100.5, 0.01);
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));
   run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "900"), click(dialog, "ok"); });  // and back
