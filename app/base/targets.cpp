@@ -65,8 +65,12 @@ Aim present_aim() {
 }
 
 Aim aim_at(const QDateTime& time) {
-  const auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
-  return next == g_before.end() || time < g_first ? present_aim() : next->second;
+  auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
+  if (next == g_before.end() || time < g_first) return present_aim();
+  Aim aim = next->second;
+  while (aim.target.isEmpty() && ++next != g_before.end()) aim.target = next->second.target;
+  if (aim.target.isEmpty()) aim.target = present_aim().target;
+  return aim;
 }
 
 void apply_target_list(const QStringList& list) {
