@@ -180,7 +180,9 @@ Result dib_set_bit_count(PackedDib& image, int bits) {
   if (!colours) return Result::NoMemory;
   if (bits == 24) {
     colours.set_level_scale(image.level_scale());
-    if (const PackedDib low = image.low_bits()) colours.set_low_bits(expand(low));  // both have the grey ramp
+    PackedDib low = image.low_bits();  // all have the grey ramp
+    if (low && dib_set_bit_count(low, 24) != Result::Done) return Result::NoMemory;
+    colours.set_low_bits(std::move(low));
     image = std::move(colours);
     return Result::Done;
   }

@@ -210,6 +210,8 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));
   run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "900"), click(dialog, "ok"); });  // and back
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 128, 255, 255));
+  run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "reset"), click(dialog, "ok"); });
+  EXPECT_NEAR(view.image().level_scale().white, 20100.5, 0.01);
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {

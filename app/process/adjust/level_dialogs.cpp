@@ -124,7 +124,11 @@ void LevelDialog::accept() {
 CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
     : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 7 : 0) {
   add_button("update", [this] { set_levels(typed_in_order()); });
-  add_button("reset", [this] { set_levels({0, 255}); });
+  add_button("reset", [this, &edit] {  // all that there is
+    const morvessa::OwnSamples own(edit.before());
+    const auto [least, most] = own.ends();
+    set_levels(own ? std::vector{scale_.level(least), scale_.level(most)} : std::vector{0.0, 255.0});
+  });
   add_button("best_fit", [this, &edit] {
     PackedDib image = edit.before();
     double low = 0, high = 255;

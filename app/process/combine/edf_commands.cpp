@@ -43,16 +43,16 @@ JobResult told(const EdfResult& result, const QStringList& names) {
 class OnOneScale : public EdfSource {
  public:
   OnOneScale(EdfSource& slices, const std::atomic<bool>& cancel) : slices_(slices) {
-    std::vector<LevelScale> scales;
-    for (int i = 0; i < count() && !cancel && (scales.empty() || scales.back()); ++i)
-      scales.push_back(slices.fetch(i).level_scale());
-    scale_ = dib_common_scale(scales);
+    OneScale all;
+    for (int i = 0; i < count() && !cancel && (i == 0 || all.scale()); ++i) all.add(slices.fetch(i));
+    scale_ = all.scale();
   }
   int count() const override { return slices_.count(); }
   bool shape(int index, ImageShape& shape) override { return slices_.shape(index, shape); }
   PackedDib fetch(int index) override {
     PackedDib slice = slices_.fetch(index);
-    return dib_to_scale(slice, scale_) == Result::NoMemory ? throw std::bad_alloc() : slice;
+    put_on_scale(slice, scale_);
+    return slice;
   }
   void done(int index) override { slices_.done(index); }
   const LevelScale& scale() const { return scale_; }

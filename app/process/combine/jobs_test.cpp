@@ -5,10 +5,12 @@
 #include <QTest>
 
 #include "app/imagewin/save_image.h"
+#include "app/process/combine/image_job.h"
 #include "app/process/combine/live_page.h"
 #include "app/process/combine/module.h"
 #include "app/process/combine/stitch_wizard.h"
 #include "app/process/combine/testing_jobs.h"
+#include "imaging/bitmap/testing_dib.h"
 
 namespace {
 
@@ -215,6 +217,22 @@ TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
   }
   open("c", specimen(0, 0));
   EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
+}
+
+// With 12 bits each; 8 bits of the whole range would leave nothing of them.
+TEST(OneScale, KeepsWhatDimImagesShow) {
+  const auto dim = [](int samples) {
+    PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; }), low = image;
+    low.edit().row(0)[0] = 0, low.edit().row(0)[1] = static_cast<uint8_t>(samples);
+    image.set_low_bits(low);
+    image.set_level_scale({0, 4095});
+    return image;
+  };
+  std::vector<PackedDib> images{dim(128), dim(255)};
+  EXPECT_TRUE(take_one_scale(images));
+  for (const PackedDib& image : images) EXPECT_EQ(image.level_scale(), (LevelScale{0, 255.9375}));
+  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(191, 199));
+  EXPECT_THAT(testing_dib::values_of(images[1]), ElementsAre(191, 207));
 }
 
 TEST_F(Jobs, HdrOfFiles) {
