@@ -43,9 +43,10 @@ JobResult told(const EdfResult& result, const QStringList& names) {
 class OnOneScale : public EdfSource {
  public:
   OnOneScale(EdfSource& slices, const std::atomic<bool>& cancel) : slices_(slices) {
-    OneScale all;
-    for (int i = 0; i < count() && !cancel && (i == 0 || all.scale()); ++i) all.add(slices.fetch(i));
-    scale_ = all.scale();
+    std::vector<LevelScale> scales;
+    for (int i = 0; i < count() && !cancel && (scales.empty() || scales.back()); ++i)
+      scales.push_back(slices.fetch(i).level_scale());
+    scale_ = dib_common_scale(scales);
   }
   int count() const override { return slices_.count(); }
   bool shape(int index, ImageShape& shape) override { return slices_.shape(index, shape); }

@@ -28,19 +28,8 @@ JobEnd run_image_job(const QString& title, NewImage window, const std::function<
 // For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
 // too little memory.
 PackedDib load_job_file(const std::string& path);
-// One scale for images of deeper samples, so that a level means the same in all of them. Jobs work with 8 bits: white
-// is as dark as the brightest sample allows.
-class OneScale {
- public:
-  void add(const PackedDib&);
-  LevelScale scale() const;  // none: not all have such samples
-
- private:
-  std::vector<LevelScale> scales_;
-  bool deep_ = true;  // all have lower bits
-  double most_ = 0;
-};
-// Its levels then stand for what the scale says; the lower bits go. Throws std::bad_alloc without memory.
+// Its levels then stand for what the scale says, in a foreign file also for what lay above its white: they are taken
+// from its own samples, which go. Throws std::bad_alloc without memory.
 void put_on_scale(PackedDib&, const LevelScale&);
 // A level of deeper samples then means the same in all of them. False: not all have such. Throws std::bad_alloc without
 // memory.

@@ -11,6 +11,7 @@
 #include "app/process/combine/stitch_wizard.h"
 #include "app/process/combine/testing_jobs.h"
 #include "imaging/bitmap/testing_dib.h"
+#include "morvessa/deep_samples.h"
 
 namespace {
 
@@ -219,20 +220,17 @@ TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
   EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
 }
 
-// With 12 bits each; 8 bits of the whole range would leave nothing of them.
-TEST(OneScale, KeepsWhatDimImagesShow) {
-  const auto dim = [](int samples) {
-    PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; }), low = image;
-    low.edit().row(0)[0] = 0, low.edit().row(0)[1] = static_cast<uint8_t>(samples);
-    image.set_low_bits(low);
-    image.set_level_scale({0, 4095});
+TEST(OneScale, ShowsWhatAFileHasAboveItsWhite) {
+  const auto foreign = [](double white) {
+    PackedDib image = blank(2, 1, 8);
+    image.set_low_bits(image);
+    morvessa::keep_own_samples(image, [](int, std::span<float> row) { row[0] = 100, row[1] = 2000; });
+    EXPECT_TRUE(morvessa::spread_own_samples(image, {0, white}));
     return image;
   };
-  std::vector<PackedDib> images{dim(128), dim(255)};
+  std::vector<PackedDib> images{foreign(1000), foreign(2550)};
   EXPECT_TRUE(take_one_scale(images));
-  for (const PackedDib& image : images) EXPECT_EQ(image.level_scale(), (LevelScale{0, 255.9375}));
-  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(191, 199));
-  EXPECT_THAT(testing_dib::values_of(images[1]), ElementsAre(191, 207));
+  for (const PackedDib& image : images) EXPECT_THAT(testing_dib::values_of(image), ElementsAre(10, 200));
 }
 
 TEST_F(Jobs, HdrOfFiles) {
