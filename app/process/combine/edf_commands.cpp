@@ -43,30 +43,28 @@ JobResult told(const EdfResult& result, const QStringList& names) {
 class OnOneScale : public EdfSource {
  public:
   OnOneScale(EdfSource& slices, const std::atomic<bool>& cancel) : slices_(slices) {
-    std::vector<LevelScale> scales;
-    for (int i = 0; i < count() && !cancel && (scales.empty() || scales.back()); ++i)
-      scales.push_back(slices.fetch(i).level_scale());
-    scale_ = dib_common_scale(scales);
+    for (int i = 0; i < count() && !cancel && (i == 0 || scale_); ++i) scale_.add(slices.fetch(i));
   }
   int count() const override { return slices_.count(); }
   bool shape(int index, ImageShape& shape) override { return slices_.shape(index, shape); }
   PackedDib fetch(int index) override {
     PackedDib slice = slices_.fetch(index);
-    put_on_scale(slice, scale_);
+    scale_.take(slice);
     return slice;
   }
   void done(int index) override { slices_.done(index); }
-  const LevelScale& scale() const { return scale_; }
+  const OneScale& scale() const { return scale_; }
 
  private:
   EdfSource& slices_;
-  LevelScale scale_;
+  OneScale scale_;
 };
 
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, NewImage window) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), std::move(window), [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
     JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names);
+    slices.scale().give_back(result.image);
     result.flat = bool(slices.scale());
     return result;
   });

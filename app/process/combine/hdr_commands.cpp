@@ -32,10 +32,10 @@ JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
-  const bool flat = take_one_scale(images);
-  return {.image = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib(),
-          .failure = lintavo_string("ids_hdr_fail"),
-          .flat = flat};
+  const OneScale scale = take_one_scale(images);
+  PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
+  scale.give_back(fused);
+  return {.image = std::move(fused), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
 }
 
 void fuse(const ImageList& list) {

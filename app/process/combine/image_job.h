@@ -28,9 +28,21 @@ JobEnd run_image_job(const QString& title, NewImage window, const std::function<
 // For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
 // too little memory.
 PackedDib load_job_file(const std::string& path);
-// Its levels then stand for what the scale says, in a foreign file also for what lay above its white: they are taken
-// from its own samples, which go. Throws std::bad_alloc without memory.
-void put_on_scale(PackedDib&, const LevelScale&);
-// A level of deeper samples then means the same in all of them. False: not all have such. Throws std::bad_alloc without
-// memory.
-bool take_one_scale(std::vector<PackedDib>& images);
+// One scale for images of deeper samples, so that a level means the same in all of them. A job works with 8 bits: dim
+// images are brightened for it, and the result is as dim as they are. What throws, throws std::bad_alloc.
+class OneScale {
+ public:
+  void add(const PackedDib&);  // each one, before the first is taken
+  void take(PackedDib&) const;
+  void give_back(PackedDib& result) const;
+  explicit operator bool() const { return bool(all_); }  // false: not all have such samples
+
+ private:
+  LevelScale work() const;
+
+  std::vector<LevelScale> scales_;
+  LevelScale all_;
+  bool deep_ = true;  // all have lower bits, and a white that nobody chose
+  double most_ = 0;
+};
+OneScale take_one_scale(std::vector<PackedDib>& images);

@@ -233,6 +233,22 @@ TEST(OneScale, ShowsWhatAFileHasAboveItsWhite) {
   for (const PackedDib& image : images) EXPECT_THAT(testing_dib::values_of(image), ElementsAre(10, 200));
 }
 
+// With 12 bits each: 8 bits of the whole range would leave nothing of them.
+TEST(OneScale, KeepsWhatDimImagesShow) {
+  PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // 202 and 208 of 4095
+  image.set_low_bits(testing_dib::make_indexed(2, 1, 8, [](int x, int) { return x ? 255 : 160; }));
+  image.set_level_scale({0, 4095});
+  std::vector<PackedDib> images{image, image};
+  const OneScale scale = take_one_scale(images);
+  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(248, 255));
+  scale.give_back(images[0]);
+  EXPECT_EQ(images[0].level_scale(), image.level_scale());
+  EXPECT_EQ(testing_dib::values_of(images[0]), testing_dib::values_of(image));
+  const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
+  EXPECT_NEAR(low[0], 160, 8);
+  EXPECT_NEAR(low[1], 255, 8);
+}
+
 TEST_F(Jobs, HdrOfFiles) {
   const PackedDib good = specimen(0, 0, 64, 48);
   const std::pair<std::vector<PackedDib>, const char*> rows[] = {

@@ -16,9 +16,10 @@ JobEnd stitch(const StitchOptions& options, NewImage window, size_t count,
   return run_image_job(lintavo_string("IDD_PROGRESS"), std::move(window), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     std::vector<PackedDib> tiles = images(job);
-    const bool flat = take_one_scale(tiles);
-    const Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
-    JobResult result{.image = panorama.image, .failure = lintavo_string("ids_stitch_fail") + hint, .flat = flat};
+    const OneScale scale = take_one_scale(tiles);
+    Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
+    scale.give_back(panorama.image);
+    JobResult result{.image = panorama.image, .failure = lintavo_string("ids_stitch_fail") + hint, .flat = bool(scale)};
     if (panorama.joined < static_cast<int>(count))
       result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count)) + hint;
     return result;
