@@ -39,7 +39,7 @@ class Recorder::Writer {
       return video_.write(view, came) || refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
-    return ser_.write(view, frame.facts.came) || refuse(error);
+    return ser_.write(view, frame.facts.began) || refuse(error);
   }
 
   // An error that is there stays: it is the cause.

@@ -129,7 +129,8 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   } else {
     in.skip(kSerText - 1);
   }
-  s.info.date_original = text_of_record_time(in.i64());
+  const std::string local = text_of_record_time(in.i64()), here = local_from_utc(text_of_record_time(in.i64()));
+  s.info.date_original = here.empty() ? local : here;  // it may come from another time zone
   if (s.width < 1 || s.height < 1 || s.depth < 1 || s.depth > 16) return refuse(error, kDamaged);
   s.channels = colour == kSerRgb || colour == kSerBgr ? 3 : 1;
   s.blue_first = colour == kSerBgr;
