@@ -55,12 +55,13 @@ void OneScale::add(const PackedDib& image) {
   const LevelScale own = image.level_scale();
   scales_.push_back(own);
   all_ = dib_common_scale(scales_);
-  deep_ &= image.low_bits() && !morvessa::OwnSamples(image) && own.white > own.black;
-  if (!deep_) return;
+  deep_ |= bool(image.low_bits());
+  if (!all_) return;
+  if (morvessa::OwnSamples(image) || own.white < own.black) most_ = std::max({most_, own.black, own.white});
   for (const std::vector<int64_t>& counts : bitmap::count_samples(image)) {
     size_t most = counts.size() - 1;
     while (most > 0 && counts[most] == 0) --most;
-    most_ = std::max(most_, own.count(static_cast<double>(most) / kSamplesPerLevel));
+    most_ = std::max(most_, own.count(255.0 * static_cast<double>(most) / static_cast<double>(counts.size() - 1)));
   }
 }
 
@@ -75,7 +76,7 @@ void OneScale::take(PackedDib& image) const {
   Result done = Result::Done;
   if (morvessa::OwnSamples(image)) {
     if (!morvessa::spread_own_samples(image, scale)) done = Result::NoMemory;
-  } else if (deep_) {
+  } else if (image.low_bits() && own.white > own.black) {
     double low = own.level(scale.black), high = own.level(scale.white);
     done = dib_stretch_range(image, low, high);
   } else {
@@ -91,7 +92,7 @@ void OneScale::give_back(PackedDib& image) const {
   image.set_low_bits(image);  // each level as a sample of 16 bits
   double low = scale.level(all_.black), high = scale.level(all_.white);
   if (dib_stretch_range(image, low, high) == Result::NoMemory) throw std::bad_alloc();
-  image.set_level_scale(all_);
+  image.set_level_scale({});  // engines don't keep the numbers
 }
 
 OneScale take_one_scale(std::vector<PackedDib>& images) {

@@ -42,7 +42,7 @@ class OneScale {
 
   std::vector<LevelScale> scales_;
   LevelScale all_;
-  bool deep_ = true;  // all have lower bits, and a white that nobody chose
-  double most_ = 0;
+  bool deep_ = false;  // one has lower bits
+  double most_ = 0;    // the brightest sample
 };
 OneScale take_one_scale(std::vector<PackedDib>& images);

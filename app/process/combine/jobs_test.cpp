@@ -242,7 +242,6 @@ TEST(OneScale, KeepsWhatDimImagesShow) {
   const OneScale scale = take_one_scale(images);
   EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(248, 255));
   scale.give_back(images[0]);
-  EXPECT_EQ(images[0].level_scale(), image.level_scale());
   EXPECT_EQ(testing_dib::values_of(images[0]), testing_dib::values_of(image));
   const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
   EXPECT_NEAR(low[0], 160, 8);
