@@ -84,6 +84,8 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
     isp_put_init_wb_gain(pipeline.get(), gains);
     isp_put_color_matrix(pipeline.get(), matrix, true);
   }
+  // Bilinear greens lie between two rows, and stars would have coloured edges.
+  if (format == IspFormat::Rgb48) isp_put_demosaic_method(pipeline.get(), IspMethod::Ppg, IspMethod::Ppg);
   isp_use_threads(pipeline.get(), platform::processor_count());
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(height);
   return isp_process_still(pipeline.get(), {{static_cast<const uint8_t*>(raw), samples * (p.wide ? 2 : 1)}, {}},

@@ -63,6 +63,8 @@ TEST(Debayer, MakesThePictureThatTheCameraShowed) {
     std::vector<uint16_t> deep(96 * 32);
     ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), depth, &colors,
                         IspFormat::Rgb48));
+    isp_put_demosaic_method(camera.get(), IspMethod::Ppg, IspMethod::Ppg);
+    ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));
     for (size_t i = 0; i < deep.size(); ++i) ASSERT_EQ(deep[i] >> 4, shown[i]);
   }
 }
