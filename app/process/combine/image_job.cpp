@@ -66,13 +66,16 @@ void OneScale::add(const PackedDib& image) {
 }
 
 LevelScale OneScale::work() const {
-  const bool dim = deep_ && most_ > all_.black && most_ < (all_.black + all_.white) / 2;
-  return dim ? LevelScale{all_.black, most_} : all_;
+  const LevelScale dim{all_.black, 2 * most_ - all_.black};  // with room for what the job makes brighter
+  return deep_ && dim && dim.white < (all_.black + all_.white) / 2 ? dim : all_;
 }
 
 void OneScale::take(PackedDib& image) const {
   const LevelScale own = image.level_scale(), scale = work();
-  if (!scale || own == scale) return;
+  if (!scale || own == scale) {
+    if (morvessa::OwnSamples(image)) image.set_low_bits({});  // they take much memory
+    return;
+  }
   Result done = Result::Done;
   if (morvessa::OwnSamples(image)) {
     if (!morvessa::spread_own_samples(image, scale)) done = Result::NoMemory;
@@ -92,7 +95,7 @@ void OneScale::give_back(PackedDib& image) const {
   image.set_low_bits(image);  // each level as a sample of 16 bits
   double low = scale.level(all_.black), high = scale.level(all_.white);
   if (dib_stretch_range(image, low, high) == Result::NoMemory) throw std::bad_alloc();
-  image.set_level_scale({});  // engines don't keep the numbers
+  image.set_level_scale({0, 255});  // engines don't keep the numbers: it reads as other results do
 }
 
 OneScale take_one_scale(std::vector<PackedDib>& images) {

@@ -235,17 +235,18 @@ TEST(OneScale, ShowsWhatAFileHasAboveItsWhite) {
 
 // With 12 bits each: 8 bits of the whole range would leave nothing of them.
 TEST(OneScale, KeepsWhatDimImagesShow) {
-  PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // 202 and 208 of 4095
-  image.set_low_bits(testing_dib::make_indexed(2, 1, 8, [](int x, int) { return x ? 255 : 160; }));
+  PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // 202 and 207 of 4095
+  image.set_low_bits(testing_dib::make_indexed(2, 1, 8, [](int x, int) { return x ? 240 : 160; }));
   image.set_level_scale({0, 4095});
   std::vector<PackedDib> images{image, image};
   const OneScale scale = take_one_scale(images);
-  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(248, 255));
+  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(124, 128));
   scale.give_back(images[0]);
+  EXPECT_EQ(images[0].level_scale(), (LevelScale{0, 255}));
   EXPECT_EQ(testing_dib::values_of(images[0]), testing_dib::values_of(image));
   const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
-  EXPECT_NEAR(low[0], 160, 8);
-  EXPECT_NEAR(low[1], 255, 8);
+  EXPECT_NEAR(low[0], 160, 16);
+  EXPECT_NEAR(low[1], 240, 16);
 }
 
 TEST_F(Jobs, HdrOfFiles) {
