@@ -19,7 +19,7 @@ constexpr Guid kIidDfc{0xD6A10F20, 0x1587, 0x4C36, {0xA1, 0x46, 0x7F, 0x0F, 0xE6
 // Correction images hold width x height x 3 bytes (blue, green, red) without row padding. Those that change owner come
 // from malloc and end with free, on either side. Paths are UTF-16. Only a captured image that stays inside knows
 // fractions of a level, for cameras with deeper samples.
-// E_UNEXPECTED from IsEnabled on: the camera has no stream prepared.
+// E_UNEXPECTED from IsEnabled on: the camera has no stream prepared, or its images are raw or in a grey format.
 struct IDfc : IUnknown {
   virtual HRESULT IsEnabled() = 0;  // 1 on, 0 off
   virtual HRESULT HasImage() = 0;   // 1 or 0
@@ -54,6 +54,6 @@ class DfcInterface : public IDfc {
 
  protected:
   ~DfcInterface() = default;
-  // Null: no stream prepared. Shared: the stream may end while a call is under way.
+  // Null: E_UNEXPECTED. Shared: the stream may end while a call is under way.
   virtual std::shared_ptr<IDfcBaseImpl> dark_field() = 0;
 };

@@ -2,9 +2,6 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <span>
-#include <string_view>
-#include <vector>
 
 #include "camera/isp_settings.h"
 
@@ -36,13 +33,3 @@ enum PgtError : int32_t {
 };
 
 constexpr size_t kPgtNameUnits = 127, kPgtProductUnits = 31;  // longer texts are cut
-
-// All bytes zero, unlike a new PgtRecord.
-PgtRecord pgt_no_record();
-std::u16string_view pgt_name(const PgtRecord&);
-void pgt_set_name(PgtRecord&, std::u16string_view name);
-
-std::vector<uint8_t> pgt_build_blob(std::span<const PgtRecord> records, std::u16string_view product);
-// Older layouts are converted. 0, kPgtFormat or kPgtProduct; out changes only with 0. Settings come as they stand: the
-// camera limits them when a group is applied.
-int pgt_parse_blob(std::span<const uint8_t> blob, std::u16string_view product, std::vector<PgtRecord>& out);

@@ -1,4 +1,4 @@
-#include "camera/parameter_group.h"
+#include "camera/parameter_group_file.h"
 
 #include <gmock/gmock.h>
 

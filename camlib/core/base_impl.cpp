@@ -65,6 +65,8 @@ HRESULT BaseImpl::QueryInterface(const Guid& iid, void** out) {
 }
 
 std::shared_ptr<IDfcBaseImpl> BaseImpl::dark_field() {
+  const IspFormat format = helper_->format();
+  if (stream_.settings.raw || format == IspFormat::Grey8 || format == IspFormat::Grey16) return nullptr;
   const std::shared_ptr<IspPipeline> p = helper_->pipeline();
   return {p, isp_dark_field(p.get())};
 }

@@ -1,10 +1,9 @@
 #include "camlib/core/frame_rate.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace {
-constexpr uint64_t kSlotMs = 10, kSampleMs = 3000;
+constexpr uint64_t kLateMs = 10, kSampleMs = 3000;
 }
 
 void CFrameRate::reset() {
@@ -17,7 +16,7 @@ void CFrameRate::reset() {
 void CFrameRate::put_limit(uint32_t fps) {
   platform::Lock guard(lock_);
   limit_ = fps;
-  last_slot_ = history_ = last_delivered_ = 0;
+  due_ = 0;
 }
 uint32_t CFrameRate::limit() const {
   platform::Lock guard(lock_);
@@ -36,23 +35,12 @@ bool CFrameRate::frame(uint64_t now_ms) {
   return off_ || limit_ == 0 || deliver(now_ms);
 }
 
-// Frames come at their own times. Where the interval would just be missed, the one a slot earlier passes, if those
-// before it kept their distance.
+// Frames come a little early or late: one that was late lets the next come so much earlier.
 bool CFrameRate::deliver(uint64_t now_ms) {
-  const uint32_t interval = 1000 / static_cast<uint32_t>(kSlotMs) / limit_;  // in slots
-  if (interval > 64) {                                                       // longer than the history
-    if (last_delivered_ && now_ms - last_delivered_ < interval * kSlotMs) return false;
-    last_delivered_ = now_ms;
-    return true;
-  }
-  const uint64_t slot = now_ms / kSlotMs, elapsed = slot - last_slot_;
-  last_slot_ = slot;
-  const uint64_t history = elapsed >= 64 ? 0 : history_ << elapsed;
-  const auto last = [=](uint32_t slots) { return slots >= 64 ? history : history & ((uint64_t{1} << slots) - 1); };
-  const bool due =
-      last(interval) == 0 || (last(interval - 1) == 0 && std::popcount(last(std::max(200 / limit_, 3u) - 3)) == 1);
-  history_ = history | due;
-  return due;
+  const uint64_t now = now_ms * limit_, interval = 1000;  // in steps of 1 / limit_ ms
+  if (now < due_) return false;
+  due_ = std::max(due_, now - std::min(now, kLateMs * limit_)) + interval;
+  return true;
 }
 
 CFrameRate::Rate CFrameRate::rate(uint64_t now_ms) const {

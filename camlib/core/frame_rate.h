@@ -29,9 +29,7 @@ class CFrameRate {
   mutable platform::Mutex lock_;
   uint32_t limit_ GUARDED_BY(lock_) = 0;
   bool off_ GUARDED_BY(lock_) = false;
-  uint64_t last_slot_ GUARDED_BY(lock_) = 0;       // of the last frame, in steps of 10 ms
-  uint64_t history_ GUARDED_BY(lock_) = 0;         // bit k: one was delivered k slots ago
-  uint64_t last_delivered_ GUARDED_BY(lock_) = 0;  // ms
+  uint64_t due_ GUARDED_BY(lock_) = 0;  // when the next may be delivered, in steps of 1 / limit_ ms
   uint64_t first_ GUARDED_BY(lock_) = 0;
   uint32_t total_ GUARDED_BY(lock_) = 0;
   std::array<Sample, 10> ring_ GUARDED_BY(lock_){};  // one every 3 seconds

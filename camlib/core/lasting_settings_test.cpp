@@ -84,6 +84,19 @@ TEST(LastingSettings, StagesMethodsAndDarkField) {
   }
 }
 
+TEST(DarkField, RefusesImagesThatItCannotCorrect) {
+  OpenCameraForTest c(u"Usb3CooledCcd1M43Mono");
+  IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
+  const std::pair<int, HRESULT> formats[] = {
+      {ZENTRIX_RGB48, S_OK}, {ZENTRIX_GREY8, E_UNEXPECTED}, {ZENTRIX_GREY16, E_UNEXPECTED}, {ZENTRIX_RGB24, S_OK}};
+  for (const auto& [format, result] : formats) {
+    ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RGB, format), S_OK);
+    EXPECT_EQ(dark->Enable(1), result) << format;
+  }
+  Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
+  EXPECT_EQ(dark->Capture(1, nullptr, nullptr), E_UNEXPECTED);
+}
+
 // There is no device yet that could refuse anything.
 TEST(LastingSettings, BeforeTheStartLogNoErrors) {
   Zentrix_put_Dbgview(1);

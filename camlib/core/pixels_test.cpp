@@ -2,7 +2,6 @@
 
 #include <numeric>
 #include <random>
-#include <set>
 
 #include "camlib/core/binning.h"
 #include "camlib/core/frame_rate.h"
@@ -144,20 +143,18 @@ TEST(PullImage, EveryFormatInTheBitsItAllows) {
 
 // ---- Frame rate
 
-TEST(FrameRate, TheLimitKeepsItsDistanceAtEveryRate) {
+TEST(FrameRate, NeverExceedsTheLimit) {
   const struct {
-    uint32_t limit, every, delivered;  // milliseconds
-  } cases[] = {{10, 30, 90}, {10, 40, 120}, {10, 50, 100}, {10, 66, 132}, {1, 300, 1200}, {63, 40, 40}};
+    uint32_t limit, every, jitter;  // milliseconds
+    int delivered;                  // in a minute
+  } cases[] = {{10, 40, 0, 500},  {10, 50, 0, 600},  {10, 66, 0, 455},  {1, 300, 0, 50},  {63, 40, 0, 1500},
+               {25, 10, 0, 1500}, {30, 20, 0, 1500}, {60, 10, 0, 3600}, {25, 40, 4, 1500}};
   for (const auto& c : cases) {
     CFrameRate rate;
     rate.put_limit(c.limit);
-    std::set<uint64_t> gaps;
-    for (uint64_t now = 1000000, last = 0; now < 1020000; now += c.every) {
-      if (!rate.frame(now)) continue;
-      if (last) gaps.insert(now - last);
-      last = now;
-    }
-    EXPECT_THAT(gaps, ElementsAre(c.delivered)) << c.limit << " per second, one every " << c.every;
+    int delivered = 0;
+    for (uint32_t t = 0; t < 60000; t += c.every) delivered += rate.frame(1000000 + t + (t / c.every % 3) * c.jitter);
+    EXPECT_NEAR(delivered, c.delivered, 1) << c.limit << " per second, one every " << c.every;
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "camera/parameter_group_file.h"
 #include "camlib/log/debug_log.h"
 #include "camlib/models/sensor.h"
 #include "camlib/sim/testing_boards.h"

@@ -298,10 +298,10 @@ typedef struct ZentrixColors {
                                                                                                                        \
   /* Images of the pull modes. Three live ones wait at most, and while they do, later frames are left out: whoever     \
      pulls seldom gets old ones, but not with Zentrix_put_RealTime. No buffer: the size alone, and the image stays.    \
-     bits: 8, 16, 24, 32, 48, as the chosen format allows, or what Zentrix_get_RawFormat tells; pitch: bytes from row  \
-     to row, 0: width * bits / 8, without padding. E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer      \
-     must hold the whole image: live ones have the present region (or size), stills that of the moment when they were  \
-     taken. */                                                                                                         \
+     bits: 8, 16, 24, 32, 48, as the chosen format allows; for raw images what Zentrix_get_RawFormat tells. pitch:     \
+     bytes from row to row; 0: without padding, width * bits / 8, but raw samples above 8 bits take two bytes each.    \
+     E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the      \
+     present region (or size), stills that of the moment when they were taken. */                                      \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \

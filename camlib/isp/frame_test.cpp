@@ -445,6 +445,24 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   }
 }
 
+TEST(Frame, DarkFieldOf48Bits) {
+  IspParams params;
+  params.width = 8;
+  params.height = 4;
+  params.color = false;
+  params.wide = true;
+  params.format = IspFormat::Rgb48;
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  const std::vector<uint8_t> raw(8 * 4 * 2, 1);
+  std::vector<uint8_t> picture(8 * 4 * 6);
+  isp_dark_field(p.get())->capture(1, nullptr, nullptr);
+  ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+  EXPECT_NE(picture, std::vector<uint8_t>(8 * 4 * 6));
+  isp_dark_field(p.get())->enable(true);
+  ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+  EXPECT_EQ(picture, std::vector<uint8_t>(8 * 4 * 6));
+}
+
 // Setters, stills and video from different threads.
 TEST(Frame, ManyThreads) {
   IspParams params;

@@ -451,7 +451,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
 
   // Dark field wants the picture as it was before it was turned.
   const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
-  int pixel_bytes = format_ == IspFormat::Rgb24 ? 3 : format_ == IspFormat::Rgb32 ? 4 : 0;
+  int pixel_bytes = grey_out(format_) ? 0 : isp_format_bits(format_) / 8;
   const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   if (dark && p_.depth > 8 && format_ == IspFormat::Rgb24) {  // corrected before its samples become bytes
     format_ = IspFormat::Rgb48;

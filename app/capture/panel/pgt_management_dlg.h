@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "camera/parameter_group.h"
+#include "camera/parameter_group_file.h"
 #include "ui/form.h"
 
 namespace ui {

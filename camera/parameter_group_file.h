@@ -1,0 +1,18 @@
+// Names of parameter groups, and how files and the settings store hold them. Not for callers of the camera libraries.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "camera/parameter_group.h"
+
+// All bytes zero, unlike a new PgtRecord.
+PgtRecord pgt_no_record();
+std::u16string_view pgt_name(const PgtRecord&);
+void pgt_set_name(PgtRecord&, std::u16string_view name);
+
+std::vector<uint8_t> pgt_build_blob(std::span<const PgtRecord> records, std::u16string_view product);
+// Older layouts are converted. 0, kPgtFormat or kPgtProduct; out changes only with 0. Settings come as they stand: the
+// camera limits them when a group is applied.
+int pgt_parse_blob(std::span<const uint8_t> blob, std::u16string_view product, std::vector<PgtRecord>& out);
