@@ -36,7 +36,7 @@ int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
       .on_begin =
           [&] {
-            slot.exposed = {sent_time_, sent_gain_, platform::tick_us()};
+            slot.exposed = {sent_time_, GivenGain(sent_gain_), platform::tick_us()};
           },
   };
   int result = usb_.Grab(request);

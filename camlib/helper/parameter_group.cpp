@@ -9,7 +9,7 @@
 
 namespace {
 
-// Groups of kept cameras don't carry the vignetting.
+// Groups of kept cameras don't carry the vignetting: whoever applies one goes on with the present one.
 void drop_vignetting(PgtRecord& r) {
   r.image.vignetting = 0;
   r.image.vignetting_amount = r.image.vignetting_mid_point = 0;
@@ -125,6 +125,12 @@ int PLHlperBase::ApplyGroupRecord(uint32_t index) {
   PgtRecord r = GetRecord(index);
   if (!p || pgt_name(r).empty()) return kPgtGeneric;
   ClampRecord(r);
+  if (!key().empty()) {
+    const IspSettings now = isp_settings(p.get());
+    r.image.vignetting = now.vignetting;
+    r.image.vignetting_amount = now.vignetting_amount;
+    r.image.vignetting_mid_point = now.vignetting_mid_point;
+  }
   isp_apply_param_group(p.get(), r.image);
   isp_save_settings(p.get());
 

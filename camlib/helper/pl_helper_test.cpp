@@ -281,7 +281,10 @@ TEST(ParameterGroups, SurviveCloseAndOpenForEachWayOfWhiteBalance) {
   camera.reopen(u"Usb2CmosF3M1", true);
   ASSERT_EQ(camera.helper->Count(), 1u);
   isp_put_hsb(camera.helper->pipeline().get(), 0, 128, 0);
+  isp_put_vignet_enable(camera.helper->pipeline().get(), true);
   EXPECT_EQ(camera.helper->ApplyGroupRecord(0), 0);
+  EXPECT_TRUE(isp_settings(camera.helper->pipeline().get()).vignetting);
+  EXPECT_EQ(isp_settings(camera.helper->pipeline().get()).vignetting_mid_point, 0.125);
   EXPECT_EQ(isp_settings(camera.helper->pipeline().get()).hue, 33);
   EXPECT_EQ(camera.helper->ApplyGroupRecord(1), kPgtGeneric);
 }

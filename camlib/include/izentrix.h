@@ -162,7 +162,8 @@ struct IZentrix : IUnknown {
   virtual HRESULT PullImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) = 0;
   virtual HRESULT PullStillImageWithRowPitch(void* buffer, int bits, int pitch, int* width, int* height) = 0;
   // These two answer RPC_E_WRONG_THREAD inside a callback that comes while a frame is rendered, such as a histogram's.
-  // The next frame, rendered on this thread into buffer. S_FALSE: the stream was stopped or abort set; try again.
+  // The next frame, rendered on this thread into buffer. Only for a stream started with Start({}): others deliver their
+  // frames themselves, and leave none. S_FALSE: none yet, try again; or the stream was stopped or abort set.
   virtual HRESULT WaitImage(void* buffer, size_t size, platform::Event* abort) = 0;
   // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed. S_FALSE: abort was
   // set, by the caller or by Zentrix_Stop.
@@ -254,7 +255,8 @@ struct IZentrixProcessFlag : IUnknown {
  protected:
   ~IZentrixProcessFlag() = default;
 };
-// Named groups of settings, kept for each model.
+// Named groups of settings. Those of cameras opened with "$" or "!" are kept for each model, and leave the vignetting
+// as it is.
 struct IZentrixPgt : IUnknown {
   virtual HRESULT get_Count() = 0;
   virtual HRESULT get_ProductName(char16_t name[32]) = 0;

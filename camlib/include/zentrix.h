@@ -184,7 +184,7 @@ enum ZentrixFormat ZENTRIX_UINT32 {
   ZENTRIX_GREY16 = 4,  // at the sensor's depth
 };
 
-// How an image was taken. 0: not known.
+// How an image was taken. 0: not known. The first images after a change of exposure or gain may still be of the former.
 typedef struct ZentrixFrameInfo {
   uint64_t exposure;    // microseconds, as the sensor was exposed
   uint64_t age;         // microseconds since that began
@@ -312,7 +312,7 @@ typedef struct ZentrixColors {
      here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Where the sensor     \
      itself adds them up, some models do so with an exposure set by hand, too: Zentrix_get_FrameInfo tells. Frames by  \
      software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
-     last. */                                                                                                          \
+     last; S_FALSE: with the external trigger the input alone brings frames. */                                        \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \
@@ -339,7 +339,7 @@ typedef struct ZentrixColors {
   /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it         \
      changes with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits  \
      of automatic exposure (at first 350 ms and 500 percent): 0 leaves one as it is; they don't bind values that are   \
-     set by hand. */                                                                                                   \
+     set by hand. With triggers automatic exposure rests. */                                                           \
   F(HRESULT, Zentrix_get_AutoExpoEnable, (HZentrix camera, int* on))                                                   \
   F(HRESULT, Zentrix_put_AutoExpoEnable, (HZentrix camera, int on))                                                    \
   F(HRESULT, Zentrix_get_AutoExpoTarget, (HZentrix camera, uint16_t * target))                                         \

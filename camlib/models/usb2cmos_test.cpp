@@ -243,6 +243,16 @@ TEST(Usb2CmosF3M1, AStillOfTheLiveSizeIsWholeInSpiteOfARegion) {
   EXPECT_EQ(camera.slot.bytes, 100u * 100u);
 }
 
+TEST(Usb2CmosE1M2, FramesTellTheGainThatTheSensorHas) {
+  TestCamera camera(u"Usb2CmosE1M2");
+  ASSERT_TRUE(camera.start(0));
+  for (const auto& [wanted, given] : {std::pair(190, 125), {399, 250}, {1000, 1000}}) {
+    ASSERT_EQ(camera.helper->put_ExpoAGain(static_cast<uint16_t>(wanted)), S_OK);
+    ASSERT_EQ(camera.grab(), kGrabFrame);
+    EXPECT_EQ(camera.slot.exposed.gain, given) << wanted;
+  }
+}
+
 TEST(Usb2CmosF3M1Rev2, OnePictureForEachTrigger) {
   TestCamera camera(u"Usb2CmosF3M1Rev2");
   PLHlperBase& helper = *camera.helper;

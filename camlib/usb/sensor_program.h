@@ -31,6 +31,7 @@ class SensorProgram {
   virtual bool StartSensor(uint32_t /*index*/) { return false; }
   virtual void SetExposureTime(uint32_t /*time*/) {}                       // every sensor
   virtual void SetGain(uint16_t /*percent*/) {}                            // every sensor
+  virtual uint16_t GivenGain(uint16_t percent) const { return percent; }   // what coarse steps make of it
   virtual HRESULT SetBlackLevel(uint32_t /*level*/) { return E_NOTIMPL; }  // no model has it
   virtual void RestartStream() {}                                          // on the grab thread, as what follows
 

@@ -133,3 +133,8 @@ void CUsb2SensorE1M2::SetGain(uint16_t percent) {
   Write(kCoarseGain, (coarse & ~0x30) | step / 2 << 4);
   Write(kFineGain, (fine & ~0x100) | (step & 1) << 8);
 }
+
+uint16_t CUsb2SensorE1M2::GivenGain(uint16_t percent) const {
+  constexpr uint16_t kSteps[] = {100, 125, 200, 250, 400, 500, 800, 1000};
+  return kSteps[gain_e1m2(percent)];
+}

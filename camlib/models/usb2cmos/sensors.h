@@ -29,6 +29,7 @@ class CUsb2SensorE1M2 : public CDirectCmosGroup {
   bool InitSensor() override;
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
+  uint16_t GivenGain(uint16_t percent) const override;
   void WriteClock(uint32_t time);
 
   // Under the sensor's lock
