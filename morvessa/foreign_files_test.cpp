@@ -165,6 +165,7 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
     const ImageFile more = opened(changed(encode_fits, "OBJECT  =", word));
     EXPECT_TRUE(more.holds_more) << word;
     EXPECT_NE(contains(encode_fits(more, {}, error), word), *word == 'B');  // no mosaic any more
+    EXPECT_NE(reshaped(more.kept)->lost_words, *word == 'B');
   }
   const ImageFile photograph = opened(changed(encode_jpeg, "ZQFI", "XXXX"));  // now the EXIF data is somebody else's
   EXPECT_FALSE(photograph.holds_more);

@@ -79,6 +79,7 @@ std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& 
   std::erase_if(rest->markers, [](const auto& marker) { return marker.first != 0xFE; });  // comments stay
   rest->lost_sky = rest->places.find("CRVAL1") != std::string::npos;
   rest->places.clear();
+  rest->lost_words |= !rest->others.empty();
   rest->others.clear();
   rest->program = {};
   rest->worth_a_copy = false;

@@ -21,6 +21,7 @@ struct KeptData {
   TagDirectory program;                               // TIFF: a description by a program for programs
   bool worth_a_copy = false;                          // reshaped() loses what the user would miss
   bool lost_sky = false;                              // it was solved, but isn't any more
+  bool lost_words = false;                            // there were `others`
 };
 const KeptData& kept_of(const ImageFile&);
 // What is still true of a picture with another size, turn, order of rows or depth than in the file: who took it, when,

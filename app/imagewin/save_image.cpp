@@ -231,7 +231,10 @@ QStringList save_notes(CScopeView& view) {
     if (white_is_cut(scale) || scale.black != 0 || scale.white < 255)  // no depth that TIFF can tell
       notes << format_text(lintavo_string("ids_save_spread"), black, white);
   }
-  if (const auto kept = view.kept(); kept && kept->lost_sky) notes << lintavo_string("ids_save_sky");
+  if (const auto kept = view.kept()) {
+    if (kept->lost_sky) notes << lintavo_string("ids_save_sky");
+    if (kept->lost_words) notes << lintavo_string("ids_save_words");
+  }
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes << view.property(kSaveNote).toString();
   notes.removeAll(QString());
