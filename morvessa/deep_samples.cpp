@@ -147,6 +147,22 @@ void keep_own_samples(PackedDib& image, const std::function<void(int row, std::s
   image.set_low_bits(std::move(low));
 }
 
+void keep_own_samples(PackedDib& image) {
+  const LevelScale scale = image.level_scale();
+  const PackedDib low = image.low_bits();
+  const DibView upper = image.view(), lower = low.view();
+  std::vector<float> samples(65536);
+  for (int light = 0; light < 65536; ++light) {
+    const double sample = scale.count(light / double{kSamplesPerLevel}), whole = std::round(sample);
+    const bool near = std::abs(sample - whole) * 65535 * 1.99 <= std::abs(scale.white - scale.black);
+    samples[static_cast<size_t>(light)] = static_cast<float>(near ? whole : sample);  // it was one, and was rounded
+  }
+  keep_own_samples(image, [&](int y, std::span<float> row) {
+    for (size_t i = 0; i < row.size(); ++i)
+      row[i] = samples[static_cast<size_t>(upper.row(y)[i] << 8 | lower.row(y)[i])];
+  });
+}
+
 bool spread_own_samples(PackedDib& image, const LevelScale& scale) {
   const OwnSamples own(image);
   PackedDib low = image.low_bits();

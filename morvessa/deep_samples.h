@@ -62,6 +62,7 @@ class OwnSamples {
 
 // read: a stored row. Without memory the picture goes without them.
 void keep_own_samples(PackedDib&, const std::function<void(int row, std::span<float>)>& read);
+void keep_own_samples(PackedDib&);  // what its 16 bits stand for
 // Gives a picture with its own samples another black and white: its 16 bits are filled anew. False: no memory.
 bool spread_own_samples(PackedDib&, const LevelScale&);
 

@@ -171,7 +171,7 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
     });
   };
   PackedDib image = greys({10, 10, 11});
-  image.set_low_bits(greys({140, 240, 84}));  // 2700, 2800, 2900
+  image.set_low_bits(greys({140, 241, 84}));  // 2700, 2801, 2900
   image.set_level_scale({0, 65535});
   CScopeView& view = open(image);
   run(view, Cmd::Range, [](ui::Dialog& dialog) {
@@ -179,8 +179,8 @@ TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
     click(dialog, "ok");
   });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2900"));
-  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 128, 255})));
-  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "2800.0, 2800.0, 2800.0");  // the numbers stay
+  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 129, 255})));
+  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "2801, 2801, 2801");  // the numbers stay
   undo(view);
   run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2899"));

@@ -141,12 +141,13 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
   set_levels({0, 255});
 }
 
-// Own samples stay, and get another black and white: that may be above the one that the file was opened with.
+// Deeper samples stay behind what is shown, and get another black and white: a later Range finds them all.
 Change CRangeDlg::change() const {
   return [low = levels()[0], high = levels()[1], scale = scale_](PackedDib& image) mutable {
-    if (!morvessa::OwnSamples(image)) return dib_stretch_range(image, low, high);
     const LevelScale chosen{scale.count(low), scale.count(high > low ? high : low + 1)};
-    if (chosen == scale) return Result::Unchanged;
+    if (image.low_bits() && chosen == scale) return Result::Unchanged;
+    if (image.low_bits() && !morvessa::OwnSamples(image)) morvessa::keep_own_samples(image);
+    if (!morvessa::OwnSamples(image)) return dib_stretch_range(image, low, high);
     return morvessa::spread_own_samples(image, chosen) ? Result::Done : Result::NoMemory;
   };
 }
