@@ -106,6 +106,7 @@ void show_samples(uint32_t fourcc, int width, int height, const void* raw, void*
                   const ZentrixColors* colours) {
   g_asked = {fourcc, width, height, depth, {colours ? *colours : ZentrixColors{}}};
   const size_t sample = depth > 8 ? 2 : 1, stride = dib_stride(width, 24 * kBytes);
+  memset(bgr, 0, stride * static_cast<size_t>(height));
   for (int i = 0; i < width * height; ++i) {
     memcpy(static_cast<uint8_t*>(bgr) + stride * static_cast<size_t>(i / width) + 3 * kBytes * size_t(i % width),
            static_cast<const uint8_t*>(raw) + sample * static_cast<size_t>(i + 1) - kBytes, kBytes);
