@@ -542,11 +542,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.image.set_level_scale(scale);
   if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
   if (fourcc && !own.empty() && file.image.low_bits()) {  // the colours found are its own samples
-    const DibView upper = file.image.view(), lower = file.image.low_bits().view();
-    keep_own_samples(file.image, [&](int y, std::span<float> row) {
-      for (size_t i = 0; i < row.size(); ++i)
-        row[i] = static_cast<float>(of_sixteen_bits(upper.row(y)[i] << 8 | lower.row(y)[i], scale));
-    });
+    keep_own_samples(file.image);
     if (!spread_own_samples(file.image, bright_scale(own))) return refuse(error, kNoMemory);
   }
   if (!fourcc && !image.bytes()) {

@@ -548,15 +548,20 @@ TEST(Fits, AStarStaysInItsPlaceInTheSky) {
   }
 }
 
+PackedDib ramp_with_a_hot_pixel(uint32_t fourcc, int hot) {
+  PackedDib image = PackedDib::create_raw(200, 100, 16, fourcc);
+  const DibEdit edit = image.edit();
+  for (int i = 0; i < 20000; ++i) {
+    const auto sample = static_cast<uint16_t>(i == 77 ? hot : 1000 + i % 200 * 10);
+    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
+  }
+  return image;
+}
+
 // Of a colour camera, by another program.
 TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   ImageFile file, back;
-  file.image = PackedDib::create_raw(200, 100, 16, kGbrg);
-  const DibEdit edit = file.image.edit();
-  for (int i = 0; i < 20000; ++i) {
-    const auto sample = static_cast<uint16_t>(i == 77 ? 65000 : 1000 + i % 200 * 10);
-    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
-  }
+  file.image = ramp_with_a_hot_pixel(kGbrg, 65000);
   std::string error;
   Bytes fits = encode_fits(file, {}, error);
   replace(fits, "LEVEL255", "UNKNOWN1");
@@ -587,12 +592,7 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
 
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   ImageFile file, back;
-  file.image = PackedDib::create_raw(200, 100, 16, kMono);
-  const DibEdit edit = file.image.edit();
-  for (int i = 0; i < 20000; ++i) {
-    const auto sample = static_cast<uint16_t>(i == 77 ? 65535 : 1000 + i % 200 * 10);
-    memcpy(edit.row(i / 200) + i % 200 * 2, &sample, 2);
-  }
+  file.image = ramp_with_a_hot_pixel(kMono, 65535);
   std::string error;
   Bytes fits = encode_fits(file, {}, error);
   replace(fits, "LEVEL255", "UNKNOWN1");  // as from another program

@@ -216,8 +216,8 @@ void open_sheet(QWidget* parent, const QString& name, const Sheet& sheet) {
       folder.filePath(QString::fromStdString(platform::portable_file_name(name.toStdString())) + ".xlsx");
   if (!write_sheet(parent, path, sheet)) return;
   folder.setAutoRemove(false);
-  QFile::setPermissions(
-      path, QFile::ReadOwner);  // whoever goes on with it is asked where to save: this folder is not for long
+  // Whoever goes on with it is asked where to save: this folder is not for long.
+  QFile::setPermissions(path, QFile::ReadOwner);
   const bool opened = QDesktopServices::openUrl(QUrl::fromLocalFile(path));
   // Also then: many desktops say yes and find no program.
   if (auto* const frame = has_shell() ? qobject_cast<QMainWindow*>(shell().window()) : nullptr)
