@@ -445,6 +445,15 @@ LevelScale told_scale(const Image& image) {
   return image.bytes() || image.bitpix == 16 || image.bitpix == -32 ? told : LevelScale();
 }
 
+// The least and the most; no scale for a flat image.
+LevelScale ends_of(std::span<const float> samples) {
+  double least = std::numeric_limits<double>::max(), most = std::numeric_limits<double>::lowest();
+  for (const float sample : samples) {
+    if (std::isfinite(sample)) least = std::min<double>(least, sample), most = std::max<double>(most, sample);
+  }
+  return least < most ? LevelScale{least, most} : LevelScale{};
+}
+
 // All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them. own:
 // as the file has them, unless these tell the same.
 bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, LevelScale& scale,
@@ -472,15 +481,13 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
   const double step = (high - low) / 65535;  // fractions are rounded
   const auto told = static_cast<size_t>(std::ranges::count_if(
       samples, [&, low = low - step, high = high + step](float sample) { return sample >= low && sample <= high; }));
-  const auto finite = [](float sample) {
-    return std::isfinite(sample) ? sample : std::numeric_limits<float>::lowest();
-  };
-  if (2 * told < samples.size() && image.keys.number(kMostKey, NAN) != std::ranges::max(samples, {}, finite))
+  if (2 * told < samples.size() && image.keys.number(kMostKey, NAN) != ends_of(samples).white)
     scale = {};  // another program has changed them
   const bool whole = scale && told == samples.size() && image.bitpix == 16;
-  const bool foreign_mosaic =
-      mosaic && !scale && image.bitpix == 16 && image.scale == 1 && image.keys.text(kColoursKey).empty();
-  if (foreign_mosaic) scale = {image.zero - 32768, image.zero + 32767};  // all, until the colours are known
+  const bool foreign_mosaic = mosaic && !scale && image.keys.text(kColoursKey).empty();
+  if (foreign_mosaic)  // all, until the colours are known
+    scale =
+        image.bitpix == 16 && image.scale == 1 ? LevelScale{image.zero - 32768, image.zero + 32767} : ends_of(samples);
   if (!scale) scale = bright_scale(samples);
   std::ranges::transform(samples, out.begin(), [&](float sample) {
     return mosaic && !foreign_mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale);
@@ -493,7 +500,9 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
 uint32_t mosaic_of(const Image& image, bool top_first) {
   std::string pattern = image.keys.text(kMosaicKey);
   if (image.planes != 1 || pattern.size() != 4) return 0;
-  if (!top_first && image.height % 2 == 0) pattern = pattern.substr(2) + pattern.substr(0, 2);
+  const bool below = image.keys.whole("YBAYROFF") % 2 != 0, beside = image.keys.whole("XBAYROFF") % 2 != 0;
+  if (below != (!top_first && image.height % 2 == 0)) pattern = pattern.substr(2) + pattern.substr(0, 2);
+  if (beside) pattern = {pattern[1], pattern[0], pattern[3], pattern[2]};
   return cfa_fourcc(pattern, static_cast<int>(image.height));
 }
 

@@ -573,6 +573,19 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   ImageFile other;
   EXPECT_TRUE(Morvessa_OpenMemory(coloured, other, error)) << error;
   EXPECT_FALSE(OwnSamples(other.image));
+  replace(fits, "BSCALE  =                    1", "BSCALE  =                 .001");
+  replace(fits, "BZERO   =                32768", "BZERO   =               32.768");
+  EXPECT_TRUE(Morvessa_OpenMemory(fits, other, error)) << error;
+  EXPECT_NEAR(OwnSamples(other.image).at(0, 77 * 3), 65, .001);
+  EXPECT_NEAR(OwnSamples(other.image).at(50, 99 * 3), 1.99, .001);
+  EXPECT_NEAR(other.image.level_scale().white, 2.99, .001);
+  for (const auto& [offset, fourcc] : {std::pair{"XBAYROFF= 1             ", make_fourcc('R', 'G', 'G', 'B')},
+                                       {"YBAYROFF= 1             ", make_fourcc('B', 'G', 'G', 'R')}}) {
+    Bytes cropped = fits;  // and its pattern is that of the whole frame
+    replace(cropped, "COLORTYP= 'Bayer mosaic'", offset);
+    EXPECT_TRUE(Morvessa_OpenMemory(cropped, other, error)) << error;
+    EXPECT_EQ(g_asked.fourcc, fourcc) << offset;
+  }
   Morvessa_SetDemosaic(nullptr);
   EXPECT_EQ(back.image.level_scale(), (LevelScale{1000, 2990}));
   const OwnSamples own(back.image);
