@@ -67,8 +67,8 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves);
 // Equal levels: high becomes low + 1. Only samples of 16 bits have something between two levels.
 Result dib_stretch_range(PackedDib& image, double& low, double& high);
 Result dib_auto_range(PackedDib& image, double& low, double& high);  // tells the levels that it used
-Result dib_binarize(PackedDib& image, int threshold);                // 1 bit; threshold 0..255
-int dib_median_threshold(const PackedDib& image);                    // the level that splits the pixels into halves
+Result dib_binarize(PackedDib& image, double threshold);             // 1 bit; threshold 0..255
+double dib_median_threshold(const PackedDib& image);                 // the level that splits the pixels into halves
 
 // --- Geometry
 

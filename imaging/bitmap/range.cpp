@@ -11,8 +11,8 @@ using namespace bitmap;
 namespace {
 
 // White is what lies above the threshold, or with `tie` on it.
-ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, int threshold, bool tie, uint8_t* white) {
-  const int below = 100 * threshold - tie;
+ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, double threshold, bool tie, uint8_t* white) {
+  const int below = static_cast<int>(100 * threshold) - tie;
   for (int x = 0; x < width; ++x)
     white[x] = luminance_in_hundredths(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]) > below;
 }
@@ -21,6 +21,27 @@ ByteTable curve_table(const std::array<int32_t, 256>& curve) {
   ByteTable table;
   for (size_t i = 0; i < 256; ++i) table[i] = static_cast<uint8_t>(curve[i]);
   return table;
+}
+
+// Those of 16 bits; white is what lies above the threshold.
+Result binarize_samples(PackedDib& image, double threshold) {
+  PackedDib grey = image, result = PackedDib::create(image.width(), image.height(), 1);
+  if (!result || (image.bits() == 24 && dib_to_gray(grey) != Result::Done)) return Result::NoMemory;
+  const PackedDib low = grey.low_bits();
+  const DibView upper = grey.view(), lower = low.view();
+  const DibEdit out = result.edit();
+  const auto black = static_cast<int>(std::lround(threshold * kSamplesPerLevel));
+  platform::for_rows(out.height, [&](int first, int last) {
+    std::vector<uint8_t> white(static_cast<size_t>(out.width));
+    for (int y = first; y < last; ++y) {
+      for (int x = 0; x < out.width; ++x)
+        white[static_cast<size_t>(x)] = (upper.row(y)[x] << 8 | lower.row(y)[x]) > black;
+      pack_row(white.data(), out.width, 1, out.row(y));
+    }
+  });
+  result.set_resolution(image.resolution());
+  image = std::move(result);
+  return Result::Done;
 }
 
 }  // namespace
@@ -69,7 +90,8 @@ Result dib_auto_range(PackedDib& image, double& low, double& high) {
   return dib_stretch_range(image, low, high);
 }
 
-Result dib_binarize(PackedDib& image, int threshold) {
+Result dib_binarize(PackedDib& image, double threshold) {
+  if (image.low_bits()) return binarize_samples(image, threshold);
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
   const DibView in = image.view();
@@ -108,18 +130,27 @@ Result dib_binarize(PackedDib& image, int threshold) {
   return Result::Done;
 }
 
-int dib_median_threshold(const PackedDib& image) {
-  std::array<int32_t, 256> counts;
-  if (!dib_histogram(image, counts, kDibLuminance)) return 0;
+double dib_median_threshold(const PackedDib& image) {
+  std::vector<int64_t> counts;
+  if (image.low_bits()) {
+    PackedDib grey = image;
+    if (image.bits() == 24 && dib_to_gray(grey) != Result::Done) return 0;
+    counts = std::move(count_samples(grey)[0]);
+  } else {
+    std::array<int32_t, 256> levels;
+    if (!dib_histogram(image, levels, kDibLuminance)) return 0;
+    counts.assign(levels.begin(), levels.end());
+  }
   const int64_t half = int64_t{image.width()} * image.height() / 2;
   int64_t before = counts[0], up_to = before;
-  int level = 1;
+  size_t level = 1;
   for (;; ++level) {
-    up_to = before + counts[static_cast<size_t>(level)];
-    if (up_to > half || level == 255) break;
+    up_to = before + counts[level];
+    if (up_to > half || level + 1 == counts.size()) break;
     before = up_to;
   }
   // Only images without a table take the distance of the lower level by its amount.
   const int64_t below = image.bits() == 24 ? std::abs(half - before) : half - before;
-  return below < up_to - half ? level - 1 : level;
+  if (below < up_to - half) --level;
+  return static_cast<double>(level) / (image.low_bits() ? kSamplesPerLevel : 1);
 }

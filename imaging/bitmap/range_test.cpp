@@ -178,6 +178,19 @@ TEST(Range, Binarizes) {
   EXPECT_EQ(bits.view().table[4], 0);
 }
 
+TEST(Range, BinarizesDeepImagesToTheSample) {
+  for (const int depth : {8, 24}) {
+    const auto greys = [depth](const std::function<int(int)>& at) {
+      return depth == 24 ? greys24(50, at) : make_indexed(50, 2, 8, [&](int x, int) { return at(x); });
+    };
+    PackedDib image = greys([](int) { return 10; });
+    image.set_low_bits(greys([](int x) { return x; }));  // 2560 to 2609
+    EXPECT_EQ(dib_median_threshold(image), 2584 / 257.0);
+    ASSERT_EQ(dib_binarize(image, 2571 / 257.0), Result::Done);
+    for (const int x : {0, 11, 12, 49}) EXPECT_EQ(colour_of(image, x, 0).g, x > 11 ? 255 : 0) << depth << ' ' << x;
+  }
+}
+
 TEST(Range, MedianThresholdSplitsThePixels) {
   EXPECT_EQ(dib_median_threshold(greys24(100, [](int x) { return x < 50 ? 10 : 200; })), 199);
   EXPECT_EQ(dib_median_threshold(make_indexed(100, 3, 8, [](int x, int) { return x < 50 ? 10 : 200; })), 199);

@@ -159,17 +159,16 @@ QString CRangeDlg::undo_name() const {
 
 // ---- Binary
 
-CThresholdDlg::CThresholdDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edit, {"threshold"}) {
-  const auto best_fit = [this, median = static_cast<double>(dib_median_threshold(edit.before()))] {
-    set_levels({median});
-  };
+CThresholdDlg::CThresholdDlg(QWidget* parent, ImageEdit& edit)
+    : LevelDialog(parent, edit, {"threshold"}, edit.before().low_bits() ? 7 : 0) {
+  const auto best_fit = [this, median = dib_median_threshold(edit.before())] { set_levels({median}); };
   add_button("best_fit", best_fit);
   localise("IDD_THRESHOLD");
   best_fit();
 }
 
 Change CThresholdDlg::change() const {
-  return [threshold = static_cast<int>(levels()[0])](PackedDib& image) { return dib_binarize(image, threshold); };
+  return [threshold = levels()[0]](PackedDib& image) { return dib_binarize(image, threshold); };
 }
 
 QString CThresholdDlg::undo_name() const {
