@@ -16,7 +16,14 @@ namespace {
 
 // Pages are laid out in units of 1/96 inch, so that pens, fonts and labels have the size that they have on a screen.
 constexpr double kUnits = 96;
-constexpr int kCellText = 31, kGap = 8;
+constexpr int kGap = 8;
+
+// Cut text has a sign: a number without its last digits would be another one.
+QString cell_text(const QStringList& row, size_t column) {
+  constexpr int kMost = 31;
+  const QString text = row.value(static_cast<qsizetype>(column));
+  return text.size() > kMost ? text.left(kMost) + "…" : text;
+}
 
 // The measurements of all parts, titles first.
 std::vector<QStringList> table_rows(const CScopeView& view) {
@@ -27,17 +34,17 @@ std::vector<QStringList> table_rows(const CScopeView& view) {
   return rows;
 }
 
-// What each column needs; when that is more than the page has, with the painter's font made smaller.
+// What each column needs; when that is more than the page has, with the painter's font made smaller: numbers are whole.
 std::vector<double> column_widths(QPainter& painter, const std::vector<QStringList>& rows, double page) {
-  constexpr int kSmallest = 7;
+  constexpr int kSmallest = 2;
   std::vector<double> widths;
   for (QFont font = painter.font();; font.setPixelSize(font.pixelSize() - 1)) {
     const QFontMetricsF metrics(font);
+    const double gap = font.pixelSize() / 12.0 * kGap;
     widths.assign(static_cast<size_t>(rows[0].size()), 0);
     for (const QStringList& row : rows) {
       for (size_t i = 0; i < widths.size(); ++i) {
-        const QString text = row.value(static_cast<qsizetype>(i)).left(kCellText);
-        widths[i] = std::max(widths[i], metrics.horizontalAdvance(text) + kGap);
+        widths[i] = std::max(widths[i], metrics.horizontalAdvance(cell_text(row, i)) + gap);
       }
     }
     const double all = std::accumulate(widths.begin(), widths.end(), 0.0);
@@ -60,7 +67,7 @@ void draw_row(QPainter& painter, const QStringList& row, const std::vector<doubl
     painter.save();
     painter.setClipRect(cell, Qt::IntersectClip);
     painter.setPen(Qt::black);
-    painter.drawText(cell, Qt::AlignCenter | Qt::TextSingleLine, row.value(static_cast<qsizetype>(i)).left(kCellText));
+    painter.drawText(cell, Qt::AlignCenter | Qt::TextSingleLine, cell_text(row, i));
     painter.restore();
   }
 }
