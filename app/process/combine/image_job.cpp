@@ -51,10 +51,15 @@ PackedDib load_job_file(const std::string& path) {
   return file.image;
 }
 
+// A dim result has fractions of levels. Engines don't keep the numbers, so it reads as other results do.
+static constexpr LevelScale kLevels{0, 255};
+
 void OneScale::add(const PackedDib& image) {
   const LevelScale own = image.level_scale();
   scales_.push_back(own);
   all_ = dib_common_scale(scales_);
+  results_ += image.low_bits() && own == kLevels;
+  if (results_ > 0 && results_ < scales_.size()) all_ = {};  // their levels are no samples of the others
   deep_ |= bool(image.low_bits());
   if (!all_) return;
   if (morvessa::OwnSamples(image) || own.white < own.black) most_ = std::max({most_, own.black, own.white});
@@ -95,7 +100,7 @@ void OneScale::give_back(PackedDib& image) const {
   image.set_low_bits(image);  // each level as a sample of 16 bits
   double low = scale.level(all_.black), high = scale.level(all_.white);
   if (dib_stretch_range(image, low, high) == Result::NoMemory) throw std::bad_alloc();
-  image.set_level_scale({0, 255});  // engines don't keep the numbers: it reads as other results do
+  image.set_level_scale(kLevels);
 }
 
 OneScale take_one_scale(std::vector<PackedDib>& images) {

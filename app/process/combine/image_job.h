@@ -41,6 +41,7 @@ class OneScale {
   LevelScale work() const;
 
   std::vector<LevelScale> scales_;
+  size_t results_ = 0;  // how many came from here
   LevelScale all_;
   bool deep_ = false;  // one has lower bits
   double most_ = 0;    // the brightest sample
