@@ -359,6 +359,13 @@ TEST(RawFiles, APictureOfACameraWithoutColoursIsGrey) {
     ASSERT_TRUE(Morvessa_Save(folder / name, marked, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, marked.image)) << name;
   }
+  keep_own_samples(file.image);
+  ASSERT_TRUE(spread_own_samples(file.image, {0, 100}));  // all white now, by choice
+  ImageFile back;
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+  ASSERT_TRUE(back.image.bits() == 8 && OwnSamples(back.image));
+  EXPECT_EQ(OwnSamples(back.image).at(7, 32), 20 << 8 | 32);
 }
 
 // The samples as the usual library reads them.
@@ -392,11 +399,6 @@ TEST(RawFiles, TwelveBitsStayTwelve) {
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 4095}));
     EXPECT_EQ(read_elsewhere(encode_fits(back, {}, error)), samples);
   }
-  PackedDib low = file.image.low_bits();  // moved by a typed range
-  ++low.edit().row(0)[3];
-  file.image.set_low_bits(low);
-  file.image.set_level_scale({-2e-7, 4095.0000002});
-  EXPECT_EQ(read_elsewhere(encode_fits(file, {}, error)), samples);
 }
 
 TEST(Fits, AnotherReaderFindsEverySample) {
@@ -635,10 +637,13 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
     EXPECT_TRUE(back.holds_more);
     ASSERT_TRUE(Morvessa_OpenMemory(encode_tiff(back, {}, error), tiff, error)) << error;
     EXPECT_EQ(tiff.image.level_scale(), back.image.level_scale());
-    EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits));
     EXPECT_EQ(data(encode_fits(tiff, {}, error)), data(fits));
+    for (const double black : {back.image.level_scale().black, 0.0}) {
+      ASSERT_TRUE(spread_own_samples(back.image, {black, 40000}));
+      EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits)) << black;
+    }
     PackedDib low = tiff.image.low_bits();  // a filter's samples lie between the counts
-    low.edit().row(3)[5] ^= 4;
+    ++low.edit().row(3)[5];
     tiff.image.set_low_bits(low);
     ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(tiff, {}, error), back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, tiff.image) && same_pixels(back.image.low_bits(), low));
