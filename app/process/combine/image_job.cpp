@@ -46,9 +46,7 @@ PackedDib load_job_file(const std::string& path) {
   if (kBytes * shape.width * shape.height > static_cast<double>(platform::memory_available())) throw std::bad_alloc();
   ImageFile file;
   std::string error;
-  if (!Morvessa_Open(path, file, error)) return {};
-  if (dib_set_bit_count(file.image, 24) == Result::NoMemory) throw std::bad_alloc();
-  return file.image;
+  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
 }
 
 // A dim result has fractions of levels. Engines don't keep the numbers, so it reads as other results do.

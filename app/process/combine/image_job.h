@@ -25,8 +25,7 @@ enum class JobEnd { Opened, Partly, Cancelled, Failed };
 // work: on another thread. window: all but the image.
 JobEnd run_image_job(const QString& title, NewImage window, const std::function<JobResult(ui::Job&)>& work);
 
-// For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
-// too little memory.
+// Null when the file can't be opened. Throws std::bad_alloc when it would leave too little memory.
 PackedDib load_job_file(const std::string& path);
 // One scale for images of deeper samples, so that a level means the same in all of them. A job works with 8 bits: dim
 // images are brightened for it, and the result is as dim as they are. What throws, throws std::bad_alloc.
