@@ -514,6 +514,21 @@ TEST(Fits, RowsStandAsTheHeaderSays) {
   EXPECT_FALSE(Morvessa_OpenMemory(fits, back, error));
 }
 
+TEST(Fits, APackedImageHasItsOwnKeywords) {
+  ImageFile file, back;
+  std::string error;
+  file.image = test_image(5, 3, 8);
+  file.info.object = "M31";
+  file.info.observer = "25.1";
+  Bytes fits = encode_fits(file, {.fits_compression = FitsCompression::Rice}, error);
+  replace(fits, "EXTEND  =                    T", "OBJECT  =                    1");  // of the whole file
+  replace(fits, "OBSERVER=", "ZEROPT  =");
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  fits = encode_fits(back, {}, error);
+  EXPECT_EQ(quoted(fits_value(fits, "OBJECT")), "M31");
+  EXPECT_EQ(quoted(fits_value(fits, "ZEROPT")), "25.1");
+}
+
 // A solved picture of another program: its first row is the lowest one.
 TEST(Fits, AStarStaysInItsPlaceInTheSky) {
   ImageFile file, back;
