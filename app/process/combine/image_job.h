@@ -40,9 +40,10 @@ class OneScale {
   LevelScale work() const;
 
   std::vector<LevelScale> scales_;
-  size_t results_ = 0;  // how many came from here
+  std::vector<double> most_;  // the brightest level of each
   LevelScale all_;
-  bool deep_ = false;  // one has lower bits
-  double most_ = 0;    // the brightest sample
+  bool deep_ = false;    // one has lower bits
+  size_t results_ = 0;   // how many came from here
+  bool levels_ = false;  // some did: their levels are no samples of the others, so a level is a level in all
 };
 OneScale take_one_scale(std::vector<PackedDib>& images);
