@@ -122,6 +122,22 @@ LevelScale OwnSamples::ends() const {
   return least <= most ? LevelScale{least, most} : LevelScale{};
 }
 
+LevelScale OwnSamples::bright() const {
+  const DibView& view = bytes_[3];
+  const auto width = static_cast<size_t>(view.width * view.bits / 8);
+  std::vector<float> samples(width * static_cast<size_t>(view.height));
+  platform::for_rows(view.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      for (size_t i = 0; i < width; ++i) samples[width * static_cast<size_t>(y) + i] = at(y, i);
+  });
+  return bright_scale(samples);
+}
+
+LevelScale OwnSamples::whole() const {
+  const auto [least, most] = ends();
+  return {std::min({first_.black, first_.white, least}), std::max({first_.black, first_.white, most})};
+}
+
 void keep_own_samples(PackedDib& image, const std::function<void(int row, std::span<float>)>& read) {
   std::array<PackedDib, 4> bytes;
   std::array<DibEdit, 4> to;
@@ -142,6 +158,7 @@ void keep_own_samples(PackedDib& image, const std::function<void(int row, std::s
     }
   });
   for (size_t i = 3; i > 0; --i) bytes[i - 1].set_low_bits(std::move(bytes[i]));
+  bytes[0].set_level_scale(image.level_scale());
   PackedDib low = image.low_bits();
   low.set_low_bits(std::move(bytes[0]));
   image.set_low_bits(std::move(low));

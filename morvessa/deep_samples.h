@@ -46,10 +46,13 @@ class OwnSamples {
  public:
   explicit OwnSamples(const PackedDib& image) {
     PackedDib behind = image.low_bits();
+    first_ = behind.low_bits().level_scale();
     for (DibView& bytes : bytes_) bytes = (behind = behind.low_bits()).view();
   }
   explicit operator bool() const { return bytes_[3].rows; }
-  LevelScale ends() const;  // the least and the most
+  LevelScale ends() const;    // the least and the most
+  LevelScale bright() const;  // see bright_scale
+  LevelScale whole() const;   // black and white that the picture had with them at first, or beyond where samples are
   // The i-th value in a stored row, as the levels lie there.
   float at(int row, size_t i) const {
     uint32_t bits = 0;
@@ -59,6 +62,7 @@ class OwnSamples {
 
  private:
   std::array<DibView, 4> bytes_;
+  LevelScale first_;
 };
 
 // read: a stored row. Without memory the picture goes without them.

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <ranges>
+#include <set>
 
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
@@ -49,6 +51,11 @@ constexpr std::string_view kRenewedKeys[] = {
     "PCOUNT",  "GCOUNT",   "TFIELDS", "TTYPE",  "TFORM",    "TDIM",   "TNULL",    "TSCAL",
     "TZERO",   "TUNIT",    "TDISP",   "THEAP",  "EXTNAME",  "EXTVER", "EXTLEVEL", "NEXTEND",
     "INHERIT", "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL",  "COLORTYP", "COLORS"};
+// The same of an image in a table.
+constexpr std::string_view kPackedKeys[] = {"ZIMAGE",   "ZSIMPLE",  "ZTENSION", "ZEXTEND",  "ZBLOCKED", "ZBITPIX",
+                                            "ZNAXIS",   "ZPCOUNT",  "ZGCOUNT",  "ZTILE",    "ZNAME",    "ZVAL",
+                                            "ZCMPTYPE", "ZMASKCMP", "ZQUANTIZ", "ZDITHER0", "ZHECKSUM", "ZDATASUM",
+                                            "ZSCALE",   "ZZERO",    "ZBLANK "};
 constexpr std::string_view kMosaicKey = "BAYERPAT", kMosaicKeys[] = {"BAYER", "XBAYR", "YBAYR"};
 
 bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
@@ -90,15 +97,18 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
-  // Sorts the cards, as they stand, into what is kept. False: there are others. packed: of an image in a table.
-  bool keep(KeptData& kept, bool packed) const {
+  // Sorts the cards, as they stand, into what is kept, but for keywords that are told already. False: there are others.
+  // packed: of an image in a table.
+  bool keep(KeptData& kept, std::set<std::string_view>& told, bool packed) const {
     bool all = true;
     std::string dropped, *last = &dropped;  // long texts go on in the next card
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
       const std::string_view name = cards_.substr(at, 8);
       if (name != "CONTINUE") {
-        const bool known = stands_in(kRenewedKeys, name) || (packed && name.starts_with('Z'));
-        last = stands_in(kTrueKeys, name)              ? &kept.cards
+        const bool again = cards_.substr(at + 8, 2) == "= " && !told.insert(name).second;
+        const bool known = again || stands_in(kRenewedKeys, name) || (packed && stands_in(kPackedKeys, name));
+        last = again                                   ? &dropped
+               : stands_in(kTrueKeys, name)            ? &kept.cards
                : stands_in(kShapedKeys, name)          ? &kept.places
                : known || stands_in(kMosaicKeys, name) ? &dropped
                                                        : &kept.others;
@@ -230,6 +240,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::sp
 }
 
 bool find_image(std::span<const uint8_t> file, Image& image, std::string& error) {
+  std::vector<Keys> headers;  // the image's, and those without data before it
   for (size_t at = 0; image.keys.read(file, at);) {
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
@@ -238,8 +249,13 @@ bool find_image(std::span<const uint8_t> file, Image& image, std::string& error)
     image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
     const auto sides = read_sides(keys, image.tiled ? "ZNAXIS" : "NAXIS");
     const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (sides.size() == 2 || sides.size() == 3);
-    if (found || *size == 0) image.more |= !keys.keep(image.kept, image.tiled);  // not what is said of another table
-    if (found) return read_shape(file, at, *size, sides, image, error);
+    if (found || *size == 0) headers.push_back(keys);  // not what is said of another table
+    if (found) {
+      std::set<std::string_view> told;
+      for (const Keys& header : headers | std::views::reverse)
+        image.more |= !header.keep(image.kept, told, image.tiled);
+      return read_shape(file, at, *size, sides, image, error);
+    }
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
     at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;

@@ -234,19 +234,14 @@ bool are_counts(const OwnSamples& own, const DibView& view, bool sign) {
 }
 
 // Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
-// for them: with a sign or without. Another range, typed and applied, has moved them by fractions.
+// for them: with a sign or without.
 bool has_counts(const Source& source) {
-  const LevelScale scale{std::round(source.scale.black), std::round(source.scale.white)};
-  const auto [black, white] = scale;
-  if (std::abs(source.scale.black - black) > .01 || std::abs(source.scale.white - white) > .01 || black < -32768 ||
-      white > (black < 0 ? 32767 : 65535))
+  const auto [black, white] = source.scale;
+  if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
     return false;
   std::vector<bool> known(65536);
-  for (int light = 0; light < 65536; ++light) {
-    const int count = of_sixteen_bits(light, scale);
-    known[static_cast<size_t>(light)] =
-        light == sixteen_bits(count, scale) || std::abs(scale.count(light / double{kSamplesPerLevel}) - count) < .25;
-  }
+  for (int light = 0; light < 65536; ++light)
+    known[static_cast<size_t>(light)] = light == sixteen_bits(of_sixteen_bits(light, source.scale), source.scale);
   for (int y = 0; y < source.view.height; ++y) {
     const uint8_t *upper = source.view.row(y), *lower = source.low.row(y);
     for (int x = 0; x < source.view.width * source.view.bits / 8; ++x)
@@ -268,9 +263,10 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
   if (source.low.rows) {
     source.bitpix = 16;
-    if (source.scale.black < 0) source.zero = 0;
+    const bool sign = (source.own ? source.own.ends() : source.scale).black < 0;
+    if (sign) source.zero = 0;
     if (source.own) {
-      if (!are_counts(source.own, view, source.scale.black < 0)) source.bitpix = -32;
+      if (!are_counts(source.own, view, sign)) source.bitpix = -32;
     } else if (!has_counts(source)) {
       source.step = (source.scale.white - source.scale.black) / 65535;
       source.zero = source.scale.black + 32768 * source.step;

@@ -79,15 +79,17 @@ static PackedDib one_plane(const PackedDib& image) {
   }
   grey.set_resolution(image.resolution());
   grey.set_level_scale(image.level_scale());
+  if (const PackedDib low = image.low_bits()) {
+    grey.set_low_bits(one_plane(low));
+    if (!grey.low_bits()) return {};
+  }
   return grey;
 }
 
 ImageFile grey_if_known(const ImageFile& file) {
   if (!file.info.grey || file.image.bits() != 24) return file;
-  const PackedDib deep = file.image.low_bits(), low = deep ? one_plane(deep) : deep;
   PackedDib grey = one_plane(file.image);
-  if (!grey || (deep && !low)) return file;
-  grey.set_low_bits(low);
+  if (!grey) return file;
   ImageFile own = file;
   own.image = std::move(grey);
   return own;

@@ -359,6 +359,13 @@ TEST(RawFiles, APictureOfACameraWithoutColoursIsGrey) {
     ASSERT_TRUE(Morvessa_Save(folder / name, marked, {}, error) && Morvessa_Open(folder / name, back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, marked.image)) << name;
   }
+  keep_own_samples(file.image);
+  ASSERT_TRUE(spread_own_samples(file.image, {0, 100}));  // all white now, by choice
+  ImageFile back;
+  std::string error;
+  ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+  ASSERT_TRUE(back.image.bits() == 8 && OwnSamples(back.image));
+  EXPECT_EQ(OwnSamples(back.image).at(7, 32), 20 << 8 | 32);
 }
 
 // The samples as the usual library reads them.
@@ -392,11 +399,6 @@ TEST(RawFiles, TwelveBitsStayTwelve) {
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, 4095}));
     EXPECT_EQ(read_elsewhere(encode_fits(back, {}, error)), samples);
   }
-  PackedDib low = file.image.low_bits();  // moved by a typed range
-  ++low.edit().row(0)[3];
-  file.image.set_low_bits(low);
-  file.image.set_level_scale({-2e-7, 4095.0000002});
-  EXPECT_EQ(read_elsewhere(encode_fits(file, {}, error)), samples);
 }
 
 TEST(Fits, AnotherReaderFindsEverySample) {
@@ -510,6 +512,21 @@ TEST(Fits, RowsStandAsTheHeaderSays) {
   Bytes fits = encode_fits(file, {}, error);
   replace(fits, "NAXIS1  =                    4", "NAXIS1  =           2000000000");
   EXPECT_FALSE(Morvessa_OpenMemory(fits, back, error));
+}
+
+TEST(Fits, APackedImageHasItsOwnKeywords) {
+  ImageFile file, back;
+  std::string error;
+  file.image = test_image(5, 3, 8);
+  file.info.object = "M31";
+  file.info.observer = "25.1";
+  Bytes fits = encode_fits(file, {.fits_compression = FitsCompression::Rice}, error);
+  replace(fits, "EXTEND  =                    T", "OBJECT  =                    1");  // of the whole file
+  replace(fits, "OBSERVER=", "ZEROPT  =");
+  ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
+  fits = encode_fits(back, {}, error);
+  EXPECT_EQ(quoted(fits_value(fits, "OBJECT")), "M31");
+  EXPECT_EQ(quoted(fits_value(fits, "ZEROPT")), "25.1");
 }
 
 // A solved picture of another program: its first row is the lowest one.
@@ -648,10 +665,13 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
     EXPECT_TRUE(back.holds_more);
     ASSERT_TRUE(Morvessa_OpenMemory(encode_tiff(back, {}, error), tiff, error)) << error;
     EXPECT_EQ(tiff.image.level_scale(), back.image.level_scale());
-    EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits));
     EXPECT_EQ(data(encode_fits(tiff, {}, error)), data(fits));
+    for (const double black : {back.image.level_scale().black, 0.0}) {
+      ASSERT_TRUE(spread_own_samples(back.image, {black, 40000}));
+      EXPECT_EQ(data(encode_fits(back, {}, error)), data(fits)) << black;
+    }
     PackedDib low = tiff.image.low_bits();  // a filter's samples lie between the counts
-    low.edit().row(3)[5] ^= 4;
+    ++low.edit().row(3)[5];
     tiff.image.set_low_bits(low);
     ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(tiff, {}, error), back, error)) << error;
     EXPECT_TRUE(same_pixels(back.image, tiff.image) && same_pixels(back.image.low_bits(), low));

@@ -133,6 +133,7 @@ QString level_text(const LevelScale& scale, double level) {
   const double step = std::abs(scale.white - scale.black) / 255,
                most = std::max(std::abs(scale.black), std::abs(scale.white));
   const int decimals = std::max(0, static_cast<int>(std::ceil(-std::log10(step))));
-  return decimals > 6 || most >= 1e9 ? QString::number(scale.count(level), 'g', 4)
-                                     : QString::number(scale.count(level), 'f', decimals);
+  const QString text = decimals > 6 || most >= 1e9 ? QString::number(scale.count(level), 'g', 4)
+                                                   : QString::number(scale.count(level), 'f', decimals);
+  return text.toDouble() == 0 && text.startsWith('-') ? text.mid(1) : text;  // a rounded one
 }

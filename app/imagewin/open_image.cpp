@@ -100,6 +100,7 @@ void open_dialog() {
   for (const FormatInfo& format : Morvessa_FmtInfo()) {
     if (opens_here(format.id)) images << file_patterns(format.extensions);
   }
+  if (opens_here(kFormatFits)) images << "*.fz";  // packed by other programs
   const QString pictures = images.join(';'), films = file_patterns(kVideoExtensions);
   const QStringList filter{lintavo_string("ids_picturefiles"), pictures + ';' + films,
                            lintavo_string("ids_imagefiles"),   pictures,

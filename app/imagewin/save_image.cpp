@@ -209,7 +209,8 @@ static QString cut_note(CScopeView& view) {
                : QString();
   const double most = own.ends().white;
   if ((scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
-  return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? "ids_save_bright" : "ids_save_cut"),
+  const char* const still = g_astro_mode ? "ids_save_bright" : "ids_save_bright_tiff";
+  return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? still : "ids_save_cut"),
                      level_text(scale, 255), QString::number(most, 'g', 7));
 }
 

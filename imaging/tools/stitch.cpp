@@ -294,13 +294,14 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   for (const auto& [image, camera, seam] : layout.images)
     places.push_back(surface->place({image.width(), image.height()}, intrinsics(camera, 1), camera.R));
   const auto blender = make_blender(panorama_area(places), blend_strength);
+  constexpr double kFineness = 64;  // it rounds the detail of each size towards 0: whole levels would blur dark places
   const int count = static_cast<int>(layout.images.size());
   for (int i = 0; i < count; ++i) {
     const auto& [dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
     cv::Mat image, mask, seam;
     const cv::Point corner = surface->warp(matrix_of(dib), intrinsics(camera, 1), camera.R, image, mask).tl();
     compensator.apply(i, corner, image, mask);
-    image.convertTo(image, CV_16S);
+    image.convertTo(image, CV_16S, kFineness);
     cv::resize(small_seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
     mask &= seam;
     blender->feed(image, mask, corner);
@@ -308,7 +309,7 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   }
   cv::Mat panorama, covered;
   blender->blend(panorama, covered);
-  panorama.convertTo(panorama, CV_8U);
+  panorama.convertTo(panorama, CV_8U, 1 / kFineness);
   // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
   if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
   if (layout.projection == StitchProjection::Stereographic)

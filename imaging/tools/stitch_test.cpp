@@ -72,6 +72,21 @@ TEST(Stitch, JoinsOverlappingImages) {
   }
 }
 
+TEST(Stitch, KeepsFaintDetail) {
+  cv::Mat scene = specimen(900, 400, 1);
+  const cv::Rect part(20, 20, 120, 120);
+  for (int y = part.y; y < part.br().y; ++y)
+    for (int x = part.x; x < part.br().x; ++x)
+      scene.at<cv::Vec3b>(y, x) = cv::Vec3b::all((x / 3 + y / 3) % 2 ? 28 : 32);
+  const PackedDib images[] = {ipex_mat_to_dib(scene.colRange(0, 560)), ipex_mat_to_dib(scene.colRange(340, 900))};
+  const cv::Mat panorama = ipex_mat_from_dib(ipex_stitch(
+                                                 images, plane(), [](int) {}, kGoOn)
+                                                 .image);
+  cv::Scalar mean, spread;
+  cv::meanStdDev(panorama(part - cv::Size(40, 40) + cv::Point(20, 20)), mean, spread);
+  EXPECT_GT(spread[0], 1.5);
+}
+
 // As a camera gives it: soft, darker towards the corners, with a gain of its own and noise.
 PackedDib photograph(const cv::Mat& view, cv::RNG& random) {
   cv::Mat_<cv::Vec3f> image, noise(view.size());

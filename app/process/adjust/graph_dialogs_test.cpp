@@ -206,12 +206,51 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
   EXPECT_FALSE(save_notes(view).join(' ').contains("brighter than"));
   EXPECT_EQ(pixel_text(view.image(), {0, 0}) + ' ' + pixel_text(view.image(), {1, 0}), "0 501");
-  EXPECT_NEAR(view.image().level_scale().white, 20100.5, 0.01);
+  EXPECT_EQ(view.image().level_scale().white, 20100.5);
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));
   run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "900"), click(dialog, "ok"); });  // and back
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 128, 255, 255));
-  run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "reset"), click(dialog, "ok"); });
-  EXPECT_NEAR(view.image().level_scale().white, 20100.5, 0.01);
+  run(view, Cmd::Range, [](ui::Dialog& dialog) {
+    click(dialog, "reset");
+    const auto* const graph = ui::control<LevelGraph>(dialog, "graph");
+    EXPECT_LT(graph->x_of(255) - graph->x_of(0), (graph->x_of(graph->levels().back()) - graph->x_of(0)) / 20);
+    click(dialog, "ok");
+  });
+  EXPECT_EQ(view.image().level_scale().white, 20100.5);
+}
+
+TEST_F(GraphDialogs, another_range_takes_back_the_first) {
+  const double samples[] = {207, 1500, 1900, 3900};
+  const struct {
+    LevelScale scale, chosen, fit;
+  } cases[] = {{{0, 4095}, {100, 300.3}, {207, 3900}}, {{4095, 0}, {300.3, 100}, {3900, 207}}};
+  const std::function<void(ui::Dialog&)> ways[] = {
+      [](ui::Dialog& dialog) { type(dialog, "low", "0"), type(dialog, "high", "4095"); },
+      [](ui::Dialog& dialog) { click(dialog, "reset"); }};
+  for (const auto& c : cases) {
+    const auto bytes = [&](int shift) {
+      return testing_dib::make_indexed(
+          4, 1, 8, [&](int x, int) { return morvessa::sixteen_bits(samples[x], c.scale) >> shift & 255; });
+    };
+    PackedDib image = bytes(8);
+    image.set_low_bits(bytes(0));
+    image.set_level_scale(c.scale);
+    CScopeView& view = open(image);
+    const auto narrow = [](ui::Dialog& dialog) {
+      type(dialog, "low", "100"), type(dialog, "high", "300.3"), click(dialog, "ok");
+    };
+    for (const auto& back : ways) {
+      run(view, Cmd::Range, narrow);
+      EXPECT_EQ(view.image().level_scale(), c.chosen);
+      run(view, Cmd::Range, [&](ui::Dialog& dialog) { back(dialog), click(dialog, "ok"); });
+      EXPECT_EQ(view.image().level_scale(), image.level_scale());
+      EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(image));
+    }
+    run(view, Cmd::Range, narrow);
+    run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
+    EXPECT_NEAR(view.image().level_scale().black, c.fit.black, 0.1);
+    EXPECT_NEAR(view.image().level_scale().white, c.fit.white, 0.1);
+  }
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {

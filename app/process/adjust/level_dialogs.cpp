@@ -22,8 +22,9 @@ class LevelBox : public QDoubleSpinBox {
     setRange(0, 255);
     if (const morvessa::OwnSamples own(image); own && decimals) {  // and room for the file's numbers as TIFF has them
       const auto [least, most] = own.ends();
-      setRange(std::min(0.0, scale_.level(std::min(least, 0.0))),
-               std::max(255.0, scale_.level(std::max(most, 65535.0))));
+      const auto [low, high] =
+          std::minmax({0.0, 255.0, scale_.level(std::min(least, 0.0)), scale_.level(std::max(most, 65535.0))});
+      setRange(low, high);
     }
   }
   // The decimals need room, too: Qt measures only the ends of the range, which have none.
@@ -65,7 +66,7 @@ LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list
       preview_.show(change());
     });
     connect(box, &QDoubleSpinBox::editingFinished, this, [this] {
-      if (typed() != levels()) set_levels(typed_in_order());
+      if (typed() != levels()) set_levels(typed());
     });
   }
   line_->addStretch();
@@ -97,13 +98,8 @@ std::vector<double> LevelDialog::typed() const {
   return values;
 }
 
-std::vector<double> LevelDialog::typed_in_order() const {
-  std::vector<double> values = typed();
+void LevelDialog::set_levels(std::vector<double> values) {
   std::ranges::sort(values);
-  return values;
-}
-
-void LevelDialog::set_levels(const std::vector<double>& values) {
   for (size_t i = 0; i < boxes_.size(); ++i) {
     const QSignalBlocker quiet(boxes_[i]);
     boxes_[i]->setValue(values[i]);
@@ -113,7 +109,7 @@ void LevelDialog::set_levels(const std::vector<double>& values) {
 }
 
 void LevelDialog::accept() {
-  set_levels(typed_in_order());
+  set_levels(typed());
   PreviewDialog::accept();
 }
 
@@ -123,17 +119,22 @@ void LevelDialog::accept() {
 // stays what it is.
 CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
     : LevelDialog(parent, edit, {"low", "high"}, edit.before().low_bits() ? 7 : 0) {
-  add_button("update", [this] { set_levels(typed_in_order()); });
+  add_button("update", [this] { set_levels(typed()); });
   add_button("reset", [this, &edit] {  // all that there is
     const morvessa::OwnSamples own(edit.before());
-    const auto [least, most] = own.ends();
+    const auto [least, most] = own.whole();
     set_levels(own ? std::vector{scale_.level(least), scale_.level(most)} : std::vector{0.0, 255.0});
   });
   add_button("best_fit", [this, &edit] {
     PackedDib image = edit.before();
+    const bool own = bool(morvessa::OwnSamples(image));  // another range may have cut most of them
+    if (own) (void)morvessa::spread_own_samples(image, morvessa::OwnSamples(image).bright());
+    const LevelScale scale = image.level_scale();
     double low = 0, high = 255;
     (void)dib_auto_range(image, low, high);  // only the levels are wanted
-    set_levels({low, std::min(high, 255.0)});
+    high = std::min(high, 255.0);
+    set_levels(own ? std::vector{scale_.level(scale.count(low)), scale_.level(scale.count(high))}
+                   : std::vector{low, high});
   });
   QPushButton* const invert = add_button("invert", [this] { preview_.show(dib_invert); });
   invert->setToolTip(lintavo_string("ids_range_invert"));
@@ -141,13 +142,20 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit)
   set_levels({0, 255});
 }
 
+// The number that was typed: as a level it was rounded.
+static double typed_number(const LevelScale& scale, double level) {
+  if (level == 0 || level == 255) return level == 0 ? scale.black : scale.white;
+  const double digits = std::pow(10, 8 - std::floor(std::log10(std::abs(scale.white - scale.black))));
+  return std::round(scale.count(level) * digits) / digits;
+}
+
 // Deeper samples stay behind what is shown, and get another black and white: a later Range finds them all.
 Change CRangeDlg::change() const {
   return [low = levels()[0], high = levels()[1], scale = scale_](PackedDib& image) mutable {
-    const LevelScale chosen{scale.count(low), scale.count(high > low ? high : low + 1)};
-    if (image.low_bits() && chosen == scale) return Result::Unchanged;
+    if (image.low_bits() && low == 0 && high == 255) return Result::Unchanged;
     if (image.low_bits() && !morvessa::OwnSamples(image)) morvessa::keep_own_samples(image);
     if (!morvessa::OwnSamples(image)) return dib_stretch_range(image, low, high);
+    const LevelScale chosen{typed_number(scale, low), typed_number(scale, high > low ? high : low + 1)};
     return morvessa::spread_own_samples(image, chosen) ? Result::Done : Result::NoMemory;
   };
 }

@@ -18,15 +18,13 @@ class LevelDialog : public PreviewDialog {
   LevelDialog(QWidget* parent, ImageEdit&, std::initializer_list<const char*> boxes, int decimals = 0);
   QPushButton* add_button(const char* name, const std::function<void()>& run);
   const std::vector<double>& levels() const;
-  void set_levels(const std::vector<double>&);  // in the graph, the boxes and the picture
-  std::vector<double> typed_in_order() const;
-  virtual Change change() const = 0;  // of levels()
+  std::vector<double> typed() const;
+  void set_levels(std::vector<double>);  // in the graph, the boxes and the picture; puts them in order
+  virtual Change change() const = 0;     // of levels()
 
   const LevelScale scale_;  // what they stand for
 
  private:
-  std::vector<double> typed() const;
-
   LevelGraph* graph_;
   std::vector<QDoubleSpinBox*> boxes_;
   QHBoxLayout* line_;

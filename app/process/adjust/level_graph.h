@@ -31,14 +31,17 @@ class LevelGraph : public QWidget {
   enum class Grip { None, Low, High, Band };  // a single marker is Low
   QRectF plot() const;
   Grip grip_at(double x) const;
+  void count(const PackedDib&);
+  void fit_axis();
   void draw_histogram_axes(QPainter&) const;
   void draw_histogram_curve(QPainter&, const LevelCounts&, const QColor&) const;
   void DrawMarkers(QPainter&) const;
 
+  const PackedDib image_;
   const bool colour_;
-  const LevelScale scale_;
-  Histograms counts_{};  // of a grey image only the first
-  int64_t most_ = 0;     // the highest count
+  LevelScale axis_{0, 255};  // the levels at its ends
+  Histograms counts_{};      // of a grey image only the first
+  int64_t most_ = 0;         // the highest count
   std::vector<double> levels_{0};
   Grip grip_ = Grip::None;
   double press_x_ = 0;

@@ -53,7 +53,6 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
       left_out << QFileInfo(QString::fromStdString(paths[i])).fileName();
       continue;
     }
-    if (image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
     images.push_back(std::move(image));
   }
   JobResult result = fuse(std::move(images), job);

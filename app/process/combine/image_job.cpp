@@ -46,38 +46,47 @@ PackedDib load_job_file(const std::string& path) {
   if (kBytes * shape.width * shape.height > static_cast<double>(platform::memory_available())) throw std::bad_alloc();
   ImageFile file;
   std::string error;
-  if (!Morvessa_Open(path, file, error)) return {};
-  if (dib_set_bit_count(file.image, 24) == Result::NoMemory) throw std::bad_alloc();
-  return file.image;
+  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
 }
 
+// A dim result has fractions of levels. Engines don't keep the numbers, so it reads as other results do.
+static constexpr LevelScale kLevels{0, 255};
+
 void OneScale::add(const PackedDib& image) {
-  const LevelScale own = image.level_scale();
-  scales_.push_back(own);
-  all_ = dib_common_scale(scales_);
-  deep_ |= bool(image.low_bits());
-  if (!all_) return;
-  if (morvessa::OwnSamples(image) || own.white < own.black) most_ = std::max({most_, own.black, own.white});
-  for (const std::vector<int64_t>& counts : bitmap::count_samples(image)) {
-    size_t most = counts.size() - 1;
-    while (most > 0 && counts[most] == 0) --most;
-    most_ = std::max(most_, own.count(255.0 * static_cast<double>(most) / static_cast<double>(counts.size() - 1)));
+  const bool own = bool(morvessa::OwnSamples(image));
+  double most = own ? 255 : 0;
+  if (!own) {
+    for (const std::vector<int64_t>& counts : bitmap::count_samples(image)) {
+      size_t last = counts.size() - 1;
+      while (last > 0 && counts[last] == 0) --last;
+      most = std::max(most, 255.0 * static_cast<double>(last) / static_cast<double>(counts.size() - 1));
+    }
   }
+  most_.push_back(most);
+  scales_.push_back(image.level_scale());
+  deep_ |= bool(image.low_bits());
+  results_ += image.low_bits() && image.level_scale() == kLevels;
+  levels_ = results_ > 0 && results_ < scales_.size();
+  if (levels_) std::ranges::fill(scales_, kLevels);
+  all_ = dib_common_scale(scales_);
 }
 
 LevelScale OneScale::work() const {
-  const LevelScale dim{all_.black, 2 * most_ - all_.black};  // with room for what the job makes brighter
-  return deep_ && dim && dim.white < (all_.black + all_.white) / 2 ? dim : all_;
+  double most = 0;
+  for (size_t i = 0; i < scales_.size(); ++i) most = std::max({most, scales_[i].black, scales_[i].count(most_[i])});
+  const LevelScale dim{all_.black, 2 * most - all_.black};  // with room for what the job makes brighter
+  return deep_ && all_ && dim && dim.white < (all_.black + all_.white) / 2 ? dim : all_;
 }
 
 void OneScale::take(PackedDib& image) const {
+  if (levels_) image.set_level_scale(kLevels);
   const LevelScale own = image.level_scale(), scale = work();
   if (!scale || own == scale) {
     if (morvessa::OwnSamples(image)) image.set_low_bits({});  // they take much memory
     return;
   }
   Result done = Result::Done;
-  if (morvessa::OwnSamples(image)) {
+  if (morvessa::OwnSamples(image) && !levels_) {
     if (!morvessa::spread_own_samples(image, scale)) done = Result::NoMemory;
   } else if (image.low_bits() && own.white > own.black) {
     double low = own.level(scale.black), high = own.level(scale.white);
@@ -95,7 +104,7 @@ void OneScale::give_back(PackedDib& image) const {
   image.set_low_bits(image);  // each level as a sample of 16 bits
   double low = scale.level(all_.black), high = scale.level(all_.white);
   if (dib_stretch_range(image, low, high) == Result::NoMemory) throw std::bad_alloc();
-  image.set_level_scale({0, 255});  // engines don't keep the numbers: it reads as other results do
+  image.set_level_scale(kLevels);
 }
 
 OneScale take_one_scale(std::vector<PackedDib>& images) {

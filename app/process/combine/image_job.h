@@ -25,8 +25,7 @@ enum class JobEnd { Opened, Partly, Cancelled, Failed };
 // work: on another thread. window: all but the image.
 JobEnd run_image_job(const QString& title, NewImage window, const std::function<JobResult(ui::Job&)>& work);
 
-// For the work: 24 bits, or a raw frame; null when the file can't be opened. Throws std::bad_alloc when it would leave
-// too little memory.
+// Null when the file can't be opened. Throws std::bad_alloc when it would leave too little memory.
 PackedDib load_job_file(const std::string& path);
 // One scale for images of deeper samples, so that a level means the same in all of them. A job works with 8 bits: dim
 // images are brightened for it, and the result is as dim as they are. What throws, throws std::bad_alloc.
@@ -41,8 +40,10 @@ class OneScale {
   LevelScale work() const;
 
   std::vector<LevelScale> scales_;
+  std::vector<double> most_;  // the brightest level of each
   LevelScale all_;
-  bool deep_ = false;  // one has lower bits
-  double most_ = 0;    // the brightest sample
+  bool deep_ = false;    // one has lower bits
+  size_t results_ = 0;   // how many came from here
+  bool levels_ = false;  // some did: their levels are no samples of the others, so a level is a level in all
 };
 OneScale take_one_scale(std::vector<PackedDib>& images);

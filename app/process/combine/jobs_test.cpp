@@ -247,6 +247,12 @@ TEST(OneScale, KeepsWhatDimImagesShow) {
   const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
   EXPECT_NEAR(low[0], 160, 16);
   EXPECT_NEAR(low[1], 240, 16);
+  images[1] = image;  // the result beside another tile
+  take_one_scale(images);
+  for (const PackedDib& tile : images) {
+    EXPECT_NEAR(testing_dib::values_of(tile)[0], 124, 1);
+    EXPECT_NEAR(testing_dib::values_of(tile)[1], 128, 1);
+  }
 }
 
 TEST_F(Jobs, HdrOfFiles) {

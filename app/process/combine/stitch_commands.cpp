@@ -55,7 +55,7 @@ void stitch_browser_files(const Context&) {
   const auto read = [&](const ui::Job& job) {
     std::vector<PackedDib> images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
-      if (PackedDib image = load_job_file(paths[i]); image.bits() == 24) images.push_back(std::move(image));
+      if (PackedDib image = load_job_file(paths[i])) images.push_back(std::move(image));
     return images;
   };
   stitch(*options, {}, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));

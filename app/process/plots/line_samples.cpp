@@ -8,6 +8,7 @@
 #include "app/imagewin/scope_view.h"
 #include "app/measure/layers.h"
 #include "dovrin/dovrin.h"
+#include "morvessa/deep_samples.h"
 
 namespace {
 
@@ -30,6 +31,18 @@ void walk(Point32 from, Point32 to, QSize size, F visit) {
   }
 }
 
+// Own samples may lie beyond black and white: the graph has room for all.
+void fit_scale(LineProfile& profile) {
+  double least = 0, most = 255;
+  for (const PixelLevels& levels : profile.samples)
+    for (const double level : levels) least = std::min(least, level), most = std::max(most, level);
+  if (least == 0 && most == 255) return;
+  const LevelScale wide{profile.scale.count(least), profile.scale.count(most)};
+  for (PixelLevels& levels : profile.samples)
+    for (double& level : levels) level = wide.level(profile.scale.count(level));
+  profile.scale = wide;
+}
+
 }  // namespace
 
 LineProfile SampleLineProfile(const CScopeView& view) {
@@ -40,7 +53,8 @@ LineProfile SampleLineProfile(const CScopeView& view) {
   if (!open) shape.points.push_back(shape.points.front());
 
   const PackedDib& image = view.image();
-  LineProfile profile{.scale = image.level_scale(), .exact = has_samples(image)};
+  LineProfile profile{
+      .scale = image.level_scale(), .exact = has_samples(image), .own = bool(morvessa::OwnSamples(image))};
   const LiveRun* const live = live_run(&view);
   double length = 0, steps = 0;
   for (size_t i = 1; i < shape.points.size(); ++i) {
@@ -55,5 +69,6 @@ LineProfile SampleLineProfile(const CScopeView& view) {
     });
   }
   if (steps > 0) profile.step = length / steps;
+  fit_scale(profile);
   return profile;
 }

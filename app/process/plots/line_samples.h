@@ -10,6 +10,7 @@ struct LineProfile {
   std::vector<PixelLevels> samples;
   LevelScale scale = {};  // of their levels
   bool exact = false;     // they tell all bits of deeper samples
+  bool own = false;       // and are the file's own numbers, with fractions
   double step = 1;        // pixels from one sample to the next, on average: more on a slanted line
   bool operator==(const LineProfile&) const = default;
 };

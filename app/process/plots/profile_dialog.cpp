@@ -64,7 +64,10 @@ std::vector<uint8_t> table_text(const LineProfile& profile, const std::vector<Ch
   for (const PixelLevels& sample : profile.samples) {
     for (const Channel channel : columns) {
       if (channel != columns.front()) text += '\t';
-      text += level_text(profile.scale, profile_value(sample, channel)).toStdString();
+      const double level = profile_value(sample, channel);
+      const QString number =
+          profile.own ? QString::number(profile.scale.count(level), 'g', 7) : level_text(profile.scale, level);
+      text += number.toStdString();
     }
     text += "\r\n";
   }

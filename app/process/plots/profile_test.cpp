@@ -19,6 +19,7 @@
 #include "app/process/plots/profile_dialog.h"
 #include "app/process/plots/profile_graph.h"
 #include "imaging/bitmap/engine.h"
+#include "morvessa/deep_samples.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -145,6 +146,15 @@ TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
   select(other, measure::kKindLine, {{0, 0}, {1, 0}});
   profile(other);
   EXPECT_EQ(exported("b.txt"), "5008\t1497\r\n");
+  PackedDib real = testing_dib::make_indexed(3, 1, 8, [](int, int) { return 0; });
+  real.set_low_bits(real);
+  morvessa::keep_own_samples(real, [](int, std::span<float> row) { row[0] = 0.123456f, row[1] = 2.5f, row[2] = 0; });
+  ASSERT_TRUE(morvessa::spread_own_samples(real, {0, 1}));
+  CScopeView& file = open(real);
+  select(file, measure::kKindLine, {{0, 0}, {2, 0}});
+  profile(file);
+  EXPECT_EQ(exported("c.txt"), "0.123456\t0.123456\r\n2.5\t2.5\r\n");
+  EXPECT_EQ(ui::control<CGraphImpl>(dialog, "graph")->data().scale, (LevelScale{0, 2.5}));  // white was 1
   EXPECT_THAT(use("save", "a.bmp"), testing::StartsWith("BM"));
   EXPECT_THAT(answers.asked, ElementsAre());
   exported("missing/a.txt");
