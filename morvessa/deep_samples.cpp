@@ -98,8 +98,9 @@ LevelScale bright_scale(std::span<const float> samples) {
   uint64_t count = 0;
   for (const uint64_t n : uppers) count += n;
   if (count == 0) return {};
-  const double low = ranked(samples, uppers, 0);
-  double high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
+  const double dark = ranked(samples, uppers, count / 2000);
+  double low = ranked(samples, uppers, 0), high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
+  if (high > dark && dark - low > high - dark) low = dark;
   if (high <= low) high = ranked(samples, uppers, count - 1);
   return {low, high > low ? high : low + 1};
 }

@@ -195,7 +195,7 @@ static QString flattening_step(CScopeView& view) {
   return step;
 }
 
-// The file's own samples stay until a command changes them: what is white then was cut.
+// The file's own samples stay until a command changes them: what is black or white then was cut.
 static QString cut_note(CScopeView& view) {
   int last = view.history().current();
   while (last > 0 && !morvessa::OwnSamples(view.history().at(last)->image)) --last;
@@ -207,11 +207,14 @@ static QString cut_note(CScopeView& view) {
     return entry->image.bits() == 24 && white_is_cut(scale)
                ? format_text(lintavo_string("ids_save_lost"), level_text(scale, 255))
                : QString();
-  const double most = own.ends().white;
-  if ((scale.level(most) - 255) * kSamplesPerLevel < 1) return {};
-  const char* const still = g_astro_mode ? "ids_save_bright" : "ids_save_bright_tiff";
+  const auto [black, white] = std::minmax(scale.black, scale.white);
+  const LevelScale ends = own.ends();
+  const double least = std::min(black, ends.black), most = std::max(white, ends.white);
+  if (std::max(black - least, most - white) < (white - black) / 65535) return {};
+  const char* const still = g_astro_mode ? "ids_save_outside" : "ids_save_outside_tiff";
+  const auto number = [](double value) { return QString::number(value, 'g', 7); };
   return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? still : "ids_save_cut"),
-                     level_text(scale, 255), QString::number(most, 'g', 7));
+                     level_text({black, white}, 0), level_text({black, white}, 255), number(least), number(most));
 }
 
 QStringList save_notes(CScopeView& view) {

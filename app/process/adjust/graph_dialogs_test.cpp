@@ -201,10 +201,10 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
   const float samples[] = {0, 501, 900, 20100.5};
   morvessa::keep_own_samples(image, [&](int, std::span<float> row) { std::ranges::copy(samples, row.begin()); });
   CScopeView& view = open(image);
-  EXPECT_TRUE(save_notes(view).join(' ').contains("set High to 20100.5 in"));
+  EXPECT_TRUE(save_notes(view).join(' ').contains("set Low to 0 and High to 20100.5 in"));
   run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "20100.5"), click(dialog, "ok"); });
   EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
-  EXPECT_FALSE(save_notes(view).join(' ').contains("brighter than"));
+  EXPECT_TRUE(save_notes(view).join(' ').contains("outside 100 to 20101"));
   EXPECT_EQ(pixel_text(view.image(), {0, 0}) + ' ' + pixel_text(view.image(), {1, 0}), "0 501");
   EXPECT_EQ(view.image().level_scale().white, 20100.5);
   EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <thread>
 
+#include "app/process/edit/all_samples.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
 #include "app/process/edit/preview_dialog.h"
@@ -15,6 +16,7 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/deep_samples.h"
 #include "platform/event.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
@@ -149,4 +151,26 @@ TEST_F(Preview, a_dialog_stands_clear_of_the_picture_where_there_is_room) {
   place_beside_picture(dialog, view);
   EXPECT_FALSE(dialog.geometry().intersects(QRect(view.mapToGlobal(QPoint()), view.size())));
   EXPECT_TRUE(view.screen()->availableGeometry().contains(dialog.geometry()));
+}
+
+// A star of 20000 in a sky of 1000 with noise of an eighth; white is 1500.
+TEST(AllSamples, take_part_in_a_blur_and_keep_their_fractions) {
+  PackedDib image = testing_dib::make_indexed(9, 9, 8, [](int, int) { return 0; });
+  image.set_low_bits(image);
+  image.set_level_scale({0, 65535});
+  morvessa::keep_own_samples(image, [](int y, std::span<float> row) {
+    for (size_t x = 0; x < row.size(); ++x)
+      row[x] = x == 4 && y == 4 ? 20000 : x == 8 && y == 4 ? NAN : x < 2 ? 1000.125f : 1000;
+  });
+  ASSERT_TRUE(morvessa::spread_own_samples(image, {900, 1500}));
+  const Change blur = [](PackedDib& of) { return dib_convolve(of, *dib_builtin_kernel("lopass 3x3"), 1, 10); };
+  ASSERT_EQ(on_all_samples(blur)(image), Result::Done);
+  EXPECT_EQ(image.level_scale(), (LevelScale{900, 1500}));
+  EXPECT_EQ(image.view().row(4)[3], 255);
+  const morvessa::OwnSamples own(image);
+  ASSERT_TRUE(own);
+  EXPECT_NEAR(own.at(4, 4), 1000, .02);
+  EXPECT_NEAR(own.at(4, 3), (7 * 1000 + 20000) / 8, 1);
+  EXPECT_NEAR(own.at(8, 0), 1000.125, .02);
+  EXPECT_TRUE(std::isnan(own.at(3, 7)) && !std::isnan(own.at(2, 7)));
 }

@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <QGroupBox>
 
+#include "app/process/edit/all_samples.h"
 #include "app/process/filters/filter_sample.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -91,9 +92,11 @@ void CEnhancePage::show_options() {
 }
 
 Change CEnhancePage::level_filter() const {
-  return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
-                   value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
-                   value<bool>(kLocal), value<DibEqualization>(kMapping));
+  const Change change =
+      std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
+                value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
+                value<bool>(kLocal), value<DibEqualization>(kMapping));
+  return value<DibEnhanceFilter>(kEnhanceType) == kEnhanceEqualization ? change : on_all_samples(change);
 }
 
 CEdgePage::CEdgePage()

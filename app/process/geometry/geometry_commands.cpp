@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "app/base/setting.h"
+#include "app/process/edit/all_samples.h"
 #include "app/process/edit/image_command.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -159,7 +160,7 @@ void run_rotate_command(CScopeView& view) {
     return dib_rotate(image, clockwise ? angle : -angle, method);
   };
   const QPointF middle = QRectF(QPointF(), view.picture_size()).center();
-  if (apply_change(edit, &view, name, turn) != Result::Done) return;
+  if (apply_change(edit, &view, name, on_all_samples(turn)) != Result::Done) return;
   const QPointF now = QRectF(QPointF(), view.picture_size()).center();
   view.image_moved(
       QTransform().translate(now.x(), now.y()).rotate(clockwise ? angle : -angle).translate(-middle.x(), -middle.y()));
@@ -177,7 +178,7 @@ void run_scale_command(CScopeView& view) {
   const auto resize = [size, method = dialog->interpolation()](PackedDib& image) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()), method);
   };
-  if (apply_change(edit, &view, name, resize) == Result::Done) {
+  if (apply_change(edit, &view, name, on_all_samples(resize)) == Result::Done) {
     view.image_moved(
         QTransform::fromScale(1.0 * size.width() / present.width(), 1.0 * size.height() / present.height()));
   }
