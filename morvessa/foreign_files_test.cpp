@@ -176,6 +176,21 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   EXPECT_EQ(stack.images, 2);
 }
 
+TEST(ForeignFiles, AGreyTiffWhoseWhiteIsZeroKeepsItsNumbers) {
+  Bytes tiff = test_tiff({144, 0, 255}, 3, 8);
+  const auto photometric = std::ranges::search(tiff, std::string_view("\6\1\3\0\1\0\0\0\1", 9)).begin();
+  ASSERT_NE(photometric, tiff.end());
+  photometric[8] = PHOTOMETRIC_MINISWHITE;
+  for (int saves = 0; saves < 2; ++saves) {
+    const ImageFile file = opened(tiff);
+    EXPECT_EQ(first_pixels(file.image, 0, 3), (Bytes{111, 255, 0}));
+    EXPECT_EQ(file.image.level_scale(), (LevelScale{255, 0}));
+    EXPECT_FALSE(file.holds_more);
+    std::string error;
+    tiff = encode_tiff(file, {}, error);
+  }
+}
+
 TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
   ImageFile file;
   file.image = test_image(2, 2, 8);

@@ -95,6 +95,7 @@ bool read_plain(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
     }
   });
   if (least == 255 && l.samples == channels + 1) l.samples = static_cast<uint16_t>(channels);  // all of it is seen
+  if (flip && bits == 8) image.set_level_scale({255, 0});
   return whole;
 }
 

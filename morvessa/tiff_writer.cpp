@@ -20,6 +20,12 @@ bool is_smooth(const DibView& from, bool grey) {  // neighbours tell something o
   return from.bits == 24 || (from.bits == 8 && grey);
 }
 
+// Grey levels that count how dark it is, as other programs' files of 8 bits have them, and keep them.
+bool is_ink(const PackedDib& image) {
+  return image.bits() == 8 && !image.low_bits() && image.level_scale() == LevelScale{255, 0} &&
+         grey_table(image.view());
+}
+
 struct Strip {
   Bytes bytes;  // empty: no memory
   std::string error;
@@ -66,7 +72,7 @@ Strip pack_strip(const DibView& from, const DibView& low, int depth, bool smooth
   return {{first, first + static_cast<ptrdiff_t>(size)}, {}};
 }
 
-void describe_picture(const DibView& from, bool deep, bool grey, TagDirectory& main) {
+void describe_picture(const DibView& from, bool deep, bool grey, bool ink, TagDirectory& main) {
   const bool colour = from.bits == 24;
   const auto bits = static_cast<uint16_t>(deep ? 16 : std::min(from.bits, 8));
   main.longs(256, {static_cast<uint32_t>(from.width)});
@@ -74,6 +80,7 @@ void describe_picture(const DibView& from, bool deep, bool grey, TagDirectory& m
   colour ? main.shorts(258, {bits, bits, bits}) : main.shorts(258, {bits});
   main.shorts(259, {COMPRESSION_LZW});
   main.shorts(262, {static_cast<uint16_t>(colour ? PHOTOMETRIC_RGB
+                                          : ink  ? PHOTOMETRIC_MINISWHITE
                                           : grey ? PHOTOMETRIC_MINISBLACK
                                                  : PHOTOMETRIC_PALETTE)});
   main.shorts(274, {ORIENTATION_TOPLEFT});
@@ -113,7 +120,14 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
 }  // namespace
 
 Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error) {
-  const ImageFile file = grey_if_known(given);
+  ImageFile file = grey_if_known(given);
+  const bool ink = is_ink(file.image);
+  if (ink) {
+    const DibEdit edit = file.image.edit();
+    if (!edit.rows) return refuse(error, kNoMemory), Bytes();
+    for (int y = 0; y < edit.height; ++y)
+      std::transform(edit.row(y), edit.row(y) + edit.width, edit.row(y), std::bit_not());
+  }
   const DibView from = file.image.view(), low = file.image.low_bits().view();
   const int depth = depth_of_scale(file.image.level_scale());
   const bool grey = grey_table(from);
@@ -148,7 +162,7 @@ Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error
   out.resize((out.size() + 1) & ~size_t{1});
 
   TagDirectory main(big_endian);
-  describe_picture(from, low.rows, grey, main);
+  describe_picture(from, low.rows, grey, ink, main);
   main.longs(273, places);
   if (low.rows) main.shorts(281, {static_cast<uint16_t>((1 << depth) - 1)});  // else a dark picture would open bright
   main.longs(278, {static_cast<uint32_t>(rows)});

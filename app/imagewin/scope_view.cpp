@@ -270,8 +270,14 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
 }
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
-  if ((type == kFormatTiff || type == kFormatFits) && d->saved.low_bits() && !d->image.low_bits()) return true;
-  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !morvessa::OwnSamples(d->image)) return true;
+  const bool deep = type == kFormatTiff || type == kFormatFits;
+  const bool own = type == kFormatFits && morvessa::OwnSamples(d->image);
+  if (deep && d->saved.low_bits() && !d->image.low_bits()) return true;
+  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !own) return true;
+  // What the file has beyond black and white.
+  const auto low = [](const PackedDib& i) { return std::min(i.level_scale().black, i.level_scale().white); };
+  const auto high = [](const PackedDib& i) { return std::max(i.level_scale().black, i.level_scale().white); };
+  if (deep && !own && (low(d->saved) < low(d->image) || high(d->saved) > high(d->image))) return true;
   return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
 }
 int CScopeView::file_images() const {

@@ -263,6 +263,31 @@ struct Scale {
   Run run(int) const { return {0, width}; }
 };
 
+// Into a smaller image with the same table: each pixel is the entry nearest to the mean of those that it covers.
+Result shrink_indexed(const PackedDib& image, PackedDib& to) {
+  PackedDib levels = image;
+  if (!succeeded(dib_to_levels(levels))) return Result::NoMemory;
+  PackedDib means = PackedDib::create_like(levels, to.width(), to.height());
+  if (!means) return Result::NoMemory;
+  if (const Result done = ipex_resize_dib(levels, means); done != Result::Done) return done;
+  const DibView in = means.view();
+  const DibEdit out = to.edit();
+  const int grey = in.bits == 8;
+  platform::for_rows(out.height, [&](int first, int last) {
+    PaletteMatcher nearest(out);
+    std::vector<uint8_t> indexes(static_cast<size_t>(out.width));
+    for (int y = first; y < last; ++y) {
+      const uint8_t* pixel = in.row(y);
+      for (uint8_t& index : indexes) {
+        index = grey ? nearest.index(*pixel, *pixel, *pixel) : nearest.index(pixel[0], pixel[1], pixel[2]);
+        pixel += in.bits / 8;
+      }
+      pack_row(indexes.data(), out.width, out.bits, out.row(y));
+    }
+  });
+  return Result::Done;
+}
+
 int scaled_resolution(int value, int size, int old_size) {
   return std::max(0, mul_div(value, size, old_size));
 }
@@ -320,7 +345,10 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
   if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  const Result resized = ipex_resize_dib(image, result);
+  const bool shrinks = int64_t{w} * h <= int64_t{in.width} * in.height, indexed = in.bits < 24 && !image.low_bits();
+  const Result resized = !indexed  ? ipex_resize_dib(image, result)
+                         : shrinks ? shrink_indexed(image, result)
+                                   : Result::Failed;
   if (resized != Result::Done) {
     if (image.low_bits()) return resized;
     const DibEdit out = result.edit();

@@ -111,6 +111,10 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
     ASSERT_EQ(dib_resize(larger, 80, 60, kDibBilinear), Result::Done);
     for (int x = 0; x < 40; ++x) EXPECT_EQ(index_of(larger, 2 * x, 20), index_of(image, x, 10));
   }
+  PackedDib lines = make_indexed(64, 48, 8, [](int x, int) { return x % 4 == 1 ? 0 : 255; });
+  for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
+  ASSERT_EQ(dib_resize(lines, 16, 12, kDibBicubic), Result::Done);  // none is left out
+  for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(lines, x, 5), 191);
   // Corners get the colour next to white that the table has.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});

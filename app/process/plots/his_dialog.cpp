@@ -10,7 +10,6 @@
 #include "app/process/plots/his_graph.h"
 #include "app/process/plots/ref_graph.h"
 #include "lintavo/lintavo.h"
-#include "platform/math.h"
 
 CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     : Named(parent), counts_(his_compute(image)), pixels_(int64_t{image.width()} * image.height()) {
@@ -60,11 +59,9 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
   });
   // Of a picture with more than 8 bits a bar holds several samples.
   const bool samples = image.low_bits() && scale.white - scale.black >= 255;
-  const auto least = [scale](int bar) {
-    return round_int(std::ceil(scale.count((256 * bar - 0.5) / kSamplesPerLevel)));
-  };
+  const auto least = [scale](int bar) { return std::ceil(scale.count((256 * bar - 0.5) / kSamplesPerLevel)); };
   const auto band = [=](int first, int last) {
-    return samples ? format_text("%d...%d", least(first), least(last + 1) - 1)
+    return samples ? format_text("%.0f...%.0f", least(first), least(last + 1) - 1)
                    : level_text(scale, first) + "..." + level_text(scale, last);
   };
   connect(graph, &CHisGraph::level_pointed, this, [=, this](int level) {
