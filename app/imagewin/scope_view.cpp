@@ -271,7 +271,12 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
   if ((type == kFormatTiff || type == kFormatFits) && d->saved.low_bits() && !d->image.low_bits()) return true;
-  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !morvessa::OwnSamples(d->image)) return true;
+  const bool own = bool(morvessa::OwnSamples(d->image));
+  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !own) return true;
+  if (type == kFormatTiff && own && d->saved.low_bits()) {  // it would lose what a range leaves out
+    const LevelScale now = d->image.level_scale(), file = d->saved.level_scale();
+    if (now.level(file.black) < 0 || now.level(file.white) > 255) return true;
+  }
   return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
 }
 int CScopeView::file_images() const {
