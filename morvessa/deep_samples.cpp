@@ -7,6 +7,7 @@
 #include <limits>
 #include <mutex>
 
+#include "platform/memory.h"
 #include "platform/parallel.h"
 
 namespace morvessa {
@@ -126,7 +127,9 @@ LevelScale OwnSamples::ends() const {
 LevelScale OwnSamples::bright() const {
   const DibView& view = bytes_[3];
   const auto width = static_cast<size_t>(view.width * view.bits / 8);
-  std::vector<float> samples(width * static_cast<size_t>(view.height));
+  const size_t count = width * static_cast<size_t>(view.height);
+  if (count * sizeof(float) > platform::memory_available()) return ends();
+  std::vector<float> samples(count);
   platform::for_rows(view.height, [&](int first, int last) {
     for (int y = first; y < last; ++y)
       for (size_t i = 0; i < width; ++i) samples[width * static_cast<size_t>(y) + i] = at(y, i);

@@ -37,6 +37,7 @@
 #include "app/imagewin/testing_shell.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/deep_samples.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -202,6 +203,14 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   view.set_modified();  // it was calibrated
   view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
   EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
+  view.undo_to(0);
+  PackedDib ranged = view.image();
+  morvessa::keep_own_samples(ranged);
+  for (const auto& [scale, loses] : {std::pair(LevelScale{0, 70000}, false), {{0, 300}, true}}) {
+    ASSERT_TRUE(morvessa::spread_own_samples(ranged, scale));
+    view.ReplaceImage(ranged, "x");
+    EXPECT_EQ(needs_name(view), loses) << scale.white;
+  }
   view.undo_to(0);
   ASSERT_TRUE(SaveWithOptions(view, path("stack.png")));
   EXPECT_FALSE(save_view_as(view));

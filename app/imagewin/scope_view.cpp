@@ -270,11 +270,10 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
 }
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
-  const bool deep = type == kFormatTiff || type == kFormatFits;
-  const bool own = type == kFormatFits && morvessa::OwnSamples(d->image);
-  if (deep && d->saved.low_bits() && !d->image.low_bits()) return true;
-  if (type == kFormatFits && morvessa::OwnSamples(d->saved) && !own) return true;
-  // What the file has beyond black and white.
+  const bool fits = type == kFormatFits, deep = d->saved.low_bits() && (type == kFormatTiff || fits);
+  const bool own = fits && morvessa::OwnSamples(d->image);
+  if (deep && !own && (!d->image.low_bits() || (fits && morvessa::OwnSamples(d->saved)))) return true;
+  // A range left out what the file has.
   const auto low = [](const PackedDib& i) { return std::min(i.level_scale().black, i.level_scale().white); };
   const auto high = [](const PackedDib& i) { return std::max(i.level_scale().black, i.level_scale().white); };
   if (deep && !own && (low(d->saved) < low(d->image) || high(d->saved) > high(d->image))) return true;
