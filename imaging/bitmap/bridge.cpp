@@ -130,7 +130,7 @@ Result ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
     cv::resize(from, to, to.size(), 0, 0, from.total() >= to.total() ? cv::INTER_AREA : cv::INTER_CUBIC);
   };
   if (source.low_bits()) return caught([&] { return ipex_map_samples(source, destination, resize); });
-  if (source.bits() < 8 || destination.bits() != source.bits()) return Result::Failed;
+  if (source.bits() != 24 || destination.bits() != 24) return Result::Failed;
   const PackedDib held = source;  // keeps the pixels where they are if both are one image
   const DibEdit out = destination.edit();
   if (!out.rows) return Result::NoMemory;

@@ -265,22 +265,19 @@ struct Scale {
 
 // Into a smaller image with the same table: each pixel is the entry nearest to the mean of those that it covers.
 Result shrink_indexed(const PackedDib& image, PackedDib& to) {
-  PackedDib levels = image;
-  if (!succeeded(dib_to_levels(levels))) return Result::NoMemory;
-  PackedDib means = PackedDib::create_like(levels, to.width(), to.height());
-  if (!means) return Result::NoMemory;
-  if (const Result done = ipex_resize_dib(levels, means); done != Result::Done) return done;
-  const DibView in = means.view();
+  PackedDib colours = image, means = PackedDib::create(to.width(), to.height(), 24);
+  if (!means || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;
+  if (const Result done = ipex_resize_dib(colours, means); done != Result::Done) return done;
+  const DibView in = means.view(), table = image.view();
   const DibEdit out = to.edit();
-  const int grey = in.bits == 8;
   platform::for_rows(out.height, [&](int first, int last) {
-    PaletteMatcher nearest(out);
+    PaletteMatcher nearest(table);
     std::vector<uint8_t> indexes(static_cast<size_t>(out.width));
     for (int y = first; y < last; ++y) {
       const uint8_t* pixel = in.row(y);
       for (uint8_t& index : indexes) {
-        index = grey ? nearest.index(*pixel, *pixel, *pixel) : nearest.index(pixel[0], pixel[1], pixel[2]);
-        pixel += in.bits / 8;
+        index = nearest.index(pixel[0], pixel[1], pixel[2]);
+        pixel += 3;
       }
       pack_row(indexes.data(), out.width, out.bits, out.row(y));
     }
