@@ -252,6 +252,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   PgtRecord CaptureRecord() const;
   void ClampRecord(PgtRecord& record) const;
   void notify_exposure();
+  uint16_t GivenGain() const;  // by the sensor: the least that is written alike
   void resend_exposure();
   int extra_bits() const { return sensor_depth() - 8; }
   uint32_t max_black_level() const { return 31u << extra_bits(); }

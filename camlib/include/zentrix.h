@@ -188,7 +188,7 @@ enum ZentrixFormat ZENTRIX_UINT32 {
 typedef struct ZentrixFrameInfo {
   uint64_t exposure;    // microseconds, as the sensor was exposed
   uint64_t age;         // microseconds since that began
-  uint16_t gain;        // percent
+  uint16_t gain;        // percent, in the steps of the sensor
   int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
   // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
   // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
