@@ -45,6 +45,7 @@ class CameraStream {
   HRESULT start(const ZentrixStart&);
   HRESULT stop();
   bool started() const { return started_; }
+  bool frames_come() const;  // started, and not ended by an error
   // Who may change what. These take life_ and call change under it; what change relies on it must check itself.
   // For what a stream keeps from its start to its end: E_UNEXPECTED while there is one.
   HRESULT while_stopped(const std::function<void()>& change);

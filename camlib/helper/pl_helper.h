@@ -105,7 +105,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   std::shared_ptr<IspPipeline> pipeline() const;
 
   // ---- Life
-  bool Open();  // device, sensor ready, data block, cooling; true at once when it is open
+  bool Open();  // device, sensor ready, data block, cooling; true at once when it is open, false once it was unplugged
   bool StartSensor(uint32_t index) override = 0;
   void StopSensor() override = 0;
   // A new pipeline for this size. The settings carry over. Before a start, and by StartSensor.
