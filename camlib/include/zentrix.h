@@ -301,7 +301,8 @@ typedef struct ZentrixColors {
      bits: 8, 16, 24, 32, 48, as the chosen format allows; for raw images what Zentrix_get_RawFormat tells. pitch:     \
      bytes from row to row; 0: without padding, width * bits / 8, but raw samples above 8 bits take two bytes each.    \
      E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the      \
-     present region (or size), stills that of the moment when they were taken. */                                      \
+     present region (or size), stills that of the moment when they were taken. Raw images of sizes whose rows are      \
+     drawn apart are wider, with fewer rows: ask for their size, and give a pitch. */                                  \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
