@@ -313,7 +313,8 @@ typedef struct ZentrixColors {
      here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Where the sensor     \
      itself adds them up, some models do so with an exposure set by hand, too: Zentrix_get_FrameInfo tells. Frames by  \
      software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
-     last; S_FALSE: with the external trigger the input alone brings frames. */                                        \
+     last; S_FALSE: with the external trigger the input alone brings frames, and on some cameras none from a 0 to the  \
+     next count. */                                                                                                    \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \
