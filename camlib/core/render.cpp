@@ -88,7 +88,7 @@ bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture) const {
 // ---- To the caller
 
 bool CameraStream::deliver(CameraBuffer& slot, bool still) {
-  const bool due = frame_rate.frame(platform::tick_ms()) || still;
+  const bool due = frame_rate.frame(platform::tick_ms()) || still || helper_.IsTriggerMode();  // asked for
   const auto watcher = callbacks_.raw_frame.get();
   if (!due && !watcher) return false;
   const bool on_device = !still && isp_ocl_active(helper_.pipeline().get());

@@ -143,7 +143,7 @@ enum ZentrixOption ZENTRIX_UINT32 {
   ZENTRIX_OPTION_WBGAIN = 14,          // the gains of Zentrix_put_InitWBGain 0 or 1
   ZENTRIX_OPTION_TECTARGET = 15,       // tenths of a degree Celsius, -300..300
   ZENTRIX_OPTION_AGAIN = 16,           // 1: automatic exposure may change the gain
-  ZENTRIX_OPTION_FRAMERATE = 17,       // at most so many frames per second, 0..63; 0: no limit
+  ZENTRIX_OPTION_FRAMERATE = 17,       // at most so many video frames per second, 0..63; 0: no limit
   ZENTRIX_OPTION_DEMOSAIC = 18,        // ZentrixDemosaic, for live picture and stills
   ZENTRIX_OPTION_DEMOSAIC_VIDEO = 19,
   ZENTRIX_OPTION_DEMOSAIC_STILL = 20,
