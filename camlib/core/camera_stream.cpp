@@ -193,6 +193,10 @@ void CameraStream::fail() {
   arrived_.set();
 }
 
+bool CameraStream::frames_come() const {
+  platform::Lock lock(lock_);
+  return started_ && grab_result_ >= 0;
+}
 ZentrixGrabError CameraStream::error_kind() const {
   platform::Lock lock(lock_);
   return error_kind_;

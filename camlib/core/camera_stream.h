@@ -45,6 +45,7 @@ class CameraStream {
   HRESULT start(const ZentrixStart&);
   HRESULT stop();
   bool started() const { return started_; }
+  bool frames_come() const;  // started, and not ended by an error
   // Who may change what. These take life_ and call change under it; what change relies on it must check itself.
   // For what a stream keeps from its start to its end: E_UNEXPECTED while there is one.
   HRESULT while_stopped(const std::function<void()>& change);
@@ -131,7 +132,7 @@ class CameraStream {
   void hand_over(const Picture&, uint32_t fourcc, const Pushed&, bool still) const;
   // A picture as it will be, without its block: of these pixels, of a frame, of a whole frame at a size.
   const ResolutionEntry& size() const { return helper_.info().size[helper_.ResolutionIndex()]; }
-  Picture shape(int width, int height, bool high_depth) const;
+  Picture shape(Point32 size, Point32 sent, bool high_depth) const;
   Picture shape(const RawFrame&) const;
   Picture shape(uint32_t index) const;
   size_t largest_picture() const;  // bytes

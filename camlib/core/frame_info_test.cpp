@@ -23,7 +23,7 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   EXPECT_EQ(Zentrix_get_FrameInfo(c.camera, &none), E_UNEXPECTED);
   Zentrix_put_AutoExpoEnable(c.camera, 0);
   Zentrix_put_ExpoTime(c.camera, 20000);
-  Zentrix_put_ExpoAGain(c.camera, 150);
+  Zentrix_put_ExpoAGain(c.camera, 200);
   ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 0x83), S_OK);
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
@@ -41,7 +41,7 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   for (const auto& [still, binning] : cases) {
     const ZentrixFrameInfo info = pull(still);
     EXPECT_EQ(info.exposure, 20000u) << still;
-    EXPECT_EQ(info.gain, 150) << still;
+    EXPECT_EQ(info.gain, 200) << still;
     EXPECT_EQ(info.binning, binning);
     EXPECT_EQ(info.numerator, binning * info.denominator);
     EXPECT_FLOAT_EQ(info.pixel_x, sensor * static_cast<float>(binning));

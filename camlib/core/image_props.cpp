@@ -203,7 +203,7 @@ HRESULT BaseImpl::get_LevelRange(uint16_t low[4], uint16_t high[4]) {
   return S_OK;
 }
 HRESULT BaseImpl::LevelRangeAuto() {
-  if (!stream_.started()) return E_UNEXPECTED;
+  if (!stream_.frames_come()) return E_UNEXPECTED;
   return done(isp_level_range_auto(helper_->pipeline().get()), E_UNEXPECTED);
 }
 
@@ -334,20 +334,20 @@ HRESULT BaseImpl::get_BlackBalance(uint16_t level[3]) {
 // One-push: the next frame is measured, then the callback comes.
 HRESULT BaseImpl::put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
-  if (!stream_.started()) return E_UNEXPECTED;
+  if (!stream_.frames_come()) return E_UNEXPECTED;
   if (!helper_->temp_tint()) return E_NOTIMPL;
   callbacks_.temp_tint.put(callback, ctx);
   return done(isp_start_white_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 HRESULT BaseImpl::AwbInit(ZENTRIX_WBGAIN_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
-  if (!stream_.started()) return E_UNEXPECTED;
+  if (!stream_.frames_come()) return E_UNEXPECTED;
   if (helper_->temp_tint()) return E_NOTIMPL;
   callbacks_.wb_gain.put(callback, ctx);
   return done(isp_start_white_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 HRESULT BaseImpl::AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) {
-  if (!stream_.started()) return E_UNEXPECTED;
+  if (!stream_.frames_come()) return E_UNEXPECTED;
   callbacks_.black.put(callback, ctx);
   return done(isp_start_black_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }

@@ -210,6 +210,22 @@ TEST(RawImages, AreTheFramesOfTheSensorInOrder) {
   EXPECT_EQ(result, E_INVALIDARG) << "they have 8 bits";
 }
 
+// 640 x 480 from 2048 x 240 samples: whoever has only asked for the size has too little room.
+TEST(RawImages, OverrunNoBufferOfTheSize) {
+  OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
+  Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
+  ASSERT_EQ(Zentrix_put_eSize(c.camera, 1), S_OK);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
+  std::vector<uint8_t> room(2048 * 240 + 1, 0xA5);
+  int width = 0, height = 0;
+  EXPECT_EQ(Zentrix_PullImage(c.camera, room.data(), 8, &width, &height), E_OUTOFMEMORY);
+  EXPECT_EQ(room[0], 0xA5);
+  EXPECT_EQ(std::pair(width, height), std::pair(2048, 240));
+  EXPECT_EQ(Zentrix_PullImageWithRowPitch(c.camera, room.data(), 8, width, &width, &height), S_OK);
+  EXPECT_EQ(room.back(), 0xA5);
+}
+
 // The camera's window is wider than the region; what comes out is that part of the full frame, whatever the colours
 // begin with.
 TEST(Region, IsThatPartOfTheWholePicture) {

@@ -168,6 +168,26 @@ TEST(Device, TellsWhatItIs) {
   EXPECT_EQ(Zentrix_get_SerialNumber(c.camera, text), E_UNEXPECTED);
 }
 
+TEST(Device, SaysThatItIsGone) {
+  OpenCameraForTest c(u"Usb3CooledCcd1M43");
+  const std::pair<int, int> settings[] = {
+      {ZENTRIX_OPTION_TEC, 1}, {ZENTRIX_OPTION_TECTARGET, -100}, {ZENTRIX_OPTION_FAN, 1}};
+  for (const bool streams : {false, true}) {
+    if (streams) {
+      ASSERT_EQ(c.pull_mode(), S_OK);
+    }
+    for (const auto& [option, value] : settings) EXPECT_EQ(Zentrix_put_Option(c.camera, option, value), S_OK) << option;
+    c.sim->unplug();
+    EXPECT_TRUE(!streams || c.wait(ZENTRIX_EVENT_DISCONNECTED));
+    for (const auto& [option, value] : settings)
+      EXPECT_EQ(Zentrix_put_Option(c.camera, option, value), E_UNEXPECTED) << option;
+    EXPECT_EQ(Zentrix_AwbInit(c.camera, nullptr, nullptr), E_UNEXPECTED);
+    EXPECT_EQ(Zentrix_AbbOnePush(c.camera, nullptr, nullptr), E_UNEXPECTED);
+    Zentrix_Stop(c.camera);
+    c.sim->plug();
+  }
+}
+
 TEST(Device, TellsItsTemperatureWhileItRests) {
   OpenCameraForTest c(u"Usb3CooledCcd1M43Mono");
   int16_t tenths = 0;

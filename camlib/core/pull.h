@@ -13,7 +13,8 @@ struct Picture {
   platform::BigBlock block;
   size_t capacity = 0;  // bytes of it
   int32_t width = 0, height = 0;
-  uint8_t depth = 8;  // of its samples, where the format has 16 bits for them
+  int32_t told_width = 0;  // of the size or region: where rows are drawn apart, those of raw images are longer
+  uint8_t depth = 8;       // of its samples, where the format has 16 bits for them
   bool raw = false;
   IspFormat format = IspFormat::Rgb24;
   Taken taken{};
@@ -25,7 +26,7 @@ struct Picture {
 };
 
 bool can_pull(IspFormat format, int bits);  // what a caller may ask of a format
-// pitch 0: rows without padding.
+// pitch 0: rows without padding, as wide as the caller was told.
 // E_INVALIDARG: not these bits; E_OUTOFMEMORY: the pitch is below a row.
 HRESULT check_copy(const Picture& from, int bits, int pitch);
 // After that check. mono: of a monochrome camera, whose colours are all alike.

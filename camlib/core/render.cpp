@@ -48,25 +48,24 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
 
 // ---- What comes out: a picture in the chosen format, turned; or the samples as they are.
 
-Picture CameraStream::shape(int width, int height, bool high_depth) const {
+Picture CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
   Picture p;
   p.raw = settings.raw;
   p.format = helper_.format();
   p.depth = static_cast<uint8_t>(high_depth ? helper_.sensor_depth() : 8);
-  p.width = width;
-  p.height = height;
+  p.told_width = size.x;
+  p.width = p.raw ? sent.x : size.x;
+  p.height = p.raw ? sent.y : size.y;
   if (!p.raw && helper_.IsRotated90()) std::swap(p.width, p.height);
   return p;
 }
 Picture CameraStream::shape(const RawFrame& f) const {
-  if (settings.raw) return shape(f.width, f.height, f.high_depth);
   const PictureRect part = f.region.value_or(PictureRect{0, 0, size().width, size().height});
-  return shape(binned(part.width(), f.binning), binned(part.height(), f.binning), f.high_depth);
+  return shape({binned(part.width(), f.binning), binned(part.height(), f.binning)}, {f.width, f.height}, f.high_depth);
 }
 Picture CameraStream::shape(uint32_t index) const {
   const ResolutionEntry& s = helper_.info().size[index];
-  const bool high = isp_wide(helper_.pipeline().get());
-  return settings.raw ? shape(s.sent_width(), s.sent_height(), high) : shape(s.width, s.height, high);
+  return shape({s.width, s.height}, {s.sent_width(), s.sent_height()}, isp_wide(helper_.pipeline().get()));
 }
 size_t CameraStream::largest_picture() const {
   const ResolutionEntry& s = size();
@@ -89,7 +88,7 @@ bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture) const {
 // ---- To the caller
 
 bool CameraStream::deliver(CameraBuffer& slot, bool still) {
-  const bool due = frame_rate.frame(platform::tick_ms()) || still;
+  const bool due = frame_rate.frame(platform::tick_ms()) || still || helper_.IsTriggerMode();  // asked for
   const auto watcher = callbacks_.raw_frame.get();
   if (!due && !watcher) return false;
   const bool on_device = !still && isp_ocl_active(helper_.pipeline().get());

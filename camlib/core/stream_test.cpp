@@ -383,6 +383,7 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   EXPECT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), E_NOTIMPL);
   transport(c).put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
+  Zentrix_put_Option(c.camera, ZENTRIX_OPTION_FRAMERATE, 1);  // of video, and not of these
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_EQ(Zentrix_Trigger(c.camera, 3), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 3));

@@ -21,6 +21,12 @@ int PLHlperBase::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
   return ReadFrame(slot, index, stop, info_.grab, still);
 }
 
+uint16_t PLHlperBase::GivenGain() const {
+  uint16_t gain = sent_gain_;
+  for (const uint16_t code = GainCode(gain); gain > info_.gain.minimum && GainCode(gain - 1) == code;) gain--;
+  return gain;
+}
+
 int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, const MemberInfo::Grab& how,
                            bool still) {
   const ResolutionEntry& size = info_.size[index];
@@ -36,7 +42,7 @@ int PLHlperBase::ReadFrame(CameraBuffer& slot, uint32_t index, platform::Event* 
       .timeout_ms = IsTriggerMode() ? -1 : info_.exposure.maximum / 1000 + 3000,
       .on_begin =
           [&] {
-            slot.exposed = {sent_time_, GivenGain(sent_gain_), platform::tick_us()};
+            slot.exposed = {sent_time_, GivenGain(), platform::tick_us()};
           },
   };
   int result = usb_.Grab(request);

@@ -113,7 +113,7 @@ void PLHlperBase::SaveSettings() const {
 
 bool PLHlperBase::Open() {
   platform::Lock guard(usb_.lock());
-  if (usb_.is_opened()) return true;
+  if (usb_.is_opened()) return !usb_.is_gone();
   if (!usb_.Open(info_.pulse)) return false;
   if (!AfterOpen()) {
     usb_.Close();

@@ -105,7 +105,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   std::shared_ptr<IspPipeline> pipeline() const;
 
   // ---- Life
-  bool Open();  // device, sensor ready, data block, cooling; true at once when it is open
+  bool Open();  // device, sensor ready, data block, cooling; true at once when it is open, false once it was unplugged
   bool StartSensor(uint32_t index) override = 0;
   void StopSensor() override = 0;
   // A new pipeline for this size. The settings carry over. Before a start, and by StartSensor.
@@ -252,6 +252,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   PgtRecord CaptureRecord() const;
   void ClampRecord(PgtRecord& record) const;
   void notify_exposure();
+  uint16_t GivenGain() const;  // by the sensor: the least that is written alike
   void resend_exposure();
   int extra_bits() const { return sensor_depth() - 8; }
   uint32_t max_black_level() const { return 31u << extra_bits(); }

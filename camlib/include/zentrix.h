@@ -143,7 +143,7 @@ enum ZentrixOption ZENTRIX_UINT32 {
   ZENTRIX_OPTION_WBGAIN = 14,          // the gains of Zentrix_put_InitWBGain 0 or 1
   ZENTRIX_OPTION_TECTARGET = 15,       // tenths of a degree Celsius, -300..300
   ZENTRIX_OPTION_AGAIN = 16,           // 1: automatic exposure may change the gain
-  ZENTRIX_OPTION_FRAMERATE = 17,       // at most so many frames per second, 0..63; 0: no limit
+  ZENTRIX_OPTION_FRAMERATE = 17,       // at most so many video frames per second, 0..63; 0: no limit
   ZENTRIX_OPTION_DEMOSAIC = 18,        // ZentrixDemosaic, for live picture and stills
   ZENTRIX_OPTION_DEMOSAIC_VIDEO = 19,
   ZENTRIX_OPTION_DEMOSAIC_STILL = 20,
@@ -188,7 +188,7 @@ enum ZentrixFormat ZENTRIX_UINT32 {
 typedef struct ZentrixFrameInfo {
   uint64_t exposure;    // microseconds, as the sensor was exposed
   uint64_t age;         // microseconds since that began
-  uint16_t gain;        // percent
+  uint16_t gain;        // percent, in the steps of the sensor
   int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
   // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
   // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
@@ -301,7 +301,8 @@ typedef struct ZentrixColors {
      bits: 8, 16, 24, 32, 48, as the chosen format allows; for raw images what Zentrix_get_RawFormat tells. pitch:     \
      bytes from row to row; 0: without padding, width * bits / 8, but raw samples above 8 bits take two bytes each.    \
      E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the      \
-     present region (or size), stills that of the moment when they were taken. */                                      \
+     present region (or size), stills that of the moment when they were taken. Raw images of sizes whose rows are      \
+     drawn apart are wider, with fewer rows: ask for their size, and give a pitch. */                                  \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -312,7 +313,8 @@ typedef struct ZentrixColors {
      here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Where the sensor     \
      itself adds them up, some models do so with an exposure set by hand, too: Zentrix_get_FrameInfo tells. Frames by  \
      software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
-     last; S_FALSE: with the external trigger the input alone brings frames. */                                        \
+     last; S_FALSE: with the external trigger the input alone brings frames, and on some cameras none from a 0 to the  \
+     next count. */                                                                                                    \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \

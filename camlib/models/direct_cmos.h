@@ -56,6 +56,7 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
+  uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }  // of the first colour
   void RewriteMode() override { mark_roi_pending(); }
 
   std::atomic<double> megahertz_{1};  // of the clocks that lines are counted in

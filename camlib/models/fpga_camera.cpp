@@ -122,7 +122,7 @@ void FpgaCamera::SetExposureTime(uint32_t time) {
 }
 
 void FpgaCamera::SetGain(uint16_t percent) {
-  const uint16_t code = sensor_.gain_code(percent);
+  const uint16_t code = GainCode(percent);
   if (sensor_.gain_bytes == 1) return WriteSensor(sensor_.gain, static_cast<uint8_t>(code));
   Hold(true);
   WriteSensorBytes(sensor_.gain, code, sensor_.gain_bytes);

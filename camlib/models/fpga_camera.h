@@ -75,6 +75,7 @@ class FpgaCamera : public PLHlperBase {
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
+  uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void SetSensorBitDepth(bool high) override;
   void WriteLineTiming(uint16_t level) override { WriteLine(usual_line_ = LineLength(level)); }
   // Within the model's range. Where it doesn't fit into the longest frame, the lines become longer for it.

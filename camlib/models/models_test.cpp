@@ -114,6 +114,11 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
       ASSERT_EQ(camera.helper->put_ExpoAGain(gain), S_OK);
       EXPECT_NEAR(camera.sim->frame().gain * 100, gain, 0.03 * gain + 5);
     }
+    for (const uint16_t between_steps : {107, 190}) {
+      ASSERT_EQ(camera.helper->put_ExpoAGain(between_steps), S_OK);
+      ASSERT_EQ(camera.grab(), kGrabFrame);
+      EXPECT_NEAR(camera.slot.exposed.gain, camera.sim->frame().gain * 100, 2);
+    }
   }
 }
 

@@ -114,6 +114,7 @@ bool CEzusb::VendorOrClassRequest(const UsbRequest& request, std::span<uint8_t> 
   if (done) *done = moved;
   if (error) *error = result;
   if (result && device_) debug_log(1, "VendorOrClassRequest error, %u", result);
+  if (result == kUsbGone) gone_ = true;
   return result == kUsbOk;
 }
 

@@ -66,6 +66,7 @@ class CEzusb : public virtual SensorProgram {
   void ReleaseHandle();
   bool is_opened() const { return opened_; }
   void mark_opened() { opened_ = true; }
+  bool is_gone() const { return gone_; }  // unplugged since it was opened
   // Held over steps that must not meet another thread's Open or Close. Recursive.
   platform::RecursiveMutex& lock() { return lock_; }
 

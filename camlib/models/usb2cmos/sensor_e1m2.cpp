@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "camlib/models/exposure.h"
-#include "camlib/models/gain_codes.h"
 #include "camlib/models/usb2cmos/sensors.h"
 #include "platform/math.h"
 
@@ -127,14 +126,9 @@ void CUsb2SensorE1M2::SetExposureTime(uint32_t time) {
 }
 
 void CUsb2SensorE1M2::SetGain(uint16_t percent) {
-  const int step = gain_e1m2(percent);
+  const int step = GainCode(percent);
   uint16_t coarse = 0, fine = 0;
   if (!ReadSensor(kCoarseGain, &coarse) || !ReadSensor(kFineGain, &fine)) return;  // other bits must stay
   Write(kCoarseGain, (coarse & ~0x30) | step / 2 << 4);
   Write(kFineGain, (fine & ~0x100) | (step & 1) << 8);
-}
-
-uint16_t CUsb2SensorE1M2::GivenGain(uint16_t percent) const {
-  constexpr uint16_t kSteps[] = {100, 125, 200, 250, 400, 500, 800, 1000};
-  return kSteps[gain_e1m2(percent)];
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "camlib/models/direct_cmos.h"
+#include "camlib/models/gain_codes.h"
 #include "platform/mutex.h"
 
 // 640 x 480
@@ -29,7 +30,7 @@ class CUsb2SensorE1M2 : public CDirectCmosGroup {
   bool InitSensor() override;
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
-  uint16_t GivenGain(uint16_t percent) const override;
+  uint16_t GainCode(uint16_t percent) const override { return gain_e1m2(percent); }
   void WriteClock(uint32_t time);
 
   // Under the sensor's lock

@@ -1,6 +1,5 @@
 // The sensor of 4912 x 3684 pixels.
 #include "camlib/models/fpga_camera.h"
-#include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
@@ -88,7 +87,7 @@ void CUsb3Sensor18M1::WriteLineTiming(uint16_t level) {
 
 void CUsb3Sensor18M1::SetGain(uint16_t percent) {
   Hold hold(*this);
-  Write(0x305E, gain_18m1(percent, mode() == 0));
+  Write(0x305E, GainCode(percent));
 }
 
 void CUsb3Sensor18M1::ReinitMode(bool still) {

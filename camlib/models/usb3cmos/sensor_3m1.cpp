@@ -1,5 +1,4 @@
 // The sensor of 2048 x 1534 pixels.
-#include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3cmos/sensors.h"
 
 namespace {
@@ -47,10 +46,6 @@ void CUsb3Sensor3M1::WriteLineTiming(uint16_t level) {
   const auto& l = kLevels[level];
   LoadRegisterTable({{kRun, 0x10D8}, {kPause, 100}, {0x3030, l.multiplier}, {kPause, 100}, {kRun, 0x10DC}});
   megahertz_ = l.clocks;
-}
-
-void CUsb3Sensor3M1::SetGain(uint16_t percent) {
-  Write(0x3060, gain_usb3_3m1(percent));
 }
 
 void CUsb3Sensor3M1::ReinitMode(bool still) {

@@ -1,6 +1,7 @@
 // The sensors of these cameras, and what members with the same one have in common in their records.
 #pragma once
 #include "camlib/models/colour_matrices.h"
+#include "camlib/models/gain_codes.h"
 #include "camlib/models/tone_curves.h"
 #include "camlib/models/usb3cmos/group.h"
 
@@ -47,7 +48,8 @@ class CUsb3Sensor3M1 : public CUsb3CmosGroup {
   void ReinitMode(bool still) override;
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
-  void SetGain(uint16_t percent) override;
+  void SetGain(uint16_t percent) override { Write(0x3060, GainCode(percent)); }
+  uint16_t GainCode(uint16_t percent) const override { return gain_usb3_3m1(percent); }
   void WriteMode();
   int line_length() const;
 };
@@ -203,6 +205,7 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
   void SetGain(uint16_t percent) override;
+  uint16_t GainCode(uint16_t percent) const override { return gain_18m1(percent, mode() == 0); }
 
   bool WaitForSensor(int reads, uint32_t pause);
   void WriteSetUp();
