@@ -35,8 +35,8 @@ constexpr uint16_t light_of(const LevelScale& scale, double sample) {
   return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
 }
 
-// From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark. Nor may dead
-// ones leave it white: a few that are farther away than the rest is wide don't count.
+// From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark. Nor may
+// dead ones leave it white: a few that are farther away than the rest is wide don't count.
 LevelScale bright_scale(std::span<const float> samples);
 
 // What another program's file has, where 16 bits from black to white are not enough: stars in a dark sky, fractions, no
