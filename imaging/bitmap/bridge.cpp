@@ -121,9 +121,10 @@ Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const 
                          bool bicubic) {
   return caught([&] {
     return ipex_map_samples(source, destination, [&](const cv::Mat& from, cv::Mat& to) {
+      to = cv::Scalar::all(dib_has_floats(source) ? source.level_scale().white : 65535);
       cv::warpAffine(from, to, cv::Mat(2, 3, CV_64F, const_cast<double*>(turn.data())), to.size(),
-                     (bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR) | cv::WARP_INVERSE_MAP, cv::BORDER_CONSTANT,
-                     cv::Scalar::all(dib_has_floats(source) ? source.level_scale().white : 65535));
+                     (bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR) | cv::WARP_INVERSE_MAP,
+                     cv::BORDER_TRANSPARENT);  // white would shine into the edges
     });
   });
 }
