@@ -112,6 +112,20 @@ TEST(ForeignFiles, SixteenBitsShowTheUpperEightOfTheDepthInUse) {
   }
 }
 
+TEST(ForeignFiles, ATiffWhoseZeroIsWhiteKeepsAllBits) {
+  Bytes tiff = test_tiff({0x74, 1, 0xC9, 0x0A}, 2, 16);  // 372, 2761
+  const Bytes zero_is_black{6, 1, 3, 0, 1, 0, 0, 0, PHOTOMETRIC_MINISBLACK, 0};
+  const auto tag = std::ranges::search(tiff, zero_is_black);
+  ASSERT_FALSE(tag.empty());
+  tag[8] = PHOTOMETRIC_MINISWHITE;
+  const PackedDib image = opened(tiff).image;
+  EXPECT_EQ(image.level_scale(), (LevelScale{4095, 0}));
+  const Bytes upper = first_pixels(image, 0, 2), lower = first_pixels(image.low_bits(), 0, 2);
+  ASSERT_EQ(lower.size(), 2u);
+  for (const size_t x : {0, 1})
+    EXPECT_EQ(std::lround(image.level_scale().count((upper[x] << 8 | lower[x]) / 257.0)), x ? 2761 : 372);
+}
+
 TEST(ForeignFiles, TiffWithPackedWideAndRealSamples) {
   const auto bytes = [](const auto& samples) {
     const auto* first = reinterpret_cast<const uint8_t*>(samples.data());

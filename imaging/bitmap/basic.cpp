@@ -24,6 +24,15 @@ ROW_FUNCTION void split_row(const uint16_t* samples, int count, uint8_t* __restr
   }
 }
 
+ROW_FUNCTION void join_row(const uint8_t* a, const uint8_t* b, const uint8_t* c, const uint8_t* d, int count,
+                           uint32_t* samples) {
+  for (int i = 0; i < count; ++i) samples[i] = uint32_t{a[i]} << 24 | uint32_t{b[i]} << 16 | uint32_t{c[i]} << 8 | d[i];
+}
+
+ROW_FUNCTION void split_row(const uint32_t* samples, int count, int shift, uint8_t* __restrict bytes) {
+  for (int i = 0; i < count; ++i) bytes[i] = static_cast<uint8_t>(samples[i] >> shift);
+}
+
 bool is_component(DibChannel channel) {
   return channel >= kDibRed && channel <= kDibBlue;
 }
@@ -114,31 +123,50 @@ Result dib_to_levels(PackedDib& image) {
   return Result::Done;
 }
 
+bool dib_has_floats(const PackedDib& image) {
+  const PackedDib last = image.low_bits().low_bits().low_bits();
+  return last && !last.low_bits();
+}
+
 PackedDib dib_join_samples(const PackedDib& image) {
-  const PackedDib low = image.low_bits();
-  const DibView upper = image.view(), lower = low.view();
-  PackedDib samples = PackedDib::create_raw(static_cast<int>(upper.stride), upper.height, 16, 1);
+  const bool floats = dib_has_floats(image);
+  const PackedDib second = image.low_bits(), third = second.low_bits(), fourth = third.low_bits();
+  const DibView a = image.view(), b = second.view(), c = third.view(), d = fourth.view();
+  const auto count = static_cast<int>(a.stride);
+  PackedDib samples = PackedDib::create_raw(floats ? 2 * count : count, a.height, 16, 1);
   const DibEdit out = samples.edit();
   platform::for_rows(out.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y)
-      join_row(upper.row(y), lower.row(y), out.width, reinterpret_cast<uint16_t*>(out.row(y)));
+    for (int y = first; y < last; ++y) {
+      if (floats)
+        join_row(a.row(y), b.row(y), c.row(y), d.row(y), count, reinterpret_cast<uint32_t*>(out.row(y)));
+      else
+        join_row(a.row(y), b.row(y), count, reinterpret_cast<uint16_t*>(out.row(y)));
+    }
   });
   return samples;
 }
 
 Result dib_split_samples(const PackedDib& samples, PackedDib& image) {
-  PackedDib high = PackedDib::create_like(image, image.width(), image.height());
-  PackedDib low = PackedDib::create_like(image, image.width(), image.height());
-  const DibEdit upper = high.edit(), lower = low.edit();
-  if (!upper.rows || !lower.rows) return Result::NoMemory;
   const DibView in = samples.view();
+  const auto count = static_cast<int>(image.view().stride);
+  std::vector<PackedDib> bytes(in.width == count ? 2 : 4);
+  std::vector<DibEdit> to;
+  for (PackedDib& part : bytes) {
+    part = PackedDib::create_like(image, image.width(), image.height());
+    to.push_back(part.edit());
+    if (!to.back().rows) return Result::NoMemory;
+  }
   platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y)
-      split_row(reinterpret_cast<const uint16_t*>(in.row(y)), in.width, upper.row(y), lower.row(y));
+    for (int y = first; y < last; ++y) {
+      if (to.size() == 2) split_row(reinterpret_cast<const uint16_t*>(in.row(y)), count, to[0].row(y), to[1].row(y));
+      for (int shift = 24; to.size() == 4 && shift >= 0; shift -= 8)
+        split_row(reinterpret_cast<const uint32_t*>(in.row(y)), count, shift,
+                  to[static_cast<size_t>(3 - shift / 8)].row(y));
+    }
   });
-  high.set_level_scale(image.level_scale());
-  high.set_low_bits(std::move(low));
-  image = std::move(high);
+  for (size_t i = bytes.size() - 1; i > 0; --i) bytes[i - 1].set_low_bits(std::move(bytes[i]));
+  bytes[0].set_level_scale(image.level_scale());
+  image = std::move(bytes[0]);
   return Result::Done;
 }
 

@@ -90,10 +90,13 @@ PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_sou
 
 Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
                         const std::function<void(const cv::Mat& from, cv::Mat& to)>& f) {
+  const int words = dib_has_floats(source) ? 2 : 1;
   PackedDib in = dib_join_samples(source);
-  PackedDib out = PackedDib::create_raw(static_cast<int>(destination.view().stride), destination.height(), 16, 1);
-  const auto matrix = [](const DibEdit& samples, const PackedDib& image) {
-    return cv::Mat(image.height(), image.width(), CV_16UC(image.bits() / 8), samples.rows, samples.stride);
+  PackedDib out =
+      PackedDib::create_raw(words * static_cast<int>(destination.view().stride), destination.height(), 16, 1);
+  const auto matrix = [words](const DibEdit& samples, const PackedDib& image) {
+    return cv::Mat(image.height(), image.width(), CV_MAKETYPE(words == 2 ? CV_32F : CV_16U, image.bits() / 8),
+                   samples.rows, samples.stride);
   };
   if (!in || !out) return Result::NoMemory;
   cv::Mat to = matrix(out.edit(), destination);
@@ -118,9 +121,10 @@ Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const 
                          bool bicubic) {
   return caught([&] {
     return ipex_map_samples(source, destination, [&](const cv::Mat& from, cv::Mat& to) {
+      to = cv::Scalar::all(dib_has_floats(source) ? source.level_scale().white : 65535);
       cv::warpAffine(from, to, cv::Mat(2, 3, CV_64F, const_cast<double*>(turn.data())), to.size(),
-                     (bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR) | cv::WARP_INVERSE_MAP, cv::BORDER_CONSTANT,
-                     cv::Scalar::all(65535));
+                     (bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR) | cv::WARP_INVERSE_MAP,
+                     cv::BORDER_TRANSPARENT);  // white would shine into the edges
     });
   });
 }

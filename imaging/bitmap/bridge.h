@@ -23,8 +23,8 @@ void ipex_mat_to_bits(const cv::Mat& matrix, void* rows);  // into rows of the s
 // Null when the matrix is empty or not CV_8UC3, or without memory. The resolution is that of another image, or none.
 PackedDib ipex_mat_to_dib(const cv::Mat& matrix, const PackedDib& resolution_source = {});
 
-// Fills a picture, which may have another size, from one that has 16 bits a sample: f gets the samples of both, CV_16U
-// with one or three channels. Throws what f throws; then the destination is as it was.
+// Fills a picture, which may have another size, from one that has 16 bits a sample or floats: f gets the samples of
+// both, CV_16U or CV_32F with one or three channels. Throws what f throws; then the destination is as it was.
 Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
                         const std::function<void(const cv::Mat& from, cv::Mat& to)>& f);
 
@@ -32,10 +32,10 @@ Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
 // CV_8UC3. No memory: std::bad_alloc.
 PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& f);
 
-// Resamples an image of 24 bits, or of 16 a sample, to the size of another that the caller made: by area when it
+// Resamples an image of 24 bits, or of deeper samples, to the size of another that the caller made: by area when it
 // shrinks, else bicubic. Only the pixels of the destination change, and they are of no use after a failure.
 Result ipex_resize_dib(const PackedDib& source, PackedDib& destination);
-// Fills the destination from a picture of 16 bits a sample. turn: two rows that give the place (x, y) there of a pixel
+// Fills the destination from a picture of deeper samples. turn: two rows that give the place (x, y) there of a pixel
 // (x, y, 1) here, in stored rows. What lies outside is white.
 Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const std::array<double, 6>& turn,
                          bool bicubic);

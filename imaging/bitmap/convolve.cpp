@@ -79,6 +79,23 @@ void convolve_row_wide(const Sample* in, int count, const Convolution& c, Sample
   }
 }
 
+ROW_FUNCTION void finish_row(const float* in, const double* sums, int count, double divisor, double strength,
+                             float* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = static_cast<float>(in[i] + strength * (sums[i] / divisor - in[i]) / 10);
+}
+
+// Of floats, which have no bias: nothing is cut or rounded, and what is no number stays none.
+void convolve_row(const float* in, int count, const Convolution& c, float* out) {
+  constexpr int kPiece = 1024;
+  double sums[kPiece];
+  for (int start = 0; start < count; start += kPiece) {
+    const int piece = std::min(kPiece, count - start);
+    std::fill(sums, sums + piece, 0);
+    for (size_t t = 0; t < c.taps.size(); t += 4) add_taps(in + start, &c.taps[t], piece, sums);
+    finish_row(in + start, sums, piece, static_cast<double>(c.divisor), c.strength, out + start);
+  }
+}
+
 }  // namespace
 
 Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int strength) {
@@ -115,7 +132,7 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
   const int left = kernel.anchor_x, right = kernel.width - 1 - left;
   const int upper = kernel.anchor_y, lower = kernel.height - 1 - upper;
   const int fitting = view.width - left - right;
-  return run_sample_passes(image, passes, [&](const auto& in, const auto& out) {
+  return run_float_passes(image, passes, [&](const auto& in, const auto& out) {
     using Sample = std::remove_pointer_t<decltype(out.rows)>;
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last && !platform::cancelled(); ++y) {
@@ -128,6 +145,8 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
         std::copy_n(from, left * bytes, to);
         if constexpr (sizeof(Sample) == 1)
           run(from + left * bytes, fitting * bytes, c, to + left * bytes);
+        else if constexpr (std::is_same_v<Sample, float>)
+          convolve_row(from + left * bytes, fitting * bytes, c, to + left * bytes);
         else
           run_deep(from + left * bytes, fitting * bytes, c, to + left * bytes);
         const int rest = (left + fitting) * bytes;

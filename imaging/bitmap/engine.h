@@ -23,8 +23,11 @@ Result dib_to_levels(PackedDib& image);
 // the least to the most that any of them shows. None unless all of them have one.
 LevelScale dib_common_scale(std::span<const LevelScale> scales);
 Result dib_to_scale(PackedDib& image, const LevelScale& scale);
-// For filters, the samples of a picture that has 16 bits for each (PackedDib::low_bits): in a raw frame whose rows are
-// laid out like the picture's, with two bytes for each of theirs. Null without memory.
+// Whether an image and the three behind it (PackedDib::low_bits) are the bytes of floats. The level scale tells which
+// of them is white. Only rotation, resizing, convolution and rank filters take such an image.
+bool dib_has_floats(const PackedDib& image);
+// For filters, the samples of a picture that has 16 bits or a float for each: in a raw frame whose rows are laid out
+// like the picture's, with two or four bytes for each of theirs. Null without memory.
 PackedDib dib_join_samples(const PackedDib& image);
 Result dib_split_samples(const PackedDib& samples, PackedDib& image);  // into the picture that they came from
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. Fails when the image is in colour or the table

@@ -159,6 +159,10 @@ TEST(Geometry, KeepsSamplesOf16Bits) {
     EXPECT_NEAR(at(turned, x + 10, y), sample(32) + 4 * 10 * 0.866, 1);
     EXPECT_NEAR(at(turned, x, y + 10), sample(32) - 4 * 10 * 0.5, 1);
     EXPECT_EQ(at(turned, 0, 0), 65535);
+    for (int i = 0; i < turned.width() * turned.height(); ++i) {  // the white corners don't shine into the picture
+      const int found = at(turned, i % turned.width(), i / turned.width());
+      EXPECT_TRUE(found == 65535 || (found >= sample(0) && found <= sample(63))) << i << ' ' << found;
+    }
   }
 }
 

@@ -5,7 +5,7 @@
 namespace bitmap {
 
 // Of pictures that become grey, of thresholds and heights.
-constexpr int luminance_in_hundredths(int blue, int green, int red) {
+constexpr auto luminance_in_hundredths(auto blue, auto green, auto red) {
   return 30 * red + 59 * green + 11 * blue;
 }
 constexpr int luminance(int blue, int green, int red) {

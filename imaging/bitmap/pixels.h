@@ -62,11 +62,9 @@ Result run_passes(PackedDib& image, int passes, const F& pass) {
   return Result::Done;
 }
 
-// The same for filters that take samples of 16 bits as well: pass(in, out) gets rows of these where the picture has
-// them.
-template <class F>
-Result run_sample_passes(PackedDib& image, int passes, const F& pass) {
-  if (passes < 1 || !image.low_bits()) return run_passes(image, passes, pass);
+// The same with rows of what dib_join_samples gives.
+template <class Sample, class F>
+Result run_joined_passes(PackedDib& image, int passes, const F& pass) {
   PackedDib samples = dib_join_samples(image);
   if (!samples) return Result::NoMemory;
   const DibView form = image.view();
@@ -75,9 +73,24 @@ Result run_sample_passes(PackedDib& image, int passes, const F& pass) {
         .width = form.width, .height = form.height, .bits = form.bits, .stride = form.stride, .rows = first};
   };
   const Result done = run_passes(samples, passes, [&](const DibView& in, const DibEdit& out) {
-    pass(rows(reinterpret_cast<const uint16_t*>(in.rows)), rows(reinterpret_cast<uint16_t*>(out.rows)));
+    pass(rows(reinterpret_cast<const Sample*>(in.rows)), rows(reinterpret_cast<Sample*>(out.rows)));
   });
   return done == Result::Done ? dib_split_samples(samples, image) : done;
+}
+
+// The same for filters that take samples of 16 bits as well: pass(in, out) gets rows of these where the picture has
+// them.
+template <class F>
+Result run_sample_passes(PackedDib& image, int passes, const F& pass) {
+  if (passes < 1 || !image.low_bits()) return run_passes(image, passes, pass);
+  return run_joined_passes<uint16_t>(image, passes, pass);
+}
+
+// The same for those that take floats, too.
+template <class F>
+Result run_float_passes(PackedDib& image, int passes, const F& pass) {
+  if (passes < 1 || !dib_has_floats(image)) return run_sample_passes(image, passes, pass);
+  return run_joined_passes<float>(image, passes, pass);
 }
 
 // change(bgr) for every pixel at 24 bits, else for every entry of the table.

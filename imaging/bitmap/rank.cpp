@@ -1,3 +1,5 @@
+#include <bit>
+#include <concepts>
 #include <limits>
 
 #include "imaging/bitmap/engine.h"
@@ -11,14 +13,15 @@ namespace {
 // The value with at most `rank` smaller ones in the window around each byte: found bit by bit from the top, by counting
 // the samples below each guess. No sorting, and every step is the same for a whole vector of bytes. step: bytes from
 // one column to the next.
-template <int side, class Sample>
+template <int side, std::unsigned_integral Sample>
 ROW_FUNCTION void rank_row(const Sample* in, ptrdiff_t stride, int step, int count, int rank, Sample* out) {
   constexpr int kPiece = 512, kReach = side / 2;
   Sample found[kPiece], guess[kPiece], below[kPiece];
+  const auto place = static_cast<Sample>(rank);
   for (int start = 0; start < count; start += kPiece) {
     const int piece = std::min(kPiece, count - start);
     for (int i = 0; i < piece; ++i) found[i] = 0;
-    for (int bit = (std::numeric_limits<Sample>::max() + 1) / 2; bit != 0; bit /= 2) {
+    for (Sample bit = std::numeric_limits<Sample>::max() / 2 + 1; bit != 0; bit /= 2) {
       for (int i = 0; i < piece; ++i) {
         guess[i] = static_cast<Sample>(found[i] | bit);
         below[i] = 0;
@@ -31,10 +34,31 @@ ROW_FUNCTION void rank_row(const Sample* in, ptrdiff_t stride, int step, int cou
           below[i] = n;
         }
       }
-      for (int i = 0; i < piece; ++i) found[i] = below[i] <= rank ? guess[i] : found[i];
+      for (int i = 0; i < piece; ++i) found[i] = below[i] <= place ? guess[i] : found[i];
     }
     std::copy_n(found, piece, out + start);
   }
+}
+
+// Floats as whole numbers in the same order, and back.
+uint32_t ordered(float value) {
+  const auto bits = std::bit_cast<uint32_t>(value);
+  return bits ^ (bits >> 31 ? 0xFFFFFFFF : 0x80000000);
+}
+float from_ordered(uint32_t number) {
+  return std::bit_cast<float>(number ^ (number >> 31 ? 0x80000000 : 0xFFFFFFFF));
+}
+
+template <int side>
+void rank_row(const float* in, ptrdiff_t stride, int step, int count, int rank, float* out) {
+  constexpr int kReach = side / 2;
+  const int width = count + 2 * kReach * step;
+  std::vector<uint32_t> rows(static_cast<size_t>(side * width)), found(static_cast<size_t>(count));
+  for (int y = 0; y < side; ++y)
+    std::transform(in + (y - kReach) * stride - kReach * step, in + (y - kReach) * stride - kReach * step + width,
+                   rows.begin() + y * width, ordered);
+  rank_row<side>(&rows[static_cast<size_t>(kReach * (width + step))], width, step, count, rank, found.data());
+  std::ranges::transform(found, out, from_ordered);
 }
 
 }  // namespace
@@ -44,9 +68,10 @@ Result dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   if (depth < 8 || (side != 3 && side != 5 && side != 7) || rank < 0 || rank > 100) return Result::Failed;
   const int bytes = depth / 8, reach = side / 2, place = rank * (side * side - 1) / 100;
   // Pixels whose window reaches beyond the image keep their values.
-  return run_sample_passes(image, passes, [&](const auto& in, const auto& out) {
+  return run_float_passes(image, passes, [&](const auto& in, const auto& out) {
     using Sample = std::remove_pointer_t<decltype(out.rows)>;
-    const auto run = side == 3 ? rank_row<3, Sample> : side == 5 ? rank_row<5, Sample> : rank_row<7, Sample>;
+    using Run = void (*)(const Sample*, ptrdiff_t, int, int, int, Sample*);
+    const Run run = side == 3 ? Run{rank_row<3>} : side == 5 ? Run{rank_row<5>} : Run{rank_row<7>};
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last && !platform::cancelled(); ++y) {
         std::copy_n(in.row(y), in.stride, out.row(y));

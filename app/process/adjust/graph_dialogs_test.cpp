@@ -217,6 +217,13 @@ TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
     click(dialog, "ok");
   });
   EXPECT_EQ(view.image().level_scale().white, 20100.5);
+  undo(view);  // shown are 100 to 900
+  for (const auto& [threshold, white] : {std::pair{"10000", 1}, {"501", 2}, {"10", 3}}) {
+    run(view, Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", threshold), click(d, "ok"); });
+    EXPECT_EQ(names(view).back(), std::string("Binary: ") + threshold);
+    EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, white > 2, white > 1, 1));
+    undo(view);
+  }
 }
 
 TEST_F(GraphDialogs, another_range_takes_back_the_first) {

@@ -2,7 +2,6 @@
 #pragma once
 #include "platform/change.h"
 
-// For a change that leaves a flat picture as it is: then its numbers don't depend on the range that is shown. With own
-// samples it is made on those that most are like, for which 16 bits are finest, and once more on all. What is made of
-// no number is none.
+// For rotation, resizing, convolution and rank filters that leave a flat picture as it is: own samples are what is
+// changed, and the picture shows the result with the black and white that it had. What is made of no number is none.
 Change on_all_samples(const Change&);

@@ -153,6 +153,37 @@ TEST_F(Preview, a_dialog_stands_clear_of_the_picture_where_there_is_room) {
   EXPECT_TRUE(view.screen()->availableGeometry().contains(dialog.geometry()));
 }
 
+// A sky of fractions with a hot pixel far above white.
+TEST(AllSamples, are_neither_cut_nor_rounded) {
+  const auto sky = [](int x, int y) { return 1000 + static_cast<float>((7 * x + 5 * y) % 11) / 8; };
+  PackedDib hot = testing_dib::make_indexed(12, 12, 8, [](int, int) { return 0; });
+  hot.set_low_bits(hot);
+  hot.set_level_scale({0, 65535});
+  morvessa::keep_own_samples(hot, [&](int y, std::span<float> row) {
+    for (int x = 0; x < 12; ++x) row[static_cast<size_t>(x)] = x == 3 && y == 3 ? 3e9f : sky(x, y);
+  });
+  ASSERT_TRUE(morvessa::spread_own_samples(hot, {1000, 1002}));
+  const auto after = [&](const Change& change) {
+    PackedDib image = hot;
+    EXPECT_EQ(on_all_samples(change)(image), Result::Done);
+    return image;
+  };
+
+  const PackedDib median = after([](PackedDib& image) { return dib_rank_filter(image, 3, 1, 50); });
+  EXPECT_EQ(morvessa::OwnSamples(median).at(3, 4), 1000.75f);  // beside the hot pixel
+
+  const PackedDib sharp =
+      after([](PackedDib& image) { return dib_convolve(image, *dib_builtin_kernel("hipass 3x3"), 1, 10); });
+  float expected = 9 * sky(8, 8);
+  for (int i = 0; i < 9; ++i) expected -= i == 4 ? 0 : sky(7 + i % 3, 7 + i / 3);
+  EXPECT_NE(std::clamp(expected, 1000.0f, 1001.25f), expected);
+  EXPECT_EQ(morvessa::OwnSamples(sharp).at(8, 8), expected);
+
+  const PackedDib turned = after([](PackedDib& image) { return dib_rotate(image, 45, kDibBilinear); });
+  EXPECT_EQ(turned.view().row(0)[0], 255);
+  EXPECT_EQ(morvessa::OwnSamples(turned).at(0, 0), 1002);  // so that a new Range still finds the sky
+}
+
 // A star of 20000 in a sky of 1000 with noise of an eighth; white is 1500.
 TEST(AllSamples, take_part_in_a_blur_and_keep_their_fractions) {
   PackedDib image = testing_dib::make_indexed(9, 9, 8, [](int, int) { return 0; });

@@ -10,6 +10,7 @@
 #include "app/base/user_file.h"
 #include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
+#include "morvessa/deep_samples.h"
 #include "ui/page_sheet.h"
 #include "ui/render.h"
 
@@ -129,6 +130,20 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
         view, [] {}, "ok");  // with what Cancel has stored
     EXPECT_EQ(values_of(view.image()), after(original, c.expected));
     EXPECT_THAT(names(view), testing::ElementsAre(testing::_, lintavo_string(c.undo_key).toStdString()));
+  }
+}
+
+TEST_F(Sheet, BlursKeepWhatLiesBeyondWhiteWhicheverPageHasThem) {
+  PackedDib image = random_image(31, 27, 8);
+  image.set_low_bits(image);
+  image.set_level_scale({0, 100});
+  morvessa::keep_own_samples(image, [](int, std::span<float> row) { std::ranges::fill(row, 2000.5f); });
+  for (const Page shown : {kEnhance, kKernel}) {
+    CScopeView& view = open(image);
+    in_sheet(
+        view, [&] { sheet->show_page(shown); }, "ok");
+    EXPECT_EQ(names(view).size(), 2u);
+    EXPECT_EQ(morvessa::OwnSamples(view.image()).ends(), (LevelScale{2000.5, 2000.5}));
   }
 }
 
