@@ -137,9 +137,7 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     caller.pause = 0;
     EXPECT_TRUE(eventually([&] { return caller.count() >= at_start + 25; }));
     EXPECT_EQ(api.Quorlan_Record(stream, nullptr), S_OK);
-    ASSERT_TRUE(eventually([&] {  // it is finished when the next one may begin
-      return api.Quorlan_Record(stream, wide(path + ".mkv").c_str()) == S_OK;
-    }));
+    EXPECT_EQ(api.Quorlan_Record(stream, wide(path + ".mkv").c_str()), S_OK);
     const auto recorded = quorlan::testing::read_recording(path);
     std::filesystem::remove(path);
     ASSERT_GE(recorded.times.size(), 25u);

@@ -169,11 +169,7 @@ HRESULT CQuorlan::set_window(int milliseconds) {
 
 HRESULT CQuorlan::record(std::string path) {
   USYS_LOG("CQuorlan::record, %s", path.c_str());
-  if (path.empty()) {
-    const HRESULT result = decoder_.recorder.stop();
-    decoder_.queue.put(PacketQueue::Kind::RecordEnd);
-    return result;
-  }
+  if (path.empty()) return decoder_.stop_recording();
   if (decoder_.pace != Pace::Live) return E_INVALIDARG;
   return stopped_ || end_notified_ ? E_UNEXPECTED : decoder_.recorder.request(std::move(path));
 }

@@ -15,6 +15,8 @@ constexpr std::chrono::milliseconds kPause{30}, kDrain{10};
 constexpr int64_t kLongestInterval = 3'000'000;  // us: a film's picture stands no longer, whatever its file says
 constexpr int64_t kLate = 200'000;               // us behind the clock: a film goes on from here instead of catching up
 
+thread_local const StreamDecoder* t_decoder = nullptr;  // the one that this thread works for
+
 uint32_t codec_fourcc(AVCodecID codec) {
   switch (codec) {
     case AV_CODEC_ID_H261:
@@ -107,7 +109,18 @@ void StreamDecoder::drain(int milliseconds) {
   }
 }
 
+HRESULT StreamDecoder::stop_recording() {
+  recorder.stop();
+  if (t_decoder == this) {
+    recorder.settle();  // the receiver of a picture wants it
+  } else {
+    queue.put(PacketQueue::Kind::RecordEnd);
+  }
+  return recorder.result();
+}
+
 void StreamDecoder::thread_decode() {
+  t_decoder = this;
   USYS_LOG("CQuorlan::thread_decode, enter");
   PacketQueue::Entry entry;
   for (bool more = true; more && run.running();) {

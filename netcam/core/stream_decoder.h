@@ -51,6 +51,7 @@ class StreamDecoder {
   int64_t time() const { return time_; }  // of the last picture, in microseconds; before it INT64_MIN
   void stop();                            // whoever waits for the queue returns
   void drain(int milliseconds);           // no packet will come: waits so long for the last pictures
+  HRESULT stop_recording();               // returns when the file is finished: StreamRecorder::result
 
   const Pace pace;
   PictureReceiver& receiver;

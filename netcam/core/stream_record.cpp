@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 
 #include "netcam/usys/usys_log.h"
@@ -16,7 +17,7 @@ namespace {
 constexpr int kMeasured = 50;  // frames that count for the frame rate
 
 bool can_write(const std::string& path) {
-  if (access(path.c_str(), W_OK) == 0) return true;
+  if (access(path.c_str(), W_OK) == 0) return !std::filesystem::is_directory(path);
   return errno == ENOENT && access((path.substr(0, path.rfind('/') + 1) + '.').c_str(), W_OK) == 0;
 }
 
@@ -31,16 +32,20 @@ HRESULT StreamRecorder::request(std::string path) {
   if (active_) return E_UNEXPECTED;
   path_ = std::move(path);
   requested_ = active_ = true;
-  tried_ = false;
+  tried_ = complete_ = false;
   return S_OK;
 }
 
-HRESULT StreamRecorder::stop() {
+void StreamRecorder::stop() {
   platform::Lock guard(lock_);
-  const bool writes = requested_ && active_ && tried_;
   requested_ = false;
   if (!taking_) active_ = false;  // nothing to finish
-  return writes ? S_OK : S_FALSE;
+}
+
+HRESULT StreamRecorder::result() {
+  platform::Lock guard(lock_);
+  while (active_) finished_.wait(guard);
+  return std::exchange(complete_, false) ? S_OK : S_FALSE;
 }
 
 bool StreamRecorder::active() const {
@@ -61,17 +66,17 @@ void StreamRecorder::settle() {
   finish();
 }
 
-void StreamRecorder::finish() {
-  record_fini();
+void StreamRecorder::finish(bool over) {
+  const bool complete = record_fini();
   platform::Lock guard(lock_);
-  active_ = false;
+  if (over) taking_ = false;
+  if (requested_ && !tried_) return;  // it has yet to begin
+  if (std::exchange(active_, false)) complete_ = complete && !requested_;
+  finished_.notify_all();
 }
 
 void StreamRecorder::end() {
-  record_fini();
-  platform::Lock guard(lock_);
-  active_ = requested_ && !tried_;
-  taking_ = false;
+  finish(true);
 }
 
 void StreamRecorder::record_init(const VideoStream& video) {
@@ -182,15 +187,16 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   if (file_->pb->error < 0) finish();  // on a full disk, say: nothing more gets into this file
 }
 
-void StreamRecorder::record_fini() {
-  if (!file_) return;
+bool StreamRecorder::record_fini() {
+  if (!file_) return false;
   USYS_LOG("CQuorlan::record_fini, avrec= %p", static_cast<void*>(file_));
-  int error = header_written_ ? av_write_trailer(file_) : 0;
+  int error = header_written_ ? av_write_trailer(file_) : AVERROR_UNKNOWN;
   const int closed = avio_closep(&file_->pb);
   if (error >= 0) error = closed;
   if (error < 0) USYS_LOG("CQuorlan::record_fini, error = %s", media::error_text(error).c_str());
   avformat_free_context(file_);
   file_ = nullptr;
+  return error >= 0;
 }
 
 }  // namespace quorlan

@@ -15,7 +15,7 @@ struct VideoStream {
   AVRational frame_rate{0, 1};     // 0: unknown
 };
 
-// request, stop and active from any thread; the rest on the thread that takes the packets out of the queue.
+// request, stop, result and active from any thread; the rest on the thread that takes the packets out of the queue.
 class StreamRecorder {
  public:
   ~StreamRecorder() { end(); }
@@ -23,7 +23,8 @@ class StreamRecorder {
   // The path's ending chooses the container: E_INVALIDARG without one. The file begins with the next key frame; E_FAIL:
   // it can't be written there. E_UNEXPECTED: the former recording is not finished yet.
   HRESULT request(std::string path);
-  HRESULT stop();  // S_FALSE: nothing was being written, or no longer
+  void stop();       // whoever takes the packets is to settle() it
+  HRESULT result();  // waits for that. S_FALSE: the file is not complete, or ended before stop()
   // Packets are to be kept for it. False again once it has failed: the log says why.
   bool active() const;
 
@@ -39,13 +40,15 @@ class StreamRecorder {
   bool open(const std::string& path, const VideoStream& video);
   void measure(const AVPacket& packet, const VideoStream& video);
   AVRational frame_rate(const VideoStream& video) const;
-  void record_fini();
-  void finish();  // the next recording may begin
+  bool record_fini();              // false: there is no file, or it lacks something
+  void finish(bool over = false);  // the next recording may begin
 
   mutable platform::Mutex lock_;
   std::string path_ GUARDED_BY(lock_);
   bool requested_ GUARDED_BY(lock_) = false, active_ GUARDED_BY(lock_) = false;
   bool tried_ GUARDED_BY(lock_) = false, taking_ GUARDED_BY(lock_) = false;
+  bool complete_ GUARDED_BY(lock_) = false;  // the last file, up to where it was to end
+  platform::Condition finished_;
 
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;

@@ -579,9 +579,10 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
         EXPECT_EQ(decoder.recorder.request(path), E_UNEXPECTED);
       }
     });
-    decoder.recorder.stop();
-    decoder.finish();
+    EXPECT_EQ(decoder.stop_recording(), S_OK);
     const testing::Recording recorded = testing::read_recording(path);
+    EXPECT_EQ(decoder.stop_recording(), S_FALSE);
+    decoder.finish();
     ASSERT_GE(recorded.times.size(), 50u) << name;  // from number 10 on, or from 0 when that still waited
     EXPECT_EQ(recorded.times.size() % 10, 0u);
     EXPECT_TRUE(recorded.starts_with_key);
@@ -590,19 +591,44 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
   }
 }
 
-TEST(Stream, ARecordingThatFailsPassesForNone) {
-  const auto nobody = make_counted<Nobody>();
-  StreamDecoder decoder(*nobody, Pace::Live);
-  EXPECT_EQ(decoder.recorder.request(temp_path("no folder/film.mp4")), E_FAIL);
-  EXPECT_EQ(decoder.recorder.request(temp_path("film.xyz")), E_INVALIDARG);
-  const std::string full = temp_path("full.ts");
-  std::filesystem::create_symlink("/dev/full", full);
-  EXPECT_EQ(decoder.recorder.request(full), S_OK);
-  feed(decoder, {.frames = 500, .key_every = 1}, [](int) {});  // more than waits in memory
-  EXPECT_TRUE(eventually([&] { return !decoder.recorder.active(); }));
-  EXPECT_EQ(decoder.recorder.stop(), S_FALSE);
+TEST(Stream, ARecordingMayBeStoppedByWhoeverGetsItsPictures) {
+  struct Stops : Nobody {
+    void on_picture(const AVFrame&) override {
+      if (++pictures == 15) result = decoder->stop_recording();
+    }
+    StreamDecoder* decoder = nullptr;
+    int pictures = 0;
+    HRESULT result = E_FAIL;
+  };
+  const auto stops = make_counted<Stops>();
+  StreamDecoder decoder(*stops, Pace::Live);
+  stops->decoder = &decoder;
+  const std::string path = temp_path("stopped.mp4");
+  EXPECT_EQ(decoder.recorder.request(path), S_OK);
+  feed(decoder, {.frames = 20}, [](int) {});
   decoder.finish();
+  EXPECT_EQ(stops->result, S_OK);
+  EXPECT_GE(testing::read_recording(path).times.size(), 14u);
+}
+
+TEST(Stream, ARecordingThatFailsPassesForNone) {
+  const std::string full = temp_path("full.ts"), folder = temp_path("folder.mp4");
+  std::filesystem::create_symlink("/dev/full", full);
+  std::filesystem::create_directory(folder);
+  for (const int frames : {20, 500}) {  // all wait in memory until the end, or not
+    const auto nobody = make_counted<Nobody>();
+    StreamDecoder decoder(*nobody, Pace::Live);
+    EXPECT_EQ(decoder.recorder.request(temp_path("no folder/film.mp4")), E_FAIL);
+    EXPECT_EQ(decoder.recorder.request(folder), E_FAIL);
+    EXPECT_EQ(decoder.recorder.request(temp_path("film.xyz")), E_INVALIDARG);
+    EXPECT_EQ(decoder.recorder.request(full), S_OK);
+    feed(decoder, {.frames = frames, .key_every = 1}, [](int) {});
+    EXPECT_TRUE(frames == 20 || eventually([&] { return !decoder.recorder.active(); }));
+    EXPECT_EQ(decoder.stop_recording(), S_FALSE);
+    decoder.finish();
+  }
   std::filesystem::remove(full);
+  std::filesystem::remove(folder);
 }
 
 }  // namespace

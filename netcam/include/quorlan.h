@@ -187,10 +187,10 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(int, Quorlan_get_CapSize, (HQuorlan stream, int* width, int* height))                                      \
   F(HRESULT, Quorlan_get_FourCC, (HQuorlan stream, int* fourcc))                                               \
   /* Records what a camera or URL sends, from the next key frame on, in the container that the path's          \
-     ending names. E_INVALIDARG: it names none, or a file plays; E_FAIL: nothing can be written there. Null or \
-     empty: stop. S_FALSE: nothing was being written, or no longer, since the camera was lost or the disk is   \
-     full (then an MP4 file can't be played). The file is complete a moment later, when another recording no   \
-     longer gives E_UNEXPECTED, or Quorlan_Stop returns. */                                                    \
+     ending names. E_INVALIDARG: it names none, or a file plays; E_FAIL: nothing may be written there;         \
+     E_UNEXPECTED: another recording runs. Null or empty: stop, which returns when the file is finished.       \
+     S_FALSE: nothing was being written, or not to the end, since the camera was lost or the disk is full      \
+     (then an MP4 file can't be played). */                                                                    \
   F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path))                                       \
   F(HRESULT, Quorlan_Capture, (HQuorlan stream, QUORLAN_CAPTURE_CALLBACK done, void* ctx))
 
