@@ -437,8 +437,8 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   for (const bool negative : {false, true}) {
     isp_put_option(p.get(), kIspNegative, negative);
     isp_put_mirror(p.get(), negative, false);
-    for (const int light : {10 * 64 - 30, 10 * 64 + 30, 16383 - 127}) {
-      const int level = std::min((light + 32) / 64, 255);
+    for (const int light : {10 * 64 - 1, 10 * 64, 16383 - 127}) {
+      const int level = light / 64;  // as without a dark field
       EXPECT_EQ(take(p.get(), static_cast<uint16_t>(light + 127), 9700),
                 std::vector<uint8_t>(8 * 4 * 3, static_cast<uint8_t>(negative ? 255 - level : level)));
     }

@@ -39,9 +39,9 @@ void turn(const uint8_t* from, int width, int height, const IspTurn& t, uint8_t*
   const size_t pitch = row_bytes(width, sizeof(E));
   const int out_width = t.quarter ? height : width, out_height = t.quarter ? width : height;
   const size_t out_pitch = row_bytes(out_width, sizeof(Out));
-  const auto value = [=, max = t.max, spare = t.spare_bits, half = (1 << t.spare_bits) / 2](int v) {
-    if constexpr (sizeof(Out) < sizeof(E)) v = std::min((v + half) >> spare, 255);
-    return static_cast<Out>(t.negative ? max - v : v);
+  const auto value = [max = t.max, spare = t.spare_bits, negative = t.negative](int v) {
+    v >>= spare;
+    return static_cast<Out>(negative ? max - v : v);
   };
   // Where the picture's pixel (0, 0) comes from, and the steps that lead to the next column and row.
   const auto place = [&](int x, int y) {

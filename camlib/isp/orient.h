@@ -9,7 +9,7 @@ struct IspTurn {
   int quarter = 0;                      // then: 90 or 270 degrees; clockwise as shown. 180 is both flips
   bool negative = false;
   int max = 255;       // of an element; the negative of 0
-  int spare_bits = 0;  // 16-bit elements lose these and become bytes, rounded
+  int spare_bits = 0;  // 16-bit elements lose these and become bytes, as in a picture that is made of bytes at once
   bool any() const { return flip_x || flip_y || quarter || negative || spare_bits; }
 };
 // Copies a width x height picture, turned; a quarter turn swaps the two. Fourth elements and row padding stay as they
