@@ -8,6 +8,7 @@
 #include "camlib/isp/isp.h"
 
 using ColorMatrix = std::array<double, 9>;  // row by row: red, green, blue
+inline constexpr ColorMatrix kPlainMatrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
 using ToneCurve = std::array<uint8_t, 256>;
 
 struct ResolutionEntry {

@@ -135,8 +135,7 @@ void PLHlperBase::ApplyColorMatrix() {
     platform::Lock guard(look_lock_);
     m = matrix_;
   }
-  if (!(m[0] > 0)) return;
-  if (!matrix_on_) m = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+  if (!matrix_on_) m = kPlainMatrix;
   for (size_t row = 0; row < 9; row += 3) {
     const double sum = m[row] + m[row + 1] + m[row + 2];
     if (std::abs(sum - 1) > 0.01 && sum != 0)

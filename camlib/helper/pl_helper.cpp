@@ -34,7 +34,7 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
       fan_(info.fan_max),
       tec_((how.model->flags & ZENTRIX_FLAG_TEC_ONOFF) != 0),
       init_wb_(start_gains(info)),
-      matrix_(info.matrix ? *info.matrix : ColorMatrix{}),
+      matrix_(info.matrix ? *info.matrix : kPlainMatrix),
       linear8_(info.tone ? info.tone->data() : nullptr) {
   if (!key().empty()) {
     const platform::SettingsKey kept(key());

@@ -388,6 +388,7 @@ typedef struct ZentrixColors {
      the camera is closed or others are given. */                                                                      \
   F(HRESULT, Zentrix_put_Linear, (HZentrix camera, const uint8_t* table8, const uint16_t* table16))                    \
   F(HRESULT, Zentrix_put_Curve, (HZentrix camera, const uint8_t* table8, const uint16_t* table16))                     \
+  /* Rows make red, green and blue. Each is scaled to a sum of 1 (unless that is 0), so that grey stays grey. */       \
   F(HRESULT, Zentrix_put_ColorMatrix, (HZentrix camera, const double matrix[9]))                                       \
   F(HRESULT, Zentrix_put_Demosaic, (HZentrix camera, ZENTRIX_DEMOSAIC_CALLBACK callback, void* ctx))                   \
                                                                                                                        \
