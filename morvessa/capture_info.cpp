@@ -61,7 +61,8 @@ void shorten_table(PackedDib& image, int colours) {
 // grey stays as it is.
 std::string colours_text(const RawColours& c) {
   if (!c.known()) return {};
-  std::string text = std::string(kColoursMark) + (c.curve ? '1' : '0');
+  std::string text(kColoursMark);
+  text += "0123456789ABCDEF"[c.curve & 15];
   const float* m = c.matrix;
   for (const float value : {c.gain[0] / c.gain[1], c.gain[2] / c.gain[1], m[0], m[1], m[3], m[4], m[6], m[7]}) {
     char digits[5];
@@ -73,7 +74,10 @@ std::string colours_text(const RawColours& c) {
 
 RawColours colours_in(std::string_view text) {
   std::array<float, 8> v{};
+  uint8_t curve = 0;
   if (text.size() != kColoursMark.size() + 1 + 4 * v.size() || !text.starts_with(kColoursMark)) return {};
+  const char* const mark_end = &text[kColoursMark.size()];
+  if (std::from_chars(mark_end, mark_end + 1, curve, 16).ptr == mark_end) return {};
   for (size_t i = 0; i < v.size(); ++i) {
     const char* at = &text[kColoursMark.size() + 1 + 4 * i];
     uint16_t parts = 0;
@@ -83,7 +87,7 @@ RawColours colours_in(std::string_view text) {
   if (v[0] <= 0 || v[1] <= 0) return {};
   return {{.gain = {v[0], 1, v[1]},
            .matrix = {v[2], v[3], 1 - v[2] - v[3], v[4], v[5], 1 - v[4] - v[5], v[6], v[7], 1 - v[6] - v[7]},
-           .curve = text[kColoursMark.size()] == '1'}};
+           .curve = curve}};
 }
 
 std::string_view text_for_file(std::string_view text) {

@@ -116,7 +116,7 @@ void show_samples(uint32_t fourcc, int width, int height, const void* raw, void*
 TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
   const TestFolder folder;
   ImageFile file;
-  file.info.colours = {{.gain = {2, 1, 1.6f}, .matrix = {1.5f, -0.25f, -0.25f, -0.5f, 1.5f, 0, 0, -1, 2}, .curve = 1}};
+  file.info.colours = {{.gain = {2, 1, 1.6f}, .matrix = {1.5f, -0.25f, -0.25f, -0.5f, 1.5f, 0, 0, -1, 2}, .curve = 15}};
   std::string error;
   Morvessa_SetDemosaic(show_samples<1>, show_samples<2>);
   for (const int bits : {8, 12}) {
@@ -137,7 +137,7 @@ TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
           << "its levels are no samples any more";
       for (int i = 0; i < 3; ++i) EXPECT_NEAR(g_asked.colours.gain[i], file.info.colours.gain[i], 1e-3);
       for (int i = 0; i < 9; ++i) EXPECT_NEAR(g_asked.colours.matrix[i], file.info.colours.matrix[i], 3e-3) << i;
-      EXPECT_EQ(g_asked.colours.curve, 1);
+      EXPECT_EQ(g_asked.colours.curve, 15);
     }
   }
   Morvessa_SetDemosaic(nullptr);

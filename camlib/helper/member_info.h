@@ -6,10 +6,10 @@
 #include <cstdint>
 
 #include "camlib/isp/isp.h"
+#include "camlib/isp/tone_curves.h"
 
 using ColorMatrix = std::array<double, 9>;  // row by row: red, green, blue
 inline constexpr ColorMatrix kPlainMatrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
-using ToneCurve = std::array<uint8_t, 256>;
 
 struct ResolutionEntry {
   int32_t width = 0, height = 0;           // of the picture

@@ -258,11 +258,11 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   const ZentrixTexture* texture;
 } ZentrixSharedTexture;
 
-// How a mosaic becomes the live picture, apart from hue, saturation, tone and levels.
+// How a mosaic becomes the live picture, apart from hue, saturation, tone, levels and a caller's own tables.
 typedef struct ZentrixColors {
   float gain[3];    // of red, green and blue samples: white balance, however it was set
   float matrix[9];  // rows are output red, green, blue
-  int32_t curve;    // 1: the library's own curve comes last
+  int32_t curve;    // the library's own tables: 1 for the curve that comes last, 2 * n for the camera's linear table
 } ZentrixColors;
 
 // Every function of the library, once: F(result, name, arguments).

@@ -4,6 +4,7 @@
 
 #include "camlib/include/izentrix.h"
 #include "camlib/isp/context.h"
+#include "camlib/isp/tone_curves.h"
 #include "platform/math.h"
 
 namespace {
@@ -193,6 +194,10 @@ ZentrixColors isp_colors(const IspPipeline* p) {
   if ((s.settings.process_flags & kIspColor) && s.user_matrix)
     std::ranges::transform(s.matrix, colors.matrix, [](double m) { return static_cast<float>(m); });
   colors.curve = curve_in_use(*p, s);
+  if ((s.settings.process_flags & kIspLinear) && !p->params.wide) {
+    for (size_t i = 0; i < kToneCurves.size(); ++i)
+      if (s.linear8 == kToneCurves[i]->data()) colors.curve |= static_cast<int32_t>(i + 1) << 1;
+  }
   return colors;
 }
 

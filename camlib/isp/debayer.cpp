@@ -3,6 +3,7 @@
 #include <array>
 
 #include "camlib/isp/context.h"
+#include "camlib/isp/tone_curves.h"
 #include "platform/math.h"
 
 namespace {
@@ -72,7 +73,7 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
   p.color = !grey;
   p.wide = depth > 8;
   p.raw_depth = static_cast<uint8_t>(std::max(depth, 8));
-  p.curve_allowed = p.usb3 = colors && colors->curve;
+  p.curve_allowed = p.usb3 = colors && (colors->curve & 1);
   p.format = format;
   const IspPipelinePtr pipeline = isp_create(p, nullptr);
   if (!pipeline) return false;
@@ -83,6 +84,9 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
     std::ranges::copy(colors->matrix, matrix.begin());
     isp_put_init_wb_gain(pipeline.get(), gains);
     isp_put_color_matrix(pipeline.get(), matrix, true);
+    const size_t table = static_cast<uint32_t>(colors->curve) >> 1;
+    if (table > 0 && table <= kToneCurves.size())
+      isp_put_linear(pipeline.get(), kToneCurves[table - 1]->data(), nullptr);
   }
   // Bilinear greens lie between two rows, and stars would have coloured edges.
   if (format == IspFormat::Rgb48) isp_put_demosaic_method(pipeline.get(), IspMethod::Ppg, IspMethod::Ppg);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "camlib/isp/isp.h"
+#include "camlib/isp/tone_curves.h"
 
 namespace {
 
@@ -53,6 +54,7 @@ TEST(Debayer, MakesThePictureThatTheCameraShowed) {
     const IspPipelinePtr camera = isp_create(p, nullptr);
     isp_put_temp_tint(camera.get(), 3200, 1100);
     isp_put_color_matrix(camera.get(), {1.5, -0.3, -0.2, -0.4, 1.6, -0.2, 0.1, -0.6, 1.5}, true);
+    isp_put_linear(camera.get(), kToneCcd.data(), nullptr);
     std::vector<uint8_t> raw(32 * 32 * (p.wide ? 2 : 1)), shown(96 * 32), opened(96 * 32);
     for (size_t i = 0; i < raw.size(); ++i) raw[i] = static_cast<uint8_t>(p.wide && i & 1 ? i / 2 % 16 : i * i % 251);
     ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));

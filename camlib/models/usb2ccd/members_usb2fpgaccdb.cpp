@@ -4,7 +4,6 @@
 
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/member_list.h"
-#include "camlib/models/tone_curves.h"
 #include "camlib/models/usb2ccd/ccd.h"
 
 namespace {

@@ -2,7 +2,6 @@
 #pragma once
 #include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"
-#include "camlib/models/tone_curves.h"
 
 inline constexpr MemberInfo kRecord0M3{
     .max_speed = 2,

@@ -2,7 +2,6 @@
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"
-#include "camlib/models/tone_curves.h"
 #include "camlib/models/usb3cmos/group.h"
 
 struct Usb3Ids {
