@@ -382,7 +382,7 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_get_VignetEnable, (HZentrix camera, int* on))                                                     \
   F(HRESULT, Zentrix_put_VignetAmountInt, (HZentrix camera, int amount))                                               \
   F(HRESULT, Zentrix_get_VignetAmountInt, (HZentrix camera, int* amount))                                              \
-  F(HRESULT, Zentrix_put_VignetMidPointInt, (HZentrix camera, int mid_point))                                          \
+  F(HRESULT, Zentrix_put_VignetMidPointInt, (HZentrix camera, int mid_point)) /* 0..100, else the nearer of them */    \
   F(HRESULT, Zentrix_get_VignetMidPointInt, (HZentrix camera, int* mid_point))                                         \
   /* Tables of 256 bytes and of 2 ^ depth words, either may be null. They are read for every frame: keep them until    \
      the camera is closed or others are given. */                                                                      \
@@ -404,7 +404,7 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_get_WhiteBalanceGain, (HZentrix camera, int32_t gain[3]))                                         \
   F(HRESULT, Zentrix_put_InitWBGain, (HZentrix camera, const uint16_t gain[3])) /* 256 = unity */                      \
   F(HRESULT, Zentrix_AbbOnePush, (HZentrix camera, ZENTRIX_BLACK_CALLBACK callback, void* ctx))                        \
-  /* Levels: in steps of the images as they come, so at most 255 with 8 bits. */                                       \
+  /* Levels: in steps of the samples, whose bits Zentrix_get_RawFormat tells, also for images of 24 and 32 bits. */    \
   F(HRESULT, Zentrix_put_BlackBalance, (HZentrix camera, const uint16_t level[3]))                                     \
   F(HRESULT, Zentrix_get_BlackBalance, (HZentrix camera, uint16_t level[3]))                                           \
   /* Measuring rectangles, in the full picture of the chosen size. */                                                  \
@@ -415,7 +415,7 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_ABBAuxRect, (HZentrix camera, const ZentrixRect* rect))                                       \
   F(HRESULT, Zentrix_get_ABBAuxRect, (HZentrix camera, ZentrixRect * rect))                                            \
                                                                                                                        \
-  /* Mode: 0 bin, 1 skip. Speed: 0 (slow) to get_MaxSpeed. HZ: ZentrixMains. Temperatures:                             \
+  /* Mode: 0 bin, 1 skip. Speed: 0 (slow) to get_MaxSpeed, as which higher ones count. HZ: ZentrixMains. Temperatures: \
      tenths of a degree Celsius. */                                                                                    \
   F(HRESULT, Zentrix_put_VFlip, (HZentrix camera, int on))                                                             \
   F(HRESULT, Zentrix_get_VFlip, (HZentrix camera, int* on))                                                            \
