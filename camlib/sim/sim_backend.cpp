@@ -55,9 +55,8 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // natural: keeps time, has a dark signal and a few defective pixels, and stands in the light that the model is made
-  // for.
-  std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, uint8_t id = 0) {
+  // natural: has a dark signal and a few defective pixels, and stands in the light that the model is made for.
+  std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, bool keeps_time, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
     if (row == rows.end()) return nullptr;
@@ -65,8 +64,8 @@ class SimPorts final : public UsbBackend {
       const auto model = std::ranges::find(family, std::u16string_view(row->info->name), &SimModel::name);
       if (model == family.end()) continue;
       platform::Lock guard(lock_);
-      auto camera =
-          std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(), natural);
+      auto camera = std::make_shared<SimCamera>(row->product[id], "sim" + std::to_string(++last_port_), model->make(),
+                                                keeps_time);
       camera->set_variant(id);
       if (natural) {
         camera->set_defects({row->info->rows, {{200, 100}, {201, 300}, {333, 222}, {500, 77}}});
@@ -135,7 +134,7 @@ class SimPorts final : public UsbBackend {
         if (same != wanted.end()) wanted.erase(same);
       }
     }
-    for (const std::u16string& name : wanted) plug(name, !fast || *fast == '0');
+    for (const std::u16string& name : wanted) plug(name, true, !fast || *fast == '0');
   }
 
   platform::Mutex lock_;
@@ -158,7 +157,7 @@ UsbBackend& usb_backend() {
 }
 std::shared_ptr<SimCamera> sim_plug(std::u16string_view name, uint8_t id) {
   ports().by_hand();
-  return ports().plug(name, false, id);
+  return ports().plug(name, false, false, id);
 }
 void sim_remove_all() {
   ports().by_hand();
