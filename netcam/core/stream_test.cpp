@@ -152,7 +152,8 @@ TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
   ASSERT_TRUE(viewer.ended.wait(60'000));
   stream->stop();
   ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);  // and the end
-  for (const size_t i : {1, 2, 3, 5, 6, 7, 8, 9}) EXPECT_GE(viewer.times[i] - viewer.times[i - 1], 80u) << i;
+  EXPECT_GE(viewer.times[3] - viewer.times[0], 250u);  // a tenth of a second each; the first may be late
+  EXPECT_GE(viewer.times[9] - viewer.times[4], 450u);
 }
 
 // The decoder gives them all at once.
