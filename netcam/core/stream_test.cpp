@@ -151,7 +151,7 @@ TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
   ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &viewer), S_OK);
   ASSERT_TRUE(viewer.ended.wait(60'000));
   stream->stop();
-  ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);  // and the end
+  ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);          // and the end
   EXPECT_GE(viewer.times[3] - viewer.times[0], 250u);  // a tenth of a second each; the first may be late
   EXPECT_GE(viewer.times[9] - viewer.times[4], 450u);
 }
