@@ -565,7 +565,8 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.image = picture_of(image, samples, top_first, fourcc);
   if (!file.image) return refuse(error, kNoMemory);
   file.image.set_level_scale(scale);
-  if (!develop(file.image, colours_in(image.keys.text(kColoursKey)))) return refuse(error, kNoMemory);
+  file.info.colours = colours_in(image.keys.text(kColoursKey));
+  if (!develop(file.image, file.info.colours)) return refuse(error, kNoMemory);
   if (fourcc && !own.empty() && file.image.low_bits()) {  // the colours found are its own samples
     keep_own_samples(file.image);
     if (!spread_own_samples(file.image, bright_scale(own))) return refuse(error, kNoMemory);
