@@ -66,7 +66,9 @@ void rank_row(const float* in, ptrdiff_t stride, int step, int count, int rank, 
 Result dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   const int depth = depth_of(image);
   if (depth < 8 || (side != 3 && side != 5 && side != 7) || rank < 0 || rank > 100) return Result::Failed;
-  const int bytes = depth / 8, reach = side / 2, place = rank * (side * side - 1) / 100;
+  const int bytes = depth / 8, reach = side / 2, most = side * side - 1, darker = rank * most / 100;
+  const bool dark = dib_has_floats(image) && image.level_scale().white < image.level_scale().black;
+  const int place = dark ? most - darker : darker;  // the smallest float may be the brightest
   // Pixels whose window reaches beyond the image keep their values.
   return run_float_passes(image, passes, [&](const auto& in, const auto& out) {
     using Sample = std::remove_pointer_t<decltype(out.rows)>;
