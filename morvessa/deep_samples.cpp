@@ -8,19 +8,11 @@
 #include <mutex>
 
 #include "platform/memory.h"
+#include "platform/ordered_float.h"
 #include "platform/parallel.h"
 
 namespace morvessa {
 namespace {
-
-// Numbers whose order as integers is that of the floats.
-uint32_t ordered(float value) {
-  const auto bits = std::bit_cast<uint32_t>(value);
-  return bits & 0x80000000u ? ~bits : bits | 0x80000000u;
-}
-float from_ordered(uint32_t value) {
-  return std::bit_cast<float>(value & 0x80000000u ? value & 0x7FFFFFFFu : ~value);
-}
 
 // How many finite samples there are for each value of 16 bits of their order: the upper ones, or the lower ones of
 // those samples whose upper ones are `upper`.
@@ -33,7 +25,7 @@ std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
     const size_t end = std::min(samples.size(), kPiece * static_cast<size_t>(last));
     for (size_t i = kPiece * static_cast<size_t>(first); i < end; ++i) {
       if (!std::isfinite(samples[i])) continue;
-      const uint32_t value = ordered(samples[i]);
+      const uint32_t value = platform::ordered(samples[i]);
       if (upper < 0)
         ++counts[value >> 16];
       else if (value >> 16 == static_cast<uint32_t>(upper))
@@ -52,7 +44,7 @@ float ranked(std::span<const float> samples, const std::vector<uint64_t>& uppers
   const std::vector<uint64_t> lowers = count_samples(samples, upper);
   uint32_t lower = 0;
   while (rank >= lowers[lower]) rank -= lowers[lower++];
-  return from_ordered(static_cast<uint32_t>(upper) << 16 | lower);
+  return platform::from_ordered(static_cast<uint32_t>(upper) << 16 | lower);
 }
 
 template <class Stored, class Sample>

@@ -118,13 +118,18 @@ PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv:
 }
 
 Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const std::array<double, 6>& turn,
-                         bool bicubic) {
+                         bool bicubic, const std::function<std::pair<int, int>(int row)>& covered) {
   return caught([&] {
     return ipex_map_samples(source, destination, [&](const cv::Mat& from, cv::Mat& to) {
-      to = cv::Scalar::all(dib_has_floats(source) ? source.level_scale().white : 65535);
       cv::warpAffine(from, to, cv::Mat(2, 3, CV_64F, const_cast<double*>(turn.data())), to.size(),
                      (bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR) | cv::WARP_INVERSE_MAP,
-                     cv::BORDER_TRANSPARENT);  // white would shine into the edges
+                     cv::BORDER_REPLICATE);  // white would shine into the edges
+      const cv::Scalar white = cv::Scalar::all(dib_has_floats(source) ? source.level_scale().white : 65535);
+      for (int y = 0; y < to.rows; ++y) {
+        const auto [first, last] = covered(y);
+        to.row(y).colRange(0, first) = white;
+        to.row(y).colRange(last, to.cols) = white;
+      }
     });
   });
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/change.h"
@@ -36,9 +37,9 @@ PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv:
 // shrinks, else bicubic. Only the pixels of the destination change, and they are of no use after a failure.
 Result ipex_resize_dib(const PackedDib& source, PackedDib& destination);
 // Fills the destination from a picture of deeper samples. turn: two rows that give the place (x, y) there of a pixel
-// (x, y, 1) here, in stored rows. What lies outside is white.
+// (x, y, 1) here, in stored rows. covered: the columns of a row, up to the one behind them, that are not white.
 Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const std::array<double, 6>& turn,
-                         bool bicubic);
+                         bool bicubic, const std::function<std::pair<int, int>(int row)>& covered);
 
 struct OpenclGpu {
   std::string name;

@@ -324,8 +324,13 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   const DibEdit out = result.edit();
   const int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
-  const Result sampled = image.low_bits() ? ipex_turn_samples(image, result, rotation.matrix(), method == kDibBicubic)
-                                          : sample_image(image, out, rotation, method, fill);
+  const auto covered = [&](int row) {
+    const Run run = rotation.run(row);
+    return std::pair(run.first, run.last);
+  };
+  const Result sampled = image.low_bits()
+                             ? ipex_turn_samples(image, result, rotation.matrix(), method == kDibBicubic, covered)
+                             : sample_image(image, out, rotation, method, fill);
   if (sampled != Result::Done) return sampled;
   result.set_level_scale(image.level_scale());
   image = std::move(result);

@@ -147,7 +147,7 @@ TEST(Geometry, KeepsSamplesOf16Bits) {
     };
     PackedDib half = bytes(8);
     half.set_low_bits(bytes(0));
-    PackedDib turned = half;
+    PackedDib turned = half, straight = half, flat = bytes(8);
     ASSERT_EQ(dib_resize(half, 32, 24, kDibBilinear), Result::Done);
     ASSERT_EQ(dib_rotate(turned, 30, kDibBilinear), Result::Done);
     const auto at = [](const PackedDib& image, int x, int y) {
@@ -162,6 +162,12 @@ TEST(Geometry, KeepsSamplesOf16Bits) {
     for (int i = 0; i < turned.width() * turned.height(); ++i) {  // the white corners don't shine into the picture
       const int found = at(turned, i % turned.width(), i / turned.width());
       EXPECT_TRUE(found == 65535 || (found >= sample(0) && found <= sample(63))) << i << ' ' << found;
+    }
+    ASSERT_EQ(dib_rotate(straight, 1, kDibBicubic), Result::Done);
+    ASSERT_EQ(dib_rotate(flat, 1, kDibBicubic), Result::Done);
+    for (int i = 0; i < flat.width() * flat.height(); ++i) {  // nor do its edges get lost
+      const int column = i % flat.width(), row = i / flat.width();
+      EXPECT_EQ(at(straight, column, row) == 65535, colour_of(flat, column, row).r == 255) << column << ' ' << row;
     }
   }
 }

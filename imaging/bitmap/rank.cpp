@@ -1,9 +1,9 @@
-#include <bit>
 #include <concepts>
 #include <limits>
 
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/pixels.h"
+#include "platform/ordered_float.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
@@ -40,15 +40,6 @@ ROW_FUNCTION void rank_row(const Sample* in, ptrdiff_t stride, int step, int cou
   }
 }
 
-// Floats as whole numbers in the same order, and back.
-uint32_t ordered(float value) {
-  const auto bits = std::bit_cast<uint32_t>(value);
-  return bits ^ (bits >> 31 ? 0xFFFFFFFF : 0x80000000);
-}
-float from_ordered(uint32_t number) {
-  return std::bit_cast<float>(number ^ (number >> 31 ? 0x80000000 : 0xFFFFFFFF));
-}
-
 template <int side>
 void rank_row(const float* in, ptrdiff_t stride, int step, int count, int rank, float* out) {
   constexpr int kReach = side / 2;
@@ -56,9 +47,9 @@ void rank_row(const float* in, ptrdiff_t stride, int step, int count, int rank, 
   std::vector<uint32_t> rows(static_cast<size_t>(side * width)), found(static_cast<size_t>(count));
   for (int y = 0; y < side; ++y)
     std::transform(in + (y - kReach) * stride - kReach * step, in + (y - kReach) * stride - kReach * step + width,
-                   rows.begin() + y * width, ordered);
+                   rows.begin() + y * width, platform::ordered);
   rank_row<side>(&rows[static_cast<size_t>(kReach * (width + step))], width, step, count, rank, found.data());
-  std::ranges::transform(found, out, from_ordered);
+  std::ranges::transform(found, out, platform::from_ordered);
 }
 
 }  // namespace
@@ -66,7 +57,9 @@ void rank_row(const float* in, ptrdiff_t stride, int step, int count, int rank, 
 Result dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   const int depth = depth_of(image);
   if (depth < 8 || (side != 3 && side != 5 && side != 7) || rank < 0 || rank > 100) return Result::Failed;
-  const int bytes = depth / 8, reach = side / 2, place = rank * (side * side - 1) / 100;
+  const int bytes = depth / 8, reach = side / 2, most = side * side - 1, darker = rank * most / 100;
+  const bool dark = dib_has_floats(image) && image.level_scale().white < image.level_scale().black;
+  const int place = dark ? most - darker : darker;  // the smallest float may be the brightest
   // Pixels whose window reaches beyond the image keep their values.
   return run_float_passes(image, passes, [&](const auto& in, const auto& out) {
     using Sample = std::remove_pointer_t<decltype(out.rows)>;

@@ -294,14 +294,20 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   for (const auto& [image, camera, seam] : layout.images)
     places.push_back(surface->place({image.width(), image.height()}, intrinsics(camera, 1), camera.R));
   const auto blender = make_blender(panorama_area(places), blend_strength);
-  constexpr double kFineness = 64;  // it rounds the detail of each size towards 0: whole levels would blur dark places
+  int64_t together = 1;  // at most as many images lie over one another
+  for (const cv::Rect& place : places) {
+    const auto meets = [&](const cv::Rect& other) { return !(place & other).empty(); };
+    together = std::max<int64_t>(together, std::ranges::count_if(places, meets));
+  }
+  // The blender rounds the detail of each size towards 0, and whole levels would blur dark places. It adds in 16 bits.
+  const double fineness = std::max(1.0, 128.0 / static_cast<double>(together));
   const int count = static_cast<int>(layout.images.size());
   for (int i = 0; i < count; ++i) {
     const auto& [dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
     cv::Mat image, mask, seam;
     const cv::Point corner = surface->warp(matrix_of(dib), intrinsics(camera, 1), camera.R, image, mask).tl();
     compensator.apply(i, corner, image, mask);
-    image.convertTo(image, CV_16S, kFineness);
+    image.convertTo(image, CV_16S, fineness);
     cv::resize(small_seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
     mask &= seam;
     blender->feed(image, mask, corner);
@@ -309,7 +315,7 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   }
   cv::Mat panorama, covered;
   blender->blend(panorama, covered);
-  panorama.convertTo(panorama, CV_8U, 1 / kFineness);
+  panorama.convertTo(panorama, CV_8U, 1 / fineness);
   // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
   if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
   if (layout.projection == StitchProjection::Stereographic)

@@ -87,6 +87,20 @@ TEST(Stitch, KeepsFaintDetail) {
   EXPECT_GT(spread[0], 1.5);
 }
 
+TEST(Stitch, BrightPlacesInManyImagesStayBright) {
+  const cv::Mat scene = specimen(700, 600, 2) / 4 + cv::Scalar::all(190);
+  std::vector<PackedDib> images;
+  for (const cv::Point corner : {cv::Point(0, 0), {200, 0}, {0, 150}, {200, 150}})
+    images.push_back(ipex_mat_to_dib(scene({corner, cv::Size(500, 450)}).clone()));
+  StitchOptions options = plane();
+  options.seamfinder = StitchSeams::None;
+  const Panorama panorama = ipex_stitch(
+      images, options, [](int) {}, kGoOn);
+  ASSERT_EQ(panorama.joined, 4);
+  const cv::Mat middle = ipex_mat_from_dib(panorama.image)(cv::Rect(220, 170, 260, 260));
+  EXPECT_EQ(cv::countNonZero(middle.reshape(1) < 180), 0);
+}
+
 // As a camera gives it: soft, darker towards the corners, with a gain of its own and noise.
 PackedDib photograph(const cv::Mat& view, cv::RNG& random) {
   cv::Mat_<cv::Vec3f> image, noise(view.size());

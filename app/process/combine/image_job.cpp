@@ -1,5 +1,6 @@
 #include "app/process/combine/image_job.h"
 
+#include <cmath>
 #include <new>
 #include <utility>
 
@@ -65,7 +66,7 @@ void OneScale::add(const PackedDib& image) {
   most_.push_back(most);
   scales_.push_back(image.level_scale());
   deep_ |= bool(image.low_bits());
-  results_ += image.low_bits() && image.level_scale() == kLevels;
+  results_ += std::abs(image.level_scale().white - image.level_scale().black) == 255;
   levels_ = results_ > 0 && results_ < scales_.size();
   if (levels_) std::ranges::fill(scales_, kLevels);
   all_ = dib_common_scale(scales_);

@@ -43,7 +43,7 @@ class OneScale {
   std::vector<double> most_;  // the brightest level of each
   LevelScale all_;
   bool deep_ = false;    // one has lower bits
-  size_t results_ = 0;   // how many came from here
-  bool levels_ = false;  // some did: their levels are no samples of the others, so a level is a level in all
+  size_t results_ = 0;   // how many have 256 steps, as what came from here
+  bool levels_ = false;  // some do: their levels are no samples of the others, so a level is a level in all
 };
 OneScale take_one_scale(std::vector<PackedDib>& images);

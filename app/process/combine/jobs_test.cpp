@@ -253,6 +253,11 @@ TEST(OneScale, KeepsWhatDimImagesShow) {
     EXPECT_NEAR(testing_dib::values_of(tile)[0], 124, 1);
     EXPECT_NEAR(testing_dib::values_of(tile)[1], 128, 1);
   }
+  PackedDib flat = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // the result from a PNG file
+  flat.set_level_scale({0, 255});
+  images = {flat, image};
+  take_one_scale(images);
+  for (const PackedDib& tile : images) EXPECT_NEAR(testing_dib::values_of(tile)[0], 120, 5);
 }
 
 TEST_F(Jobs, HdrOfFiles) {

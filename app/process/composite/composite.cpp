@@ -27,11 +27,14 @@ inline int luminance(int blue, int green, int red) {
   return (bitmap::luma_in_thousandths(blue, green, red) + 500) / 1000;
 }
 
-// Of a camera's channels. None where a range was chosen: that is what the user wants to see.
+// Of a camera's channels. None where a range was chosen: that is what the user wants to see. Nor with a panorama or a
+// focus stack, whose 256 levels are no samples.
 LevelScale common_scale(std::span<const CompositeChannel> channels) {
   std::vector<LevelScale> scales;
   for (const CompositeChannel& channel : channels) scales.push_back(channel.image.level_scale());
-  const auto chosen = [](const LevelScale& scale) { return scale.black != 0 || white_is_cut(scale); };
+  const auto chosen = [](const LevelScale& scale) {
+    return scale.black != 0 || scale.white == 255 || white_is_cut(scale);
+  };
   return std::ranges::any_of(scales, chosen) ? LevelScale() : dib_common_scale(scales);
 }
 

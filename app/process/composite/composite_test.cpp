@@ -43,8 +43,10 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   weak.image.set_level_scale({0, 1023});
   EXPECT_LT(one_pixel({weak, strong}).r, 5);
   weak.adjustment = {};
-  weak.image.set_level_scale({300, 1000});  // by Range
-  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
+  for (const LevelScale& scale : {LevelScale{300, 1000}, {0, 255}}) {  // by Range, and of a dim panorama
+    weak.image.set_level_scale(scale);
+    EXPECT_EQ(one_pixel({weak, strong}).r, 25);
+  }
 }
 
 TEST(Composite, BestFitStretchesAllButTheTails) {

@@ -205,3 +205,17 @@ TEST(AllSamples, take_part_in_a_blur_and_keep_their_fractions) {
   EXPECT_NEAR(own.at(8, 0), 1000.125, .02);
   EXPECT_TRUE(std::isnan(own.at(3, 7)) && !std::isnan(own.at(2, 7)));
 }
+
+TEST(AllSamples, have_the_ranks_that_are_seen) {
+  PackedDib image = testing_dib::make_indexed(9, 9, 8, [](int x, int y) { return (37 * x + 101 * y) % 256; });
+  image.set_low_bits(image);
+  for (const LevelScale& scale : {LevelScale{0, 4095}, {4095, 0}}) {
+    PackedDib own = image, shown = image;
+    for (PackedDib* const each : {&own, &shown}) each->set_level_scale(scale);
+    morvessa::keep_own_samples(own);
+    const Change darker = [](PackedDib& of) { return dib_rank_filter(of, 3, 1, 30); };
+    ASSERT_EQ(on_all_samples(darker)(own), Result::Done);
+    ASSERT_EQ(darker(shown), Result::Done);
+    EXPECT_EQ(testing_dib::values_of(own), testing_dib::values_of(shown)) << scale.white;
+  }
+}
