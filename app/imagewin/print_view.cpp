@@ -20,7 +20,7 @@ constexpr int kGap = 8;
 
 // Cut text has a sign: a number without its last digits would be another one.
 QString cell_text(const QStringList& row, size_t column) {
-  constexpr int kMost = 31;
+  constexpr int kMost = 48;
   const QString text = row.value(static_cast<qsizetype>(column));
   return text.size() > kMost ? text.left(kMost) + "…" : text;
 }

@@ -19,8 +19,6 @@
 namespace measure {
 namespace {
 
-constexpr int kTextLimit = 31;  // of a cell in reports and printed tables
-
 std::vector<ColumnType> visible_columns() {
   std::vector<ColumnType> types;
   for (const MeasureColumn& column : g_measure_columns) {
@@ -105,7 +103,7 @@ std::vector<QStringList> row_texts(const CLayerSet& set) {
   rows.push_back(std::move(titles));
   for (const Shape* shape : shapes) {
     QStringList row;
-    for (const ColumnType type : types) row << cell_text(*shape, type).left(kTextLimit);
+    for (const ColumnType type : types) row << cell_text(*shape, type);
     rows.push_back(std::move(row));
   }
   return rows;
@@ -136,7 +134,7 @@ QString report_html(const CLayerSet& set) {
     }
     for (const Shape* shape : shapes) {
       if (shape != shapes.front()) html += "<tr align=\"center\">";
-      for (const ColumnType type : types) html += "<td>" + cell(cell_text(*shape, type).left(kTextLimit)) + "</td>";
+      for (const ColumnType type : types) html += "<td>" + cell(cell_text(*shape, type)) + "</td>";
       html += "</tr>\r\n";
     }
   }
