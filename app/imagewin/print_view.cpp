@@ -18,13 +18,6 @@ namespace {
 constexpr double kUnits = 96;
 constexpr int kGap = 8;
 
-// Cut text has a sign: a number without its last digits would be another one.
-QString cell_text(const QStringList& row, size_t column) {
-  constexpr int kMost = 48;
-  const QString text = row.value(static_cast<qsizetype>(column));
-  return text.size() > kMost ? text.left(kMost) + "…" : text;
-}
-
 // The measurements of all parts, titles first.
 std::vector<QStringList> table_rows(const CScopeView& view) {
   std::vector<QStringList> rows;
@@ -34,7 +27,8 @@ std::vector<QStringList> table_rows(const CScopeView& view) {
   return rows;
 }
 
-// What each column needs; when that is more than the page has, with the painter's font made smaller: numbers are whole.
+// What each column needs; when that is more than the page has, with the painter's font made smaller: a cut number is
+// another one.
 std::vector<double> column_widths(QPainter& painter, const std::vector<QStringList>& rows, double page) {
   constexpr int kSmallest = 2;
   std::vector<double> widths;
@@ -44,7 +38,7 @@ std::vector<double> column_widths(QPainter& painter, const std::vector<QStringLi
     widths.assign(static_cast<size_t>(rows[0].size()), 0);
     for (const QStringList& row : rows) {
       for (size_t i = 0; i < widths.size(); ++i) {
-        widths[i] = std::max(widths[i], metrics.horizontalAdvance(cell_text(row, i)) + gap);
+        widths[i] = std::max(widths[i], metrics.horizontalAdvance(row.value(static_cast<qsizetype>(i))) + gap);
       }
     }
     const double all = std::accumulate(widths.begin(), widths.end(), 0.0);
@@ -67,7 +61,7 @@ void draw_row(QPainter& painter, const QStringList& row, const std::vector<doubl
     painter.save();
     painter.setClipRect(cell, Qt::IntersectClip);
     painter.setPen(Qt::black);
-    painter.drawText(cell, Qt::AlignCenter | Qt::TextSingleLine, cell_text(row, i));
+    painter.drawText(cell, Qt::AlignCenter | Qt::TextSingleLine, row.value(static_cast<qsizetype>(i)));
     painter.restore();
   }
 }
