@@ -88,8 +88,7 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
     if (table > 0 && table <= kToneCurves.size())
       isp_put_linear(pipeline.get(), kToneCurves[table - 1]->data(), nullptr);
   }
-  // Bilinear greens lie between two rows, and stars would have coloured edges.
-  if (format == IspFormat::Rgb48) isp_put_demosaic_method(pipeline.get(), IspMethod::Ppg, IspMethod::Ppg);
+  if (format == IspFormat::Rgb48) isp_put_demosaic_method(pipeline.get(), IspMethod::Exact, IspMethod::Exact);
   isp_use_threads(pipeline.get(), platform::processor_count());
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(height);
   return isp_process_still(pipeline.get(), {{static_cast<const uint8_t*>(raw), samples * (p.wide ? 2 : 1)}, {}},

@@ -65,9 +65,26 @@ TEST(Debayer, MakesThePictureThatTheCameraShowed) {
     std::vector<uint16_t> deep(96 * 32);
     ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), depth, &colors,
                         IspFormat::Rgb48));
-    isp_put_demosaic_method(camera.get(), IspMethod::Ppg, IspMethod::Ppg);
+    isp_put_demosaic_method(camera.get(), IspMethod::Exact, IspMethod::Exact);
     ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));
     for (size_t i = 0; i < deep.size(); ++i) ASSERT_EQ(deep[i] >> 4, shown[i]);
+  }
+}
+
+// One sample of each colour in the dark: a star much smaller than any.
+TEST(Debayer, DeepColoursKeepTheLightOfAStarAndItsPlace) {
+  for (const auto& [x, y, channel, share] : {std::tuple{8, 8, 2, 4}, {9, 9, 0, 4}, {9, 8, 1, 2}, {8, 9, 1, 2}}) {
+    std::vector<uint16_t> raw(20 * 20), deep(60 * 20);
+    raw[static_cast<size_t>(y * 20 + x)] = 8000;
+    ASSERT_TRUE(debayer(fourcc("RGGB"), 20, 20, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), 16, nullptr,
+                        IspFormat::Rgb48));
+    int all = 0, across = 0, down = 0;
+    for (int i = 0; i < 400; ++i) {
+      const int light = deep[static_cast<size_t>(3 * i + channel)];
+      all += light, across += light * (i % 20), down += light * (i / 20);
+    }
+    EXPECT_EQ(all, share * 8000);
+    EXPECT_EQ(std::pair(across, down), std::pair(x * all, y * all)) << channel;
   }
 }
 

@@ -105,7 +105,9 @@ int isp_start_workers(IspPipeline*);
 
 bool isp_wide(const IspPipeline*);
 
-enum class IspMethod { Bilinear, Vng, Ppg, Ahd };  // of demosaicing; the values of options 18 to 20
+// Of demosaicing; the values of options 18 to 20, and one for files: bilinear, with the greens where they lie. It alone
+// keeps the light of small stars in each colour.
+enum class IspMethod { Bilinear, Vng, Ppg, Ahd, Exact };
 
 // What a new pipeline doesn't find in its settings: take it from the old one, give it to the new one.
 struct IspKept {
