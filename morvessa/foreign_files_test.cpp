@@ -191,17 +191,26 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
 }
 
 TEST(ForeignFiles, AGreyTiffWhoseWhiteIsZeroKeepsItsNumbers) {
-  Bytes tiff = test_tiff({144, 0, 255}, 3, 8);
-  const auto photometric = std::ranges::search(tiff, std::string_view("\6\1\3\0\1\0\0\0\1", 9)).begin();
-  ASSERT_NE(photometric, tiff.end());
-  photometric[8] = PHOTOMETRIC_MINISWHITE;
-  for (int saves = 0; saves < 2; ++saves) {
-    const ImageFile file = opened(tiff);
-    EXPECT_EQ(first_pixels(file.image, 0, 3), (Bytes{111, 255, 0}));
-    EXPECT_EQ(file.image.level_scale(), (LevelScale{255, 0}));
-    EXPECT_FALSE(file.holds_more);
-    std::string error;
-    tiff = encode_tiff(file, {}, error);
+  const struct {
+    int bits;
+    Bytes row, shown;
+    LevelScale scale;
+  } cases[] = {{8, {144, 0, 255}, {111, 255, 0}, {255, 0}},
+               {16, {0xEE, 0xE6, 0, 0, 0xFF, 0xFF}, {25, 255, 0}, {65535, 0}},
+               {16, {0x00, 0x08, 0, 0, 0xFF, 0x0F}, {127, 255, 0}, {4095, 0}}};
+  for (const auto& c : cases) {
+    Bytes tiff = test_tiff(c.row, 3, c.bits);
+    const auto photometric = std::ranges::search(tiff, std::string_view("\6\1\3\0\1\0\0\0\1", 9)).begin();
+    ASSERT_NE(photometric, tiff.end());
+    photometric[8] = PHOTOMETRIC_MINISWHITE;
+    for (int saves = 0; saves < 2; ++saves) {
+      const ImageFile file = opened(tiff);
+      EXPECT_EQ(first_pixels(file.image, 0, 3), c.shown);
+      EXPECT_EQ(file.image.level_scale(), c.scale);
+      std::string error;
+      tiff = encode_tiff(file, {}, error);
+      EXPECT_TRUE(contains(tiff, {"\6\1\3\0\1\0\0\0\0", 9}));  // as before
+    }
   }
 }
 

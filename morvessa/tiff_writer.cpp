@@ -20,10 +20,16 @@ bool is_smooth(const DibView& from, bool grey) {  // neighbours tell something o
   return from.bits == 24 || (from.bits == 8 && grey);
 }
 
-// Grey levels that count how dark it is, as other programs' files of 8 bits have them, and keep them.
+// Grey levels that count how dark it is, as other programs' files have them, and keep them.
 bool is_ink(const PackedDib& image) {
-  return image.bits() == 8 && !image.low_bits() && image.level_scale() == LevelScale{255, 0} &&
-         grey_table(image.view());
+  return image.bits() == 8 && image.level_scale().white < image.level_scale().black && grey_table(image.view());
+}
+PackedDib negative(const PackedDib& image) {  // null without memory
+  PackedDib result = image;
+  const DibEdit edit = result.edit();
+  for (int y = 0; edit.rows && y < edit.height; ++y)
+    std::transform(edit.row(y), edit.row(y) + edit.width, edit.row(y), std::bit_not());
+  return edit.rows ? result : PackedDib();
 }
 
 struct Strip {
@@ -120,16 +126,14 @@ void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDi
 }  // namespace
 
 Bytes encode_tiff(const ImageFile& given, const SaveOptions&, std::string& error) {
-  ImageFile file = grey_if_known(given);
+  const ImageFile file = grey_if_known(given);
   const bool ink = is_ink(file.image);
-  if (ink) {
-    const DibEdit edit = file.image.edit();
-    if (!edit.rows) return refuse(error, kNoMemory), Bytes();
-    for (int y = 0; y < edit.height; ++y)
-      std::transform(edit.row(y), edit.row(y) + edit.width, edit.row(y), std::bit_not());
-  }
-  const DibView from = file.image.view(), low = file.image.low_bits().view();
-  const int depth = depth_of_scale(file.image.level_scale());
+  const PackedDib image = ink ? negative(file.image) : file.image;
+  const PackedDib rest = ink && file.image.low_bits() ? negative(file.image.low_bits()) : file.image.low_bits();
+  if (!image || bool(rest) != bool(file.image.low_bits())) return refuse(error, kNoMemory), Bytes();
+  const DibView from = image.view(), low = rest.view();
+  const LevelScale scale = file.image.level_scale();
+  const int depth = depth_of_scale(ink ? LevelScale{scale.white, scale.black} : scale);
   const bool grey = grey_table(from);
   const KeptData& kept = kept_of(file);
   const bool big_endian = kept.main.big_endian();

@@ -209,12 +209,13 @@ static QString cut_note(CScopeView& view) {
                : QString();
   const auto [black, white] = std::minmax(scale.black, scale.white);
   const LevelScale ends = own.ends();
-  const double least = std::min(black, ends.black), most = std::max(white, ends.white);
+  double least = std::min(black, ends.black), most = std::max(white, ends.white);
   if (std::max(black - least, most - white) < (white - black) / 65535) return {};
+  if (scale.white < scale.black) std::swap(least, most);
   const char* const still = g_astro_mode ? "ids_save_outside" : "ids_save_outside_tiff";
   const auto number = [](double value) { return QString::number(value, 'g', 7); };
-  return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? still : "ids_save_cut"),
-                     level_text({black, white}, 0), level_text({black, white}, 255), number(least), number(most));
+  return format_text(lintavo_string(morvessa::OwnSamples(view.image()) ? still : "ids_save_cut"), level_text(scale, 0),
+                     level_text(scale, 255), number(least), number(most));
 }
 
 QStringList save_notes(CScopeView& view) {
@@ -231,7 +232,8 @@ QStringList save_notes(CScopeView& view) {
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
   notes << cut_note(view);
-  if (const LevelScale scale = view.image().level_scale(); deep && scale) {
+  if (LevelScale scale = view.image().level_scale(); deep && scale) {
+    if (shown.bits() == 8 && scale.white < scale.black) std::swap(scale.black, scale.white);   // white is 0 there, too
     const QString black = QString::number(scale.black), white = QString::number(scale.white);  // six digits
     if (white_is_cut(scale) || scale.black != 0 || scale.white < 255)  // no depth that TIFF can tell
       notes << format_text(lintavo_string("ids_save_spread"), black, white);

@@ -263,12 +263,12 @@ struct Scale {
   Run run(int) const { return {0, width}; }
 };
 
-// Into a smaller image with the same table: each pixel is the entry nearest to the mean of those that it covers.
-Result shrink_indexed(const PackedDib& image, PackedDib& to) {
-  PackedDib colours = image, means = PackedDib::create(to.width(), to.height(), 24);
-  if (!means || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;
-  if (const Result done = ipex_resize_dib(colours, means); done != Result::Done) return done;
-  const DibView in = means.view(), table = image.view();
+// Into an image with the same table: each pixel is the entry nearest to what its colour would be.
+Result resize_indexed(const PackedDib& image, PackedDib& to) {
+  PackedDib colours = image, resized = PackedDib::create(to.width(), to.height(), 24);
+  if (!resized || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;
+  if (const Result done = ipex_resize_dib(colours, resized); done != Result::Done) return done;
+  const DibView in = resized.view(), table = image.view();
   const DibEdit out = to.edit();
   platform::for_rows(out.height, [&](int first, int last) {
     PaletteMatcher nearest(table);
@@ -347,10 +347,7 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
   if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  const bool shrinks = int64_t{w} * h <= int64_t{in.width} * in.height, indexed = in.bits < 24 && !image.low_bits();
-  const Result resized = !indexed  ? ipex_resize_dib(image, result)
-                         : shrinks ? shrink_indexed(image, result)
-                                   : Result::Failed;
+  const Result resized = (image.bits() == 24 || image.low_bits() ? ipex_resize_dib : resize_indexed)(image, result);
   if (resized != Result::Done) {
     if (image.low_bits()) return resized;
     const DibEdit out = result.edit();

@@ -115,6 +115,13 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
   ASSERT_EQ(dib_resize(lines, 16, 12, kDibBicubic), Result::Done);  // none is left out
   for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(lines, x, 5), 191);
+  PackedDib dot = make_indexed(20, 20, 8, [](int x, int y) { return x == 10 && y == 10 ? 220 : 20; });
+  for (int i = 0; i < 256; ++i) set_entry(dot, i, {i, i, i});
+  ASSERT_EQ(dib_resize(dot, 100, 100, kDibBicubic), Result::Done);
+  for (const int away : {1, 2, 4}) {  // from the middle of its pixel
+    EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
+    EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
+  }
   // Corners get the colour next to white that the table has.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});

@@ -29,7 +29,7 @@ HRESULT StreamRecorder::request(std::string path) {
   if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
   if (!can_write(path)) return E_FAIL;
   platform::Lock guard(lock_);
-  if (active_) return E_UNEXPECTED;
+  if (active_ || stopping_ > 0) return E_UNEXPECTED;
   path_ = std::move(path);
   requested_ = active_ = true;
   tried_ = complete_ = false;
@@ -39,12 +39,14 @@ HRESULT StreamRecorder::request(std::string path) {
 void StreamRecorder::stop() {
   platform::Lock guard(lock_);
   requested_ = false;
+  ++stopping_;
   if (!taking_) active_ = false;  // nothing to finish
 }
 
 HRESULT StreamRecorder::result() {
   platform::Lock guard(lock_);
   while (active_) finished_.wait(guard);
+  --stopping_;
   return std::exchange(complete_, false) ? S_OK : S_FALSE;
 }
 

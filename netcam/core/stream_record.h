@@ -23,7 +23,7 @@ class StreamRecorder {
   // The path's ending chooses the container: E_INVALIDARG without one. The file begins with the next key frame; E_FAIL:
   // it can't be written there. E_UNEXPECTED: the former recording is not finished yet.
   HRESULT request(std::string path);
-  void stop();       // whoever takes the packets is to settle() it
+  void stop();       // whoever takes the packets is to settle() it, and the caller to ask for the result
   HRESULT result();  // waits for that. S_FALSE: the file is not complete, or ended before stop()
   // Packets are to be kept for it. False again once it has failed: the log says why.
   bool active() const;
@@ -47,6 +47,7 @@ class StreamRecorder {
   std::string path_ GUARDED_BY(lock_);
   bool requested_ GUARDED_BY(lock_) = false, active_ GUARDED_BY(lock_) = false;
   bool tried_ GUARDED_BY(lock_) = false, taking_ GUARDED_BY(lock_) = false;
+  int stopping_ GUARDED_BY(lock_) = 0;       // callers between stop() and their result
   bool complete_ GUARDED_BY(lock_) = false;  // the last file, up to where it was to end
   platform::Condition finished_;
 
