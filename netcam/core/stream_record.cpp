@@ -40,7 +40,9 @@ void StreamRecorder::stop() {
   platform::Lock guard(lock_);
   requested_ = false;
   ++stopping_;
-  if (!taking_) active_ = false;  // nothing to finish
+  if (taking_) return;
+  active_ = false;  // nothing to finish
+  finished_.notify_all();
 }
 
 HRESULT StreamRecorder::result() {

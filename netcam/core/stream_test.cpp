@@ -612,6 +612,16 @@ TEST(Stream, ARecordingMayBeStoppedByWhoeverGetsItsPictures) {
   EXPECT_GE(testing::read_recording(path).times.size(), 14u);
 }
 
+TEST(Stream, NoRecordingBeginsBeforeTheLastOneHasToldItsResult) {
+  StreamRecorder recorder;
+  const std::string path = temp_path("next.mp4");
+  EXPECT_EQ(recorder.request(path), S_OK);
+  recorder.stop();
+  EXPECT_EQ(recorder.request(path), E_UNEXPECTED);  // of another thread, whose file the result would be
+  EXPECT_EQ(recorder.result(), S_FALSE);
+  EXPECT_EQ(recorder.request(path), S_OK);
+}
+
 TEST(Stream, ARecordingThatFailsPassesForNone) {
   const std::string full = temp_path("full.ts"), folder = temp_path("folder.mp4");
   std::filesystem::create_symlink("/dev/full", full);
