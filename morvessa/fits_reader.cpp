@@ -239,26 +239,50 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::sp
   return true;
 }
 
+// Of an image, plain or packed; else nothing.
+std::vector<int64_t> image_sides(const Keys& keys, bool& tiled) {
+  const std::string kind = keys.text("XTENSION");
+  tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
+  if (!kind.empty() && kind != "IMAGE" && !tiled) return {};
+  auto sides = read_sides(keys, tiled ? "ZNAXIS" : "NAXIS");
+  return sides.size() == 2 || sides.size() == 3 ? sides : std::vector<int64_t>();
+}
+
+// Behind the one that is shown.
+int count_images(std::span<const uint8_t> file, size_t at) {
+  Keys keys;
+  int count = 0;
+  while (keys.read(file, at)) {
+    const auto size = data_size(keys);
+    if (!size || at > file.size() || *size > file.size() - at) break;
+    bool tiled = false;
+    count += !image_sides(keys, tiled).empty();
+    at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
+  }
+  return count;
+}
+
 bool find_image(std::span<const uint8_t> file, Image& image, std::string& error) {
   std::vector<Keys> headers;  // the image's, and those without data before it
   for (size_t at = 0; image.keys.read(file, at);) {
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
-    const std::string kind = keys.text("XTENSION");
-    image.tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
-    const auto sides = read_sides(keys, image.tiled ? "ZNAXIS" : "NAXIS");
-    const bool found = (kind.empty() || kind == "IMAGE" || image.tiled) && (sides.size() == 2 || sides.size() == 3);
+    const auto sides = image_sides(keys, image.tiled);
+    const bool found = !sides.empty();
+    const size_t next = at + (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
     if (found || *size == 0) headers.push_back(keys);  // not what is said of another table
     if (found) {
       std::set<std::string_view> told;
       for (const Keys& header : headers | std::views::reverse)
         image.more |= !header.keep(image.kept, told, image.tiled);
-      return read_shape(file, at, *size, sides, image, error);
+      if (!read_shape(file, at, *size, sides, image, error)) return false;
+      image.images += count_images(file, next);
+      return true;
     }
     if (at > file.size() || *size > file.size() - at) break;
     image.more |= *size > 0;
-    at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
+    at = next;
   }
   return refuse(error, "ids_file_noimage");
 }

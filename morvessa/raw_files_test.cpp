@@ -465,6 +465,24 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
   }
 }
 
+TEST(Fits, TellsOfImagesInExtensions) {
+  const TestFolder folder;
+  const std::string path = folder / "several.fits";
+  fitsfile* fits = nullptr;
+  int status = 0;
+  long sides[] = {4, 3};
+  fits_create_file(&fits, path.c_str(), &status);
+  fits_create_img(fits, BYTE_IMG, 0, nullptr, &status);
+  for (int i = 0; i < 3; ++i) fits_create_img(fits, SHORT_IMG, 2, sides, &status);
+  fits_close_file(fits, &status);
+  ASSERT_EQ(status, 0);
+  ImageFile file;
+  std::string error;
+  ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
+  EXPECT_EQ(file.images, 3);
+  EXPECT_TRUE(file.holds_more);
+}
+
 // As arrays of several dimensions come into files. Half a place on Earth stays half.
 TEST(Fits, AxesOfOneSampleDontCount) {
   struct {

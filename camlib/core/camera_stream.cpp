@@ -223,7 +223,7 @@ HRESULT CameraStream::pause(bool on) {
 
 HRESULT CameraStream::trigger(uint16_t count) {
   if (helper_.has(ZENTRIX_FLAG_TRIGGER_SINGLE) && count > 1) return E_INVALIDARG;
-  if (!started_ || !helper_.IsTriggerMode()) return E_UNEXPECTED;
+  if (!frames_come() || !helper_.IsTriggerMode()) return E_UNEXPECTED;
   if (helper_.has(ZENTRIX_FLAG_TRIGGER)) return helper_.usb().SoftTrigger(count);
   flush();
   platform::Lock lock(lock_);
