@@ -31,7 +31,6 @@ struct SerReader::State {
   int width = 0, height = 0, depth = 0, channels = 1, frames = 0, index = 0;
   bool blue_first = false, big_endian = false, stamped = false;
   uint32_t fourcc = 0;
-  RawColours colours{};
   size_t frame_size = 0;
   CaptureInfo info;  // its date: the first frame's
 };
@@ -125,7 +124,7 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   s.info.observer = header_text(in.bytes(kSerText));
   s.info.model = header_text(in.bytes(kSerText));
   if (in.u8() == 0) {
-    s.colours = colours_in(header_text(in.bytes(kSerText - 1)));
+    s.info.colours = colours_in(header_text(in.bytes(kSerText - 1)));
   } else {
     in.skip(kSerText - 1);
   }
@@ -209,7 +208,7 @@ PackedDib SerReader::read_at(int index, bool deep) try {
   if (!image) return {};
   if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
   if (deep && s.depth > 8 && !image.raw()) image.set_low_bits(s.picture(frame, 8));
-  if (!develop(image, s.colours, !deep)) return {};
+  if (!develop(image, s.info.colours, !deep)) return {};
   state_->index = index;
   return image;
 } catch (const std::bad_alloc&) {
