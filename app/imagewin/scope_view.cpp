@@ -271,12 +271,13 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
 bool CScopeView::file_holds_more() const {
   const FormatId type = format_of(d->path);
   const bool fits = type == kFormatFits, deep = d->saved.low_bits() && (type == kFormatTiff || fits);
-  const bool own = fits && morvessa::OwnSamples(d->image);
-  if (deep && !own && (!d->image.low_bits() || (fits && morvessa::OwnSamples(d->saved)))) return true;
-  // A range left out what the file has.
-  const auto low = [](const PackedDib& i) { return std::min(i.level_scale().black, i.level_scale().white); };
-  const auto high = [](const PackedDib& i) { return std::max(i.level_scale().black, i.level_scale().white); };
-  if (deep && !own && (low(d->saved) < low(d->image) || high(d->saved) > high(d->image))) return true;
+  if (deep && !(fits && morvessa::OwnSamples(d->image))) {
+    if (!d->image.low_bits() || (fits && morvessa::OwnSamples(d->saved))) return true;
+    const LevelScale file = d->saved.level_scale(), now = d->image.level_scale();
+    const auto [file_least, file_most] = std::minmax(file.black, file.white);
+    const auto [least, most] = std::minmax(now.black, now.white);
+    if (file_least < least || file_most > most) return true;  // a range left out what the file has
+  }
   return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
 }
 int CScopeView::file_images() const {
