@@ -95,6 +95,50 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
   dovrin_install({});
 }
 
+TEST(Camera, AStackGetsAllBitsOfItsFrames) {
+  setenv("ZENTRIX_SIM", "Usb3CooledCcd1M43Mono", 1);
+  setenv("ZENTRIX_SIM_FAST", "1", 1);
+  dovrin_install({});
+  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+  TestWindow window;
+  const DovrinHandle h = dovrin_device(window.window_id(), dovrin_enum().at(0));
+  ASSERT_EQ(dovrin_start(h), S_OK);
+  const HZentrix camera = dovrin_get_interface(h).zentrix;
+  dovrin_put_capture(h, kFormatRaw);
+  for (const int deep : {1, 0}) {
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep), 0);
+    std::vector<int> seen;
+    const auto hook = [&](const DibView& frame, const Light&) {
+      for (int x = 0; x < 50; ++x) {
+        const uint8_t* const row = frame.row(100);
+        seen.push_back(frame.bits == 48 ? reinterpret_cast<const uint16_t*>(row)[3 * x] >> 2 : row[3 * x]);
+      }
+    };
+    EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_TRIGGER, ZENTRIX_TRIGGER_SOFTWARE), 0);
+    dovrin_put_trigger(h, TriggerMode::Software);
+    dovrin_livestack(h, hook);
+    const uint32_t before = dovrin_frame_number(h);
+    camera->Trigger(1);
+    EXPECT_TRUE(eventually([&] { return dovrin_frame_number(h) > before; }));
+    dovrin_livestack(h, {});
+    const PackedDib raw = dovrin_grabber(h, kFormatRaw);
+    const PackedDib picture = dovrin_grabber(h, kFormatFrame);
+    ASSERT_EQ(raw.bits(), deep ? 14 : 8);
+    ASSERT_EQ(seen.size(), 50u);
+    for (int x = 0; x < 50; ++x) {
+      const uint8_t* const row = raw.view().row(100);
+      const int sample = deep ? reinterpret_cast<const uint16_t*>(row)[x] : row[x];
+      EXPECT_EQ(seen[static_cast<size_t>(x)], sample) << x;
+      EXPECT_EQ(picture.view().row(100)[3 * x], deep ? sample >> 6 : sample) << x;
+    }
+  }
+  dovrin_stop(h);
+  dovrin_fini();
+  dovrin_install({});
+  unsetenv("ZENTRIX_SIM");
+  unsetenv("ZENTRIX_SIM_FAST");
+}
+
 TEST(Camera, PulledOutWhileItRecords) {
   dovrin_install({});
   ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));

@@ -244,9 +244,10 @@ struct DovrinProperty {
 };
 DovrinProperty dovrin_get_property(DovrinHandle);
 
-// Live stacking. The hook sees every frame, on the library's thread: it copies and returns. What `show` is given is
-// painted in place of live frames; it may be called from every thread, at any time, and does nothing once the hook is
-// gone. An empty hook removes it; no call of it runs any more when this returns.
+// Live stacking. The hook sees every frame, on the library's thread: it copies and returns. A frame has 24 bits, or 48
+// while the camera gives more than 8 a sample. What `show` is given is painted in place of live frames; it may be
+// called from every thread, at any time, and does nothing once the hook is gone. An empty hook removes it; no call of
+// it runs any more when this returns.
 using DovrinHook = std::function<void(const DibView&, const Light&)>;
 using DovrinShow = std::function<void(const PackedDib& stacked, const Light&)>;  // 24 bits
 DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);

@@ -208,6 +208,7 @@ class FakeCamera : public IZentrix,
   HRESULT put_ModeExpoTime(int, uint32_t) override { return E_NOTIMPL; }
   HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
   HRESULT get_Colors(ZentrixColors*) override { return E_NOTIMPL; }
+  HRESULT WantDeep() override { return S_FALSE; }
   // All sizes show the same. The largest one's pixels have 2 micrometres.
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
     int binning = 0;

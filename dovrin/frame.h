@@ -22,6 +22,7 @@ struct Block {
 struct Frame {
   int width = 0, height = 0;
   bool still = false;
+  bool stacks = false;  // live stacking sees it
   uint32_t number = 0;  // among the source's frames
   Block pixels;         // 24 bits, rows bottom-up and padded to 4 bytes
   Block raw;            // the sensor's samples, rows as the camera sends them, without padding

@@ -170,10 +170,12 @@ void Session::put_trigger(TriggerMode mode) {
 FramePtr Session::take_free(size_t pixels, size_t raw) {
   FramePtr frame = pool_->take(pixels, raw);
   if (!frame && trigger_) event(kEventFrameLost, 0);
+  const platform::Lock guard(hook_lock_);
+  if (frame) frame->stacks = bool(hook_);
   return frame;
 }
 
-void Session::deliver(FramePtr frame) {
+void Session::deliver(FramePtr frame, const DibView& deep) {
   DovrinFacts& facts = frame->facts;
   constexpr std::chrono::system_clock::time_point kUnknown;
   if (info.kind != kSourceFile) {
@@ -193,12 +195,12 @@ void Session::deliver(FramePtr frame) {
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
-    if (hook_) {
+    if (hook_ && frame->stacks) {
       {
         const platform::Lock inner(stacked_->lock);
         stacked_->facts = facts;
       }
-      hook_(frame->view(), facts);
+      hook_(deep.rows ? deep : frame->view(), facts);
     }
     stacked = stacked_ && stacked_->shows;
   }
@@ -299,7 +301,7 @@ bool Session::put_still(const DibView& picture) {
     frame->facts.coarse *= 1.0 * live->width / picture.width;
     frame->facts.binning = 0;
   }
-  deliver(frame);
+  deliver(frame, {});
   return true;
 }
 

@@ -56,7 +56,7 @@ class Session : public Sink {
   // ---- Sink
   FramePtr take_free(size_t pixels, size_t raw) override;
   bool wants_raw() const override { return keep_raw; }
-  void deliver(FramePtr frame) override;
+  void deliver(FramePtr frame, const DibView& deep) override;
   void still_failed() override;
   void event(int code, intptr_t value) override;
   void size_changed() override;

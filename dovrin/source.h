@@ -16,7 +16,8 @@ class Sink {
   // Room for a frame. Null: leave it out. wants_raw: bring the sensor's samples along.
   virtual FramePtr take_free(size_t pixels, size_t raw) = 0;
   virtual bool wants_raw() const = 0;
-  virtual void deliver(FramePtr frame) = 0;
+  // deep: the picture with 48 bits, if the frame is to be stacked and has more than 24. It is read before this returns.
+  virtual void deliver(FramePtr frame, const DibView& deep) = 0;
   virtual void still_failed() = 0;                   // a still that was asked for will not come
   virtual void event(int code, intptr_t value) = 0;  // UM_CAMERA_EVENT
   virtual void size_changed() = 0;

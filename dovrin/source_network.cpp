@@ -186,7 +186,7 @@ class NetworkSource : public Source {
       frame->height = height;
       frame->facts.coarse = kind_ == kSourceFile ? note_.coarse : 1.0 * largest_ / width;
       frame->facts.exposure = std::chrono::microseconds(exposure());
-      sink_.deliver(frame);
+      sink_.deliver(frame, {});
     }
   }
 

@@ -257,7 +257,7 @@ class VideoSource : public Source, DeviceControls {
       frame->facts.coarse = 1.0 * largest_ / picture.width;
       dark_.engine.frame(frame->pixels.data.get(), 3, picture.width, picture.height);
       apply_look({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, look_);
-      sink_.deliver(frame);
+      sink_.deliver(frame, {});
     }
   }
 

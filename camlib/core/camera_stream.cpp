@@ -54,7 +54,7 @@ HRESULT CameraStream::begin(const ZentrixStart& how) {
     platform::Lock lock(lock_);
     paused_ = how.paused;
     if (!pushes_ && (how.event || how.window)) {
-      pull_bytes_ = largest_picture();
+      pull_bytes_ = largest_picture(helper_.format());
       free_pictures_.resize(slots_.size());
     }
   }

@@ -69,6 +69,7 @@ class CameraStream {
   HRESULT take(bool still, ImageRecord* image);
   HRESULT end_taken(ImageRecord* image, bool reuse);
   HRESULT frame_info(ZentrixFrameInfo* info) const;  // of the image that this thread got last
+  HRESULT want_deep();                               // the image that a buffer callback is asked about
   bool run_ocl();
 
   int added_samples() const;                  // CameraBuffer::added
@@ -122,7 +123,7 @@ class CameraStream {
   RawFrame prepare(CameraBuffer& slot, bool reduce = true);
   // Frames with another region than the present one go to nobody.
   bool is_present(const RawRect& region) const { return region == helper_.usb().requested_roi(); }
-  bool render(const RawFrame&, std::span<uint8_t> picture) const;
+  bool render(const RawFrame&, std::span<uint8_t> picture, bool deep = false) const;
   // False: nothing came of the frame.
   bool deliver(CameraBuffer& slot, bool still);
   bool upload(const RawFrame&);
@@ -135,7 +136,7 @@ class CameraStream {
   Picture shape(Point32 size, Point32 sent, bool high_depth) const;
   Picture shape(const RawFrame&) const;
   Picture shape(uint32_t index) const;
-  size_t largest_picture() const;  // bytes
+  size_t largest_picture(IspFormat) const;  // bytes
 
   // ---- Stills
   void deliver_still(uint32_t index);
@@ -189,5 +190,7 @@ class CameraStream {
 
   platform::Event stop_{true}, arrived_{false};  // ends a grab; tells wait
   std::array<CameraBuffer, 3> slots_;            // each belongs to whoever has taken it from free_ or filled_
-  Picture pushed_;                               // the delivery thread's own
+  // The delivery thread's own:
+  Picture pushed_;
+  bool may_be_deep_ = false, deep_ = false;  // the image that a buffer callback is asked about
 };

@@ -67,22 +67,21 @@ Picture CameraStream::shape(uint32_t index) const {
   const ResolutionEntry& s = helper_.info().size[index];
   return shape({s.width, s.height}, {s.sent_width(), s.sent_height()}, isp_wide(helper_.pipeline().get()));
 }
-size_t CameraStream::largest_picture() const {
+size_t CameraStream::largest_picture(IspFormat format) const {
   const ResolutionEntry& s = size();
   if (settings.raw) return helper_.info().max_frame;  // such blocks change places with those of the raw frames
-  const IspFormat format = helper_.format();
   return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
                   isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));
 }
 
-bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture) const {
+bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture, bool deep) const {
   if (settings.raw) {
     if (picture.size() < f.samples.size()) return false;
     std::ranges::copy(f.samples, picture.begin());
     return true;
   }
   return isp_process_frame(helper_.pipeline().get(), {f.samples, f.sums}, picture, f.region ? &*f.region : nullptr,
-                           f.binning, f.added);
+                           f.binning, f.added, deep);
 }
 
 // ---- To the caller
@@ -120,23 +119,31 @@ bool CameraStream::upload(const RawFrame& frame) {
   return true;
 }
 
+HRESULT CameraStream::want_deep() {
+  return (deep_ = may_be_deep_) ? S_OK : S_FALSE;
+}
+
 bool CameraStream::push(const RawFrame& frame, bool still) {
   if (!is_present(frame.wanted)) return false;
-  const Picture picture = shape(frame);
+  Picture picture = shape(frame);
   Pushed to;
   std::span<uint8_t> room;
+  deep_ = false;
   if (callbacks_.buffer.get()) {
+    may_be_deep_ = !still && !settings.raw && frame.high_depth;
     callbacks_.call(callbacks_.buffer, still, &to.image, &to.raw, &to.user);
+    may_be_deep_ = false;
     if (!to.image) return false;
-    room = {static_cast<uint8_t*>(to.image), largest_picture()};
+    if (deep_) picture.format = IspFormat::Rgb48;
+    room = {static_cast<uint8_t*>(to.image), largest_picture(picture.format)};
     if (size().sent_width() != size().width || size().sent_height() != size().height) to.raw = nullptr;
   } else if (settings.raw) {
     to.image = frame.samples.data();
-  } else if (pushed_.reserve(largest_picture())) {
+  } else if (pushed_.reserve(largest_picture(picture.format))) {
     room = pushed_.room();
     to.image = room.data();
   }
-  if (!to.image || (to.image != frame.samples.data() && !render(frame, room))) return no_picture();
+  if (!to.image || (to.image != frame.samples.data() && !render(frame, room, deep_))) return no_picture();
   if (to.raw) std::ranges::copy(frame.samples, static_cast<uint8_t*>(to.raw));
   if (!is_present(frame.wanted)) return false;
   hand_over(picture, frame.fourcc, to, still);

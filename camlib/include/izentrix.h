@@ -244,6 +244,9 @@ struct IZentrixInternal : IUnknown {
   // How the samples become colours, for Zentrix_Develop. Inside the frame callback it is the frame's own.
   virtual HRESULT get_Colors(ZentrixColors* colors) = 0;
   virtual HRESULT get_FrameInfo(ZentrixFrameInfo* info) = 0;
+  // Inside the buffer callback, for a live image: it comes as with ZENTRIX_RGB48, and there is room for that. S_FALSE:
+  // its samples have 8 bits, and it comes in the chosen format.
+  virtual HRESULT WantDeep() = 0;
 
  protected:
   ~IZentrixInternal() = default;

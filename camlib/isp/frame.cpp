@@ -29,12 +29,13 @@ bool render(IspPipeline& p, const IspRaw& raw, std::span<uint8_t> picture, const
 }  // namespace
 
 bool isp_process_frame(IspPipeline* p, const IspRaw& raw, std::span<uint8_t> picture, const PictureRect* region,
-                       int binning, int added) {
+                       int binning, int added, bool deep) {
   if (!p) return false;
   const IspParams& q = p->params;
   const IspState s = p->snapshot();
   IspFrame f{q.raw_width, q.raw_height, q.width, q.height, q.raw_width, q.raw_height, std::max(binning, 1), s.phase};
   f.added = added;
+  f.deep = deep;
   f.method = s.methods[0];
   if (region) {
     if (region->empty()) return false;

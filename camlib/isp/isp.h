@@ -144,9 +144,9 @@ struct Taken {
 // Renders a video frame; the raw frame stays as it is. region: the part of the picture that is wanted; the
 // samples hold its isp_samples_of. binning: by how much the frame was reduced after it arrived; added: so many samples
 // were added up for each one. False: nothing written (no pipeline, or raw frame or picture too small). A quarter turn
-// swaps width and height of the picture.
+// swaps width and height of the picture. deep: in Rgb48, whatever the pipeline's format is.
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
-                       int binning = 1, int added = 1);
+                       int binning = 1, int added = 1, bool deep = false);
 
 // The part of the raw frame that makes this part of the picture. They differ at sizes whose columns are averaged or
 // whose rows are drawn apart.

@@ -434,7 +434,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   callers_ = nullptr;
   set_ = &row_set();
   ops_ = &set_->of<S>();
-  format_ = p_.params.format;
+  format_ = f_.deep ? IspFormat::Rgb48 : p_.params.format;
   const IspState s = begin(raw);
 
   const uint32_t options = s.settings.options;

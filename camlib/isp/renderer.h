@@ -19,6 +19,7 @@ struct IspFrame {
   IspMethod method = IspMethod::Bilinear;
   PictureRect region{};  // in pixels of the raw frame; empty: all of it
   bool still = false;
+  bool deep = false;  // the picture has IspFormat::Rgb48
 };
 
 class IspRenderer {

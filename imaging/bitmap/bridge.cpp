@@ -44,7 +44,8 @@ double grey_entropy(const DibView& in) {
 }  // namespace
 
 cv::Mat ipex_mat_over(const DibView& image) {
-  return over_rows(image.width, image.height, image.rows, image.stride);
+  return {image.height, image.width, image.bits == 48 ? CV_16UC3 : CV_8UC3, const_cast<uint8_t*>(image.rows),
+          image.stride};
 }
 
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height) {

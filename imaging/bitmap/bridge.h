@@ -18,7 +18,8 @@ class Mat;
 // Both throw cv::Exception when there is no memory.
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height);  // 24-bit rows, padded to 4 bytes; null: empty
 cv::Mat ipex_mat_from_dib(const PackedDib& image);                    // any depth; null and raw frames: empty
-cv::Mat ipex_mat_over(const DibView& image);  // the pixels of 24 bits themselves: only to read, while the image lives
+// The pixels of 24 or 48 bits themselves: only to read, while the image lives.
+cv::Mat ipex_mat_over(const DibView& image);
 
 void ipex_mat_to_bits(const cv::Mat& matrix, void* rows);  // into rows of the same size, padded to 4 bytes
 // Null when the matrix is empty or not CV_8UC3, or without memory. The resolution is that of another image, or none.

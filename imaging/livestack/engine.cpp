@@ -33,13 +33,14 @@ void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   if (!running_) return;
   cv::Mat copy;
   Frame oldest;  // freed after the lock
-  const Result copied = run_opencv([&] { copy = ipex_mat_from_bits(frame.rows, frame.width, frame.height); });
+  const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
   if (copied != Result::Done || copy.empty()) return;
   const platform::Lock guard(lock_);
-  if (!size_) {
-    size_ = copy.size();
+  const Form form{copy.size(), copy.type()};
+  if (!form_) {
+    form_ = form;
     reference_ = {std::move(copy), light};
-  } else if (copy.size() == *size_) {
+  } else if (form == *form_) {
     if (queue_.size() > kQueueLimit) {
       oldest = std::move(queue_.front());
       queue_.pop_front();

@@ -26,8 +26,9 @@ class ipex_livestack {
   bool Start();  // false: no thread can be had
   void Stop();   // gives up the frame in hand; no callback comes after it
 
-  // Any thread; copies the frame (24 bits) and never waits for the worker. The first one is the reference, and those of
-  // another size are ignored, as are all before Start and after Stop. When the worker lags, the oldest go.
+  // Any thread; copies the frame (24 or 48 bits) and never waits for the worker. The first one is the reference, and
+  // those of another size or depth are ignored, as are all before Start and after Stop. When the worker lags, the
+  // oldest go.
   void PushFrame(const DibView& frame, const Light& light);
 
   // Any thread; they hold from the next frame on.
@@ -50,8 +51,13 @@ class ipex_livestack {
 
   platform::Mutex lock_;
   platform::Condition changed_;
-  std::optional<cv::Size> size_ GUARDED_BY(lock_);  // of the run
-  Frame reference_ GUARDED_BY(lock_);               // until the worker takes it
+  struct Form {
+    cv::Size size;
+    int type;
+    bool operator==(const Form&) const = default;
+  };
+  std::optional<Form> form_ GUARDED_BY(lock_);  // of the run's frames
+  Frame reference_ GUARDED_BY(lock_);           // until the worker takes it
   std::deque<Frame> queue_ GUARDED_BY(lock_);
 };
 

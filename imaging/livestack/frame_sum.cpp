@@ -3,50 +3,52 @@
 #include <algorithm>
 #include <new>
 
+#include "imaging/bitmap/bridge.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
 
 namespace livestack {
 namespace {
 
-constexpr int kMostInMean = 1 << 23;  // their sum still fits
-
-ROW_FUNCTION void take_out(const uint8_t* __restrict frame, int32_t* __restrict sum, size_t samples) {
-  for (size_t i = 0; i < samples; ++i) sum[i] -= frame[i];
+template <class Sample, int kSign>
+ROW_FUNCTION void add_row(const Sample* __restrict frame, size_t samples, int32_t* __restrict sum) {
+  for (size_t i = 0; i < samples; ++i) sum[i] += kSign * frame[i];
 }
 
-ROW_FUNCTION void add_and_show(const uint8_t* __restrict frame, int32_t* __restrict sum, size_t samples, float scale,
-                               uint8_t* __restrict shown) {
+// With 16 bits, of which the upper 8 are shown.
+ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float scale, float offset,
+                           uint8_t* __restrict shown, uint8_t* __restrict low) {
   for (size_t i = 0; i < samples; ++i) {
-    sum[i] += frame[i];
-    shown[i] = static_cast<uint8_t>(std::min(255, static_cast<int>(static_cast<float>(sum[i]) * scale + 0.5f)));
-  }
-}
-
-// What follows the shown 8 bits in the mean. Half a level is added: so the upper 8 bits are the rounded ones.
-ROW_FUNCTION void take_low_bits(const int32_t* __restrict sum, size_t samples, float scale,
-                                const uint8_t* __restrict shown, uint8_t* __restrict low) {
-  for (size_t i = 0; i < samples; ++i) {
-    const int exact = static_cast<int>(static_cast<float>(sum[i]) * scale * 256) + 128;
-    low[i] = static_cast<uint8_t>(std::clamp(exact - 256 * shown[i], 0, 255));
+    const int value = std::min(65535, static_cast<int>(static_cast<float>(sum[i]) * scale + offset));
+    shown[i] = static_cast<uint8_t>(value >> 8);
+    low[i] = static_cast<uint8_t>(value);
   }
 }
 
 }  // namespace
 
+template <class Sample>
 PackedDib FrameSum::add(const cv::Mat& frame, size_t leaving, float scale) {
-  PackedDib result = PackedDib::create(frame.cols, frame.rows, 24);
-  if (!result) throw std::bad_alloc();
-  const DibEdit shown = result.edit();
+  constexpr bool kBytes = sizeof(Sample) == 1;  // each stands for the middle of 256 values
+  PackedDib result = PackedDib::create(frame.cols, frame.rows, 24), low = PackedDib::create(frame.cols, frame.rows, 24);
+  if (!result || !low) throw std::bad_alloc();
+  const DibEdit shown = result.edit(), below = low.edit();
   const size_t samples = static_cast<size_t>(frame.cols) * 3;
   platform::for_rows(frame.rows, 16, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
-      for (size_t i = 0; i < leaving; ++i) take_out(window_[i].ptr(y), sum_.ptr<int32_t>(y), samples);
-      add_and_show(frame.ptr(y), sum_.ptr<int32_t>(y), samples, scale, shown.row(y));
-      std::fill(shown.row(y) + samples, shown.row(y) + shown.stride, 0);
+      auto* const sum = sum_.ptr<int32_t>(y);
+      for (size_t i = 0; i < leaving; ++i) add_row<Sample, -1>(window_[i].ptr<Sample>(y), samples, sum);
+      add_row<Sample, 1>(frame.ptr<Sample>(y), samples, sum);
+      show_row(sum, samples, kBytes ? 256 * scale : scale, kBytes ? 128 : 0.5f, shown.row(y), below.row(y));
+      for (uint8_t* const row : {shown.row(y), below.row(y)}) std::fill(row + samples, row + shown.stride, 0);
     }
   });
+  result.set_low_bits(std::move(low));
   return result;
+}
+
+PackedDib FrameSum::add(const cv::Mat& frame, size_t leaving, float scale) {
+  return frame.depth() == CV_8U ? add<uint8_t>(frame, leaving, scale) : add<uint16_t>(frame, leaving, scale);
 }
 
 PackedDib FrameSum::SumWindow(const cv::Mat& frame, size_t length) {
@@ -55,6 +57,7 @@ PackedDib FrameSum::SumWindow(const cv::Mat& frame, size_t length) {
   PackedDib result = add(frame, leaving, 1);
   window_.erase(window_.begin(), window_.begin() + static_cast<std::ptrdiff_t>(leaving));
   window_.push_back(frame);
+  if (frame.depth() == CV_8U) result.set_low_bits({});  // there is nothing in them
   return result;
 }
 
@@ -64,23 +67,19 @@ void FrameSum::seed(const cv::Mat& first) {
 }
 
 PackedDib FrameSum::mean_with(const cv::Mat& frame) {
-  if (count_ == kMostInMean) {
+  if (count_ == (frame.depth() == CV_8U ? 1 << 23 : 1 << 15)) {  // the sum would not fit
     sum_.convertTo(sum_, -1, 0.5);
     count_ /= 2;
   }
-  const float scale = 1 / static_cast<float>(count_ + 1);
-  PackedDib low = PackedDib::create(frame.cols, frame.rows, 24);
-  if (!low) throw std::bad_alloc();
-  PackedDib result = add(frame, 0, scale);
+  PackedDib result = add(frame, 0, 1 / static_cast<float>(count_ + 1));
   ++count_;
-  const DibView shown = result.view();
-  const DibEdit to = low.edit();
-  platform::for_rows(frame.rows, 16, [&](int first, int last) {
-    for (int y = first; y < last; ++y)
-      take_low_bits(sum_.ptr<int32_t>(y), static_cast<size_t>(frame.cols) * 3, scale, shown.row(y), to.row(y));
-  });
-  result.set_low_bits(std::move(low));
   return result;
+}
+
+cv::Mat FrameSum::mean() const {
+  cv::Mat samples;
+  sum_.convertTo(samples, CV_16U, 1.0 / count_);
+  return samples;
 }
 
 }  // namespace livestack

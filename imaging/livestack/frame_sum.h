@@ -1,5 +1,5 @@
-// The exact sum of frames (CV_8UC3, of one size), kept from one to the next: only what is shown is rounded. Used either
-// as a window or as a mean. Without memory it throws, and is as before.
+// The exact sum of frames (CV_8UC3 or CV_16UC3, of one kind), kept from one to the next: only what it gives is rounded.
+// Used either as a window or as a mean. Without memory it throws, and is as before.
 #pragma once
 #include <cstdint>
 #include <deque>
@@ -11,14 +11,18 @@ namespace livestack {
 
 class FrameSum {
  public:
-  // Adds and keeps the frame; the oldest ones leave until `length`, at least 1, remain. Gives the sum, cut at 255.
+  // Adds and keeps the frame; the oldest ones leave until `length`, at least 1, remain. Gives the sum, cut at white,
+  // with as many bits as the frames.
   PackedDib SumWindow(const cv::Mat& frame, size_t length);
   size_t window_length() const { return window_.size(); }
 
   void seed(const cv::Mat& first);
-  PackedDib mean_with(const cv::Mat& frame);  // with 16 bits a sample
+  PackedDib mean_with(const cv::Mat& frame);  // always with 16 bits a sample
+  cv::Mat mean() const;                       // CV_16UC3
 
  private:
+  template <class Sample>
+  PackedDib add(const cv::Mat& frame, size_t leaving, float scale);
   PackedDib add(const cv::Mat& frame, size_t leaving, float scale);
 
   cv::Mat sum_;  // CV_32SC3

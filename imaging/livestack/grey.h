@@ -4,10 +4,11 @@
 
 namespace livestack {
 
-// The first sample of a pixel weighs 0.299, whatever its colour.
+// With 8 bits. The first sample of a pixel weighs 0.299, whatever its colour.
 inline cv::Mat grey_of(const cv::Mat& colour) {
   cv::Mat grey;
   cv::cvtColor(colour, grey, cv::COLOR_RGB2GRAY);
+  if (grey.depth() == CV_16U) grey.convertTo(grey, CV_8U, 1.0 / 256);
   return grey;
 }
 

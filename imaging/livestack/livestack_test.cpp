@@ -126,6 +126,28 @@ TEST(LiveStack, TheMeanHasSixteenBits) {
   }
 }
 
+TEST(LiveStack, DeepFramesKeepAllBits) {
+  for (const auto& [mode, sample] : {std::pair{Mode::Average, 0x0FAA}, {Mode::Additive, 2 * 0x0FAA}}) {
+    for (const Type type : {Type::DeepSky, Type::Planet}) {
+      const auto frame = [](double drift) {
+        Field field{.sky = 0};
+        field.motion(0, 2) = drift;
+        cv::Mat deep;
+        field.frame().convertTo(deep, CV_16U, 256, 0x0FAA);
+        return deep;
+      };
+      Stacker stacker({mode, type}, frame(0));
+      for (const int drift : {3, 6}) ASSERT_EQ(stacker.stack(frame(drift), true, 1), Stacked);
+      const PackedDib stack = stacker.result(), low = stack.low_bits();
+      ASSERT_TRUE(low);
+      std::vector<int> samples;
+      for (int x = 0; x < 300; ++x) samples.push_back(stack.view().row(150)[x] << 8 | low.view().row(150)[x]);
+      std::ranges::nth_element(samples, samples.begin() + 150);
+      EXPECT_NEAR(samples[150], sample, 1);
+    }
+  }
+}
+
 TEST(LiveStack, APlanetIsShiftedAndTheReferenceFillsTheRest) {
   for (const cv::Point by : {cv::Point(5, 3), cv::Point(-2, 7), cv::Point(0, 0)}) {
     cv::Mat reference = flat(200, {61, 47}), frame = flat(201, {61, 47});

@@ -1,5 +1,5 @@
 // The shift of a whole picture against a reference, by correlation. Plans, buffers and the reference's spectrum are
-// kept from frame to frame. Pictures are CV_8UC3 and all of one size; throws without memory.
+// kept from frame to frame. Pictures are CV_8UC3 or CV_16UC3 and all of one size; throws without memory.
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -15,7 +15,7 @@ namespace livestack {
 
 class Stacker {
  public:
-  // Frames are CV_8UC3 and of the reference's size. They may be kept, and are never written to.
+  // Frames are CV_8UC3 or CV_16UC3, as the reference is, and of its size. They may be kept, and are never written to.
   Stacker(const Settings&, cv::Mat reference, const Light& = {});
   LiveStackStatus stack(cv::Mat frame, bool align, int number, const Light& = {});
   const PackedDib& result() const { return result_; }  // null until a frame was stacked
@@ -30,7 +30,7 @@ class Stacker {
   void Accumulate(const cv::Mat& frame, const Light&, int number);
 
   const Settings settings_;
-  cv::Mat reference_;             // Average: the mean so far, in the pixels of result_
+  cv::Mat reference_;             // Average: the mean so far; that of bytes lies in result_
   bool reference_known_ = false;  // to finder_
   ShiftFinder finder_;
   std::vector<cv::Point2f> stars_;

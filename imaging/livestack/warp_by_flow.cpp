@@ -65,7 +65,7 @@ cv::Mat spline_warp(const cv::Mat& colour, const Flow& flow) {
       const auto in_column = [&](int x) { return spline(v(r, x), v(r + 1, x), down(r, x), down(r + 1, x), fy); };
       const auto in_row = [&](int y) { return spline(v(y, c), v(y, c + 1), across(y, c), across(y, c + 1), fx); };
       return (mix(in_column(c), in_column(c + 1), fx) + mix(in_row(r), in_row(r + 1), fy)) / 2;
-    }).convertTo(channel, CV_8U);
+    }).convertTo(channel, colour.depth());
   }
   cv::Mat result;
   cv::merge(channels, result);

@@ -9,6 +9,6 @@ struct Flow {  // from a pixel to the place whose value it takes
 };
 
 cv::Mat1d WarpByFlow(const cv::Mat1d& image, const Flow&);  // bilinear
-cv::Mat spline_warp(const cv::Mat& colour, const Flow&);    // CV_8UC3, by natural cubic splines
+cv::Mat spline_warp(const cv::Mat& colour, const Flow&);    // CV_8UC3 or CV_16UC3, by natural cubic splines
 
 }  // namespace livestack

@@ -184,9 +184,9 @@ void CCameraLiveStackDlg::OnNotice(Notice notice) {
   UpdateControls();
 }
 
-// Mirrored frames fit the reference no more.
+// Mirrored frames fit the reference no more, nor do those with other bits.
 void CCameraLiveStackDlg::changed(P p) {
-  if (engine_ && (p == P::FlipH || p == P::FlipV)) start();
+  if (engine_ && (p == P::FlipH || p == P::FlipV || p == P::HighDepth)) start();
 }
 
 }  // namespace panel
