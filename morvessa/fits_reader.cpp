@@ -525,13 +525,9 @@ bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, L
     scale = {};  // another program has changed them
   const bool whole = scale && told == samples.size() && image.bitpix == 16;
   const bool foreign_mosaic = mosaic && !scale && image.keys.text(kColoursKey).empty();
-  if (foreign_mosaic)  // all, until the colours are known
-    scale =
-        image.bitpix == 16 && image.scale == 1 ? LevelScale{image.zero - 32768, image.zero + 32767} : ends_of(samples);
   if (!scale) scale = bright_scale(samples);
-  std::ranges::transform(samples, out.begin(), [&](float sample) {
-    return mosaic && !foreign_mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale);
-  });
+  std::ranges::transform(samples, out.begin(),
+                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
   if (mosaic ? foreign_mosaic : !whole) own = std::move(samples);
   return true;
 }
@@ -570,6 +566,36 @@ PackedDib picture_of(const Image& image, const std::vector<uint16_t>& samples, b
   return picture;
 }
 
+// What stands for each pixel of a mosaic: its sample, and of the other colours the mean of those around. A file of
+// whole numbers keeps to them.
+void keep_own_colours(PackedDib& picture, const Image& image, const std::vector<float>& own, bool top_first,
+                      uint32_t fourcc) {
+  const int width = picture.width(), height = picture.height();
+  const std::string_view cell = cfa_pattern(fourcc, height);
+  const bool whole = image.bitpix > 0 && image.scale == 1;
+  const auto colour = [&](int x, int y) {
+    return std::string_view("BGR").find(cell[static_cast<size_t>(y % 2 * 2 + x % 2)]);
+  };
+  const auto sample = [&](int x, int y) {
+    return own[static_cast<size_t>(top_first ? y : height - 1 - y) * static_cast<size_t>(width) +
+               static_cast<size_t>(x)];
+  };
+  keep_own_samples(picture, [&](int stored, std::span<float> row) {
+    const int y = height - 1 - stored;
+    for (int x = 0; x < width; ++x) {
+      std::array<float, 3> sum{}, count{};
+      for (int v = std::max(y - 1, 0); v <= std::min(y + 1, height - 1); ++v)
+        for (int u = std::max(x - 1, 0); u <= std::min(x + 1, width - 1); ++u)
+          sum[colour(u, v)] += sample(u, v), ++count[colour(u, v)];
+      sum[colour(x, y)] = sample(x, y), count[colour(x, y)] = 1;
+      for (size_t c = 0; c < 3; ++c) {
+        const float mean = sum[c] / count[c];
+        row[3 * static_cast<size_t>(x) + c] = whole ? std::round(mean) : mean;
+      }
+    }
+  });
+}
+
 }  // namespace
 
 bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
@@ -591,9 +617,9 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.image.set_level_scale(scale);
   file.info.colours = colours_in(image.keys.text(kColoursKey));
   if (!develop(file.image, file.info.colours)) return refuse(error, kNoMemory);
-  if (fourcc && !own.empty() && file.image.low_bits()) {  // the colours found are its own samples
-    keep_own_samples(file.image);
-    if (!spread_own_samples(file.image, bright_scale(own))) return refuse(error, kNoMemory);
+  if (fourcc && !own.empty() && file.image.low_bits()) {
+    keep_own_colours(file.image, image, own, top_first, fourcc);
+    if (OwnSamples(file.image) && !spread_own_samples(file.image, scale)) return refuse(error, kNoMemory);
   }
   if (!fourcc && !image.bytes()) {
     for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);

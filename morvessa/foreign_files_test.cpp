@@ -212,6 +212,11 @@ TEST(ForeignFiles, AGreyTiffWhoseWhiteIsZeroKeepsItsNumbers) {
       EXPECT_TRUE(contains(tiff, {"\6\1\3\0\1\0\0\0\0", 9}));  // as before
     }
   }
+  ImageFile ranged;
+  std::string error;
+  ranged.image = test_image(3, 2, 8);
+  ranged.image.set_level_scale({200, 100});
+  EXPECT_EQ(opened(encode_tiff(ranged, {}, error)).image.level_scale(), (LevelScale{200, 100}));
 }
 
 TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {

@@ -611,7 +611,7 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   replace(fits, "BSCALE  =                    1", "BSCALE  =                 .001");
   replace(fits, "BZERO   =                32768", "BZERO   =               32.768");
   EXPECT_TRUE(Morvessa_OpenMemory(fits, other, error)) << error;
-  EXPECT_NEAR(OwnSamples(other.image).at(0, 77 * 3), 65, .001);
+  EXPECT_NEAR(OwnSamples(other.image).at(0, 77 * 3 + 2), 65, .001);
   EXPECT_NEAR(OwnSamples(other.image).at(50, 99 * 3), 1.99, .001);
   EXPECT_NEAR(other.image.level_scale().white, 2.99, .001);
   for (const auto& [offset, fourcc] : {std::pair{"XBAYROFF= 1             ", make_fourcc('R', 'G', 'G', 'B')},
@@ -625,7 +625,7 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   EXPECT_EQ(back.image.level_scale(), (LevelScale{1000, 2990}));
   const OwnSamples own(back.image);
   ASSERT_TRUE(own);
-  EXPECT_EQ(own.at(0, 77 * 3), 65000);
+  EXPECT_EQ(own.at(0, 77 * 3 + 2), 65000);
   EXPECT_EQ(own.at(50, 99 * 3), 1990);
   EXPECT_EQ(back.image.view().row(50)[99 * 3], 127);
 
@@ -636,6 +636,38 @@ TEST(Fits, AMosaicKeepsWhatIsAboveWhite) {
   replace(fits, "BZERO   =                32768", "BZERO   =                    0");  // by another program
   ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
   EXPECT_LT(back.image.level_scale().white, 0);
+}
+
+// As calibration leaves them: a pixel that was dead in the flat field becomes enormous.
+TEST(Fits, AMosaicOfFractionsKeepsThemBesideAnEnormousPixel) {
+  const TestFolder folder;
+  constexpr long kSides[] = {12, 10};
+  Morvessa_SetDemosaic(show_samples<1>, show_samples<2>);
+  for (const std::string order : {"TOP-DOWN", "BOTTOM-UP"}) {
+    std::vector<float> samples;
+    for (int i = 0; i < 120; ++i) {
+      const int y = order == "TOP-DOWN" ? i / 12 : 9 - i / 12;  // RGGB from the top
+      samples.push_back(i == 50 ? 1e9f : y % 2 && i % 2 ? 500.125f : y % 2 || i % 2 ? 2000.5f : 1000.25f);
+    }
+    const std::string path = folder / (order + ".fits"), pattern = order == "TOP-DOWN" ? "RGGB" : "GBRG";
+    fitsfile* fits = nullptr;
+    int status = 0;
+    fits_create_file(&fits, path.c_str(), &status);
+    fits_create_img(fits, FLOAT_IMG, 2, const_cast<long*>(kSides), &status);
+    fits_update_key_str(fits, "BAYERPAT", pattern.c_str(), nullptr, &status);
+    fits_update_key_str(fits, "ROWORDER", order.c_str(), nullptr, &status);
+    fits_write_img(fits, TFLOAT, 1, 120, samples.data(), &status);
+    fits_close_file(fits, &status);
+    ASSERT_EQ(status, 0);
+    ImageFile file;
+    std::string error;
+    ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
+    const OwnSamples own(file.image);
+    ASSERT_TRUE(own);
+    for (const int y : {0, 1, 8, 9})
+      for (size_t x = 0; x < 36; ++x) ASSERT_EQ(own.at(y, x), (std::array{500.125f, 2000.5f, 1000.25f})[x % 3]) << x;
+  }
+  Morvessa_SetDemosaic(nullptr);
 }
 
 TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {

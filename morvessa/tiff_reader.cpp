@@ -95,7 +95,6 @@ bool read_plain(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
     }
   });
   if (least == 255 && l.samples == channels + 1) l.samples = static_cast<uint16_t>(channels);  // all of it is seen
-  if (flip && bits == 8) image.set_level_scale({255, 0});
   return whole;
 }
 
@@ -319,8 +318,7 @@ double ome_calibration(std::string_view text, const Layout& l) {
 void read_imagej_levels(std::string_view text, const Layout& l, PackedDib& image) {
   const auto start = platform::parse_number(value_in(text, "c0")), slope = platform::parse_number(value_in(text, "c1"));
   if (value_in(text, "cf") != "0" || !start || !slope || !is_grey(l) || OwnSamples(image)) return;
-  LevelScale scale = image.level_scale();
-  if (!scale) scale = l.photometric == PHOTOMETRIC_MINISWHITE ? LevelScale{255, 0} : LevelScale{0, 255};
+  const LevelScale scale = image.level_scale() ? image.level_scale() : LevelScale{0, 255};
   image.set_level_scale({*start + *slope * scale.black, *start + *slope * scale.white});
 }
 
@@ -365,6 +363,8 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const auto layers = tags.main.find(kLayersTag).bytes;
   file.layers.assign(layers.begin(), layers.end());
   unpack_info(tags.main.find(kInfoTag).bytes, file);
+  if (layout.photometric == PHOTOMETRIC_MINISWHITE && file.image.bits() == 8 && !file.image.level_scale())
+    file.image.set_level_scale({255, 0});
   float x = 0, y = 0;
   uint16_t unit = 0;
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);

@@ -107,7 +107,8 @@ PixelLevels pixel_levels(const PackedDib& image, Point32 at) {
 
 bool has_samples(const PackedDib& image) {
   const LevelScale scale = image.level_scale();
-  return image.low_bits() && std::abs(scale.white - scale.black) <= 65535;
+  const double steps = std::abs(scale.white - scale.black);
+  return image.low_bits() ? steps <= 65535 : steps == 255;
 }
 
 bool white_is_cut(const LevelScale& scale) {
@@ -123,7 +124,8 @@ QString pixel_text(const PackedDib& image, Point32 at) {
   const char* const near = !scale || has_samples(image) ? "" : "\u2248";
   const auto text = [&](size_t c) {
     if (own) return QString::number((*own)[c], 'g', 7);
-    return (levels[c] == 255 && white_is_cut(scale) ? "\u2265" : near) + level_text(scale, levels[c]);
+    const char* const beyond = scale.white < scale.black ? "\u2264" : "\u2265";
+    return (levels[c] == 255 && white_is_cut(scale) ? beyond : near) + level_text(scale, levels[c]);
   };
   return is_grey(image) ? text(0) : QStringList{text(0), text(1), text(2)}.join(", ");
 }

@@ -190,6 +190,10 @@ TEST_F(Graphs, levels_of_deeper_samples_read_as_counts) {
   EXPECT_EQ(left_top(), "\u22484095");
   image.set_level_scale({0, 4000});  // nearly all samples lie below: white is what is brighter, too
   EXPECT_EQ(pixel_text(image, {39, 0}).toStdString(), "\u22654000");
+  image.set_level_scale({4000, 100});  // 0 is white
+  EXPECT_EQ(pixel_text(image, {39, 0}).toStdString(), "\u2264100");
+  image.set_level_scale({255, 0});
+  EXPECT_EQ(pixel_text(image, {0, 0}).toStdString(), "204");
   image.set_level_scale({});
   image.set_low_bits(testing_dib::make_indexed(40, 30, 8, [](int x, int) { return x; }));
   EXPECT_EQ(pixel_text(image, {3, 0}).toStdString(), "13059");
