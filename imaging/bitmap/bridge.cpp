@@ -1,5 +1,6 @@
 #include "imaging/bitmap/bridge.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <opencv2/core.hpp>
@@ -135,9 +136,11 @@ Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const 
   });
 }
 
-Result ipex_resize_dib(const PackedDib& source, PackedDib& destination) {
-  const auto resize = [](const cv::Mat& from, cv::Mat& to) {
-    cv::resize(from, to, to.size(), 0, 0, from.total() >= to.total() ? cv::INTER_AREA : cv::INTER_CUBIC);
+Result ipex_resize_dib(const PackedDib& source, PackedDib& destination, bool bicubic) {
+  const auto resize = [bicubic](const cv::Mat& from, cv::Mat& to) {
+    cv::Mat less;
+    cv::resize(from, less, {std::min(from.cols, to.cols), std::min(from.rows, to.rows)}, 0, 0, cv::INTER_AREA);
+    cv::resize(less, to, to.size(), 0, 0, bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR);
   };
   if (source.low_bits()) return caught([&] { return ipex_map_samples(source, destination, resize); });
   if (source.bits() != 24 || destination.bits() != 24) return Result::Failed;

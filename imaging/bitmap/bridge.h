@@ -34,9 +34,10 @@ Result ipex_map_samples(const PackedDib& source, PackedDib& destination,
 // CV_8UC3. No memory: std::bad_alloc.
 PackedDib ipex_mapped(const PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& f);
 
-// Resamples an image of 24 bits, or of deeper samples, to the size of another that the caller made: by area when it
-// shrinks, else bicubic. Only the pixels of the destination change, and they are of no use after a failure.
-Result ipex_resize_dib(const PackedDib& source, PackedDib& destination);
+// Resamples an image of 24 bits, or of deeper samples, to the size of another that the caller made: a side that shrinks
+// is averaged, one that grows bicubic or bilinear. Only the pixels of the destination change, and they are of no use
+// after a failure.
+Result ipex_resize_dib(const PackedDib& source, PackedDib& destination, bool bicubic);
 // Fills the destination from a picture of deeper samples. turn: two rows that give the place (x, y) there of a pixel
 // (x, y, 1) here, in stored rows. covered: the columns of a row, up to the one behind them, that are not white.
 Result ipex_turn_samples(const PackedDib& source, PackedDib& destination, const std::array<double, 6>& turn,

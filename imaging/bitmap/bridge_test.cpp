@@ -46,22 +46,23 @@ TEST(Bridge, ReadsEveryDepthThroughItsTable) {
   EXPECT_TRUE(ipex_mat_from_dib(PackedDib::create_raw(4, 4, 12, make_fourcc('G', 'B', 'R', 'G'))).empty());
 }
 
-TEST(Bridge, ResizesByAreaOrCubic) {
+TEST(Bridge, ResizesEachSideByAreaOrCubic) {
   PackedDib source = PackedDib::create(6, 2, 24);
   const DibEdit edit = source.edit();
   for (int y = 0; y < 2; ++y)
     for (int i = 0; i < 18; ++i) edit.row(y)[i] = static_cast<uint8_t>(i / 3 * 40 + y * 2);
   PackedDib half = PackedDib::create(3, 1, 24);
-  ASSERT_EQ(ipex_resize_dib(source, half), Result::Done);
+  ASSERT_EQ(ipex_resize_dib(source, half, true), Result::Done);
   EXPECT_EQ(bytes_of(ipex_mat_from_dib(half)), (std::vector<uint8_t>{21, 21, 21, 101, 101, 101, 181, 181, 181}));
-  PackedDib larger = PackedDib::create(13, 1, 24);  // one pixel more: bicubic, which overshoots and takes one row
-  ASSERT_EQ(ipex_resize_dib(source, larger), Result::Done);
+  PackedDib larger = PackedDib::create(13, 1, 24);
+  ASSERT_EQ(ipex_resize_dib(source, larger, true), Result::Done);
   const DibView view = larger.view();
   for (int x = 1; x < 13; ++x) EXPECT_GE(view.rows[3 * x], view.rows[3 * x - 3]);
+  EXPECT_EQ(view.rows[3 * 6], 101);  // the middle of both rows
 
   PackedDib grey = PackedDib::create(3, 1, 8), none;
-  EXPECT_EQ(ipex_resize_dib(source, grey), Result::Failed);
-  EXPECT_EQ(ipex_resize_dib(none, half), Result::Failed);
+  EXPECT_EQ(ipex_resize_dib(source, grey, true), Result::Failed);
+  EXPECT_EQ(ipex_resize_dib(none, half, true), Result::Failed);
 }
 
 TEST(Bridge, BestFocusIsTheMeanEntropy) {

@@ -82,8 +82,7 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method);
 Result dib_turn_90(PackedDib& image);  // clockwise
 Result dib_turn_180(PackedDib& image);
 Result dib_turn_270(PackedDib& image);
-// Whatever the method, 24-bit images are averaged when they shrink and bicubic when they grow. The resolution follows
-// the scale.
+// The method is for sides that grow; those that shrink are averaged. The resolution follows the scale.
 Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method);
 // All four lines belong to the rest; counted from the left and from the top. Fails unless they lie inside the image.
 Result dib_crop(PackedDib& image, int left, int top, int right, int bottom);

@@ -252,22 +252,11 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
 
 // --- Scale
 
-struct Scale {
-  float x_factor, y_factor;
-  int width;
-  struct Row {
-    float x_factor, y;
-    Position operator()(int column) const { return {static_cast<float>(column) * x_factor, y}; }
-  };
-  Row place(int row) const { return {x_factor, static_cast<float>(row) * y_factor}; }
-  Run run(int) const { return {0, width}; }
-};
-
 // Into an image with the same table: each pixel is the entry nearest to what its colour would be.
-Result resize_indexed(const PackedDib& image, PackedDib& to) {
+Result resize_indexed(const PackedDib& image, PackedDib& to, bool bicubic) {
   PackedDib colours = image, resized = PackedDib::create(to.width(), to.height(), 24);
   if (!resized || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;
-  if (const Result done = ipex_resize_dib(colours, resized); done != Result::Done) return done;
+  if (const Result done = ipex_resize_dib(colours, resized, bicubic); done != Result::Done) return done;
   const DibView in = resized.view(), table = image.view();
   const DibEdit out = to.edit();
   platform::for_rows(out.height, [&](int first, int last) {
@@ -347,15 +336,8 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
   if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  const Result resized = (image.bits() == 24 || image.low_bits() ? ipex_resize_dib : resize_indexed)(image, result);
-  if (resized != Result::Done) {
-    if (image.low_bits()) return resized;
-    const DibEdit out = result.edit();
-    const Scale scale{static_cast<float>(in.width) / static_cast<float>(w),
-                      static_cast<float>(in.height) / static_cast<float>(h), w};
-    const Result sampled = sample_image(image, out, scale, method, 0);
-    if (sampled != Result::Done) return sampled;
-  }
+  const auto resize = image.bits() == 24 || image.low_bits() ? ipex_resize_dib : resize_indexed;
+  if (const Result done = resize(image, result, method == kDibBicubic); done != Result::Done) return done;
   result.set_level_scale(image.level_scale());
   image = std::move(result);
   return Result::Done;

@@ -113,8 +113,11 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   }
   PackedDib lines = make_indexed(64, 48, 8, [](int x, int) { return x % 4 == 1 ? 0 : 255; });
   for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
-  ASSERT_EQ(dib_resize(lines, 16, 12, kDibBicubic), Result::Done);  // none is left out
-  for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(lines, x, 5), 191);
+  for (const unsigned height : {12u, 96u}) {
+    PackedDib narrow = lines;
+    ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);  // none is left out
+    for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(narrow, x, 5), 191);
+  }
   PackedDib dot = make_indexed(20, 20, 8, [](int x, int y) { return x == 10 && y == 10 ? 220 : 20; });
   for (int i = 0; i < 256; ++i) set_entry(dot, i, {i, i, i});
   ASSERT_EQ(dib_resize(dot, 100, 100, kDibBicubic), Result::Done);
@@ -176,6 +179,23 @@ TEST(Geometry, KeepsSamplesOf16Bits) {
       const int column = i % flat.width(), row = i / flat.width();
       EXPECT_EQ(at(straight, column, row) == 65535, colour_of(flat, column, row).r == 255) << column << ' ' << row;
     }
+  }
+}
+
+TEST(Geometry, GrowsByTheChosenMethod) {
+  const auto level = [](int x, int) { return x < 4 ? 100 : 200; };
+  const PackedDib grey = make_indexed(8, 8, 8, level);
+  PackedDib colour = grey;
+  ASSERT_EQ(dib_set_bit_count(colour, 24), Result::Done);
+  PackedDib deep = colour;
+  deep.set_low_bits(make24(8, 8, [](int, int) { return Colour{0, 0, 0}; }));
+  for (const PackedDib& image : {grey, colour, deep}) {
+    PackedDib linear = image, cubic = image;
+    ASSERT_EQ(dib_resize(linear, 16, 16, kDibBilinear), Result::Done);
+    ASSERT_EQ(dib_resize(cubic, 16, 16, kDibBicubic), Result::Done);
+    const int expected[] = {100, 125, 175, 200};
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(colour_of(linear, 6 + i, 8).r, expected[i]);
+    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // it makes edges crisp
   }
 }
 

@@ -54,10 +54,10 @@ class GeometryDialog : public ui::Dialog {
   }
 
   QFormLayout* const rows_;
+  QComboBox* method_ = nullptr;
 
  private:
   const Setting<DibInterpolation> stored_;
-  QComboBox* method_ = nullptr;
 };
 
 class CRotateDlg : public GeometryDialog {
@@ -93,7 +93,7 @@ class CRotateDlg : public GeometryDialog {
 
 class CScaleDlg : public GeometryDialog {
  public:
-  CScaleDlg(QWidget* parent, QSize present)
+  CScaleDlg(QWidget* parent, QSize present, bool has_scale)
       : GeometryDialog(parent, kScaleMethod),
         present_(present),
         width_(add<QLineEdit>("width")),
@@ -102,15 +102,22 @@ class CScaleDlg : public GeometryDialog {
     for (QLineEdit* const edit : {width_, height_}) {
       rows_->addRow(label(edit), edit);
       connect(edit, &QLineEdit::textEdited, this, [this, edit] { edited(edit); });
+      connect(edit, &QLineEdit::textChanged, this, [this] {  // what shrinks is averaged
+        method_->setEnabled(chosen().width() > present_.width() || chosen().height() > present_.height());
+      });
     }
     constrain_->setChecked(true);
     rows_->addRow(QString(), constrain_);
+    auto* const note = add<QLabel>("note");
+    rows_->addRow(note);
+    rows_->setRowVisible(note, false);
     auto* const reset = add<QPushButton>("reset");
     finish_form()->addButton(reset, QDialogButtonBox::ResetRole);
     localise("IDD_SCALE");
     show_present();
     connect(reset, &QPushButton::clicked, this, &CScaleDlg::show_present);
-    connect(constrain_, &QCheckBox::clicked, this, [this](bool on) {
+    connect(constrain_, &QCheckBox::clicked, this, [=, this](bool on) {
+      rows_->setRowVisible(note, has_scale && !on);
       if (on) edited(width_);
     });
   }
@@ -170,7 +177,7 @@ void run_scale_command(CScopeView& view) {
   ImageEdit edit(view);
   if (!edit) return;
   const QSize present = view.picture_size();
-  ui::Modal<CScaleDlg> dialog(&view, present);
+  ui::Modal<CScaleDlg> dialog(&view, present, view.calibration() > 0);
   if (dialog.run() != QDialog::Accepted) return;
   const QSize size = dialog->chosen();
   const QString name = format_text("%s: %d %s %d", lintavo_string("ids_pd_imagescale"), size.width(),

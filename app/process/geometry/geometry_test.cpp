@@ -178,6 +178,7 @@ TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
   const auto resize = [&](const char* width, const char* height) {
     run(view, Cmd::Scale, [=](ui::Dialog& dialog) {
       if (height) click(dialog, "constrain");
+      EXPECT_EQ(ui::control(dialog, "note")->isHidden(), !height);
       type(dialog, "width", width);
       if (height) type(dialog, "height", height);
       click(dialog, "ok");
@@ -300,12 +301,16 @@ TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
   CScopeView& view = *shell.open_image({.image = random_image(100, 75, 8), .calibration = 1e6});
   Setting<int>{"Brenlow/ImageScale", "Method"}.write(-3);
   run(view, Cmd::Scale, [&](ui::Dialog& dialog) {
-    EXPECT_EQ(ui::control<QComboBox>(dialog, "method")->currentIndex(), 0);
-    ui::control<QComboBox>(dialog, "method")->setCurrentIndex(1);
+    auto* const method = ui::control<QComboBox>(dialog, "method");
+    EXPECT_EQ(method->currentIndex(), 0);
+    type(dialog, "width", "101");
+    EXPECT_TRUE(method->isEnabled());
+    method->setCurrentIndex(1);
     for (const char* wrong : {"70000", "0", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
     click(dialog, "reset");
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     type(dialog, "height", "10");
+    EXPECT_FALSE(method->isEnabled());
     click(dialog, "ok");
   });
   EXPECT_EQ(answers.asked, QStringList(3, lintavo_string("ids_pd_invalidheight")));
