@@ -275,6 +275,10 @@ TEST_F(Blob, clipboard) {
   ASSERT_EQ(other.set.current()->shapes.size(), 4u);
   EXPECT_EQ(other.set.selection().size(), 2u);  // the new ones
   EXPECT_EQ(other.set.selection()[1]->points, line->points);
+  FakeWindow small({40, 60});
+  small.set.Paste();  // what would lie beyond the picture comes in
+  EXPECT_EQ(small.set.selection()[0]->points[0], (PointD{39, 59}));
+  EXPECT_EQ(small.set.selection()[1]->points, line->points);
 
   // Another program's bytes, cut anywhere: nothing, or whole shapes.
   const QMimeData* const data = QGuiApplication::clipboard()->mimeData();

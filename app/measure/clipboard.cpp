@@ -13,6 +13,15 @@ const char* const kFormat = "application/x-ortelan-shapes";
 constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";  // with its zero, in front of the shapes
 constexpr int kVersion = 6;
 
+// Brings in a shape that would lie beyond the picture.
+QTransform into_sight(const Shape& shape, const Rect32& picture) {
+  const auto [first, last] = box_around(shape.points);
+  const double right = picture.right - 1, bottom = picture.bottom - 1;
+  if (first.x <= right && first.y <= bottom && last.x >= 0 && last.y >= 0) return {};
+  return QTransform::fromTranslate(std::max(-first.x, std::min(0.0, right - last.x)),
+                                   std::max(-first.y, std::min(0.0, bottom - last.y)));
+}
+
 }  // namespace
 
 void CLayerSet::CopySelection() const {
@@ -49,6 +58,7 @@ void CLayerSet::Paste() {
   read_exact_points(in, added);
   EnsureLayer();
   for (auto& shape : shapes) attach(*current(), std::move(shape));
+  for (Shape* shape : added) shape->Follow(into_sight(*shape, imageBounds_));
   SetModified();
   Invalidate();
   layer_notify(this, LN_SHAPES_ADDED);
