@@ -10,6 +10,7 @@
 #include "imaging/livestack/grey.h"
 #include "imaging/livestack/stars.h"
 #include "imaging/tools/opencv_run.h"
+#include "imaging/tools/registration.h"
 
 namespace livestack {
 namespace {
@@ -179,14 +180,7 @@ Result StarField::align(PackedDib& image, std::vector<uint8_t>& coverage, const 
         CV_Assert(std::min(stars.size(), stars_.size()) >= kLeastStars);
         const auto homography = match_stars(stars, stars_, from.size());
         CV_Assert(homography);
-        PackedDib result = ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
-          cv::warpPerspective(samples, out, *homography, out.size());
-        });
-        cv::Mat mask;
-        cv::warpPerspective(cv::Mat(from.size(), CV_8U, cv::Scalar(255)), mask, *homography, from.size());
-        cv::compare(mask, 255, mask, cv::CMP_EQ);
-        coverage.assign(mask.datastart, mask.dataend);
-        image = std::move(result);
+        image = moved_by(image, cv::Mat(*homography), coverage);
       },
       cancel);
 }

@@ -1,6 +1,8 @@
 #include "imaging/tools/registration.h"
 
 #include <algorithm>
+#include <cmath>
+#include <complex>
 #include <new>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/features2d.hpp>
@@ -71,17 +73,75 @@ Pairs registration_epipolar_filter(const Pairs& pairs) {
   return kept;
 }
 
-// Any four pairs have a homography, and a few more agree with it by chance. Such a one folds or mirrors the image, or
-// throws its corners far away.
-bool plausible(const cv::Matx33d& homography, int inliers, cv::Size size) {
-  constexpr int kLeastInliers = 8;
+constexpr double kNear = 1;  // pixel: pairs that far apart agree with a motion
+
+std::vector<double> distances(const Pairs& pairs, const cv::Matx33d& motion) {
+  std::vector<cv::Point2f> there;
+  cv::perspectiveTransform(pairs.image, there, motion);
+  std::vector<double> result;
+  for (size_t i = 0; i < there.size(); ++i) result.push_back(cv::norm(there[i] - pairs.reference[i]));
+  return result;
+}
+
+// The shift, or the turn and scale too, that fits the pairs which agree; at first those that agree with another motion.
+cv::Matx33d fitted(const Pairs& pairs, cv::Matx33d motion, bool turns) {
+  using Place = std::complex<double>;
+  for (int round = 0; round < 3; ++round) {
+    std::vector<std::pair<Place, Place>> near;
+    const std::vector<double> apart = distances(pairs, motion);
+    for (size_t i = 0; i < apart.size(); ++i) {
+      const cv::Point2f from = pairs.image[i], to = pairs.reference[i];
+      if (apart[i] < kNear) near.push_back({{from.x, from.y}, {to.x, to.y}});
+    }
+    if (near.size() < 2) break;
+    Place from, to, turned;
+    for (const auto& [a, b] : near) {
+      from += a / static_cast<double>(near.size());
+      to += b / static_cast<double>(near.size());
+    }
+    double spread = 0;
+    for (const auto& [a, b] : near) {
+      turned += (b - to) * std::conj(a - from);
+      spread += std::norm(a - from);
+    }
+    const Place turn = turns && spread > 0 ? turned / spread : 1, shift = to - turn * from;
+    motion = {turn.real(), -turn.imag(), shift.real(), turn.imag(), turn.real(), shift.imag(), 0, 0, 1};
+  }
+  return motion;
+}
+
+struct Motion {
+  cv::Matx33d homography;
+  int numbers;  // that were chosen for it
+};
+
+// With more numbers a motion always comes closer to the pairs, in the end by following their errors: on a small planet
+// that throws the rest of the picture far off. So each number has to earn its place (Schwarz's criterion).
+Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography) {
+  const auto cost = [&](const Motion& motion) {
+    constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
+    const auto count = static_cast<double>(pairs.image.size());
+    double errors = 0;
+    for (const double apart : distances(pairs, motion.homography)) errors += std::min(apart * apart, kNear * kNear);
+    return count * std::log(errors / count + kExact) + motion.numbers * std::log(count);
+  };
+  return std::ranges::min(
+      {Motion{fitted(pairs, homography, false), 2}, Motion{fitted(pairs, homography, true), 4}, Motion{homography, 8}},
+      {}, cost);
+}
+
+// Any few pairs have a motion, and some more agree with it by chance. Such a one folds or mirrors the image, or throws
+// its corners far away.
+bool plausible(const Pairs& pairs, const Motion& motion, cv::Size size) {
+  constexpr int kWitnesses = 4;  // besides the pairs that it takes to tell its numbers
   constexpr double kMostScale = 2;
-  if (inliers < kLeastInliers) return false;
+  const std::vector<double> apart = distances(pairs, motion.homography);
+  if (std::ranges::count_if(apart, [](double d) { return d < kNear; }) < motion.numbers / 2 + kWitnesses) return false;
   const double w = size.width, h = size.height;
   const cv::Point2d from[] = {{0, 0}, {w, 0}, {w, h}, {0, h}};
   cv::Point2d to[4];
   for (int i = 0; i < 4; ++i) {
-    const cv::Vec3d p = homography * cv::Vec3d(from[i].x, from[i].y, 1);
+    const cv::Vec3d p = motion.homography * cv::Vec3d(from[i].x, from[i].y, 1);
     if (!(p[2] > 0)) return false;
     to[i] = {p[0] / p[2], p[1] / p[2]};
   }
@@ -94,6 +154,19 @@ bool plausible(const cv::Matx33d& homography, int inliers, cv::Size size) {
 }
 
 }  // namespace
+
+PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vector<uint8_t>& coverage) {
+  const cv::Size size(image.width(), image.height());
+  coverage.resize(static_cast<size_t>(size.area()));
+  cv::Mat mask(size, CV_8U, coverage.data());
+  cv::warpPerspective(cv::Mat(size, CV_8U, cv::Scalar(255)), mask, homography, size);
+  cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
+  return ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
+    // A linear mean of neighbours would blur, and so would a stack of such images.
+    cv::warpPerspective(samples, out, homography, size, cv::INTER_CUBIC, cv::BORDER_REPLICATE);
+    out.setTo(0, mask == 0);
+  });
+}
 
 struct RegistrationMatcher::State {
   PackedDib reference;  // null: nothing can be aligned to it
@@ -124,17 +197,12 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         const cv::Mat from = ipex_mat_over(in), onto = ipex_mat_over(reference);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
         CV_Assert(pairs.image.size() >= 4);
-        cv::Mat inliers;
-        const cv::Mat homography = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, 1, inliers);
-        CV_Assert(!homography.empty() && plausible(homography, cv::countNonZero(inliers), from.size()));
-        aligned = ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
-          cv::warpPerspective(samples, out, homography, out.size());
-        });
-        const cv::Mat to = ipex_mat_over(aligned.view());
-        covered.resize(to.total());
-        cv::Mat mask(to.size(), CV_8U, covered.data());
-        cv::warpPerspective(cv::Mat(to.size(), CV_8U, cv::Scalar(255)), mask, homography, to.size());
-        cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
+        const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, kNear);
+        CV_Assert(!found.empty());
+        const Motion motion = simplest_motion(pairs, found);
+        CV_Assert(plausible(pairs, motion, from.size()));
+        aligned = moved_by(image, cv::Mat(motion.homography), covered);
+        const cv::Mat to = ipex_mat_over(aligned.view()), mask(to.size(), CV_8U, covered.data());
         // Between images of different focus, wrong pairs can agree by chance. A true registration lowers the
         // difference.
         constexpr double kSlack = 1.02;

@@ -8,6 +8,14 @@
 
 #include "platform/change.h"
 
+namespace cv {
+class Mat;
+}
+
+// An image of 24 bits where a homography brings it, and black where it has no data. coverage: a byte for each pixel in
+// stored order, without padding; 255 where the image has data, else 0. Throws what OpenCV throws, and std::bad_alloc.
+PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vector<uint8_t>& coverage);
+
 // The reference is described once, and then every image of a series is laid over it. One object may align several
 // images at the same time, on different threads; each takes about 150 bytes a pixel meanwhile.
 class RegistrationMatcher {
@@ -21,8 +29,7 @@ class RegistrationMatcher {
 
   // When done, the image lies in the reference's frame, black where it has no data. Unchanged: what the two seem to
   // share would lay it farther from the reference than it is. Failed: it can't be aligned, or has another size or
-  // depth. coverage, if wanted: a byte for each pixel in stored order, without padding; 255 where the image has data,
-  // else 0.
+  // depth. coverage, if wanted: as of moved_by.
   Result align(PackedDib& image, std::vector<uint8_t>* coverage = nullptr,
                const std::atomic<bool>* cancel = nullptr) const;
 
@@ -33,7 +40,7 @@ class RegistrationMatcher {
 
 struct AlignedImage {
   PackedDib image;
-  std::vector<uint8_t> coverage;  // as of RegistrationMatcher::align; empty: data everywhere
+  std::vector<uint8_t> coverage;  // as of moved_by; empty: data everywhere
   Result result = Result::Done;
 };
 

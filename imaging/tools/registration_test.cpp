@@ -12,9 +12,9 @@
 namespace {
 
 // A window of 320 x 240 onto one large texture.
-PackedDib texture(int x, int y) {
+PackedDib texture(int x, int y, uint64_t seed = 5) {
   cv::Mat coarse(60, 70, CV_8UC3), whole;
-  cv::RNG(5).fill(coarse, cv::RNG::UNIFORM, 60, 255);
+  cv::RNG(seed).fill(coarse, cv::RNG::UNIFORM, 60, 255);
   cv::resize(coarse, whole, {}, 6, 6, cv::INTER_CUBIC);
   return ipex_mat_to_dib(cv::max(whole, 40)(cv::Rect(20 + x, 20 + y, 320, 240)));
 }
@@ -97,9 +97,30 @@ TEST(Registration, RefusesRatherThanMisplaces) {
   EXPECT_GT(refused, 0);
 }
 
+// A few features tell how a planet moved, but not how the picture turned or leaned far beside it.
+TEST(Registration, MovesThePictureAroundSmallThingsWithThem) {
+  const auto planet = [](cv::Point at) {
+    cv::Mat picture(240, 320, CV_8UC3, cv::Scalar::all(10)), disc = cv::Mat::zeros(picture.size(), CV_8U);
+    cv::circle(disc, cv::Point(50, 50) + at, 40, 255, cv::FILLED);
+    ipex_mat_from_dib(texture(-at.x, -at.y)).copyTo(picture, disc);
+    cv::GaussianBlur(picture, picture, {}, 2);
+    cv::Mat noise(picture.size(), CV_8UC3);
+    cv::RNG(static_cast<uint64_t>(at.x)).fill(noise, cv::RNG::UNIFORM, 0, 20);
+    return ipex_mat_to_dib(picture + noise);
+  };
+  const RegistrationMatcher matcher(planet({}));
+  for (const cv::Point at : {cv::Point(3, -2), {-4, 5}, {6, 1}, {-2, -6}}) {
+    PackedDib image = planet(at);
+    std::vector<uint8_t> coverage;
+    ASSERT_EQ(matcher.align(image, &coverage), Result::Done) << at;
+    const int whole = (320 - std::abs(at.x)) * (240 - std::abs(at.y));
+    EXPECT_NEAR(cv::countNonZero(coverage), whole, 320 + 240) << at;
+  }
+}
+
 // They lie over one another already, and only chance can move them.
 TEST(Registration, NeverMakesThingsWorse) {
-  const PackedDib reference = texture(0, 0);
+  const PackedDib reference = texture(0, 0, 3);
   const cv::Mat sharp = ipex_mat_from_dib(reference);
   const RegistrationMatcher matcher(reference);
   int unchanged = 0;
