@@ -18,26 +18,26 @@ namespace {
 class Mean {
  public:
   explicit Mean(const PackedDib& reference)
-      : reference_(reference.view()),
-        reference_low_(reference.low_bits().view()),
-        width_(static_cast<size_t>(reference_.width)),
-        sums_(3 * width_ * static_cast<size_t>(reference_.height)) {
-    Accumulate(reference, std::vector<uint8_t>(sums_.size() / 3, 255));
+      : size_{reference.width(), reference.height()},
+        deep_(reference.low_bits()),
+        counts_(static_cast<size_t>(size_.x) * static_cast<size_t>(size_.y)),
+        sums_(3 * counts_.size()) {
+    Accumulate(reference, std::vector<uint8_t>(counts_.size(), 255));
   }
   uint32_t count() const { return count_; }
 
-  // Where a frame has no data the reference stands in, or a drifting video would get a dark frame.
+  // Each pixel is the mean of the frames that have data there: a drifting video would else get a dark frame.
   void Accumulate(const PackedDib& frame, const std::vector<uint8_t>& coverage) {
     const DibView in = frame.view(), in_low = frame.low_bits().view();
+    const auto width = static_cast<size_t>(in.width);
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
-        const size_t start = static_cast<size_t>(y) * width_;
-        for (size_t x = 0; x < width_; ++x) {
-          const uint8_t* const pixel = (coverage[start + x] ? in : reference_).row(y) + 3 * x;
-          for (size_t c = 0; c < 3; ++c) sums_[3 * (start + x) + c] += size_t{256} * pixel[c];
-          if (!in_low.rows) continue;
-          const uint8_t* const rest = (coverage[start + x] ? in_low : reference_low_).row(y) + 3 * x;
-          for (size_t c = 0; c < 3; ++c) sums_[3 * (start + x) + c] += rest[c];
+        const size_t start = static_cast<size_t>(y) * width;
+        for (size_t x = 0; x < width; ++x) {
+          if (!coverage[start + x]) continue;
+          ++counts_[start + x];
+          for (size_t c = 3 * x; c < 3 * x + 3; ++c)
+            sums_[3 * start + c] += size_t{256} * in.row(y)[c] + (in_low.rows ? in_low.row(y)[c] : 0);
         }
       }
     });
@@ -45,14 +45,14 @@ class Mean {
   }
 
   PackedDib result() const {
-    PackedDib image = PackedDib::create(reference_.width, reference_.height, 24), low = image;
+    PackedDib image = PackedDib::create(size_.x, size_.y, 24), low = image;
     const DibEdit upper = image.edit(), lower = low.edit();
     if (!upper.rows || !lower.rows) throw std::bad_alloc();
-    for (int y = 0; y < upper.height; ++y) {
-      for (size_t i = 0; i < 3 * width_; ++i) {
+    size_t at = 0;
+    for (int y = 0; y < size_.y; ++y) {
+      for (int i = 0; i < 3 * size_.x; ++i, ++at) {
         // With half a level added, the upper 8 bits of 8-bit frames are the rounded mean.
-        const uint64_t sum = sums_[3 * width_ * static_cast<size_t>(y) + i],
-                       sample = sum / count_ + (reference_low_.rows ? 0 : 128);
+        const uint64_t sample = sums_[at] / counts_[at / 3] + (deep_ ? 0 : 128);
         upper.row(y)[i] = static_cast<uint8_t>(sample >> 8);
         lower.row(y)[i] = static_cast<uint8_t>(sample);
       }
@@ -62,9 +62,10 @@ class Mean {
   }
 
  private:
-  const DibView reference_, reference_low_;  // the latter without rows where frames have 8 bits
-  const size_t width_;
-  std::vector<uint64_t> sums_;  // of 16 bits
+  const Point32 size_;
+  const bool deep_;               // frames have more than 8 bits
+  std::vector<uint32_t> counts_;  // of frames, for each pixel
+  std::vector<uint64_t> sums_;    // of 16 bits
   uint32_t count_ = 0;
 };
 

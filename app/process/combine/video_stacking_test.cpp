@@ -160,6 +160,44 @@ TEST_F(Stacking, LeavesCloudedStarsOut) {
   EXPECT_LT(cv::norm(ipex_mat_from_dib(view->image()), ipex_mat_from_dib(first), cv::NORM_INF), 12);
 }
 
+// Planets move by parts of a pixel. A plain one shows no more than its outline.
+TEST_F(Stacking, IsAsSharpAsItsFramesAndCalmUpToItsEdges) {
+  constexpr int kParts = 4, kFrames = 16;
+  constexpr double kNoise = 3;
+  for (const bool plain : {false, true}) {
+    cv::Mat3b disc(240 * kParts, 320 * kParts, {10, 10, 10}), bands = disc.clone();
+    if (plain) {
+      bands.setTo(cv::Scalar::all(180));
+    } else {
+      cv::resize(ipex_mat_from_dib(specimen(0, 0)), bands, disc.size(), 0, 0, cv::INTER_CUBIC);
+    }
+    cv::Mat1b shape = cv::Mat1b::zeros(disc.size());
+    cv::circle(shape, {160 * kParts, 120 * kParts}, 50 * kParts, 255, cv::FILLED);
+    bands.copyTo(disc, shape);
+    cv::GaussianBlur(disc, disc, {}, 0.6 * kParts);
+    cv::Mat clean;
+    cv::resize(disc, clean, {320, 240}, 0, 0, cv::INTER_AREA);
+    cv::RNG random(3);
+    Video video;
+    for (int i = 0; i < kFrames; ++i) {
+      const double dx = i ? random.uniform(-24, 24) : 0, dy = i ? random.uniform(-24, 24) : 0;
+      cv::Mat moved, frame, noise(clean.size(), CV_16SC3);
+      cv::warpAffine(disc, moved, cv::Matx23d(1, 0, dx, 0, 1, dy), disc.size(), cv::INTER_NEAREST,
+                     cv::BORDER_REPLICATE);
+      cv::resize(moved, frame, clean.size(), 0, 0, cv::INTER_AREA);
+      random.fill(noise, cv::RNG::NORMAL, 0, kNoise);
+      cv::add(frame, noise, frame, {}, CV_8U);
+      video.frames.push_back(ipex_mat_to_dib(frame));
+    }
+    const CScopeView* const view = stack(std::move(video));
+    ASSERT_TRUE(view);
+    const cv::Mat mean = ipex_mat_from_dib(view->image());
+    for (const cv::Rect part :
+         {cv::Rect(100, 60, 120, 120), {0, 0, 320, 4}, {0, 236, 320, 4}, {0, 0, 4, 240}, {316, 0, 4, 240}})
+      EXPECT_LT(cv::norm(mean(part), clean(part), cv::NORM_L2) / std::sqrt(3 * part.area()), 1.1) << plain << part;
+  }
+}
+
 TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
   const auto disc = [](cv::Point by, bool covered = false) {
     cv::Mat3b frame(240, 320, {10, 10, 10});
