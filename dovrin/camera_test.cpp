@@ -139,6 +139,37 @@ TEST(Camera, AStackGetsAllBitsOfItsFrames) {
   unsetenv("ZENTRIX_SIM_FAST");
 }
 
+TEST(Camera, AStackSeesNoFrameFromBeforeItBegan) {
+  setenv("ZENTRIX_SIM", "Usb3SonyIspCmos19M8", 1);
+  setenv("ZENTRIX_SIM_FAST", "1", 1);  // so there is always one under way
+  dovrin_install({});
+  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+  TestWindow window;
+  const DovrinHandle h = dovrin_device(window.window_id(), dovrin_enum().at(0));
+  ASSERT_EQ(dovrin_start(h), S_OK);
+  const HZentrix camera = dovrin_get_interface(h).zentrix;
+  ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, 1), 0);
+  for (int flip = 0; flip < 4; ++flip) {
+    dovrin_livestack(h, [](const DibView&, const Light&) {});
+    const uint32_t before = dovrin_frame_number(h);
+    ASSERT_TRUE(eventually([&] { return dovrin_frame_number(h) > before + 2; }));
+    camera->put_HFlip(flip % 2);
+    std::atomic<int> count = 0;
+    std::array<uint8_t, 2> corner{};
+    dovrin_livestack(h, [&](const DibView& frame, const Light&) {
+      if (count < 2) corner[static_cast<size_t>(count++)] = frame.row(0)[1];
+    });
+    ASSERT_TRUE(eventually([&] { return count >= 2; }));
+    dovrin_livestack(h, {});
+    EXPECT_EQ(corner[0], corner[1]) << flip;
+  }
+  dovrin_stop(h);
+  dovrin_fini();
+  dovrin_install({});
+  unsetenv("ZENTRIX_SIM");
+  unsetenv("ZENTRIX_SIM_FAST");
+}
+
 TEST(Camera, PulledOutWhileItRecords) {
   dovrin_install({});
   ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));

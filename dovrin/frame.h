@@ -22,10 +22,10 @@ struct Block {
 struct Frame {
   int width = 0, height = 0;
   bool still = false;
-  bool stacks = false;  // live stacking sees it
-  uint32_t number = 0;  // among the source's frames
-  Block pixels;         // 24 bits, rows bottom-up and padded to 4 bytes
-  Block raw;            // the sensor's samples, rows as the camera sends them, without padding
+  std::shared_ptr<const void> stack;  // the run of live stacking that sees it; null: none
+  uint32_t number = 0;                // among the source's frames
+  Block pixels;                       // 24 bits, rows bottom-up and padded to 4 bytes
+  Block raw;                          // the sensor's samples, rows as the camera sends them, without padding
   int raw_width = 0, raw_height = 0, raw_bits = 0;  // raw_bits 0: there are none
   uint32_t fourcc = 0;
   DovrinFacts facts;                           // calibration: by the magnification of when it came

@@ -171,7 +171,7 @@ FramePtr Session::take_free(size_t pixels, size_t raw) {
   FramePtr frame = pool_->take(pixels, raw);
   if (!frame && trigger_) event(kEventFrameLost, 0);
   const platform::Lock guard(hook_lock_);
-  if (frame) frame->stacks = bool(hook_);
+  if (frame) frame->stack = stacked_;
   return frame;
 }
 
@@ -195,7 +195,7 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
-    if (hook_ && frame->stacks) {
+    if (hook_ && frame->stack == stacked_) {  // one that was begun before may lie otherwise
       {
         const platform::Lock inner(stacked_->lock);
         stacked_->facts = facts;

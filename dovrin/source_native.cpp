@@ -196,7 +196,7 @@ class NativeSource : public Source {
     const bool with_raw = sink_.wants_raw();
     filling_ = sink_.take_free(picture_room_[still], with_raw ? sample_room_[still] : 0);
     if (!filling_) return;
-    *image = (!still && filling_->stacks && want_deep() ? deep_ : filling_->pixels).data.get();
+    *image = (!still && filling_->stack && want_deep() ? deep_ : filling_->pixels).data.get();
     if (with_raw) *raw = filling_->raw.data.get();
   }
 
@@ -243,7 +243,7 @@ class NativeSource : public Source {
       if (inside) inside->get_Colors(&frame->facts.colours);
     }
     sink_.deliver(frame, deep ? take_deep(*frame) : DibView());
-    if (!frame->stacks) deep_ = {};
+    if (!frame->stack) deep_ = {};
   }
 
   static void tell(IZentrixInternal& camera, Frame& frame) {

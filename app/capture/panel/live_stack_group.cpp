@@ -5,7 +5,6 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QRadioButton>
-#include <tuple>
 
 #include "imaging/livestack/engine.h"
 #include "lintavo/lintavo.h"
@@ -23,10 +22,6 @@ constexpr Setting<int> kNumber{"LiveStack", "Number", kDefaultNumber, 1, kLarges
 constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // w: LiveStackStatus
 constexpr const char* kStatusTexts[] = {"ids_livestack_normal", "ids_livestack_valfail", "ids_livestack_nostars",
                                         "ids_livestack_nomatches"};
-
-auto form_of(const LiveGeometry& g) {
-  return std::tie(g.video, g.roi, g.binning, g.rotation);
-}
 
 }  // namespace
 
@@ -101,7 +96,7 @@ bool CCameraLiveStackDlg::start() {
                                              std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
   engine_->align = align_->isChecked();
   engine_->number = number().value_or(kDefaultNumber);
-  geometry_ = live_geometry();
+  form_ = form();
   frames_in_ = frames_out_ = 0;
   status_->clear();
   OnTimer();
@@ -180,13 +175,21 @@ void CCameraLiveStackDlg::Detach() {
 
 void CCameraLiveStackDlg::OnNotice(Notice notice) {
   if (notice == Notice::SourceLost) stop();
-  if (notice == Notice::VideoSize && engine_ && form_of(geometry_) != form_of(live_geometry())) start();
+  if (notice == Notice::VideoSize) ReadBack();
   UpdateControls();
 }
 
-// Mirrored frames fit the reference no more, nor do those with other bits.
-void CCameraLiveStackDlg::changed(P p) {
-  if (engine_ && (p == P::FlipH || p == P::FlipV || p == P::HighDepth)) start();
+void CCameraLiveStackDlg::ReadBack() {
+  if (engine_ && form_ != form()) start();
+}
+
+CCameraLiveStackDlg::Form CCameraLiveStackDlg::form() const {
+  const LiveGeometry g = live_geometry();
+  Form now{g.video, g.roi, g.binning, g.rotation};
+  port()->read(P::FlipH, now.across);
+  port()->read(P::FlipV, now.down);
+  port()->read(P::HighDepth, now.deep);
+  return now;
 }
 
 }  // namespace panel

@@ -32,7 +32,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void Refresh() override { UpdateControls(); }
   void OnCameraFlags() override { UpdateControls(); }
   void OnNotice(Notice) override;
-  void changed(P) override;
+  void ReadBack() override;
+  void changed(P) override { ReadBack(); }
 
  private:
   // Two radio buttons in a box; the setting says whether the second one is chosen.
@@ -43,6 +44,15 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void on_message(platform::Message&) override;
   void UpdateControls();
   std::optional<int> number() const;  // nothing: what was typed is out of range
+
+  struct Form {  // frames that differ here don't fit together
+    QSize video;
+    QRect roi;
+    int binning = 1, rotation = 0;
+    V across{}, down{}, deep{};
+    bool operator==(const Form&) const = default;
+  };
+  Form form() const;  // as the camera is set
 
   bool start();                                                   // a new run, with a new reference
   void stop();                                                    // however it ends, what it has grown to is kept
@@ -59,7 +69,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   // Both change only while neither the hook nor the worker can run.
   std::unique_ptr<livestack::ipex_livestack> engine_;
   DovrinShow display_callback_;
-  LiveGeometry geometry_;  // of the run
+  Form form_;  // of the run's frames
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
 };
 

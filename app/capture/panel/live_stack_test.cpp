@@ -64,6 +64,26 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   EXPECT_LT(later, 200u);
 }
 
+TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
+  g_astro_mode = true;
+  pane->RebuildGroups();
+  const char* const group = "CCameraLiveStackDlg";
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  push(group, "align");
+  push(group, "enable");
+  const auto output = [&] { return at<QLabel>(group, "output")->text().toInt(); };
+  ASSERT_TRUE(eventually([&] { return output() > 0; }));
+  const int before = output();
+  int deep = 0;
+  const HZentrix camera = camera_context().camera.zentrix;
+  camera->get_Option(ZENTRIX_OPTION_BITDEPTH, &deep);
+  ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, !deep), 0);
+  pane->ReadBack();
+  EXPECT_TRUE(eventually([&] { return output() > before + 9; }));  // more than could wait
+  push(group, "align");
+  camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // both are kept
+}
+
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
                          testing::Values(Sky{"planet", "planet", sim::Subject::Planet},
                                          Sky{"stars", "deep_sky", sim::Subject::Stars}),
