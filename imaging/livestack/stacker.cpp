@@ -7,6 +7,7 @@
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"
 #include "imaging/livestack/star_matcher.h"
+#include "platform/memory.h"
 
 namespace livestack {
 
@@ -105,7 +106,9 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
     return;
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
-  if (over_bright_) length = std::min(length, sum_.window_length());
+  const uint64_t size = frame.total() * frame.elemSize(), held = sum_.window_length() * size;
+  const bool full = held + size > (held + platform::memory_available()) / 2;  // others need the rest
+  if (over_bright_ || full) length = std::clamp<size_t>(sum_.window_length(), 1, length);
   result_ = sum_.SumWindow(frame, length);
   window_.push_back(light);
   while (window_.size() > sum_.window_length()) window_.pop_front();
