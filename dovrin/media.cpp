@@ -71,6 +71,9 @@ constexpr double kSlower = 0.05;
 constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
 // Seconds: over which the fastest pace counts, and by how much a picture may be off, beside a hundredth of the film.
 constexpr double kPace = 0.5, kBarelySeen = 0.2;
+// Bytes that an AVI file needs to end with its index and length: what the media library still holds back, and for each
+// frame.
+constexpr int64_t kLastBytes = 1 << 20, kIndexed = 32;
 constexpr int kRateUnit = 1000;  // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
@@ -314,6 +317,9 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 bool VideoWriter::State::put() {
+  const auto needed = static_cast<uint64_t>(packet->size + kLastBytes + kIndexed * next);
+  if (std::error_code unknown; kind == kFile && std::filesystem::space(path, unknown).available < needed)
+    return fail(AVERROR(ENOSPC));
   av_packet_rescale_ts(packet.get(), codec->time_base, file->streams[0]->time_base);
   packet->stream_index = 0;
   int code = av_write_frame(file, packet.get());
@@ -450,6 +456,7 @@ bool VideoWriter::close(std::string& error) {
   const bool whole = s->error.empty() && s->encode(nullptr);
   // What was recorded stays usable when the disk is full.
   const int ended = av_write_trailer(s->file), closed = avio_closep(&s->file->pb);
+  if (s->kind == kFile && s->written == 0) std::ignore = truncate(s->path.c_str(), 0);  // a head without pictures
   if (whole && std::min(ended, closed) < 0) s->fail(std::min(ended, closed));
   if (s->kind == kFile && s->note != s->told)
     put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));

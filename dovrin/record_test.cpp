@@ -9,6 +9,7 @@ extern "C" {
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -23,6 +24,15 @@ extern "C" {
 #include "dovrin/testing_dovrin.h"
 #include "media/bgr_converter.h"
 #include "morvessa/morvessa.h"
+
+// What all disks have left, in place of the system's answer.
+static std::atomic<fsblkcnt_t> g_room = 1ull << 40;
+extern "C" __attribute__((visibility("default"))) int statvfs(const char*, struct statvfs* disk) noexcept {
+  *disk = {};
+  disk->f_bsize = disk->f_frsize = 1;
+  disk->f_bavail = g_room;
+  return 0;
+}
 
 namespace {
 
@@ -399,6 +409,24 @@ TEST(Record, WithoutRoomForAFrameNoFileStays) {
     setrlimit(RLIMIT_FSIZE, &before);
     signal(SIGXFSZ, usual);
     EXPECT_TRUE(QDir(r.folder.path()).isEmpty()) << name;
+  }
+}
+
+TEST(Record, AFullDiskLeavesAWholeFilm) {
+  for (const unsigned before : {30u, 0u}) {
+    Recording r;
+    ASSERT_TRUE(r.start("full.avi"));
+    r.camera.send(static_cast<int>(before));
+    ASSERT_TRUE(eventually([&] { return dovrin_dwframecount(r.h) == before; }));
+    const auto room = g_room.exchange(1000);
+    r.camera.send(30);
+    EXPECT_TRUE(r.failure().endsWith("No space left on device"));
+    g_room = room;
+    const QString path = r.folder.filePath("full.avi");
+    EXPECT_EQ(QFile::exists(path), before > 0);
+    const Video video = read_video(path);
+    EXPECT_EQ(video.frames > 0, before > 0);
+    EXPECT_EQ(dovrin::count_frames(path.toStdString()), video.frames);
   }
 }
 

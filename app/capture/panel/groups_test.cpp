@@ -68,18 +68,18 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
     bool celsius;
     const char* typed;
     int tenths;
-    const char* message = nullptr;
-  } cases[] = {{true, "-30", -300},
-               {true, "30.05", 300},
-               {true, "30.1", kUntouched, "-30.0 to 30.0"},
-               {true, "1e300", kUntouched, "-30.0 to 30.0"},
-               {true, "12,5", 125},
-               {true, "nan", kUntouched, "a number"},
-               {true, " ", kUntouched},
-               {false, "86", 300},
-               {false, "-22", -300},
-               {false, "50", 100},
-               {false, "87", kUntouched, "-22.0 to 86.0"}};
+    const char *shown, *message = nullptr;
+  } cases[] = {{true, "-30", -300, "-30.0"},
+               {true, "30.05", 300, "30.0"},
+               {true, "30.1", kUntouched, "0.7", "-30.0 to 30.0"},
+               {true, "1e300", kUntouched, "0.7", "-30.0 to 30.0"},
+               {true, "12,5", 125, "12.5"},
+               {true, "nan", kUntouched, "0.7", "a number"},
+               {true, " ", kUntouched, "0.7"},
+               {false, "86", 300, "86.0"},
+               {false, "-22", -300, "-22.0"},
+               {false, "20.5", -64, "20.5"},
+               {false, "87", kUntouched, "33.3", "-22.0 to 86.0"}};
   auto* const target = at<QLineEdit>(kCooling, "target");
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;
@@ -90,6 +90,7 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
     type(target, c.typed);
     push(kCooling, "apply");
     EXPECT_EQ(camera.TECTarget, c.tenths) << c.typed;
+    EXPECT_EQ(target->text(), c.shown) << c.typed;
     const QStringList asked = std::exchange(answers.asked, {});
     EXPECT_TRUE(c.message ? asked.value(0).contains(c.message) : asked.isEmpty()) << c.typed;
   }

@@ -95,7 +95,10 @@ bool CCameraLiveStackDlg::start() {
   engine_ = std::make_unique<ipex_livestack>(settings,
                                              std::bind_front(&CCameraLiveStackDlg::livestack_result_callback, this));
   engine_->align = align_->isChecked();
-  engine_->number = number().value_or(kDefaultNumber);
+  const int frames = number().value_or(kDefaultNumber);
+  engine_->number = frames;
+  number_->set_number(frames);
+  kNumber.write(frames);
   form_ = form();
   frames_in_ = frames_out_ = 0;
   status_->clear();
@@ -152,11 +155,12 @@ std::optional<int> CCameraLiveStackDlg::number() const {
 }
 
 void CCameraLiveStackDlg::OnEnable() {
+  const bool valid = number().has_value();
   if (engine_) {
     stop();
   } else if (!start()) {
     ui::ask(this, lintavo_string("ids_livestack_nostart"), ui::Ask::Error);
-  } else if (!number()) {
+  } else if (!valid) {
     ui::ask(this, format_text(lintavo_string("ids_int_minmax"), 1, kLargestNumber));
   }
 }

@@ -4,6 +4,7 @@
 #include "app/capture/panel/testing_sim.h"
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/testing_livestack.h"
+#include "ui/number_box.h"
 
 namespace panel {
 namespace {
@@ -33,12 +34,25 @@ uint32_t number_of(const PackedDib& frame) {
   return row[0] + 256u * row[3];
 }
 
-struct StackedSky : Simulated, testing::WithParamInterface<Sky> {
-  StackedSky() {
+struct Observatory : Simulated {
+  Observatory() {
     g_astro_mode = true;
     pane->RebuildGroups();
-    setenv("ZENTRIX_SIM_SCENE", GetParam().scene, 1);
   }
+};
+
+TEST_F(Observatory, AStackShowsTheNumberThatItTakes) {
+  const char* const group = "CCameraLiveStackDlg";
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  push(group, "additive");
+  type(at(group, "number"), "0");
+  push(group, "enable");
+  EXPECT_EQ(answers.asked.size(), 1);
+  EXPECT_EQ(at<ui::NumberBox>(group, "number")->text(), "10");
+}
+
+struct StackedSky : Observatory, testing::WithParamInterface<Sky> {
+  StackedSky() { setenv("ZENTRIX_SIM_SCENE", GetParam().scene, 1); }
   ~StackedSky() override { unsetenv("ZENTRIX_SIM_SCENE"); }
 };
 
