@@ -82,7 +82,7 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   const platform::Lock guard(g_lifecycle);
   if (++g_started != 1) return;
   const bool with_network = g_with_network;
-  av_log_set_callback(with_network ? ffmpeg_log_callback : av_log_default_callback);
+  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own prints logins
   av_log_set_level(with_network ? AV_LOG_TRACE : AV_LOG_QUIET);
   avformat_network_init();
   if (!with_network) return;

@@ -233,6 +233,16 @@ TEST(Quorlan, AProgramMayEndWithoutFini) {
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }
 
+TEST(Quorlan, NoLoginGetsIntoAMessage) {
+  for (const uint32_t switches : {0u, 2u}) {
+    const Library library(switches);
+    api.Quorlan_put_Dbgview(2);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(api.Quorlan_Open(u"http://lab:Hunter2@127.0.0.1:1/live"), nullptr);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("Hunter2")));
+  }
+}
+
 TEST(Quorlan, WorksWithoutItsNetworkHalf) {
   const Library library(0);
   int value = 0;
