@@ -51,10 +51,10 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // a camera is opened.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
-// Events of the pull modes: first argument of the event callback, w of the window message. Only push mode tells the end
-// of a stream.
+// Events of the pull modes: first argument of the event callback, w of the window message.
 #define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
+#define QUORLAN_EVENT_END 3u    // the stream has ended or failed
 
 // 1 to 22 are the camera's own and travel over its control channel; the rest are settings of an open stream.
 enum QuorlanPara QUORLAN_INT32 {
@@ -123,7 +123,7 @@ typedef struct QuorlanNetwork {
 // The list of cameras changed.
 typedef void (*QUORLAN_DEVICE_LIST_CALLBACK)(void* ctx);
 // A frame: 24 bits, rows bottom-up (top-down with vertical flip) and padded to 4 bytes, valid during the call only.
-// Both null: the stream has ended or failed.
+// Both null: the stream has ended or failed. So it has when a camera changes its resolution: open it anew.
 typedef void (*QUORLAN_IMAGE_CALLBACK)(const void* data, const QuorlanImageHeader* header, void* ctx);
 typedef void (*QUORLAN_PARA_CALLBACK)(int id, int value, void* ctx);
 typedef void (*QUORLAN_EVENT_CALLBACK)(uint32_t event, uint32_t parameter, void* ctx);
