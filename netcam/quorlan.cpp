@@ -11,6 +11,7 @@ extern "C" {
 #include "netcam/core/stream.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
 #include "platform/mutex.h"
 #include "platform/text.h"
 
@@ -56,6 +57,13 @@ HQuorlan open_source(const std::string& source) {
   if (!stream->opened()) return nullptr;
   stream->add_ref();
   return stream.get();
+}
+
+bool is_fixed_address(const QuorlanNetwork& network) {
+  const auto valid = [](const auto& text) {
+    return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)}))).has_value();
+  };
+  return valid(network.address) && valid(network.mask) && (!network.gateway[0] || valid(network.gateway));
 }
 
 HRESULT put_setting(HQuorlan handle, int id, int value) {
@@ -135,7 +143,7 @@ HRESULT Quorlan_get_Network(const char16_t* serial, QuorlanNetwork* network) {
 
 HRESULT Quorlan_put_Network(const char16_t* serial, QuorlanNetwork network) {
   const auto table = device_table();
-  if (!table || !table->find(text_of(serial))) return E_INVALIDARG;
+  if (!table || !table->find(text_of(serial)) || !(network.dhcp || is_fixed_address(network))) return E_INVALIDARG;
   put_network(text_of(serial), network);
   return S_OK;
 }

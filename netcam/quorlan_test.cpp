@@ -98,6 +98,12 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     const HQuorlan stream = api.Quorlan_Open(nullptr);
     ASSERT_TRUE(stream);
     EXPECT_EQ(api.Quorlan_get_Inst(stream).state, QUORLAN_READY);
+    QuorlanNetwork network;
+    EXPECT_EQ(api.Quorlan_get_Network(u"qzSIM1", &network), S_OK);
+    EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), S_OK);
+    std::u16string(u"abc").copy(network.address, 4);
+    network.address[3] = 0;
+    EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), E_INVALIDARG);
     Caller caller;
     ASSERT_EQ(caller.start(stream), S_OK);
     ASSERT_TRUE(eventually([&] { return caller.count() >= 5; }));

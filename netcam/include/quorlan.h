@@ -148,10 +148,12 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(uint32_t, Quorlan_Enum, (QuorlanInst * list))                                                              \
   F(QuorlanInst, Quorlan_get_Inst_BySn, (const QuorlanChar* serial))                                           \
   F(HRESULT, Quorlan_get_Network, (const QuorlanChar* serial, QuorlanNetwork* network))                        \
+  /* E_INVALIDARG, too: without DHCP address and mask must be valid, and a gateway, if there is one. */        \
   F(HRESULT, Quorlan_put_Network, (const QuorlanChar* serial, QuorlanNetwork network))                         \
   F(HRESULT, Quorlan_put_Para_BySn, (const QuorlanChar* serial, int id, int value))                            \
   F(HRESULT, Quorlan_get_Para_BySn, (const QuorlanChar* serial, int id, int* value))                           \
-  /* A serial number, a URL, a path ("*" in front: as fast as it decodes); null or "0": the first camera. */   \
+  /* A serial number, a URL, a path ("*" in front: as fast as it decodes); null or "0": the first camera.      \
+     "http://" plays cameras that send JPEG pictures, and no films. */                                         \
   F(HQuorlan, Quorlan_Open, (const QuorlanChar* id))                                                           \
   F(HQuorlan, Quorlan_Open_ByIndex, (uint32_t index))                                                          \
   F(QuorlanInst, Quorlan_get_Inst, (HQuorlan stream))                                                          \
