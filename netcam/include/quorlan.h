@@ -164,6 +164,8 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
     (HQuorlan stream, QUORLAN_IMAGE_CALLBACK image, QUORLAN_PARA_CALLBACK para, void* ctx))                    \
   F(HRESULT, Quorlan_StartPullModeWithWndMsg, (HQuorlan stream, uint64_t window, uint32_t message))            \
   F(HRESULT, Quorlan_StartPullModeWithCallback, (HQuorlan stream, QUORLAN_EVENT_CALLBACK event, void* ctx))    \
+  /* bits: 24, rows padded to 4 bytes as in callbacks; 32 or 8, without padding. 8 is blue alone, unless       \
+     Quorlan_put_Chrome makes the picture grey. No buffer: the size alone. E_UNEXPECTED: no image waits. */    \
   F(HRESULT, Quorlan_PullImage, (HQuorlan stream, void* buffer, int bits, int* width, int* height))            \
   /* Settings of the stream and parameters of its camera, by id. The latter are sent if the camera has         \
      them, else ignored, and S_OK says no more: the parameter callback tells what the camera took. Read is     \
