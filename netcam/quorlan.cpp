@@ -11,6 +11,7 @@ extern "C" {
 #include "netcam/core/stream.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/usys/usys_log.h"
+#include "netcam/usys/usys_net.h"
 #include "platform/mutex.h"
 #include "platform/text.h"
 
@@ -58,6 +59,13 @@ HQuorlan open_source(const std::string& source) {
   return stream.get();
 }
 
+bool is_fixed_address(const QuorlanNetwork& network) {
+  const auto valid = [](const auto& text) {
+    return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)}))).has_value();
+  };
+  return valid(network.address) && valid(network.mask) && (!network.gateway[0] || valid(network.gateway));
+}
+
 HRESULT put_setting(HQuorlan handle, int id, int value) {
   if (!handle) return E_INVALIDARG;
   *stream_of(handle)->setting(id) = value;
@@ -82,7 +90,7 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   const platform::Lock guard(g_lifecycle);
   if (++g_started != 1) return;
   const bool with_network = g_with_network;
-  av_log_set_callback(with_network ? ffmpeg_log_callback : av_log_default_callback);
+  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own prints logins
   av_log_set_level(with_network ? AV_LOG_TRACE : AV_LOG_QUIET);
   avformat_network_init();
   if (!with_network) return;
@@ -135,7 +143,7 @@ HRESULT Quorlan_get_Network(const char16_t* serial, QuorlanNetwork* network) {
 
 HRESULT Quorlan_put_Network(const char16_t* serial, QuorlanNetwork network) {
   const auto table = device_table();
-  if (!table || !table->find(text_of(serial))) return E_INVALIDARG;
+  if (!table || !table->find(text_of(serial)) || !(network.dhcp || is_fixed_address(network))) return E_INVALIDARG;
   put_network(text_of(serial), network);
   return S_OK;
 }

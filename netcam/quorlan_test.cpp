@@ -98,6 +98,12 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     const HQuorlan stream = api.Quorlan_Open(nullptr);
     ASSERT_TRUE(stream);
     EXPECT_EQ(api.Quorlan_get_Inst(stream).state, QUORLAN_READY);
+    QuorlanNetwork network;
+    EXPECT_EQ(api.Quorlan_get_Network(u"qzSIM1", &network), S_OK);
+    EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), S_OK);
+    std::u16string(u"abc").copy(network.address, 4);
+    network.address[3] = 0;
+    EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), E_INVALIDARG);
     Caller caller;
     ASSERT_EQ(caller.start(stream), S_OK);
     ASSERT_TRUE(eventually([&] { return caller.count() >= 5; }));
@@ -231,6 +237,16 @@ TEST(Quorlan, AProgramMayEndWithoutFini) {
     exit(7);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+}
+
+TEST(Quorlan, NoLoginGetsIntoAMessage) {
+  for (const uint32_t switches : {0u, 2u}) {
+    const Library library(switches);
+    api.Quorlan_put_Dbgview(2);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(api.Quorlan_Open(u"http://lab:Hunter2@127.0.0.1:1/live"), nullptr);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("Hunter2")));
+  }
 }
 
 TEST(Quorlan, WorksWithoutItsNetworkHalf) {

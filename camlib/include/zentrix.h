@@ -223,7 +223,8 @@ typedef void (*ZENTRIX_HISTOGRAM_CALLBACK)(const float* grey, const float* red, 
 // How often each of the 2 ^ depth values occurs: in red, green and blue, one after the other, or in grey alone. flags:
 // depth in bits 0 to 4, 0x8000 grey.
 typedef void (*ZENTRIX_RAW_HISTOGRAM_CALLBACK)(const uint32_t* counts, uint32_t flags, void* ctx);
-// In place of the library's own demosaicing: raw to blue, green, red; samples of 16 bits when depth is above 8.
+// In place of the library's own demosaicing: raw to blue, green, red; samples of 16 bits when depth is above 8. A pixel
+// of image has four samples with ZENTRIX_RGB32, one in grey formats, else three; rows are padded to 4 samples.
 typedef void (*ZENTRIX_DEMOSAIC_CALLBACK)(uint32_t fourcc, int width, int height, const void* raw, void* image,
                                           uint8_t depth, void* ctx);
 typedef void (*ZENTRIX_ERROR_CALLBACK)(void* ctx, int code);  // on the grab thread
@@ -297,12 +298,13 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_get_RealTime, (HZentrix camera, int* on))                                                         \
                                                                                                                        \
   /* Images of the pull modes. Three live ones wait at most, and while they do, later frames are left out: whoever     \
-     pulls seldom gets old ones, but not with Zentrix_put_RealTime. No buffer: the size alone, and the image stays.    \
-     bits: 8, 16, 24, 32, 48, as the chosen format allows; for raw images what Zentrix_get_RawFormat tells. pitch:     \
-     bytes from row to row; 0: without padding, width * bits / 8, but raw samples above 8 bits take two bytes each.    \
-     E_FAIL: none waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the      \
-     present region (or size), stills that of the moment when they were taken. Raw images of sizes whose rows are      \
-     drawn apart are wider, with fewer rows: ask for their size, and give a pitch. */                                  \
+     pulls seldom gets old ones, but not with Zentrix_put_RealTime. Stills all wait, and take memory until they are    \
+     pulled or the stream ends. No buffer: the size alone, and the image stays. bits: 8, 16, 24, 32, 48, as the chosen \
+     format allows; for raw images what Zentrix_get_RawFormat tells. pitch: bytes from row to row; 0: without padding, \
+     width * bits / 8, but raw samples above 8 bits take two bytes each. E_FAIL: none waits; E_OUTOFMEMORY: pitch too  \
+     small. The buffer must hold the whole image: live ones have the present region (or size), stills that of the      \
+     moment when they were taken. Raw images of sizes whose rows are drawn apart are wider, with fewer rows: ask for   \
+     their size, and give a pitch. */                                                                                  \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -464,7 +466,8 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_get_ProcessMode, (HZentrix camera, int* mode))                                                    \
                                                                                                                        \
   /* Without a camera. A raw frame ("RGGB", "GRBG", "GBRG", "BGGR", "YYYY", "YUY2", "YUYV") to 24 bits; samples of 16  \
-     bits when depth is above 8. How sharp a picture is. */                                                            \
+     bits when depth is above 8. Rows of the result are padded to 4 bytes, but not from "YUY2" and "YUYV". How sharp a \
+     picture of 8, 24 or 32 bits is: its rows must be padded to 4 bytes, so pull it with that pitch. */                \
   F(void, Zentrix_deBayer, (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth))      \
   F(double, Zentrix_calc_ClarityFactor, (const void* image, int bits, int width, int height))                          \
                                                                                                                        \

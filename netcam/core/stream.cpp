@@ -136,9 +136,10 @@ Point32 CQuorlan::size() const {
   return {header_.biWidth, header_.biHeight};
 }
 
-// Once. Only push delivery is told.
 void CQuorlan::on_end() {
-  if (!end_notified_.exchange(true) && delivery_.image) delivery_.image(nullptr, nullptr, delivery_.ctx);
+  if (end_notified_.exchange(true)) return;
+  if (delivery_.image) delivery_.image(nullptr, nullptr, delivery_.ctx);
+  notify(QUORLAN_EVENT_END);
 }
 
 void CQuorlan::on_lost() {
@@ -185,8 +186,12 @@ HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
 void CQuorlan::on_para_changed(int id, int value) {
   platform::Lock guard(para_lock_);
   if (delivery_.para) delivery_.para(id, value, delivery_.ctx);
-  if (delivery_.event) delivery_.event(QUORLAN_EVENT_PARA, static_cast<uint32_t>(id), delivery_.ctx);
-  if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_PARA, id);
+  notify(QUORLAN_EVENT_PARA, id);
+}
+
+void CQuorlan::notify(uint32_t event, int parameter) {
+  if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, event, parameter);
+  if (delivery_.event) delivery_.event(event, static_cast<uint32_t>(parameter), delivery_.ctx);
 }
 
 // ---- Images
@@ -195,8 +200,9 @@ void CQuorlan::on_picture(const AVFrame& picture) {
   if (end_notified_) return;
   if (!take_size(picture.width, picture.height)) {
     // A camera changed its resolution. Callers are prepared for the one they were told, and must open it anew.
-    if (delivery_.push && decoder_.pace == Pace::Live) on_end();
-    return;
+    decoder_.stop();
+    decoder_.recorder.end();
+    return on_end();
   }
   BitmapInfoHeader header;
   platform::BigBlock image;
@@ -232,13 +238,7 @@ void CQuorlan::on_picture(const AVFrame& picture) {
     platform::Lock guard(frame_lock_);
     (converted ? ready_ : free_).push_back(std::move(image));
   }
-  if (converted) notify_frame();
-}
-
-// An image waits in the ready queue.
-void CQuorlan::notify_frame() {
-  if (delivery_.window) platform::post_message(delivery_.window, delivery_.message, QUORLAN_EVENT_IMAGE);
-  if (delivery_.event) delivery_.event(QUORLAN_EVENT_IMAGE, 0, delivery_.ctx);
+  if (converted) notify(QUORLAN_EVENT_IMAGE);
 }
 
 HRESULT CQuorlan::PullImage(void* buffer, int bits, int* width, int* height) {

@@ -81,7 +81,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   void on_lost() override;
 
   HRESULT start(const Delivery& delivery);
-  void notify_frame();
+  void notify(uint32_t event, int parameter = 0);  // pull delivery
 
   // Fixed after construction.
   Device device_{};

@@ -133,6 +133,7 @@ void StreamDecoder::thread_decode() {
     switch (entry.kind) {
       case PacketQueue::Kind::Packet:
         if (entry.decode) decode(entry.packet.get());
+        if (!run.running()) break;  // another size, say, which is not for this recording
         if (codec_->format < 0) describe();
         recorder.record_write(*entry.packet, video_);
         entry.packet.reset();

@@ -476,7 +476,7 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   EXPECT_EQ(player.ends, 0);
 }
 
-TEST(Stream, ACameraThatChangesItsResolutionEnds) {
+TEST(Stream, ANewResolutionEndsACameraAndItsRecordingButNoFilm) {
   std::string all;
   for (const int height : {240, 200, 240}) {
     const std::string part = temp_path("part.mjpeg");
@@ -484,15 +484,45 @@ TEST(Stream, ACameraThatChangesItsResolutionEnds) {
     std::ifstream file(part, std::ios::binary);
     all.append(std::istreambuf_iterator<char>(file), {});
   }
-  const std::string path = temp_path("changes.mjpeg");
+  const std::string path = temp_path("changes.mjpeg"), copy = temp_path("changes.mkv");
   std::ofstream(path, std::ios::binary) << all;
   Player player;
-  const auto stream = open("file://" + path);  // read like a live source
+  auto stream = open("file://" + path);  // read like a live source
+  ASSERT_EQ(stream->record(copy), S_OK);
   ASSERT_EQ(player.start(*stream), S_OK);
   ASSERT_TRUE(player.ended.wait(60'000));
+  EXPECT_EQ(stream->record(""), S_FALSE);
   stream->stop();
   EXPECT_THAT(player.frames, ElementsAreArray(numbers(0, 5)));
   EXPECT_EQ(player.ends, 1);
+  EXPECT_EQ(testing::read_recording(copy).times.size(), 5u);
+
+  platform::Event ended{true};
+  const auto on_event = [](uint32_t event, uint32_t, void* ctx) {
+    if (event == QUORLAN_EVENT_END) static_cast<platform::Event*>(ctx)->set();
+  };
+  stream = open("file://" + path);
+  ASSERT_EQ(stream->StartPullModeWithCallback(on_event, &ended), S_OK);
+  EXPECT_TRUE(ended.wait(60'000));
+  stream->stop();
+
+  struct Film {
+    int pictures = 0;
+    platform::Event ended{true};
+  } film;
+  const auto image = [](const void* data, const BitmapInfoHeader* header, void* ctx) {
+    auto& f = *static_cast<Film*>(ctx);
+    if (!data) return f.ended.set();
+    const auto* const bytes = static_cast<const uint8_t*>(data);
+    EXPECT_EQ(header->biHeight, 240);
+    EXPECT_EQ(bytes[0] > 127, f.pictures / 5 != 1);  // blue, or the black beside a wider picture
+    EXPECT_EQ(testing::picture_number(bytes, 320, 240), f.pictures++ % 5);
+  };
+  stream = open("*" + path);
+  ASSERT_EQ(stream->StartPushMode(image, nullptr, nullptr, &film), S_OK);
+  ASSERT_TRUE(film.ended.wait(60'000));
+  stream->stop();
+  EXPECT_EQ(film.pictures, 15);
 }
 
 struct Nobody : PictureReceiver {

@@ -15,7 +15,7 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
   frame.reset(av_frame_alloc());
   if (!frame) return false;
   frame->format = AV_PIX_FMT_BGR24;
-  frame->width = (size.x + 15) / 16 * 16;  // the converter's room
+  frame->width = (size.x + 31) / 16 * 16;  // the converter's room, wherever a row begins
   frame->height = size.y;
   if (av_frame_get_buffer(frame.get(), 0) < 0) return frame.reset(), false;
   frame->width = size.x;
@@ -25,6 +25,7 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
 }  // namespace
 
 void Upright::learn(AVStream& film) {
+  film_ = {film.codecpar->width, film.codecpar->height};
   const double pixel = av_q2d(av_guess_sample_aspect_ratio(nullptr, &film, nullptr));
   if (pixel > 0.2 && pixel < 5) pixel_ = pixel;  // else it isn't known, or nonsense
   size_t bytes = 0;
@@ -44,13 +45,34 @@ Point32 Upright::size(int width, int height) const {
   return right_.x ? Point32{wide, high} : Point32{high, wide};
 }
 
+// In another resolution it keeps its proportions, between black bars.
+bool Upright::draw(const AVFrame& picture) {
+  const Point32 all{square_->width, square_->height};
+  const ptrdiff_t pitch = square_->linesize[0];
+  uint8_t* row = square_->data[0];
+  if (film_ == Point32{picture.width, picture.height}) return to_bgr_.convert(picture, all, row, pitch);
+
+  const AVRational pixel = picture.sample_aspect_ratio;
+  const double wide = picture.width * (pixel.num > 0 && pixel.den > 0 ? av_q2d(pixel) : 1);
+  const double scale = std::min(all.x / wide, 1.0 * all.y / picture.height);
+  const Point32 fit{std::max(1, static_cast<int>(std::lround(wide * scale))),
+                    std::max(1, static_cast<int>(std::lround(picture.height * scale)))};
+  const int left = (all.x - fit.x) / 2, right = left + fit.x, top = (all.y - fit.y) / 2;
+  if (!to_bgr_.convert(picture, fit, row + top * pitch + 3 * left, pitch)) return false;
+  for (int y = 0; y < all.y; ++y, row += pitch) {
+    const bool bar = y < top || y >= top + fit.y;
+    std::fill(row, row + 3 * (bar ? all.x : left), uint8_t{0});
+    std::fill(row + 3 * right, row + 3 * all.x, uint8_t{0});
+  }
+  return true;
+}
+
 const AVFrame* Upright::show(const AVFrame& picture) {
-  const Point32 shown = size(picture.width, picture.height);
+  const Point32 shown = film_.x ? size(film_.x, film_.y) : size(picture.width, picture.height);
   const Point32 square = right_.x ? shown : Point32{shown.y, shown.x};
   const bool turned = right_ != Point32{1, 0} || down_ != Point32{0, 1};
   if (!turned && square == Point32{picture.width, picture.height}) return &picture;
-  if (!reserve(square_, square) || !to_bgr_.convert(picture, square, square_->data[0], square_->linesize[0]))
-    return nullptr;
+  if (!reserve(square_, square) || !draw(picture)) return nullptr;
   if (!turned) return square_.get();
   if (!reserve(turned_, shown)) return nullptr;
 

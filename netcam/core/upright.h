@@ -1,5 +1,5 @@
 // A film's pictures as they are to be seen: phones write them as the sensor lies, and a film may have pixels that are
-// no squares. Others stay as they are.
+// no squares. One that goes on in another resolution keeps its size. Others stay as they are.
 #pragma once
 #include "media/bgr_converter.h"
 #include "platform/types.h"
@@ -14,8 +14,11 @@ class Upright {
   const AVFrame* show(const AVFrame& picture);
 
  private:
+  bool draw(const AVFrame& picture);  // into square_
+
   Point32 right_{1, 0}, down_{0, 1};  // which way to go in the film for the next pixel to the right, and below
   double pixel_ = 1;                  // width over height
+  Point32 film_;                      // as it is stored; none: no film
   media::BgrConverter to_bgr_{media::BgrConverter::kFast};
   media::Owned<AVFrame> square_, turned_;
 };

@@ -51,10 +51,10 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // a camera is opened.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
-// Events of the pull modes: first argument of the event callback, w of the window message. Only push mode tells the end
-// of a stream.
+// Events of the pull modes: first argument of the event callback, w of the window message.
 #define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
+#define QUORLAN_EVENT_END 3u    // the stream has ended or failed
 
 // 1 to 22 are the camera's own and travel over its control channel; the rest are settings of an open stream.
 enum QuorlanPara QUORLAN_INT32 {
@@ -123,7 +123,7 @@ typedef struct QuorlanNetwork {
 // The list of cameras changed.
 typedef void (*QUORLAN_DEVICE_LIST_CALLBACK)(void* ctx);
 // A frame: 24 bits, rows bottom-up (top-down with vertical flip) and padded to 4 bytes, valid during the call only.
-// Both null: the stream has ended or failed.
+// Both null: the stream has ended or failed. So it has when a camera changes its resolution: open it anew.
 typedef void (*QUORLAN_IMAGE_CALLBACK)(const void* data, const QuorlanImageHeader* header, void* ctx);
 typedef void (*QUORLAN_PARA_CALLBACK)(int id, int value, void* ctx);
 typedef void (*QUORLAN_EVENT_CALLBACK)(uint32_t event, uint32_t parameter, void* ctx);
@@ -148,10 +148,12 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(uint32_t, Quorlan_Enum, (QuorlanInst * list))                                                              \
   F(QuorlanInst, Quorlan_get_Inst_BySn, (const QuorlanChar* serial))                                           \
   F(HRESULT, Quorlan_get_Network, (const QuorlanChar* serial, QuorlanNetwork* network))                        \
+  /* E_INVALIDARG, too: without DHCP address and mask must be valid, and a gateway, if there is one. */        \
   F(HRESULT, Quorlan_put_Network, (const QuorlanChar* serial, QuorlanNetwork network))                         \
   F(HRESULT, Quorlan_put_Para_BySn, (const QuorlanChar* serial, int id, int value))                            \
   F(HRESULT, Quorlan_get_Para_BySn, (const QuorlanChar* serial, int id, int* value))                           \
-  /* A serial number, a URL, a path ("*" in front: as fast as it decodes); null or "0": the first camera. */   \
+  /* A serial number, a URL, a path ("*" in front: as fast as it decodes); null or "0": the first camera.      \
+     "http://" plays cameras that send JPEG pictures, and no films. */                                         \
   F(HQuorlan, Quorlan_Open, (const QuorlanChar* id))                                                           \
   F(HQuorlan, Quorlan_Open_ByIndex, (uint32_t index))                                                          \
   F(QuorlanInst, Quorlan_get_Inst, (HQuorlan stream))                                                          \
@@ -162,6 +164,8 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
     (HQuorlan stream, QUORLAN_IMAGE_CALLBACK image, QUORLAN_PARA_CALLBACK para, void* ctx))                    \
   F(HRESULT, Quorlan_StartPullModeWithWndMsg, (HQuorlan stream, uint64_t window, uint32_t message))            \
   F(HRESULT, Quorlan_StartPullModeWithCallback, (HQuorlan stream, QUORLAN_EVENT_CALLBACK event, void* ctx))    \
+  /* bits: 24, rows padded to 4 bytes as in callbacks; 32 or 8, without padding. 8 is blue alone, unless       \
+     Quorlan_put_Chrome makes the picture grey. No buffer: the size alone. E_UNEXPECTED: no image waits. */    \
   F(HRESULT, Quorlan_PullImage, (HQuorlan stream, void* buffer, int bits, int* width, int* height))            \
   /* Settings of the stream and parameters of its camera, by id. The latter are sent if the camera has         \
      them, else ignored, and S_OK says no more: the parameter callback tells what the camera took. Read is     \
