@@ -41,8 +41,8 @@ LevelScale bright_scale(std::span<const float> samples);
 
 // What another program's file has, where 16 bits from black to white are not enough: stars in a dark sky, fractions, no
 // number; and what any deeper picture had before its range was chosen. The bytes of these floats lie in images behind
-// the lower bits. Crops, turns and another black and white leave them as they are, every other change of samples drops
-// them.
+// the lower bits. Crops, turns and another black and white leave them as they are, every other change of the levels
+// drops them, unless it is made to them.
 class OwnSamples {
  public:
   explicit OwnSamples(const PackedDib& image) {

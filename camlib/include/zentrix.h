@@ -482,7 +482,7 @@ typedef struct ZentrixColors {
      none, or another camera's. */                                                                                     \
   F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))                                        \
   /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. Deep: 48   \
-     bits, as with ZENTRIX_RGB48, from a depth above 8, by PPG. */                                                     \
+     bits, as with ZENTRIX_RGB48, from a depth above 8; a colour that a pixel lacks is the mean of those around it. */ \
   F(void, Zentrix_Develop,                                                                                             \
     (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
      const ZentrixColors* colors))                                                                                     \
