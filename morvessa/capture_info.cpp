@@ -97,7 +97,7 @@ std::string_view text_for_file(std::string_view text) {
   return text.substr(0, end);
 }
 
-Bytes pack_info(const ImageFile& file) {
+Bytes pack_info(const ImageFile& file, bool deep) {
   platform::ByteWriter out;
   const auto put = [&](int id, const auto& value) {
     using Value = std::decay_t<decltype(value)>;
@@ -122,7 +122,7 @@ Bytes pack_info(const ImageFile& file) {
     out.u16(8);
     out.f64(file.calibration);
   }
-  if (const LevelScale scale = file.image.level_scale()) {
+  if (const LevelScale scale = file.image.level_scale(); scale && (deep || !has_plain_levels(file.image))) {
     out.u16(kLevels);
     out.u16(16);
     out.f64(scale.black);

@@ -37,7 +37,7 @@ Bytes encode_fits(const ImageFile&, const SaveOptions&, std::string& error);  //
 Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error);
 
 // The block `INFO`: capture information, calibration, the length of a short colour table. Empty when nothing is known.
-Bytes pack_info(const ImageFile&);
+Bytes pack_info(const ImageFile&, bool deep = false);    // deep: the file has the lower bits, too
 void unpack_info(std::span<const uint8_t>, ImageFile&);  // unknown records and wrong lengths are skipped
 std::string_view text_for_file(std::string_view);        // at most 4096 bytes, ended at a whole character
 // Of a raw frame, as all its files keep them: at most 39 letters and digits, none when they aren't known.

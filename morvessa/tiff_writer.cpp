@@ -115,7 +115,7 @@ void describe_scale(const ImageFile& file, TagDirectory& main) {
 }
 
 void describe_rest(const ImageFile& file, const KeptData& kept, bool grey, TagDirectory& main) {
-  if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
+  if (const Bytes info = pack_info(file, true); !info.empty()) main.bytes(kInfoTag, info);
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
   if (!kept.xmp.empty()) main.bytes(kXmp, kept.xmp);
   if (profile_fits(kept.profile, grey)) main.undefined(kProfileTag, kept.profile);

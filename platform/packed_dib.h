@@ -100,6 +100,14 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   Block* block_ = nullptr;
 };
 
+// Of a panorama or focus stack of dim pictures: its levels have fractions, but stand for no samples. What lies behind
+// the lower bits remembers it when another range is chosen.
+constexpr LevelScale kPlainLevels{0, 255};
+inline bool has_plain_levels(const PackedDib& image) {
+  const PackedDib low = image.low_bits(), first = low.low_bits();
+  return low && (first ? first : image).level_scale() == kPlainLevels;
+}
+
 constexpr size_t dib_stride(int width, int bits) {
   return (static_cast<size_t>(width) * static_cast<size_t>(bits) + 31) / 32 * 4;
 }

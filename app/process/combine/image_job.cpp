@@ -1,6 +1,5 @@
 #include "app/process/combine/image_job.h"
 
-#include <cmath>
 #include <new>
 #include <utility>
 
@@ -50,9 +49,6 @@ PackedDib load_job_file(const std::string& path) {
   return Morvessa_Open(path, file, error) ? file.image : PackedDib();
 }
 
-// A dim result has fractions of levels. Engines don't keep the numbers, so it reads as other results do.
-static constexpr LevelScale kLevels{0, 255};
-
 void OneScale::add(const PackedDib& image) {
   const bool own = bool(morvessa::OwnSamples(image));
   double most = own ? 255 : 0;
@@ -66,9 +62,8 @@ void OneScale::add(const PackedDib& image) {
   most_.push_back(most);
   scales_.push_back(image.level_scale());
   deep_ |= bool(image.low_bits());
-  results_ += std::abs(image.level_scale().white - image.level_scale().black) == 255;
-  levels_ = results_ > 0 && results_ < scales_.size();
-  if (levels_) std::ranges::fill(scales_, kLevels);
+  plain_ |= !image.level_scale() || has_plain_levels(image);
+  if (levels()) std::ranges::fill(scales_, kPlainLevels);
   all_ = dib_common_scale(scales_);
 }
 
@@ -80,14 +75,14 @@ LevelScale OneScale::work() const {
 }
 
 void OneScale::take(PackedDib& image) const {
-  if (levels_) image.set_level_scale(kLevels);
+  if (levels()) image.set_level_scale(kPlainLevels);
   const LevelScale own = image.level_scale(), scale = work();
   if (!scale || own == scale) {
     if (morvessa::OwnSamples(image)) image.set_low_bits({});  // they take much memory
     return;
   }
   Result done = Result::Done;
-  if (morvessa::OwnSamples(image) && !levels_) {
+  if (morvessa::OwnSamples(image) && !levels()) {
     if (!morvessa::spread_own_samples(image, scale)) done = Result::NoMemory;
   } else if (image.low_bits() && own.white > own.black) {
     double low = own.level(scale.black), high = own.level(scale.white);
@@ -105,7 +100,7 @@ void OneScale::give_back(PackedDib& image) const {
   image.set_low_bits(image);  // each level as a sample of 16 bits
   double low = scale.level(all_.black), high = scale.level(all_.white);
   if (dib_stretch_range(image, low, high) == Result::NoMemory) throw std::bad_alloc();
-  image.set_level_scale(kLevels);
+  image.set_level_scale(kPlainLevels);  // engines don't keep the numbers: it reads as other results do
 }
 
 OneScale take_one_scale(std::vector<PackedDib>& images) {

@@ -38,12 +38,11 @@ class OneScale {
 
  private:
   LevelScale work() const;
+  bool levels() const { return deep_ && plain_; }  // those of some are no samples: a level is a level in all
 
   std::vector<LevelScale> scales_;
   std::vector<double> most_;  // the brightest level of each
   LevelScale all_;
-  bool deep_ = false;    // one has lower bits
-  size_t results_ = 0;   // how many have 256 steps, as what came from here
-  bool levels_ = false;  // some do: their levels are no samples of the others, so a level is a level in all
+  bool deep_ = false, plain_ = false;  // one has lower bits; one's levels are no samples
 };
 OneScale take_one_scale(std::vector<PackedDib>& images);

@@ -205,19 +205,20 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
 }
 
 TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
+  open("a", specimen(0, 0));
+  open("b", specimen(0, 0));
+  const CExhibitView gallery;
+  EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
   for (const int x : {0, 180}) {
     PackedDib deep = specimen(x, 0);
     deep.set_low_bits(blank(320, 240, 24));
     open(QString::number(x), deep);
   }
-  const CExhibitView gallery;
   for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
     const CScopeView* const made = run(id, Gallery, id == Cmd::Stitch ? std::deque<Step>{finish} : std::deque<Step>());
     ASSERT_TRUE(made);
     EXPECT_EQ(made->property(kSaveNote).toString(), lintavo_string("ids_combined_flat"));
   }
-  open("c", specimen(0, 0));
-  EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
 }
 
 TEST(OneScale, ShowsWhatAFileHasAboveItsWhite) {
@@ -247,17 +248,27 @@ TEST(OneScale, KeepsWhatDimImagesShow) {
   const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
   EXPECT_NEAR(low[0], 160, 16);
   EXPECT_NEAR(low[1], 240, 16);
-  images[1] = image;  // the result beside another tile
+  PackedDib bright = images[0];
+  morvessa::keep_own_samples(bright);
+  ASSERT_TRUE(morvessa::spread_own_samples(bright, {0, 15}));  // by Range
+  images[1] = image;                                           // the result beside another tile
   take_one_scale(images);
   for (const PackedDib& tile : images) {
     EXPECT_NEAR(testing_dib::values_of(tile)[0], 124, 1);
     EXPECT_NEAR(testing_dib::values_of(tile)[1], 128, 1);
   }
   PackedDib flat = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // the result from a PNG file
-  flat.set_level_scale({0, 255});
   images = {flat, image};
   take_one_scale(images);
   for (const PackedDib& tile : images) EXPECT_NEAR(testing_dib::values_of(tile)[0], 120, 5);
+  images = {bright, image};
+  take_one_scale(images);
+  EXPECT_GT(testing_dib::values_of(images[0])[0], 200);
+  PackedDib dimmer = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 205; });  // no sample is above 255
+  dimmer.set_level_scale({0, 255});
+  images = {dimmer, image};
+  take_one_scale(images);
+  for (const PackedDib& tile : images) EXPECT_NEAR(testing_dib::values_of(tile)[0], 125, 2);
 }
 
 TEST_F(Jobs, HdrOfFiles) {

@@ -27,14 +27,11 @@ inline int luminance(int blue, int green, int red) {
   return (bitmap::luma_in_thousandths(blue, green, red) + 500) / 1000;
 }
 
-// Of a camera's channels. None where a range was chosen: that is what the user wants to see. Nor with a panorama or a
-// focus stack, whose 256 levels are no samples.
+// Of a camera's channels. None where a range was chosen: that is what the user wants to see.
 LevelScale common_scale(std::span<const CompositeChannel> channels) {
   std::vector<LevelScale> scales;
   for (const CompositeChannel& channel : channels) scales.push_back(channel.image.level_scale());
-  const auto chosen = [](const LevelScale& scale) {
-    return scale.black != 0 || scale.white == 255 || white_is_cut(scale);
-  };
+  const auto chosen = [](const LevelScale& scale) { return scale.black != 0 || white_is_cut(scale); };
   return std::ranges::any_of(scales, chosen) ? LevelScale() : dib_common_scale(scales);
 }
 
@@ -180,6 +177,11 @@ bitmap::Counts count_luminances(const DibView& image) {
 
 PackedDib composite_grey(const PackedDib& image) {
   PackedDib grey = image;
+  if (has_plain_levels(image)) {
+    grey.set_low_bits({});
+    grey.set_level_scale({});
+    return composite_grey(grey);
+  }
   if (image.bits() == 8) return succeeded(dib_to_levels(grey)) ? grey : PackedDib();
   grey = PackedDib::create(image.width(), image.height(), 8);
   if (!grey) return {};

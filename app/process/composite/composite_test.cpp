@@ -43,10 +43,16 @@ TEST(Composite, DeeperSamplesKeepTheirRatio) {
   weak.image.set_level_scale({0, 1023});
   EXPECT_LT(one_pixel({weak, strong}).r, 5);
   weak.adjustment = {};
-  for (const LevelScale& scale : {LevelScale{300, 1000}, {0, 255}}) {  // by Range, and of a dim panorama
-    weak.image.set_level_scale(scale);
-    EXPECT_EQ(one_pixel({weak, strong}).r, 25);
-  }
+  weak.image.set_level_scale({300, 1000});  // by Range
+  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
+  PackedDib panorama = flat(25);  // of dim pictures
+  panorama.set_low_bits(flat(0));
+  panorama.set_level_scale(kPlainLevels);
+  weak.image = composite_grey(panorama);
+  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
+  weak.image.set_level_scale({0, 255});  // of a file without samples above 255
+  strong.image.set_level_scale({0, 4095});
+  EXPECT_EQ(one_pixel({weak, strong}).r, 2);
 }
 
 TEST(Composite, BestFitStretchesAllButTheTails) {
