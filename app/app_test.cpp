@@ -35,6 +35,7 @@
 #include "app/measure/layers_part.h"
 #include "app/menu_layout.h"
 #include "app/modules.h"
+#include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/dock_pane.h"
 #include "ui/testing_ui.h"
@@ -338,6 +339,16 @@ TEST(MainFrame, WheelAndArrowKeysPassByTheMagnification) {
   QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
   EXPECT_EQ(magnifications().index(), 1);
   magnifications().put({}, -1);
+}
+
+TEST(MainFrame, TheMagnificationOfAFilmWithAScaleIsItsOwn) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  const auto* const box = ui::control<QComboBox>(frame, "ids_magnification");
+  CScopeView& film = frame.new_frame(Playback)->view();
+  EXPECT_EQ(box->currentText(), lintavo_string("ids_none"));
+  film.set_calibration(1e6);
+  EXPECT_EQ(box->currentText(), lintavo_string("ids_magnification_own"));
 }
 
 // Left on a large screen, started on a small one.

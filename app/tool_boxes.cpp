@@ -124,18 +124,21 @@ QWidget* make_unit() {
 
 QWidget* make_magnification() {
   if (g_astro_mode) return nullptr;
-  // A still image measures with its own scale, which has no name.
+  // Still images and recorded videos measure with their own scale, which has no name.
   const auto show_current = [](QComboBox& box) {
+    const CScopeView* const view = shell().active_view();
+    const bool recorded = view && view->kind() == Playback && view->calibration() > 0;
+    box.setItemText(0, lintavo_string(recorded ? "ids_magnification_own" : "ids_none"));
     select_data(box, box.isEnabled() ? QVariant(magnifications().index()) : QVariant());
   };
   auto* const list = new Box(
       80,
       [show_current](QComboBox& box) {
-        box.addItem(lintavo_string("ids_none"), -1);
+        box.addItem({}, -1);
         const Magnifications& all = magnifications();
         for (int i = 0; const MagnEntry& entry : all.table()) box.addItem(magnification_title(entry, all.model()), i++);
-        box.view()->setMinimumWidth(box.sizeHint().width());
         show_current(box);
+        box.view()->setMinimumWidth(box.sizeHint().width());
       },
       [](QComboBox& box, int index) {
         const int chosen = box.itemData(index).toInt();
@@ -145,12 +148,15 @@ QWidget* make_magnification() {
         magnifications().choose(chosen);
       });
   list->setMaximumWidth(140);  // its open list has room for the cameras' names, the tool bar hasn't
-  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list, [list, show_current](const CScopeView* view) {
+  const auto follow = [list, show_current, scale = QMetaObject::Connection()](const CScopeView* view) mutable {
     const bool own = view && view->kind() & (Image | Ser);
     list->setEnabled(!own);
     list->setToolTip(lintavo_string(own ? "ids_magnification_image" : "ids_magnification"));
     show_current(*list);
-  });
+    QObject::disconnect(scale);
+    if (view) scale = QObject::connect(view, &CScopeView::moved, list, [list, show_current] { show_current(*list); });
+  };
+  QObject::connect(&ActiveView::instance(), &ActiveView::changed, list, follow);
   return list;
 }
 

@@ -135,6 +135,7 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
 
     // The recording keeps every packet, however slow the caller is.
     const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
+    EXPECT_EQ(api.Quorlan_Record(stream, wide(path + ".webm").c_str()), E_INVALIDARG);  // it has other codecs
     ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
     ASSERT_TRUE(eventually([&] { return std::filesystem::exists(path); }));
     const size_t at_start = caller.count();

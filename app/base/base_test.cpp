@@ -350,16 +350,12 @@ TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   set_image_type("Dark Frame");
   EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
   EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
-  EXPECT_EQ(ImageNames({.folder = "b", .subdir = SubFolder::Target}, began).folder, "b/M31");
   set_target({});
   const QDateTime unnamed = QDateTime::currentDateTime().addMSecs(1);
   while (QDateTime::currentDateTime() <= unnamed) continue;
   set_image_type("Light Frame");
   set_target("M31");
   EXPECT_EQ(aim_at(unnamed).target + aim_at(unnamed).image_type, "M31Dark Frame");
-  set_target("M42");
-  load_targets();  // the program starts: what is older comes from files
-  EXPECT_EQ(aim_at(began).target, "M42");
 }
 
 TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {

@@ -154,8 +154,8 @@ NamingChoices image_naming(const QString& folder) {
           .extension = capture_extension()};
 }
 
-ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
-    : target(aim_at(begun).target),
+ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun, const QString& of)
+    : target(of),
       folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun, target)),
       format(by.name_format),
       prefix(before(by.prefix)),
@@ -165,6 +165,9 @@ ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun)
 QDateTime time_taken(const CaptureInfo& info) {
   const QDateTime taken = QDateTime::fromString(QString::fromStdString(info.date_original), Qt::ISODateWithMs);
   return taken.isValid() ? taken : QDateTime::currentDateTime();
+}
+QString target_of(const CaptureInfo& info) {
+  return info.target ? QString::fromStdString(*info.target) : present_aim().target;
 }
 
 std::optional<QString> ImageNames::next(const ImageToName& image) const {
@@ -199,7 +202,7 @@ QString ImageNames::find(ImageToName image) const {
 
 std::optional<QString> MakeCaptureFileName(const QString& folder, ImageToName image) {
   if (image.number == 0) image.number = next_image_number();
-  return ImageNames(folder, image.time).next(image);
+  return ImageNames(folder, image.time, image.target).next(image);
 }
 
 QString next_of_series(const NamingChoices& by) {
@@ -209,7 +212,7 @@ QString next_of_series(const NamingChoices& by) {
 QString next_image(const NamingChoices& by, ImageToName image) {
   const int last = kImageNumber.read();  // 0: next_image_number() will look into the folder, too
   if (image.number == 0 && last) image.number = last + 1;
-  return ImageNames(by, image.time).find(image);
+  return ImageNames(by, image.time, image.target).find(image);
 }
 
 QString next_recording(const NamingChoices& by) {

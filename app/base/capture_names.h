@@ -40,7 +40,9 @@ struct NamingChoices {
 };
 NamingChoices image_naming(const QString& folder);  // the user's
 
-QDateTime time_taken(const CaptureInfo&);  // the present when it isn't known
+// The present one when it isn't known.
+QDateTime time_taken(const CaptureInfo&);
+QString target_of(const CaptureInfo&);
 
 // What the name of an image depends on, besides the choices.
 struct ImageToName {
@@ -50,13 +52,16 @@ struct ImageToName {
   bool deep = false;  // more than 8 bits a colour
   size_t layers = 0;  // bytes of its measurements
   int number = 0;     // of its window, kept if need be as "0007(2)"; 0: the next one
+  QString target = present_aim().target;
 };
 
 // How images are named that belong together: by the choices of when they began, in the folder of that day and target.
 struct ImageNames {
-  explicit ImageNames(const NamingChoices&, const QDateTime& begun = QDateTime::currentDateTime());
-  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime())
-      : ImageNames(image_naming(base), begun) {}
+  explicit ImageNames(const NamingChoices&, const QDateTime& begun = QDateTime::currentDateTime(),
+                      const QString& target = present_aim().target);
+  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime(),
+                      const QString& target = present_aim().target)
+      : ImageNames(image_naming(base), begun, target) {}
 
   QString target;
   QString folder;  // sub-folders included

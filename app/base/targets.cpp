@@ -13,7 +13,6 @@ namespace {
 constexpr char kMagic[] = "TGT1";
 constexpr Setting<QString> kTarget{"Settings", "Target"}, kImageType{"Settings", "ImageType", "Light Frame"};
 
-QDateTime g_first;                                // no exposure is older
 std::vector<std::pair<QDateTime, Aim>> g_before;  // each change of the aim, and what it had been
 
 void change(const Setting<QString>& part, const QString& value) {
@@ -54,7 +53,6 @@ bool tgt_read(std::span<const uint8_t> file, QStringList& list) {
 }
 
 void load_targets() {
-  g_first = QDateTime::currentDateTime();
   read_user_file(".tgt", kLargestTargetFile,
                  [](std::span<const uint8_t> file) { return tgt_read(file, app().targets); });
 }
@@ -66,7 +64,7 @@ Aim present_aim() {
 
 Aim aim_at(const QDateTime& time) {
   auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
-  if (next == g_before.end() || time < g_first) return present_aim();
+  if (next == g_before.end()) return present_aim();
   Aim aim = next->second;
   while (aim.target.isEmpty() && ++next != g_before.end()) aim.target = next->second.target;
   if (aim.target.isEmpty()) aim.target = present_aim().target;

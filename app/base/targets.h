@@ -18,7 +18,7 @@ void set_target(const QString&);
 void set_image_type(const QString&);
 
 // What is exposed, as the user has chosen. An exposure keeps what was chosen when it began; without a target it takes
-// the next one, which was chosen for it.
+// the next one, which was chosen for it, until the picture is taken.
 struct Aim {
   QString target;      // empty: none, or it is no longer listed
   QString image_type;  // "Light Frame"; goes into the files' metadata

@@ -63,6 +63,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
     const bool film = camera_context().kind == kSourceFile;  // it may show anything, whatever is aimed at now
     const auto began = std::chrono::duration_cast<std::chrono::milliseconds>(facts.began.time_since_epoch());
     const Aim aim = film ? Aim() : aim_at(QDateTime::fromMSecsSinceEpoch(began.count()));
+    if (!film) info.target = aim.target.toStdString();
     if (keys.on("object")) info.object = aim.target.toStdString();
     if (keys.on("imagetype")) info.image_type = aim.image_type.toStdString();
     if (keys.on("ccdtemp") && facts.temperature)

@@ -1154,6 +1154,25 @@ TEST_F(LiveWindow, ATimeLapseWithoutItsCameraSaysSo) {
   EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_timelapse_nopicture")));
 }
 
+// And one without a target goes in none's folder later.
+TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
+  kAstroSubdir.write(SubFolder::Target);
+  apply_target_list({"M31", "M42"});
+  LiveRun& live = open();
+  frame();
+  for (const char* const next : {"M31", "M42"}) {
+    live.snaps().CaptureImage();
+    set_target(next);
+  }
+  QStringList folders;
+  for (const CScopeView* const view : images()) {
+    const auto path = MakeCaptureFileName(place.path(), image_to_name(*view));
+    folders << QDir(place.path()).relativeFilePath(QFileInfo(path.value_or("")).path());
+  }
+  apply_target_list({});
+  EXPECT_EQ(folders, QStringList({".", "M31"}));
+}
+
 TEST_F(LiveWindow, OneSourceAtATime) {
   open();
   open_source({"rtsp://somewhere", "rtsp://somewhere", kSourceUrl});

@@ -118,8 +118,8 @@ void Series::sequence_frame(bool saved) {
 bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
   QString error = lintavo_string("ids_snap_failed");
   const LiveFrame frame = source_.grab(format);
-  const QDateTime taken = time_taken(frame.info);
-  if (!names || aim_at(taken).target != names->target) names.emplace(capture_folder(), taken);
+  const QString target = target_of(frame.info);
+  if (!names || target != names->target) names.emplace(capture_folder(), time_taken(frame.info), target);
   if (frame.image && writer_.save(*names, frame, error)) return true;
   failed(error);
   return false;

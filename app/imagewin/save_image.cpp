@@ -287,11 +287,13 @@ bool save_view_as(CScopeView& view) {
 
 ImageToName image_to_name(const CScopeView& view) {
   const bool held = g_held && g_held->view == &view;
-  return {.time = time_taken(held ? g_held->info : view.info()),
+  const CaptureInfo& info = held ? g_held->info : view.info();
+  return {.time = time_taken(info),
           .size = view.picture_size(),
           .deep = bool((held ? g_held->image : view.image()).low_bits()),
           .layers = layer_bytes(view),
-          .number = view.number()};
+          .number = view.number(),
+          .target = target_of(info)};
 }
 
 // A new file in this folder, named by the settings; empty: the user was told that there can be none.

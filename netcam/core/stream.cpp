@@ -172,7 +172,7 @@ HRESULT CQuorlan::record(std::string path) {
   USYS_LOG("CQuorlan::record, %s", path.c_str());
   if (path.empty()) return decoder_.stop_recording();
   if (decoder_.pace != Pace::Live) return E_INVALIDARG;
-  return stopped_ || end_notified_ ? E_UNEXPECTED : decoder_.recorder.request(std::move(path));
+  return stopped_ || end_notified_ ? E_UNEXPECTED : decoder_.recorder.request(std::move(path), decoder_.codec());
 }
 
 HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {

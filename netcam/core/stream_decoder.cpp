@@ -72,9 +72,13 @@ bool StreamDecoder::open(const AVCodecParameters& codec, AVRational time_base, A
     USYS_LOG("CQuorlan::thread_decode, avcodec_open2 error = %d", error);
     return false;
   }
-  fourcc_ = codec_fourcc(codec.codec_id);
+  codec_id_ = codec.codec_id;
   opened_ = true;
   return true;
+}
+
+uint32_t StreamDecoder::fourcc() const {
+  return codec_fourcc(codec_id_);
 }
 
 bool StreamDecoder::begin() {

@@ -47,7 +47,8 @@ class StreamDecoder {
 
   // Any thread.
   bool opened() const { return opened_; }
-  uint32_t fourcc() const { return fourcc_; }
+  AVCodecID codec() const { return codec_id_; }  // none: not known yet
+  uint32_t fourcc() const;
   int64_t time() const { return time_; }  // of the last picture, in microseconds; before it INT64_MIN
   void stop();                            // whoever waits for the queue returns
   void drain(int milliseconds);           // no packet will come: waits so long for the last pictures
@@ -69,7 +70,7 @@ class StreamDecoder {
   void describe();
 
   std::atomic<bool> opened_{false};
-  std::atomic<uint32_t> fourcc_{0};
+  std::atomic<AVCodecID> codec_id_{AV_CODEC_ID_NONE};
   std::atomic<int64_t> time_{INT64_MIN};
   media::Owned<AVCodecParameters> codec_;
   VideoStream video_;

@@ -21,12 +21,22 @@ bool can_write(const std::string& path) {
   return errno == ENOENT && access((path.substr(0, path.rfind('/') + 1) + '.').c_str(), W_OK) == 0;
 }
 
+// This container knows frames at a fixed rate only; the others keep the time stamps.
+bool fixed_rate(const AVOutputFormat& format) {
+  return strcmp(format.name, "avi") == 0;
+}
+// Where the container has no name for it by itself, but players know one; else 0.
+uint32_t own_tag(const AVOutputFormat& format, AVCodecID codec) {
+  return fixed_rate(format) && codec == AV_CODEC_ID_HEVC ? make_fourcc('H', 'E', 'V', 'C') : 0;
+}
+
 }  // namespace
 
-HRESULT StreamRecorder::request(std::string path) {
+HRESULT StreamRecorder::request(std::string path, AVCodecID codec) {
   // Told now: with the first key frame there is nobody to tell.
   const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
   if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
+  if (codec && !own_tag(*format, codec) && avformat_query_codec(format, codec, 0) == 0) return E_INVALIDARG;
   if (!can_write(path)) return E_FAIL;
   platform::Lock guard(lock_);
   if (active_ || stopping_ > 0) return E_UNEXPECTED;
@@ -118,14 +128,9 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   AVStream* stream = avformat_new_stream(file_, nullptr);
   USYS_LOG("CQuorlan::record_init, avformat_new_stream = %p", static_cast<void*>(stream));
   if (!stream || avcodec_parameters_copy(stream->codecpar, video.codec) < 0) return false;
-  stream->codecpar->codec_tag = 0;  // the container has its own
+  stream->codecpar->codec_tag = own_tag(*format, video.codec->codec_id);
   stream->avg_frame_rate = frame_rate(video);
-  // This container knows frames at a fixed rate only; the others keep the time stamps.
-  const bool fixed_rate = strcmp(format->name, "avi") == 0;
-  if (fixed_rate && video.codec->codec_id == AV_CODEC_ID_HEVC) {  // for which it has no name by itself
-    stream->codecpar->codec_tag = make_fourcc('H', 'E', 'V', 'C');
-  }
-  stream->time_base = fixed_rate ? av_inv_q(stream->avg_frame_rate) : video.time_base;
+  stream->time_base = fixed_rate(*format) ? av_inv_q(stream->avg_frame_rate) : video.time_base;
   error = avformat_write_header(file_, nullptr);
   if (error < 0) {
     USYS_LOG("CQuorlan::record_init, avformat_write_header error = %s", media::error_text(error).c_str());

@@ -20,9 +20,10 @@ class StreamRecorder {
  public:
   ~StreamRecorder() { end(); }
 
-  // The path's ending chooses the container: E_INVALIDARG without one. The file begins with the next key frame; E_FAIL:
-  // it can't be written there. E_UNEXPECTED: the former recording is not finished yet.
-  HRESULT request(std::string path);
+  // The path's ending chooses the container: E_INVALIDARG without one, or if it has no place for such a video (none:
+  // not known yet). The file begins with the next key frame; E_FAIL: it can't be written there. E_UNEXPECTED: the
+  // former recording is not finished yet.
+  HRESULT request(std::string path, AVCodecID codec = AV_CODEC_ID_NONE);
   void stop();       // whoever takes the packets is to settle() it, and the caller to ask for the result
   HRESULT result();  // waits for that. S_FALSE: the file is not complete, or ended before stop()
   // Packets are to be kept for it. False again once it has failed: the log says why.

@@ -157,7 +157,9 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(HQuorlan, Quorlan_Open, (const QuorlanChar* id))                                                           \
   F(HQuorlan, Quorlan_Open_ByIndex, (uint32_t index))                                                          \
   F(QuorlanInst, Quorlan_get_Inst, (HQuorlan stream))                                                          \
-  F(HRESULT, Quorlan_Stop, (HQuorlan stream)) /* S_FALSE: was stopped; it can't be started again */            \
+  /* S_FALSE: was stopped; it can't be started again. Ends a recording, too; whether that is whole tells only  \
+     Quorlan_Record, called before. */                                                                         \
+  F(HRESULT, Quorlan_Stop, (HQuorlan stream))                                                                  \
   F(void, Quorlan_Close, (HQuorlan stream))                                                                    \
   /* One start for each stream. A window is one of platform::add_window (platform/message.h). */               \
   F(HRESULT, Quorlan_StartPushMode,                                                                            \
@@ -191,10 +193,10 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(int, Quorlan_get_CapSize, (HQuorlan stream, int* width, int* height))                                      \
   F(HRESULT, Quorlan_get_FourCC, (HQuorlan stream, int* fourcc))                                               \
   /* Records what a camera or URL sends, from the next key frame on, in the container that the path's          \
-     ending names. E_INVALIDARG: it names none, or a file plays; E_FAIL: nothing may be written there;         \
-     E_UNEXPECTED: another recording runs. Null or empty: stop, which returns when the file is finished.       \
-     S_FALSE: nothing was being written, or not to the end, since the camera was lost or the disk is full      \
-     (then an MP4 file can't be played). */                                                                    \
+     ending names. E_INVALIDARG: it names none, or none for this kind of video, or a file plays; E_FAIL:       \
+     nothing may be written there; E_UNEXPECTED: another recording runs. Null or empty: stop, which returns    \
+     when the file is finished. S_FALSE: nothing was being written, or not to the end, since the camera was    \
+     lost or the disk is full (then an MP4 file can't be played). */                                           \
   F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path))                                       \
   F(HRESULT, Quorlan_Capture, (HQuorlan stream, QUORLAN_CAPTURE_CALLBACK done, void* ctx))
 

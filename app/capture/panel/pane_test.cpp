@@ -241,6 +241,24 @@ TEST_F(Pane, ItStaysWhereItIsWhenTheChosenControlIsDisabled) {
   EXPECT_EQ(QApplication::focusWidget(), nullptr);
 }
 
+TEST_F(Pane, ADoubleClickSparesWhatHasScrolledUnderTheMouse) {
+  attach(new_camera());
+  pane->resize(300, 200);
+  settle();
+  click("CCameraExposureNtvDlg");
+  settle();
+  ASSERT_GT(pane->verticalScrollBar()->value(), 0);
+  auto* const other = section("CCameraHSBNtvDlg")->findChild<QAbstractButton*>();
+  const QPointF place(5, 5);
+  for (const QEvent::Type type : {QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+    QMouseEvent second(type, place, other->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(other, &second);
+  }
+  EXPECT_TRUE(section("CCameraHSBNtvDlg")->collapsed());
+  click("CCameraHSBNtvDlg");
+  EXPECT_FALSE(section("CCameraHSBNtvDlg")->collapsed());
+}
+
 TEST_F(Pane, GroupsStayAsTheUserLeftThem) {
   click("CCameraHSBNtvDlg");
   pane.reset();

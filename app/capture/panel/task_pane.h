@@ -41,6 +41,7 @@ class TaskPane : public QScrollArea {
  private:
   QVBoxLayout* column_;
   std::vector<Section*> sections_;
+  int pressed_at_ = 0;  // where the pane stood at the last click
 };
 
 }  // namespace panel
