@@ -94,6 +94,7 @@ void start_application(const std::string& config_file, bool astronomy) {
     load_targets();
   } else {
     load_unit_file(app().config_units);
+    QObject::connect(&units(), &Units::changed, &save_unit_file);
     magn_load();
   }
   for (const Module* module : all_modules()) {
@@ -112,7 +113,6 @@ void show_application(CMainFrame& frame, const QStringList& paths) {
 }
 
 void stop_application() {
-  if (!g_astro_mode) save_unit_file();
   kFolderUsedLast.write(ui::last_folder());
   const auto modules = all_modules();
   for (auto module = modules.rbegin(); module != modules.rend(); ++module) {

@@ -26,6 +26,7 @@
 #include <utility>
 
 #include "app/base/app_state.h"
+#include "app/base/user_file.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_host.h"
 #include "app/imagewin/scope_frame.h"
@@ -366,6 +367,10 @@ void use_everything(Modes mode) {
     start_application(write_configuration(), mode == kAstronomy);
     require(mode == kAstronomy || units().table()[1].name == "Mikrometer",
             "configured units speak the user's language");
+    units().choose(1);
+    require(mode == kAstronomy || QFile::exists(QString::fromStdString(user_file_path(".unit"))),
+            "the length unit is kept at once");
+    units().choose(0);
     CMainFrame frame(all_modules());
     show_application(frame, {picture});
     wait_for("the command line's picture opens", [&] { return frame.active_view() != nullptr; });

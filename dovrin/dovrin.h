@@ -222,6 +222,7 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
                          const QRectF& live = {}, DovrinFacts* facts = nullptr);
 uint32_t dovrin_frame_number(DovrinHandle);                                 // of the current frame, among all that came
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // of the current frame, or of that still
+DovrinFacts dovrin_film_facts(const QString& path, QSize pictures);  // of all pictures of a video file; any thread
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
 // Videos tell their scale and how coarse they are. One that doesn't, say of another program, counts as the largest.

@@ -156,7 +156,7 @@ class NetworkSource : public Source {
   static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
 
   int64_t exposure() const {  // microseconds, as the camera told last: nobody waits for it
-    if (kind_ == kSourceFile) return std::llround(note_.exposure * 1e6);
+    if (kind_ == kSourceFile) return film_.exposure.count();
     int value = 0;
     if (kind_ != kSourceNetwork || camera_.para[QUORLAN_PARA_EXPOTIME].absent) return 0;
     return succeeded(quorlan().Quorlan_get_Para(stream_, QUORLAN_PARA_EXPOTIME, &value)) ? std::max(0, value) : 0;
@@ -174,8 +174,8 @@ class NetworkSource : public Source {
     if (const std::pair now(width, height); std::exchange(known_, now) != now) {
       largest_ = std::max(largest_, width);
       if (kind_ == kSourceFile) {
-        note_ = read_note(source_.toStdString(), width, height);
-        sink_.put_scale(note_.scale);
+        film_ = dovrin_film_facts(source_, {width, height});
+        sink_.put_scale(film_.calibration);
       }
       sink_.size_changed();
     }
@@ -184,7 +184,7 @@ class NetworkSource : public Source {
       copy_rows(frame->pixels.data.get(), data, stride, height);
       frame->width = width;
       frame->height = height;
-      frame->facts.coarse = kind_ == kSourceFile ? note_.coarse : 1.0 * largest_ / width;
+      frame->facts.coarse = kind_ == kSourceFile ? film_.coarse : 1.0 * largest_ / width;
       frame->facts.exposure = std::chrono::microseconds(exposure());
       sink_.deliver(frame, {});
     }
@@ -198,7 +198,7 @@ class NetworkSource : public Source {
   QuorlanInst camera_{};
   std::pair<int, int> known_;
   int largest_ = 0;  // width
-  FilmNote note_;
+  DovrinFacts film_;
 
   platform::Mutex lock_;
   std::optional<int64_t> sought_ GUARDED_BY(lock_);  // until a picture comes and the film plays

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "morvessa/testing_files.h"
@@ -176,6 +178,33 @@ TEST(Ser, AFullDiskEndsTheRecordingAndIsTold) {
   EXPECT_FALSE(writer.open("/dev/full", 64, 48, 12, kMono, {}, error));
   EXPECT_NE(error, "");
   EXPECT_FALSE(writer.write(frame_of(0).view()));
+}
+
+// In the room for the rest of a frame the times find theirs; else the last frame gives way.
+TEST(Ser, WhatAFullDiskLeavesHasItsTimes) {
+  const TestFolder folder;
+  const rlim_t whole = 178 + 5 * 64 * 48 * 2;
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto usual = signal(SIGXFSZ, SIG_IGN);
+  for (const auto& [rest, frames] : {std::pair(6000, 5), {40, 5}, {39, 4}, {0, 4}}) {
+    const rlimit little{whole + static_cast<rlim_t>(rest), before.rlim_max};
+    SerWriter writer;
+    std::string error;
+    ASSERT_TRUE(writer.open(folder / "a.ser", 64, 48, 12, kMono, {}, error)) << error;
+    setrlimit(RLIMIT_FSIZE, &little);
+    for (int i = 0; i < 6; ++i)
+      EXPECT_EQ(writer.write(frame_of(i).view(), kStart + std::chrono::milliseconds(10 * i)), i < 5);
+    EXPECT_FALSE(writer.close(error));
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_NE(error, "");
+    SerReader reader;
+    ASSERT_TRUE(reader.open(folder / "a.ser", error)) << error;
+    EXPECT_EQ(reader.frames(), frames) << rest;
+    EXPECT_EQ(top_left(reader.read_at(frames - 1)), frames - 1);
+    EXPECT_EQ(reader.info().date_original, capture_date(kStart + std::chrono::milliseconds(10 * (frames - 1))));
+  }
+  signal(SIGXFSZ, usual);
 }
 
 TEST(Ser, DamagedFilesAreRefusedOrGiveFrames) {

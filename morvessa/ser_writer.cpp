@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <tuple>
 
 #include "morvessa/codecs.h"
 #include "morvessa/pixels.h"
@@ -21,6 +22,7 @@ struct SerWriter::State {
     if (fd >= 0) ::close(fd);
   }
   bool append(std::span<const uint8_t> data);  // all of it, or none and `error`
+  void put_times();                            // behind the frames
   bool tell_frames();                          // in the header: how many there are, and when the first one came
 
   int fd = -1;
@@ -62,9 +64,22 @@ bool SerWriter::State::append(std::span<const uint8_t> data) {
     size += data.size();
     return true;
   }
-  error = platform::error_text(errno);
-  if (ftruncate(fd, static_cast<off_t>(size)) != 0) error += " ";  // a part of a frame at the end does no harm
+  if (error.empty()) error = platform::error_text(errno);
+  std::ignore = ftruncate(fd, static_cast<off_t>(size));  // a part of a frame at the end does no harm
   return false;
+}
+
+void SerWriter::State::put_times() {
+  platform::ByteWriter all;
+  for (const int64_t time : times) all.i64(time);
+  if (append(all.data())) return;
+  // The last frames make room for the times of all others.
+  const size_t fewer = all.size() / frame.size() + 1, left = times.size() - std::min(fewer, times.size());
+  const uint64_t end = size - fewer * frame.size();
+  if (left == 0 || ftruncate(fd, static_cast<off_t>(end)) != 0) return;
+  size = end;
+  times.resize(left);
+  append(std::span(all.data()).first(left * sizeof times[0]));
 }
 
 bool SerWriter::State::tell_frames() {
@@ -169,11 +184,8 @@ bool SerWriter::close(std::string& error) {
   if (!state_) return refuse(error, "ids_file_norecording");
   State& s = *state_;
   if (s.fd >= 0) {
-    platform::ByteWriter times;
-    for (const int64_t time : s.times) times.i64(time);
-    // What was recorded stays usable when there is no room for the times.
+    s.put_times();  // also when the disk is full: what was recorded stays usable
     if (!s.tell_frames() && s.error.empty()) s.error = platform::error_text(errno);
-    if (s.error.empty()) s.append(times.data());
     if (::close(s.fd) != 0 && s.error.empty()) s.error = platform::error_text(errno);
     s.fd = -1;
   }

@@ -8,7 +8,6 @@
 #include "app/base/user_file.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
-#include "platform/log.h"
 #include "platform/md5.h"
 
 namespace {
@@ -138,11 +137,8 @@ void load_unit_file(std::span<const UnitRecord> configured) {
   units().put(table, slot);
 }
 
-bool save_unit_file() {
-  std::string error;
-  if (store_user_file(".unit", write_units(units().table(), units().angle(), units().slot()), error)) return true;
-  platform::log_line(1, "units: " + error);  // at the end of the program nobody is there to read a message
-  return false;
+void save_unit_file() {
+  write_user_file(".unit", write_units(units().table(), units().angle(), units().slot()));
 }
 
 const QString& unit_symbol(const UnitRecord& unit) {

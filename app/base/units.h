@@ -51,7 +51,7 @@ Units& units();
 int unit_count(const UnitTable& = units().table());
 // The built-in units (those of the configuration, else six), then the user's own and both choices from the unit file.
 void load_unit_file(std::span<const UnitRecord> configured);
-bool save_unit_file();
+void save_unit_file();
 
 const QString& unit_symbol(const UnitRecord&);            // symbol, else abbr, else name
 void append_unit_symbol(QString& text, bool calibrated);  // the current unit's, or that of pixels

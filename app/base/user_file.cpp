@@ -18,20 +18,14 @@ std::string user_file_path(std::string_view name) {
   return path.string();
 }
 
-bool store_user_file(std::string_view name, std::span<const uint8_t> data, std::string& error) {
-  const std::string path = user_file_path(name);
-  if (const auto reason = unread.find(path); reason != unread.end()) {
-    error = reason->second;
-    return false;
-  }
-  error = "no data folder";
-  return !path.empty() && platform::write_file(path, data, &error);
-}
-
 bool write_user_file(std::string_view name, std::span<const uint8_t> data) {
-  std::string error;
-  if (store_user_file(name, data, error)) return true;
-  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), user_file_path(name), error), ui::Ask::Warning);
+  const std::string path = user_file_path(name);
+  std::string error = "no data folder";
+  if (const auto reason = unread.find(path); reason != unread.end())
+    error = reason->second;
+  else if (!path.empty() && platform::write_file(path, data, &error))
+    return true;
+  ui::ask(nullptr, format_text(lintavo_string("ids_userfile_notsaved"), path, error), ui::Ask::Warning);
   return false;
 }
 

@@ -10,9 +10,9 @@
 // name: an extension (".unit") for a file that is named after the program, else the whole name. Empty: no data folder.
 std::string user_file_path(std::string_view name);
 
-// False: it could not be written, and `error` says why. A file that this session could not read is never replaced.
-bool store_user_file(std::string_view name, std::span<const uint8_t> data, std::string& error);
-bool write_user_file(std::string_view name, std::span<const uint8_t> data);  // the same, and tells the user what failed
+// False: it could not be written, and the user has been told why. A file that this session could not read is never
+// replaced.
+bool write_user_file(std::string_view name, std::span<const uint8_t> data);
 
 // Gives the file's bytes to `take`, when there is a file. One that `take` refuses is damaged: it is set aside, since
 // the next save would overwrite it, and one message says so, with both paths.

@@ -96,6 +96,7 @@ class Sensor3M1 : public DirectBoard {
     f.top = (reg(1) - kFirst[mode][0] - part_.row) / k;
     f.full_width = part_.full[mode][0];
     f.full_height = part_.full[mode][1];
+    f.cut_out_of(part_.full[0][0], part_.full[0][1]);
     f.row = mode;
     const int line = std::max(kShortest[mode], f.width + reg(5) + kOverhead[mode]);
     expose(f, reg(9), line * (1 << (reg(10) & 3)), 48);
@@ -131,8 +132,7 @@ class Sensor5M0 : public DirectBoard {
     f.top = (reg(1) - (mode ? 66 : 54)) / step;
     f.full_width = kFull[mode][0];
     f.full_height = kFull[mode][1];
-    f.beyond_x = (kFull[0][0] / step - f.full_width) / 2;
-    f.beyond_y = (kFull[0][1] / step - f.full_height) / 2;
+    f.cut_out_of(kFull[0][0], kFull[0][1]);
     f.row = readout_row(mode, reg(34) >> 4);
     const int blank = reg(5) == 468 ? counted_ : reg(5);
     expose(f, reg(8) << 16 | reg(9), f.width + 2 * blank, 24.0 * (reg(17) >> 8) / (2 * (reg(18) + 1)));
@@ -176,6 +176,7 @@ class LargeBoard : public DirectBoard {
     f.top = (reg(0x0346) - sensor_.first[mode][1]) / step;
     f.full_width = sensor_.full[mode][0];
     f.full_height = sensor_.full[mode][1];
+    f.cut_out_of(sensor_.full[0][0], sensor_.full[0][1]);
     const bool binned = reg(0x3040) & 0xC00, twice = binned && sensor_.identity == 0x2C00;
     f.row = readout_row(mode, binned);
     const double megahertz = 24.0 * reg(0x0306) / (reg(0x0300) * reg(0x0302) * reg(0x0304)) * (second ? 2 : 1);

@@ -24,6 +24,7 @@ class CcdBoard : public SimBoard {
     SimFrame f;
     f.width = f.full_width = static_cast<int>(reg(0x1300));
     f.height = f.full_height = static_cast<int>(reg(0x1400));
+    f.cut_out_of(ccd_.sizes[0][0], ccd_.sizes[0][1]);
     const auto size =
         std::ranges::find_if(ccd_.sizes, [&](const int(&s)[2]) { return s[0] == f.width && s[1] == f.height; });
     if (size == std::end(ccd_.sizes)) return {};

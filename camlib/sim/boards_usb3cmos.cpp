@@ -183,6 +183,7 @@ class Sensor16M2 : public SimBoard {
     SimFrame f;
     f.width = f.full_width = kFull[mode][0];
     f.height = f.full_height = kFull[mode][1];
+    f.cut_out_of(kFull[0][0], kFull[0][1]);
     f.phase = 2;
     f.depth = fpga(0x0200) ? 12 : 8;
     f.extra = 4;

@@ -99,6 +99,7 @@ SimFrame FpgaBoard::frame(const SimRegisters& r) const {
   SimFrame f;
   f.width = f.full_width = mode.width;
   f.height = f.full_height = mode.height;
+  f.cut_out_of(sensor_.modes[0].width, sensor_.modes[0].height);
   if (mode.unit) {
     const auto& crop = sensor_.crop;
     const bool full = index == 0;

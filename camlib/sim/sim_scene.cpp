@@ -68,6 +68,15 @@ ROW_FUNCTION void digitise(const float* __restrict light, const float* __restric
 
 }  // namespace
 
+void SimFrame::cut_out_of(int largest_width, int largest_height) {
+  const auto beyond = [](int largest, int now) {
+    if (now < 1) return 0;
+    return std::max(0, (largest / std::max(1, (largest + now / 2) / now) - now) / 2);
+  };
+  beyond_x = beyond(largest_width, full_width);
+  beyond_y = beyond(largest_height, full_height);
+}
+
 void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> defects) {
   if (frame == frame_) return;
   // A region that is being programmed may lie anywhere: only the chart has no end.

@@ -29,7 +29,7 @@ struct SimFrame {
   int width = 0, height = 0;            // sent
   int left = 0, top = 0;                // where that begins in the full frame, in raw rows
   int full_width = 0, full_height = 0;  // of the present size
-  int beyond_x = 0, beyond_y = 0;       // of the scene, on each side: a smaller size may be cut out
+  int beyond_x = 0, beyond_y = 0;       // of the scene, on each side
   int phase = 0;                        // of the full frame; -1: monochrome
   int depth = 8;                        // above 8: samples of 16 bits
   uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
@@ -45,6 +45,8 @@ struct SimFrame {
   float noise = 0;           // sigma, white being 1
   bool dark_signal = false;  // warm pixels
   bool covered = false;
+  // Tells what lies beyond: a size of fewer pixels, or of every second or third, may be cut out of the largest picture.
+  void cut_out_of(int largest_width, int largest_height);
   bool binned() const { return row % 2; }  // the rows of a smaller size: binned, then skipped
   double readout_us() const { return line_us * (full_height + full_height / 16); }
   int sample_bytes() const { return depth > 8 ? 2 : 1; }

@@ -122,6 +122,23 @@ TEST(SimCameras, SpeedChangesTheRate) {
   }
 }
 
+// A stage micrometer is as long as the library tells, or a little longer where a small size sees more than the largest.
+TEST(SimCameras, NoSizeSqueezesTheScene) {
+  for (const ModelTableEntry& row : model_table()) {
+    TestCamera c(row.model.name);
+    double largest = 0;
+    for (uint32_t i = 0; i < row.model.preview; i++) {
+      c.reopen(row.model.name, false);
+      ASSERT_TRUE(c.start(i));
+      const SimFrame f = c.sim->frame();
+      const auto& size = row.info->size[i];
+      const double scene = 1.0 * (f.full_width + 2 * f.beyond_x) * size.numerator / size.denominator;
+      if (i == 0) largest = scene;
+      EXPECT_GT(scene / largest, 0.998) << platform::to_utf8(row.model.name) << ' ' << size.width;
+    }
+  }
+}
+
 TEST(SimCameras, ASpotLooksTheSameInEveryRegion) {
   using enum sim::Subject;
   for (const sim::Subject subject : {Chart, Slide, Stars, Planet}) {

@@ -2,7 +2,9 @@
 // no more than a few.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/mutex.h"
@@ -35,9 +37,10 @@ class EdfImages : public EdfSource {
 class EdfFiles : public EdfSource {
  public:
   using Look = bool(const std::string& path, ImageShape& shape);  // false: it can't be opened
-  using Read = PackedDib(const std::string& path);                // null: it can't be opened
-  EdfFiles(std::vector<std::string> paths, Look* look, Read* read)
-      : paths_(std::move(paths)), look_(look), read_(read), decoded_(paths_.size()) {}
+  // Null: it can't be opened. On several threads at once.
+  using Read = std::function<PackedDib(const std::string& path)>;
+  EdfFiles(std::vector<std::string> paths, Look* look, Read read)
+      : paths_(std::move(paths)), look_(look), read_(std::move(read)), decoded_(paths_.size()) {}
   int count() const override { return static_cast<int>(paths_.size()); }
   bool shape(int index, ImageShape& shape) override;
   PackedDib fetch(int index) override;
@@ -46,7 +49,7 @@ class EdfFiles : public EdfSource {
  private:
   const std::vector<std::string> paths_;
   Look* const look_;
-  Read* const read_;
+  const Read read_;
   platform::Mutex lock_;
   std::vector<PackedDib> decoded_ GUARDED_BY(lock_);
   uint64_t held_ GUARDED_BY(lock_) = 0;

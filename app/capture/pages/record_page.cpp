@@ -36,7 +36,8 @@ CRecordPage::CRecordPage() {
   rows->addWidget(seconds_, 2, 1);
   rows->addWidget(limit_frames_, 3, 0);
   rows->addWidget(frames_, 3, 1);
-  rows->addWidget(add<QLabel>("about"), 4, 0, 1, 3);
+  rows->addWidget(new QLabel(capture_bits_text(), this), 4, 0, 1, 3);
+  rows->addWidget(add<QLabel>("about"), 5, 0, 1, 3);
   rows->setColumnStretch(2, 1);
   localise("IDD_RECORD");
 

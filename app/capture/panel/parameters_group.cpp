@@ -31,6 +31,7 @@ CCameraPgtDlg::CCameraPgtDlg() {
   grid->addWidget(overwrite_ = add<QPushButton>("overwrite"), 2, 0);
   grid->addWidget(manage_ = add<QPushButton>("management"), 2, 1);
   localise("IDD_CAMERAPGT");
+  setToolTip(lintavo_string("ids_pgt_without"));
   connect(load_, &QPushButton::clicked, this, &CCameraPgtDlg::load);
   connect(save_, &QPushButton::clicked, this, &CCameraPgtDlg::save);
   connect(manage_, &QPushButton::clicked, this, &CCameraPgtDlg::manage);

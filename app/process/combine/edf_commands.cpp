@@ -10,6 +10,7 @@
 #include "app/process/combine/live_page.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
+#include "platform/mutex.h"
 
 namespace {
 
@@ -60,8 +61,8 @@ class OnOneScale : public EdfSource {
   OneScale scale_;
 };
 
-JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, NewImage window) {
-  return run_image_job(lintavo_string("IDD_EDF_SELECT"), std::move(window), [&](ui::Job& job) {
+JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, const NewImage& window) {
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), window, [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
     JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names);
     slices.scale().give_back(result.image);
@@ -95,13 +96,6 @@ void fuse_gallery_images(const Context&) {
   if (const auto command = ask_edf_command(EdfOrigin::Given, images)) fuse(*command, images);
 }
 
-// Without a check for memory: the engine sees to that.
-static PackedDib read_image(const std::string& path) {
-  ImageFile file;
-  std::string error;
-  return Morvessa_Open(path, file, error) ? file.image : PackedDib();
-}
-
 void fuse_browser_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   ImageList none;
@@ -109,6 +103,15 @@ void fuse_browser_files(const Context&) {
   if (!command) return;
   QStringList names;
   for (const std::string& path : paths) names << QString::fromStdString(path);
-  EdfFiles source(paths, Morvessa_Shape, read_image);
-  fuse(*command, source, names, {});
+  NewImage window;
+  ImageList scales;  // of the files, without their images
+  platform::Mutex lock;
+  EdfFiles source(paths, Morvessa_Shape, [&](const std::string& path) {
+    ImageListEntry file = read_job_file(path);  // the engine sees to the memory
+    const platform::Lock hold(lock);
+    scales.push_back({.calibration = file.calibration, .coarse = file.coarse});
+    window = window_like(scales);
+    return std::move(file.image);
+  });
+  fuse(*command, source, names, window);
 }

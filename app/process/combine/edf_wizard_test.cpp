@@ -118,16 +118,18 @@ TEST_F(EdfWizard, NamesTheFileThatFailsOrWasLeftOut) {
     return answers.asked.join("").replace(folder->path(), "");
   };
   EXPECT_EQ(told({good, good}), "");
-  EXPECT_EQ(told({good, {}}), lintavo_string("ids_err_openfile") + ": /1.bmp");
-  EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.bmp"));
+  EXPECT_EQ(told({good, {}}), lintavo_string("ids_err_openfile") + ": /1.tif");
+  EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.tif"));
   EXPECT_EQ(told({513, blank(2, 2, 24)}), format_text(lintavo_string("ids_maxedf"), 512));
 
   browse({specimen(0, 0), specimen(400, 160), specimen(0, 0)});
-  EXPECT_TRUE(run(Cmd::Edf, Browser, {[](QDialog& wizard) {
-                    choose(wizard, EdfMethod::Sharpest);
-                    press(wizard, {"next", "shift_scale", "finish"});
-                  }}));
-  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_edf_part"), folder->filePath("1.bmp"))));
+  const CScopeView* const fused = run(Cmd::Edf, Browser, {[](QDialog& wizard) {
+                                        choose(wizard, EdfMethod::Sharpest);
+                                        press(wizard, {"next", "shift_scale", "finish"});
+                                      }});
+  ASSERT_TRUE(fused);
+  EXPECT_EQ(fused->calibration(), 2500);
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_edf_part"), folder->filePath("1.tif"))));
 }
 
 TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {

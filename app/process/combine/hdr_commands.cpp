@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QStringList>
 #include <QVBoxLayout>
+#include <utility>
 
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/image_picker.h"
@@ -43,19 +44,22 @@ void fuse(const ImageList& list) {
                 [&](ui::Job& job) { return fuse(images_of(list), job); });
 }
 
-JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
-  std::vector<PackedDib> images;
+JobResult HdrWorker(const std::vector<std::string>& paths, NewImage& window, ui::Job& job) {
+  ImageList images;
   QStringList left_out;
   for (size_t i = 0; i < paths.size() && !job.cancel; ++i) {
-    PackedDib image = load_job_file(paths[i]);
+    ImageListEntry file = load_job_file(paths[i]);
     job.percent = static_cast<int>(i * 100 / paths.size());
-    if (!image) {
+    if (!file.image) {
       left_out << QFileInfo(QString::fromStdString(paths[i])).fileName();
       continue;
     }
-    images.push_back(std::move(image));
+    images.push_back(std::move(file));
   }
-  JobResult result = fuse(std::move(images), job);
+  window = window_like(images);
+  std::vector<PackedDib> exposures = images_of(images);
+  images.clear();  // the job changes them
+  JobResult result = fuse(std::move(exposures), job);
   if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
   return result;
 }
@@ -73,6 +77,7 @@ void fuse_gallery_exposures(const Context&) {
 }
 
 void fuse_browser_exposures(const Context&) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), {},
-                [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
+  NewImage window;
+  run_image_job(lintavo_string("IDD_PROGRESS"), window,
+                [&, paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, window, job); });
 }

@@ -77,6 +77,7 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   panorama = run(Cmd::Stitch, Browser, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_NEAR(panorama->image().height(), 370, 2);
+  EXPECT_EQ(panorama->calibration(), 2500);
   const QString of_files = ' ' + lintavo_string("ids_stitch_files");
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_stitch_part"), 2, 4) + of_files));
   browse({specimen(0, 0), blank(320, 240, 8)});
@@ -285,8 +286,10 @@ TEST_F(Jobs, HdrOfFiles) {
     EXPECT_EQ(answers.asked, failure ? QStringList{lintavo_string(failure)} : QStringList());
   }
   browse({good, {}, good});
-  EXPECT_TRUE(run(Cmd::Hdr, Browser));
-  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_hdr_part"), "1.bmp")));
+  const CScopeView* const fused = run(Cmd::Hdr, Browser);
+  ASSERT_TRUE(fused);
+  EXPECT_EQ(fused->calibration(), 2500);
+  EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_hdr_part"), "1.tif")));
 }
 
 }  // namespace

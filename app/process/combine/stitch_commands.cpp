@@ -11,9 +11,9 @@
 namespace {
 
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
-JobEnd stitch(const StitchOptions& options, NewImage window, size_t count,
+JobEnd stitch(const StitchOptions& options, const NewImage& window, size_t count,
               const std::function<std::vector<PackedDib>(const ui::Job&)>& images, const QString& hint = {}) {
-  return run_image_job(lintavo_string("IDD_PROGRESS"), std::move(window), [&](ui::Job& job) {
+  return run_image_job(lintavo_string("IDD_PROGRESS"), window, [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     std::vector<PackedDib> tiles = images(job);
     const OneScale scale = take_one_scale(tiles);
@@ -52,11 +52,13 @@ void stitch_browser_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   const auto options = ask_stitch_options();
   if (!options) return;
+  NewImage window;
   const auto read = [&](const ui::Job& job) {
-    std::vector<PackedDib> images;
+    ImageList images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
-      if (PackedDib image = load_job_file(paths[i])) images.push_back(std::move(image));
-    return images;
+      if (ImageListEntry file = load_job_file(paths[i]); file.image) images.push_back(std::move(file));
+    window = window_like(images);
+    return images_of(images);
   };
-  stitch(*options, {}, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
+  stitch(*options, window, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
 }

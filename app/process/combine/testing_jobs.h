@@ -106,14 +106,15 @@ class JobTest : public testing::Test {
     return windows.open_image({.image = std::move(image), .calibration = calibration, .path = "/images/" + name});
   }
 
-  // The browser on a folder of these, as 0.bmp, 1.bmp ...; a null one is a damaged file.
+  // The browser on a folder of these, as 0.tif, 1.tif ..., with 2500 pixels per metre; a null one is a damaged file.
   void browse(const std::vector<PackedDib>& images) {
     browser.reset();
     folder.emplace();
     for (size_t i = 0; i < images.size(); ++i) {
-      const QString path = folder->filePath(QString::number(i) + ".bmp");
+      const QString path = folder->filePath(QString::number(i) + ".tif");
       std::string error;
-      ASSERT_TRUE(Morvessa_Save(path.toStdString(), {images[i] ? images[i] : blank(40, 40, 24)}, {}, error));
+      ASSERT_TRUE(Morvessa_Save(path.toStdString(),
+                                {.image = images[i] ? images[i] : blank(40, 40, 24), .calibration = 2500}, {}, error));
       if (!images[i]) QFile::resize(path, 30);
     }
     browser = std::make_unique<CBrowseView>(thumbs);

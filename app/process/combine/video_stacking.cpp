@@ -7,6 +7,7 @@
 #include "app/base/image_files.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/video_frames.h"
+#include "dovrin/dovrin.h"
 #include "imaging/livestack/shift_finder.h"
 #include "imaging/livestack/star_matcher.h"
 #include "imaging/tools/registration.h"
@@ -69,7 +70,8 @@ class Mean {
   uint32_t count_ = 0;
 };
 
-JobResult stack_video(const QString& path, ui::Job& job) {
+// window: gets what the video tells of its pictures.
+JobResult stack_video(const QString& path, NewImage& window, ui::Job& job) {
   const JobResult too_few{{}, lintavo_string("ids_stacking_fail"), ui::Ask::Warning};
   VideoFrames video(path, job.cancel);
   const PackedDib reference = video.next();
@@ -104,7 +106,11 @@ JobResult stack_video(const QString& path, ui::Job& job) {
         job.percent = video.percent();
       });
   if (mean.count() < 2) return too_few;
-  return {.image = mean.result(), .comment = format_text(lintavo_string("ids_stack_frames"), mean.count())};
+  const DovrinFacts told = dovrin_film_facts(path, {reference.width(), reference.height()});
+  window.calibration = told.calibration;
+  window.info.coarse = static_cast<float>(told.coarse);
+  window.info.comment = format_text(lintavo_string("ids_stack_frames"), mean.count()).toStdString();
+  return {.image = mean.result()};
 }
 
 }  // namespace
@@ -120,7 +126,8 @@ void OnImageStacking(const Context&) {
   if (!file) return;
   SerReader recording;  // it tells when its first frame was taken, with what and by whom
   std::string unused;
-  const bool told = recording.open(file.path().toStdString(), unused);
-  run_image_job(lintavo_string("IDD_STACKING"), {.info = told ? recording.info() : CaptureInfo()},
-                [&](ui::Job& job) { return stack_video(file.path(), job); });
+  NewImage window;
+  if (recording.open(file.path().toStdString(), unused)) window.info = recording.info();
+  run_image_job(lintavo_string("IDD_STACKING"), window,
+                [&](ui::Job& job) { return stack_video(file.path(), window, job); });
 }

@@ -4,6 +4,7 @@
 
 #include "app/process/combine/module.h"
 #include "app/process/combine/testing_jobs.h"
+#include "dovrin/media.h"
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/testing_livestack.h"
 #include "morvessa/morvessa.h"
@@ -59,12 +60,13 @@ struct Stacking : JobTest {
   Stacking() : JobTest(combine_module()) { dovrin_install({}, player()); }
   CScopeView* stack(Video&& video, const Step& in_progress = nullptr) {
     playing = &video;
-    answers.files = {{{"/films/a.mp4"}}};
+    answers.files = {{{path}}};
     CScopeView* const view = run(Cmd::ImageStacking, NoWindow, {}, in_progress);
-    EXPECT_EQ(video.opened, u"*/films/a.mp4");
+    EXPECT_EQ(video.opened, ('*' + path).toStdU16String());
     EXPECT_EQ(video.calls, video.opens ? "stop close" : "");
     return view;
   }
+  QString path = "/films/a.mp4";
 };
 
 PackedDib darker(PackedDib image, uint8_t by) {
@@ -88,6 +90,21 @@ TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
   };
   EXPECT_NEAR(difference(20, 300), 9, 0.5);
   EXPECT_EQ(difference(0, 9), 0);
+}
+
+TEST_F(Stacking, HasTheScaleOfTheFilm) {
+  const QTemporaryDir folder;
+  path = folder.filePath("a.avi");
+  const PackedDib frame = specimen(20, 20);
+  dovrin::VideoWriter writer;
+  std::string error;
+  const dovrin::FilmNote note{.coarse = 3, .scale = 1250000};
+  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {320, 240, 20, note}, error)) << error;
+  ASSERT_TRUE(writer.write(frame.view(), {}) && writer.close(error)) << error;
+  const CScopeView* const view = stack({{frame, frame}});
+  ASSERT_TRUE(view);
+  EXPECT_EQ(view->calibration(), 1250000);
+  EXPECT_EQ(view->info().coarse, 3);
 }
 
 TEST_F(Stacking, RoundsTheMean) {
