@@ -13,17 +13,19 @@
 
 namespace {
 
-// The image, or the message that tells why there is none. names: of the images.
-JobResult told(const EdfResult& result, const QStringList& names) {
+// The image, or the message that tells why there is none. names: of the images. list: none for files.
+JobResult told(const EdfResult& result, const QStringList& names, const ImageList& list) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
   QStringList left_out;
   for (const int i : result.left_out) left_out << names.value(i);
   switch (result.code) {
-    case kEdfDone:
-      return {
-          .image = result.image,
-          .note = left_out.isEmpty() ? QString() : format_text(lintavo_string("ids_edf_part"), left_out.join('\n'))};
+    case kEdfDone: {
+      JobResult done{.window = window_like(list, result.left_out)};
+      done.window.image = result.image;
+      if (!left_out.isEmpty()) done.note = format_text(lintavo_string("ids_edf_part"), left_out.join('\n'));
+      return done;
+    }
     case kEdfNotAligned:
       return {{}, lintavo_string("ids_edf_notaligned"), Information};
     case kEdfTooMany:
@@ -60,11 +62,11 @@ class OnOneScale : public EdfSource {
   OneScale scale_;
 };
 
-JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, NewImage window) {
-  return run_image_job(lintavo_string("IDD_EDF_SELECT"), std::move(window), [&](ui::Job& job) {
+JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, const ImageList& list) {
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
-    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names);
-    slices.scale().give_back(result.image);
+    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names, list);
+    slices.scale().give_back(result.window.image);
     result.flat = bool(slices.scale());
     return result;
   });
@@ -75,7 +77,7 @@ JobEnd fuse(const EdfCommand& command, const ImageList& images) {
   for (const ImageListEntry& entry : images)  // frames have their number
     titles << (entry.title.isEmpty() ? QString::number(titles.size() + 1) : entry.title);
   EdfImages source(images_of(images));
-  return fuse(command, source, titles, window_like(images));
+  return fuse(command, source, titles, images);
 }
 
 }  // namespace

@@ -26,21 +26,21 @@ class CHdrDlg : public ui::Dialog {
   }
 };
 
-JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
+JobResult fuse(std::vector<PackedDib> images, NewImage window, ui::Job& job) {
   for (const PackedDib& image : images) {
     if (image.width() != images[0].width() || image.height() != images[0].height())
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
   const OneScale scale = take_one_scale(images);
-  PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
-  scale.give_back(fused);
-  return {.image = std::move(fused), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
+  window.image = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
+  scale.give_back(window.image);
+  return {.window = std::move(window), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
 }
 
 void fuse(const ImageList& list) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), window_like(list),
-                [&](ui::Job& job) { return fuse(images_of(list), job); });
+  run_image_job(lintavo_string("IDD_PROGRESS"),
+                [&](ui::Job& job) { return fuse(images_of(list), window_like(list), job); });
 }
 
 JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
@@ -55,7 +55,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
     }
     images.push_back(std::move(image));
   }
-  JobResult result = fuse(std::move(images), job);
+  JobResult result = fuse(std::move(images), {}, job);
   if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
   return result;
 }
@@ -73,6 +73,6 @@ void fuse_gallery_exposures(const Context&) {
 }
 
 void fuse_browser_exposures(const Context&) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), {},
+  run_image_job(lintavo_string("IDD_PROGRESS"),
                 [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
 }

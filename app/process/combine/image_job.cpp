@@ -13,7 +13,7 @@
 #include "morvessa/morvessa.h"
 #include "platform/memory.h"
 
-JobEnd run_image_job(const QString& title, NewImage window, const std::function<JobResult(ui::Job&)>& work) {
+JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job&)>& work) {
   struct Job : ui::Job {
     std::function<JobResult(ui::Job&)> work;
     JobResult result;
@@ -22,10 +22,8 @@ JobEnd run_image_job(const QString& title, NewImage window, const std::function<
   job.work = work;
   if (!ui::run_job(shell().window(), title, job)) return job.cancel ? JobEnd::Cancelled : JobEnd::Failed;
   JobResult& result = job.result;
-  if (result.image) {
-    window.image = std::move(result.image);
-    if (!result.comment.isEmpty()) window.info.comment = result.comment.toStdString();
-    if (CScopeView* const view = shell().open_image(std::move(window))) {
+  if (result.window.image) {
+    if (CScopeView* const view = shell().open_image(std::move(result.window))) {
       view->setProperty(kCombined, true);
       if (result.flat) view->setProperty(kSaveNote, lintavo_string("ids_combined_flat"));
       if (result.note.isEmpty()) return JobEnd::Opened;

@@ -11,19 +11,18 @@
 #include "ui/job.h"
 
 struct JobResult {
-  PackedDib image;
+  NewImage window;
   QString failure;  // what the user is told when there is no image
   ui::Ask kind = ui::Ask::Error;
-  QString note = {};     // what the user is told of the image, once its window has opened
-  QString comment = {};  // what its file tells
-  bool flat = false;     // the images had more levels of brightness than it has
+  QString note = {};  // what the user is told of the image, once its window has opened
+  bool flat = false;  // the images had more levels of brightness than it has
 };
 
 // Partly: an image has opened, and its note. Of a failure the user has been told, once.
 enum class JobEnd { Opened, Partly, Cancelled, Failed };
 
-// work: on another thread. window: all but the image.
-JobEnd run_image_job(const QString& title, NewImage window, const std::function<JobResult(ui::Job&)>& work);
+// work: on another thread.
+JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job&)>& work);
 
 // Null when the file can't be opened. Throws std::bad_alloc when it would leave too little memory.
 PackedDib load_job_file(const std::string& path);

@@ -69,7 +69,7 @@ class Mean {
   uint32_t count_ = 0;
 };
 
-JobResult stack_video(const QString& path, ui::Job& job) {
+JobResult stack_video(const QString& path, CaptureInfo info, ui::Job& job) {
   const JobResult too_few{{}, lintavo_string("ids_stacking_fail"), ui::Ask::Warning};
   VideoFrames video(path, job.cancel);
   const PackedDib reference = video.next();
@@ -104,7 +104,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
         job.percent = video.percent();
       });
   if (mean.count() < 2) return too_few;
-  return {.image = mean.result(), .comment = format_text(lintavo_string("ids_stack_frames"), mean.count())};
+  info.comment = format_text(lintavo_string("ids_stack_frames"), mean.count()).toStdString();
+  return {.window = {.image = mean.result(), .info = std::move(info)}};
 }
 
 }  // namespace
@@ -121,6 +122,6 @@ void OnImageStacking(const Context&) {
   SerReader recording;  // it tells when its first frame was taken, with what and by whom
   std::string unused;
   const bool told = recording.open(file.path().toStdString(), unused);
-  run_image_job(lintavo_string("IDD_STACKING"), {.info = told ? recording.info() : CaptureInfo()},
-                [&](ui::Job& job) { return stack_video(file.path(), job); });
+  run_image_job(lintavo_string("IDD_STACKING"),
+                [&](ui::Job& job) { return stack_video(file.path(), told ? recording.info() : CaptureInfo(), job); });
 }
