@@ -140,6 +140,7 @@ struct Source {
   LevelScale scale;
   OwnSamples own;
   int planes = 1, bitpix = 8, shift = 0;
+  bool levels = true;  // pixels are levels; else they name entries of the table
   bool bottom_first = false;
   // Of 16-bit samples, which stand lower in the file: it knows signed ones only.
   double zero = 32768, step = 1;
@@ -153,13 +154,13 @@ struct Source {
       for (int x = 0; x < view.width; ++x) out[x] = ((from[2 * x] | from[2 * x + 1] << 8) << shift) - 32768;
     } else {
       const uint8_t* from = view.row(y);
-      if (planes == 3 && view.bits != 24) {
+      if (!levels) {
         bgr_row(view, y, line);
         from = line;
       }
-      const int colour = planes - 1 - row / view.height;
+      const int colour = planes - 1 - row / view.height, pixel = levels ? planes : 3;
       from += colour;
-      for (int x = 0; x < view.width; ++x) out[x] = from[planes * x];
+      for (int x = 0; x < view.width; ++x) out[x] = from[pixel * x];
       const uint8_t* rest = low.rows ? low.row(y) + colour : nullptr;
       for (int x = 0; rest && x < view.width; ++x) {
         const int light = out[x] << 8 | rest[planes * x];
@@ -250,6 +251,14 @@ bool has_counts(const Source& source) {
   return true;
 }
 
+bool only_greys(const DibView& view) {
+  for (int i = 0; i < view.colours; ++i) {
+    const uint8_t* const entry = view.table + 4 * i;
+    if (entry[0] != entry[1] || entry[1] != entry[2]) return false;
+  }
+  return view.table;
+}
+
 // Nothing for a raw frame whose colours FITS can't tell.
 std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   const uint32_t fourcc = file.image.fourcc();
@@ -260,7 +269,8 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
                 .bottom_first = kept_of(file).bottom_first};
   const DibView& view = source.view;
   if (fourcc && fourcc != make_fourcc('Y', 'Y', 'Y', 'Y') && cfa_pattern(fourcc, view.height).empty()) return {};
-  source.planes = fourcc || (view.bits == 8 && grey_table(view)) ? 1 : 3;
+  source.planes = fourcc || only_greys(view) ? 1 : 3;
+  source.levels = fourcc || view.bits == 24 || (view.bits == 8 && grey_table(view));
   if (source.low.rows) {
     source.bitpix = 16;
     const bool sign = (source.own ? source.own.ends() : source.scale).black < 0;

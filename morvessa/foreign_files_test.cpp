@@ -656,6 +656,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     ASSERT_TRUE(Morvessa_Open(path, file, error)) << error;
     expect_grey(file.image, c.result, c.alpha && !c.opaque);
     EXPECT_EQ(file.holds_more, c.bits == 16 || c.channels || (c.alpha && !c.opaque));
+    EXPECT_EQ(file.images, 1 + c.channels);
     EXPECT_EQ(file.image.level_scale().white == 65535, c.bits == 16);
   }
 }

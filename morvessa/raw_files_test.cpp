@@ -427,6 +427,21 @@ TEST(Fits, AnotherReaderFindsEverySample) {
   }
 }
 
+// As Process > Binary makes them, or a file with a table of its own.
+TEST(Fits, GreysHaveOnePlaneWhateverTheirDepth) {
+  for (const int bits : {1, 4, 8}) {
+    ImageFile file;
+    std::string error;
+    file.image = test_image(21, 3, bits);
+    const DibEdit edit = file.image.edit();
+    for (int i = 0; i < edit.colours; ++i) memset(edit.table + 4 * i, 255 - i * 255 / (edit.colours - 1), 3);
+    const std::vector<uint16_t> samples = read_elsewhere(encode_fits(file, {}, error));
+    ASSERT_EQ(samples.size(), 63u) << bits;
+    for (int i = 0; i < 63; ++i)
+      EXPECT_EQ(samples[static_cast<size_t>(i)], edit.table[4 * dib_index(edit.row(2 - i / 21), i % 21, bits)]) << bits;
+  }
+}
+
 TEST(Fits, ReadsWhatAnotherWriterPacked) {
   // A ramp of floats: kept as whole numbers, or as it is when that would lose too much.
   std::vector<float> ramp(100 * 50);

@@ -262,9 +262,16 @@ uint64_t find_picture(TIFF* tiff) {
   return first;
 }
 
+// Microscopes keep their channels as further samples of a grey picture.
+int count_channels(TIFF* tiff) {
+  Layout l;
+  if (!read_layout(tiff, l) || !is_grey(l)) return 1;
+  return l.samples - (alpha_kind(tiff, l) != EXTRASAMPLE_UNSPECIFIED);
+}
+
 int count_images(TIFF* tiff) {  // with those behind the present one
-  int images = 1;
-  while (TIFFReadDirectory(tiff)) images += is_picture(tiff);
+  int images = count_channels(tiff);
+  while (TIFFReadDirectory(tiff)) images += is_picture(tiff) ? count_channels(tiff) : 0;
   return images;
 }
 

@@ -268,9 +268,9 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
   }
-  const QString title = !view.file_holds_more()
-                            ? QString()
-                            : lintavo_string(view.image().low_bits() ? "ids_save_beside" : "ids_save_copy");
+  const bool beside = view.image().low_bits() || !view.file_shows_more();
+  const QString title =
+      view.file_holds_more() ? lintavo_string(beside ? "ids_save_beside" : "ids_save_copy") : QString();
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, save_notes(view).join('\n'));
     if (!dialog.exec()) return false;

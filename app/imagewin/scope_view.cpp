@@ -269,6 +269,9 @@ std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
   return morvessa::cropped(d->kept, {.left = -moved.dx(), .top = -moved.dy(), .bottom = below});
 }
 bool CScopeView::file_holds_more() const {
+  return file_shows_more() || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
+}
+bool CScopeView::file_shows_more() const {
   const FormatId type = format_of(d->path);
   const bool fits = type == kFormatFits, deep = d->saved.low_bits() && (type == kFormatTiff || fits);
   if (deep && !(fits && morvessa::OwnSamples(d->image))) {
@@ -278,7 +281,7 @@ bool CScopeView::file_holds_more() const {
     const auto [least, most] = std::minmax(now.black, now.white);
     if (file_least < least || file_most > most) return true;  // a range left out what the file has
   }
-  return d->file_holds_more || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
+  return d->file_holds_more;
 }
 int CScopeView::file_images() const {
   return d->file_images;

@@ -61,6 +61,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void set_path(const QString&);  // of a file that the window was saved to
   bool file_changed() const;      // somebody else has written it since
   bool file_holds_more() const;   // than the window: saving over it would destroy that
+  bool file_shows_more() const;   // and not only words about the picture
   int file_images() const;        // in the file, which was opened with the first
   // What else goes into files, see ImageFile: all that is true of the picture as it is now.
   std::shared_ptr<const morvessa::KeptData> kept() const;

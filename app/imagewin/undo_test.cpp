@@ -177,6 +177,7 @@ TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
     change();
     EXPECT_FALSE(shaped());
     EXPECT_TRUE(view.file_holds_more());
+    EXPECT_FALSE(view.file_shows_more());  // the same pixels
     EXPECT_EQ(view.kept()->cards, "OBSERVER");
     step(-1);
     EXPECT_TRUE(shaped());

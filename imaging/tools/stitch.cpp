@@ -80,6 +80,7 @@ void straighten(std::vector<CameraParams>& cameras, StitchDirection direction) {
 
 // An image on its way into the panorama.
 struct Placed {
+  int number;  // among those given
   PackedDib image;
   CameraParams camera;  // in pixels of the image
   cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
@@ -230,7 +231,7 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
     for (double* const length : {&camera.focal, &camera.ppx, &camera.ppy}) *length /= scale;
   layout.focal = median_focal_length(cameras);
   for (size_t i = 0; i < cameras.size(); ++i)
-    layout.images.push_back({given[static_cast<size_t>(connected[i])], cameras[i], {}});
+    layout.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}});
   return layout;
 }
 
@@ -269,7 +270,7 @@ cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const Stitch
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
   const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * scale));
   for (size_t i = 0; i < count; ++i) {
-    const auto& [dib, camera, seam] = layout.images[i];
+    const auto& [number, dib, camera, seam] = layout.images[i];
     cv::Mat image, mask;
     corners.push_back(
         surface->warp(resized(matrix_of(dib), scale), intrinsics(camera, scale), camera.R, image, mask).tl());
@@ -291,7 +292,7 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
                 const std::function<void(int)>& progress) {
   const auto surface = WarpSurface::create(layout.projection, layout.focal);
   std::vector<cv::Rect> places;
-  for (const auto& [image, camera, seam] : layout.images)
+  for (const auto& [number, image, camera, seam] : layout.images)
     places.push_back(surface->place({image.width(), image.height()}, intrinsics(camera, 1), camera.R));
   const auto blender = make_blender(panorama_area(places), blend_strength);
   int64_t together = 1;  // at most as many images lie over one another
@@ -303,7 +304,7 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   const double fineness = std::max(1.0, 128.0 / static_cast<double>(together));
   const int count = static_cast<int>(layout.images.size());
   for (int i = 0; i < count; ++i) {
-    const auto& [dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
+    const auto& [number, dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
     cv::Mat image, mask, seam;
     const cv::Point corner = surface->warp(matrix_of(dib), intrinsics(camera, 1), camera.R, image, mask).tl();
     compensator.apply(i, corner, image, mask);
@@ -332,8 +333,10 @@ Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
   progress(30);
   const auto compensator = find_seams(layout, options, progress);
   Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
-                  static_cast<int>(layout.images.size())};
+                  {}};
   if (!result.image) throw std::bad_alloc();
+  for (int i = 0; i < std::ssize(given); ++i)
+    if (std::ranges::find(layout.images, i, &Placed::number) == layout.images.end()) result.left_out.push_back(i);
   progress(100);
   return result;
 }

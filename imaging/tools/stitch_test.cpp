@@ -96,7 +96,7 @@ TEST(Stitch, BrightPlacesInManyImagesStayBright) {
   options.seamfinder = StitchSeams::None;
   const Panorama panorama = ipex_stitch(
       images, options, [](int) {}, kGoOn);
-  ASSERT_EQ(panorama.joined, 4);
+  ASSERT_THAT(panorama.left_out, testing::IsEmpty());
   const cv::Mat middle = ipex_mat_from_dib(panorama.image)(cv::Rect(220, 170, 260, 260));
   EXPECT_EQ(cv::countNonZero(middle.reshape(1) < 180), 0);
 }
@@ -186,9 +186,9 @@ TEST(Stitch, JoinsPhotographsOfATurningCamera) {
   const auto seen = [&](double yaw, double pitch) { return photograph(turned_view(scene, yaw, pitch), random); };
   // Each is 0.79 wide, and on the cylinder a radian has 600 pixels. The unrelated one stays out.
   const PackedDib images[] = {seen(-0.45, 0), photograph(specimen(500, 420, 13), random), seen(0, 0), seen(0.45, 0)};
-  const auto [row, joined] = ipex_stitch(
+  const auto [row, left_out] = ipex_stitch(
       images, {}, [](int) {}, kGoOn);
-  EXPECT_EQ(joined, 3);
+  EXPECT_THAT(left_out, testing::ElementsAre(1));
   EXPECT_NEAR(row.width(), 600 * (0.9 + 0.79), 30);
   EXPECT_NEAR(row.height(), 420, 20);
   // One above the other there is nothing to straighten horizontally; turned by a little, it would still try.
@@ -216,7 +216,7 @@ std::vector<PackedDib> soft_tiles(int seed, double blur, int count) {
 TEST(Stitch, JoinsSoftTilesWithNarrowOverlaps) {
   const Panorama panorama = ipex_stitch(
       soft_tiles(16, 1.5, 6), {}, [](int) {}, kGoOn);
-  EXPECT_EQ(panorama.joined, 6);
+  EXPECT_THAT(panorama.left_out, testing::IsEmpty());
   EXPECT_NEAR(panorama.image.width(), 5 * 3 + 2 * 510 + 600, 4);
 }
 

@@ -14,17 +14,19 @@
 
 namespace {
 
-// The image, or the message that tells why there is none. names: of the images.
-JobResult told(const EdfResult& result, const QStringList& names) {
+// The image, or the message that tells why there is none. names, list: of the images.
+JobResult told(const EdfResult& result, const QStringList& names, const ImageList& list) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
   QStringList left_out;
   for (const int i : result.left_out) left_out << names.value(i);
   switch (result.code) {
-    case kEdfDone:
-      return {
-          .image = result.image,
-          .note = left_out.isEmpty() ? QString() : format_text(lintavo_string("ids_edf_part"), left_out.join('\n'))};
+    case kEdfDone: {
+      JobResult done{.window = window_like(list, result.left_out)};
+      done.window.image = result.image;
+      if (!left_out.isEmpty()) done.note = format_text(lintavo_string("ids_edf_part"), left_out.join('\n'));
+      return done;
+    }
     case kEdfNotAligned:
       return {{}, lintavo_string("ids_edf_notaligned"), Information};
     case kEdfTooMany:
@@ -61,11 +63,11 @@ class OnOneScale : public EdfSource {
   OneScale scale_;
 };
 
-JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, const NewImage& window) {
-  return run_image_job(lintavo_string("IDD_EDF_SELECT"), window, [&](ui::Job& job) {
+JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, const ImageList& list) {
+  return run_image_job(lintavo_string("IDD_EDF_SELECT"), [&](ui::Job& job) {
     OnOneScale slices(source, job.cancel);
-    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names);
-    slices.scale().give_back(result.image);
+    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names, list);
+    slices.scale().give_back(result.window.image);
     result.flat = bool(slices.scale());
     return result;
   });
@@ -76,7 +78,7 @@ JobEnd fuse(const EdfCommand& command, const ImageList& images) {
   for (const ImageListEntry& entry : images)  // frames have their number
     titles << (entry.title.isEmpty() ? QString::number(titles.size() + 1) : entry.title);
   EdfImages source(images_of(images));
-  return fuse(command, source, titles, window_like(images));
+  return fuse(command, source, titles, images);
 }
 
 }  // namespace
@@ -103,15 +105,15 @@ void fuse_browser_files(const Context&) {
   if (!command) return;
   QStringList names;
   for (const std::string& path : paths) names << QString::fromStdString(path);
-  NewImage window;
-  ImageList scales;  // of the files, without their images
+  ImageList files(paths.size());  // without their images
   platform::Mutex lock;
   EdfFiles source(paths, Morvessa_Shape, [&](const std::string& path) {
     ImageListEntry file = read_job_file(path);  // the engine sees to the memory
+    PackedDib image = std::exchange(file.image, {});
     const platform::Lock hold(lock);
-    scales.push_back({.calibration = file.calibration, .coarse = file.coarse});
-    window = window_like(scales);
-    return std::move(file.image);
+    for (size_t i = 0; i < paths.size(); ++i)
+      if (paths[i] == path) files[i] = file;
+    return image;
   });
-  fuse(*command, source, names, window);
+  fuse(*command, source, names, files);
 }

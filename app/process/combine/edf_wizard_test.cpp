@@ -122,14 +122,22 @@ TEST_F(EdfWizard, NamesTheFileThatFailsOrWasLeftOut) {
   EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.tif"));
   EXPECT_EQ(told({513, blank(2, 2, 24)}), format_text(lintavo_string("ids_maxedf"), 512));
 
+  const auto align = [](QDialog& wizard) {
+    choose(wizard, EdfMethod::Sharpest);
+    press(wizard, {"next", "shift_scale", "finish"});
+  };
   browse({specimen(0, 0), specimen(400, 160), specimen(0, 0)});
-  const CScopeView* const fused = run(Cmd::Edf, Browser, {[](QDialog& wizard) {
-                                        choose(wizard, EdfMethod::Sharpest);
-                                        press(wizard, {"next", "shift_scale", "finish"});
-                                      }});
+  const CScopeView* fused = run(Cmd::Edf, Browser, {align});
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_edf_part"), folder->filePath("1.tif"))));
+  open("a", specimen(0, 0), 2500);
+  open("something else", specimen(400, 160));
+  open("b", specimen(0, 0), 2500);
+  const CExhibitView gallery;
+  fused = run(Cmd::Edf, Gallery, {align});
+  ASSERT_TRUE(fused);
+  EXPECT_EQ(fused->calibration(), 2500);
 }
 
 TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {

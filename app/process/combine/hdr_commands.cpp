@@ -27,24 +27,26 @@ class CHdrDlg : public ui::Dialog {
   }
 };
 
-JobResult fuse(std::vector<PackedDib> images, ui::Job& job) {
+JobResult fuse(ImageList list, ui::Job& job) {
+  NewImage window = window_like(list);
+  std::vector<PackedDib> images = images_of(list);
+  list.clear();  // the job changes them
   for (const PackedDib& image : images) {
     if (image.width() != images[0].width() || image.height() != images[0].height())
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
   const OneScale scale = take_one_scale(images);
-  PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
-  scale.give_back(fused);
-  return {.image = std::move(fused), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
+  window.image = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
+  scale.give_back(window.image);
+  return {.window = std::move(window), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
 }
 
 void fuse(const ImageList& list) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), window_like(list),
-                [&](ui::Job& job) { return fuse(images_of(list), job); });
+  run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) { return fuse(list, job); });
 }
 
-JobResult HdrWorker(const std::vector<std::string>& paths, NewImage& window, ui::Job& job) {
+JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
   ImageList images;
   QStringList left_out;
   for (size_t i = 0; i < paths.size() && !job.cancel; ++i) {
@@ -56,10 +58,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, NewImage& window, ui:
     }
     images.push_back(std::move(file));
   }
-  window = window_like(images);
-  std::vector<PackedDib> exposures = images_of(images);
-  images.clear();  // the job changes them
-  JobResult result = fuse(std::move(exposures), job);
+  JobResult result = fuse(std::move(images), job);
   if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
   return result;
 }
@@ -77,7 +76,6 @@ void fuse_gallery_exposures(const Context&) {
 }
 
 void fuse_browser_exposures(const Context&) {
-  NewImage window;
-  run_image_job(lintavo_string("IDD_PROGRESS"), window,
-                [&, paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, window, job); });
+  run_image_job(lintavo_string("IDD_PROGRESS"),
+                [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });
 }

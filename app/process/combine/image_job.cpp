@@ -12,7 +12,7 @@
 #include "morvessa/morvessa.h"
 #include "platform/memory.h"
 
-JobEnd run_image_job(const QString& title, const NewImage& window, const std::function<JobResult(ui::Job&)>& work) {
+JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job&)>& work) {
   struct Job : ui::Job {
     std::function<JobResult(ui::Job&)> work;
     JobResult result;
@@ -21,10 +21,8 @@ JobEnd run_image_job(const QString& title, const NewImage& window, const std::fu
   job.work = work;
   if (!ui::run_job(shell().window(), title, job)) return job.cancel ? JobEnd::Cancelled : JobEnd::Failed;
   JobResult& result = job.result;
-  if (result.image) {
-    NewImage made = window;
-    made.image = std::move(result.image);
-    if (CScopeView* const view = shell().open_image(std::move(made))) {
+  if (result.window.image) {
+    if (CScopeView* const view = shell().open_image(std::move(result.window))) {
       view->setProperty(kCombined, true);
       if (result.flat) view->setProperty(kSaveNote, lintavo_string("ids_combined_flat"));
       if (result.note.isEmpty()) return JobEnd::Opened;

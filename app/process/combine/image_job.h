@@ -12,7 +12,7 @@
 #include "ui/job.h"
 
 struct JobResult {
-  PackedDib image;
+  NewImage window;
   QString failure;  // what the user is told when there is no image
   ui::Ask kind = ui::Ask::Error;
   QString note = {};  // what the user is told of the image, once its window has opened
@@ -22,8 +22,8 @@ struct JobResult {
 // Partly: an image has opened, and its note. Of a failure the user has been told, once.
 enum class JobEnd { Opened, Partly, Cancelled, Failed };
 
-// work: on another thread. window: all but the image, as it is when the work is done.
-JobEnd run_image_job(const QString& title, const NewImage& window, const std::function<JobResult(ui::Job&)>& work);
+// work: on another thread.
+JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job&)>& work);
 
 // Without an image when the file can't be opened.
 ImageListEntry read_job_file(const std::string& path);

@@ -69,7 +69,10 @@ std::vector<PackedDib> images_of(const ImageList& list) {
   return images;
 }
 
-NewImage window_like(const ImageList& list) {
+NewImage window_like(const ImageList& all, const std::vector<int>& left_out) {
+  ImageList list;
+  for (int i = 0; i < std::ssize(all); ++i)
+    if (std::ranges::find(left_out, i) == left_out.end()) list.push_back(all[static_cast<size_t>(i)]);
   const auto common = [&](double ImageListEntry::*scale) {
     const double first = list.empty() ? 0 : list[0].*scale;
     const auto same = [&](const ImageListEntry& entry) { return std::abs(entry.*scale - first) <= first / 1000; };

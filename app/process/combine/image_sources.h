@@ -34,7 +34,8 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea);
 bool live_frames_come();  // else there is nothing to snap
 
 std::vector<PackedDib> images_of(const ImageList&);
-NewImage window_like(const ImageList&);  // for what is made of them, with the scale that all have
+// For what is made of them, with the scale that all have but those that it doesn't show.
+NewImage window_like(const ImageList&, const std::vector<int>& left_out = {});
 
 // States of such commands. None runs in full screen, where its result could get no window.
 template <ImageList (*source)()>

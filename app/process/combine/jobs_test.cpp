@@ -72,6 +72,11 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   const CScopeView* panorama = run(Cmd::Stitch, Gallery, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_EQ(panorama->calibration(), 0);
+  windows.views()[1]->set_calibration(2500);
+  open("without a scale", blank(320, 240, 8));
+  panorama = run(Cmd::Stitch, Gallery, {finish});
+  ASSERT_TRUE(panorama);
+  EXPECT_EQ(panorama->calibration(), 2500);  // it was left out
 
   browse({specimen(0, 0), {}, blank(320, 240, 8), specimen(0, 130)});
   panorama = run(Cmd::Stitch, Browser, {finish});

@@ -11,23 +11,29 @@
 namespace {
 
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
-JobEnd stitch(const StitchOptions& options, const NewImage& window, size_t count,
-              const std::function<std::vector<PackedDib>(const ui::Job&)>& images, const QString& hint = {}) {
-  return run_image_job(lintavo_string("IDD_PROGRESS"), window, [&](ui::Job& job) {
+JobEnd stitch(const StitchOptions& options, size_t count, const std::function<ImageList(const ui::Job&)>& images,
+              const QString& hint = {}) {
+  return run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
-    std::vector<PackedDib> tiles = images(job);
+    ImageList list = images(job);
+    std::vector<PackedDib> tiles = images_of(list);
+    for (ImageListEntry& entry : list) entry.image = {};  // the job changes them
     const OneScale scale = take_one_scale(tiles);
     Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
     scale.give_back(panorama.image);
-    JobResult result{.image = panorama.image, .failure = lintavo_string("ids_stitch_fail") + hint, .flat = bool(scale)};
-    if (panorama.joined < static_cast<int>(count))
-      result.note = format_text(lintavo_string("ids_stitch_part"), panorama.joined, static_cast<int>(count)) + hint;
+    JobResult result{.window = window_like(list, panorama.left_out),
+                     .failure = lintavo_string("ids_stitch_fail") + hint,
+                     .flat = bool(scale)};
+    result.window.image = panorama.image;
+    if (const size_t joined = tiles.size() - panorama.left_out.size(); joined < count)
+      result.note =
+          format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
     return result;
   });
 }
 
 JobEnd stitch(const StitchOptions& options, const ImageList& list) {
-  return stitch(options, window_like(list), list.size(), [&](const ui::Job&) { return images_of(list); });
+  return stitch(options, list.size(), [&](const ui::Job&) { return list; });
 }
 
 }  // namespace
@@ -52,13 +58,11 @@ void stitch_browser_files(const Context&) {
   const std::vector<std::string> paths = browser_paths();
   const auto options = ask_stitch_options();
   if (!options) return;
-  NewImage window;
   const auto read = [&](const ui::Job& job) {
     ImageList images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
       if (ImageListEntry file = load_job_file(paths[i]); file.image) images.push_back(std::move(file));
-    window = window_like(images);
-    return images_of(images);
+    return images;
   };
-  stitch(*options, window, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
+  stitch(*options, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));
 }

@@ -70,8 +70,7 @@ class Mean {
   uint32_t count_ = 0;
 };
 
-// window: gets what the video tells of its pictures.
-JobResult stack_video(const QString& path, NewImage& window, ui::Job& job) {
+JobResult stack_video(const QString& path, CaptureInfo info, ui::Job& job) {
   const JobResult too_few{{}, lintavo_string("ids_stacking_fail"), ui::Ask::Warning};
   VideoFrames video(path, job.cancel);
   const PackedDib reference = video.next();
@@ -107,10 +106,9 @@ JobResult stack_video(const QString& path, NewImage& window, ui::Job& job) {
       });
   if (mean.count() < 2) return too_few;
   const DovrinFacts told = dovrin_film_facts(path, {reference.width(), reference.height()});
-  window.calibration = told.calibration;
-  window.info.coarse = static_cast<float>(told.coarse);
-  window.info.comment = format_text(lintavo_string("ids_stack_frames"), mean.count()).toStdString();
-  return {.image = mean.result()};
+  info.coarse = static_cast<float>(told.coarse);
+  info.comment = format_text(lintavo_string("ids_stack_frames"), mean.count()).toStdString();
+  return {.window = {.image = mean.result(), .info = std::move(info), .calibration = told.calibration}};
 }
 
 }  // namespace
@@ -126,8 +124,7 @@ void OnImageStacking(const Context&) {
   if (!file) return;
   SerReader recording;  // it tells when its first frame was taken, with what and by whom
   std::string unused;
-  NewImage window;
-  if (recording.open(file.path().toStdString(), unused)) window.info = recording.info();
-  run_image_job(lintavo_string("IDD_STACKING"), window,
-                [&](ui::Job& job) { return stack_video(file.path(), window, job); });
+  const bool told = recording.open(file.path().toStdString(), unused);
+  run_image_job(lintavo_string("IDD_STACKING"),
+                [&](ui::Job& job) { return stack_video(file.path(), told ? recording.info() : CaptureInfo(), job); });
 }
