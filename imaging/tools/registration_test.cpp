@@ -133,6 +133,24 @@ TEST(Registration, DrawsNoRingsAroundSpots) {
   }
 }
 
+// Out of focus each feature is less sure of its place, and together they still tell it all.
+TEST(Registration, StraightensWhatLeansAndIsBlurred) {
+  const cv::Rect inside(20, 20, 280, 200);
+  for (uint64_t seed = 1; seed < 5; ++seed) {
+    const PackedDib reference = texture(0, 0, seed);
+    const cv::Mat sharp = ipex_mat_from_dib(reference);
+    cv::Mat leaning, blurred;
+    cv::warpPerspective(sharp, leaning, cv::Matx33d(1, 0, 4, 0, 1, -3, 8e-5, -4e-5, 1), sharp.size(), cv::INTER_CUBIC,
+                        cv::BORDER_REFLECT);
+    cv::GaussianBlur(leaning, leaning, {}, 2.5);
+    cv::GaussianBlur(sharp, blurred, {}, 2.5);
+    PackedDib image = ipex_mat_to_dib(leaning);
+    ASSERT_EQ(RegistrationMatcher(reference).align(image), Result::Done);
+    EXPECT_LT(cv::norm(ipex_mat_from_dib(image)(inside), blurred(inside), cv::NORM_L1) / inside.area() / 3, 1.8)
+        << seed;
+  }
+}
+
 // They lie over one another already, and only chance can move them.
 TEST(Registration, NeverMakesThingsWorse) {
   const PackedDib reference = texture(0, 0, 3);
