@@ -116,18 +116,25 @@ struct Motion {
 };
 
 // With more numbers a motion always comes closer to the pairs, in the end by following their errors: on a small planet
-// that throws the rest of the picture far off. So each number has to earn its place (Schwarz's criterion).
+// that throws the rest of the picture far off. So each number has to earn its place (Schwarz's criterion). Pairs that
+// agree with none of the motions are wrong, and would hide how the others differ.
 Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography) {
-  const auto cost = [&](const Motion& motion) {
-    constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
-    const auto count = static_cast<double>(pairs.image.size());
-    double errors = 0;
-    for (const double apart : distances(pairs, motion.homography)) errors += std::min(apart * apart, kNear * kNear);
-    return count * std::log(errors / count + kExact) + motion.numbers * std::log(count);
+  constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
+  const Motion motions[] = {
+      {fitted(pairs, homography, false), 2}, {fitted(pairs, homography, true), 4}, {homography, 8}};
+  std::vector<double> apart[3];
+  std::ranges::transform(motions, apart, [&](const Motion& motion) { return distances(pairs, motion.homography); });
+  double errors[3] = {}, count = 0;
+  for (size_t i = 0; i < pairs.image.size(); ++i) {
+    if (std::ranges::all_of(apart, [i](const std::vector<double>& d) { return d[i] >= kNear; })) continue;
+    for (int k = 0; k < 3; ++k) errors[k] += apart[k][i] * apart[k][i];
+    ++count;
+  }
+  const auto cost = [&](int k) {
+    const double witnesses = count - motions[k].numbers / 2;  // the others were needed to tell its numbers
+    return count * std::log(errors[k] / witnesses + kExact) + motions[k].numbers * std::log(count);
   };
-  return std::ranges::min(
-      {Motion{fitted(pairs, homography, false), 2}, Motion{fitted(pairs, homography, true), 4}, Motion{homography, 8}},
-      {}, cost);
+  return motions[std::ranges::min({0, 1, 2}, {}, cost)];
 }
 
 // Any few pairs have a motion, and some more agree with it by chance. Such a one folds or mirrors the image, or throws
@@ -162,8 +169,16 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
   cv::warpPerspective(cv::Mat(size, CV_8U, cv::Scalar(255)), mask, homography, size);
   cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
   return ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
-    // A linear mean of neighbours would blur, and so would a stack of such images.
+    // A linear mean of neighbours would blur, and so would a stack of such images. A cubic one swings beyond them: each
+    // bright star would get a dark ring.
     cv::warpPerspective(samples, out, homography, size, cv::INTER_CUBIC, cv::BORDER_REPLICATE);
+    cv::Mat neighbours, limit;
+    cv::erode(samples, neighbours, {});
+    cv::warpPerspective(neighbours, limit, homography, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
+    cv::max(out, limit, out);
+    cv::dilate(samples, neighbours, {});
+    cv::warpPerspective(neighbours, limit, homography, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
+    cv::min(out, limit, out);
     out.setTo(0, mask == 0);
   });
 }
@@ -197,7 +212,7 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         const cv::Mat from = ipex_mat_over(in), onto = ipex_mat_over(reference);
         const Pairs pairs = registration_epipolar_filter(match(describe(from), state_->features));
         CV_Assert(pairs.image.size() >= 4);
-        const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::RANSAC, kNear);
+        const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::USAC_MAGSAC, kNear);
         CV_Assert(!found.empty());
         const Motion motion = simplest_motion(pairs, found);
         CV_Assert(plausible(pairs, motion, from.size()));
