@@ -135,7 +135,8 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
 
     // The recording keeps every packet, however slow the caller is.
     const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
-    EXPECT_EQ(api.Quorlan_Record(stream, wide(path + ".webm").c_str()), E_INVALIDARG);  // it has other codecs
+    for (const char* const other : {".webm", ".ogg", ".gif"})  // these have other codecs
+      EXPECT_EQ(api.Quorlan_Record(stream, wide(path + other).c_str()), E_INVALIDARG) << other;
     ASSERT_EQ(api.Quorlan_Record(stream, wide(path).c_str()), S_OK);
     ASSERT_TRUE(eventually([&] { return std::filesystem::exists(path); }));
     const size_t at_start = caller.count();

@@ -29,6 +29,14 @@ bool fixed_rate(const AVOutputFormat& format) {
 uint32_t own_tag(const AVOutputFormat& format, AVCodecID codec) {
   return fixed_rate(format) && codec == AV_CODEC_ID_HEVC ? make_fourcc('H', 'E', 'V', 'C') : 0;
 }
+// Whether players find such a video in it. The media library can't tell of MPEG's own containers, nor of some that take
+// nothing of what cameras send.
+bool holds(const AVOutputFormat& format, AVCodecID codec) {
+  const int known = own_tag(format, codec) ? 1 : avformat_query_codec(&format, codec, 0);
+  if (known >= 0) return known > 0;
+  if (codec == AV_CODEC_ID_H264) return format.audio_codec == AV_CODEC_ID_MP2;
+  return codec != AV_CODEC_ID_MJPEG && strcmp(format.name, "mpegts") == 0;
+}
 
 }  // namespace
 
@@ -36,7 +44,7 @@ HRESULT StreamRecorder::request(std::string path, AVCodecID codec) {
   // Told now: with the first key frame there is nobody to tell.
   const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
   if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
-  if (codec && !own_tag(*format, codec) && avformat_query_codec(format, codec, 0) == 0) return E_INVALIDARG;
+  if (codec && !holds(*format, codec)) return E_INVALIDARG;
   if (!can_write(path)) return E_FAIL;
   platform::Lock guard(lock_);
   if (active_ || stopping_ > 0) return E_UNEXPECTED;
