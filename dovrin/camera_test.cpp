@@ -95,15 +95,32 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
   dovrin_install({});
 }
 
-TEST(Camera, AStackGetsAllBitsOfItsFrames) {
-  setenv("ZENTRIX_SIM", "Usb3CooledCcd1M43Mono", 1);
-  setenv("ZENTRIX_SIM_FAST", "1", 1);
-  dovrin_install({});
-  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+// A simulated camera that sends frames as fast as they are read.
+struct FastCamera {
+  explicit FastCamera(const char* model) {
+    setenv("ZENTRIX_SIM", model, 1);
+    setenv("ZENTRIX_SIM_FAST", "1", 1);
+    dovrin_install({});
+    EXPECT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
+    h = dovrin_device(window.window_id(), dovrin_enum().at(0));
+    EXPECT_EQ(dovrin_start(h), S_OK);
+    camera = dovrin_get_interface(h).zentrix;
+  }
+  ~FastCamera() {
+    dovrin_stop(h);
+    dovrin_fini();
+    dovrin_install({});
+    unsetenv("ZENTRIX_SIM");
+    unsetenv("ZENTRIX_SIM_FAST");
+  }
   TestWindow window;
-  const DovrinHandle h = dovrin_device(window.window_id(), dovrin_enum().at(0));
-  ASSERT_EQ(dovrin_start(h), S_OK);
-  const HZentrix camera = dovrin_get_interface(h).zentrix;
+  DovrinHandle h;
+  HZentrix camera;
+};
+
+TEST(Camera, AStackGetsAllBitsOfItsFrames) {
+  const FastCamera fast("Usb3CooledCcd1M43Mono");
+  const auto& [window, h, camera] = fast;
   dovrin_put_capture(h, kFormatRaw);
   for (const int deep : {1, 0}) {
     EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep), 0);
@@ -132,22 +149,11 @@ TEST(Camera, AStackGetsAllBitsOfItsFrames) {
       EXPECT_EQ(picture.view().row(100)[3 * x], deep ? sample >> 6 : sample) << x;
     }
   }
-  dovrin_stop(h);
-  dovrin_fini();
-  dovrin_install({});
-  unsetenv("ZENTRIX_SIM");
-  unsetenv("ZENTRIX_SIM_FAST");
 }
 
 TEST(Camera, AStackSeesNoFrameFromBeforeItBegan) {
-  setenv("ZENTRIX_SIM", "Usb3SonyIspCmos19M8", 1);
-  setenv("ZENTRIX_SIM_FAST", "1", 1);  // so there is always one under way
-  dovrin_install({});
-  ASSERT_TRUE(dovrin_init({.zentrix = "libzentrix_sim.so", .quorlan = ""}));
-  TestWindow window;
-  const DovrinHandle h = dovrin_device(window.window_id(), dovrin_enum().at(0));
-  ASSERT_EQ(dovrin_start(h), S_OK);
-  const HZentrix camera = dovrin_get_interface(h).zentrix;
+  const FastCamera fast("Usb3SonyIspCmos19M8");  // so there is always one under way
+  const auto& [window, h, camera] = fast;
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, 1), 0);
   for (int flip = 0; flip < 4; ++flip) {
     dovrin_livestack(h, [](const DibView&, const Light&) {});
@@ -163,11 +169,6 @@ TEST(Camera, AStackSeesNoFrameFromBeforeItBegan) {
     dovrin_livestack(h, {});
     EXPECT_EQ(corner[0], corner[1]) << flip;
   }
-  dovrin_stop(h);
-  dovrin_fini();
-  dovrin_install({});
-  unsetenv("ZENTRIX_SIM");
-  unsetenv("ZENTRIX_SIM_FAST");
 }
 
 TEST(Camera, PulledOutWhileItRecords) {
