@@ -18,6 +18,7 @@ constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and th
 constexpr uint16_t kLevels = 21;   // what black and white stand for
 constexpr uint16_t kCoarse = 22;
 constexpr uint16_t kRawColours = 23;
+constexpr uint16_t kSize = 26;
 constexpr std::string_view kColoursMark = "RGB";
 
 // The ids are part of the files: new fields go behind the last.
@@ -97,7 +98,7 @@ std::string_view text_for_file(std::string_view text) {
   return text.substr(0, end);
 }
 
-Bytes pack_info(const ImageFile& file, bool deep) {
+Bytes pack_info(const ImageFile& file, bool deep, Point32 size) {
   platform::ByteWriter out;
   const auto put = [&](int id, const auto& value) {
     using Value = std::decay_t<decltype(value)>;
@@ -122,6 +123,12 @@ Bytes pack_info(const ImageFile& file, bool deep) {
     out.u16(8);
     out.f64(file.calibration);
   }
+  if (size != Point32{}) {
+    out.u16(kSize);
+    out.u16(8);
+    out.i32(size.x);
+    out.i32(size.y);
+  }
   if (const LevelScale scale = file.image.level_scale(); scale && (deep || !has_plain_levels(file.image))) {
     out.u16(kLevels);
     out.u16(16);
@@ -132,12 +139,13 @@ Bytes pack_info(const ImageFile& file, bool deep) {
   return out.take();
 }
 
-void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
+bool unpack_info(std::span<const uint8_t> block, ImageFile& file, Point32 size) {
+  bool same_size = true;
   platform::ByteReader in(block);
   while (in.left() >= 4) {
     const int id = in.u16();
     const auto bytes = in.bytes(in.u16());
-    if (!in.ok()) return;
+    if (!in.ok()) break;
     platform::ByteReader record(bytes);
     const auto take = [&](int field, auto& value) {
       using Value = std::decay_t<decltype(value)>;
@@ -159,6 +167,7 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
     }
+    if (id == kSize && bytes.size() == 8) same_size = size == Point32{record.i32(), record.i32()};
     if (id == kLevels && bytes.size() == 16) {
       const double black = record.f64(), white = record.f64();
       // Deeper samples speak for themselves, unless those of a FITS file were spread over all 16 bits.
@@ -167,6 +176,8 @@ void unpack_info(std::span<const uint8_t> block, ImageFile& file) {
     }
     if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }
+  if (!same_size) file.calibration = file.info.coarse = 0;
+  return same_size;
 }
 
 }  // namespace morvessa

@@ -277,6 +277,18 @@ TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
   }
 }
 
+// Some programs make a picture smaller and keep what they don't know.
+TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
+  std::string error;
+  Bytes saved = encode_jpeg({.image = test_image(40, 30, 24), .calibration = 2500, .layers = {1, 2, 3}}, {}, error);
+  EXPECT_EQ(opened(saved).calibration, 2500);
+  EXPECT_EQ(opened(saved).layers.size(), 3u);
+  const Bytes width{40, 0, 0, 0, 30};
+  *std::ranges::search(saved, width).begin() = 80;  // it was
+  EXPECT_EQ(opened(saved).calibration, 0);
+  EXPECT_TRUE(opened(saved).layers.empty());
+}
+
 // A tag without a value makes other programs complain.
 TEST(ForeignFiles, EmptyCaptionsBecomeNoTag) {
   KeptData kept;
@@ -633,6 +645,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, c.planes);
     TIFFSetField(tiff, TIFFTAG_ORIENTATION, c.orientation);
     TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.colours == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
+    TIFFSetField(tiff, TIFFTAG_IMAGEDESCRIPTION, "{\"shape\": []}");
     if (c.alpha) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &unassociated);
     if (c.channels) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, c.channels, unspecified);
     Bytes row = row_of(c.planes == 2 ? 1 : c.colours, c.alpha, c.bits, false);
@@ -657,6 +670,8 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     expect_grey(file.image, c.result, c.alpha && !c.opaque);
     EXPECT_EQ(file.holds_more, c.bits == 16 || c.channels || (c.alpha && !c.opaque));
     EXPECT_EQ(file.images, 1 + c.channels);
+    EXPECT_EQ(contains(encode_tiff(file, {}, error), "shape"),
+              c.orientation == 1 && !file.holds_more && (samples == 1 || (samples == 3 && c.planes == 1)));
     EXPECT_EQ(file.image.level_scale().white == 65535, c.bits == 16);
   }
 }

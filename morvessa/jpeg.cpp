@@ -165,7 +165,8 @@ void read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
   KeptData kept;
   std::map<int, std::span<const uint8_t>> profile;  // by the parts' numbers
   Bytes resources;                                  // of Adobe's programs
-  bool alone = true;
+  bool alone = true, same_size = true;
+  const Point32 size{static_cast<int>(codec.image_width), static_cast<int>(codec.image_height)};
   for (const auto* marker = codec.marker_list; marker; marker = marker->next) {
     const std::span<const uint8_t> data{marker->data, marker->data_length};
     const auto behind = [&](std::string_view name) { return data.subspan(name.size()); };
@@ -173,7 +174,7 @@ void read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
     const int id = marker->marker;
     if (id == JPEG_APP0 || id == kAdobeMarker || begins(kSignatureName)) continue;  // of these very pixels
     if (id == kInfoMarker && begins(kInfoName)) {
-      unpack_info(behind(kInfoName), file);
+      same_size = unpack_info(behind(kInfoName), file, size);
     } else if (id == kInfoMarker && begins(kLayersName)) {
       file.layers.assign(data.begin() + kLayersName.size(), data.end());
     } else if (id == kExifMarker && begins(kExifName)) {
@@ -192,6 +193,7 @@ void read_markers(const jpeg_decompress_struct& codec, ImageFile& file) {
       kept.worth_a_copy |= begins(kHeatName);
     }
   }
+  if (!same_size) file.layers.clear();
   for (const auto& [number, part] : profile) kept.profile.insert(kept.profile.end(), part.begin(), part.end());
   file.holds_more |= !keep_captions(resources, kept);
   put_kept(std::move(kept), alone, file);
@@ -202,7 +204,9 @@ Markers markers_of(const ImageFile& file, bool grey) {
   Markers markers;
   const KeptData& kept = kept_of(file);
   add_marker(markers, kExifMarker, kExifName, exif_block(file, kLongestExif));
-  add_marker(markers, kInfoMarker, kInfoName, pack_info(file));
+  const Point32 size{file.image.width(), file.image.height()};
+  add_marker(markers, kInfoMarker, kInfoName,
+             pack_info(file, false, file.calibration > 0 || !file.layers.empty() ? size : Point32()));
   add_marker(markers, kInfoMarker, kLayersName, file.layers);
   constexpr size_t kPart = kLongestMarker - kProfileName.size() - 2;
   const size_t parts = (kept.profile.size() + kPart - 1) / kPart;

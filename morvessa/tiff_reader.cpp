@@ -383,16 +383,23 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   if (text.starts_with("ImageJ=")) {
     file.holds_more |= !read_imagej(text, layout, x, y, file);
     const char* const scale = file.calibration > 0 ? "unit=cm\n" : "unit=pixel\n";  // as it is written again
+    kept.main.erase(kDescription);
     kept.program.text(kDescription, text.substr(0, text.find('\n') + 1) + scale);
   } else {
     const double metre = unit == RESUNIT_CENTIMETER ? 100 : unit == RESUNIT_INCH ? 1 / 0.0254 : 0;
     file.image.set_resolution(resolution_of(x, y, metre));
-    if (text != file.info.description && for_programs(text))  // else the user has typed it
-      kept.program.value(tags.main.find(kDescription));
+    // Such a note tells how the samples lay. They are written without an opacity or further channels, pixel by pixel.
+    uint16_t samples = 1;
+    TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_SAMPLESPERPIXEL, &samples);
+    const bool lie_so = samples == 1 || (samples == 3 && is_rgb(layout) && layout.planes == PLANARCONFIG_CONTIG);
+    const bool of_shape = text.starts_with("{\"shape\"");
+    if (text != file.info.description && for_programs(text)) {  // else the user has typed it
+      kept.main.erase(kDescription);
+      if (lie_so || !of_shape) kept.program.value(tags.main.find(kDescription));
+    }
     if (file.calibration == 0) file.calibration = ome_calibration(text, layout);
-    kept.worth_a_copy |= !kept.program.empty() && !text.starts_with("{\"shape\"");
+    kept.worth_a_copy |= !kept.program.empty() && !of_shape;
   }
-  if (!kept.program.empty()) kept.main.erase(kDescription);
   put_kept(std::move(kept), !file.holds_more, file);
   if (!raw) file.images = count_images(tiff.handle);
   return true;
