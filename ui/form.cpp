@@ -47,7 +47,8 @@ class WheelKeeper : public QObject {
  public:
   using QObject::QObject;
   bool eventFilter(QObject* control, QEvent* event) override {
-    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(control)->hasFocus()) return false;
+    if (event->type() != QEvent::Wheel) return false;
+    if (static_cast<QWidget*>(control)->hasFocus() && !qobject_cast<QComboBox*>(control)) return false;
     event->ignore();
     return true;
   }

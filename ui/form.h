@@ -51,7 +51,7 @@ class SpinBox : public QSpinBox {
   void fixup(QString& text) const override;
 };
 
-// The wheel changes this control only after it was chosen; else it goes on to what lies behind.
+// The wheel changes this control only after it was chosen, and a combo box never; else it goes on to what lies behind.
 void keep_from_wheel(QWidget* control);
 
 namespace detail {

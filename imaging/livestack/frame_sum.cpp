@@ -1,9 +1,9 @@
 #include "imaging/livestack/frame_sum.h"
 
 #include <algorithm>
+#include <limits>
 #include <new>
 
-#include "imaging/bitmap/bridge.h"
 #include "platform/parallel.h"
 #include "platform/row_function.h"
 
@@ -15,11 +15,16 @@ ROW_FUNCTION void add_row(const Sample* __restrict frame, size_t samples, int32_
   for (size_t i = 0; i < samples; ++i) sum[i] += kSign * frame[i];
 }
 
+template <class Sample>
+ROW_FUNCTION void mean_row(const int32_t* __restrict sum, size_t samples, float scale, Sample* __restrict mean) {
+  for (size_t i = 0; i < samples; ++i) mean[i] = static_cast<Sample>(static_cast<float>(sum[i]) * scale + 0.5f);
+}
+
 // With 16 bits, of which the upper 8 are shown.
-ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float scale, float offset,
-                           uint8_t* __restrict shown, uint8_t* __restrict low) {
+ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float scale, uint8_t* __restrict shown,
+                           uint8_t* __restrict low) {
   for (size_t i = 0; i < samples; ++i) {
-    const int value = std::min(65535, static_cast<int>(static_cast<float>(sum[i]) * scale + offset));
+    const int value = std::min(65535, static_cast<int>(static_cast<float>(sum[i]) * scale + 0.5f));
     shown[i] = static_cast<uint8_t>(value >> 8);
     low[i] = static_cast<uint8_t>(value);
   }
@@ -29,7 +34,7 @@ ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float 
 
 template <class Sample>
 PackedDib FrameSum::add(const cv::Mat& frame, size_t leaving, float scale) {
-  constexpr bool kBytes = sizeof(Sample) == 1;  // each stands for the middle of 256 values
+  constexpr int kUnit = 65535 / std::numeric_limits<Sample>::max();
   PackedDib result = PackedDib::create(frame.cols, frame.rows, 24), low = PackedDib::create(frame.cols, frame.rows, 24);
   if (!result || !low) throw std::bad_alloc();
   const DibEdit shown = result.edit(), below = low.edit();
@@ -39,7 +44,8 @@ PackedDib FrameSum::add(const cv::Mat& frame, size_t leaving, float scale) {
       auto* const sum = sum_.ptr<int32_t>(y);
       for (size_t i = 0; i < leaving; ++i) add_row<Sample, -1>(window_[i].ptr<Sample>(y), samples, sum);
       add_row<Sample, 1>(frame.ptr<Sample>(y), samples, sum);
-      show_row(sum, samples, kBytes ? 256 * scale : scale, kBytes ? 128 : 0.5f, shown.row(y), below.row(y));
+      show_row(sum, samples, kUnit * scale, shown.row(y), below.row(y));
+      if (count_) mean_row(sum, samples, scale, mean_.ptr<Sample>(y));
       for (uint8_t* const row : {shown.row(y), below.row(y)}) std::fill(row + samples, row + shown.stride, 0);
     }
   });
@@ -63,6 +69,7 @@ PackedDib FrameSum::SumWindow(const cv::Mat& frame, size_t length) {
 
 void FrameSum::seed(const cv::Mat& first) {
   first.convertTo(sum_, CV_32S);
+  mean_.create(first.size(), first.type());
   count_ = 1;
 }
 
@@ -74,12 +81,6 @@ PackedDib FrameSum::mean_with(const cv::Mat& frame) {
   PackedDib result = add(frame, 0, 1 / static_cast<float>(count_ + 1));
   ++count_;
   return result;
-}
-
-cv::Mat FrameSum::mean() const {
-  cv::Mat samples;
-  sum_.convertTo(samples, CV_16U, 1.0 / count_);
-  return samples;
 }
 
 }  // namespace livestack

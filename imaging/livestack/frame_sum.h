@@ -17,15 +17,15 @@ class FrameSum {
   size_t window_length() const { return window_.size(); }
 
   void seed(const cv::Mat& first);
-  PackedDib mean_with(const cv::Mat& frame);  // always with 16 bits a sample
-  cv::Mat mean() const;                       // CV_16UC3
+  PackedDib mean_with(const cv::Mat& frame);     // always with 16 bits a sample
+  const cv::Mat& mean() const { return mean_; }  // like a frame; changes with the next one
 
  private:
   template <class Sample>
   PackedDib add(const cv::Mat& frame, size_t leaving, float scale);
   PackedDib add(const cv::Mat& frame, size_t leaving, float scale);
 
-  cv::Mat sum_;  // CV_32SC3
+  cv::Mat sum_, mean_;  // sum_: CV_32SC3
   std::deque<cv::Mat> window_;
   int count_ = 0;  // in the mean
 };

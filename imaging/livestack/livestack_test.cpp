@@ -118,7 +118,7 @@ TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
 
 TEST(LiveStack, TheMeanHasSixteenBits) {
   Stacker stacker({Mode::Average}, flat(10));
-  for (const auto& [frame, sample] : {std::pair{11, 2816}, {11, 2858}}) {  // 256 times the mean, and half a level
+  for (const auto& [frame, sample] : {std::pair{11, 2699}, {11, 2741}}) {  // 257 times the mean
     stacker.stack(flat(frame), false, 1);
     const PackedDib low = stacker.result().low_bits();
     ASSERT_TRUE(low);

@@ -98,7 +98,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   if (settings_.mode == Mode::Average) {
     if (!result_) sum_.seed(reference_);
     result_ = sum_.mean_with(frame);
-    reference_ = frame.depth() == CV_8U ? ipex_mat_over(result_.view()) : sum_.mean();
+    reference_ = sum_.mean();
     reference_known_ = false;
     ++light_.frames;
     if (light.exposure != light_.exposure) light_.exposure = {};

@@ -30,7 +30,7 @@ class Stacker {
   void Accumulate(const cv::Mat& frame, const Light&, int number);
 
   const Settings settings_;
-  cv::Mat reference_;             // Average: the mean so far; that of bytes lies in result_
+  cv::Mat reference_;             // Average: the mean so far, which lies in sum_
   bool reference_known_ = false;  // to finder_
   ShiftFinder finder_;
   std::vector<cv::Point2f> stars_;

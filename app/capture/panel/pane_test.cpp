@@ -227,6 +227,11 @@ TEST_F(Pane, TheWheelChangesOnlyWhatWasChosenBefore) {
   focus(gain);
   turn(gain, 120);
   EXPECT_GT(gain->value(), 100);
+  auto* const format = at<QComboBox>("CCameraPreviewDlg", "format");
+  format->setCurrentIndex(0);
+  focus(format);
+  EXPECT_FALSE(turn(format, -120));  // a choice keeps the focus long after
+  EXPECT_EQ(format->currentIndex(), 0);
 }
 
 TEST_F(Pane, ItStaysWhereItIsWhenTheChosenControlIsDisabled) {

@@ -20,7 +20,6 @@ class Mean {
  public:
   explicit Mean(const PackedDib& reference)
       : size_{reference.width(), reference.height()},
-        deep_(reference.low_bits()),
         counts_(static_cast<size_t>(size_.x) * static_cast<size_t>(size_.y)),
         sums_(3 * counts_.size()) {
     Accumulate(reference, std::vector<uint8_t>(counts_.size(), 255));
@@ -38,7 +37,7 @@ class Mean {
           if (!coverage[start + x]) continue;
           ++counts_[start + x];
           for (size_t c = 3 * x; c < 3 * x + 3; ++c)
-            sums_[3 * start + c] += size_t{256} * in.row(y)[c] + (in_low.rows ? in_low.row(y)[c] : 0);
+            sums_[3 * start + c] += size_t{256} * in.row(y)[c] + (in_low.rows ? in_low : in).row(y)[c];
         }
       }
     });
@@ -52,8 +51,7 @@ class Mean {
     size_t at = 0;
     for (int y = 0; y < size_.y; ++y) {
       for (int i = 0; i < 3 * size_.x; ++i, ++at) {
-        // With half a level added, the upper 8 bits of 8-bit frames are the rounded mean.
-        const uint64_t sample = sums_[at] / counts_[at / 3] + (deep_ ? 0 : 128);
+        const uint64_t sample = (sums_[at] + counts_[at / 3] / 2) / counts_[at / 3];
         upper.row(y)[i] = static_cast<uint8_t>(sample >> 8);
         lower.row(y)[i] = static_cast<uint8_t>(sample);
       }
@@ -64,9 +62,8 @@ class Mean {
 
  private:
   const Point32 size_;
-  const bool deep_;               // frames have more than 8 bits
   std::vector<uint32_t> counts_;  // of frames, for each pixel
-  std::vector<uint64_t> sums_;    // of 16 bits
+  std::vector<uint64_t> sums_;    // of 16 bits, of which 8-bit frames have each twice
   uint32_t count_ = 0;
 };
 

@@ -107,11 +107,13 @@ TEST_F(Stacking, HasTheScaleOfTheFilm) {
   EXPECT_EQ(view->info().coarse, 3);
 }
 
-TEST_F(Stacking, RoundsTheMean) {
+TEST_F(Stacking, KeepsPartsOfALevel) {
   const PackedDib first = specimen(20, 20);
   const CScopeView* const view = stack({{first, darker(first, 1)}});
   ASSERT_TRUE(view);
-  EXPECT_EQ(view->image().view().row(120)[300], first.view().row(120)[300]);  // half a level less
+  const PackedDib mean = view->image(), low = mean.low_bits();
+  const int level = first.view().row(120)[300], sample = mean.view().row(120)[300] << 8 | low.view().row(120)[300];
+  EXPECT_EQ(sample, 257 * level - 128);  // half a level less
 }
 
 TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
