@@ -318,8 +318,11 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
 }
 bool VideoWriter::State::put() {
   const auto needed = static_cast<uint64_t>(packet->size + kLastBytes + kIndexed * next);
-  if (std::error_code unknown; kind == kFile && std::filesystem::space(path, unknown).available < needed)
-    return fail(AVERROR(ENOSPC));
+  if (kind == kFile) {
+    std::error_code unknown;
+    const std::filesystem::space_info disk = std::filesystem::space(path, unknown);
+    if (disk.capacity > 0 && disk.available < needed) return fail(AVERROR(ENOSPC));  // some don't tell
+  }
   av_packet_rescale_ts(packet.get(), codec->time_base, file->streams[0]->time_base);
   packet->stream_index = 0;
   int code = av_write_frame(file, packet.get());

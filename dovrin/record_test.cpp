@@ -30,6 +30,7 @@ static std::atomic<fsblkcnt_t> g_room = 1ull << 40;
 extern "C" __attribute__((visibility("default"))) int statvfs(const char*, struct statvfs* disk) noexcept {
   *disk = {};
   disk->f_bsize = disk->f_frsize = 1;
+  disk->f_blocks = 1ull << 40;
   disk->f_bavail = g_room;
   return 0;
 }

@@ -205,7 +205,7 @@ class NativeSource : public Source {
     return inside && deep_.reserve(2 * picture_room_[0]) && inside->WantDeep() == S_OK;
   }
 
-  // Fills the frame from the deep picture, which gets its white at 65535.
+  // Fills the frame from the deep picture, whose samples get 16 bits as those of raw files do.
   DibView take_deep(Frame& frame) {
     const DibView deep{frame.width, frame.height, 48, 0, dib_stride(frame.width, 48), nullptr, deep_.data.get()};
     const DibView shown = frame.view();

@@ -175,7 +175,8 @@ bool read_deep(TIFF* tiff, Layout& l, PackedDib& image, std::string& error) {
   };
   const auto light = [&](size_t i) { return sixteen_bits(whole_numbers ? words[i] : reals[i], scale); };
   fill(image.edit(), [&](size_t i) { return static_cast<uint8_t>(light(i) >> 8); });
-  image.set_level_scale(flip ? LevelScale{scale.white, scale.black} : scale);
+  if (flip || l.bits > 8 || l.format == SAMPLEFORMAT_INT)  // else they are levels
+    image.set_level_scale(flip ? LevelScale{scale.white, scale.black} : scale);
   if ((whole_numbers && scale == scale_of_depth(8)) || !seen.empty()) return true;
   PackedDib low = PackedDib::create(l.width, l.height, image.bits());
   if (!low) return refuse(error, kNoMemory);

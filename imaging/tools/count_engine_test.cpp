@@ -330,6 +330,12 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       {"overlap by a tenth of their width", discs(40, 1.8, 2, 0), 2},
       {"the same, small and aslant", discs(8, 1.8, 5, 0.7), 5},
       {"overlap by a half", discs(40, 1, 2, 0.3), 1},
+      {"a small one, hardly wider than where it touches its two neighbours",
+       [](cv::Mat& m) {
+         for (const auto& [x, radius] : {std::pair(50, 37), {93, 10}, {154, 55}})
+           cv::circle(m, {x, 90}, radius, kBlack, cv::FILLED);
+       },
+       2},
       {"joined by a thread",
        [&](cv::Mat& m) {
          discs(40, 2.1, 2, 0)(m);

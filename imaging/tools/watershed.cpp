@@ -200,15 +200,17 @@ class Basins {
   // Where three cells overlap, the way from each to the room between them is hardly narrower. Such halves are one
   // object when neither is a room.
   void join_halves(const std::vector<bool>& rooms) {
-    bool joined = false;
+    std::vector<bool> joined(basins_.size());
     for (const auto& [one, other] : halves_) {
       const int first = whole(one), second = whole(other);
       const auto is_room = [&](int owner) { return !rooms.empty() && rooms[static_cast<size_t>(owner)]; };
       if (first == second || is_room(first) || is_room(second)) continue;
+      // A small cell between two others would join these.
+      if (joined[static_cast<size_t>(first)] || joined[static_cast<size_t>(second)]) continue;
       basin(first).part_of = second;
-      joined = true;
+      joined[static_cast<size_t>(second)] = true;
     }
-    if (!joined) return;
+    if (std::ranges::find(joined, true) == joined.end()) return;
     for (const cv::Point& p : points_) owners_.at<int>(p) = whole(owners_.at<int>(p));
     for (const cv::Point& p : points_) {
       int* const here = owners_.ptr<int>(p.y) + p.x;

@@ -139,7 +139,7 @@ bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
   if (watched == widget() && event->type() == QEvent::LayoutRequest) updateGeometry();
   // A click that opens a group or a camera may scroll the pane. The second one of a double click isn't meant for what
   // lies there then.
-  if (watched->isWidgetType() && isAncestorOf(static_cast<QWidget*>(watched))) {
+  if (watched->isWidgetType() && widget() && widget()->isAncestorOf(static_cast<QWidget*>(watched))) {
     const int place = verticalScrollBar()->value();
     if (event->type() == QEvent::MouseButtonPress) pressed_at_ = place;
     if (event->type() == QEvent::MouseButtonDblClick && pressed_at_ != place) return true;

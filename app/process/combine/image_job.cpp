@@ -64,7 +64,8 @@ void OneScale::add(const PackedDib& image) {
   most_.push_back(most);
   scales_.push_back(image.level_scale());
   deep_ |= bool(image.low_bits());
-  plain_ |= !image.level_scale() || has_plain_levels(image);
+  const bool of_ink = !image.low_bits() && image.level_scale() == LevelScale{255, 0};  // a TIFF file's whose 0 is white
+  plain_ |= !image.level_scale() || of_ink || has_plain_levels(image);
   if (levels()) std::ranges::fill(scales_, kPlainLevels);
   all_ = dib_common_scale(scales_);
 }
