@@ -1,7 +1,7 @@
 // Dragging one of 2,000 shapes over a 20-megapixel image: one mouse move with all that it makes the view paint, against
 // painting the whole view.
 #include <QApplication>
-#include <QMouseEvent>
+#include <QTest>
 #include <algorithm>
 #include <cstdio>
 #include <vector>
@@ -43,27 +43,24 @@ int main(int argc, char** argv) {
   part.SelectTool(Cmd::ObjectSelect);
 
   const auto settle = [] { QApplication::processEvents(); };
-  const auto send = [&](QEvent::Type type, QPointF image, Qt::MouseButtons held) {
-    const QPointF at = view.map().to_view(image);
-    QMouseEvent event(type, at, view.viewport()->mapToGlobal(at),
-                      type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, held, Qt::NoModifier);
-    QApplication::sendEvent(view.viewport(), &event);
-  };
+  // By way of the window, so that a pressed button counts as held: until it is let go, no step of the history ends.
+  const auto place = [&](QPointF image) { return view.viewport()->mapTo(&view, view.map().to_view(image).toPoint()); };
+  const auto move = [&](QPointF image) { QTest::mouseMove(view.windowHandle(), place(image)); };
   settle();
   const double full = median_ms(kRuns, [&] {
     view.viewport()->update();
     settle();
   });
   const double hover = median_ms(kRuns, [&, i = 0]() mutable {
-    send(QEvent::MouseMove, {500.0 + 10 * i++, 1000}, Qt::NoButton);
+    move({500.0 + 10 * i++, 1000});
     settle();
   });
   const measure::Shape& dragged = *set.current()->shapes[1023];  // a rectangle in the middle
   const QPointF corner(dragged.points[0].x + 20, dragged.points[0].y);
-  send(QEvent::MouseButtonPress, corner, Qt::LeftButton);
+  QTest::mousePress(view.windowHandle(), Qt::LeftButton, {}, place(corner));
   const PointD before = dragged.points[0];
   const double drag = median_ms(kRuns, [&, i = 0]() mutable {
-    send(QEvent::MouseMove, corner + QPointF(5, 3) * ++i, Qt::LeftButton);
+    move(corner + QPointF(5, 3) * ++i);
     settle();
   });
   if (dragged.points[0] == before) {
