@@ -237,8 +237,8 @@ bool are_counts(const OwnSamples& own, const DibView& view, bool sign) {
 // Whether a picture with 16 bits still has the whole numbers of its scale, as a camera gave them, and the file has room
 // for them: with a sign or without.
 bool has_counts(const Source& source) {
-  const auto [black, white] = source.scale;
-  if (std::floor(black) != black || std::floor(white) != white || black < -32768 || white > (black < 0 ? 32767 : 65535))
+  const auto [least, most] = std::minmax(source.scale.black, source.scale.white);
+  if (std::floor(least) != least || std::floor(most) != most || least < -32768 || most > (least < 0 ? 32767 : 65535))
     return false;
   std::vector<bool> known(65536);
   for (int light = 0; light < 65536; ++light)
@@ -273,7 +273,7 @@ std::optional<Source> source_of(const ImageFile& file, bool stretch) {
   source.levels = fourcc || view.bits == 24 || (view.bits == 8 && grey_table(view));
   if (source.low.rows) {
     source.bitpix = 16;
-    const bool sign = (source.own ? source.own.ends() : source.scale).black < 0;
+    const bool sign = (source.own ? source.own.ends().black : std::min(source.scale.black, source.scale.white)) < 0;
     if (sign) source.zero = 0;
     if (source.own) {
       if (!are_counts(source.own, view, sign)) source.bitpix = -32;

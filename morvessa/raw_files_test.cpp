@@ -744,6 +744,19 @@ TEST(Fits, SixteenBitsOfAnotherProgramStayTheSame) {
   }
 }
 
+TEST(Fits, SixteenBitsWhoseWhiteIsTheLeastStayTheSame) {
+  const PackedDib levels = test_image(20, 10, 8);
+  for (const LevelScale& scale : {LevelScale{32767, -32768}, {65535, 0}, {100000, 0}}) {
+    ImageFile file{.image = levels}, back;
+    file.image.set_low_bits(levels);
+    file.image.set_level_scale(scale);
+    std::string error;
+    ASSERT_TRUE(Morvessa_OpenMemory(encode_fits(file, {}, error), back, error)) << error;
+    EXPECT_TRUE(same_pixels(back.image, file.image)) << scale.black;
+    EXPECT_EQ(back.image.level_scale(), scale);
+  }
+}
+
 TEST(Fits, FractionsOutliveASaveAndAnother) {
   ImageFile file, back;
   file.image = PackedDib::create_raw(200, 100, 16, kMono);
