@@ -259,7 +259,8 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   const ZentrixTexture* texture;
 } ZentrixSharedTexture;
 
-// How a mosaic becomes the live picture, apart from hue, saturation, tone, levels and a caller's own tables.
+// How a mosaic becomes the live picture, apart from black balance, dark field, vignetting, hue, saturation, tone,
+// levels and a caller's own tables.
 typedef struct ZentrixColors {
   float gain[3];    // of red, green and blue samples: white balance, however it was set
   float matrix[9];  // rows are output red, green, blue
