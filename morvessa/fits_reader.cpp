@@ -392,6 +392,7 @@ class Tiles {
       if (name == "BLOCKSIZE" && value > 0 && value <= 1024) format_.rice_block = static_cast<int>(value);
     }
     blank_ = keys.number("ZBLANK", keys.number("BLANK", NAN));
+    if (keys.text("ZQUANTIZ") == "SUBTRACTIVE_DITHER_2") nothing_ = -2147483646;
     return packed_.type == 'P' || packed_.type == 'Q';
   }
   int count(const Image& image) const { return static_cast<int>(across_ * down_) * image.planes; }
@@ -411,7 +412,7 @@ class Tiles {
     if (!unpack_tile(format, packed, static_cast<int>(width), static_cast<int>(height), samples)) return false;
     if (format.scaled) {
       const double scale = cell(image, tile, scale_, "ZSCALE", 1), zero = cell(image, tile, zero_, "ZZERO", 0);
-      for (double& sample : samples) sample = sample == blank_ ? NAN : sample * scale + zero;
+      for (double& sample : samples) sample = sample == blank_ ? NAN : sample == nothing_ ? 0 : sample * scale + zero;
     }
     const double blank = image.bitpix > 0 ? blank_ : NAN;
     for (int64_t y = 0; y < height; ++y) {
@@ -441,7 +442,7 @@ class Tiles {
   std::span<const uint8_t> heap_;
   Column packed_, plain_floats_, scale_, zero_;
   TileFormat format_;
-  double blank_ = NAN;
+  double blank_ = NAN, nothing_ = NAN;  // what stands for no sample, and for exactly 0
 };
 
 // ---- to a picture

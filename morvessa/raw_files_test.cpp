@@ -456,6 +456,7 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
       LONGLONG sides[2] = {100, 50}, end = 0;
       fits_create_memfile(&fits, &memory, &room, 0, realloc, &status);
       fits_set_compression_type(fits, method, &status);
+      if (method != HCOMPRESS_1) fits_set_quantize_method(fits, SUBTRACTIVE_DITHER_2, &status);  // zeros stay zeros
       fits_create_imgll(fits, type, 2, sides, &status);
       std::vector<int16_t> shorts;
       std::vector<int32_t> longs;
@@ -476,6 +477,8 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
       ASSERT_TRUE(Morvessa_OpenMemory({bytes, static_cast<size_t>(end)}, file, error)) << error << method << type;
       free(memory);
       for (const int x : {0, 25, 50, 99}) EXPECT_NEAR(file.image.view().row(20)[x], x * 255 / 99, 1) << method << type;
+      if (type != FLOAT_IMG) continue;
+      EXPECT_EQ(OwnSamples(file.image).at(0, 0), 0) << method;
     }
   }
 }
