@@ -289,6 +289,20 @@ TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
   EXPECT_TRUE(opened(saved).layers.empty());
 }
 
+// They tell the turn, and leave all else as it is.
+TEST(ForeignFiles, MeasurementsGoWhereAnotherProgramHasTurnedThePicture) {
+  const ImageFile file{.image = test_image(8, 6, 24), .layers = {1, 2, 3}};
+  std::string error;
+  Bytes tiff = encode_tiff(file, {}, error);
+  const Bytes upright{0x12, 1, 3, 0, 1, 0, 0, 0, 1};
+  std::ranges::search(tiff, upright).begin()[8] = 6;
+  const Bytes jpeg = with_marker(encode_jpeg(file, {}, error), 0xE1, {"Exif\0\0", 6}, test_exif());
+  for (const Bytes& turned : {tiff, jpeg, with_chunk(encode_png(file, {}, error), "eXIf", test_exif())}) {
+    EXPECT_EQ(opened(turned).image.width(), 6);
+    EXPECT_TRUE(opened(turned).layers.empty());
+  }
+}
+
 // A tag without a value makes other programs complain.
 TEST(ForeignFiles, EmptyCaptionsBecomeNoTag) {
   KeptData kept;

@@ -290,7 +290,6 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const bool ink = codec.jpeg_color_space == JCS_CMYK || codec.jpeg_color_space == JCS_YCCK;
   read_markers(codec, file);
   const int orientation = file.kept->orientation;
-  if (orientation != 1) file.layers.clear();  // drawn before another program turned it
   if (want.shape) {
     *want.shape = {static_cast<int>(codec.image_width), static_cast<int>(codec.image_height), grey ? 8 : 24};
     if (on_its_side(orientation)) std::swap(want.shape->width, want.shape->height);
