@@ -347,6 +347,14 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
          cv::line(m, {40, 50}, {250, 120}, kBlack, 7, cv::LINE_AA);
        },
        1},
+      {"an uneven rod",
+       [](cv::Mat& m) {
+         for (int x = 20; x < 300; ++x) {
+           const int half = cvRound(16 * 14 * (1 + 0.06 * std::sin(x / 11.)));
+           cv::line(m, {16 * x, 16 * 100 - half}, {16 * x, 16 * 100 + half}, kBlack, 1, cv::LINE_AA, 4);
+         }
+       },
+       1},
       {"a scale",
        [](cv::Mat& m) {
          for (int x = 20; x < 310; x += 30) cv::line(m, {x, 100}, {x, 150}, kBlack, 8);

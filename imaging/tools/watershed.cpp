@@ -39,10 +39,16 @@ class Basins {
   const cv::Mat& owners() const { return owners_; }
 
  private:
+  static constexpr double kClearlyNarrow = 0.85;  // part of the shallower object's depth
+
   struct Basin {
     int part_of, depth;
     cv::Point deepest;
     int64_t area = 0;
+  };
+  // Objects with a place between them that is hardly narrower.
+  struct Halves {
+    int one, other, depth;
   };
 
   void flood(const cv::Mat& mask) {
@@ -110,9 +116,9 @@ class Basins {
 
   // Both objects are clearly wider close by. A bar is narrow all along, and an uneven outline makes small differences.
   bool narrow(const cv::Point& p, int depth, int one, int other) {
-    constexpr int kLeastStep = 11;                           // depths that differ by less are alike
-    constexpr int kReach = 2;                                // times the depth, and pixels
-    constexpr double kNarrow = 0.95, kClearlyNarrow = 0.85;  // parts of it
+    constexpr int kLeastStep = 11;    // depths that differ by less are alike
+    constexpr int kReach = 2;         // times the depth, and pixels
+    constexpr double kNarrow = 0.95;  // part of it
     const int wider = std::max(cvCeil(depth / kNarrow), depth + kLeastStep);
     const int shallower = std::min(basin(one).depth, basin(other).depth);
     if (shallower < wider) return false;
@@ -135,7 +141,7 @@ class Basins {
         look(p.x + away, p.y + i);
       }
     }
-    if (depth > kClearlyNarrow * shallower) halves_.emplace_back(one, other);
+    if (depth > kClearlyNarrow * shallower) halves_.push_back({one, other, depth});
     return true;
   }
 
@@ -200,17 +206,18 @@ class Basins {
   // Where three cells overlap, the way from each to the room between them is hardly narrower. Such halves are one
   // object when neither is a room.
   void join_halves(const std::vector<bool>& rooms) {
-    std::vector<bool> joined(basins_.size());
-    for (const auto& [one, other] : halves_) {
-      const int first = whole(one), second = whole(other);
-      const auto is_room = [&](int owner) { return !rooms.empty() && rooms[static_cast<size_t>(owner)]; };
-      if (first == second || is_room(first) || is_room(second)) continue;
-      // A small cell between two others would join these.
-      if (joined[static_cast<size_t>(first)] || joined[static_cast<size_t>(second)]) continue;
-      basin(first).part_of = second;
-      joined[static_cast<size_t>(second)] = true;
+    const auto is_room = [&](int owner) { return !rooms.empty() && rooms[static_cast<size_t>(owner)]; };
+    bool joined = false;
+    for (const auto& [one, other, depth] : halves_) {
+      int deeper = whole(one), shallower = whole(other);
+      if (deeper == shallower || is_room(deeper) || is_room(shallower)) continue;
+      if (basin(deeper).depth < basin(shallower).depth) std::swap(deeper, shallower);
+      // For what they have become part of, the place may be clearly narrow: a small cell would join its neighbours.
+      if (depth <= kClearlyNarrow * basin(shallower).depth) continue;
+      basin(shallower).part_of = deeper;
+      joined = true;
     }
-    if (std::ranges::find(joined, true) == joined.end()) return;
+    if (!joined) return;
     for (const cv::Point& p : points_) owners_.at<int>(p) = whole(owners_.at<int>(p));
     for (const cv::Point& p : points_) {
       int* const here = owners_.ptr<int>(p.y) + p.x;
@@ -232,7 +239,7 @@ class Basins {
   std::vector<cv::Point> points_;
   std::vector<Basin> basins_{1};
   std::unordered_map<int, std::vector<int>> apart_;  // by the object, others behind a narrow place
-  std::vector<std::pair<int, int>> halves_;          // objects with a place between them that is hardly narrower
+  std::vector<Halves> halves_;
 };
 
 // What an object encloses. The holes' masks are made when they are needed: noise has a million holes.
