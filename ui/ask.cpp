@@ -5,12 +5,14 @@
 #include <QColorDialog>
 #include <QComboBox>
 #include <QDateTime>
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
@@ -103,7 +105,8 @@ class FileDialog : public QFileDialog {
   // Qt asks before it replaces a file, so it must know the whole name.
   void accept() override {
     const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
-    const bool file = !name.isEmpty() && name != "~" && !QFileInfo(directory(), name).isDir();
+    static const QRegularExpression home("^~(?=/|$)");
+    const bool file = !name.isEmpty() && !QFileInfo(directory(), QString(name).replace(home, QDir::homePath())).isDir();
     if (file && !extension.isEmpty())
       edit_->setText(has_extension(name, nameFilters()) ? name : name_without_type(name, extension) + '.' + extension);
     QFileDialog::accept();

@@ -263,6 +263,32 @@ TEST(Ask, SaveDialog) {
   EXPECT_EQ(options.parent(), nullptr);
 }
 
+// A folder that is typed opens. Once a hidden file ".png" was saved there.
+TEST(Ask, SaveDialogOpensTypedFolder) {
+  const QTemporaryDir home;
+  QDir(home.path()).mkpath("a");
+  const QByteArray former = qgetenv("HOME");
+  qputenv("HOME", home.path().toLocal8Bit());
+  for (const char* typed : {"~/a", "~/a/"}) {
+    QTimer press;
+    QObject::connect(&press, &QTimer::timeout, [&] {
+      auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+      if (!dialog || !dialog->isActiveWindow()) return;
+      press.stop();
+      auto* const edit = dialog->findChild<QLineEdit*>("fileNameEdit");
+      edit->selectAll();
+      QTest::keyClicks(edit, typed);
+      QTest::keyClick(edit, Qt::Key_Return);
+      EXPECT_TRUE(dialog->isVisible()) << typed;
+      EXPECT_EQ(dialog->directory(), QDir(home.filePath("a")));
+      dialog->reject();
+    });
+    press.start(5);
+    ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save, .filter = "PNG|*.png||", .start = home.filePath("x")});
+  }
+  qputenv("HOME", former);
+}
+
 // Each folder is the first row of the one above: Qt alone takes "b" in place of what it holds.
 TEST(Ask, TakesTypedPath) {
   const QTemporaryDir folder;
