@@ -13,7 +13,7 @@ class CScopeView;
 namespace measure {
 
 // Tables have what is measured on visible layers: no scale bars, no texts.
-// The visible columns, titles first; empty without measurements. Texts are cut to 31 characters.
+// The visible columns, titles first; empty without measurements.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
 // "Length(um)": with the unit that a column's values are in.
