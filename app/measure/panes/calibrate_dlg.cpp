@@ -9,7 +9,6 @@
 #include <QMenu>
 #include <QPainter>
 #include <QPointer>
-#include <QRegularExpression>
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -45,11 +44,6 @@ QPixmap picture(const QWidget& widget) {
   painter.drawLine(kLeft, kY, kTo, kY);
   for (const int x : {kLeft, kTo}) painter.drawRect(x - 3, kY - 3, 6, 6);
   return pixmap;
-}
-
-std::optional<double> read_length(const QLineEdit* edit) {
-  static const QRegularExpression thousands("^ *[1-9]\\d{0,2},\\d{3} *$");  // or decimals: all lengths hang on it
-  return edit->text().contains(thousands) ? std::nullopt : ui::read_float(edit);
 }
 
 }  // namespace
@@ -141,7 +135,8 @@ QString CCalibrateDlg::GetLineLabel() const {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return {};
   return format_text("%.3f %s, %.3f %s", length_, lintavo_string("ids_calibratedlg_pixels"),
-                     read_length(actual_length_).value_or(0), unit_symbol(units().table()[static_cast<size_t>(slot)]));
+                     ui::read_float(actual_length_).value_or(0),
+                     unit_symbol(units().table()[static_cast<size_t>(slot)]));
 }
 
 QString CCalibrateDlg::GetMagnificationName() const {
@@ -163,7 +158,7 @@ double CCalibrateDlg::Compute(QString* symbol) {
   const int slot = unit_->currentIndex() + 1;
   if (slot < 1) return fail(nullptr);
   kUnitSlot.write(slot);
-  const auto length = read_length(actual_length_);
+  const auto length = ui::read_float(actual_length_);
   if (!length) return fail(actual_length_->text().isEmpty() ? nullptr : "ids_calibratedlg_nonumber");
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
