@@ -102,13 +102,15 @@ class FileDialog : public QFileDialog {
   }
 
  protected:
-  // Qt asks before it replaces a file, so it must know the whole name.
+  // Qt asks before it replaces a file, so it must know the whole name. Of `M31 8" SCT` it would take what stands behind
+  // the quote.
   void accept() override {
-    const QString name = edit_ ? edit_->text().trimmed() : QString(), extension = first_extension(selectedNameFilter());
+    const QString name = edit_ ? edit_->text().trimmed().replace('"', "''") : QString();
+    const QString extension = first_extension(selectedNameFilter());
     static const QRegularExpression home("^~(?=/|$)");
     const bool file = !name.isEmpty() && !QFileInfo(directory(), QString(name).replace(home, QDir::homePath())).isDir();
-    if (file && !extension.isEmpty())
-      edit_->setText(has_extension(name, nameFilters()) ? name : name_without_type(name, extension) + '.' + extension);
+    const bool whole = extension.isEmpty() || has_extension(name, nameFilters());
+    if (file) edit_->setText(whole ? name : name_without_type(name, extension) + '.' + extension);
     QFileDialog::accept();
   }
 
