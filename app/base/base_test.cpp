@@ -234,10 +234,10 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   const QString base = folder.path();
   EXPECT_EQ(MakeCaptureFileName(base, {time}), base + "/0001.png");
   EXPECT_EQ(MakeCaptureFileName(base, {time}), base + "/0002.png");
-  kPrefix.write("a/../b");
+  kPrefix.write("5%2C/../b");
   kAutoSubdir.write(SubFolder::Days);
   kNameFormat.write(NameFormat::DashedTime);
-  const QString named = base + "/2024/03/05/a_.._b-2024-03-05-06-07-08";
+  const QString named = base + "/2024/03/05/5%2C_.._b-2024-03-05-06-07-08";
   EXPECT_EQ(MakeCaptureFileName(base, {time}), named + ".png");
   touch(named + ".png");
   EXPECT_EQ(MakeCaptureFileName(base, {time}), named + "(2).png");
