@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <complex>
+#include <functional>
 #include <numbers>
+#include <numeric>
 
 namespace {
 
@@ -55,6 +57,7 @@ struct Edge {
   int a, b;
   Motion motion;  // from a to b
   double weight;
+  double miss, least_miss;  // of its matches: by the motion, and by a homography
 };
 
 // A point for each image, the first at 0, so that their differences, b less a, are most nearly those wanted.
@@ -77,6 +80,41 @@ std::vector<Point> spread(int count, const std::vector<Edge>& edges, const F& wa
   return points;
 }
 
+struct Places {
+  std::vector<double> angles;
+  std::vector<Point> centres;
+
+  Places(int count, const std::vector<Edge>& edges) {
+    for (const Point& p : spread(count, edges, [](const Edge& edge) { return Point(-edge.motion.angle); }))
+      angles.push_back(p.real());
+    centres = spread(count, edges, [&](const Edge& edge) { return between(edge); });
+  }
+  Point turn(int i) const { return std::polar(1., angles[static_cast<size_t>(i)]); }
+  // From the centre of a to that of b, as the edge has it.
+  Point between(const Edge& edge) const { return turn(edge.a) * edge.motion.from - turn(edge.b) * edge.motion.to; }
+  double miss(const Edge& edge) const {
+    return std::abs(centres[static_cast<size_t>(edge.b)] - centres[static_cast<size_t>(edge.a)] - between(edge));
+  }
+};
+
+// Without those that a repeated pattern has laid on one another at the wrong place: the most trusted that join all
+// images tell where that is.
+std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
+  std::ranges::sort(edges, std::greater(), &Edge::weight);
+  std::vector<int> part_of(static_cast<size_t>(count));
+  std::iota(part_of.begin(), part_of.end(), 0);
+  std::vector<Edge> trusted;
+  for (const Edge& edge : edges) {
+    const int a = part_of[static_cast<size_t>(edge.a)], b = part_of[static_cast<size_t>(edge.b)];
+    if (a == b) continue;
+    std::ranges::replace(part_of, a, b);
+    trusted.push_back(edge);
+  }
+  const Places places(count, trusted);
+  std::erase_if(edges, [&](const Edge& edge) { return places.miss(edge) > most; });
+  return edges;
+}
+
 }  // namespace
 
 std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::detail::ImageFeatures>& features,
@@ -89,7 +127,6 @@ std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::
     return Point(p.x - f.img_size.width / 2., p.y - f.img_size.height / 2.);
   };
   std::vector<Edge> edges;
-  double by_motion = 0, by_homography = 0, weights = 0;
   for (int a = 0; a < count; ++a)
     for (int b = a + 1; b < count; ++b) {
       const cv::detail::MatchesInfo& pair = pairs[static_cast<size_t>(a * count + b)];
@@ -103,23 +140,27 @@ std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::
         const cv::Vec3d mapped = cv::Matx33d(pair.H) * cv::Vec3d(p.real(), p.imag(), 1);
         misses.push_back(std::abs(Point(mapped[0], mapped[1]) / mapped[2] - q));
       }
-      const Edge edge{a, b, fit(matches), static_cast<double>(matches.size())};
+      const Motion motion = fit(matches);
       // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0.
-      if (std::abs(edge.motion.angle) > std::numbers::pi / 4) return {};
-      by_motion += edge.weight * median(edge.motion.misses(matches));
-      by_homography += edge.weight * median(misses);
-      weights += edge.weight;
-      edges.push_back(edge);
+      if (std::abs(motion.angle) > std::numbers::pi / 4) return {};
+      edges.push_back(
+          {a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)), median(misses)});
     }
+  constexpr double kMostAstray = 0.05;  // of an image, as small errors add up round a loop
+  edges = agreeing(count, std::move(edges),
+                   kMostAstray * std::hypot(features[0].img_size.width, features[0].img_size.height));
+  double by_motion = 0, by_homography = 0, weights = 0;
+  for (const Edge& edge : edges) {
+    by_motion += edge.weight * edge.miss;
+    by_homography += edge.weight * edge.least_miss;
+    weights += edge.weight;
+  }
   if (by_motion > 1.3 * by_homography + 0.3 * weights) return {};
 
-  const std::vector<Point> angles = spread(count, edges, [](const Edge& edge) { return Point(-edge.motion.angle); });
-  const auto turn = [&](int i) { return std::polar(1., angles[static_cast<size_t>(i)].real()); };
-  const std::vector<Point> centres = spread(
-      count, edges, [&](const Edge& edge) { return turn(edge.a) * edge.motion.from - turn(edge.b) * edge.motion.to; });
+  const Places places(count, edges);
   std::vector<cv::detail::CameraParams> cameras(features.size());
   for (size_t i = 0; i < cameras.size(); ++i) {
-    const Point t = turn(static_cast<int>(i)), axis = -centres[i] / t;
+    const Point t = places.turn(static_cast<int>(i)), axis = -places.centres[i] / t;
     cameras[i].focal = 1024;  // any: the plane is laid out at the same scale
     cameras[i].ppx = axis.real() + features[i].img_size.width / 2.;
     cameras[i].ppy = axis.imag() + features[i].img_size.height / 2.;

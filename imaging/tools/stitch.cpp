@@ -83,13 +83,48 @@ struct Placed {
   int number;  // among those given
   PackedDib image;
   CameraParams camera;  // in pixels of the image
+  cv::Mat picture;      // 255 where the image has one; empty when it has one everywhere
   cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
 };
+
+// Around its images a panorama is black. When it is joined to others, they have what belongs there.
+void leave_out_margin(Placed& placed) {
+  constexpr int kMargin = 128;
+  const cv::Mat image = matrix_of(placed.image);
+  cv::Mat black, edge, distance, nearest;
+  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(0), black);
+  cv::copyMakeBorder(black, black, 1, 1, 1, 1, cv::BORDER_CONSTANT, cv::Scalar(255));
+  cv::floodFill(black, {0, 0}, cv::Scalar(kMargin));
+  const cv::Mat margin = black({1, 1, image.cols, image.rows}) == kMargin;
+  if (cv::countNonZero(margin) == 0) return;
+  const cv::Mat picture = ~margin;
+  // A picture breaks off at its margin. Dark ground fades into what lies on it.
+  cv::dilate(margin, edge, cv::Mat());
+  edge &= picture;
+  const auto light = [&](const cv::Mat& part) {
+    return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
+  };
+  if (light(edge) < light(picture) / 2) return;
+  placed.picture = picture;
+  // Blending smooths across the edge, so what is next to the margin goes on there.
+  cv::distanceTransform(margin, distance, nearest, cv::DIST_L2, cv::DIST_MASK_5, cv::DIST_LABEL_PIXEL);
+  std::vector<cv::Vec3b> colours(image.total() + 1);
+  const auto colour = [&](const int* at) -> cv::Vec3b& {
+    return colours[static_cast<size_t>(nearest.at<int>(at[0], at[1]))];
+  };
+  cv::Mat filled = image.clone();
+  filled.forEach<cv::Vec3b>([&](const cv::Vec3b& pixel, const int* at) {
+    if (margin.at<uchar>(at[0], at[1]) == 0) colour(at) = pixel;
+  });
+  filled.forEach<cv::Vec3b>([&](cv::Vec3b& pixel, const int* at) { pixel = colour(at); });
+  placed.image = ipex_mat_to_dib(filled);
+}
 
 struct Layout {
   std::vector<Placed> images;
   StitchProjection projection = StitchProjection::Plane;
   float focal = 0;            // of the surface
+  bool flat = false;          // the images only moved and turned
   bool lies_on_side = false;  // straightening vertically has laid it so
 };
 
@@ -99,6 +134,19 @@ cv::Mat intrinsics(const CameraParams& camera, double scale) {
   for (const auto& [row, column] : {std::pair(0, 0), std::pair(0, 2), std::pair(1, 1), std::pair(1, 2)})
     k(row, column) *= static_cast<float>(scale);
   return k;
+}
+
+// An image on the surface, at a scale, and 255 in the mask where it has something to show.
+cv::Point warp(const Placed& placed, WarpSurface& surface, double scale, cv::Mat& image, cv::Mat& mask) {
+  const cv::Mat camera = intrinsics(placed.camera, scale), &rotation = placed.camera.R, all = matrix_of(placed.image);
+  const auto put = [&](const cv::Mat& given, cv::Mat& warped) {
+    return surface.warp(scale < 1 ? resized(given, scale) : given, camera, rotation, warped, mask).tl();
+  };
+  cv::Mat picture;
+  if (!placed.picture.empty()) put(placed.picture, picture);
+  const cv::Point corner = put(all, image);
+  if (!picture.empty()) mask &= picture == 255;
+  return corner;
 }
 
 cv::Ptr<cv::detail::SeamFinder> seam_finder(StitchSeams type) {
@@ -216,6 +264,7 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
   std::vector<CameraParams> cameras;
   if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
   if (!cameras.empty()) {
+    layout.flat = true;
     layout.projection = StitchProjection::Plane;
   } else {
     // None of the steps is asked whether it went well: the sizes will tell.
@@ -231,7 +280,7 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
     for (double* const length : {&camera.focal, &camera.ppx, &camera.ppy}) *length /= scale;
   layout.focal = median_focal_length(cameras);
   for (size_t i = 0; i < cameras.size(); ++i)
-    layout.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}});
+    layout.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}, {}});
   return layout;
 }
 
@@ -270,10 +319,8 @@ cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const Stitch
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
   const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * scale));
   for (size_t i = 0; i < count; ++i) {
-    const auto& [number, dib, camera, seam] = layout.images[i];
     cv::Mat image, mask;
-    corners.push_back(
-        surface->warp(resized(matrix_of(dib), scale), intrinsics(camera, scale), camera.R, image, mask).tl());
+    corners.push_back(warp(layout.images[i], *surface, scale, image, mask));
     image.copyTo(warped[i]);
     image.convertTo(warped_floats[i], CV_32F);
     mask.copyTo(masks[i]);
@@ -292,8 +339,9 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
                 const std::function<void(int)>& progress) {
   const auto surface = WarpSurface::create(layout.projection, layout.focal);
   std::vector<cv::Rect> places;
-  for (const auto& [number, image, camera, seam] : layout.images)
-    places.push_back(surface->place({image.width(), image.height()}, intrinsics(camera, 1), camera.R));
+  for (const Placed& placed : layout.images)
+    places.push_back(
+        surface->place({placed.image.width(), placed.image.height()}, intrinsics(placed.camera, 1), placed.camera.R));
   const auto blender = make_blender(panorama_area(places), blend_strength);
   int64_t together = 1;  // at most as many images lie over one another
   for (const cv::Rect& place : places) {
@@ -304,12 +352,12 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   const double fineness = std::max(1.0, 128.0 / static_cast<double>(together));
   const int count = static_cast<int>(layout.images.size());
   for (int i = 0; i < count; ++i) {
-    const auto& [number, dib, camera, small_seam] = layout.images[static_cast<size_t>(i)];
+    const Placed& placed = layout.images[static_cast<size_t>(i)];
     cv::Mat image, mask, seam;
-    const cv::Point corner = surface->warp(matrix_of(dib), intrinsics(camera, 1), camera.R, image, mask).tl();
+    const cv::Point corner = warp(placed, *surface, 1, image, mask);
     compensator.apply(i, corner, image, mask);
     image.convertTo(image, CV_16S, fineness);
-    cv::resize(small_seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(placed.seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
     mask &= seam;
     blender->feed(image, mask, corner);
     progress(50 + 50 * (i + 1) / (count + 1));
@@ -331,9 +379,11 @@ Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
   Layout layout = find_layout(given, options, static_cast<float>(percent(options.confthresh, 100)) / 100, progress);
   if (layout.images.empty()) return {};
   progress(30);
+  for (Placed& placed : layout.images) leave_out_margin(placed);
   const auto compensator = find_seams(layout, options, progress);
   Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
-                  {}};
+                  {},
+                  layout.flat};
   if (!result.image) throw std::bad_alloc();
   for (int i = 0; i < std::ssize(given); ++i)
     if (std::ranges::find(layout.images, i, &Placed::number) == layout.images.end()) result.left_out.push_back(i);

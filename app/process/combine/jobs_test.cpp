@@ -90,6 +90,20 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail") + of_files));
 }
 
+TEST_F(Jobs, BentPanoramasHaveNoScale) {
+  open("left", specimen(0, 0), 2500);
+  open("right", specimen(180, 0), 2500);
+  const CExhibitView gallery;
+  const CScopeView* const panorama = run(Cmd::Stitch, Gallery, {[](QDialog& wizard) {
+                                           auto* const projection = ui::control<QComboBox>(wizard, "wraptype");
+                                           projection->setCurrentIndex(static_cast<int>(StitchProjection::Fisheye));
+                                           finish(wizard);
+                                         }});
+  ASSERT_TRUE(panorama);
+  EXPECT_EQ(panorama->calibration(), 0);
+  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_bent")));
+}
+
 TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
   open_camera();
   const auto count = [](QDialog& wizard) { return ui::control<QLabel>(wizard, "count")->text(); };

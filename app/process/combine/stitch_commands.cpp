@@ -28,6 +28,11 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
     if (const size_t joined = tiles.size() - panorama.left_out.size(); joined < count)
       result.note =
           format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
+    if (double& calibration = result.window.calibration; calibration > 0 && !panorama.to_scale) {
+      calibration = 0;
+      if (!result.note.isEmpty()) result.note += "\n\n";
+      result.note += lintavo_string("ids_stitch_bent");
+    }
     return result;
   });
 }
