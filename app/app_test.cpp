@@ -306,6 +306,9 @@ TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   begin(Cmd::Polygon, corners);
   QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
   EXPECT_EQ(shapes(), 1u);
+  begin(Cmd::Text, {{50, 50}});
+  QTest::keyClick(&view, Qt::Key_B, Qt::ShiftModifier);  // not Binary
+  EXPECT_TRUE(part.drawing());
 }
 
 TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {

@@ -38,8 +38,8 @@ class ToolFilter final : public QObject {
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget()) return false;
     auto* const widget = static_cast<QWidget*>(to);
     const bool own = widget == window_ || window_->isAncestorOf(widget);
-    if (event->type() == QEvent::ShortcutOverride && own && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete) {
-      event->accept();  // the shape's, not the command's
+    if (event->type() == QEvent::ShortcutOverride && own && is_no_command(*static_cast<QKeyEvent*>(event))) {
+      event->accept();
       return true;
     }
     if (event->type() != QEvent::MouseButtonPress || own) return false;
@@ -51,6 +51,12 @@ class ToolFilter final : public QObject {
   }
 
  private:
+  // Delete is the shape's, and letters are those of a text whose dialog isn't there yet.
+  static bool is_no_command(const QKeyEvent& key) {
+    if (key.key() == Qt::Key_Delete) return true;
+    const Shape* const shape = find_shape(g_shape);
+    return shape && shape->type == kKindText && !(key.modifiers() & ~Qt::ShiftModifier);
+  }
   void tell(const QString& tip) {
     QStatusTipEvent event(tip);
     if (window_) QCoreApplication::sendEvent(window_, &event);
