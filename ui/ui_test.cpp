@@ -264,28 +264,35 @@ TEST(Ask, SaveDialog) {
   EXPECT_EQ(options.parent(), nullptr);
 }
 
-// A folder that is typed opens. Once a hidden file ".png" was saved there.
-TEST(Ask, SaveDialogOpensTypedFolder) {
+// Types into the next file dialog, and cancels it when it stays.
+void enter(QTimer& user, const QString& path, const std::function<void(QFileDialog&)>& stays = {}) {
+  QObject::connect(&user, &QTimer::timeout, [=, &user] {
+    auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    if (!dialog || !dialog->isActiveWindow()) return;
+    user.stop();
+    auto* const edit = dialog->findChild<QLineEdit*>("fileNameEdit");
+    edit->selectAll();
+    QTest::keyClicks(edit, path);
+    QTest::keyClick(edit, Qt::Key_Return);
+    if (!dialog->isVisible()) return;
+    if (stays) stays(*dialog);
+    dialog->reject();
+  });
+  user.start(5);
+}
+
+// Once a hidden file ".png" was saved there.
+TEST(Ask, ATypedFolderOpensInTheSaveDialog) {
   const QTemporaryDir home;
   QDir(home.path()).mkpath("a");
   const QByteArray former = qgetenv("HOME");
   qputenv("HOME", home.path().toLocal8Bit());
   for (const char* typed : {"~/a", "~/a/"}) {
-    QTimer press;
-    QObject::connect(&press, &QTimer::timeout, [&] {
-      auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-      if (!dialog || !dialog->isActiveWindow()) return;
-      press.stop();
-      auto* const edit = dialog->findChild<QLineEdit*>("fileNameEdit");
-      edit->selectAll();
-      QTest::keyClicks(edit, typed);
-      QTest::keyClick(edit, Qt::Key_Return);
-      EXPECT_TRUE(dialog->isVisible()) << typed;
-      EXPECT_EQ(dialog->directory(), QDir(home.filePath("a")));
-      dialog->reject();
-    });
-    press.start(5);
+    QTimer user;
+    QDir shown;
+    enter(user, typed, [&](QFileDialog& dialog) { shown = dialog.directory(); });
     ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save, .filter = "PNG|*.png||", .start = home.filePath("x")});
+    EXPECT_EQ(shown, QDir(home.filePath("a"))) << typed;
   }
   qputenv("HOME", former);
 }
@@ -298,17 +305,8 @@ TEST(Ask, TakesTypedPath) {
   for (const auto& [kind, name] :
        {std::pair(ui::FileQuestion::Open, "a/b/d.fit"), {ui::FileQuestion::Folder, "a/b/c"}}) {
     const QString path = folder.filePath(name);
-    QTimer press;
-    QObject::connect(&press, &QTimer::timeout, [&] {
-      auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-      if (!dialog || !dialog->isActiveWindow()) return;
-      press.stop();
-      auto* const edit = dialog->findChild<QLineEdit*>("fileNameEdit");
-      QTest::keyClicks(edit, path);
-      QTest::keyClick(edit, Qt::Key_Return);
-      if (dialog->isVisible()) dialog->reject();
-    });
-    press.start(5);
+    QTimer user;
+    enter(user, path);
     EXPECT_EQ(ui::choose_file(nullptr, {.kind = kind, .start = folder.path()}).path().toStdString(),
               path.toStdString());
   }
