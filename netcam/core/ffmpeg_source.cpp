@@ -10,12 +10,14 @@
 namespace quorlan {
 namespace {
 
-constexpr int kStalled = 3000;  // ms without any progress of the network
-constexpr int kGoodbye = 200;   // ms to tell the camera that the stream is over
+constexpr int64_t kOpening = 3000;  // ms for an answer, and as many for the first packets
+constexpr int kGoodbye = 200;       // ms to tell the camera that the stream is over
 constexpr int64_t kProbeBytes = 1 << 20, kProbeTime = 2'000'000;
 constexpr std::chrono::milliseconds kRetry{100};  // between two tries to open a lost camera
 constexpr std::chrono::milliseconds kError{10};
-constexpr uint64_t kSilent = 6000;  // ms without video: the stream is over
+// ms without video: the stream is over. No wait may end sooner: where all comes through one connection, what is left of
+// a packet would be taken for the next one.
+constexpr uint64_t kSilent = 6000;
 
 // What a stream's own words (a playlist, a session description) may make FFmpeg open.
 constexpr char kFileProtocols[] = "file,crypto,data";
@@ -56,14 +58,14 @@ bool FfmpegSource::open() {
                                                                                            : nullptr;
   AVDictionary* options = nullptr;
   if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
-  may_wait();
+  may_wait(kOpening);
   // The prefix keeps a name with a colon in it from being taken for a protocol.
   int error = avformat_open_input(&file_, ((is_file() ? "file:" : "") + name).c_str(),
                                   http ? av_find_input_format("mjpeg") : nullptr, &options);
   av_dict_free(&options);
   if (error >= 0) {
     opened_at_ = platform::tick_ms();
-    may_wait();
+    may_wait(kOpening);
     error = avformat_find_stream_info(file_, nullptr);
   }
   if (error >= 0) {
@@ -111,8 +113,8 @@ void FfmpegSource::close() {
   avformat_close_input(&file_);
 }
 
-void FfmpegSource::may_wait() {
-  limit_.begin(is_file() ? media::WaitLimit::kForEver : kStalled);
+void FfmpegSource::may_wait(int64_t most) {
+  limit_.begin(is_file() ? media::WaitLimit::kForEver : most);
 }
 
 bool FfmpegSource::start() {
@@ -163,7 +165,7 @@ void FfmpegSource::read_loop() {
       decoder_.seek.compare_exchange_strong(position, 0);  // no sooner: on the way no picture is shown
     }
     if (!packet) packet.reset(av_packet_alloc());
-    may_wait();
+    may_wait(kSilent);
     const int error = packet ? av_read_frame(file_, packet.get()) : AVERROR(ENOMEM);
     if (error == AVERROR_EOF) {
       if (seek_further_back()) continue;
@@ -171,7 +173,7 @@ void FfmpegSource::read_loop() {
     }
     if (error < 0 || packet->size == 0 || packet->stream_index != stream_index_) {
       if (packet) av_packet_unref(packet.get());
-      if (platform::tick_ms() > last_video + kSilent) break;
+      if (platform::tick_ms() >= last_video + kSilent) break;
       if (error < 0) run.sleep(kError);
       continue;
     }

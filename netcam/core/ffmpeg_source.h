@@ -43,7 +43,7 @@ class FfmpegSource final : public PacketSource {
   bool is_file() const { return decoder_.pace != Pace::Live; }
   bool take_stream(AVStream& stream);
   void close();
-  void may_wait();  // the network, but not for ever
+  void may_wait(int64_t most);  // milliseconds, for the network
   void thread_readpacket();
   void read_loop();
   void go_to(int milliseconds);

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/stream_frames.h"
@@ -474,6 +475,31 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   stream->stop();
   EXPECT_LT(platform::tick_ms() - start, 1500u);  // left alone it would wait for 3 s
   EXPECT_EQ(player.ends, 0);
+}
+
+TEST(Stream, APauseOfTheNetworkInTheMiddleOfAPictureIsNotItsEnd) {
+  const std::string path = temp_path("held.mjpeg");
+  testing::write_video(path, {.codec = "mjpeg", .frames = 20, .format = AV_PIX_FMT_YUVJ420P});
+  std::ifstream file(path, std::ios::binary);
+  const std::string video(std::istreambuf_iterator<char>(file), {});
+  SilentServer server;
+  std::thread sender([&] {
+    const int peer = accept(server.socket_, nullptr, nullptr);
+    const auto put = [&](const std::string& bytes) { send(peer, bytes.data(), bytes.size(), MSG_NOSIGNAL); };
+    put("HTTP/1.0 200 OK\r\n\r\n" + video.substr(0, video.size() / 2));
+    platform::pause_ms(3500);
+    put(video.substr(video.size() / 2));
+    close(peer);
+  });
+  const auto stream = open("http" + server.url.substr(4));
+  stream->set_window(0);
+  Player player;
+  EXPECT_EQ(player.start(*stream), S_OK);
+  EXPECT_TRUE(player.ended.wait(60'000));
+  stream->stop();
+  sender.join();
+  ASSERT_FALSE(player.frames.empty());
+  EXPECT_EQ(player.frames.back(), 19);
 }
 
 TEST(Stream, ANewResolutionEndsACameraAndItsRecordingButNoFilm) {
