@@ -59,11 +59,15 @@ HQuorlan open_source(const std::string& source) {
   return stream.get();
 }
 
+// With any other address or mask nobody would reach the camera again.
 bool is_fixed_address(const QuorlanNetwork& network) {
-  const auto valid = [](const auto& text) {
-    return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)}))).has_value();
+  const auto parse = [](const auto& text) {
+    return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)})));
   };
-  return valid(network.address) && valid(network.mask) && (!network.gateway[0] || valid(network.gateway));
+  const auto address = parse(network.address), mask = parse(network.mask);
+  if (!address || !mask || (network.gateway[0] && !parse(network.gateway))) return false;
+  const uint32_t hosts = ~*mask, host = *address & hosts, net = *address >> 24;
+  return *mask != 0 && (hosts & (hosts + 1)) == 0 && net != 0 && net < 224 && host != 0 && host != hosts;
 }
 
 HRESULT put_setting(HQuorlan handle, int id, int value) {

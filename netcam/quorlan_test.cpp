@@ -101,9 +101,17 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     QuorlanNetwork network;
     EXPECT_EQ(api.Quorlan_get_Network(u"qzSIM1", &network), S_OK);
     EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), S_OK);
-    std::u16string(u"abc").copy(network.address, 4);
-    network.address[3] = 0;
-    EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), E_INVALIDARG);
+    const struct {
+      std::u16string address, mask;
+    } unreachable[] = {{u"abc", u"255.0.0.0"},       {u"0.0.0.1", u"255.0.0.0"},        {u"224.0.0.1", u"255.0.0.0"},
+                       {u"10.0.0.0", u"255.0.0.0"},  {u"10.255.255.255", u"255.0.0.0"}, {u"10.0.0.7", u"0.0.0.0"},
+                       {u"10.0.0.7", u"255.0.255.0"}};
+    for (const auto& wrong : unreachable) {
+      network = {};
+      wrong.address.copy(network.address, wrong.address.size());
+      wrong.mask.copy(network.mask, wrong.mask.size());
+      EXPECT_EQ(api.Quorlan_put_Network(u"qzSIM1", network), E_INVALIDARG);
+    }
     Caller caller;
     ASSERT_EQ(caller.start(stream), S_OK);
     ASSERT_TRUE(eventually([&] { return caller.count() >= 5; }));
