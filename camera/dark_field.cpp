@@ -70,6 +70,11 @@ bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) 
   return sums_ != nullptr;
 }
 
+bool IDfcBaseImpl::captures() const {
+  platform::Lock guard(lock_);
+  return sums_ != nullptr;
+}
+
 HRESULT IDfcBaseImpl::put_image(uint8_t* image, int32_t width, int32_t height) {
   const std::unique_ptr<uint8_t[], Free> owned(image);
   if (!image || width <= 0 || height <= 0) return E_INVALIDARG;

@@ -21,6 +21,7 @@ class IDfcBaseImpl {
   void enable(bool on) { enabled_ = on; }
   bool has_image() const { return has_image_; }
   bool capture(int32_t frames, DfcCallback callback, void* context);
+  bool captures() const;  // frames are still wanted
   HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
   void take_image(uint8_t** image, int32_t* width, int32_t* height);
   // The same without loss, from one engine to the next. Levels of 8 bits, in 1/256; null: no image.

@@ -191,6 +191,6 @@ class CameraStream {
   platform::Event stop_{true}, arrived_{false};  // ends a grab; tells wait
   std::array<CameraBuffer, 3> slots_;            // each belongs to whoever has taken it from free_ or filled_
   // The delivery thread's own:
-  Picture pushed_;
+  Picture pushed_;                           // or one that is only measured
   bool may_be_deep_ = false, deep_ = false;  // the image that a buffer callback is asked about
 };

@@ -166,13 +166,22 @@ void CameraStream::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to
 bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
   Picture picture = shape(frame), free;
   size_t bytes = picture.bytes();
+  bool behind = false;  // the caller
   if (!still) {
     platform::Lock lock(lock_);
     drop_old_pictures();
-    if (free_pictures_.empty()) return false;  // the caller is behind
-    free = std::move(free_pictures_.back());
-    free_pictures_.pop_back();
+    behind = free_pictures_.empty();
+    if (!behind) {
+      free = std::move(free_pictures_.back());
+      free_pictures_.pop_back();
+    }
     bytes = pull_bytes_;
+  }
+  if (behind) {
+    // It may wait for what is measured on a frame, and pull only then.
+    if (!settings.raw && isp_measures(helper_.pipeline().get()) && pushed_.reserve(bytes))
+      render(frame, pushed_.room());
+    return false;
   }
   picture.block = std::move(free.block);
   picture.capacity = free.capacity;

@@ -132,6 +132,25 @@ TEST(PullMode, PausesFlushesAndKeepsOnlyTheNewest) {
   EXPECT_EQ(width, 680);
 }
 
+TEST(PullMode, MeasuresWhileImagesWait) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  const HZentrix h = c.camera;
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 3)) << "all there are";
+  platform::Event done(false);
+  const auto told = [&](HRESULT asked) { return asked == S_OK && done.wait(60000); };
+  const auto set = [](auto, void* event) { static_cast<platform::Event*>(event)->set(); };
+  EXPECT_TRUE(told(Zentrix_AwbInit(h, set, &done)));
+  EXPECT_TRUE(told(Zentrix_AbbOnePush(h, set, &done)));
+  EXPECT_TRUE(told(Zentrix_GetHistogram(
+      h, [](auto, auto, auto, auto, void* event) { static_cast<platform::Event*>(event)->set(); }, &done)));
+  auto* dark = face_of<IDfc>(h, kIidDfc);
+  dark->Capture(2, nullptr, nullptr);
+  for (int i = 0; i < 600 && !dark->HasImage(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(dark->HasImage());
+  EXPECT_EQ(c.count(ZENTRIX_EVENT_IMAGE), 3);
+}
+
 TEST(PullMode, PostsItsEventsToAWindow) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   platform::Event wake(false);

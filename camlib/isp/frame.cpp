@@ -53,6 +53,12 @@ bool isp_process_frame(IspPipeline* p, const IspRaw& raw, std::span<uint8_t> pic
   return render(*p, raw, picture, f);
 }
 
+bool isp_measures(IspPipeline* p) {
+  if (!p) return false;
+  const IspState s = p->snapshot();
+  return s.measure_white || s.measure_black || s.counts_frame() || s.raw_histogram || p->dark_field.captures();
+}
+
 RawRect isp_samples_of(const IspPipeline* p, const PictureRect& region) {
   if (!p) return {};
   const IspParams& q = p->params;

@@ -148,6 +148,9 @@ struct Taken {
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
                        int binning = 1, int added = 1, bool deep = false);
 
+// Somebody waits for what the next video frame tells: balances, histograms, levels, dark field.
+bool isp_measures(IspPipeline*);
+
 // The part of the raw frame that makes this part of the picture. They differ at sizes whose columns are averaged or
 // whose rows are drawn apart.
 RawRect isp_samples_of(const IspPipeline*, const PictureRect& region);

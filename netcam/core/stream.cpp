@@ -223,7 +223,7 @@ void CQuorlan::on_picture(const AVFrame& picture) {
   }
   if (delivery_.provider) {
     out = static_cast<uint8_t*>(delivery_.provider(delivery_.ctx));
-  } else if (delivery_.push) {
+  } else if (delivery_.push || (!out && dark_.captures())) {  // whose caller may pull only when it is done
     if (!push_image_) push_image_ = platform::big_block(header.biSizeImage);
     out = push_image_.get();
   }
@@ -234,6 +234,7 @@ void CQuorlan::on_picture(const AVFrame& picture) {
     if (converted && delivery_.image) delivery_.image(out, &header, delivery_.ctx);
     return;
   }
+  if (!image) return;
   {
     platform::Lock guard(frame_lock_);
     (converted ? ready_ : free_).push_back(std::move(image));
