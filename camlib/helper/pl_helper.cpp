@@ -43,10 +43,6 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
     };
     speed_ = static_cast<uint16_t>(number(kFrameRate, speed_, 0, info.max_speed));
     skip_ = number(kSkip, skip_, 0, 1) != 0;
-    if (has(ZENTRIX_FLAG_TRIGGER)) {
-      trigger_time_ = number(kTriggerModeTime, trigger_time_, info.exposure.minimum, info.exposure.maximum);
-      video_time_ = number(kVideoModeTime, video_time_, info.exposure.minimum, info.exposure.maximum);
-    }
     if (has(ZENTRIX_FLAG_FAN)) fan_ = static_cast<uint16_t>(number(kFan, fan_, 0, info.fan_max));
     if (has(ZENTRIX_FLAG_TEC_ONOFF)) {
       tec_ = number(kTec, tec_, 0, 1) != 0;
@@ -84,6 +80,16 @@ void PLHlperBase::LoadLook() {
   }
   isp_restore(pipeline().get(), look);
   if (has(ZENTRIX_FLAG_BLACKLEVEL)) black_level_ = std::min(kept.dword(kBlackLevel).value_or(0), max_black_level());
+  if (has(ZENTRIX_FLAG_TRIGGER)) {
+    const auto time = [&](const char* name, uint32_t standard) {
+      return std::clamp(kept.dword(name).value_or(standard), info_.exposure.minimum, info_.exposure.maximum);
+    };
+    // Earlier versions had one for both looks.
+    trigger_time_ =
+        time(kTriggerModeTime, platform::SettingsKey(key()).dword(kTriggerModeTime).value_or(trigger_time_));
+    video_time_ = time(kVideoModeTime, isp_exposure(pipeline().get()).time);
+    isp_put_expo_time(pipeline().get(), video_time_);  // it may have been closed with triggers
+  }
 }
 
 void PLHlperBase::SaveLook() const {
@@ -96,6 +102,10 @@ void PLHlperBase::SaveLook() const {
     kept.put_dword(kLevelHigh + std::to_string(i), look.level_high[i]);
   }
   if (has(ZENTRIX_FLAG_BLACKLEVEL)) kept.put_dword(kBlackLevel, black_level_);
+  if (has(ZENTRIX_FLAG_TRIGGER)) {
+    kept.put_dword(kTriggerModeTime, trigger_time_);
+    kept.put_dword(kVideoModeTime, video_time_);
+  }
 }
 
 void PLHlperBase::SaveSettings() const {
@@ -104,10 +114,6 @@ void PLHlperBase::SaveSettings() const {
   if (has(ZENTRIX_FLAG_TEC_ONOFF)) {
     kept.put_dword(kTec, tec_);
     kept.put_dword(kTecTarget, static_cast<uint32_t>(tec_target_.load()));
-  }
-  if (has(ZENTRIX_FLAG_TRIGGER)) {
-    kept.put_dword(kTriggerModeTime, trigger_time_);
-    kept.put_dword(kVideoModeTime, video_time_);
   }
 }
 
@@ -244,7 +250,7 @@ HRESULT PLHlperBase::put_ModeExpoTime(bool trigger, uint32_t time) {
   if (!has(ZENTRIX_FLAG_TRIGGER)) return E_NOTIMPL;
   time = std::clamp(time, info_.exposure.minimum, info_.exposure.maximum);
   (trigger ? trigger_time_ : video_time_) = time;
-  if (!key().empty()) platform::SettingsKey(key()).put_dword(trigger ? kTriggerModeTime : kVideoModeTime, time);
+  if (!key().empty()) platform::SettingsKey(look_key()).put_dword(trigger ? kTriggerModeTime : kVideoModeTime, time);
   if (trigger == IsTriggerMode()) put_ExpoTime(time);
   return S_OK;
 }
