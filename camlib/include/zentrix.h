@@ -43,7 +43,8 @@ typedef struct ZentrixRect {
   int32_t left, top, right, bottom;
 } ZentrixRect;
 
-// As in a BMP file. biCompression: 0, or the four letters that name the pattern of a raw image.
+// As in a BMP file. biCompression: 0, or the four letters that name the pattern of a raw image. They go down its
+// columns, from the first row in memory: "GBRG" has G R in that row and B G in the next one. "YYYY" is monochrome.
 typedef struct ZentrixImageHeader {
   uint32_t biSize;
   int32_t biWidth, biHeight;
@@ -223,8 +224,9 @@ typedef void (*ZENTRIX_HISTOGRAM_CALLBACK)(const float* grey, const float* red, 
 // How often each of the 2 ^ depth values occurs: in red, green and blue, one after the other, or in grey alone. flags:
 // depth in bits 0 to 4, 0x8000 grey.
 typedef void (*ZENTRIX_RAW_HISTOGRAM_CALLBACK)(const uint32_t* counts, uint32_t flags, void* ctx);
-// In place of the library's own demosaicing: raw to blue, green, red; samples of 16 bits when depth is above 8. A pixel
-// of image has four samples with ZENTRIX_RGB32, one in grey formats, else three; rows are padded to 4 samples.
+// In place of the library's own demosaicing: raw to blue, green, red; samples of 16 bits when depth is above 8. fourcc
+// names the pattern as ZentrixImageHeader tells. A pixel of image has four samples with ZENTRIX_RGB32, one in grey
+// formats, else three; rows are padded to 4 samples.
 typedef void (*ZENTRIX_DEMOSAIC_CALLBACK)(uint32_t fourcc, int width, int height, const void* raw, void* image,
                                           uint8_t depth, void* ctx);
 typedef void (*ZENTRIX_ERROR_CALLBACK)(void* ctx, int code);  // on the grab thread
@@ -274,7 +276,9 @@ typedef struct ZentrixColors {
   F(uint32_t, Zentrix_Enum, (ZentrixInstance * list))                                                                  \
   /* An id of the list, or null for the first camera; null when there is none. In front of the id, or alone for the    \
      first camera: "$" keeps the settings for the next time, white balance by gains; "!" keeps them, white balance by  \
-     temperature and tint; "@" keeps nothing, gains; without: keeps nothing, temperature and tint. */                  \
+     temperature and tint; "@" keeps nothing, gains; without: keeps nothing, temperature and tint. "$" and "!" keep    \
+     exposure and look of the picture apart, but not size, speed and cooling. Automatic exposure is on at first, with  \
+     gains off. */                                                                                                     \
   F(HZentrix, Zentrix_Open, (const ZentrixChar* id))                                                                   \
   F(HZentrix, Zentrix_OpenByIndex, (uint32_t index))                                                                   \
   F(void, Zentrix_Close, (HZentrix camera))                                                                            \
@@ -391,7 +395,9 @@ typedef struct ZentrixColors {
      the camera is closed or others are given. */                                                                      \
   F(HRESULT, Zentrix_put_Linear, (HZentrix camera, const uint8_t* table8, const uint16_t* table16))                    \
   F(HRESULT, Zentrix_put_Curve, (HZentrix camera, const uint8_t* table8, const uint16_t* table16))                     \
-  /* Rows make red, green and blue. Each is scaled to a sum of 1 (unless that is 0), so that grey stays grey. */       \
+  /* Rows make red, green and blue. Each is scaled to a sum of 1 (unless that is 0), so that grey stays grey.          \
+     Monochrome models have neither matrix nor curve, and some others no curve: the calls answer S_OK, and change      \
+     nothing. */                                                                                                       \
   F(HRESULT, Zentrix_put_ColorMatrix, (HZentrix camera, const double matrix[9]))                                       \
   F(HRESULT, Zentrix_put_Demosaic, (HZentrix camera, ZENTRIX_DEMOSAIC_CALLBACK callback, void* ctx))                   \
                                                                                                                        \
