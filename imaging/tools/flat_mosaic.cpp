@@ -6,6 +6,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "imaging/tools/stitch_match.h"
+
 namespace {
 
 using Point = std::complex<double>;  // a product with one of length 1 turns it
@@ -58,6 +60,7 @@ struct Edge {
   Motion motion;  // from a to b
   double weight;
   double miss, least_miss;  // of its matches: by the motion, and by a homography
+  double likeness;
 };
 
 // A point for each image, the first at 0, so that their differences, b less a, are most nearly those wanted.
@@ -97,10 +100,10 @@ struct Places {
   }
 };
 
-// Without those that a repeated pattern has laid on one another at the wrong place: the most trusted that join all
-// images tell where that is.
+// Without those that a repeated pattern has laid on one another at the wrong place: the most alike that join all images
+// tell where that is.
 std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
-  std::ranges::sort(edges, std::greater(), &Edge::weight);
+  std::ranges::stable_sort(edges, std::greater(), &Edge::likeness);
   std::vector<int> part_of(static_cast<size_t>(count));
   std::iota(part_of.begin(), part_of.end(), 0);
   std::vector<Edge> trusted;
@@ -117,14 +120,17 @@ std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
 
 }  // namespace
 
-std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::detail::ImageFeatures>& features,
-                                                          const std::vector<cv::detail::MatchesInfo>& pairs,
-                                                          double confidence) {
+FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
+                       const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
+                       std::span<const cv::Mat> details) {
   const int count = static_cast<int>(features.size());
   const auto centred = [&](int image, int feature) {
     const cv::detail::ImageFeatures& f = features[static_cast<size_t>(image)];
     const cv::Point2f p = f.keypoints[static_cast<size_t>(feature)].pt;
     return Point(p.x - f.img_size.width / 2., p.y - f.img_size.height / 2.);
+  };
+  const auto detail = [&](int image) {
+    return details[static_cast<size_t>(features[static_cast<size_t>(image)].img_idx)];
   };
   std::vector<Edge> edges;
   for (int a = 0; a < count; ++a)
@@ -143,10 +149,11 @@ std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::
       const Motion motion = fit(matches);
       // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0.
       if (std::abs(motion.angle) > std::numbers::pi / 4) return {};
-      edges.push_back(
-          {a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)), median(misses)});
+      edges.push_back({a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)),
+                       median(misses), likeness(detail(a), detail(b), pair.H)});
     }
   constexpr double kMostAstray = 0.05;  // of an image, as small errors add up round a loop
+  const size_t all = edges.size();
   edges = agreeing(count, std::move(edges),
                    kMostAstray * std::hypot(features[0].img_size.width, features[0].img_size.height));
   double by_motion = 0, by_homography = 0, weights = 0;
@@ -158,7 +165,8 @@ std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::
   if (by_motion > 1.3 * by_homography + 0.3 * weights) return {};
 
   const Places places(count, edges);
-  std::vector<cv::detail::CameraParams> cameras(features.size());
+  FlatMosaic mosaic{.cameras = std::vector<cv::detail::CameraParams>(features.size()), .uncertain = edges.size() < all};
+  auto& cameras = mosaic.cameras;
   for (size_t i = 0; i < cameras.size(); ++i) {
     const Point t = places.turn(static_cast<int>(i)), axis = -places.centres[i] / t;
     cameras[i].focal = 1024;  // any: the plane is laid out at the same scale
@@ -166,5 +174,5 @@ std::vector<cv::detail::CameraParams> flat_mosaic_cameras(const std::vector<cv::
     cameras[i].ppy = axis.imag() + features[i].img_size.height / 2.;
     cv::Mat(cv::Matx33d(t.real(), -t.imag(), 0, t.imag(), t.real(), 0, 0, 0, 1)).convertTo(cameras[i].R, CV_32F);
   }
-  return cameras;
+  return mosaic;
 }

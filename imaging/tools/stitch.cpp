@@ -125,6 +125,7 @@ struct Layout {
   StitchProjection projection = StitchProjection::Plane;
   float focal = 0;            // of the surface
   bool flat = false;          // the images only moved and turned
+  bool uncertain = false;     // see Panorama
   bool lies_on_side = false;  // straightening vertically has laid it so
 };
 
@@ -209,6 +210,7 @@ cv::Ptr<cv::detail::Blender> make_blender(const cv::Rect& area, int strength) {
 struct Overlaps {
   double scale;
   std::vector<int> images;
+  std::vector<cv::Mat> details;  // of all images
   std::vector<ImageFeatures> features;
   std::vector<MatchesInfo> pairs;
 };
@@ -222,19 +224,21 @@ struct Look {  // how to search for overlaps
 Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, const StitchOptions& options,
                        float confidence) {
   Overlaps found{look.scale};
+  found.details.resize(images.size());
   found.features.resize(images.size());
   cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
     without_opencl();
     for (int i = range.start; i < range.end; ++i) {
       const auto at = static_cast<size_t>(i);
       const cv::Mat image = matrix_of(images[at]);
-      found.features[at] =
-          find_features(look.faint ? brought_out(image, scaled(image.size(), look.scale)) : resized(image, look.scale),
-                        look.features);
+      const cv::Mat seen =
+          look.faint ? brought_out(image, scaled(image.size(), look.scale)) : resized(image, look.scale);
+      found.details[at] = detail_of(seen);
+      found.features[at] = find_features(seen, look.features);
       found.features[at].img_idx = i;
     }
   });
-  found.pairs = match_pairs(found.features, static_cast<float>(options.matchconf) / 100);
+  found.pairs = match_pairs(found.features, found.details, static_cast<float>(options.matchconf) / 100);
   found.images = cv::detail::leaveBiggestComponent(found.features, found.pairs, confidence);
   return found;
 }
@@ -256,13 +260,17 @@ bool plausible(const Layout& layout) try {
 
 Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const StitchOptions& options,
                float confidence) {
-  const auto& [scale, connected, features, pairs] = overlaps;
+  const auto& [scale, connected, details, features, pairs] = overlaps;
   Layout layout{.projection = options.wraptype};
   // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
   const bool bends =
       options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
   std::vector<CameraParams> cameras;
-  if (!bends) cameras = flat_mosaic_cameras(features, pairs, confidence);
+  if (!bends) {
+    FlatMosaic mosaic = flat_mosaic(features, pairs, confidence, details);
+    cameras = std::move(mosaic.cameras);
+    layout.uncertain = mosaic.uncertain;
+  }
   if (!cameras.empty()) {
     layout.flat = true;
     layout.projection = StitchProjection::Plane;
@@ -383,7 +391,8 @@ Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
   const auto compensator = find_seams(layout, options, progress);
   Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
                   {},
-                  layout.flat};
+                  layout.flat,
+                  layout.uncertain};
   if (!result.image) throw std::bad_alloc();
   for (int i = 0; i < std::ssize(given); ++i)
     if (std::ranges::find(layout.images, i, &Placed::number) == layout.images.end()) result.left_out.push_back(i);

@@ -1,14 +1,22 @@
 // Finds out which images of a panorama overlap, and where.
 #pragma once
 #include <opencv2/stitching/detail/matchers.hpp>
+#include <span>
 #include <vector>
 
 // count: features at most, spread over the whole image, since it is along the borders that images overlap.
 cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 
+// What an image shows apart from its light, which is uneven.
+cv::Mat detail_of(const cv::Mat& image);
+
+// How alike the details of two images are where these lie on one another by a homography from centre to centre: 1, or
+// less.
+double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography);
+
 // All pairs. match_confidence 0..1: how much nearer the best match of a feature must be than the second.
 std::vector<cv::detail::MatchesInfo> match_pairs(const std::vector<cv::detail::ImageFeatures>& features,
-                                                 float match_confidence);
+                                                 std::span<const cv::Mat> details, float match_confidence);
 
 // For find_features: a grey image of this size without the noise and the uneven light, whose detail is equally
 // strong everywhere.

@@ -25,14 +25,15 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
                      .failure = lintavo_string("ids_stitch_fail") + hint,
                      .flat = bool(scale)};
     result.window.image = panorama.image;
+    QStringList notes;
     if (const size_t joined = tiles.size() - panorama.left_out.size(); joined < count)
-      result.note =
-          format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
-    if (double& calibration = result.window.calibration; calibration > 0 && !panorama.to_scale) {
-      calibration = 0;
-      if (!result.note.isEmpty()) result.note += "\n\n";
-      result.note += lintavo_string("ids_stitch_bent");
+      notes << format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
+    if (panorama.uncertain) notes << lintavo_string("ids_stitch_pattern");
+    if (!panorama.to_scale && result.window.calibration > 0) {
+      result.window.calibration = 0;
+      notes << lintavo_string("ids_stitch_bent");
     }
+    result.note = notes.join("\n\n");
     return result;
   });
 }
