@@ -75,7 +75,7 @@ void dovrin_draw(DovrinHandle h, QPainter& painter, QPoint origin, int num, int 
   painter.translate(origin);
   const double zoom = static_cast<double>(num) / den;
   painter.scale(zoom, zoom);
-  s->overlay.paint(painter, size, QRect(QPoint(), size), drawn);
+  s->overlay.paint(painter, size, QRect(QPoint(), size), drawn, s->picture.clarity);
   painter.restore();
 }
 QSize dovrin_picture_size(DovrinHandle h) {
@@ -104,7 +104,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   std::optional<dovrin::LiveInStill> in_still;
   if (const QSize shown = s->picture.size(); still)
     in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
-  s->overlay.burn(image.edit(), whole.size(), part, taken.facts.began, in_still);
+  s->overlay.burn(image.edit(), taken.rows, part, taken.facts.began, in_still);
   return image;
 }
 uint32_t dovrin_frame_number(DovrinHandle h) {

@@ -228,6 +228,15 @@ TEST(Dovrin, EveryStillRequestIsAnsweredOnce) {
 }
 
 // The picture is scaled elsewhere; in the end the window shows what painting the frame itself would show.
+TEST(Dovrin, TheFirstPictureComesWithItsClarity) {
+  Live live;
+  dovrin_set_markertxt(live.h, {.show_clarity = true});
+  settle();
+  live.window.messages.clear();
+  live.camera.send();
+  EXPECT_TRUE(eventually([&] { return live.window.count(UM_PICTURE) > 0; }));
+}
+
 TEST(Dovrin, PaintsTheNewestFrameAtEveryZoom) {
   Live live({.sizes = {{200, 120}}});
   const struct {

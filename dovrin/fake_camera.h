@@ -59,7 +59,9 @@ class FakeCamera : public IZentrix,
     api.Zentrix_put_Negative = [](HZentrix c, int on) { return c->put_Negative(on); };
     api.Zentrix_get_Negative = [](HZentrix c, int* on) { return c->get_Negative(on); };
     api.Zentrix_get_ExpoTime = [](HZentrix c, uint32_t* us) { return c->get_ExpoTime(us); };
-    api.Zentrix_calc_ClarityFactor = [](const void*, int, int, int) { return 1.5; };
+    api.Zentrix_calc_ClarityFactor = [](const void* image, int, int, int) -> double {
+      return *static_cast<const uint8_t*>(image);
+    };
     return api;
   }
 

@@ -35,12 +35,16 @@ void graduate(QPainter& painter, double length, double tick, double mark) {
 
 }  // namespace
 
+double clarity_of(const DibView& picture) {
+  return zentrix().Zentrix_calc_ClarityFactor(picture.rows, 24, picture.width, picture.height);
+}
+
 bool Overlay::empty() const {
   const bool texts = txt.show_scale || txt.show_magnification || txt.date_format || txt.show_clarity;
   return geo.type == MarkerGeo::kNone && water.isNull() && !texts;
 }
 
-void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken,
+void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken, double clarity,
                     const std::optional<LiveInStill>& still) const {
   painter.save();
   painter.setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing | QPainter::SmoothPixmapTransform);
@@ -53,7 +57,7 @@ void Overlay::paint(QPainter& painter, QSize picture, const QRect& inside, Momen
   if (!water.isNull()) paint_water(painter, live);
   if (geo.type != MarkerGeo::kNone) paint_marker(painter, live);
   painter.restore();
-  paint_texts(painter, inside, taken, still.has_value());
+  paint_texts(painter, inside, taken, clarity, still.has_value());
   painter.restore();
 }
 
@@ -106,7 +110,7 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
 }
 
 // Lines of text in one corner, the scale bar outermost.
-void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, bool still) const {
+void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, double clarity, bool still) const {
   struct Line {
     QString text;
     ColorRef colour;
@@ -121,8 +125,7 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, 
 
   std::vector<Line> lines;
   if (txt.show_clarity)
-    lines.push_back(
-        {format_text(lintavo_string("ids_dovrin_clarity"), clarity ? clarity->load() : 0.0), txt.clarity_colour});
+    lines.push_back({format_text(lintavo_string("ids_dovrin_clarity"), clarity), txt.clarity_colour});
   if (txt.date_format && taken != Moment())
     lines.push_back({marker_date_text(txt.date_format, taken), txt.date_colour});
   if (txt.show_magnification && !scale.magnification.isEmpty())
@@ -167,16 +170,17 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, 
   }
 }
 
-void Overlay::burn(const DibEdit& pixels, QSize picture, const QRect& part, Moment taken,
+void Overlay::burn(const DibEdit& pixels, const DibView& picture, const QRect& part, Moment taken,
                    const std::optional<LiveInStill>& still) const {
   if (empty()) return;
   QImage band(pixels.width, std::min(kBand, pixels.height), QImage::Format_ARGB32_Premultiplied);
   if (band.isNull()) return;
+  const double clarity = txt.show_clarity ? clarity_of(picture) : 0;
   for (int top = 0; top < pixels.height; top += band.height()) {
     band.fill(Qt::transparent);
     QPainter painter(&band);
     painter.translate(-part.x(), -part.y() - top);
-    paint(painter, picture, part, taken, still);
+    paint(painter, {picture.width, picture.height}, part, taken, clarity, still);
     painter.end();
     const int rows = std::min(band.height(), pixels.height - top);
     for (int y = 0; y < rows; ++y) {

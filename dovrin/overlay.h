@@ -4,8 +4,6 @@
 #include <QImage>
 #include <QRect>
 #include <QSize>
-#include <atomic>
-#include <memory>
 #include <optional>
 
 #include "dovrin/dovrin.h"
@@ -24,14 +22,15 @@ struct LiveInStill {
   QRectF place;  // in the still
 };
 
+double clarity_of(const DibView& picture);  // how sharp it is: 24 bits
+
 struct Overlay {
   using Moment = std::chrono::system_clock::time_point;
   MarkerGeo geo;
   MarkerTxt txt;
   DovrinScale scale;
-  double tick = 0;                                     // of a graduated marker, in pixels of the live picture
-  std::shared_ptr<const std::atomic<double>> clarity;  // follows the picture; may be null
-  QImage water;                                        // null: none
+  double tick = 0;  // of a graduated marker, in pixels of the live picture
+  QImage water;     // null: none
   int water_percent = 0;
   Point32 water_offset;    // of its middle from the picture's, pixels
   int water_rotation = 0;  // thousandths of a degree, clockwise
@@ -39,16 +38,16 @@ struct Overlay {
   bool empty() const;
   // painter: in pixels of a picture of this size. inside: the part that is seen, in whose corners the texts stand.
   // taken: the date that is shown, unless it isn't known.
-  void paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken,
+  void paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken, double clarity,
              const std::optional<LiveInStill>& still = {}) const;
-  // Into `part` of a picture: 24 bits.
-  void burn(const DibEdit& pixels, QSize picture, const QRect& part, Moment taken,
+  // Into a copy of `part` of a picture: 24 bits.
+  void burn(const DibEdit& pixels, const DibView& picture, const QRect& part, Moment taken,
             const std::optional<LiveInStill>& still = {}) const;
 
  private:
   void paint_marker(QPainter& painter, QSize picture) const;
   void paint_water(QPainter& painter, QSize picture) const;
-  void paint_texts(QPainter& painter, const QRect& inside, Moment taken, bool still) const;
+  void paint_texts(QPainter& painter, const QRect& inside, Moment taken, double clarity, bool still) const;
 
   // The watermark at the painter's scale: a large one would be averaged anew in every painting. One thread for each
   // Overlay.

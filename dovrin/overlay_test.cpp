@@ -24,7 +24,7 @@ PackedDib black(int width, int height) {
 QImage burned(const Overlay& overlay, const QRect& part = {0, 0, 400, 300},
               std::optional<dovrin::LiveInStill> still = {}) {
   PackedDib image = black(part.width(), part.height());
-  overlay.burn(image.edit(), {400, 300}, part, {}, still);
+  overlay.burn(image.edit(), black(400, 300).view(), part, {}, still);
   return ui::to_qimage(image);
 }
 
@@ -149,6 +149,16 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
   const std::chrono::sys_days day = std::chrono::year(2024) / 3 / 5;
   EXPECT_NE(dated(day), dated(day + std::chrono::days(1)));
   EXPECT_TRUE(coloured(dated({}), qRgb(255, 255, 255)).isNull());
+
+  // The clarity, too, while no window is painted.
+  dovrin_set_markertxt(h, {.show_clarity = true});
+  const auto stacked = [&](uint8_t first) {
+    PackedDib image = black(400, 300);
+    image.edit().rows[0] = first;
+    show(image, {});
+    return ui::to_qimage(dovrin_grabber(h, kFormatRgb, false, {0, 0, 400, 299}));
+  };
+  EXPECT_NE(stacked(1), stacked(2));
   marker_set_captureafter(false);
 
   EXPECT_FALSE(dovrin_water_can(h));

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "dovrin/dovrin.h"
+#include "dovrin/overlay.h"
 #include "platform/clock.h"
 #include "platform/math.h"
 #include "ui/render.h"
@@ -56,6 +56,16 @@ Picture::Stack Picture::stack() const {
   return newest_.stack;
 }
 
+void Picture::put_measure(bool on) {
+  {
+    const platform::Lock guard(lock_);
+    if (measure_ == on) return;
+    measure_ = on;
+    if (newest_.view().rows) moved_ = true;  // a paused picture is measured, too
+  }
+  changed_.notify_one();
+}
+
 void Picture::run() {
   platform::Lock lock(lock_);
   for (;;) {
@@ -65,6 +75,7 @@ void Picture::run() {
     fresh_ = moved_ = looked_at_ = false;
     const Source source = newest_;
     const View view = view_;
+    const bool measure = measure_;
     int free = 0;
     while (free == shown_ || free == painting_) ++free;
     lock.unlock();
@@ -101,7 +112,7 @@ void Picture::scale(const DibView& from, const View& view, Scaled& to) {
 
 void Picture::measure_clarity(const DibView& picture) {
   if (platform::tick_ms() - measured_ < kClarityTime) return;
-  *clarity = zentrix().Zentrix_calc_ClarityFactor(picture.rows, 24, picture.width, picture.height);
+  clarity = clarity_of(picture);
   measured_ = platform::tick_ms();
 }
 

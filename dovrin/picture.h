@@ -3,7 +3,6 @@
 #include <QImage>
 #include <QRect>
 #include <atomic>
-#include <memory>
 #include <thread>
 
 #include "dovrin/frame.h"
@@ -34,9 +33,9 @@ class Picture {
   QSize size() const;   // of the newest picture
   Stack stack() const;  // the newest picture; null: it is a frame
 
-  // How sharp the picture is, measured a few times a second while `measure` is set.
-  std::atomic<bool> measure = false;
-  const std::shared_ptr<std::atomic<double>> clarity = std::make_shared<std::atomic<double>>(0);
+  // How sharp the picture is, measured a few times a second while that is asked for.
+  void put_measure(bool on);
+  std::atomic<double> clarity = 0;
 
  private:
   struct Source {  // one of the two
@@ -69,7 +68,7 @@ class Picture {
   Source newest_ GUARDED_BY(lock_);
   View view_ GUARDED_BY(lock_);
   bool fresh_ GUARDED_BY(lock_) = false, looked_at_ GUARDED_BY(lock_) = true;
-  bool moved_ GUARDED_BY(lock_) = false, stop_ GUARDED_BY(lock_) = false;
+  bool moved_ GUARDED_BY(lock_) = false, stop_ GUARDED_BY(lock_) = false, measure_ GUARDED_BY(lock_) = false;
   Scaled scaled_[3];  // shown, being painted, being written: each belongs to whom these name
   int shown_ GUARDED_BY(lock_) = -1, painting_ GUARDED_BY(lock_) = -1;
 };

@@ -106,7 +106,7 @@ class Recorder::Writer {
     const DibEdit to = scratch(from, 24);
     if (!to.rows) return from;
     copy_rows(to.rows, from.rows, from.stride, from.height);
-    overlay.burn(to, {from.width, from.height}, QRect(0, 0, from.width, from.height), taken);
+    overlay.burn(to, from, QRect(0, 0, from.width, from.height), taken);
     return to_view(to);
   }
 

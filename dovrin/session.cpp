@@ -29,7 +29,6 @@ uint64_t frame_memory() {
 
 Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
     : handle(h), window(w), info(std::move(i)), picture(w), pool_(std::make_shared<FramePool>(frame_memory())) {
-  overlay.clarity = picture.clarity;
   overlay.geo = marker_get_markergeo();
   put_texts(marker_get_markertxt());
 }
@@ -400,7 +399,7 @@ void Session::put_texts(const MarkerTxt& texts) {
 }
 
 void Session::overlay_changed() {
-  picture.measure = overlay.txt.show_clarity;
+  picture.put_measure(overlay.txt.show_clarity);
   for (const Use use : {kRecording, kBroadcast})
     if (const auto taker = recorder(use)) taker->put_overlay(captured_overlay());
   platform::post_latest(window, UM_PICTURE);
