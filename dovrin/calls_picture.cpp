@@ -48,6 +48,7 @@ struct Taken {
 };
 
 PackedDib copy_picture(const DibView& from, const QRect& area) {
+  if (!from.rows) return {};
   PackedDib image = PackedDib::create(area.width(), area.height(), 24);
   const DibEdit to = image ? image.edit() : DibEdit{};
   if (!to.rows) return {};
@@ -97,14 +98,15 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
-  PackedDib image = copy_picture(taken.rows, part);
-  if (const PackedDib low = taken.stack.image.low_bits(); image && low)
-    image.set_low_bits(copy_picture(low.view(), part));
-  if (!image || format == kFormatBare || !marker_get_captureafter() || s->overlay.empty()) return image;
-  std::optional<dovrin::LiveInStill> in_still;
-  if (const QSize shown = s->picture.size(); still)
-    in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
-  s->overlay.burn(image.edit(), taken.rows, part, taken.facts.began, in_still);
+  PackedDib image = copy_picture(taken.rows, part), low = copy_picture(taken.stack.image.low_bits().view(), part);
+  if (format != kFormatBare && marker_get_captureafter() && !s->overlay.empty()) {
+    std::optional<dovrin::LiveInStill> in_still;
+    if (const QSize shown = s->picture.size(); still)
+      in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
+    for (PackedDib* const bits : {&image, &low})
+      if (*bits) s->overlay.burn(bits->edit(), taken.rows, part, taken.facts.began, in_still);
+  }
+  image.set_low_bits(std::move(low));
   return image;
 }
 uint32_t dovrin_frame_number(DovrinHandle h) {
