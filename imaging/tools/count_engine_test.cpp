@@ -347,6 +347,11 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
          cv::line(m, {40, 50}, {250, 120}, kBlack, 7, cv::LINE_AA);
        },
        1},
+      {"a slanted fibre with hard edges",
+       [](cv::Mat& m) {
+         for (int x = 20; x < 300; ++x) cv::line(m, {x, cvRound(50 + 0.1 * x)}, {x, cvRound(54 + 0.1 * x)}, kBlack);
+       },
+       1},
       {"an uneven rod",
        [](cv::Mat& m) {
          for (int x = 20; x < 300; ++x) {

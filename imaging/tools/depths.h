@@ -6,7 +6,8 @@ constexpr int kDepthSteps = 16;  // depths are in sixteenths of a pixel
 
 struct Shades {
   cv::Mat grey;
-  double border;  // the level between the objects, which are darker, and the ground
+  double border;   // the level between the objects, which are darker, and the ground
+  double unclear;  // part of a pixel, up to 1: a hard edge has no greys that tell where in it the border runs
 };
 
 // mask: 255 where there are objects. The way from each of their points to the border, which runs between the pixels,

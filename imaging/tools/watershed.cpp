@@ -23,7 +23,9 @@ class Basins {
  public:
   // mask: 255 where there are objects.
   Basins(const cv::Mat& mask, const Shades& shades)
-      : framed_(mask.rows + 2, mask.cols + 2, CV_32S, cv::Scalar(0)), owners_(framed_(cv::Rect({1, 1}, mask.size()))) {
+      : least_step_(std::max(11, cvCeil(shades.unclear * kDepthSteps) + 1)),
+        framed_(mask.rows + 2, mask.cols + 2, CV_32S, cv::Scalar(0)),
+        owners_(framed_(cv::Rect({1, 1}, mask.size()))) {
     const auto row = static_cast<ptrdiff_t>(framed_.step1());
     around_ = {-row - 1, -row, -row + 1, -1, 1, row - 1, row, row + 1};
     depths_ = depths_of(mask, shades);
@@ -116,10 +118,9 @@ class Basins {
 
   // Both objects are clearly wider close by. A bar is narrow all along, and an uneven outline makes small differences.
   bool narrow(const cv::Point& p, int depth, int one, int other) {
-    constexpr int kLeastStep = 11;    // depths that differ by less are alike
     constexpr int kReach = 2;         // times the depth, and pixels
     constexpr double kNarrow = 0.95;  // part of it
-    const int wider = std::max(cvCeil(depth / kNarrow), depth + kLeastStep);
+    const int wider = std::max(cvCeil(depth / kNarrow), depth + least_step_);
     const int shallower = std::min(basin(one).depth, basin(other).depth);
     if (shallower < wider) return false;
     // Where discs touch they become so much wider only after this way.
@@ -234,6 +235,7 @@ class Basins {
     return i;
   }
 
+  const int least_step_;  // depths that differ by less are alike
   cv::Mat depths_, framed_, owners_;
   std::array<ptrdiff_t, 8> around_;  // the steps to a point's neighbours
   std::vector<cv::Point> points_;
@@ -344,9 +346,11 @@ void separate_objects(cv::Mat& mask, const cv::Mat& grey) {
                            cv::Rect({}, mask.size());
       const cv::Mat own = places(box) == i;
       cv::Mat object = own.clone();
-      double brightest = 0;
-      cv::minMaxLoc(grey(box), nullptr, &brightest, nullptr, nullptr, own);
-      separate(object, {grey(box), brightest + 0.5});
+      double darkest, brightest, nearest, ground;
+      cv::minMaxLoc(grey(box), &darkest, &brightest, nullptr, nullptr, own);
+      cv::minMaxLoc(grey(box), &nearest, &ground, nullptr, nullptr, places(box) == 0);
+      nearest = std::max(nearest, brightest + 1);
+      separate(object, {grey(box), (brightest + nearest) / 2, (nearest - brightest) / std::max(ground - darkest, 1.)});
       // Boxes overlap: nothing but the object's own pixels is written.
       for (int y = 0; y < box.height; ++y)
         for (int x = 0; x < box.width; ++x)
