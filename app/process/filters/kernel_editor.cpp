@@ -125,7 +125,7 @@ DibKernel CKerStructDlg::kernel() const {
       cells().width(), cells().height(), anchor().x(), anchor().y(), bias_, {}, {}, name_->text().toStdString()};
   for (int row = 0; row < made.height; ++row) {
     for (int column = 0; column < made.width; ++column) {
-      const int32_t number = grid_->number({column, row});
+      const int32_t number = grid_->number({column, row}).value_or(0);
       if (number == 0) continue;
       made.points.push_back({column - made.anchor_x, made.anchor_y - row});
       made.weights.push_back(number == 1 && list_.kind() == KernelKind::Morphological ? 0 : number);
@@ -143,6 +143,8 @@ bool CKerStructDlg::StoreKernel() {
   };
   if (made.name.empty()) return refuse("ids_pd_mustname", name_);
   if (cells().isEmpty()) return refuse("ids_pd_kernelsize", made.width == 0 ? width_ : height_);
+  for (int i = 0; i < made.width * made.height; ++i)
+    if (!grid_->number({i % made.width, i / made.width})) return refuse("ids_pd_wholenumber", nullptr);
   if (made.points.empty()) return refuse("ids_pd_inputvalue", nullptr);
   if (const int same = list_.find(name_->text()); same >= 0) {
     if (!modified_) return true;

@@ -2,8 +2,8 @@
 
 #include <QLineEdit>
 #include <QPainter>
-#include <QRegularExpressionValidator>
-#include <algorithm>
+
+#include "ui/form.h"
 
 namespace {
 
@@ -12,12 +12,10 @@ constexpr int kGap = 6;
 }  // namespace
 
 KernelGrid::KernelGrid(const std::function<void()>& edited, QWidget* parent) : QWidget(parent) {
-  const auto* const whole = new QRegularExpressionValidator(QRegularExpression("-?[0-9]{0,10}"), this);
   for (int i = 0; i < kLargest * kLargest; ++i) {
     auto* const cell = new QLineEdit(this);
     cell->setObjectName(QStringLiteral("cell_%1_%2").arg(i % kLargest).arg(i / kLargest));
     cell->setAlignment(Qt::AlignCenter);
-    cell->setValidator(whole);
     connect(cell, &QLineEdit::textEdited, this, edited);
     edits_.push_back(cell);
   }
@@ -40,8 +38,9 @@ void KernelGrid::set_anchor(QPoint cell) {
   update();
 }
 
-int32_t KernelGrid::number(QPoint cell) const {
-  return static_cast<int32_t>(std::clamp<qlonglong>(edit(cell)->text().toLongLong(), INT32_MIN, INT32_MAX));
+std::optional<int32_t> KernelGrid::number(QPoint cell) const {
+  const QLineEdit* const typed = edit(cell);
+  return typed->text().isEmpty() ? 0 : ui::read_int(typed);
 }
 
 void KernelGrid::set_number(QPoint cell, int32_t number) {

@@ -3,6 +3,7 @@
 #include <QWidget>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 class QLineEdit;
@@ -15,7 +16,7 @@ class KernelGrid : public QWidget {
   void BuildGrid(QSize cells, int value);
   void set_anchor(QPoint cell);
 
-  int32_t number(QPoint cell) const;  // column from the left, row from the top
+  std::optional<int32_t> number(QPoint cell) const;  // column from the left, row from the top
   void set_number(QPoint cell, int32_t);
 
  private:
