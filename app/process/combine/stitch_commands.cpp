@@ -13,7 +13,8 @@ namespace {
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
 JobEnd stitch(const StitchOptions& options, size_t count, const std::function<ImageList(const ui::Job&)>& images,
               const QString& hint = {}) {
-  return run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
+  bool whole = false;
+  const JobEnd end = run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     ImageList list = images(job);
     std::vector<PackedDib> tiles = images_of(list);
@@ -24,18 +25,21 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
     JobResult result{.window = window_like(list, panorama.left_out),
                      .failure = lintavo_string("ids_stitch_fail") + hint,
                      .flat = bool(scale)};
-    result.window.image = panorama.image;
+    result.window.image = std::move(panorama.image);
+    const size_t joined = tiles.size() - panorama.left_out.size();
+    whole = joined == count && !panorama.uncertain;
     QStringList notes;
-    if (const size_t joined = tiles.size() - panorama.left_out.size(); joined < count)
+    if (joined < count)
       notes << format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
     if (panorama.uncertain) notes << lintavo_string("ids_stitch_pattern");
-    if (!panorama.to_scale && result.window.calibration > 0) {
-      result.window.calibration = 0;
-      notes << lintavo_string("ids_stitch_bent");
+    if (!panorama.to_scale) {
+      if (std::exchange(result.window.calibration, 0) > 0) notes << lintavo_string("ids_stitch_bent");
+      result.window.image.set_resolution({});
     }
     result.note = notes.join("\n\n");
     return result;
   });
+  return end == JobEnd::Partly && whole ? JobEnd::Opened : end;
 }
 
 JobEnd stitch(const StitchOptions& options, const ImageList& list) {
