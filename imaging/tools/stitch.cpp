@@ -90,20 +90,24 @@ struct Placed {
 // Around its images a panorama is black. When it is joined to others, they have what belongs there.
 void leave_out_margin(Placed& placed) {
   constexpr int kMargin = 128;
+  constexpr double kBlack = 0.1;  // of the picture's light, as a JPEG file doesn't keep it quite black
   const cv::Mat image = matrix_of(placed.image);
   cv::Mat black, edge, distance, nearest;
-  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(0), black);
+  const auto find_black = [&](double most) { cv::inRange(image, cv::Scalar(), cv::Scalar::all(most), black); };
+  const auto light = [&](const cv::Mat& part) {
+    return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
+  };
+  find_black(0);
+  find_black(kBlack * light(~black));
   cv::copyMakeBorder(black, black, 1, 1, 1, 1, cv::BORDER_CONSTANT, cv::Scalar(255));
   cv::floodFill(black, {0, 0}, cv::Scalar(kMargin));
-  const cv::Mat margin = black({1, 1, image.cols, image.rows}) == kMargin;
+  cv::Mat margin = black({1, 1, image.cols, image.rows}) == kMargin;
   if (cv::countNonZero(margin) == 0) return;
+  cv::dilate(margin, margin, cv::Mat());
   const cv::Mat picture = ~margin;
   // A picture breaks off at its margin. Dark ground fades into what lies on it.
   cv::dilate(margin, edge, cv::Mat());
   edge &= picture;
-  const auto light = [&](const cv::Mat& part) {
-    return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
-  };
   if (light(edge) < light(picture) / 2) return;
   placed.picture = picture;
   // Blending smooths across the edge, so what is next to the margin goes on there.

@@ -110,20 +110,20 @@ TEST(Stitch, BrightPlacesInManyImagesStayBright) {
 // A mosaic that was made row by row.
 TEST(Stitch, PanoramasJoinWithoutTheirBlackMargins) {
   const cv::Mat scene = specimen(1000, 700, 2) / 4 + cv::Scalar::all(190);
-  std::vector<PackedDib> rows;
-  for (const int top : {0, 250}) {
-    cv::Mat row(450, 1000, CV_8UC3, cv::Scalar::all(0));
-    scene({0, top, 600, 420}).copyTo(row({0, 0, 600, 420}));
-    scene({600, top + 30, 400, 420}).copyTo(row({600, 30, 400, 420}));
-    rows.push_back(ipex_mat_to_dib(row));
+  for (const int most : {1, 12}) {  // a JPEG file doesn't keep them quite black
+    std::vector<PackedDib> rows;
+    for (const int top : {0, 250}) {
+      cv::Mat row(450, 1000, CV_8UC3);
+      cv::RNG(1).fill(row, cv::RNG::UNIFORM, 0, most);
+      scene({0, top, 600, 420}).copyTo(row({0, 0, 600, 420}));
+      scene({600, top + 30, 400, 420}).copyTo(row({600, 30, 400, 420}));
+      rows.push_back(ipex_mat_to_dib(row));
+    }
+    const cv::Mat joined = ipex_mat_from_dib(stitch_by_default(rows));
+    const cv::Rect inner(5, 35, 990, 630);
+    ASSERT_EQ(joined.size(), scene.size());
+    EXPECT_LT(cv::norm(joined(inner), scene(inner), cv::NORM_L1) / (3 * inner.area()), 1.5) << most;
   }
-  const Panorama panorama = ipex_stitch(
-      rows, {}, [](int) {}, kGoOn);
-  ASSERT_TRUE(panorama.image);
-  const cv::Mat joined = ipex_mat_from_dib(panorama.image);
-  const cv::Rect inner(5, 35, 990, 630);
-  ASSERT_EQ(joined.size(), scene.size());
-  EXPECT_LT(cv::norm(joined(inner), scene(inner), cv::NORM_L1) / (3 * inner.area()), 1.5);
 }
 
 // As a camera gives it: soft, darker towards the corners, with a gain of its own and noise.
