@@ -89,21 +89,27 @@ struct Placed {
 
 // Around its images a panorama is black. When it is joined to others, they have what belongs there.
 void leave_out_margin(Placed& placed) {
-  constexpr int kMargin = 128;
-  constexpr double kBlack = 0.1;  // of the picture's light, as a JPEG file doesn't keep it quite black
+  constexpr int kMargin = 128, kSolid = 8, kSpoilt = 16;
+  constexpr double kDark = 0.05;  // of the picture's light
   const cv::Mat image = matrix_of(placed.image);
-  cv::Mat black, edge, distance, nearest;
-  const auto find_black = [&](double most) { cv::inRange(image, cv::Scalar(), cv::Scalar::all(most), black); };
   const auto light = [&](const cv::Mat& part) {
     return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
   };
-  find_black(0);
-  find_black(kBlack * light(~black));
-  cv::copyMakeBorder(black, black, 1, 1, 1, 1, cv::BORDER_CONSTANT, cv::Scalar(255));
+  const auto square = [](int reach) { return cv::Mat(2 * reach + 1, 2 * reach + 1, CV_8U, cv::Scalar(1)); };
+  cv::Mat black, solid, bright, edge, distance, nearest;
+  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(0), black);
+  cv::copyMakeBorder(black, black, kSolid, kSolid, kSolid, kSolid, cv::BORDER_CONSTANT, cv::Scalar(255));
   cv::floodFill(black, {0, 0}, cv::Scalar(kMargin));
-  cv::Mat margin = black({1, 1, image.cols, image.rows}) == kMargin;
+  black = black == kMargin;
+  const cv::Rect all({kSolid, kSolid}, image.size());
+  cv::Mat margin = black(all).clone();
   if (cv::countNonZero(margin) == 0) return;
-  cv::dilate(margin, margin, cv::Mat());
+  // A JPEG file keeps it black but for the blocks that the picture reaches into. Other dark places are specimen.
+  cv::morphologyEx(black, solid, cv::MORPH_OPEN, square(kSolid / 2));
+  cv::dilate(solid, solid, square(kSpoilt));
+  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(kDark * light(~margin)), black);
+  cv::dilate(~black, bright, square(kSpoilt));
+  margin |= black & solid(all) & bright;
   const cv::Mat picture = ~margin;
   // A picture breaks off at its margin. Dark ground fades into what lies on it.
   cv::dilate(margin, edge, cv::Mat());

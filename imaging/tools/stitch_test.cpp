@@ -110,11 +110,12 @@ TEST(Stitch, BrightPlacesInManyImagesStayBright) {
 // A mosaic that was made row by row.
 TEST(Stitch, PanoramasJoinWithoutTheirBlackMargins) {
   const cv::Mat scene = specimen(1000, 700, 2) / 4 + cv::Scalar::all(190);
-  for (const int most : {1, 12}) {  // a JPEG file doesn't keep them quite black
+  for (const int most : {1, 12}) {  // a JPEG file doesn't keep them quite black beside the picture
     std::vector<PackedDib> rows;
     for (const int top : {0, 250}) {
-      cv::Mat row(450, 1000, CV_8UC3);
-      cv::RNG(1).fill(row, cv::RNG::UNIFORM, 0, most);
+      cv::Mat row(450, 1000, CV_8UC3, cv::Scalar::all(0));
+      for (const cv::Rect& spoilt : {cv::Rect(0, 0, 608, 428), cv::Rect(592, 22, 408, 428)})
+        cv::RNG(1).fill(row(spoilt), cv::RNG::UNIFORM, 0, most);
       scene({0, top, 600, 420}).copyTo(row({0, 0, 600, 420}));
       scene({600, top + 30, 400, 420}).copyTo(row({600, 30, 400, 420}));
       rows.push_back(ipex_mat_to_dib(row));
@@ -124,6 +125,16 @@ TEST(Stitch, PanoramasJoinWithoutTheirBlackMargins) {
     ASSERT_EQ(joined.size(), scene.size());
     EXPECT_LT(cv::norm(joined(inner), scene(inner), cv::NORM_L1) / (3 * inner.area()), 1.5) << most;
   }
+}
+
+TEST(Stitch, DarkPlacesAtTheEdgeStay) {
+  cv::Mat scene = specimen(1000, 420, 2) / 4 + cv::Scalar::all(190);
+  cv::Mat dark = scene.rowRange(0, 150);
+  dark = dark / 4 - cv::Scalar::all(45);
+  const cv::Mat joined = ipex_mat_from_dib(
+      stitch_by_default({ipex_mat_to_dib(scene.colRange(0, 600)), ipex_mat_to_dib(scene.colRange(400, 1000))}));
+  ASSERT_EQ(joined.size(), scene.size());
+  EXPECT_LT(cv::norm(joined, scene, cv::NORM_L1) / (3 * scene.total()), 1);
 }
 
 // As a camera gives it: soft, darker towards the corners, with a gain of its own and noise.
