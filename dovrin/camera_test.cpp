@@ -30,8 +30,10 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     QSize size = dovrin_video_size(h);
     EXPECT_TRUE(comes(size));
 
-    // The picture moves.
-    const PackedDib before = dovrin_grabber(h, kFormatRgb);
+    // The picture moves, and tells how its colours were made.
+    DovrinFacts facts;
+    const PackedDib before = dovrin_grabber(h, kFormatRgb, false, {}, {}, &facts);
+    EXPECT_GT(facts.colours.gain[1], 0);
     EXPECT_TRUE(eventually([&] {
       const PackedDib now = dovrin_grabber(h, kFormatRgb);
       return !std::ranges::equal(now.block(), before.block());

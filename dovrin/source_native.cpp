@@ -240,7 +240,6 @@ class NativeSource : public Source {
       frame->raw_height = over ? frame->width : frame->height;
       frame->raw_bits = high_depth ? camera_->get_MaxBitDepth() : 8;
       frame->fourcc = fourcc;
-      if (inside) inside->get_Colors(&frame->facts.colours);
     }
     sink_.deliver(frame, deep ? take_deep(*frame) : DibView());
     if (!frame->stack) deep_ = {};
@@ -258,6 +257,7 @@ class NativeSource : public Source {
     facts.pixel_x = info.pixel_x;
     facts.pixel_y = info.pixel_y;
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
+    camera.get_Colors(&facts.colours);
   }
 
   void on_event(uint32_t event) {
