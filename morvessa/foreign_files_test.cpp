@@ -289,8 +289,8 @@ TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
   EXPECT_TRUE(opened(saved).layers.empty());
 }
 
-// They tell the turn, and leave all else as it is.
-TEST(ForeignFiles, MeasurementsGoWhereAnotherProgramHasTurnedThePicture) {
+// It tells the turn, and leaves all else as it is. The window turns them.
+TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
   const ImageFile file{.image = test_image(8, 6, 24), .layers = {1, 2, 3}};
   std::string error;
   Bytes tiff = encode_tiff(file, {}, error);
@@ -298,8 +298,10 @@ TEST(ForeignFiles, MeasurementsGoWhereAnotherProgramHasTurnedThePicture) {
   std::ranges::search(tiff, upright).begin()[8] = 6;
   const Bytes jpeg = with_marker(encode_jpeg(file, {}, error), 0xE1, {"Exif\0\0", 6}, test_exif());
   for (const Bytes& turned : {tiff, jpeg, with_chunk(encode_png(file, {}, error), "eXIf", test_exif())}) {
-    EXPECT_EQ(opened(turned).image.width(), 6);
-    EXPECT_TRUE(opened(turned).layers.empty());
+    const ImageFile found = opened(turned);
+    EXPECT_EQ(found.image.width(), 6);
+    EXPECT_EQ(found.kept->orientation, 6);
+    EXPECT_EQ(found.layers, file.layers);
   }
 }
 

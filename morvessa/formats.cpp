@@ -11,7 +11,6 @@
 
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
-#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 #include "morvessa/ser.h"
 #include "platform/file.h"
@@ -92,7 +91,6 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  if (found.kept && found.kept->orientation != 1) found.layers.clear();  // drawn before another program turned it
   // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
   const double dots = found.image.resolution().x;
   if (dots_are_scale(found.image) && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});

@@ -75,7 +75,7 @@ struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;
   double calibration = 0;       // pixels per metre, as the suite stored it; a file's dots per inch never get here
-  std::vector<uint8_t> layers;  // the measurement layers' block, as it was saved
+  std::vector<uint8_t> layers;  // the measurement layers' block, as it was saved: unturned (KeptData::orientation)
   bool layers_damaged = false;  // there were layers, but they can't be trusted: the image opens without them
   ContainerVariant container = ContainerVariant::Compressed;  // as found in a ".zqf"
   // What another program stored beside the picture, as far as it is known to stay true: texts, colour profile, EXIF. A
