@@ -55,7 +55,7 @@ class ToolFilter final : public QObject {
   static bool is_no_command(const QKeyEvent& key) {
     if (key.key() == Qt::Key_Delete) return true;
     const Shape* const shape = find_shape(g_shape);
-    return shape && shape->type == kKindText && !(key.modifiers() & ~Qt::ShiftModifier);
+    return shape && shape->type == kKindText && !key.text().isEmpty() && key.text().front().isPrint();
   }
   void tell(const QString& tip) {
     QStatusTipEvent event(tip);

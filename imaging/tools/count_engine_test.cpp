@@ -279,6 +279,25 @@ TEST(CountEngine, TheSurroundOfAFieldOfViewIsGround) {
   }
 }
 
+TEST(CountEngine, TheMarginOfAPanoramaIsGround) {
+  cv::Mat m(400, 600, CV_8UC3, cv::Scalar::all(220));
+  for (int i = 0; i < 24; ++i) {
+    const cv::Point at(60 + 95 * (i % 6), 60 + 90 * (i / 6));
+    cv::circle(m, at, 25, cv::Scalar::all(170), cv::FILLED);
+    cv::circle(m, at, 8, cv::Scalar::all(60), cv::FILLED);
+  }
+  cv::GaussianBlur(m, m, {}, 1);
+  m({0, 0, 300, 20}).setTo(kBlack);
+  m({300, 380, 300, 20}).setTo(kBlack);
+  for (const CountMode mode : {CountMode::OtsuDark, CountMode::Watershed}) {
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), mode);
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+    const std::vector<double> found = areas(count);
+    ASSERT_EQ(found.size(), 24u);
+    for (const double area : found) EXPECT_NEAR(area / (CV_PI * 25 * 25), 1, 0.08);
+  }
+}
+
 TEST(CountEngine, FollowsBordersAsOpenCvDoes) {
   cv::RNG random(1);
   for (int i = 0; i < 2000; ++i) {

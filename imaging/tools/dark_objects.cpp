@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "imaging/tools/contours.h"
+#include "imaging/tools/margin.h"
 #include "imaging/tools/opencv_run.h"
 
 namespace {
@@ -153,18 +154,30 @@ void complete_pale_ones(cv::Mat& objects, const cv::Mat& grey, int level) {
   }
 }
 
+// Not 0 where a panorama has a picture. Empty: everywhere, also where objects are as black as a margin would be.
+cv::Mat without_margin(const cv::Mat& grey) {
+  const cv::Mat margin = margin_of(grey);
+  if (margin.empty()) return {};
+  const cv::Mat picture = ~margin;
+  double darkest, brightest;
+  cv::minMaxLoc(grey, &darkest, &brightest, nullptr, nullptr, picture);
+  return darkest > 0 && darkest < brightest ? picture : cv::Mat();
+}
+
 }  // namespace
 
 cv::Mat dark_objects(const cv::Mat& grey, Threshold how) {
+  const cv::Mat picture = without_margin(grey);
   Contour field;
   const auto darker = [&](const cv::Mat& inside) {
     const int level = how == Threshold::Otsu ? otsu_level(grey, inside) : level_between(grey, inside);
     cv::Mat objects = grey < level;
+    if (!picture.empty()) objects &= picture;
     field = take_surround_away(objects);
     if (how == Threshold::Between) complete_pale_ones(objects, grey, level);
     return objects;
   };
-  cv::Mat objects = darker({});
+  cv::Mat objects = darker(picture);
   if (field.empty()) return objects;
   cv::Mat again = darker(painted(field, grey.size()));
   return field.empty() ? objects : again;

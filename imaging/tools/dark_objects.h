@@ -10,5 +10,5 @@ enum class Threshold {
 };
 
 // grey: 8 bits. 255 where there are objects. The dark surround of a picture that was taken through an eyepiece is
-// ground, and so are its levels: the threshold is that of the field of view.
+// ground, and so is a panorama's margin. Their levels don't count: the threshold is that of the picture within.
 cv::Mat dark_objects(const cv::Mat& grey, Threshold);

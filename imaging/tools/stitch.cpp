@@ -14,6 +14,7 @@
 #include "imaging/bitmap/bridge.h"
 #include "imaging/tools/bundle_adjust.h"
 #include "imaging/tools/flat_mosaic.h"
+#include "imaging/tools/margin.h"
 #include "imaging/tools/opencv_run.h"
 #include "imaging/tools/stitch_match.h"
 #include "imaging/tools/warp_surface.h"
@@ -87,36 +88,13 @@ struct Placed {
   cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
 };
 
-// Around its images a panorama is black. When it is joined to others, they have what belongs there.
+// Where it is joined to others, they have what belongs into the margin.
 void leave_out_margin(Placed& placed) {
-  constexpr int kMargin = 128, kSolid = 8, kSpoilt = 16;
-  constexpr double kDark = 0.05;  // of the picture's light
-  const cv::Mat image = matrix_of(placed.image);
-  const auto light = [&](const cv::Mat& part) {
-    return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
-  };
-  const auto square = [](int reach) { return cv::Mat(2 * reach + 1, 2 * reach + 1, CV_8U, cv::Scalar(1)); };
-  cv::Mat black, solid, bright, edge, distance, nearest;
-  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(0), black);
-  cv::copyMakeBorder(black, black, kSolid, kSolid, kSolid, kSolid, cv::BORDER_CONSTANT, cv::Scalar(255));
-  cv::floodFill(black, {0, 0}, cv::Scalar(kMargin));
-  black = black == kMargin;
-  const cv::Rect all({kSolid, kSolid}, image.size());
-  cv::Mat margin = black(all).clone();
-  if (cv::countNonZero(margin) == 0) return;
-  // A JPEG file keeps it black but for the blocks that the picture reaches into. Other dark places are specimen.
-  cv::morphologyEx(black, solid, cv::MORPH_OPEN, square(kSolid / 2));
-  cv::dilate(solid, solid, square(kSpoilt));
-  cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(kDark * light(~margin)), black);
-  cv::dilate(~black, bright, square(kSpoilt));
-  margin |= black & solid(all) & bright;
-  const cv::Mat picture = ~margin;
-  // A picture breaks off at its margin. Dark ground fades into what lies on it.
-  cv::dilate(margin, edge, cv::Mat());
-  edge &= picture;
-  if (light(edge) < light(picture) / 2) return;
-  placed.picture = picture;
+  const cv::Mat image = matrix_of(placed.image), margin = margin_of(image);
+  if (margin.empty()) return;
+  placed.picture = ~margin;
   // Blending smooths across the edge, so what is next to the margin goes on there.
+  cv::Mat distance, nearest;
   cv::distanceTransform(margin, distance, nearest, cv::DIST_L2, cv::DIST_MASK_5, cv::DIST_LABEL_PIXEL);
   std::vector<cv::Vec3b> colours(image.total() + 1);
   const auto colour = [&](const int* at) -> cv::Vec3b& {
