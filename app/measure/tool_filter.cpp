@@ -55,7 +55,8 @@ class ToolFilter final : public QObject {
   static bool is_no_command(const QKeyEvent& key) {
     if (key.key() == Qt::Key_Delete) return true;
     const Shape* const shape = find_shape(g_shape);
-    return shape && shape->type == kKindText && !key.text().isEmpty() && key.text().front().isPrint();
+    const bool typed = !key.text().isEmpty() && key.text().front().isPrint() && !(key.modifiers() & ~Qt::ShiftModifier);
+    return shape && shape->type == kKindText && typed;
   }
   void tell(const QString& tip) {
     QStatusTipEvent event(tip);
