@@ -188,9 +188,10 @@ void CCalibrateDlg::accept() {
     ask(lintavo_string("ids_calibratedlg_magnification"), ui::Ask::Error);
     return;
   }
-  if (find_magnification(name, model_) >= 0 &&
-      !ask(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name), ui::Ask::YesNo))
-    return;
+  if (const int same = find_magnification(name, model_); same >= 0) {
+    const QString title = magnification_title(magnifications().table()[static_cast<size_t>(same)], model_);
+    if (!ask(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), title), ui::Ask::YesNo)) return;
+  }
   QString symbol;
   const double per_metre = Compute(&symbol);
   if (!(per_metre > 0)) return;
