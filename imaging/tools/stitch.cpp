@@ -88,7 +88,7 @@ struct Placed {
   cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
 };
 
-// Where it is joined to others, they have what belongs into the margin.
+// A panorama that is joined again has a margin. The other images have what belongs there.
 void leave_out_margin(Placed& placed) {
   const cv::Mat image = matrix_of(placed.image), margin = margin_of(image);
   if (margin.empty()) return;
@@ -106,6 +106,7 @@ void leave_out_margin(Placed& placed) {
   });
   filled.forEach<cv::Vec3b>([&](cv::Vec3b& pixel, const int* at) { pixel = colour(at); });
   placed.image = ipex_mat_to_dib(filled);
+  if (!placed.image) throw std::bad_alloc();
 }
 
 struct Layout {

@@ -23,7 +23,7 @@ class Basins {
  public:
   // mask: 255 where there are objects.
   Basins(const cv::Mat& mask, const Shades& shades)
-      : least_step_(std::max(11, cvCeil(shades.unclear * kDepthSteps) + 1)),
+      : least_step_(std::max(kLeastStep, cvCeil(shades.unclear * kDepthSteps) + 1)),
         framed_(mask.rows + 2, mask.cols + 2, CV_32S, cv::Scalar(0)),
         owners_(framed_(cv::Rect({1, 1}, mask.size()))) {
     const auto row = static_cast<ptrdiff_t>(framed_.step1());
@@ -41,6 +41,7 @@ class Basins {
   const cv::Mat& owners() const { return owners_; }
 
  private:
+  static constexpr int kLeastStep = 11;           // where the border is well known
   static constexpr double kClearlyNarrow = 0.85;  // part of the shallower object's depth
 
   struct Basin {

@@ -13,7 +13,7 @@ namespace {
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
 JobEnd stitch(const StitchOptions& options, size_t count, const std::function<ImageList(const ui::Job&)>& images,
               const QString& hint = {}) {
-  bool whole = false;
+  bool whole = false;  // then no other try is needed, whatever else the user is told
   const JobEnd end = run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     ImageList list = images(job);
