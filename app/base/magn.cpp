@@ -33,10 +33,8 @@ QString in_words(const MagnEntry* entry) {
 
 constexpr char kMeasuredWith[] = "MagnificationModels";  // by the entry in words; none for what was imported
 
-// The other camera's name, if it is known to be another than this one.
-QString of_another(const MagnEntry& entry, const QString& model) {
-  const QString measured = Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
-  return measured == model ? QString() : measured;
+QString measured_with(const MagnEntry& entry) {
+  return Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
 }
 
 }  // namespace
@@ -74,12 +72,16 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
 }
 
 int find_magnification(const QString& name, const QString& model) {
-  const auto& table = magnifications().table();
-  const auto found = std::ranges::find_if(table, [&](const MagnEntry& entry) {
-    return entry.name.compare(name, Qt::CaseInsensitive) == 0 &&
-           (model.isEmpty() || of_another(entry, model).isEmpty());
-  });
-  return found == table.end() ? -1 : static_cast<int>(found - table.begin());
+  int found = -1;
+  for (int i = 0; const MagnEntry& entry : magnifications().table()) {
+    if (entry.name.compare(name, Qt::CaseInsensitive) == 0) {
+      const QString camera = measured_with(entry);
+      if (camera == model) return i;
+      if (camera.isEmpty()) found = i;
+    }
+    ++i;
+  }
+  return found;
 }
 
 void add_magnification(const MagnEntry& entry, bool in_use, const QString& model) {
@@ -96,8 +98,9 @@ void add_magnification(const MagnEntry& entry, bool in_use, const QString& model
 }
 
 QString magnification_title(const MagnEntry& entry, const QString& model) {
-  const QString other = of_another(entry, model);
-  return other.isEmpty() ? entry.name : entry.name + " (" + other + ')';
+  const QString camera = measured_with(entry);
+  const bool plain = camera.isEmpty() || (camera == model && find_magnification(entry.name, {}) < 0);
+  return plain ? entry.name : entry.name + " (" + camera + ')';
 }
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) {

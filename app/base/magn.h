@@ -45,13 +45,14 @@ class Magnifications : public QObject {
   std::string camera_;
 };
 Magnifications& magnifications();
-// Of this name, unless both were measured with cameras that are known and differ; -1: none.
+// Of this name and measured with this camera, else with an unknown one; -1: none. model empty: unknown.
 int find_magnification(const QString& name, const QString& model);
 // In place of the one that is found so.
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
 // model: the camera in whose picture it was measured.
 void add_magnification(const MagnEntry&, bool in_use, const QString& model);
-// For lists. One that was measured with another camera than this names it: there it may be false.
+// For lists. One that was measured with another camera than this names it: there it may be false. One of this camera
+// does so beside one of the same name whose camera is unknown.
 QString magnification_title(const MagnEntry&, const QString& model);
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);

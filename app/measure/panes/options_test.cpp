@@ -339,9 +339,26 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     ASSERT_EQ(magnifications().table().size(), 1u);
     EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, 2 * coarse * view->calibration());
     EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), info.model.empty() ? "10X" : "10X (A)");
-    EXPECT_EQ(find_magnification("10X", {}), 0);  // two of one title could not be told apart
     magnifications().put({}, -1);
   }
+}
+
+TEST_F(Options, a_picture_of_an_unknown_camera_leaves_the_cameras_scales_alone) {
+  const auto titles = [](const char* model) {
+    std::vector<std::string> all;
+    for (const MagnEntry& entry : magnifications().table())
+      all.push_back(magnification_title(entry, model).toStdString());
+    return all;
+  };
+  add_magnification({"40X", 1e5, "mm"}, true, "A");
+  EXPECT_THAT(titles("A"), ElementsAre("40X"));
+  add_magnification({"40X", 2e5, "mm"}, false, {});
+  for (const char* const model : {"A", "B", ""}) EXPECT_THAT(titles(model), ElementsAre("40X (A)", "40X"));
+  add_magnification({"40X", 3e5, "mm"}, true, "A");
+  add_magnification({"40X", 4e5, "mm"}, false, {});
+  EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"40X", 3e5, "mm"}, MagnEntry{"40X", 4e5, "mm"}));
+  magnifications().put({{"40X", 4e5, "mm"}}, -1);
+  EXPECT_EQ(find_magnification("40X", "A"), 0);  // it may be this camera's, from earlier versions
 }
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
