@@ -164,16 +164,18 @@ Bytes exif_block(const ImageFile& file, size_t most) {
 }
 
 CaptureInfo info_of(const KeptData& kept) {
+  TagDirectory exif = kept.exif;
+  exif.values_of(kept.main);  // where some programs put all of it
   CaptureInfo info;
   info.description = text_in(kept.main, kDescription);
   info.model = text_in(kept.main, kModel);
   info.observer = text_in(kept.main, kArtist);
   info.copyright = text_in(kept.main, kCopyright);
-  info.date_original = date_in(kept.exif, kTaken);
-  info.date_digitised = date_in(kept.exif, kDigitised);
-  info.serial = text_in(kept.exif, kSerial);
-  const TagValue exposure = kept.exif.find(kExposure);
-  platform::ByteReader in(exposure.bytes, kept.exif.big_endian());
+  info.date_original = date_in(exif, kTaken);
+  info.date_digitised = date_in(exif, kDigitised);
+  info.serial = text_in(exif, kSerial);
+  const TagValue exposure = exif.find(kExposure);
+  platform::ByteReader in(exposure.bytes, exif.big_endian());
   const uint32_t value = in.u32(), scale = in.u32();
   if (exposure.type == 5 && value > 0 && scale > 0 && std::max(value, scale) <= INT32_MAX) {
     info.exposure_value = static_cast<int32_t>(value);

@@ -406,6 +406,35 @@ TEST(ForeignFiles, TiffKeepsWhatIsTrueAndKnowsWhenThereIsMore) {
   EXPECT_FALSE(opened(tiff_with([](TagDirectory&) {}, {.description = "pH=7\nT=20"})).kept->worth_a_copy);
 }
 
+// Some programs write them into the main directory. They stay there, and stand where others look for them, too.
+TEST(ForeignFiles, ExposureAndDateAreFoundAmongTheOtherTags) {
+  std::string error;
+  const ImageFile plain{.image = test_image(6, 4, 24)};
+  const auto add = [](TagDirectory& main) {
+    main.ratios(33434, {{1, 50}});
+    main.text(36867, "2024:03:05 06:07:08");
+    main.shorts(34855, {200});
+  };
+  TagDirectory main(true);
+  add(main);
+  platform::ByteWriter exif(true);
+  exif.text8({"MM\0*\0\0\0\10", 8});
+  main.write(exif, 8);
+  for (const Bytes& bytes :
+       {tiff_with(add), with_marker(encode_jpeg(plain, {}, error), 0xE1, {"Exif\0\0", 6}, exif.data()),
+        with_chunk(encode_png(plain, {}, error), "eXIf", exif.data())}) {
+    const ImageFile file = opened(bytes);
+    EXPECT_FALSE(file.holds_more);
+    for (const auto encode : {encode_tiff, encode_jpeg, encode_png}) {
+      const ImageFile again = opened(encode(cropped(file), {}, error));
+      EXPECT_EQ(again.info.date_original, "2024-03-05T06:07:08");
+      EXPECT_EQ(again.info.exposure_scale, 50);
+      EXPECT_EQ(again.kept->main.number(34855), 200u);
+      EXPECT_EQ(again.kept->exif.find(33434).type, 5);
+    }
+  }
+}
+
 // How the samples of the old file were packed is nothing that a new one may say.
 TEST(ForeignFiles, AGreyTiffThatBecomesColouredOpensAgain) {
   std::string error;

@@ -13,9 +13,12 @@ namespace morvessa {
 namespace {
 
 using Tags = std::pair<uint16_t, uint16_t>;  // the first and the last of a range
-// Who, when, where, with what; texts. In the directory for exposure all but sizes and places.
-constexpr Tags kTrue[] = {{269, 272}, {282, 283},     {285, 285},     {296, 296},     {305, 306},
-                          {315, 316}, {18246, 18249}, {33432, 33432}, {33723, 33723}, {40091, 40095}};
+// Who, when, where, with what; texts. In the directory for exposure all but sizes and places. Some programs put what
+// belongs there into the main one.
+constexpr Tags kTrue[] = {{269, 272},     {282, 283},     {285, 285},     {296, 296},     {305, 306},
+                          {315, 316},     {18246, 18249}, {33432, 33434}, {33437, 33437}, {33723, 33723},
+                          {34850, 34852}, {34855, 34869}, {36864, 36882}, {37377, 37395}, {37510, 37522},
+                          {37888, 37893}, {40091, 40095}, {40960, 40961}, {41493, 42080}};
 constexpr Tags kTrueExif[] = {{33434, 37120}, {37123, 37395}, {37397, 40961}, {41483, 41485}, {41493, 42240}};
 // Electron microscopes and ImageJ: pixel sizes, regions.
 constexpr Tags kShaped[] = {{34118, 34118}, {34680, 34682}, {50838, 50839}};
