@@ -144,7 +144,10 @@ bool CKerStructDlg::StoreKernel() {
   if (made.name.empty()) return refuse("ids_pd_mustname", name_);
   if (cells().isEmpty()) return refuse("ids_pd_kernelsize", made.width == 0 ? width_ : height_);
   for (int i = 0; i < made.width * made.height; ++i)
-    if (!grid_->number({i % made.width, i / made.width})) return refuse("ids_pd_wholenumber", nullptr);
+    if (const QPoint cell(i % made.width, i / made.width); !grid_->number(cell)) {
+      grid_->edit(cell)->selectAll();
+      return refuse("ids_pd_wholenumber", grid_->edit(cell));
+    }
   if (made.points.empty()) return refuse("ids_pd_inputvalue", nullptr);
   if (const int same = list_.find(name_->text()); same >= 0) {
     if (!modified_) return true;

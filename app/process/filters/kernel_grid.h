@@ -16,11 +16,11 @@ class KernelGrid : public QWidget {
   void BuildGrid(QSize cells, int value);
   void set_anchor(QPoint cell);
 
-  std::optional<int32_t> number(QPoint cell) const;  // column from the left, row from the top
+  QLineEdit* edit(QPoint cell) const;  // column from the left, row from the top
+  std::optional<int32_t> number(QPoint cell) const;
   void set_number(QPoint cell, int32_t);
 
  private:
-  QLineEdit* edit(QPoint cell) const;
   void place_cells();
   void resizeEvent(QResizeEvent*) override;
   void paintEvent(QPaintEvent*) override;

@@ -352,8 +352,9 @@ TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
       click(editor, "ok");
       width->setValue(4);  // clears the grid
       click(editor, "ok");
-      type(editor, "cell_0_0", "1.5");
+      type(editor, "cell_1_0", "1.5");
       click(editor, "ok");
+      EXPECT_EQ(ui::control<QLineEdit>(editor, "cell_1_0")->selectedText(), "1.5");
       expect_told({"ids_pd_mustname", "ids_pd_kernelsize", "ids_pd_inputvalue", "ids_pd_wholenumber"});
       with_dialog([&] { click(editor, "fill"); }, [](QDialog& fill) { click(fill, "ok"); });
       type(editor, "cell_3_0", "-3");
