@@ -167,8 +167,10 @@ FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
   const Places places(count, edges);
   FlatMosaic mosaic{.cameras = std::vector<cv::detail::CameraParams>(features.size()), .uncertain = edges.size() < all};
   auto& cameras = mosaic.cameras;
+  // The pixels of the first image stay whole ones, and with them those of all that were moved by such.
+  const Point half(features[0].img_size.width % 2 / 2., features[0].img_size.height % 2 / 2.);
   for (size_t i = 0; i < cameras.size(); ++i) {
-    const Point t = places.turn(static_cast<int>(i)), axis = -places.centres[i] / t;
+    const Point t = places.turn(static_cast<int>(i)), axis = -(places.centres[i] + half) / t;
     cameras[i].focal = 1024;  // any: the plane is laid out at the same scale
     cameras[i].ppx = axis.real() + features[i].img_size.width / 2.;
     cameras[i].ppy = axis.imag() + features[i].img_size.height / 2.;
