@@ -209,6 +209,13 @@ void CameraStream::reset_dark_field() {
   if (!dark) return;
   const RawRect roi = helper_.usb().requested_roi();
   const int factor = settings.binning & 0x7F;
+  const std::pair corner(roi.left, roi.top);
+  bool moved;
+  {
+    platform::Lock lock(lock_);
+    moved = std::exchange(dark_corner_, corner) != corner;
+  }
+  if (moved) dark->reset(0, 0);  // other hot pixels
   dark->reset(binned(roi.empty() ? size().width : roi.width(), factor),
               binned(roi.empty() ? size().height : roi.height(), factor));
 }

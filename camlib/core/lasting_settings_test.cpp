@@ -97,6 +97,19 @@ TEST(LastingSettings, AMatrixThatSwapsColours) {
   }
 }
 
+TEST(DarkField, HoldsForTheRegionItWasTakenIn) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 64, 32, 64, 48), S_OK);
+  ASSERT_EQ(dark->PutImage(static_cast<uint8_t*>(calloc(64 * 48, 3)), 64, 48), S_OK);
+  dark->Enable(1);
+  for (const uint32_t left : {64, 128}) {
+    ASSERT_EQ(Zentrix_put_Roi(c.camera, left, 32, 64, 48), S_OK);
+    EXPECT_EQ(dark->HasImage(), left == 64);
+    EXPECT_EQ(dark->IsEnabled(), left == 64);
+  }
+}
+
 TEST(DarkField, RefusesImagesThatItCannotCorrect) {
   OpenCameraForTest c(u"Usb3CooledCcd1M43Mono");
   IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
