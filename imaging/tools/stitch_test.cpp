@@ -138,13 +138,19 @@ TEST(Stitch, PanoramasJoinWithoutTheirBlackMargins) {
 }
 
 TEST(Stitch, DarkPlacesAtTheEdgeStay) {
-  cv::Mat scene = specimen(1000, 420, 2) / 4 + cv::Scalar::all(190);
-  cv::Mat dark = scene.rowRange(0, 150);
+  cv::Mat corner = specimen(1000, 420, 2) / 4 + cv::Scalar::all(190), dark = corner.rowRange(0, 150);
   dark = dark / 4 - cv::Scalar::all(45);
-  const cv::Mat joined = ipex_mat_from_dib(
-      stitch_by_default({ipex_mat_to_dib(scene.colRange(0, 600)), ipex_mat_to_dib(scene.colRange(400, 1000))}));
-  ASSERT_EQ(joined.size(), scene.size());
-  EXPECT_LT(cv::norm(joined, scene, cv::NORM_L1) / (3 * scene.total()), 1);
+  cv::Mat sky(corner.size(), CV_8UC3, cv::Scalar::all(0));
+  cv::RNG random(1);
+  for (int i = 0; i < 1500; ++i)
+    cv::circle(sky, {random.uniform(0, 1000), random.uniform(0, 420)}, 1, cv::Scalar::all(random.uniform(50, 250)));
+  cv::circle(sky, {300, 200}, 120, cv::Scalar::all(250), cv::FILLED);
+  for (const cv::Mat& scene : {corner, sky}) {
+    const cv::Mat joined = ipex_mat_from_dib(
+        stitch_by_default({ipex_mat_to_dib(scene.colRange(0, 600)), ipex_mat_to_dib(scene.colRange(400, 1000))}));
+    ASSERT_EQ(joined.size(), scene.size());
+    EXPECT_LT(cv::norm(joined, scene, cv::NORM_L1) / (3 * scene.total()), 1);
+  }
 }
 
 // As a camera gives it: soft, darker towards the corners, with a gain of its own and noise.
