@@ -209,13 +209,13 @@ void CameraStream::reset_dark_field() {
   if (!dark) return;
   const RawRect roi = helper_.usb().requested_roi();
   const int factor = settings.binning & 0x7F;
-  const std::pair corner(roi.left, roi.top);
-  bool moved;
+  const std::array<int, 3> taken_as{roi.left, roi.top, settings.binning};
+  bool other;
   {
     platform::Lock lock(lock_);
-    moved = std::exchange(dark_corner_, corner) != corner;
+    other = std::exchange(dark_taken_as_, taken_as) != taken_as;
   }
-  if (moved) dark->reset(0, 0);  // other hot pixels
+  if (other) dark->reset(0, 0);
   dark->reset(binned(roi.empty() ? size().width : roi.width(), factor),
               binned(roi.empty() ? size().height : roi.height(), factor));
 }

@@ -73,7 +73,7 @@ class CameraStream {
   bool run_ocl();
 
   int added_samples() const;                  // CameraBuffer::added
-  void reset_dark_field();                    // the size of the images, or their region, has changed
+  void reset_dark_field();                    // after a change of size, region or binning
   uint32_t raw_fourcc(uint32_t index) const;  // of a whole frame
 
  private:
@@ -173,9 +173,9 @@ class CameraStream {
   platform::Condition changed_;
   Run run_ GUARDED_BY(lock_) = Run::Stopped;
   bool paused_ GUARDED_BY(lock_) = false;
-  std::pair<int, int> dark_corner_ GUARDED_BY(lock_);  // of the region that the dark field was taken in
-  int triggers_ GUARDED_BY(lock_) = 0;                 // frames still to be let through
-  int grab_result_ GUARDED_BY(lock_) = 0;              // negative: the grab thread has ended with it
+  std::array<int, 3> dark_taken_as_ GUARDED_BY(lock_){};  // the dark field: the region's corner, binning
+  int triggers_ GUARDED_BY(lock_) = 0;                    // frames still to be let through
+  int grab_result_ GUARDED_BY(lock_) = 0;                 // negative: the grab thread has ended with it
   ZentrixGrabError error_kind_ GUARDED_BY(lock_) = ZENTRIX_GRAB_OK;
   uint64_t none_since_ GUARDED_BY(lock_) = 0;  // when frames began to fail; 0: they come
   bool grabbing_ GUARDED_BY(lock_) = false, recovered_ GUARDED_BY(lock_) = false;

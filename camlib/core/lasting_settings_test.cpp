@@ -97,16 +97,23 @@ TEST(LastingSettings, AMatrixThatSwapsColours) {
   }
 }
 
-TEST(DarkField, HoldsForTheRegionItWasTakenIn) {
+TEST(DarkField, EndsWhereSamplesAreOthersThoughTheSizeStays) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
-  ASSERT_EQ(Zentrix_put_Roi(c.camera, 64, 32, 64, 48), S_OK);
-  ASSERT_EQ(dark->PutImage(static_cast<uint8_t*>(calloc(64 * 48, 3)), 64, 48), S_OK);
-  dark->Enable(1);
-  for (const uint32_t left : {64, 128}) {
-    ASSERT_EQ(Zentrix_put_Roi(c.camera, left, 32, 64, 48), S_OK);
-    EXPECT_EQ(dark->HasImage(), left == 64);
-    EXPECT_EQ(dark->IsEnabled(), left == 64);
+  const auto region = [&](uint32_t left) { return Zentrix_put_Roi(c.camera, left, 32, 64, 48); };
+  const auto binning = [&](int how) { return Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, how); };
+  ASSERT_EQ(region(64), S_OK);
+  ASSERT_EQ(binning(2), S_OK);
+  const std::pair<std::function<HRESULT()>, bool> changes[] = {{[&] { return region(64); }, true},
+                                                               {[&] { return region(128); }, false},
+                                                               {[&] { return binning(2); }, true},
+                                                               {[&] { return binning(0x82); }, false}};
+  for (const auto& [change, stays] : changes) {
+    ASSERT_EQ(dark->PutImage(static_cast<uint8_t*>(calloc(32 * 24, 3)), 32, 24), S_OK);
+    dark->Enable(1);
+    ASSERT_TRUE(succeeded(change()));
+    EXPECT_EQ(dark->HasImage(), stays);
+    EXPECT_EQ(dark->IsEnabled(), stays);
   }
 }
 
