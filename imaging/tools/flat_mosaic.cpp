@@ -24,6 +24,10 @@ struct Motion {
   Point from, to;
   double angle = 0;
 
+  cv::Matx33d homography() const {
+    const Point turn = std::polar(1., angle), shift = to - turn * from;
+    return {turn.real(), -turn.imag(), shift.real(), turn.imag(), turn.real(), shift.imag(), 0, 0, 1};
+  }
   std::vector<double> misses(const std::vector<Match>& matches) const {
     std::vector<double> result;
     for (const auto& [p, q] : matches) result.push_back(std::abs((p - from) * std::polar(1., angle) + to - q));
@@ -120,9 +124,9 @@ std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
 
 }  // namespace
 
-FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
-                       const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
-                       std::span<const cv::Mat> details) {
+std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
+                                                  const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
+                                                  std::span<const cv::Mat> details) {
   const int count = static_cast<int>(features.size());
   const auto centred = [&](int image, int feature) {
     const cv::detail::ImageFeatures& f = features[static_cast<size_t>(image)];
@@ -150,10 +154,9 @@ FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
       // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0.
       if (std::abs(motion.angle) > std::numbers::pi / 4) return {};
       edges.push_back({a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)),
-                       median(misses), likeness(detail(a), detail(b), pair.H)});
+                       median(misses), likeness(detail(a), detail(b), motion.homography())});
     }
   constexpr double kMostAstray = 0.05;  // of an image, as small errors add up round a loop
-  const size_t all = edges.size();
   edges = agreeing(count, std::move(edges),
                    kMostAstray * std::hypot(features[0].img_size.width, features[0].img_size.height));
   double by_motion = 0, by_homography = 0, weights = 0;
@@ -165,16 +168,13 @@ FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
   if (by_motion > 1.3 * by_homography + 0.3 * weights) return {};
 
   const Places places(count, edges);
-  FlatMosaic mosaic{.cameras = std::vector<cv::detail::CameraParams>(features.size()), .uncertain = edges.size() < all};
-  auto& cameras = mosaic.cameras;
-  // The pixels of the first image stay whole ones, and with them those of all that were moved by such.
-  const Point half(features[0].img_size.width % 2 / 2., features[0].img_size.height % 2 / 2.);
+  std::vector<cv::detail::CameraParams> cameras(features.size());
   for (size_t i = 0; i < cameras.size(); ++i) {
-    const Point t = places.turn(static_cast<int>(i)), axis = -(places.centres[i] + half) / t;
+    const Point t = places.turn(static_cast<int>(i)), axis = -places.centres[i] / t;
     cameras[i].focal = 1024;  // any: the plane is laid out at the same scale
     cameras[i].ppx = axis.real() + features[i].img_size.width / 2.;
     cameras[i].ppy = axis.imag() + features[i].img_size.height / 2.;
     cv::Mat(cv::Matx33d(t.real(), -t.imag(), 0, t.imag(), t.real(), 0, 0, 0, 1)).convertTo(cameras[i].R, CV_32F);
   }
-  return mosaic;
+  return cameras;
 }

@@ -6,13 +6,9 @@
 #include <span>
 #include <vector>
 
-struct FlatMosaic {
-  std::vector<cv::detail::CameraParams> cameras;  // that only shift and turn the images, for the plane projection
-  bool uncertain = false;                         // some images fit on one another at several places
-};
-
-// No cameras when the pairs of at least this confidence, which must connect all images, show perspective or a change of
-// scale. details: of all images, see detail_of.
-FlatMosaic flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
-                       const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
-                       std::span<const cv::Mat> details);
+// Cameras that only shift and turn the images, for the plane projection. None when the pairs of at least this
+// confidence, which must connect all images, show perspective or a change of scale. details: of all images, see
+// detail_of.
+std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
+                                                  const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
+                                                  std::span<const cv::Mat> details);

@@ -43,12 +43,6 @@ cv::Size scaled(cv::Size size, double scale) {
   return {std::max(1, cvRound(size.width * scale)), std::max(1, cvRound(size.height * scale))};
 }
 
-cv::Mat resized(const cv::Mat& image, double scale) {
-  cv::Mat result;
-  cv::resize(image, result, scaled(image.size(), scale), 0, 0, cv::INTER_LINEAR);
-  return result;
-}
-
 float median_focal_length(const std::vector<CameraParams>& cameras) {
   std::vector<double> focals;
   for (const CameraParams& camera : cameras) focals.push_back(camera.focal);
@@ -220,8 +214,7 @@ Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, cons
     for (int i = range.start; i < range.end; ++i) {
       const auto at = static_cast<size_t>(i);
       const cv::Mat image = matrix_of(images[at]);
-      const cv::Mat seen =
-          look.faint ? brought_out(image, scaled(image.size(), look.scale)) : resized(image, look.scale);
+      const cv::Mat seen = look.faint ? brought_out(image, look.scale) : resized(image, look.scale);
       found.details[at] = detail_of(seen);
       found.features[at] = find_features(seen, look.features);
       found.features[at].img_idx = i;
@@ -255,11 +248,7 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
   const bool bends =
       options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
   std::vector<CameraParams> cameras;
-  if (!bends) {
-    FlatMosaic mosaic = flat_mosaic(features, pairs, confidence, details);
-    cameras = std::move(mosaic.cameras);
-    layout.uncertain = mosaic.uncertain;
-  }
+  if (!bends) cameras = flat_mosaic(features, pairs, confidence, details);
   if (!cameras.empty()) {
     layout.flat = true;
     layout.projection = StitchProjection::Plane;
@@ -273,12 +262,33 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
       layout.lies_on_side = options.direction == StitchDirection::Vertical;
     }
   }
-  for (CameraParams& camera : cameras)
-    for (double* const length : {&camera.focal, &camera.ppx, &camera.ppy}) *length /= scale;
+  for (CameraParams& camera : cameras) {
+    if (!layout.flat) camera.focal /= scale;  // those of a flat mosaic may have any
+    camera.ppx /= scale;
+    camera.ppy /= scale;
+  }
+  // Images that only moved keep the pixels of their camera. Between them all would become soft.
+  if (layout.flat && std::ranges::all_of(cameras, [](const CameraParams& c) { return c.R.at<float>(0, 0) == 1; })) {
+    const CameraParams first = cameras[0];
+    for (CameraParams& camera : cameras) {
+      camera.ppx = std::round(camera.ppx - first.ppx);
+      camera.ppy = std::round(camera.ppy - first.ppy);
+    }
+  }
   layout.focal = median_focal_length(cameras);
   for (size_t i = 0; i < cameras.size(); ++i)
     layout.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}, {}});
   return layout;
+}
+
+bool any_repeats(const std::vector<Placed>& images, double scale) {
+  std::atomic<bool> found = false;
+  cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
+    without_opencl();
+    for (int i = range.start; i < range.end && !found; ++i)
+      if (repeats(detail_of(resized(matrix_of(images[static_cast<size_t>(i)].image), scale)))) found = true;
+  });
+  return found;
 }
 
 // Of as many images as can be joined; of none, when fewer than two can.
@@ -302,6 +312,7 @@ Layout find_layout(std::span<const PackedDib> images, const StitchOptions& optio
     if (Layout layout = lay_out(images, overlaps, options, confidence); plausible(layout)) best = std::move(layout);
     if (best.images.size() == images.size()) break;
   }
+  best.uncertain = any_repeats(best.images, scale / 2);
   return best;
 }
 

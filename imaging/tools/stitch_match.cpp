@@ -33,6 +33,14 @@ std::vector<cv::DMatch> clear_matches(const std::vector<NearestTwo>& forward, co
   return matches;
 }
 
+double trust(int agreeing, size_t matches) {  // as the library has it
+  return agreeing / (8 + 0.3 * static_cast<double>(matches));
+}
+
+cv::Point2f centred(const ImageFeatures& f, int i) {
+  return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
+}
+
 // The homography that most of the matches agree on, from centre to centre, and the library's measure of trust in it.
 MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) {
   // With that many draws, a third of good matches is enough; a pair with fewer isn't trusted anyway.
@@ -46,9 +54,6 @@ MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vecto
            2 * kDistance;
   });
   if (info.matches.size() < kLeastMatches) return info;
-  const auto centred = [](const ImageFeatures& f, int i) {
-    return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
-  };
   std::vector<cv::Point2f> from, to;
   for (const cv::DMatch& match : info.matches) {
     from.push_back(centred(a, match.queryIdx));
@@ -59,13 +64,30 @@ MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vecto
   if (homography.empty() || cv::determinant(homography) < 1e-3) return info;
   info.H = homography;
   info.num_inliers = cv::countNonZero(info.inliers_mask);
-  info.confidence = info.num_inliers / (8 + 0.3 * static_cast<double>(info.matches.size()));
+  info.confidence = trust(info.num_inliers, info.matches.size());
   // Twice the same image adds nothing. Clean pictures of a flat specimen agree as well as that where they overlap, but
   // they don't lie on one another.
   const double moved = std::hypot(info.H.at<double>(0, 2), info.H.at<double>(1, 2));
   if (info.confidence > kMost)
     info.confidence = moved > kSame * std::hypot(a.img_size.width, a.img_size.height) ? kMost : 0;
   return info;
+}
+
+// As long as a row of features is, a homography leans beside it.
+cv::Matx33d motion(const ImageFeatures& a, const ImageFeatures& b, const MatchesInfo& info) {
+  std::vector<cv::Point2f> from, to;
+  for (size_t i = 0; i < info.matches.size(); ++i) {
+    if (!info.inliers_mask[i]) continue;
+    from.push_back(centred(a, info.matches[i].queryIdx));
+    to.push_back(centred(b, info.matches[i].trainIdx));
+  }
+  const cv::Mat found = cv::estimateAffinePartial2D(from, to);
+  cv::Matx33d result = info.H;
+  if (!found.empty()) {
+    result = cv::Matx33d::eye();
+    found.copyTo(cv::Mat(result, false).rowRange(0, 2));
+  }
+  return result;
 }
 
 class PairMatcher : public cv::detail::FeaturesMatcher {
@@ -91,12 +113,16 @@ class PairMatcher : public cv::detail::FeaturesMatcher {
   // A repeated pattern fits at several places. The images tell which is the right one.
   MatchesInfo verify(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) const {
     constexpr int kPlaces = 5;
-    constexpr double kLeastConfidence = 0.5, kClearly = 0.1;
+    constexpr double kLeastConfidence = 0.5, kClearly = 0.02;
     const auto detail = [&](const ImageFeatures& f) { return details_[static_cast<size_t>(f.img_idx)]; };
     MatchesInfo best = agreement(a, b, std::move(matches)), place = best;
+    const size_t all = best.matches.size();
+    int placed = 0;
     double most = -INFINITY;
     for (int i = 0; i < kPlaces && place.confidence > kLeastConfidence; ++i) {
-      const double alike = likeness(detail(a), detail(b), place.H);
+      placed += place.num_inliers;
+      const double alike =
+          std::max(likeness(detail(a), detail(b), place.H), likeness(detail(a), detail(b), motion(a, b, place)));
       if (alike > most + kClearly) {
         most = alike;
         best = place;
@@ -106,6 +132,10 @@ class PairMatcher : public cv::detail::FeaturesMatcher {
         if (!place.inliers_mask[m]) others.push_back(place.matches[m]);
       place = agreement(a, b, std::move(others));
     }
+    // What fits at the other places is no doubt about this one.
+    const int others = placed - best.num_inliers;
+    if (others > 0)
+      best.confidence = std::max(best.confidence, trust(best.num_inliers, all - static_cast<size_t>(others)));
     return best;
   }
 
@@ -124,6 +154,19 @@ cv::Mat detail_of(const cv::Mat& image) {
   return cv::Mat(result - light);
 }
 
+bool repeats(const cv::Mat& detail) {
+  constexpr int kElsewhere = 15;
+  constexpr double kAlike = 0.6;  // photographs and specimens reach 0.2, rulers and chips 0.75
+  cv::Mat framed, alike;
+  const cv::Point here(detail.cols / 3, detail.rows / 3);
+  cv::copyMakeBorder(detail, framed, here.y, here.y, here.x, here.x, cv::BORDER_CONSTANT);
+  cv::matchTemplate(framed, detail, alike, cv::TM_CCORR_NORMED);
+  cv::circle(alike, here, kElsewhere, 0, cv::FILLED);
+  double most;
+  cv::minMaxLoc(alike, nullptr, &most);
+  return most > kAlike;
+}
+
 double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography) {
   const auto centre = [](const cv::Mat& image, double sign) {
     return cv::Matx33d(1, 0, sign * image.cols / 2, 0, 1, sign * image.rows / 2, 0, 0, 1);
@@ -137,13 +180,22 @@ double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homograph
   return moved.dot(there) / (cv::norm(moved) * cv::norm(there) + 1);
 }
 
-cv::Mat brought_out(const cv::Mat& image, cv::Size size) {
+cv::Mat resized(const cv::Mat& image, double scale, int interpolation) {
+  cv::Mat result;
+  if (getenv("OLD"))
+    cv::resize(image, result, cv::Size(cvRound(image.cols * scale), cvRound(image.rows * scale)), 0, 0, interpolation);
+  else
+    cv::resize(image, result, {}, std::max(scale, 1. / image.cols), std::max(scale, 1. / image.rows), interpolation);
+  return result;
+}
+
+cv::Mat brought_out(const cv::Mat& image, double scale) {
   constexpr double kNoise = 1, kLight = 6;  // what lies between these sizes is detail
   constexpr double kContrast = 30;
   cv::Mat grey, detail, light, strength, result;
   cv::cvtColor(image, grey, cv::COLOR_BGR2GRAY);
   grey.convertTo(grey, CV_32F);
-  cv::resize(grey, grey, size, 0, 0, cv::INTER_AREA);
+  grey = resized(grey, scale, cv::INTER_AREA);
   cv::GaussianBlur(grey, detail, {}, kNoise);
   cv::GaussianBlur(grey, light, {}, kLight);
   detail -= light;

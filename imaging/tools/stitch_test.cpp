@@ -79,12 +79,13 @@ TEST(Stitch, JoinsOverlappingImages) {
 }
 
 TEST(Stitch, KeepsThePixelsOfTilesOfAnySize) {
-  const cv::Mat scene = specimen(900, 401, 1);
-  for (const int width : {560, 561}) {
+  const cv::Mat scene = specimen(1500, 901, 1);
+  for (const int width : {560, 561, 1000, 1001}) {
     const cv::Mat joined = ipex_mat_from_dib(stitch_by_default(
-        {ipex_mat_to_dib(scene.colRange(0, width)), ipex_mat_to_dib(scene.colRange(900 - width, 900))}));
-    ASSERT_EQ(joined.size(), scene.size());
-    EXPECT_LT(cv::norm(joined, scene, cv::NORM_L1) / (3 * scene.total()), 0.5) << width;
+        {ipex_mat_to_dib(scene.colRange(0, width)), ipex_mat_to_dib(scene.colRange(340, width + 340))}));
+    const cv::Mat whole = scene.colRange(0, width + 340);
+    ASSERT_EQ(joined.size(), whole.size());
+    EXPECT_LT(cv::norm(joined, whole, cv::NORM_L1) / (3 * whole.total()), 0.5) << width;
   }
 }
 
